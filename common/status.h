@@ -1,0 +1,24 @@
+// Why an operation of the object store or of a library below it failed. The
+// numbers are shown to users, compared by scripts and written to logs, so they
+// never change; a number without a name here is legal wherever a STATUS is.
+#pragma once
+
+#include <cstdint>
+
+using STATUS = uint8_t;
+
+enum class Status : STATUS {
+    Ok = 0,
+    BadArgument = 2,
+    NotABook = 3,
+    SegmentMissing = 6,
+    ReadFailed = 11,
+    NoMemory = 13,
+    NotInitialised = 14,
+    TooLarge = 16,
+    WrongHandle = 29,
+    NotFound = 66,
+    Damaged = 116,
+    NoFileService = 120,
+    Failed = 255,
+};

@@ -1,0 +1,22 @@
+// Types that all libraries of the system share. Read common/result.h and
+// common/records.h next.
+#pragma once
+
+#include "common/status.h"
+#include "platform/types.h"
+
+#include <cstdint>
+
+using namespace platform;
+
+// A script value: bits 26 to 31 give its kind, the others hold it or say where
+// it lies. A struct, so that nobody takes it for a number.
+struct VALUE {
+    uint32_t word = 0;
+    friend constexpr bool operator==(VALUE, VALUE) = default;
+};
+
+// A record of a book: its stable name (segment << 16 | offset), and its address
+// while its segment is locked.
+using OH = uint32_t;
+using OP = void*;

@@ -1,0 +1,21 @@
+// The only way from a drive path ("C:\Books\a.vlk") to a real one and back.
+#pragma once
+
+#include "platform/types.h"
+
+namespace platform {
+
+enum class Folder { Program, Roaming, Local, Common, Windows, System, Temporary, Fonts, RunTime };
+
+#pragma GCC visibility push(default)
+
+// The last part may be missing. "" with the last error set when the path can't
+// be named.
+std::string NativePath(std::string_view drivePath);
+std::string DrivePath(std::string_view nativePath);
+// Native folder, without a separator at its end.
+std::string FolderPath(Folder folder);
+
+#pragma GCC visibility pop
+
+}

@@ -1,0 +1,40 @@
+// The message queue as the rest of the layer uses it.
+#pragma once
+
+#include "platform/types.h"
+
+#include <functional>
+
+namespace platform {
+
+// Native input as it arrived. Which window gets it is found when it is taken
+// from the queue.
+struct Input {
+    HWND top = 0;
+    uint32_t message = 0;
+    uint32_t key = 0;               // virtual key, or the key word of a mouse message
+    bool alt = false, again = false;
+    std::string characters;
+    POINT screen;
+    uint32_t time = 0;
+};
+
+#pragma GCC visibility push(default)
+
+// Called by PlatformRun on the user-interface thread.
+void StartQt(int& argc, char** argv);
+void EndQt();
+
+void PostInput(Input input);
+// Brings drawn pixels to the screen; called by sleeps, waits and GetTickCount.
+void ShowDrawn();
+// A modal loop of the layer. False when a quit came, which is posted again.
+bool Pump(const std::function<bool()>& done);
+// Runs an outside loop; sent messages are served meanwhile.
+void RunForeign(const std::function<void()>& loop);
+// Runs a call at that thread's next retrieval, before posted messages, and waits.
+void CallIn(uint32_t thread, const std::function<void()>& call);
+
+#pragma GCC visibility pop
+
+}

@@ -1,0 +1,30 @@
+// Regions of pixels. Right and bottom of a RECT lie outside, as in
+// QRect(left, top, width, height).
+#pragma once
+
+#include "platform/types.h"
+
+#include <QRegion>
+
+namespace platform {
+
+using Region = QRegion;
+
+#pragma GCC visibility push(default)
+
+Region RegionOf(HRGN region);
+HRGN MakeRegion(const Region& region);
+
+#pragma GCC visibility pop
+
+inline QRect rectangleOf(const RECT& r)
+{
+    return QRect(r.left, r.top, r.right - r.left, r.bottom - r.top);
+}
+
+inline RECT rectOf(const QRect& r)
+{
+    return {r.left(), r.top(), r.left() + r.width(), r.top() + r.height()};
+}
+
+}

@@ -1,0 +1,25 @@
+// Texts on their way between the system code page and the libraries below.
+#pragma once
+
+#include "platform/types.h"
+
+namespace platform {
+
+#pragma GCC visibility push(default)
+
+// Code page to UTF-16 and back: all 256 bytes survive; a character that has no
+// byte becomes "?".
+std::u16string Wide(std::string_view bytes);
+std::string Bytes(std::u16string_view text);
+std::string Utf8(std::string_view bytes);
+std::string FromUtf8(std::string_view text);
+
+// A setting of the layer itself, from platform.ini.
+std::string LayerSetting(const char* section, const char* key, const char* otherwise);
+
+// The system's number for an errno.
+uint32_t ErrorOf(int errnoValue);
+
+#pragma GCC visibility pop
+
+}

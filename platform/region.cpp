@@ -1,0 +1,220 @@
+// The address region and its slots.
+//
+// Between calls:
+// - The first slot is never used and cannot be touched: addresses below 64 KB
+//   are error numbers and offsets, and 0 is null.
+// - All other memory of the region may be read and written, also the rest of a
+//   block's last slot, so that a damaged 16-bit offset hits nothing foreign.
+// - Slots that nobody holds read as zeros and take no memory.
+
+#include "platform/memory.h"
+
+#include "platform/inner/poison.h"
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <sys/mman.h>
+
+namespace platform {
+
+namespace {
+
+constexpr size_t regionBytes = size_t{1} << 32;
+constexpr uint32_t slotCount = regionBytes / slotBytes;
+
+std::byte* mapRegion()
+{
+    // Twice the room, so that a 4 GiB boundary lies in it; the rest is given back.
+    void* room = mmap(nullptr, 2 * regionBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (room == MAP_FAILED) {
+        std::fputs("There is no room for 4 GB of addresses.\n", stderr);
+        std::abort();
+    }
+    auto* const start = static_cast<std::byte*>(room);
+    const size_t before = -reinterpret_cast<uintptr_t>(start) % regionBytes;
+    auto* const base = start + before;
+    if (before)
+        munmap(start, before);
+    munmap(base + regionBytes, regionBytes - before);
+    mprotect(base + slotBytes, regionBytes - slotBytes, PROT_READ | PROT_WRITE);
+    return base;
+}
+
+struct Slot {
+    uint32_t bytes = 0;     // asked for; 0 unless a run begins here
+    uint32_t first = 0;     // slot where the run begins that this one belongs to; 0: free
+};
+
+struct Slots {
+    std::mutex lock;
+    std::array<Slot, slotCount> slots;
+    uint32_t next = 1;      // where the search begins: behind the run given out last
+};
+
+Slots& all()
+{
+    static Slots slots;
+    return slots;
+}
+
+uint32_t slotsFor(size_t bytes)
+{
+    return uint32_t((bytes + slotBytes - 1) / slotBytes);
+}
+
+bool isRun(const Slots& s, uint32_t slot)
+{
+    return slot != 0 && s.slots[slot].bytes != 0;
+}
+
+bool isFree(const Slots& s, uint32_t from, uint32_t count)
+{
+    if (from + count > slotCount)
+        return false;
+    for (uint32_t i = from; i < from + count; i++)
+        if (s.slots[i].first)
+            return false;
+    return true;
+}
+
+uint32_t findFree(const Slots& s, uint32_t count)
+{
+    const auto search = [&](uint32_t from, uint32_t to) -> uint32_t {
+        uint32_t length = 0;
+        for (uint32_t i = from; i < to; i++) {
+            length = s.slots[i].first ? 0 : length + 1;
+            if (length == count)
+                return i + 1 - count;
+        }
+        return 0;
+    };
+    if (const uint32_t found = search(s.next, slotCount))
+        return found;
+    return search(1, std::min(slotCount, s.next + count - 1));
+}
+
+void take(Slots& s, uint32_t first, uint32_t from, uint32_t count)
+{
+    for (uint32_t i = from; i < from + count; i++)
+        s.slots[i].first = first;
+    unpoison(regionBase + size_t{from} * slotBytes, size_t{count} * slotBytes);
+}
+
+void giveBack(Slots& s, uint32_t from, uint32_t count)
+{
+    if (count == 0)
+        return;
+    std::byte* const start = regionBase + size_t{from} * slotBytes;
+    madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
+    poison(start, size_t{count} * slotBytes);
+    for (uint32_t i = from; i < from + count; i++)
+        s.slots[i] = {};
+}
+
+uint16_t allocate(Slots& s, size_t bytes)
+{
+    if (bytes == 0 || bytes > regionBytes - slotBytes)
+        return 0;
+    const uint32_t count = slotsFor(bytes);
+    const uint32_t first = findFree(s, count);
+    if (first == 0)
+        return 0;
+    take(s, first, first, count);
+    s.slots[first].bytes = uint32_t(bytes);
+    s.next = first + count < slotCount ? first + count : 1;
+    return uint16_t(first);
+}
+
+}
+
+std::byte* const regionBase = mapRegion();
+
+uint16_t SlotAlloc(size_t bytes)
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    return allocate(s, bytes);
+}
+
+uint16_t SlotResize(uint16_t slot, size_t bytes)
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    if (!isRun(s, slot) || bytes == 0 || bytes > regionBytes - slotBytes)
+        return 0;
+    Slot& run = s.slots[slot];
+    const uint32_t before = slotsFor(run.bytes);
+    const uint32_t after = slotsFor(bytes);
+    if (after > before && !isFree(s, slot + before, after - before)) {
+        const uint32_t size = run.bytes;
+        const uint16_t moved = allocate(s, bytes);
+        if (moved == 0)
+            return 0;
+        std::memcpy(regionBase + size_t{moved} * slotBytes, regionBase + size_t{slot} * slotBytes, size);
+        giveBack(s, slot, before);
+        return moved;
+    }
+    if (after > before)
+        take(s, slot, slot + before, after - before);
+    else
+        giveBack(s, slot + after, before - after);
+    // What lay behind the new end must not come back when the block grows again.
+    const size_t room = size_t{after} * slotBytes;
+    if (bytes < run.bytes)
+        std::memset(regionBase + size_t{slot} * slotBytes + bytes, 0, room - bytes);
+    run.bytes = uint32_t(bytes);
+    return slot;
+}
+
+void SlotFree(uint16_t slot)
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    if (isRun(s, slot))
+        giveBack(s, slot, slotsFor(s.slots[slot].bytes));
+}
+
+size_t SlotSize(uint16_t slot)
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    return isRun(s, slot) ? s.slots[slot].bytes : 0;
+}
+
+void* SlotAddress(uint16_t slot)
+{
+    return PtrOf(Addr32(slot) << 16);
+}
+
+bool InRegion(Addr32 address, size_t bytes)
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    const uint32_t first = s.slots[address >> 16].first;
+    if (first == 0)
+        return false;
+    const uint64_t end = (uint64_t{first} + slotsFor(s.slots[first].bytes)) * slotBytes;
+    return bytes <= end - address;
+}
+
+// A probe: what it meets on the way to the NUL may be free heap memory.
+__attribute__((no_sanitize("address"))) std::optional<std::string_view> TextAt(Addr32 address, size_t limit)
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    const uint32_t first = s.slots[address >> 16].first;
+    if (first == 0)
+        return std::nullopt;
+    const uint64_t end = (uint64_t{first} + slotsFor(s.slots[first].bytes)) * slotBytes;
+    const auto* const text = reinterpret_cast<const char*>(regionBase + address);
+    const size_t room = std::min<uint64_t>(limit, end - address);
+    for (size_t length = 0; length < room; length++)
+        if (text[length] == 0)
+            return std::string_view(text, length);
+    return std::nullopt;
+}
+
+}

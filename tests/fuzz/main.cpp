@@ -1,0 +1,30 @@
+// main() of every fuzz target: the fuzzer's loop runs inside the platform layer.
+
+#include "platform/process.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
+extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*test)(const uint8_t* data, size_t size));
+
+namespace {
+
+int argumentCount;
+char** arguments;
+
+int runFuzzer(platform::HMODULE, const char*, int)
+{
+    return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    argumentCount = argc;
+    arguments = argv;
+    setenv("QT_QPA_PLATFORM", "offscreen", 0);
+    return platform::PlatformRun(argc, argv, runFuzzer);
+}

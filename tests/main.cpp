@@ -1,0 +1,48 @@
+// main() of every test program. The cases run inside the platform layer, with a
+// home and a run-time folder of their own below the temporary folder.
+
+#define DOCTEST_CONFIG_IMPLEMENT
+#include <doctest/doctest.h>
+
+#include "platform/process.h"
+
+#include <cstdlib>
+#include <filesystem>
+
+// Memory that libraries keep until the process ends.
+extern "C" const char* __lsan_default_suppressions()
+{
+    return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n";
+}
+
+namespace {
+
+int argumentCount;
+char** arguments;
+
+int runCases(platform::HMODULE, const char*, int)
+{
+    return doctest::Context(argumentCount, arguments).run();
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    argumentCount = argc;
+    arguments = argv;
+
+    std::string home = std::filesystem::temp_directory_path() / "vellumia-test-XXXXXX";
+    if (!mkdtemp(home.data()))
+        return 2;
+    setenv("VELLUMIA_HOME", home.c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", home.c_str(), 1);
+    setenv("QT_QPA_PLATFORM", "offscreen", 0);
+    setenv("QT_ENABLE_HIGHDPI_SCALING", "0", 1);
+    setenv("QT_FONT_DPI", "96", 1);
+
+    const int result = platform::PlatformRun(argc, argv, runCases);
+    std::error_code ignored;
+    std::filesystem::remove_all(home, ignored);
+    return result;
+}

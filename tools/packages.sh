@@ -1,0 +1,25 @@
+# Debian packages that building and testing need; sourced by the scripts of the
+# project's root.
+
+build_packages=(
+    g++ cmake ninja-build ccache lld pkg-config bison
+    qt6-base-dev libcurl4-openssl-dev libffi-dev libgsf-1-dev libsqlite3-dev libxml2-dev zlib1g-dev
+    fonts-liberation
+)
+test_packages=(
+    doctest-dev libbenchmark-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
+)
+
+# Asks the package manager only when something is missing.
+install_packages() {
+    local package missing=()
+    for package; do
+        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+    done
+    [ ${#missing[@]} -eq 0 ] && return
+    local root=()
+    [ "$(id -u)" -eq 0 ] || root=(sudo)
+    "${root[@]}" apt-get -o DPkg::Lock::Timeout=300 update -qq
+    "${root[@]}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get -o DPkg::Lock::Timeout=300 install -y -qq --no-install-recommends "${missing[@]}"
+}

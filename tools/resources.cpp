@@ -1,0 +1,274 @@
+// resources <output> <input>...
+//
+// Turns the texts of resources/*.txt into the resources of a library. A text
+// holds blocks; "#" begins a comment line, "end" closes a block:
+//
+//     strings                      the library's string table: number "text"
+//     12 "Ready"
+//     end
+//     messages 8                   a table of messages: number "text"
+//     8000 "Internal error: Unknown PL error code"
+//     end
+//     symbols 103                  a symbol table: number "name"
+//     1 "true"
+//     end
+//     dialog 2921                  (or a name) taken as it stands, line by line
+//     dialog 0 0 210 90 "Find"
+//     end
+//     bytes 301 4                  type and number, then hexadecimal bytes
+//     01 02 ff
+//     end
+//     file 10 7001 picture.bmp     type, number, a file beside this text
+//
+// Inside quotes \\ \" \r \n \t and \xNN stand for one character. The texts are
+// UTF-8 and become the system's code page.
+
+#include "common/characters.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+enum ResourceType { Dialog = 5, Strings = 6, Symbols = 100, Messages = 213 };
+
+struct Resource {
+    int type = 0, id = 0;
+    std::string name;               // instead of the id
+    std::string data;
+};
+
+struct Row {
+    int number;
+    std::string text;
+};
+
+std::string place;                  // file:line, for complaints
+
+[[noreturn]] void complain(const std::string& what)
+{
+    std::fprintf(stderr, "%s: %s\n", place.c_str(), what.c_str());
+    std::exit(1);
+}
+
+// Characters 0x80 to 0x9F of the code page.
+constexpr uint16_t upperCharacters[32] = {
+    0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F,
+    0x90, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D, 0x017E, 0x0178};
+
+char codePageByte(uint32_t character)
+{
+    const auto* const upper = std::find(std::begin(upperCharacters), std::end(upperCharacters), character);
+    if (upper != std::end(upperCharacters))
+        return char(0x80 + (upper - upperCharacters));
+    if (character > 0xFF)
+        complain("a character that the code page lacks");
+    return char(character);
+}
+
+std::string codePageText(const std::string& utf8)
+{
+    std::string out;
+    for (size_t i = 0; i < utf8.size();) {
+        const uint8_t lead = uint8_t(utf8[i]);
+        const int length = lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+        uint32_t character = length == 1 ? lead : lead & (0x7F >> length);
+        for (int k = 1; k < length && i + k < utf8.size(); k++)
+            character = character << 6 | (uint8_t(utf8[i + k]) & 0x3F);
+        out += codePageByte(character);
+        i += length;
+    }
+    return out;
+}
+
+std::string unquoted(const std::string& line, size_t from)
+{
+    const size_t begin = line.find('"', from);
+    const size_t end = line.rfind('"');
+    if (begin == std::string::npos || end == begin)
+        complain("a text in quotes is expected");
+    std::string out;
+    for (size_t i = begin + 1; i < end; i++) {
+        if (line[i] != '\\') {
+            out += line[i];
+            continue;
+        }
+        switch (line[++i]) {
+        case 'r': out += '\r'; break;
+        case 'n': out += '\n'; break;
+        case 't': out += '\t'; break;
+        case 'x': {
+            // Written as a character, since the whole text is converted later.
+            const int code = std::stoi(line.substr(i + 1, 2), nullptr, 16);
+            if (code >= 0x80)
+                complain("write characters from 80 on as themselves");
+            out += char(code);
+            i += 2;
+            break;
+        }
+        default: out += line[i];
+        }
+    }
+    return codePageText(out);
+}
+
+void putWord(std::string& out, size_t value)
+{
+    if (value > 0xFFFF)
+        complain("the table is too large: its places have 16 bits");
+    out += char(value);
+    out += char(value >> 8);
+}
+
+std::string textTable(std::vector<Row> rows)
+{
+    std::ranges::stable_sort(rows, {}, &Row::number);
+    std::string head, texts;
+    putWord(head, rows.size());
+    putWord(head, rows.empty() ? 0 : rows.front().number);
+    putWord(head, rows.empty() ? 0 : rows.back().number);
+    for (size_t i = 0; i < rows.size(); i++) {
+        if (i > 0 && rows[i].number == rows[i - 1].number)
+            complain("number " + std::to_string(rows[i].number) + " stands here twice");
+        putWord(head, rows[i].number);
+        putWord(head, rows[i].text.size());
+        putWord(head, texts.size());
+        texts += rows[i].text + '\0';
+    }
+    return head + texts;
+}
+
+std::string symbolTable(std::vector<Row> rows)
+{
+    const auto hash = [](const Row& row) { return uint16_t(nameHash(row.text)); };
+    std::ranges::stable_sort(rows, {}, hash);
+    std::string head, names;
+    putWord(head, rows.size());
+    for (const Row& row : rows) {
+        putWord(head, hash(row));
+        putWord(head, 2 + 6 * rows.size() + names.size());
+        putWord(head, row.number);
+        names += row.text + '\0';
+    }
+    return head + names;
+}
+
+std::string bytesOf(const std::string& lines)
+{
+    std::string out;
+    std::istringstream in(lines);
+    for (std::string byte; in >> byte;)
+        out += char(std::stoi(byte, nullptr, 16));
+    return out;
+}
+
+std::string contents(const std::filesystem::path& path)
+{
+    std::ifstream in(path, std::ios::binary);
+    if (!in)
+        complain("cannot read " + path.string());
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
+{
+    std::ifstream in(path);
+    std::string line;
+    int number = 0;
+    const auto next = [&] {
+        place = path.string() + ':' + std::to_string(++number);
+        return bool(std::getline(in, line));
+    };
+    while (next()) {
+        std::istringstream words(line);
+        std::string kind;
+        if (!(words >> kind) || kind[0] == '#')
+            continue;
+        Resource resource;
+        if (kind == "file") {
+            std::string name;
+            words >> resource.type >> resource.id >> name;
+            resource.data = contents(path.parent_path() / name);
+            out.push_back(std::move(resource));
+            continue;
+        }
+        const bool isTable = kind == "strings" || kind == "messages" || kind == "symbols";
+        if (kind == "bytes")
+            words >> resource.type;
+        else if (!isTable && kind != "dialog")
+            complain("unknown kind of block: " + kind);
+        std::string id = "1";
+        words >> id;
+        if (isdigit(uint8_t(id[0])))
+            resource.id = std::stoi(id);
+        else
+            resource.name = id;
+
+        std::vector<Row> rows;
+        std::string lines;
+        while (next() && line != "end") {
+            if (!isTable) {
+                lines += line + '\n';
+            } else if (!line.empty() && line[0] != '#') {
+                size_t behind = 0;
+                rows.push_back({std::stoi(line, &behind, 0), ""});
+                rows.back().text = unquoted(line, behind);
+            }
+        }
+        if (line != "end")
+            complain("the last block has no end");
+        if (kind == "dialog")
+            resource.type = Dialog, resource.data = codePageText(lines);
+        else if (kind == "bytes")
+            resource.data = bytesOf(lines);
+        else if (kind == "symbols")
+            resource.type = Symbols, resource.data = symbolTable(std::move(rows));
+        else
+            resource.type = kind == "strings" ? Strings : Messages, resource.data = textTable(std::move(rows));
+        out.push_back(std::move(resource));
+    }
+}
+
+void writeSource(const char* path, const std::vector<Resource>& resources)
+{
+    std::ofstream out(path);
+    for (size_t i = 0; i < resources.size(); i++) {
+        out << "static const unsigned char resource" << i << "[] = {";
+        for (size_t k = 0; k < resources[i].data.size(); k++)
+            out << (k % 32 ? "" : "\n") << int(uint8_t(resources[i].data[k])) << ',';
+        out << "0};\n";             // a NUL behind each: texts may be read in place
+    }
+    out << "static const std::vector<platform::ResourceItem> moduleResources = {\n";
+    for (size_t i = 0; i < resources.size(); i++) {
+        const Resource& r = resources[i];
+        const std::string name = r.name.empty() ? "nullptr" : '"' + r.name + '"';
+        out << "{" << r.type << ", " << r.id << ", " << name << ", resource" << i << ", " << r.data.size() << "},\n";
+    }
+    out << "};\n";
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    if (argc < 2) {
+        std::fputs("resources <output> <input>...\n", stderr);
+        return 2;
+    }
+    std::vector<Resource> resources;
+    for (int i = 2; i < argc; i++)
+        readFile(argv[i], resources);
+    std::set<std::tuple<int, int, std::string>> seen;
+    for (const Resource& r : resources)
+        if (!seen.insert({r.type, r.id, r.name}).second)
+            complain("type " + std::to_string(r.type) + " number " + std::to_string(r.id) + " is made twice");
+    writeSource(argv[1], resources);
+}
