@@ -1,0 +1,59 @@
+// Finding files and completing their names. Answers are 1 or one of the negative
+// codes below, which scripts see.
+#pragma once
+
+#include "common/types.h"
+
+enum FileCode : int16_t {
+    FILE_DONE = 1,
+    FILE_FAILED = -1,
+    FILE_GENERAL = -3,
+    FILE_BAD_REQUEST = -4,
+    FILE_BAD_HANDLE = -5,
+    FILE_NO_SOURCE = -6,
+    FILE_NO_TARGET = -7,
+    FILE_NOT_FOUND = -8,
+    FILE_NO_PATH = -9,
+    FILE_BAD_DRIVE = -10,
+    FILE_NO_DRIVE = -11,
+    FILE_DENIED = -12,
+    FILE_NO_VARIABLE = -13,
+    FILE_LOCKED = -15,
+    FILE_BAD_PARAMETER = -17,
+    FILE_BAD_NAME = -18,
+    FILE_LONG_NAME = -19,
+    FILE_CURRENT_FOLDER = -20,
+    FILE_OTHER_DEVICE = -21,
+    FILE_NETWORK = -23,
+    FILE_SMALL_BUFFER = -25,
+    FILE_LONG_LIST = -26,
+    FILE_NO_MEMORY = -27,
+    FILE_TOO_MANY = -28,
+    FILE_DISK_FULL = -29,
+    FILE_SECURITY = -30,
+    FILE_NO_ENTRY = -31,
+    FILE_NOT_EMPTY = -32,
+    FILE_EXISTS = -33,
+    FILE_SAME = -34,
+    FILE_BAD_DOS_NAME = -36,
+    FILE_BAD_DOS_CHARACTER = -37,
+    FILE_NOT_READY = -38,
+    FILE_NO_ADDRESS = -39,
+};
+
+#pragma GCC visibility push(default)
+
+// Both flags may be null.
+int BRIS_FileExists(const char* name, int create, int* created, int* exists);
+// A URL is only tidied. Null when the result doesn't fit.
+char* BRIS__fullpath(char* to, const char* name, size_t size);
+// The name as the disk spells it: the last part only, or all of them.
+int BRIS_GetLongFileName(const char* name, int allParts, char* to, uint16_t size);
+// Without a list: beside the name, then the usual folders and the PATH. Answers
+// the length, 0 when nothing was found.
+uint32_t BRIS_SearchPath(const char* folders, const char* name, char* to, uint32_t size, int systemOrder);
+int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_t size, uint32_t flags, HWND notify);
+struct OFSTRUCT;
+int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record);
+
+#pragma GCC visibility pop
