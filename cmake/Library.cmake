@@ -1,4 +1,5 @@
-# vellumia_library(<target> FOLDERS <folder>... [FILE <NAME.DLL>] [ENTRY <function>] [USES <target>...] [PRIVATE <target>...])
+# vellumia_library(<target> FOLDERS <folder>... [FILE <NAME.DLL>] [ENTRY <function>] [VERSION <key=text>...]
+#                  [USES <target>...] [PRIVATE <target>...])
 #
 # Makes one library of the system out of its folders:
 #   <folder>/*.cpp, <folder>/inner/*.cpp   its sources
@@ -8,11 +9,12 @@
 #   tests/<folder>/*.cpp                   its tests, one program for each folder
 #
 # FILE is the name under which the system loads it, <TARGET>.DLL when left out.
-# ENTRY is called when the module is attached and detached.
+# ENTRY is called when the module is attached and detached: int entry(HMODULE module, uint32_t reason).
+# VERSION replaces version texts that every library has, or adds to them: "FileDescription=English texts".
 # Libraries without exports and resources (the platform layer) make no module.
 
 function(vellumia_library target)
-    cmake_parse_arguments(arg "" "FILE;ENTRY" "FOLDERS;USES;PRIVATE" ${ARGN})
+    cmake_parse_arguments(arg "" "FILE;ENTRY" "FOLDERS;USES;PRIVATE;VERSION" ${ARGN})
 
     set(sources)
     set(exports)
@@ -41,7 +43,7 @@ function(vellumia_library target)
     endforeach()
 
     if(exports OR resources OR arg_ENTRY)
-        vellumia_module(${target} "${arg_FILE}" "${arg_ENTRY}" "${exports}" "${headers}" "${resources}" made)
+        vellumia_module(${target} "${arg_FILE}" "${arg_ENTRY}" "${exports}" "${headers}" "${resources}" "${arg_VERSION}" made)
         list(APPEND sources ${made})
     endif()
     if(NOT sources)
@@ -64,7 +66,7 @@ function(vellumia_library target)
 endfunction()
 
 # Writes the source of a module's description: exports, resources, version.
-function(vellumia_module target file entry exports headers resources result)
+function(vellumia_module target file entry exports headers resources version result)
     if(NOT file)
         string(TOUPPER ${target}.DLL file)
     endif()
@@ -73,6 +75,21 @@ function(vellumia_module target file entry exports headers resources result)
     add_custom_command(OUTPUT ${data}
         COMMAND resources ${data} ${resources}
         DEPENDS resources ${resources} VERBATIM)
+
+    # Later texts of the same key win.
+    set(version FileVersion=${PROJECT_VERSION} ProductName=${PROJECT_NAME} ProductVersion=${PROJECT_VERSION}
+        InternalName=${target} OriginalFilename=${file} ${version})
+    set(keys)
+    foreach(pair ${version})
+        string(REGEX MATCH "^([^=]+)=(.*)$" pair "${pair}")
+        set(version_${CMAKE_MATCH_1} "${CMAKE_MATCH_2}")
+        list(APPEND keys ${CMAKE_MATCH_1})
+    endforeach()
+    list(REMOVE_DUPLICATES keys)
+    set(versionTexts)
+    foreach(key ${keys})
+        string(APPEND versionTexts "\n    \"${key}\\0\" \"${version_${key}}\\0\"")
+    endforeach()
 
     set(text "// Made by cmake/Library.cmake.\n#include \"platform/module.h\"\n")
     foreach(header ${headers})
@@ -91,7 +108,8 @@ function(vellumia_module target file entry exports headers resources result)
     endforeach()
     string(APPEND text "};\n#undef EXPORT\n\nconst platform::ModuleInfo module = {\n"
         "    .fileName = \"${file}\",\n    .entry = ${entry},\n    .resources = moduleResources,\n"
-        "    .exports = moduleExports,\n    .version = {},\n};\nMODULE(module);\n}\n")
+        "    .exports = moduleExports,\n};\nMODULE(module);\n\n"
+        "[[gnu::used, gnu::section(\".vlversion\")]] const char versionTexts[] =${versionTexts};\n}\n")
     set(source ${folder}/${target}-module.cpp)
     file(CONFIGURE OUTPUT ${source} CONTENT "${text}" @ONLY)
     set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS ${data})

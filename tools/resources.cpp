@@ -20,6 +20,8 @@
 //     end
 //     file 10 7001 picture.bmp     type, number, a file beside this text
 //
+// Rows of one table may stand in several blocks and files.
+//
 // Inside quotes \\ \" \r \n \t and \xNN stand for one character. The texts are
 // UTF-8 and become the system's code page.
 
@@ -40,15 +42,16 @@ namespace {
 
 enum ResourceType { Dialog = 5, Strings = 6, Symbols = 100, Messages = 213 };
 
+struct Row {
+    int number;
+    std::string text;
+};
+
 struct Resource {
     int type = 0, id = 0;
     std::string name;               // instead of the id
     std::string data;
-};
-
-struct Row {
-    int number;
-    std::string text;
+    std::vector<Row> rows;          // of a table, until all files are read
 };
 
 std::string place;                  // file:line, for complaints
@@ -212,7 +215,7 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
         else
             resource.name = id;
 
-        std::vector<Row> rows;
+        std::vector<Row>& rows = resource.rows;
         std::string lines;
         while (next() && line != "end") {
             if (!isTable) {
@@ -229,11 +232,15 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
             resource.type = Dialog, resource.data = codePageText(lines);
         else if (kind == "bytes")
             resource.data = bytesOf(lines);
-        else if (kind == "symbols")
-            resource.type = Symbols, resource.data = symbolTable(std::move(rows));
         else
-            resource.type = kind == "strings" ? Strings : Messages, resource.data = textTable(std::move(rows));
-        out.push_back(std::move(resource));
+            resource.type = kind == "symbols" ? Symbols : kind == "strings" ? Strings : Messages;
+        const auto sameTable = [&](const Resource& r) {
+            return isTable && r.type == resource.type && r.id == resource.id && r.name == resource.name;
+        };
+        if (const auto table = std::ranges::find_if(out, sameTable); table != out.end())
+            table->rows.insert(table->rows.end(), rows.begin(), rows.end());
+        else
+            out.push_back(std::move(resource));
     }
 }
 
@@ -266,6 +273,13 @@ int main(int argc, char** argv)
     std::vector<Resource> resources;
     for (int i = 2; i < argc; i++)
         readFile(argv[i], resources);
+    for (Resource& r : resources) {
+        place = argv[1] + (", table " + std::to_string(r.id));
+        if (r.type == Symbols)
+            r.data = symbolTable(std::move(r.rows));
+        else if (r.type == Strings || r.type == Messages)
+            r.data = textTable(std::move(r.rows));
+    }
     std::set<std::tuple<int, int, std::string>> seen;
     for (const Resource& r : resources)
         if (!seen.insert({r.type, r.id, r.name}).second)

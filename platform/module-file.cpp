@@ -1,0 +1,208 @@
+// Finds the file of a module and reads its version without running it.
+//
+// The build puts version texts into a section of their own in each library and
+// program: pairs of a key and a value, each ended by NUL.
+
+#include "platform/inner/module.h"
+#include "platform/module.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <elf.h>
+#include <filesystem>
+#include <fstream>
+
+namespace platform {
+
+namespace {
+
+std::string lower(std::string_view text)
+{
+    std::string out(text);
+    std::ranges::transform(out, out.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+    return out;
+}
+
+std::string programFolder()
+{
+    const std::string file = programFile();
+    return file.substr(0, file.rfind('/'));
+}
+
+// "X.DLL" is libx.so, "X.EXE" is x.
+std::string ownFile(std::string_view name)
+{
+    const std::string file = lower(name);
+    const std::string stem = file.substr(0, file.rfind('.'));
+    return programFolder() + (file.ends_with(".dll") ? "/lib" + stem + ".so" : "/" + stem);
+}
+
+std::string nativePath(std::string path)
+{
+    if (path.size() > 1 && path[1] == ':')
+        path.erase(0, 2);
+    std::ranges::replace(path, '\\', '/');
+    return path;
+}
+
+constexpr char versionSection[] = ".vlversion";
+
+template<class T> bool readAt(std::ifstream& in, uint64_t place, T* data, size_t count)
+{
+    return in.seekg(std::streamoff(place)) && in.read(reinterpret_cast<char*>(data), std::streamsize(count * sizeof(T)));
+}
+
+// "" when the file has none.
+std::string versionTexts(const std::string& file)
+{
+    std::ifstream in(file, std::ios::binary);
+    Elf64_Ehdr head;
+    if (!readAt(in, 0, &head, 1) || std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0
+        || head.e_ident[EI_CLASS] != ELFCLASS64 || head.e_shentsize != sizeof(Elf64_Shdr)
+        || head.e_shstrndx >= head.e_shnum)
+        return "";
+    std::vector<Elf64_Shdr> sections(head.e_shnum);
+    if (!readAt(in, head.e_shoff, sections.data(), sections.size()))
+        return "";
+    for (const Elf64_Shdr& section : sections) {
+        char name[sizeof versionSection] = {};
+        constexpr uint64_t mostBytes = 65536;
+        if (!readAt(in, sections[head.e_shstrndx].sh_offset + section.sh_name, name, sizeof name)) {
+            in.clear();                     // a short name at the end of the file
+            continue;
+        }
+        if (std::memcmp(name, versionSection, sizeof name) != 0 || section.sh_size > mostBytes)
+            continue;
+        std::string texts(section.sh_size, 0);
+        return readAt(in, section.sh_offset, texts.data(), texts.size()) ? texts : "";
+    }
+    return "";
+}
+
+std::string_view textOf(std::string_view texts, std::string_view key)
+{
+    for (size_t at = 0; at < texts.size() && texts[at];) {
+        const std::string_view found = texts.substr(at, texts.find('\0', at) - at);
+        at += found.size() + 1;
+        const std::string_view value = texts.substr(std::min(at, texts.size()));
+        const std::string_view text = value.substr(0, value.find('\0'));
+        if (found.size() == key.size() && strncasecmp(found.data(), key.data(), key.size()) == 0)
+            return text;
+        at += text.size() + 1;
+    }
+    return {};
+}
+
+// What GetFileVersionInfo fills; the texts follow, closed by two NULs.
+struct VersionBlock {
+    uint32_t size;
+    VS_FIXEDFILEINFO fixed;
+    uint16_t language, codePage;
+};
+
+}
+
+std::string programFile()
+{
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
+
+std::string drivePath(const std::string& nativePath)
+{
+    std::string path = "C:" + nativePath;
+    std::ranges::replace(path, '/', '\\');
+    return path;
+}
+
+std::string libraryName(std::string_view name)
+{
+    const std::string_view last = name.substr(name.find_last_of("\\/:") + 1);
+    if (last.ends_with('.'))
+        return std::string(name.substr(0, name.size() - 1));
+    return std::string(name) + (last.find('.') == last.npos ? ".DLL" : "");
+}
+
+std::string libraryFile(const std::string& name)
+{
+    const size_t folderEnd = name.find_last_of("\\/:");
+    std::error_code error;
+    std::string file = ownFile(name);
+    if (folderEnd != name.npos) {
+        file = nativePath(name);
+        const std::string folder = file.substr(0, file.rfind('/') + 1);
+        if (!std::filesystem::is_directory(folder, error)) {
+            SetLastError(ERROR_PATH_NOT_FOUND);
+            return "";
+        }
+        if (std::filesystem::equivalent(folder, programFolder(), error))
+            file = ownFile(name.substr(folderEnd + 1));
+    }
+    if (std::filesystem::is_regular_file(file, error))
+        return file;
+    SetLastError(ERROR_MOD_NOT_FOUND);
+    return "";
+}
+
+uint32_t GetFileVersionInfoSize(const char* file, uint32_t* zero)
+{
+    if (zero)
+        *zero = 0;
+    const std::string found = libraryFile(file ? file : "");
+    const size_t texts = found.empty() ? 0 : versionTexts(found).size();
+    if (texts == 0) {
+        SetLastError(ERROR_RESOURCE_TYPE_NOT_FOUND);
+        return 0;
+    }
+    return uint32_t(sizeof(VersionBlock) + texts + 2);
+}
+
+bool GetFileVersionInfo(const char* file, uint32_t, uint32_t size, void* block)
+{
+    const uint32_t needed = GetFileVersionInfoSize(file);
+    if (needed == 0)
+        return false;
+    if (size < needed) {
+        SetLastError(ERROR_INSUFFICIENT_BUFFER);
+        return false;
+    }
+    const std::string texts = versionTexts(libraryFile(file));
+    VersionBlock head{needed, {}, 0x409, 1252};
+    unsigned numbers[4] = {};
+    const std::string version(textOf(texts, "FileVersion"));
+    std::sscanf(version.c_str(), "%u.%u.%u.%u", &numbers[0], &numbers[1], &numbers[2], &numbers[3]);
+    head.fixed.dwFileVersionMS = head.fixed.dwProductVersionMS = MAKELONG(numbers[1], numbers[0]);
+    head.fixed.dwFileVersionLS = head.fixed.dwProductVersionLS = MAKELONG(numbers[3], numbers[2]);
+    char* const out = static_cast<char*>(block);
+    std::memcpy(out, &head, sizeof head);
+    std::memset(out + sizeof head, 0, needed - sizeof head);
+    std::memcpy(out + sizeof head, texts.data(), std::min(texts.size(), needed - sizeof head - 2));
+    return true;
+}
+
+bool VerQueryValue(const void* block, const char* what, void** value, uint32_t* length)
+{
+    const auto* const head = static_cast<const VersionBlock*>(block);
+    const std::string_view texts(static_cast<const char*>(block) + sizeof *head, head->size - sizeof *head);
+    const auto found = [&](const void* place, size_t size) {
+        *value = const_cast<void*>(place);
+        if (length)
+            *length = uint32_t(size);
+        return true;
+    };
+    if (std::strcmp(what, "\\") == 0)
+        return found(&head->fixed, sizeof head->fixed);
+    if (strcasecmp(what, "\\VarFileInfo\\Translation") == 0)
+        return found(&head->language, 4);
+
+    char prefix[64];
+    const int prefixLength = std::snprintf(prefix, sizeof prefix, "\\StringFileInfo\\%04x%04x\\", head->language, head->codePage);
+    if (strncasecmp(what, prefix, prefixLength) == 0)
+        if (const std::string_view text = textOf(texts, what + prefixLength); text.data())
+            return found(text.data(), text.size() + 1);
+    SetLastError(ERROR_RESOURCE_TYPE_NOT_FOUND);
+    return false;
+}
+
+}

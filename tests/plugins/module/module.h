@@ -1,0 +1,13 @@
+// A library that tests of modules load and free.
+#pragma once
+
+#include "platform/types.h"
+
+#pragma GCC visibility push(default)
+
+// Counts how often the entry function detached the library.
+void WatchDetach(int* count);
+int AttachCount();
+double Halve(double number);
+
+#pragma GCC visibility pop
