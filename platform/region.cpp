@@ -7,8 +7,7 @@
 //   block's last slot, so that a damaged 16-bit offset hits nothing foreign.
 // - Slots that nobody holds read as zeros and take no memory.
 
-#include "platform/memory.h"
-
+#include "platform/inner/memory.h"
 #include "platform/inner/poison.h"
 
 #include <array>
@@ -128,18 +127,44 @@ uint16_t allocate(Slots& s, size_t bytes)
     return uint16_t(first);
 }
 
+// Readable bytes from here on: to the end of a heap's block, or of a run's last
+// slot.
+size_t roomAt(Addr32 address)
+{
+    if (const auto room = roomInHeap(address))
+        return *room;
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    const uint32_t first = s.slots[address >> 16].first;
+    if (first == 0)
+        return 0;
+    const uint32_t bytes = s.slots[first].bytes;
+    const size_t end = size_t{first} * slotBytes + (isLargeBlock(uint16_t(first)) ? bytes : size_t{slotsFor(bytes)} * slotBytes);
+    return address < end ? end - address : 0;
+}
+
 }
 
 std::byte* const regionBase = mapRegion();
 
 uint16_t SlotAlloc(size_t bytes)
 {
+    return allocationFails() ? 0 : takeSlots(bytes);
+}
+
+uint16_t SlotResize(uint16_t slot, size_t bytes)
+{
+    return bytes > SlotSize(slot) && allocationFails() ? 0 : resizeSlots(slot, bytes);
+}
+
+uint16_t takeSlots(size_t bytes)
+{
     Slots& s = all();
     std::lock_guard hold(s.lock);
     return allocate(s, bytes);
 }
 
-uint16_t SlotResize(uint16_t slot, size_t bytes)
+uint16_t resizeSlots(uint16_t slot, size_t bytes)
 {
     Slots& s = all();
     std::lock_guard hold(s.lock);
@@ -184,6 +209,16 @@ size_t SlotSize(uint16_t slot)
     return isRun(s, slot) ? s.slots[slot].bytes : 0;
 }
 
+size_t freeSlotBytes()
+{
+    Slots& s = all();
+    std::lock_guard hold(s.lock);
+    size_t count = 0;
+    for (uint32_t i = 1; i < slotCount; i++)
+        count += s.slots[i].first == 0;
+    return count * slotBytes;
+}
+
 void* SlotAddress(uint16_t slot)
 {
     return PtrOf(Addr32(slot) << 16);
@@ -191,30 +226,18 @@ void* SlotAddress(uint16_t slot)
 
 bool InRegion(Addr32 address, size_t bytes)
 {
-    Slots& s = all();
-    std::lock_guard hold(s.lock);
-    const uint32_t first = s.slots[address >> 16].first;
-    if (first == 0)
-        return false;
-    const uint64_t end = (uint64_t{first} + slotsFor(s.slots[first].bytes)) * slotBytes;
-    return bytes <= end - address;
+    const size_t room = roomAt(address);
+    return room != 0 && bytes <= room;
 }
 
-// A probe: what it meets on the way to the NUL may be free heap memory.
-__attribute__((no_sanitize("address"))) std::optional<std::string_view> TextAt(Addr32 address, size_t limit)
+std::optional<std::string_view> TextAt(Addr32 address, size_t limit)
 {
-    Slots& s = all();
-    std::lock_guard hold(s.lock);
-    const uint32_t first = s.slots[address >> 16].first;
-    if (first == 0)
+    const size_t room = std::min(limit, roomAt(address));
+    if (room == 0)
         return std::nullopt;
-    const uint64_t end = (uint64_t{first} + slotsFor(s.slots[first].bytes)) * slotBytes;
     const auto* const text = reinterpret_cast<const char*>(regionBase + address);
-    const size_t room = std::min<uint64_t>(limit, end - address);
-    for (size_t length = 0; length < room; length++)
-        if (text[length] == 0)
-            return std::string_view(text, length);
-    return std::nullopt;
+    const void* const end = std::memchr(text, 0, room);
+    return end ? std::optional(std::string_view(text, static_cast<const char*>(end) - text)) : std::nullopt;
 }
 
 }
