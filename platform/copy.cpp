@@ -1,0 +1,307 @@
+// Files and folders as a whole: replaced, copied, moved, deleted, made.
+//
+// A file that takes another's place is written beside it and renamed when it is
+// complete, so whatever fails leaves the old one as it was. A file that somebody
+// has open is never pulled away from under him: what he wrote would be lost.
+
+#include "platform/file.h"
+#include "platform/inner/file.h"
+#include "platform/inner/path.h"
+#include "platform/inner/wide.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+namespace platform {
+
+namespace {
+
+bool fail(uint32_t error)
+{
+    SetLastError(error);
+    return false;
+}
+
+bool failSystem()
+{
+    return fail(ErrorOf(errno));
+}
+
+std::string parentOf(const std::string& path)
+{
+    return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
+}
+
+std::string randomDigits()
+{
+    static thread_local std::mt19937 random{std::random_device{}()};
+    char digits[6];
+    std::snprintf(digits, sizeof digits, "%05X", unsigned(random() & 0xFFFFF));
+    return digits;
+}
+
+// Makes a file with a name that nobody has. Answers its descriptor.
+int makeUnique(std::string& path, const std::string& start, const char* extension, unsigned mode)
+{
+    for (int attempt = 0; attempt < 1000; attempt++) {
+        path = start + randomDigits() + extension;
+        const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        if (descriptor >= 0 || errno != EEXIST)
+            return descriptor;
+    }
+    return -1;
+}
+
+// A file that may be replaced or go away.
+bool isFree(const std::string& path)
+{
+    struct stat state;
+    if (stat(path.c_str(), &state) != 0)
+        return true;
+    if (S_ISDIR(state.st_mode) || !(state.st_mode & 0222))
+        return fail(ERROR_ACCESS_DENIED);
+    return !isInUse(path) || fail(ERROR_SHARING_VIOLATION);
+}
+
+// Without the contents, which are there already.
+bool copyMarks(int from, int to)
+{
+    struct stat state;
+    if (fstat(from, &state) != 0)
+        return failSystem();
+    const timespec times[2] = {state.st_atim, state.st_mtim};
+    return (fchmod(to, state.st_mode & 0777) == 0 && futimens(to, times) == 0) || failSystem();
+}
+
+bool copyContents(int from, int to)
+{
+    std::vector<char> buffer(1 << 20);
+    for (int64_t position = 0;;) {
+        const ssize_t count = pread(from, buffer.data(), buffer.size(), position);
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return count == 0 || failSystem();
+        size_t written;
+        if (!writeAt(to, buffer.data(), size_t(count), position, &written))
+            return false;
+        position += count;
+    }
+}
+
+struct Descriptor {
+    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    ~Descriptor()
+    {
+        if (number >= 0)
+            close(number);
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    const int number;
+};
+
+bool copyNative(const std::string& from, const std::string& to, bool failIfExists)
+{
+    const Descriptor source(from);
+    struct stat state;
+    if (source.number < 0 || fstat(source.number, &state) != 0)
+        return failSystem();
+    if (S_ISDIR(state.st_mode))
+        return fail(ERROR_ACCESS_DENIED);
+    NewFile copy(to);
+    if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor()) || !copyMarks(source.number, copy.descriptor()))
+        return false;
+    return failIfExists ? copy.takeFreeName() : copy.replaceOld();
+}
+
+// A name that nobody may have yet.
+bool renameToFree(const std::string& from, const std::string& to)
+{
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno != EINVAL && errno != ENOSYS)
+        return false;
+    struct stat state;
+    if (lstat(to.c_str(), &state) == 0) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(from.c_str(), to.c_str()) == 0;
+}
+
+}
+
+NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
+{
+    // A link stays, and what it leads to is replaced.
+    if (char* real = realpath(path_.c_str(), nullptr)) {
+        path_ = real;
+        std::free(real);
+    }
+    descriptor_ = makeUnique(written_, parentOf(path_) + "/.new", "", 0666);
+    if (descriptor_ < 0) {
+        written_.clear();
+        failSystem();
+        return;
+    }
+    struct stat old;
+    if (stat(path_.c_str(), &old) == 0)
+        fchmod(descriptor_, old.st_mode & 0777);
+}
+
+NewFile::~NewFile()
+{
+    if (descriptor_ >= 0)
+        close(descriptor_);
+    if (!written_.empty())
+        unlink(written_.c_str());
+}
+
+bool NewFile::replaceOld()
+{
+    if (!isFree(path_))
+        return false;
+    if (rename(written_.c_str(), path_.c_str()) != 0)
+        return failSystem();
+    written_.clear();
+    return true;
+}
+
+bool NewFile::takeFreeName()
+{
+    if (!renameToFree(written_, path_))
+        return fail(errno == EEXIST ? uint32_t(ERROR_FILE_EXISTS) : ErrorOf(errno));
+    written_.clear();
+    return true;
+}
+
+bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write)
+{
+    const std::string native = NativePath(path);
+    if (native.empty() || !isFree(native))
+        return false;
+    NewFile replacement(native);
+    if (replacement.descriptor() < 0)
+        return false;
+
+    // The call-back has a descriptor of its own, which it may close.
+    const int written = fcntl(replacement.descriptor(), F_DUPFD_CLOEXEC, 0);
+    if (written < 0)
+        return failSystem();
+    const HANDLE file = keepFile(std::make_shared<OpenedFile>(written, GENERIC_READ | GENERIC_WRITE));
+    if (file == INVALID_HANDLE_VALUE)
+        return false;
+    struct Closing {
+        HANDLE file;
+        ~Closing()
+        {
+            const uint32_t reason = GetLastError();
+            CloseHandle(file);
+            SetLastError(reason);
+        }
+    } closing{file};
+
+    if (!write(file))
+        return false;
+    if (fdatasync(replacement.descriptor()) != 0)
+        return failSystem();
+    return replacement.replaceOld();
+}
+
+bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
+{
+    const std::string source = NativePath(from);
+    const std::string target = source.empty() ? "" : NativePath(to);
+    if (target.empty())
+        return false;
+    struct stat state;
+    if (failIfExists && lstat(target.c_str(), &state) == 0)
+        return fail(ERROR_FILE_EXISTS);
+    // A reader is refused like every other where somebody doesn't share reading.
+    const HANDLE reader = CreateFile(from, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    if (reader == INVALID_HANDLE_VALUE)
+        return false;
+    const bool free = !SameFile(from, to) || fail(ERROR_SHARING_VIOLATION);
+    const bool copied = free && isFree(target) && copyNative(source, target, failIfExists);
+    const uint32_t reason = GetLastError();
+    CloseHandle(reader);
+    SetLastError(reason);
+    return copied;
+}
+
+bool MoveFile(std::string_view from, std::string_view to)
+{
+    const std::string source = NativePath(from);
+    std::string target = source.empty() ? "" : NativePath(to);
+    if (target.empty())
+        return false;
+    struct stat old, taken;
+    if (lstat(source.c_str(), &old) != 0)
+        return failSystem();
+    if (!S_ISDIR(old.st_mode) && isInUse(source))
+        return fail(ERROR_SHARING_VIOLATION);
+    if (lstat(target.c_str(), &taken) == 0) {
+        if (taken.st_dev != old.st_dev || taken.st_ino != old.st_ino)
+            return fail(ERROR_ALREADY_EXISTS);
+        // The same file under a name that differs in letter case only.
+        const std::string full = GetFullPathName(to);
+        target = parentOf(target) + "/" + Utf8(full.substr(full.rfind('\\') + 1));
+        return rename(source.c_str(), target.c_str()) == 0 || failSystem();
+    }
+    if (renameToFree(source, target))
+        return true;
+    if (errno == EEXIST)
+        return fail(ERROR_ALREADY_EXISTS);
+    if (errno != EXDEV || S_ISDIR(old.st_mode))
+        return failSystem();
+    return copyNative(source, target, true) && (unlink(source.c_str()) == 0 || failSystem());
+}
+
+bool DeleteFile(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    return !native.empty() && isFree(native) && (unlink(native.c_str()) == 0 || failSystem());
+}
+
+bool CreateDirectory(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return false;
+    return mkdir(native.c_str(), 0777) == 0 || fail(errno == EEXIST ? uint32_t(ERROR_ALREADY_EXISTS) : ErrorOf(errno));
+}
+
+bool RemoveDirectory(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return false;
+    if (rmdir(native.c_str()) == 0)
+        return true;
+    return fail(errno == ENOTDIR ? uint32_t(ERROR_DIRECTORY) : errno == EEXIST ? uint32_t(ERROR_DIR_NOT_EMPTY) : ErrorOf(errno));
+}
+
+std::string GetTempFileName(std::string_view folder, std::string_view prefix)
+{
+    const std::string native = NativePath(folder);
+    if (native.empty())
+        return {};
+    std::string path;
+    const int descriptor = makeUnique(path, (native == "/" ? "" : native) + "/" + Utf8(prefix.substr(0, 3)), ".tmp", 0600);
+    if (descriptor < 0) {
+        failSystem();
+        return {};
+    }
+    close(descriptor);
+    const std::string full = GetFullPathName(folder);
+    return full + (full.ends_with('\\') ? "" : "\\") + FromUtf8(path.substr(path.rfind('/') + 1));
+}
+
+}

@@ -1,0 +1,340 @@
+// Open files: reading, writing, and who may open a file beside others.
+//
+// A file's place is kept here and not by the kernel, so reading is one call and
+// holds no lock. What openers let each other do stands in read locks on four
+// bytes far behind the end of the file: they belong to the open file, so they
+// also hold within a process and go when it dies.
+
+#include "platform/file.h"
+
+#include "platform/inner/file.h"
+#include "platform/inner/handle.h"
+#include "platform/inner/path.h"
+#include "platform/inner/wide.h"
+#include "platform/test.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstring>
+#include <thread>
+#include <vector>
+
+namespace platform {
+
+namespace {
+
+Table<OpenedFile, Kind::File>& files()
+{
+    static Table<OpenedFile, Kind::File> table;
+    return table;
+}
+
+bool fail(uint32_t error)
+{
+    SetLastError(error);
+    return false;
+}
+
+// One byte for each thing that an opener does or doesn't let others do.
+constexpr int64_t sharesStart = INT64_MAX - 4096;
+enum ShareByte { Reads, Writes, DeniesReading, DeniesWriting, ShareBytes };
+
+struct flock shareLock(int type, int first, int count)
+{
+    struct flock lock = {};
+    lock.l_type = short(type);
+    lock.l_whence = SEEK_SET;
+    lock.l_start = sharesStart + first;
+    lock.l_len = count;
+    return lock;
+}
+
+bool isHeldByOthers(int descriptor, int first, int count)
+{
+    struct flock lock = shareLock(F_WRLCK, first, count);
+    return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+bool tryShares(int descriptor, uint32_t access, uint32_t share)
+{
+    const bool does[ShareBytes] = {(access & GENERIC_READ) != 0, (access & GENERIC_WRITE) != 0,
+                                   !(share & FILE_SHARE_READ), !(share & FILE_SHARE_WRITE)};
+    constexpr ShareByte clashes[ShareBytes] = {DeniesReading, DeniesWriting, Reads, Writes};
+    // Told first, asked then: of two who come at the same time none overlooks the other.
+    for (int i = 0; i < ShareBytes; i++)
+        if (struct flock lock = shareLock(F_RDLCK, i, 1); does[i] && fcntl(descriptor, F_OFD_SETLK, &lock) != 0)
+            return true;            // a file system without locks
+    for (int i = 0; i < ShareBytes; i++) {
+        if (does[i] && isHeldByOthers(descriptor, clashes[i], 1)) {
+            struct flock none = shareLock(F_UNLCK, 0, ShareBytes);
+            fcntl(descriptor, F_OFD_SETLK, &none);
+            return false;
+        }
+    }
+    return true;
+}
+
+// Two who come at the same time may refuse each other, so each asks again after
+// a while of its own.
+bool takeShares(int descriptor, uint32_t access, uint32_t share)
+{
+    for (int attempt = 0; attempt < 3; attempt++) {
+        if (tryShares(descriptor, access, share))
+            return true;
+        if (attempt < 2)
+            std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
+    }
+    return false;
+}
+
+// Bytes that files may still grow by in a test; negative: as many as fit.
+std::atomic<int64_t> testRoom = -1;
+
+bool takeRoom(int64_t bytes)
+{
+    int64_t room = testRoom;
+    while (room >= 0) {
+        if (bytes > room)
+            return false;
+        if (testRoom.compare_exchange_weak(room, room - bytes))
+            break;
+    }
+    return true;
+}
+
+// Zeros where the file system can't reserve space.
+bool fillGap(int descriptor, int64_t from, int64_t to)
+{
+    const std::vector<char> zeros(65536);
+    while (from < to) {
+        const ssize_t written = pwrite(descriptor, zeros.data(), std::min<size_t>(zeros.size(), size_t(to - from)), from);
+        if (written < 0 && errno != EINTR)
+            return false;
+        from += std::max<ssize_t>(written, 0);
+    }
+    return true;
+}
+
+// The disk space from the file's end to a place behind it.
+bool reserve(int descriptor, int64_t size, int64_t end)
+{
+    // Asked first, so that a huge gap doesn't fill the disk up for a moment.
+    struct statvfs space;
+    if (fstatvfs(descriptor, &space) == 0 && space.f_blocks > 0
+        && uint64_t(end - size) > uint64_t{space.f_bfree} * space.f_frsize)
+        return fail(ERROR_DISK_FULL);
+    if (fallocate(descriptor, FALLOC_FL_KEEP_SIZE, size, end - size) == 0)
+        return true;
+    if ((errno == EOPNOTSUPP || errno == ENOSYS) && fillGap(descriptor, size, end))
+        return true;
+    const int reason = errno;
+    if (ftruncate(descriptor, size) != 0) {
+        // The file keeps its length; only space behind its end may stay reserved.
+    }
+    return fail(ErrorOf(reason));
+}
+
+}
+
+void TestFullDisk(int64_t bytes)
+{
+    testRoom = bytes;
+}
+
+OpenedFile::~OpenedFile()
+{
+    close(descriptor);
+}
+
+std::shared_ptr<OpenedFile> findFile(HANDLE file)
+{
+    std::shared_ptr<OpenedFile> opened = files().get(file);
+    if (!opened)
+        SetLastError(ERROR_INVALID_HANDLE);
+    return opened;
+}
+
+HANDLE keepFile(std::shared_ptr<OpenedFile> file)
+{
+    if (const HANDLE handle = files().add(std::move(file)))
+        return handle;
+    SetLastError(ERROR_TOO_MANY_OPEN_FILES);
+    return INVALID_HANDLE_VALUE;
+}
+
+bool isInUse(const std::string& nativePath)
+{
+    const int descriptor = open(nativePath.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
+    if (descriptor < 0)
+        return false;
+    const bool used = isHeldByOthers(descriptor, 0, ShareBytes);
+    close(descriptor);
+    return used;
+}
+
+HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32_t how)
+{
+    const auto refuse = [](uint32_t error) {
+        SetLastError(error);
+        return INVALID_HANDLE_VALUE;
+    };
+    if (how < CREATE_NEW || how > OPEN_EXISTING)
+        return refuse(ERROR_INVALID_PARAMETER);
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return INVALID_HANDLE_VALUE;
+
+    const bool changes = (access & GENERIC_WRITE) || how != OPEN_EXISTING;
+    const int flags = O_CLOEXEC | O_NOCTTY | (changes ? O_RDWR : O_RDONLY) | (how == OPEN_EXISTING ? 0 : O_CREAT)
+                      | (how == CREATE_NEW ? O_EXCL : 0);
+    const int descriptor = open(native.c_str(), flags, 0666);
+    if (descriptor < 0)
+        return refuse(errno == EEXIST ? uint32_t(ERROR_FILE_EXISTS) : errno == EISDIR ? uint32_t(ERROR_ACCESS_DENIED) : ErrorOf(errno));
+
+    const auto opened = std::make_shared<OpenedFile>(descriptor, access);
+    struct stat state;
+    if (fstat(descriptor, &state) != 0)
+        return refuse(ErrorOf(errno));
+    // The superuser is kept from read-only files as everybody is.
+    if (S_ISDIR(state.st_mode) || (changes && !(state.st_mode & 0222)))
+        return refuse(ERROR_ACCESS_DENIED);
+    if (!takeShares(descriptor, access, share))
+        return refuse(ERROR_SHARING_VIOLATION);
+    if (how == CREATE_ALWAYS && state.st_size > 0 && ftruncate(descriptor, 0) != 0)
+        return refuse(ErrorOf(errno));
+    return keepFile(opened);
+}
+
+bool ReadFile(HANDLE file, void* buffer, uint32_t bytes, uint32_t* done)
+{
+    if (done)
+        *done = 0;
+    const auto opened = findFile(file);
+    if (!opened)
+        return false;
+    if (!(opened->access & GENERIC_READ))
+        return fail(ERROR_ACCESS_DENIED);
+    const int64_t start = opened->position;
+    uint32_t count = 0;
+    while (count < bytes) {
+        const ssize_t part = pread(opened->descriptor, static_cast<char*>(buffer) + count, bytes - count, start + count);
+        if (part < 0 && errno == EINTR)
+            continue;
+        if (part < 0)
+            return fail(ErrorOf(errno));
+        if (part == 0)
+            break;
+        count += uint32_t(part);
+    }
+    opened->position = start + count;
+    if (done)
+        *done = count;
+    return true;
+}
+
+bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, size_t* done)
+{
+    *done = 0;
+    struct stat state;
+    if (fstat(descriptor, &state) != 0)
+        return fail(ErrorOf(errno));
+    const int64_t end = position + int64_t(count);
+    if (count > 0 && end > state.st_size) {
+        if (!takeRoom(end - state.st_size))
+            return fail(ERROR_DISK_FULL);
+        if (position > state.st_size && !reserve(descriptor, state.st_size, end))
+            return false;
+    }
+    while (*done < count) {
+        const ssize_t part = pwrite(descriptor, static_cast<const char*>(bytes) + *done, count - *done, position + int64_t(*done));
+        if (part < 0 && errno != EINTR)
+            return fail(ErrorOf(errno));
+        *done += size_t(std::max<ssize_t>(part, 0));
+    }
+    return true;
+}
+
+bool WriteFile(HANDLE file, const void* bytes, uint32_t count, uint32_t* done)
+{
+    if (done)
+        *done = 0;
+    const auto opened = findFile(file);
+    if (!opened)
+        return false;
+    if (!(opened->access & GENERIC_WRITE))
+        return fail(ERROR_ACCESS_DENIED);
+    const int64_t start = opened->position;
+    size_t written = 0;
+    const bool whole = writeAt(opened->descriptor, bytes, count, start, &written);
+    opened->position = start + int64_t(written);
+    if (done)
+        *done = uint32_t(written);
+    return whole;
+}
+
+int64_t SetFilePointer(HANDLE file, int64_t distance, uint32_t from)
+{
+    const auto opened = findFile(file);
+    if (!opened)
+        return -1;
+    int64_t base = 0;
+    if (from == FILE_CURRENT)
+        base = opened->position;
+    else if (from == FILE_END)
+        base = GetFileSize(file);
+    int64_t position;
+    if (from > FILE_END || base < 0 || __builtin_add_overflow(base, distance, &position) || position < 0) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return -1;
+    }
+    opened->position = position;
+    return position;
+}
+
+bool SetEndOfFile(HANDLE file)
+{
+    const auto opened = findFile(file);
+    if (!opened)
+        return false;
+    if (!(opened->access & GENERIC_WRITE))
+        return fail(ERROR_ACCESS_DENIED);
+    const int64_t end = opened->position;
+    const int64_t size = GetFileSize(file);
+    if (size < 0)
+        return false;
+    if (end > size && !takeRoom(end - size))
+        return fail(ERROR_DISK_FULL);
+    if (end > size && !reserve(opened->descriptor, size, end))
+        return false;
+    return ftruncate(opened->descriptor, end) == 0 || fail(ErrorOf(errno));
+}
+
+int64_t GetFileSize(HANDLE file)
+{
+    const auto opened = findFile(file);
+    struct stat state;
+    if (!opened)
+        return -1;
+    if (fstat(opened->descriptor, &state) != 0) {
+        SetLastError(ErrorOf(errno));
+        return -1;
+    }
+    return state.st_size;
+}
+
+bool FlushFileBuffers(HANDLE file)
+{
+    const auto opened = findFile(file);
+    return opened && (fsync(opened->descriptor) == 0 || fail(ErrorOf(errno)));
+}
+
+bool CloseHandle(HANDLE handle)
+{
+    return CloseAny(handle);
+}
+
+}

@@ -1,0 +1,52 @@
+// Open files, and new ones that take their place only when they are complete.
+#pragma once
+
+#include "platform/types.h"
+
+#include <atomic>
+#include <memory>
+
+namespace platform {
+
+struct OpenedFile {
+    OpenedFile(int descriptor, uint32_t access) : descriptor(descriptor), access(access) {}
+    ~OpenedFile();
+    OpenedFile(const OpenedFile&) = delete;
+    OpenedFile& operator=(const OpenedFile&) = delete;
+
+    const int descriptor;
+    const uint32_t access;
+    std::atomic<int64_t> position = 0;
+};
+
+// Null, with the last error set, for a handle that is no open file.
+std::shared_ptr<OpenedFile> findFile(HANDLE file);
+HANDLE keepFile(std::shared_ptr<OpenedFile> file);
+
+// False, with the last error set, when not everything was written. Nothing is
+// changed when a gap before the position doesn't fit on the disk.
+bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, size_t* done);
+
+// Whether somebody has the file open, in any process.
+bool isInUse(const std::string& nativePath);
+
+// A file that is written beside another and takes its place, or goes again.
+class NewFile {
+public:
+    explicit NewFile(std::string nativePath);
+    ~NewFile();
+    NewFile(const NewFile&) = delete;
+    NewFile& operator=(const NewFile&) = delete;
+
+    // -1, with the last error set, when it couldn't be made.
+    int descriptor() const { return descriptor_; }
+    // Each answers false with the last error set.
+    bool replaceOld();
+    bool takeFreeName();            // fails when there is an old one
+
+private:
+    std::string path_, written_;
+    int descriptor_ = -1;
+};
+
+}

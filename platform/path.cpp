@@ -1,0 +1,362 @@
+// From drive paths to real ones and back.
+//
+// A drive path is first made absolute ("C:\Books\a.vlk"), then walked part by
+// part on the disk, unless it exists just as it is written.
+
+#include "platform/inner/path.h"
+
+#include "platform/file.h"
+#include "platform/inner/drive.h"
+#include "platform/inner/wide.h"
+
+#include <QString>
+
+#include <dirent.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <mutex>
+#include <optional>
+
+namespace platform {
+
+namespace {
+
+constexpr bool isSeparator(char c)
+{
+    return c == '\\' || c == '/';
+}
+
+constexpr char upperLetter(char c)
+{
+    return c >= 'a' && c <= 'z' ? char(c - 32) : c;
+}
+
+constexpr bool isDriveLetter(char c)
+{
+    return upperLetter(c) >= 'A' && upperLetter(c) <= 'Z';
+}
+
+std::string lowerAscii(std::string_view text)
+{
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z')
+            c = char(c + 32);
+    return lower;
+}
+
+bool exists(const std::string& nativePath)
+{
+    struct stat state;
+    return lstat(nativePath.c_str(), &state) == 0;
+}
+
+// Each drive has a current folder ("\Books", "" for its root).
+struct CurrentFolders {
+    std::mutex lock;
+    char drive = 'C';
+    std::string folders[26];
+
+    CurrentFolders()
+    {
+        if (char* folder = getcwd(nullptr, 0)) {
+            const std::string path = DrivePath(folder);
+            std::free(folder);
+            if (path.size() > 3 && path[1] == ':') {
+                drive = path[0];
+                folders[drive - 'A'] = path.substr(2);
+            }
+        }
+    }
+};
+
+CurrentFolders& current()
+{
+    static CurrentFolders folders;
+    return folders;
+}
+
+// "C:" or "\\server\share", and what follows it with "\" between the parts.
+struct FullPath {
+    std::string root, rest;
+    std::string text() const { return root + (rest.empty() ? "\\" : rest); }
+};
+
+FullPath fullPath(std::string_view path)
+{
+    if (path.empty() || path.find('\0') != path.npos) {
+        SetLastError(ERROR_INVALID_NAME);
+        return {};
+    }
+    FullPath full;
+    if (path.size() > 2 && isSeparator(path[0]) && isSeparator(path[1])) {
+        const size_t server = path.find_first_of("\\/", 2);
+        const size_t share = server == path.npos ? path.size() : std::min(path.find_first_of("\\/", server + 1), path.size());
+        if (server == path.npos || share == server + 1) {
+            SetLastError(ERROR_BAD_NETPATH);
+            return {};
+        }
+        full.root = "\\\\" + std::string(path.substr(2, server - 2)) + "\\" + std::string(path.substr(server + 1, share - server - 1));
+        path.remove_prefix(share);
+    } else {
+        char drive = 0;
+        if (path.size() > 1 && path[1] == ':' && isDriveLetter(path[0])) {
+            drive = upperLetter(path[0]);
+            path.remove_prefix(2);
+        }
+        if (drive == 0 || path.empty() || !isSeparator(path[0])) {
+            CurrentFolders& folders = current();
+            std::lock_guard hold(folders.lock);
+            if (drive == 0)
+                drive = folders.drive;
+            if (path.empty() || !isSeparator(path[0]))
+                full.rest = folders.folders[drive - 'A'];
+        }
+        full.root = {drive, ':'};
+    }
+    while (!path.empty()) {
+        const size_t end = std::min(path.find_first_of("\\/"), path.size());
+        const std::string_view part = path.substr(0, end);
+        path.remove_prefix(std::min(end + 1, path.size()));
+        if (part == "..")
+            full.rest.resize(full.rest.empty() ? 0 : full.rest.rfind('\\'));
+        else if (!part.empty() && part != ".")
+            full.rest.append("\\").append(part);
+    }
+    if (full.text().size() >= MAX_PATH) {
+        SetLastError(ERROR_FILENAME_EXCED_RANGE);
+        return {};
+    }
+    return full;
+}
+
+// Native folder of a drive or share, without a separator at its end ("" for "/").
+std::optional<std::string> rootFolder(const std::string& root)
+{
+    if (root[1] == ':') {
+        if (const Drive* drive = findDrive(root[0]))
+            return drive->folder;
+        SetLastError(ERROR_PATH_NOT_FOUND);
+        return std::nullopt;
+    }
+    const std::string folder = LayerSetting("Shares", root.c_str(), "");
+    if (folder.empty()) {
+        SetLastError(ERROR_BAD_NETPATH);
+        return std::nullopt;
+    }
+    return folder == "/" ? "" : Utf8(folder);
+}
+
+// What stands in the program folder for "VLRUN.DLL" and "VLREAD.EXE".
+std::string programFile(std::string_view name)
+{
+    const std::string lower = lowerAscii(name);
+    if (lower.ends_with(".dll"))
+        return "lib" + lower.substr(0, lower.size() - 4) + ".so";
+    if (lower.ends_with(".exe"))
+        return lower.substr(0, lower.size() - 4);
+    return {};
+}
+
+// The name of an entry that matches without regard to case; of several the
+// first in order, so that the answer doesn't depend on the file system.
+std::string findEntry(const std::string& folder, const std::string& name)
+{
+    std::string best;
+    if (DIR* entries = opendir(folder.empty() ? "/" : folder.c_str())) {
+        while (const dirent* entry = readdir(entries))
+            if (sameName(entry->d_name, name) && (best.empty() || best > entry->d_name))
+                best = entry->d_name;
+        closedir(entries);
+    }
+    return best;
+}
+
+bool isValidNewName(std::string_view name)
+{
+    return std::none_of(name.begin(), name.end(),
+                        [](char c) { return uint8_t(c) < 32 || std::string_view("<>:\"|?*").find(c) != std::string_view::npos; });
+}
+
+}
+
+bool sameName(std::string_view one, std::string_view other)
+{
+    const auto isAscii = [](char c) { return uint8_t(c) < 128; };
+    if (std::all_of(one.begin(), one.end(), isAscii) && std::all_of(other.begin(), other.end(), isAscii))
+        return one.size() == other.size()
+               && std::equal(one.begin(), one.end(), other.begin(), [](char a, char b) { return upperLetter(a) == upperLetter(b); });
+    return QString::fromUtf8(one.data(), qsizetype(one.size()))
+               .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive) == 0;
+}
+
+std::string shownName(const std::string& folder, const std::string& entry)
+{
+    if (folder != FolderPath(Folder::Program) || entry != lowerAscii(entry))
+        return entry;
+    std::string name;
+    if (entry.starts_with("lib") && entry.ends_with(".so")) {
+        name = entry.substr(3, entry.size() - 6) + ".DLL";
+    } else if (entry.find('.') == entry.npos) {
+        struct stat state;
+        const std::string path = folder + "/" + entry;
+        if (stat(path.c_str(), &state) != 0 || !S_ISREG(state.st_mode) || !(state.st_mode & 0111))
+            return entry;
+        name = entry + ".EXE";
+    } else {
+        return entry;
+    }
+    std::transform(name.begin(), name.end(), name.begin(), upperLetter);
+    return name;
+}
+
+std::string NativePath(std::string_view drivePath)
+{
+    const FullPath full = fullPath(drivePath);
+    if (full.root.empty())
+        return {};
+    const std::optional<std::string> root = rootFolder(full.root);
+    if (!root)
+        return {};
+    if (full.rest.empty())
+        return root->empty() ? "/" : *root;
+
+    std::string rest = Utf8(full.rest);
+    std::replace(rest.begin(), rest.end(), '\\', '/');
+    if (std::string path = *root + rest; exists(path))
+        return path;
+
+    std::string path = *root;
+    for (size_t start = 1; start <= rest.size();) {
+        const size_t end = std::min(rest.find('/', start), rest.size());
+        const std::string part = rest.substr(start, end - start);
+        const bool last = end == rest.size();
+        start = end + 1;
+
+        std::string found = part;
+        if (!exists(path + "/" + part)) {
+            const std::string file = path == FolderPath(Folder::Program) ? programFile(part) : "";
+            found = !file.empty() && exists(path + "/" + file) ? file : findEntry(path, part);
+        }
+        if (found.empty()) {
+            if (!last || !exists(path.empty() ? "/" : path)) {
+                SetLastError(ERROR_PATH_NOT_FOUND);
+                return {};
+            }
+            if (!isValidNewName(part)) {
+                SetLastError(ERROR_INVALID_NAME);
+                return {};
+            }
+            found = part;
+        }
+        path += "/" + found;
+    }
+    return path;
+}
+
+std::string DrivePath(std::string_view nativePath)
+{
+    std::string path(nativePath);
+    if (!path.starts_with('/')) {
+        if (char* folder = getcwd(nullptr, 0)) {
+            path = std::string(folder) + "/" + path;
+            std::free(folder);
+        }
+    }
+    if (const size_t slash = path.rfind('/'); slash != path.npos && slash + 1 < path.size())
+        path = path.substr(0, slash + 1) + shownName(path.substr(0, slash), path.substr(slash + 1));
+
+    const Drive& drive = driveOf(path);
+    path.erase(0, drive.folder.size());
+    std::replace(path.begin(), path.end(), '/', '\\');
+    return std::string{drive.letter, ':'} + (path.empty() ? "\\" : FromUtf8(path));
+}
+
+std::string GetFullPathName(std::string_view path)
+{
+    const FullPath full = fullPath(path);
+    if (full.root.empty())
+        return {};
+    // A separator at the end says "folder" and stays.
+    const bool folder = isSeparator(path.back()) && !full.rest.empty() && full.text().size() + 1 < MAX_PATH;
+    return full.text() + (folder ? "\\" : "");
+}
+
+std::string GetLongPathName(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return {};
+    if (!exists(native)) {
+        SetLastError(ERROR_FILE_NOT_FOUND);
+        return {};
+    }
+    // Only the letter case is the disk's: drive, or share, and form stay the caller's.
+    const FullPath full = fullPath(path);
+    const std::optional<std::string> root = rootFolder(full.root);
+    if (full.rest.empty() || !root)
+        return full.text();
+    const size_t slash = native.rfind('/');
+    std::string rest = native.substr(0, slash + 1) + shownName(native.substr(0, slash), native.substr(slash + 1));
+    rest.erase(0, root->size());
+    std::replace(rest.begin(), rest.end(), '/', '\\');
+    return full.root + FromUtf8(rest);
+}
+
+std::string GetShortPathName(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return {};
+    if (!exists(native) || path.find(' ') != path.npos) {
+        SetLastError(ERROR_FILE_NOT_FOUND);
+        return {};
+    }
+    return std::string(path);
+}
+
+bool SameFile(std::string_view one, std::string_view other)
+{
+    struct stat first, second;
+    return stat(NativePath(one).c_str(), &first) == 0 && stat(NativePath(other).c_str(), &second) == 0
+           && first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
+std::string GetCurrentDirectory()
+{
+    CurrentFolders& folders = current();
+    std::lock_guard hold(folders.lock);
+    const std::string& folder = folders.folders[folders.drive - 'A'];
+    return std::string{folders.drive, ':'} + (folder.empty() ? "\\" : folder);
+}
+
+bool SetCurrentDirectory(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return false;
+    struct stat state;
+    if (stat(native.c_str(), &state) != 0 || !S_ISDIR(state.st_mode)) {
+        SetLastError(exists(native) ? ERROR_DIRECTORY : ERROR_FILE_NOT_FOUND);
+        return false;
+    }
+    const FullPath full = fullPath(path);
+    if (full.root[1] != ':') {          // a share has no drive to be current on
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return false;
+    }
+    // Started programs and outside libraries look at the process's own folder.
+    if (chdir(native.c_str()) != 0) {
+        SetLastError(ErrorOf(errno));
+        return false;
+    }
+    CurrentFolders& folders = current();
+    std::lock_guard hold(folders.lock);
+    folders.drive = full.root[0];
+    folders.folders[folders.drive - 'A'] = full.rest;
+    return true;
+}
+
+}
