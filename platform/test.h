@@ -11,6 +11,13 @@ namespace platform {
 // none.
 void TestFailAllocation(int n);
 
+// Bytes that all files together may still grow by; negative: as many as fit.
+void TestFullDisk(int64_t bytes);
+
+// Moves the clock of ticks, timers and sleeps on; from the first call on only
+// this and Sleep do so. Negative: the machine's clock again.
+void TestClock(int64_t milliseconds);
+
 #pragma GCC visibility pop
 
 }
