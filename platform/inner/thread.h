@@ -1,0 +1,123 @@
+// What each thread with windows has: its messages, timers, and which of its
+// windows the user works with. Shared by the files of the window area.
+#pragma once
+
+#include "platform/input.h"
+#include "platform/inner/queue.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace platform {
+
+struct Queue;
+struct Window;
+
+// A message or a call on its way to another thread. Its sender waits.
+struct Request {
+    HWND window = 0;
+    uint32_t message = 0;
+    WPARAM wParam = 0;
+    LPARAM lParam = 0;
+    const std::function<void()>* call = nullptr;
+    std::shared_ptr<Queue> sender;
+    // Guarded by the sender's lock:
+    LRESULT result = 0;
+    bool answered = false, started = false, abandoned = false;
+};
+
+struct Timer {
+    HWND window;
+    uintptr_t id;
+    uint32_t interval, due;
+    TIMERPROC call;
+};
+
+struct Caret {
+    HWND window = 0;
+    int width = 0, height = 0;
+    POINT place;
+    int hidden = 1;                 // seen at 0
+    bool drawn = false, blinkOn = true;
+    uint32_t changed = 0;
+};
+
+// Which messages a caller wants.
+struct Filter {
+    HWND window;
+    uint32_t first, last;
+
+    bool wants(uint32_t message) const { return (first == 0 && last == 0) || (message >= first && message <= last); }
+    bool wants(HWND target, uint32_t message) const
+    {
+        return wants(message) && (window == 0 || window == target || IsChild(window, target));
+    }
+};
+
+struct Queue {
+    Queue(uint32_t number, bool isUi) : thread(number), ui(isUi) {}
+    ~Queue();
+
+    const uint32_t thread;
+    const bool ui;
+
+    std::mutex lock;                // for the next six
+    std::condition_variable changed;
+    std::deque<std::shared_ptr<Request>> sent;
+    std::deque<MSG> posted;
+    bool quit = false, closed = false;
+    int quitCode = 0;
+
+    // Goes up whenever something arrives. What has been looked at and left does
+    // not end a wait again.
+    std::atomic<uint32_t> arrivals = 0;
+    std::atomic<bool> anySent = false, anyPosted = false, sleepsInQt = false;
+
+    // Used by the thread itself only:
+    uint32_t looked = 0;            // arrivals at the last look
+    uint32_t lookedAt = 0;          // its time
+    int emptyPeeks = 0;
+    int depth = 0;                  // procedures that run
+    std::vector<Timer> timers;
+    std::vector<std::unique_ptr<Window>> destroyed;     // freed when no procedure runs
+    uint32_t paintsDue = 0;         // windows with something to paint
+    HWND active = 0, focus = 0, capture = 0;
+    Caret caret;
+    uint8_t keys[256] = {};         // at the message in hand: 0x80 down, 1 toggled
+    uint32_t messageTime = 0;
+
+    void arrived();                 // wakes the thread
+};
+
+// Null before the thread's first use of windows or messages.
+extern constinit thread_local Queue* queueHere;
+// Of the calling thread; made when first asked for.
+Queue& queueOfThread();
+std::shared_ptr<Queue> findQueue(uint32_t thread);
+uint32_t milliseconds();
+
+// Runs what other threads sent.
+void runSent(Queue& queue);
+// Waits until something arrives after the count, at most so long.
+constexpr uint32_t forEver = 0xFFFFFFFF;
+void waitForArrival(Queue& queue, uint32_t after, uint32_t limit);
+// Window of the thread's own: its posted messages, timers and requests go.
+void forgetWindow(Queue& queue, HWND window);
+void dropWindowsOf(Queue& queue);
+LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+
+// The outside library's half, on the user-interface thread.
+void startUiQueue();
+bool isUiThread();
+void wakeQt();
+void noteNative(Queue& queue);      // takes in what the desktop reports
+void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
+bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
+bool takePaint(Queue& queue, MSG* message, const Filter& filter);
+
+}

@@ -1,0 +1,134 @@
+// The windows' own records. Shared by the files of the window area.
+//
+// Between calls:
+// - A record is changed by its own thread only. Other threads read it while they
+//   hold treeLock; its links, text and end are changed under that lock.
+// - The lock is never held while a procedure runs.
+// - A destroyed record stays until no procedure of its thread runs; its id is 0.
+#pragma once
+
+#include "platform/inner/region.h"
+#include "platform/inner/surface.h"
+#include "platform/inner/thread.h"
+#include "platform/inner/window.h"
+
+#include <set>
+
+namespace platform {
+
+struct Class {
+    std::string name;               // as registered
+    WNDCLASS description;
+    ATOM atom = 0;
+    std::set<HMODULE> modules;      // that registered it
+};
+
+struct ScrollState {
+    int least = 0, most = 100, position = 0;
+    bool shown = false;
+};
+
+struct Window {
+    HWND id = 0;
+    std::shared_ptr<Class> kind;
+    WNDPROC procedure = nullptr;
+    std::shared_ptr<Queue> queue;
+
+    Window* parent = nullptr;       // null for a top-level window
+    HWND owner = 0;
+    std::vector<Window*> children;  // the first lies on top
+
+    uint32_t style = 0, exStyle = 0;
+    uint32_t number = 0;            // of a child; menu of a top-level window
+    HMODULE module = 0;
+    intptr_t userData = 0;
+    std::vector<intptr_t> extra;
+    std::string text;
+    std::map<std::string, intptr_t> properties;
+    HICON icons[2] = {};            // small, large
+
+    bool dying = false;
+    bool sized = false;             // has been told its first size and place
+
+    // In the parent's client area, or on the screen.
+    RECT rect, client;
+    RECT restored;                  // place when neither minimised nor maximised
+    bool wasMaximised = false;      // before it was minimised
+    bool goneWithOwner = false;     // hidden because its owner is minimised
+
+    bool alive() const { return id != 0; }
+    bool has(uint32_t bits) const { return (style & bits) == bits; }
+    int width() const { return rect.right - rect.left; }
+    int height() const { return rect.bottom - rect.top; }
+};
+
+extern std::recursive_mutex treeLock;
+std::vector<Window*>& topWindows();
+
+// The calling thread's own window; null for those of others. Needs no lock.
+Window* ownWindow(HWND window);
+// Of any thread; only while treeLock is held.
+Window* anyWindow(HWND window);
+
+inline std::vector<Window*>& siblingsOf(Window& w) { return w.parent ? w.parent->children : topWindows(); }
+
+// Reads something of a window, whichever thread it belongs to.
+template<class Read> auto look(HWND window, Read read) -> decltype(read(*ownWindow(window)))
+{
+    if (Window* w = ownWindow(window))
+        return read(*w);
+    std::lock_guard hold(treeLock);
+    if (Window* w = anyWindow(window))
+        return read(*w);
+    SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    return {};
+}
+
+// Changes a window on its own thread.
+template<class Change> auto change(HWND window, Change act) -> decltype(act(*ownWindow(window)))
+{
+    if (Window* w = ownWindow(window))
+        return act(*w);
+    decltype(act(*ownWindow(window))) result{};
+    if (const uint32_t thread = GetWindowThreadProcessId(window, nullptr))
+        CallIn(thread, [&] {
+            if (Window* w = ownWindow(window))
+                result = act(*w);
+        });
+    else
+        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    return result;
+}
+
+// place.cpp: gives a window another place, order or visibility, and tells it.
+void place(Window& w, HWND after, RECT wanted, uint32_t flags);
+void linkWindow(Window& w, Window* parent, HWND after);
+void unlinkWindow(Window& w);
+void askClientArea(Window& w, bool creating);
+// What the procedure says to this size; a size outside its limits is cut.
+MINMAXINFO askLimits(Window& w);
+bool asksLimits(uint32_t style);
+void hideWindow(Window& w);
+void defaultPosChanged(Window& w, const WINDOWPOS& told);
+
+// frame.cpp: borders, caption and bars of the styles.
+void defaultClientArea(const Window& w, RECT& rect);
+
+// focus.cpp
+bool activateWindow(HWND window, int how);      // WA_ACTIVE, WA_CLICKACTIVE
+void leaveActive(Window& w);
+void leaveFocus(Window& w);
+HWND enabledOwned(HWND window);                 // takes the place of a disabled one; 0: none
+
+// native.cpp: the desktop's side.
+SIZE screenSize();
+RECT workArea();
+void tellDesktop(Window& active);
+void captureChanged(Queue& queue);
+
+// Sends to a window of this thread.
+LRESULT send(Window& w, uint32_t message, WPARAM wParam, LPARAM lParam);
+
+template<class T> LPARAM addressOf(T* thing) { return reinterpret_cast<LPARAM>(thing); }
+
+}

@@ -1,0 +1,587 @@
+// The tree of windows: making and ending them, what they keep, finding them.
+
+#include "platform/inner/tree.h"
+
+#include "platform/inner/class.h"
+#include "platform/inner/shared.h"
+
+#include "common/guards.h"
+
+#include <unistd.h>
+
+namespace platform {
+
+std::recursive_mutex treeLock;
+
+namespace {
+
+constexpr uint32_t ERROR_CANNOT_FIND_WND_CLASS = 1407;
+
+// A thread finds its own windows here without a lock: an entry that bears its
+// queue can be changed by nobody else.
+struct Entry {
+    std::atomic<Queue*> queue;
+    Window* window;
+};
+Entry entries[65536];
+
+// A number comes back only after all others of the blocks.
+HWND freeNumber()
+{
+    constexpr size_t blockSize = 1024;
+    static std::vector<uint16_t> blocks;
+    static size_t next = 0;
+    const auto take = [&]() -> HWND {
+        const HWND number = blocks[next / blockSize] + HWND(next % blockSize);
+        next = (next + 1) % (blocks.size() * blockSize);
+        // 0, 1 and 65,535 have a meaning of their own among window numbers.
+        return number > HWND_BOTTOM && number < HWND_BROADCAST && !entries[number].window ? number : 0;
+    };
+    for (size_t tries = blocks.size() * blockSize; tries > 0; tries--)
+        if (const HWND number = take())
+            return number;
+    const uint16_t first = WindowNumbers();
+    if (!first)
+        return 0;
+    next = blocks.size() * blockSize;
+    blocks.push_back(first);
+    HWND number = 0;
+    while (!number)
+        number = take();
+    return number;
+}
+
+bool enterWindow(std::unique_ptr<Window> record)
+{
+    std::lock_guard hold(treeLock);
+    const HWND number = freeNumber();
+    if (!number) {
+        SetLastError(ERROR_NOT_ENOUGH_MEMORY);
+        return false;
+    }
+    record->id = number;
+    entries[number].window = record.get();
+    entries[number].queue = record->queue.get();
+    record.release();
+    return true;
+}
+
+// The record stays for those who are still at work with it.
+void leaveWindow(Window& w)
+{
+    const HWND window = w.id;
+    Queue& queue = *w.queue;
+    {
+        std::lock_guard hold(treeLock);
+        unlinkWindow(w);
+        entries[window].queue = nullptr;
+        entries[window].window = nullptr;
+        w.id = 0;
+    }
+    forgetWindow(queue, window);
+    queue.destroyed.emplace_back(&w);
+}
+
+std::vector<HWND> idsOf(const std::vector<Window*>& windows)
+{
+    std::vector<HWND> result;
+    for (const Window* w : windows)
+        result.push_back(w->id);
+    return result;
+}
+
+std::vector<HWND> ownedBy(HWND owner)
+{
+    std::lock_guard hold(treeLock);
+    std::vector<HWND> result;
+    for (const Window* w : topWindows())
+        if (w->owner == owner)
+            result.push_back(w->id);
+    return result;
+}
+
+void tellParent(Window& w, uint32_t event)
+{
+    if (w.parent && !(w.exStyle & WS_EX_NOPARENTNOTIFY))
+        send(*w.parent, WM_PARENTNOTIFY, MAKELONG(event, w.number), w.id);
+}
+
+void sendDestroy(Window& w)
+{
+    send(w, WM_DESTROY, 0, 0);
+    for (const HWND child : idsOf(w.children))
+        if (Window* c = ownWindow(child))
+            sendDestroy(*c);
+}
+
+void endRecords(Window& w)
+{
+    for (const HWND child : idsOf(w.children))
+        if (Window* c = ownWindow(child))
+            endRecords(*c);
+    send(w, WM_NCDESTROY, 0, 0);
+    if (w.alive())
+        leaveWindow(w);
+}
+
+void dropRecords(Window& w)
+{
+    while (!w.children.empty())
+        dropRecords(*w.children.back());
+    leaveWindow(w);
+}
+
+// The owner of a window is always top-level.
+HWND topOf(HWND window)
+{
+    return look(window, [](Window& w) {
+        Window* top = &w;
+        while (top->parent)
+            top = top->parent;
+        return top->id;
+    });
+}
+
+std::string nameOfAtom(ATOM atom)
+{
+    return "#" + std::to_string(atom);
+}
+
+// Places that the caller left to us: each new window a bit lower than the last.
+void defaultPlace(CREATESTRUCT& made)
+{
+    static int cascade = 0;
+    const bool overlapped = !(made.style & (WS_CHILD | WS_POPUP));
+    const int width = GetSystemMetrics(SM_CXSCREEN), height = GetSystemMetrics(SM_CYSCREEN);
+    if (made.x == CW_USEDEFAULT) {
+        const int step = GetSystemMetrics(SM_CYCAPTION) + GetSystemMetrics(SM_CYFRAME);
+        made.x = made.y = overlapped ? cascade++ % 8 * step : 0;
+    }
+    if (made.cx == CW_USEDEFAULT) {
+        made.cx = overlapped ? width * 3 / 4 : 0;
+        made.cy = overlapped ? height * 3 / 4 : 0;
+    }
+    if (made.y == CW_USEDEFAULT)
+        made.y = 0;
+    if (made.cy == CW_USEDEFAULT)
+        made.cy = 0;
+}
+
+}
+
+std::vector<Window*>& topWindows()
+{
+    static std::vector<Window*> all;
+    return all;
+}
+
+Window* ownWindow(HWND window)
+{
+    if (window >= std::size(entries) || !queueHere)
+        return nullptr;
+    const Entry& entry = entries[window];
+    return entry.queue.load(std::memory_order_relaxed) == queueHere ? entry.window : nullptr;
+}
+
+Window* anyWindow(HWND window)
+{
+    return window < std::size(entries) ? entries[window].window : nullptr;
+}
+
+bool classInUse(const Class& kind)
+{
+    return std::any_of(std::begin(entries), std::end(entries),
+                       [&](const Entry& e) { return e.window && e.window->kind.get() == &kind; });
+}
+
+void dropWindowsOf(Queue& queue)
+{
+    for (const Entry& entry : entries)
+        if (entry.queue == &queue) {
+            Window* top = entry.window;
+            while (top->parent)
+                top = top->parent;
+            dropRecords(*top);
+        }
+    queue.destroyed.clear();
+}
+
+HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, uint32_t style, int x, int y,
+                    int width, int height, HWND parent, HMENU menuOrNumber, HMODULE module, void* parameter)
+{
+    const std::shared_ptr<Class> kind = findClass(className);
+    if (!kind) {
+        SetLastError(ERROR_CANNOT_FIND_WND_CLASS);
+        return 0;
+    }
+    Queue& queue = queueOfThread();
+    const bool child = style & WS_CHILD;
+    if (parent && !IsWindow(parent)) {
+        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+        return 0;
+    }
+    Window* const above = child ? ownWindow(parent) : nullptr;
+    if (child && !above) {
+        // A child is drawn and worked together with its parent.
+        SetLastError(parent ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
+        return 0;
+    }
+
+    CREATESTRUCT made{parameter, module, menuOrNumber, parent, height, width, y, x, style, title, className, exStyle};
+    defaultPlace(made);
+
+    auto record = std::make_unique<Window>();
+    Window& w = *record;
+    w.kind = kind;
+    w.procedure = kind->description.lpfnWndProc;
+    w.queue = findQueue(queue.thread);
+    w.owner = !child && parent ? topOf(parent) : 0;
+    w.style = style & ~(WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE);
+    if (!child)
+        w.style |= WS_CLIPSIBLINGS | (style & WS_POPUP ? 0 : WS_CAPTION);
+    w.exStyle = exStyle;
+    w.number = menuOrNumber;
+    w.module = module;
+    w.extra.resize(size_t(std::max(0, kind->description.cbWndExtra) + 3) / 4);
+    w.text = title ? title : "";
+    w.rect = {made.x, made.y, made.x + std::max(0, made.cx), made.y + std::max(0, made.cy)};
+    w.client = w.rect;
+    if (!enterWindow(std::move(record)))
+        return 0;
+    const HWND window = w.id;
+    // Refused, or left by a script error: nobody is told about its end.
+    AtExit refuse([&] {
+        if (w.alive())
+            dropRecords(w);
+    });
+
+    // Children are made in the order in which the keyboard visits them.
+    linkWindow(w, above, child ? HWND_BOTTOM : HWND_TOP);
+    if (asksLimits(w.style)) {
+        const MINMAXINFO limits = askLimits(w);
+        w.rect.right = w.rect.left + std::clamp(w.width(), limits.ptMinTrackSize.x, limits.ptMaxTrackSize.x);
+        w.rect.bottom = w.rect.top + std::clamp(w.height(), limits.ptMinTrackSize.y, limits.ptMaxTrackSize.y);
+        made.cx = w.width();
+        made.cy = w.height();
+    }
+    if (!send(w, WM_NCCREATE, 0, addressOf(&made)) || !w.alive())
+        return 0;
+    askClientArea(w, true);
+    if (send(w, WM_CREATE, 0, addressOf(&made)) == -1) {
+        refuse.cancel();
+        DestroyWindow(window);
+        return 0;
+    }
+    refuse.cancel();
+    if (!w.alive())
+        return 0;
+
+    if (!w.sized) {
+        w.sized = true;
+        send(w, WM_SIZE, SIZE_RESTORED, MAKELONG(w.client.right - w.client.left, w.client.bottom - w.client.top));
+        send(w, WM_MOVE, 0, MAKELONG(w.client.left, w.client.top));
+    }
+    if (child)
+        tellParent(w, WM_CREATE);
+    if (w.alive() && style & (WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE)) {
+        const int how = style & WS_MINIMIZE ? SW_SHOWMINNOACTIVE : style & WS_MAXIMIZE ? SW_SHOWMAXIMIZED
+            : child                         ? SW_SHOWNA
+                                            : SW_SHOW;
+        ShowWindow(window, how);
+        if (!(style & WS_VISIBLE))
+            ShowWindow(window, SW_HIDE);
+    }
+    return w.alive() ? window : 0;
+}
+
+bool DestroyWindow(HWND window)
+{
+    Window* const w = ownWindow(window);
+    if (!w || w->dying) {
+        SetLastError(IsWindow(window) ? ERROR_ACCESS_DENIED : ERROR_INVALID_WINDOW_HANDLE);
+        return false;
+    }
+    w->dying = true;
+    queueHere->depth++;             // the record is needed to the end
+    AtExit back([&] { queueHere->depth--; });
+
+    tellParent(*w, WM_DESTROY);
+    if (!w->alive())
+        return true;
+    hideWindow(*w);
+    if (!w->parent)
+        for (const HWND owned : ownedBy(window))
+            DestroyWindow(owned);
+    if (w->alive())
+        sendDestroy(*w);
+    if (w->alive())
+        endRecords(*w);
+    return true;
+}
+
+LRESULT CallWindowProc(WNDPROC procedure, HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    return procedure ? callProcedure(queueOfThread(), procedure, window, message, wParam, lParam) : 0;
+}
+
+intptr_t GetWindowLong(HWND window, int index)
+{
+    return look(window, [&](const Window& w) -> intptr_t {
+        if (index >= 0 && size_t(index) / 4 < w.extra.size())
+            return w.extra[size_t(index) / 4];
+        switch (index) {
+        case GWL_WNDPROC: return reinterpret_cast<intptr_t>(w.procedure);
+        case GWL_HINSTANCE: return w.module;
+        case GWL_HWNDPARENT: return w.parent ? w.parent->id : w.owner;
+        case GWL_ID: return w.number;
+        case GWL_STYLE: return w.style;
+        case GWL_EXSTYLE: return w.exStyle;
+        case GWL_USERDATA: return w.userData;
+        }
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    });
+}
+
+intptr_t SetWindowLong(HWND window, int index, intptr_t value)
+{
+    return look(window, [&](Window& w) -> intptr_t {
+        if (index >= 0 && size_t(index) / 4 < w.extra.size())
+            return std::exchange(w.extra[size_t(index) / 4], value);
+        switch (index) {
+        case GWL_WNDPROC:
+            return reinterpret_cast<intptr_t>(std::exchange(w.procedure, reinterpret_cast<WNDPROC>(value)));
+        case GWL_HINSTANCE: return std::exchange(w.module, HMODULE(value));
+        case GWL_HWNDPARENT: return w.parent ? SetParent(window, HWND(value)) : std::exchange(w.owner, HWND(value));
+        case GWL_ID: return std::exchange(w.number, uint32_t(value));
+        case GWL_STYLE: return std::exchange(w.style, uint32_t(value));
+        case GWL_EXSTYLE: return std::exchange(w.exStyle, uint32_t(value));
+        case GWL_USERDATA: return std::exchange(w.userData, value);
+        }
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    });
+}
+
+intptr_t GetProp(HWND window, const char* name)
+{
+    std::lock_guard hold(treeLock);
+    return look(window, [&](const Window& w) -> intptr_t {
+        const auto found = w.properties.find(foldedName(name));
+        return found == w.properties.end() ? 0 : found->second;
+    });
+}
+
+bool SetProp(HWND window, const char* name, intptr_t value)
+{
+    std::lock_guard hold(treeLock);
+    return look(window, [&](Window& w) {
+        w.properties[foldedName(name)] = value;
+        return true;
+    });
+}
+
+intptr_t RemoveProp(HWND window, const char* name)
+{
+    std::lock_guard hold(treeLock);
+    return look(window, [&](Window& w) -> intptr_t {
+        auto node = w.properties.extract(foldedName(name));
+        return node ? node.mapped() : 0;
+    });
+}
+
+intptr_t GetProp(HWND window, ATOM name)
+{
+    return GetProp(window, nameOfAtom(name).c_str());
+}
+
+bool SetProp(HWND window, ATOM name, intptr_t value)
+{
+    return SetProp(window, nameOfAtom(name).c_str(), value);
+}
+
+intptr_t RemoveProp(HWND window, ATOM name)
+{
+    return RemoveProp(window, nameOfAtom(name).c_str());
+}
+
+bool IsWindow(HWND window)
+{
+    if (ownWindow(window))
+        return true;
+    std::lock_guard hold(treeLock);
+    return anyWindow(window) != nullptr;
+}
+
+bool IsChild(HWND parent, HWND window)
+{
+    if (parent == 0 || window == 0)
+        return false;
+    return look(window, [&](const Window& w) {
+        for (const Window* above = w.parent; above; above = above->parent)
+            if (above->id == parent)
+                return true;
+        return false;
+    });
+}
+
+bool IsWindowVisible(HWND window)
+{
+    return look(window, [](const Window& w) {
+        for (const Window* each = &w; each; each = each->parent)
+            if (!each->has(WS_VISIBLE) || (each != &w && each->has(WS_MINIMIZE)))
+                return false;
+        return true;
+    });
+}
+
+bool IsWindowEnabled(HWND window)
+{
+    return look(window, [](const Window& w) { return !w.has(WS_DISABLED); });
+}
+
+bool IsIconic(HWND window)
+{
+    return look(window, [](const Window& w) { return w.has(WS_MINIMIZE); });
+}
+
+bool IsZoomed(HWND window)
+{
+    return look(window, [](const Window& w) { return w.has(WS_MAXIMIZE); });
+}
+
+HWND GetParent(HWND window)
+{
+    return look(window, [](const Window& w) { return w.parent ? w.parent->id : w.owner; });
+}
+
+HWND GetWindow(HWND window, uint32_t which)
+{
+    std::lock_guard hold(treeLock);
+    return look(window, [&](Window& w) -> HWND {
+        if (which == GW_OWNER)
+            return w.owner;
+        if (which == GW_CHILD)
+            return w.children.empty() ? 0 : w.children.front()->id;
+        const std::vector<Window*>& all = siblingsOf(w);
+        const auto here = std::find(all.begin(), all.end(), &w);
+        switch (which) {
+        case GW_HWNDFIRST: return all.front()->id;
+        case GW_HWNDLAST: return all.back()->id;
+        case GW_HWNDNEXT: return here + 1 == all.end() ? 0 : here[1]->id;
+        case GW_HWNDPREV: return here == all.begin() ? 0 : here[-1]->id;
+        }
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    });
+}
+
+HWND GetTopWindow(HWND parent)
+{
+    if (parent)
+        return GetWindow(parent, GW_CHILD);
+    std::lock_guard hold(treeLock);
+    return topWindows().empty() ? 0 : topWindows().front()->id;
+}
+
+HWND FindWindow(const char* className, const char* title)
+{
+    const std::string wantedClass = foldedName(className), wantedTitle = foldedName(title);
+    std::lock_guard hold(treeLock);
+    for (const Window* w : topWindows())
+        if ((!className || foldedName(w->kind->name.c_str()) == wantedClass)
+            && (!title || foldedName(w->text.c_str()) == wantedTitle))
+            return w->id;
+    return 0;
+}
+
+namespace {
+
+// Windows that an earlier call destroyed are passed over.
+bool enumerate(const std::vector<HWND>& windows, WNDENUMPROC call, LPARAM parameter)
+{
+    for (const HWND window : windows)
+        if (IsWindow(window) && !call(window, parameter))
+            return false;
+    return true;
+}
+
+void addDescendants(const Window& w, std::vector<HWND>& result)
+{
+    for (const Window* child : w.children) {
+        result.push_back(child->id);
+        addDescendants(*child, result);
+    }
+}
+
+}
+
+bool EnumWindows(WNDENUMPROC call, LPARAM parameter)
+{
+    std::vector<HWND> all;
+    {
+        std::lock_guard hold(treeLock);
+        all = idsOf(topWindows());
+    }
+    return enumerate(all, call, parameter);
+}
+
+bool EnumThreadWindows(uint32_t thread, WNDENUMPROC call, LPARAM parameter)
+{
+    std::vector<HWND> all;
+    {
+        std::lock_guard hold(treeLock);
+        for (const Window* w : topWindows())
+            if (w->queue->thread == thread)
+                all.push_back(w->id);
+    }
+    return enumerate(all, call, parameter);
+}
+
+bool EnumChildWindows(HWND parent, WNDENUMPROC call, LPARAM parameter)
+{
+    if (parent == 0)
+        return EnumWindows(call, parameter);
+    std::vector<HWND> all;
+    {
+        std::lock_guard hold(treeLock);
+        if (const Window* w = anyWindow(parent))
+            addDescendants(*w, all);
+    }
+    return enumerate(all, call, parameter);
+}
+
+uint32_t GetWindowThreadProcessId(HWND window, uint32_t* process)
+{
+    const uint32_t thread = look(window, [](const Window& w) { return w.queue->thread; });
+    if (process)
+        *process = thread ? uint32_t(getpid()) : 0;
+    return thread;
+}
+
+bool SetWindowText(HWND window, const char* text)
+{
+    if (!IsWindow(window)) {
+        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+        return false;
+    }
+    return SendMessage(window, WM_SETTEXT, 0, addressOf(text)) != 0;
+}
+
+int GetWindowText(HWND window, char* buffer, int size)
+{
+    if (!buffer || size <= 0)
+        return 0;
+    buffer[0] = 0;
+    return int(SendMessage(window, WM_GETTEXT, WPARAM(size), addressOf(buffer)));
+}
+
+std::string GetWindowText(HWND window)
+{
+    std::string text(size_t(std::max<LRESULT>(0, SendMessage(window, WM_GETTEXTLENGTH, 0, 0))), 0);
+    const int length = GetWindowText(window, text.data(), int(text.size()) + 1);
+    text.resize(size_t(std::clamp(length, 0, int(text.size()))));
+    return text;
+}
+
+}
