@@ -7,6 +7,9 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/inner/class.h"
+#include "platform/inner/shared.h"
+
 #include "common/guards.h"
 
 #include <chrono>
@@ -264,7 +267,7 @@ Queue& queueOfThread()
     if (queueHere)
         return *queueHere;
     thread_local QueueOfThread own;
-    const uint32_t thread = uint32_t(gettid());
+    const uint32_t thread = threadNumber();
     own.queue = std::make_shared<Queue>(thread, isUiThread());
     queueHere = own.queue.get();
     std::lock_guard hold(queuesLock);
@@ -277,6 +280,12 @@ std::shared_ptr<Queue> findQueue(uint32_t thread)
     std::lock_guard hold(queuesLock);
     const auto found = queues().find(thread);
     return found == queues().end() ? nullptr : found->second;
+}
+
+uint32_t threadNumber()
+{
+    thread_local const auto number = uint32_t(gettid());
+    return number;
 }
 
 uint32_t milliseconds()
@@ -495,6 +504,11 @@ LRESULT DispatchMessage(const MSG* message)
     }
     Window* w = ownWindow(message->hwnd);
     return w ? send(*w, message->message, message->wParam, message->lParam) : 0;
+}
+
+uint32_t RegisterWindowMessage(const char* name)
+{
+    return name && *name ? SharedNumber("message", foldedName(name)) : 0;
 }
 
 bool SetMessageQueue(int)

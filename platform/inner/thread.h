@@ -100,6 +100,7 @@ extern constinit thread_local Queue* queueHere;
 Queue& queueOfThread();
 std::shared_ptr<Queue> findQueue(uint32_t thread);
 uint32_t milliseconds();
+uint32_t threadNumber();
 
 // Runs what other threads sent.
 void runSent(Queue& queue);

@@ -1,0 +1,152 @@
+// Messages within and between threads.
+
+#include <doctest/doctest.h>
+
+#include "platform/input.h"
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <thread>
+
+using namespace platform;
+
+namespace {
+
+constexpr uint32_t WM_DOUBLE = WM_USER, WM_FORWARD = WM_USER + 1, WM_NOTED = WM_USER + 2, WM_FAIL = WM_USER + 3,
+    WM_DIE = WM_USER + 4, WM_SLOW = WM_USER + 5;
+
+// A hidden window on the thread that makes it; it answers twice the number, or
+// asks the window named in lParam first.
+struct Answerer {
+    static inline thread_local int posted = 0, timers = 0;
+
+    static LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+    {
+        switch (message) {
+        case WM_DOUBLE: return LRESULT(wParam * 2);
+        case WM_FORWARD: return SendMessage(HWND(lParam), WM_DOUBLE, wParam, 0) + 1;
+        case WM_NOTED: posted++; return 0;
+        case WM_FAIL: throw 1;
+        case WM_DIE: return DestroyWindow(window);
+        case WM_SLOW: std::this_thread::sleep_for(std::chrono::milliseconds(wParam)); return 1;
+        case WM_TIMER: timers++; return 0;
+        }
+        return DefWindowProc(window, message, wParam, lParam);
+    }
+
+    static HWND make()
+    {
+        static const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = "QueueAnswerer"};
+        static const ATOM registered = RegisterClass(&description);
+        REQUIRE(registered != 0);
+        return CreateWindowEx(0, "queueanswerer", "", 0, 0, 0, 0, 0, 0, 0, 0, nullptr);
+    }
+};
+
+// A thread with such a window, which runs until it is told to quit.
+struct Worker {
+    Worker()
+    {
+        std::promise<std::pair<HWND, uint32_t>> made;
+        auto known = made.get_future();
+        thread = std::thread([promise = std::move(made)]() mutable {
+            const HWND own = Answerer::make();
+            promise.set_value({own, GetWindowThreadProcessId(own, nullptr)});
+            MSG m;
+            while (GetMessage(&m, 0, 0, 0) > 0)
+                DispatchMessage(&m);
+        });
+        std::tie(window, id) = known.get();
+    }
+    ~Worker()
+    {
+        PostThreadMessage(id, WM_QUIT, 0, 0);
+        thread.join();
+    }
+
+    std::thread thread;
+    HWND window = 0;
+    uint32_t id = 0;
+};
+
+}
+
+TEST_CASE("threads that send to each other at the same time all get their answers")
+{
+    const HWND here = Answerer::make();
+    Answerer::posted = 0;
+    PostMessage(here, WM_NOTED, 0, 0);
+    Worker one, two;
+    std::atomic<bool> done = false;
+    std::atomic<int> wrong = 0;
+    // Its answers come from a window of this thread, while this thread waits for them.
+    std::thread third([&] {
+        for (WPARAM i = 0; i < 500; i++)
+            wrong += SendMessage(one.window, WM_FORWARD, i, LPARAM(here)) != LRESULT(2 * i + 1);
+        done = true;
+    });
+    for (WPARAM i = 0; i < 500 || !done; i++) {
+        wrong += SendMessage(two.window, WM_FORWARD, i, LPARAM(one.window)) != LRESULT(2 * i + 1);
+        wrong += SendMessage(two.window, WM_FORWARD, i, LPARAM(here)) != LRESULT(2 * i + 1);
+    }
+    third.join();
+    CHECK(wrong == 0);
+    CHECK(Answerer::posted == 0);   // what was posted waits for its own turn
+    CHECK(DestroyWindow(here));
+}
+
+TEST_CASE("a sender is not left waiting by a window that throws, dies or takes too long")
+{
+    Worker worker;
+    CHECK(SendMessage(worker.window, WM_FAIL, 0, 0) == 0);
+    uintptr_t answer = 7;
+    CHECK(SendMessageTimeout(worker.window, WM_SLOW, 200, 0, SMTO_BLOCK, 20, &answer) == 0);
+    CHECK(SendMessageTimeout(worker.window, WM_DOUBLE, 4, 0, 0, 5000, &answer) == 1);
+    CHECK(answer == 8);
+    CHECK(SendMessage(worker.window, WM_DIE, 0, 0) == 1);
+    CHECK(SendMessage(worker.window, WM_DOUBLE, 4, 0) == 0);
+    CHECK_FALSE(PostMessage(worker.window, WM_DOUBLE, 4, 0));
+    CHECK_FALSE(IsWindow(worker.window));
+}
+
+TEST_CASE("messages come by kind, then in order, and filters leave the others")
+{
+    const HWND a = Answerer::make(), b = Answerer::make();
+    SetTimer(a, 5, 10, nullptr);
+    std::this_thread::sleep_for(std::chrono::milliseconds(15));
+    PostQuitMessage(3);
+    for (const uint32_t message : {WM_NOTED, WM_DOUBLE, WM_NOTED})
+        PostMessage(a, message, 1, 0);
+    PostMessage(b, WM_DOUBLE, 2, 0);
+
+    MSG m;
+    CHECK(PeekMessage(&m, a, WM_DOUBLE, WM_DOUBLE, PM_NOREMOVE));
+    CHECK(PeekMessage(&m, b, 0, 0, PM_REMOVE));
+    CHECK((m.hwnd == b && m.wParam == 2));
+    int removed = 0;
+    while (PeekMessage(&m, 0, WM_NOTED, WM_NOTED, PM_REMOVE) && m.message != WM_QUIT)
+        removed++;
+    CHECK(removed == 2);
+    CHECK((m.message == WM_QUIT && m.wParam == 3));     // no filter holds it back
+    CHECK(GetMessage(&m, 0, 0, 0) == 1);
+    CHECK(m.message == WM_DOUBLE);
+    CHECK(GetMessage(&m, 0, 0, 0) == 1);
+    CHECK((m.message == WM_TIMER && m.wParam == 5));
+    CHECK(DestroyWindow(a));
+    std::this_thread::sleep_for(std::chrono::milliseconds(15));
+    CHECK_FALSE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));   // its timer went with it
+    CHECK(DestroyWindow(b));
+}
+
+TEST_CASE("a loop that only looks for messages takes no processor time")
+{
+    const HWND window = Answerer::make();
+    const auto begin = std::chrono::steady_clock::now();
+    const clock_t used = clock();
+    MSG m;
+    while (std::chrono::steady_clock::now() - begin < std::chrono::milliseconds(400))
+        PeekMessage(&m, window, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE);
+    CHECK(double(clock() - used) / CLOCKS_PER_SEC < 0.2);
+    CHECK(DestroyWindow(window));
+}
