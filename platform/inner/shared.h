@@ -4,8 +4,16 @@
 #include "platform/types.h"
 
 #include <optional>
+#include <vector>
 
 namespace platform {
+
+// A top-level window of another process.
+struct FarWindow {
+    HWND window = 0;
+    uint32_t process = 0;
+    std::string className, title;
+};
 
 #pragma GCC visibility push(default)
 
@@ -15,8 +23,12 @@ uint16_t WindowNumbers();
 // the same number in every process.
 uint16_t SharedNumber(const char* space, std::string_view name);
 
+// Lets other processes find a top-level window. Again when its title changes.
 void Publish(HWND top, std::string_view className, std::string_view title);
 void Withdraw(HWND top);
+// The newest first.
+std::vector<FarWindow> FarWindows();
+
 std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam, uint32_t timeout);
 bool PostFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
