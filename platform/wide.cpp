@@ -1,74 +1,269 @@
-// Texts between the code page and Unicode, settings of the layer and errors of
-// the kernel.
+// Code pages: bytes to UTF-16 and back. And the errors of the kernel as numbers
+// of the layer.
 
 #include "platform/inner/wide.h"
+#include "platform/text.h"
 
-#include "platform/inner/path.h"
-
-#include <QString>
-
+#include <array>
 #include <cerrno>
-#include <fstream>
+#include <cstring>
+#include <iconv.h>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
 
 namespace platform {
 
 namespace {
 
-// Code page 1252 from 0x80 to 0x9F; the others are their own character.
-constexpr char16_t upperControls[32] = {
+struct CodePage {
+    std::array<char16_t, 256> wide{};       // of single bytes
+    std::array<bool, 256> lead{};           // begins a character of two bytes
+    std::vector<char16_t> pairs;            // of those, by both bytes; empty without lead bytes
+    std::vector<uint16_t> bytes = std::vector<uint16_t>(65536);     // and back; 0: none
+
+    void add(uint32_t code, char16_t character)
+    {
+        if (bytes[character] == 0)
+            bytes[character] = uint16_t(code);
+    }
+};
+
+constexpr char16_t from128To159[] = {
     0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F,
-    0x90, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D, 0x017E, 0x0178};
+    0x90, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D, 0x017E, 0x0178,
+};
+
+void makeWestern(CodePage& page)
+{
+    for (uint32_t c = 0; c < 256; c++)
+        page.wide[c] = c >= 128 && c < 160 ? from128To159[c - 128] : char16_t(c);
+}
+
+// The character that some bytes stand for; -1: they are the beginning of one,
+// -2: none.
+int convert(iconv_t converter, const char* bytes, size_t length)
+{
+    char16_t result[4] = {};
+    char* from = const_cast<char*>(bytes);
+    char* to = reinterpret_cast<char*>(result);
+    size_t room = sizeof result;
+    iconv(converter, nullptr, nullptr, nullptr, nullptr);
+    if (iconv(converter, &from, &length, &to, &room) == size_t(-1))
+        return errno == EINVAL ? -1 : -2;
+    return room == sizeof result - 2 ? result[0] : -2;
+}
+
+bool makeOther(CodePage& page, uint32_t number)
+{
+    const iconv_t converter = iconv_open("UTF-16LE", ("CP" + std::to_string(number)).c_str());
+    if (converter == iconv_t(-1))
+        return false;
+    for (uint32_t c = 0; c < 256; c++) {
+        const char first = char(c);
+        const int character = convert(converter, &first, 1);
+        page.lead[c] = character == -1;
+        // A byte that stands for nothing keeps a character of its own, so that it comes back.
+        page.wide[c] = char16_t(character >= 0 ? character : c < 160 ? c : 0xF700 + c);
+        for (uint32_t second = 1; page.lead[c] && second < 256; second++) {
+            const char both[] = {first, char(second)};
+            page.pairs.resize(65536);
+            page.pairs[c << 8 | second] = char16_t(std::max(0, convert(converter, both, 2)));
+        }
+    }
+    iconv_close(converter);
+    return true;
+}
+
+std::unique_ptr<CodePage> makePage(uint32_t number)
+{
+    auto page = std::make_unique<CodePage>();
+    if (number == 1252 || !makeOther(*page, number))
+        makeWestern(*page);
+    for (uint32_t c = 1; c < 256; c++)
+        page->add(c, page->wide[c]);
+    for (uint32_t pair = 0; pair < page->pairs.size(); pair++)
+        if (page->pairs[pair])
+            page->add(pair, page->pairs[pair]);
+    return page;
+}
+
+const CodePage& systemPage()
+{
+    static const std::unique_ptr<CodePage> page = makePage(uint32_t(IntegerOfText(LayerSetting("Text", "CodePage", "1252"))));
+    return *page;
+}
+
+const CodePage& pageOf(uint32_t number)
+{
+    if (number < 4)             // the system's, under its four names
+        return systemPage();
+    static std::mutex lock;
+    static std::map<uint32_t, std::unique_ptr<CodePage>> pages;
+    std::lock_guard hold(lock);
+    auto& page = pages[number];
+    if (!page)
+        page = makePage(number);
+    return *page;
+}
+
+std::u16string widen(const CodePage& page, std::string_view bytes)
+{
+    std::u16string text;
+    text.reserve(bytes.size());
+    for (size_t i = 0; i < bytes.size(); i++) {
+        const uint8_t c = uint8_t(bytes[i]);
+        if (page.lead[c] && i + 1 < bytes.size()) {
+            const char16_t character = page.pairs[c << 8 | uint8_t(bytes[++i])];
+            text += character ? character : u'?';
+        } else {
+            text += page.wide[c];
+        }
+    }
+    return text;
+}
+
+bool isHigh(char16_t c) { return (c & 0xFC00) == 0xD800; }
+bool isLow(char16_t c) { return (c & 0xFC00) == 0xDC00; }
+
+std::string narrow(const CodePage& page, std::u16string_view text)
+{
+    std::string bytes;
+    bytes.reserve(text.size());
+    for (size_t i = 0; i < text.size(); i++) {
+        const uint16_t code = page.bytes[text[i]];
+        if (code == 0 && text[i] != 0) {
+            bytes += '?';
+            if (isHigh(text[i]) && i + 1 < text.size() && isLow(text[i + 1]))
+                i++;
+            continue;
+        }
+        if (code > 255)
+            bytes += char(code >> 8);
+        bytes += char(code);
+    }
+    return bytes;
+}
+
+std::string toUtf8(std::u16string_view text)
+{
+    std::string bytes;
+    bytes.reserve(text.size());
+    for (size_t i = 0; i < text.size(); i++) {
+        uint32_t c = text[i];
+        if (isHigh(text[i]) && i + 1 < text.size() && isLow(text[i + 1]))
+            c = 0x10000 + ((c & 0x3FF) << 10) + (text[++i] & 0x3FF);
+        else if (isHigh(text[i]) || isLow(text[i]))
+            c = 0xFFFD;
+        if (c < 0x80) {
+            bytes += char(c);
+            continue;
+        }
+        const int more = c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+        bytes += char((0xF00 >> (more + 1)) | c >> 6 * more);
+        for (int k = more - 1; k >= 0; k--)
+            bytes += char(0x80 | (c >> 6 * k & 0x3F));
+    }
+    return bytes;
+}
+
+std::u16string fromUtf8(std::string_view bytes)
+{
+    std::u16string text;
+    text.reserve(bytes.size());
+    for (size_t i = 0; i < bytes.size();) {
+        const uint8_t first = uint8_t(bytes[i++]);
+        if (first < 0x80) {
+            text += char16_t(first);
+            continue;
+        }
+        const int more = first >= 0xF0 && first < 0xF5 ? 3 : first >= 0xE0 ? 2 : 1;
+        uint32_t c = first & (0x3F >> more);
+        int read = 0;
+        while (first >= 0xC2 && first < 0xF5 && read < more && i < bytes.size() && (bytes[i] & 0xC0) == 0x80) {
+            c = c << 6 | (bytes[i++] & 0x3F);
+            read++;
+        }
+        constexpr uint32_t least[] = {0, 0x80, 0x800, 0x10000};
+        if (read != more || c < least[more] || c > 0x10FFFF || (c >= 0xD800 && c < 0xE000))
+            c = 0xFFFD;
+        if (c >= 0x10000) {
+            text += char16_t(0xD7C0 + (c >> 10));
+            text += char16_t(0xDC00 | (c & 0x3FF));
+        } else {
+            text += char16_t(c);
+        }
+    }
+    return text;
+}
+
+// Copies a converted text as the two functions below answer it.
+template<class Text, class Unit> int handOver(const Text& text, Unit* to, int size)
+{
+    if (size == 0)
+        return int(text.size());
+    if (!to || size < 0 || text.size() > size_t(size)) {
+        SetLastError(to ? ERROR_INSUFFICIENT_BUFFER : ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    std::memcpy(to, text.data(), text.size() * sizeof(Unit));
+    return int(text.size());
+}
 
 }
 
 std::u16string Wide(std::string_view bytes)
 {
-    std::u16string text;
-    for (const char c : bytes) {
-        const auto byte = uint8_t(c);
-        text += byte >= 0x80 && byte < 0xA0 ? upperControls[byte - 0x80] : char16_t(byte);
-    }
-    return text;
+    return widen(systemPage(), bytes);
 }
 
 std::string Bytes(std::u16string_view text)
 {
-    std::string bytes;
-    for (const char16_t c : text) {
-        const auto* found = std::find(upperControls, upperControls + 32, c);
-        if (found != upperControls + 32)
-            bytes += char(0x80 + (found - upperControls));
-        else if (c < 0x80 || (c >= 0xA0 && c < 0x100))
-            bytes += char(c);
-        else if (c < 0xDC00 || c > 0xDFFF)      // the second half of a pair
-            bytes += '?';
-    }
-    return bytes;
+    return narrow(systemPage(), text);
 }
 
 std::string Utf8(std::string_view bytes)
 {
-    return QString::fromStdU16String(Wide(bytes)).toStdString();
+    return toUtf8(Wide(bytes));
 }
 
 std::string FromUtf8(std::string_view text)
 {
-    return Bytes(QString::fromUtf8(text.data(), qsizetype(text.size())).toStdU16String());
+    return Bytes(fromUtf8(text));
 }
 
-std::string LayerSetting(const char* section, const char* key, const char* otherwise)
+bool IsDBCSLeadByte(uint8_t byte)
 {
-    for (const std::string& folder : {FolderPath(Folder::Roaming) + "/Vellumia", FolderPath(Folder::Program)}) {
-        std::ifstream file(folder + "/platform.ini");
-        bool inside = false;
-        for (std::string line; std::getline(file, line);) {
-            if (line.starts_with('['))
-                inside = line == "[" + std::string(section) + "]";
-            else if (inside && line.starts_with(std::string(key) + "="))
-                return line.substr(line.find('=') + 1);
-        }
+    return byte >= 0x80 && systemPage().lead[byte];
+}
+
+int MultiByteToWideChar(uint32_t codePage, uint32_t, const char* bytes, int length, char16_t* wide, int size)
+{
+    if (!bytes || length == 0) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
     }
-    return otherwise;
+    const std::string_view text(bytes, length < 0 ? std::strlen(bytes) + 1 : size_t(length));
+    return handOver(codePage == CP_UTF8 ? fromUtf8(text) : widen(pageOf(codePage), text), wide, size);
+}
+
+int WideCharToMultiByte(uint32_t codePage, uint32_t, const char16_t* wide, int length, char* bytes, int size)
+{
+    if (!wide || length == 0) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    const std::u16string_view text(wide, length < 0 ? std::char_traits<char16_t>::length(wide) + 1 : size_t(length));
+    return handOver(codePage == CP_UTF8 ? toUtf8(text) : narrow(pageOf(codePage), text), bytes, size);
+}
+
+bool OemToChar(const char* from, char* to)
+{
+    if (!from || !to)
+        return false;
+    std::memmove(to, from, std::strlen(from) + 1);
+    return true;
 }
 
 uint32_t ErrorOf(int errnoValue)

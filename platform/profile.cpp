@@ -1,0 +1,378 @@
+// Profile files: reading, and changing single lines under a lock.
+
+#include "platform/inner/profile.h"
+
+#include "platform/file.h"
+#include "platform/inner/made.h"
+#include "platform/inner/path.h"
+#include "platform/inner/wide.h"
+#include "platform/settings.h"
+#include "platform/text.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+std::string_view trimmed(std::string_view text)
+{
+    const auto blank = [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; };
+    while (!text.empty() && blank(text.front()))
+        text.remove_prefix(1);
+    while (!text.empty() && blank(text.back()))
+        text.remove_suffix(1);
+    return text;
+}
+
+// Goes through a profile line by line and knows the section it is in.
+struct Lines {
+    explicit Lines(std::string_view all) : text(all) {}
+
+    std::string_view text;
+    size_t start = 0, end = 0;          // of the line, with its end mark
+    std::string_view section;
+    std::string_view key, value;        // of a "key=value" line
+    bool header = false;
+    bool inside = false;                // a section has begun
+
+    bool next()
+    {
+        if (end == text.size())
+            return false;
+        start = end;
+        end = std::min(text.find('\n', start), text.size() - 1) + 1;
+        const std::string_view line = trimmed(text.substr(start, end - start));
+        header = line.starts_with('[');
+        key = value = {};
+        inside = inside || header;
+        if (header)
+            section = trimmed(line.substr(1, std::min(line.find(']'), line.size()) - 1));
+        const size_t equals = line.find('=');
+        if (!header && !line.starts_with(';') && equals != line.npos) {
+            key = trimmed(line.substr(0, equals));
+            value = trimmed(line.substr(equals + 1));
+        }
+        return true;
+    }
+
+    bool isIn(std::string_view name) const { return inside && sameLetters(section, name); }
+    bool blank() const { return trimmed(text.substr(start, end - start)).empty(); }
+};
+
+std::string_view unquoted(std::string_view value)
+{
+    if (value.size() >= 2 && (value.front() == '"' || value.front() == '\'') && value.back() == value.front())
+        return value.substr(1, value.size() - 2);
+    return value;
+}
+
+void addName(std::vector<std::string>& names, std::string_view name)
+{
+    for (const std::string& known : names)
+        if (sameLetters(known, name))
+            return;
+    names.emplace_back(name);
+}
+
+std::string joined(const std::vector<std::string>& names)
+{
+    std::string list;
+    for (const std::string& name : names)
+        list += name + '\0';
+    return list;
+}
+
+std::string pathOf(const char* file)
+{
+    const std::string_view name = file ? file : "win.ini";
+    if (name.find_first_of("\\/:") != name.npos)
+        return std::string(name);
+    return GetWindowsDirectory() + "\\" + std::string(name);
+}
+
+// A list of names ends with a second NUL, also when it is cut.
+uint32_t handOver(const std::string& text, bool list, char* buffer, uint32_t size)
+{
+    if (!list || !buffer || size < 2)
+        return uint32_t(CopyText(buffer, size, text));
+    const bool fits = text.size() < size;
+    const uint32_t length = fits ? uint32_t(text.size()) : size - 2;
+    std::memcpy(buffer, text.data(), length);
+    buffer[length] = 0;
+    if (!fits || length == 0)
+        buffer[length + 1] = 0;
+    return length;
+}
+
+// What the layer makes itself for the user's profile.
+struct Offers {
+    std::mutex lock;
+    std::map<std::string, std::function<std::map<std::string, std::string>()>> sections;    // names in lower case
+};
+
+Offers& offers()
+{
+    static Offers all;
+    return all;
+}
+
+std::map<std::string, std::string> offered(const char* section)
+{
+    std::function<std::map<std::string, std::string>()> values;
+    {
+        std::lock_guard hold(offers().lock);
+        const auto found = offers().sections.find(CharLower(std::string_view(section)));
+        if (found != offers().sections.end())
+            values = found->second;
+    }
+    return values ? values() : std::map<std::string, std::string>();
+}
+
+// Keeps other writers of a folder's profiles away. The folder is locked, since
+// the file itself is replaced.
+class FolderLock {
+public:
+    explicit FolderLock(const std::string& nativeFile)
+        : folder_(open(nativeFile.substr(0, nativeFile.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
+    {
+        if (folder_ >= 0)
+            while (flock(folder_, LOCK_EX) != 0 && errno == EINTR) {
+            }
+    }
+    ~FolderLock()
+    {
+        if (folder_ >= 0)
+            close(folder_);
+    }
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+
+    explicit operator bool() const { return folder_ >= 0; }
+
+private:
+    int folder_;
+};
+
+}
+
+bool sameLetters(std::string_view a, std::string_view b)
+{
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return CharLower(x) == CharLower(y); });
+}
+
+Profile Profile::load(const std::string& nativePath)
+{
+    std::string text;
+    const int file = nativePath.empty() ? -1 : open(nativePath.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0)
+        return Profile();
+    struct stat state;
+    if (fstat(file, &state) == 0 && S_ISREG(state.st_mode)) {
+        text.resize(size_t(state.st_size));
+        size_t done = 0;
+        for (ssize_t part; done < text.size() && (part = read(file, text.data() + done, text.size() - done)) > 0;)
+            done += size_t(part);
+        text.resize(done);
+    }
+    close(file);
+    return Profile(std::move(text));
+}
+
+std::optional<std::string_view> Profile::find(std::string_view section, std::string_view key) const
+{
+    for (Lines lines(text_); lines.next();)
+        if (!lines.key.empty() && sameLetters(lines.key, key) && lines.isIn(section))
+            return lines.value;
+    return std::nullopt;
+}
+
+std::vector<std::string> Profile::sections() const
+{
+    std::vector<std::string> names;
+    for (Lines lines(text_); lines.next();)
+        if (lines.header)
+            addName(names, lines.section);
+    return names;
+}
+
+std::vector<std::string> Profile::keys(std::string_view section) const
+{
+    std::vector<std::string> names;
+    for (Lines lines(text_); lines.next();)
+        if (!lines.key.empty() && lines.isIn(section))
+            addName(names, lines.key);
+    return names;
+}
+
+void Profile::set(std::string_view section, std::string_view key, std::string_view value)
+{
+    const std::string_view lineEnd = text_.empty() || text_.find("\r\n") != text_.npos ? "\r\n" : "\n";
+    size_t place = text_.npos;          // behind the first such section's last line
+    bool first = true;
+    for (Lines lines(text_); lines.next();) {
+        if (lines.header)
+            first = place == text_.npos;
+        if (!lines.isIn(section))
+            continue;
+        if (!lines.key.empty() && sameLetters(lines.key, key)) {
+            const size_t from = lines.value.empty() ? text_.find('=', lines.start) + 1 : size_t(lines.value.data() - text_.data());
+            text_.replace(from, lines.value.size(), std::string(value));
+            return;
+        }
+        if (first && !lines.blank())
+            place = lines.end;
+    }
+    std::string line = std::string(key) + "=" + std::string(value) + std::string(lineEnd);
+    if (place == text_.npos) {
+        line = "[" + std::string(section) + "]" + std::string(lineEnd) + line;
+        place = text_.size();
+    }
+    if (place != 0 && text_[place - 1] != '\n')
+        line.insert(0, lineEnd);
+    text_.insert(place, line);
+}
+
+void Profile::remove(std::string_view section, std::string_view key)
+{
+    for (Lines lines(text_); lines.next();) {
+        if (!lines.key.empty() && sameLetters(lines.key, key) && lines.isIn(section)) {
+            text_.erase(lines.start, lines.end - lines.start);
+            return remove(section, key);        // another one would count now
+        }
+    }
+}
+
+void Profile::removeSection(std::string_view section)
+{
+    std::string rest;
+    for (Lines lines(text_); lines.next();)
+        if (!lines.isIn(section))
+            rest.append(text_, lines.start, lines.end - lines.start);
+    text_ = std::move(rest);
+}
+
+std::string GetPrivateProfileString(const char* section, const char* key, const char* otherwise, const char* file)
+{
+    const Profile profile = Profile::load(NativePath(pathOf(file)));
+    if (!section)
+        return joined(profile.sections());
+    if (!key)
+        return joined(profile.keys(section));
+    if (const auto value = profile.find(section, key))
+        return std::string(unquoted(*value));
+    return otherwise ? otherwise : "";
+}
+
+uint32_t GetPrivateProfileString(const char* section, const char* key, const char* otherwise, char* buffer, uint32_t size,
+                                 const char* file)
+{
+    return handOver(GetPrivateProfileString(section, key, otherwise, file), !section || !key, buffer, size);
+}
+
+int GetPrivateProfileInt(const char* section, const char* key, int otherwise, const char* file)
+{
+    if (!section || !key)
+        return otherwise;
+    const Profile profile = Profile::load(NativePath(pathOf(file)));
+    const auto value = profile.find(section, key);
+    return value ? IntegerOfText(unquoted(*value), 10, nullptr, Excess::LowBits) : otherwise;
+}
+
+bool WritePrivateProfileString(const char* section, const char* key, const char* value, const char* file)
+{
+    if (!section)
+        return true;                    // there is nothing kept back to be written
+    // A line end would start a line of its own, perhaps another setting.
+    for (const char* const text : {section, key, value}) {
+        if (text && std::strpbrk(text, "\r\n")) {
+            SetLastError(ERROR_INVALID_PARAMETER);
+            return false;
+        }
+    }
+    const std::string path = pathOf(file);
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return false;
+    const FolderLock lock(native);
+    if (!lock) {
+        SetLastError(ERROR_PATH_NOT_FOUND);
+        return false;
+    }
+    Profile profile = Profile::load(native);
+    const std::string before = profile.text();
+    if (!key)
+        profile.removeSection(section);
+    else if (!value)
+        profile.remove(section, key);
+    else
+        profile.set(section, key, value);
+    if (profile.text() == before)
+        return true;
+    return ReplaceFile(path, [&](HANDLE handle) {
+        uint32_t done = 0;
+        return WriteFile(handle, profile.text().data(), uint32_t(profile.text().size()), &done);
+    });
+}
+
+void OfferProfile(const char* section, std::function<std::map<std::string, std::string>()> values)
+{
+    std::lock_guard hold(offers().lock);
+    offers().sections[CharLower(std::string_view(section))] = std::move(values);
+}
+
+std::string GetProfileString(const char* section, const char* key, const char* otherwise)
+{
+    const Profile profile = Profile::load(NativePath(pathOf(nullptr)));
+    if (!section) {
+        std::vector<std::string> names = profile.sections();
+        std::lock_guard hold(offers().lock);
+        for (const auto& [name, values] : offers().sections)
+            addName(names, name);
+        return joined(names);
+    }
+    if (!key) {
+        std::vector<std::string> names = profile.keys(section);
+        for (const auto& [name, value] : offered(section))
+            addName(names, name);
+        return joined(names);
+    }
+    if (const auto value = profile.find(section, key))
+        return std::string(unquoted(*value));
+    for (const auto& [name, value] : offered(section))
+        if (sameLetters(name, key))
+            return value;
+    return otherwise ? otherwise : "";
+}
+
+uint32_t GetProfileString(const char* section, const char* key, const char* otherwise, char* buffer, uint32_t size)
+{
+    return handOver(GetProfileString(section, key, otherwise), !section || !key, buffer, size);
+}
+
+int GetProfileInt(const char* section, const char* key, int otherwise)
+{
+    if (!section || !key)
+        return otherwise;
+    return IntegerOfText(GetProfileString(section, key, std::to_string(otherwise).c_str()), 10, nullptr, Excess::LowBits);
+}
+
+bool WriteProfileString(const char* section, const char* key, const char* value)
+{
+    return WritePrivateProfileString(section, key, value, nullptr);
+}
+
+std::string LayerSetting(const char* section, const char* key, const char* otherwise)
+{
+    for (const std::string& folder : {FolderPath(Folder::Roaming) + "/Vellumia", FolderPath(Folder::Program)})
+        if (const auto value = Profile::load(folder + "/platform.ini").find(section, key))
+            return std::string(unquoted(*value));
+    return otherwise;
+}
+
+}
