@@ -11,7 +11,6 @@ namespace compiler {
 enum Opcode : uint8_t {
 #define OPCODE(number, name, operands, takes, leaves) name = number,
 #include "compiler/opcodes.def"
-#undef OPCODE
 };
 
 // What follows the opcode byte, packed and little-endian. A frame offset is a
@@ -73,14 +72,12 @@ struct OpcodeInfo {
 inline constexpr OpcodeInfo opcodes[] = {
 #define OPCODE(number, name, operands, takes, leaves) {#name, Operands::operands, takes, leaves},
 #include "compiler/opcodes.def"
-#undef OPCODE
 };
 
 static_assert([] {
     int next = 0;
 #define OPCODE(number, name, operands, takes, leaves) if (number != next++) return false;
 #include "compiler/opcodes.def"
-#undef OPCODE
     return next == 127;
 }(), "row n describes opcode n");
 

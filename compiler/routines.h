@@ -16,7 +16,6 @@ namespace compiler {
 enum class Routine : uint16_t {
 #define ROUTINE(id, name, ...) name = id,
 #include "compiler/routines.def"
-#undef ROUTINE
 };
 
 enum RoutineFlag : uint16_t {
@@ -113,7 +112,6 @@ inline constexpr auto routines = [] {
     };
 #define ROUTINE(id, name, kind, flags, result, ...) add({#name, id, kind, flags, result}, {__VA_ARGS__});
 #include "compiler/routines.def"
-#undef ROUTINE
     return all;
 }();
 

@@ -12,7 +12,6 @@ namespace type {
 enum : int16_t {
 #define VALUETYPE(id, name, text, family, code, bytes, range) name = id,
 #include "compiler/types.def"
-#undef VALUETYPE
 };
 }
 
@@ -41,7 +40,6 @@ inline constexpr auto valueTypes = [] {
 #define VALUETYPE(id, name, text, family, code, bytes, range) \
     all[id] = {text, TypeClass::family, code, bytes, Range::range};
 #include "compiler/types.def"
-#undef VALUETYPE
     return all;
 }();
 
