@@ -19,7 +19,6 @@ constexpr uint32_t heapObjectLimit = 65462;     // bytes of data
 struct VALUEHEAP {
     struct Frame {
         Addr32 owner;           // code of the handler that runs in it
-        Addr32 firstBlock;
         uint32_t callerFrame;   // as given to HeapCreateFrame
     };
 

@@ -79,13 +79,13 @@ union CDATUM {
     double real;                // 10, 102
     float single;               // 100
     const char* text;           // 4, 6, 9; null for the empty text
-    const void* record;         // what lies in the heap
+    const void* record;         // 16 to 19, 25, 34: what lies in the heap
     VALUE reference;            // 20 to 22: kinds 26 to 28
     POINT point;                // 8, 12
     RECT rect;                  // 13
     DATEREC date;               // 14
     TIMEREC time;               // 15
-    COLORREF colors[64];        // 18
+    COLORREF colors[64];        // 18, from a text
     struct {
         uint32_t isLong;
         union {

@@ -14,9 +14,9 @@ struct Kind {
     int (*toString)(ENVPACKET*, VALUE* out, VALUE value) = nullptr;                             // 0
     // keywordType says which vocabulary a word belongs to; 0 for other kinds.
     int (*fromString)(ENVPACKET*, VALUE* out, VALUE text, uint16_t keywordType) = nullptr;      // 0
-    // Address of what the value names, or the datum itself when the word holds it.
-    ARG (*dataPointer)(ENVPACKET*, VALUE value) = nullptr;                                      // 0
-    // The C++ form of a text: the member of CDATUM that belongs to the kind.
+    // The value itself as C++ data: the member of CDATUM that belongs to the kind.
+    int (*data)(ENVPACKET*, CDATUM* out, VALUE value) = nullptr;                                // 0
+    // The same from a text.
     int (*toC)(ENVPACKET*, CDATUM* out, VALUE text, uint16_t keywordType) = nullptr;            // 0
     // A copy in that frame, which is a real one here. copyWord: the value itself.
     int (*copy)(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value) = nullptr;                 // 0
@@ -26,6 +26,10 @@ struct Kind {
     uint32_t (*streamSize)(ENVPACKET*, VALUE value) = nullptr;                                  // 0: can't be stored
     VALUE (*load)(ENVPACKET*, std::span<const std::byte> body) = nullptr;                       // noValue
     int (*store)(ENVPACKET*, VALUE value, std::span<std::byte> body) = nullptr;                 // 0
+
+    // For kinds whose objects consist of several, or hold something outside.
+    int (*mark)(ENVPACKET*, VALUE value) = nullptr;             // a heap value: marks its object
+    int (*free)(ENVPACKET*, VALUE value) = nullptr;             // a heap value: frees its object
 };
 
 // One row for each kind, by number.
@@ -58,19 +62,16 @@ uint32_t textStreamSize(ENVPACKET*, VALUE value);
 VALUE loadText(ENVPACKET*, std::span<const std::byte> body);
 int storeText(ENVPACKET*, VALUE value, std::span<std::byte> body);
 
-// Marks and frees what the kind's objects consist of, the object itself too.
-int markStack(ENVPACKET*, VALUE stack);             // stack.cpp
-int markArray(ENVPACKET*, VALUE array);             // array.cpp
-int freeArray(ENVPACKET*, VALUE array);
-
-// A new object of the kind in the current frame; null and error 8058 when the
-// heap is full, 8191 when it is too large.
-void* newObject(ENVPACKET*, VALUE* out, KIND kind, uint32_t size);
-// The same from bytes, in any frame.
+// A new object in that frame, and its value. Null, noValue and error 8058 or 8191
+// when the heap has no room for it.
+void* newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, uint32_t size);
+// The same from bytes: 1 or 0.
 int newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, const void* bytes, uint32_t size);
 
-// Memory on the machine's stack, and in the code of the handler of a frame.
-const void* onStack(const ENVPACKET*, VALUE value);
-const void* inHandler(const ENVPACKET*, VALUE value);
+// What the value names: in the heap, on the machine's stack, or in the code of
+// its frame's handler.
+std::byte* inHeap(const ENVPACKET*, VALUE value);
+const std::byte* onStack(const ENVPACKET*, VALUE value);
+const std::byte* inHandler(const ENVPACKET*, VALUE value);
 
 }

@@ -1,0 +1,135 @@
+// Texts: in the heap, in the code of a handler, on the machine's stack.
+
+#include "base/value/heap.h"
+#include "base/value/inner/kinds.h"
+#include "common/records.h"
+
+#include <cstring>
+
+namespace value {
+
+namespace {
+
+constexpr uint32_t lengthWord = 2;
+constexpr uint32_t longestString = heapObjectLimit - 4;
+
+int toString(ENVPACKET*, VALUE* out, VALUE value)
+{
+    *out = value;
+    return 1;
+}
+
+int toText(ENVPACKET* packet, CDATUM* out, VALUE value, uint16_t)
+{
+    out->text = VALUEstringPOINTERex(packet, value);
+    return 1;
+}
+
+int data(ENVPACKET* packet, CDATUM* out, VALUE value)
+{
+    return toText(packet, out, value, 0);
+}
+
+int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
+{
+    const std::string_view text = textOf(packet, value);
+    if (text.size() > longestString) {
+        CDBsetPLErr(packet, SeverityNumber, 8191);
+        return 0;
+    }
+    auto* const object = static_cast<std::byte*>(
+        newObject(packet, out, frame, KindString, uint32_t(text.size()) + lengthWord + 1));
+    if (!object)
+        return 0;
+    storeNumber<uint16_t>(object, uint16_t(text.size()));
+    std::memcpy(object + lengthWord, text.data(), text.size());
+    object[lengthWord + text.size()] = {};
+    return 1;
+}
+
+}
+
+const Kind string = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validHeapValue,
+                     .streamSize = textStreamSize, .load = loadText, .store = storeText};
+constexpr Kind literal = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validWord,
+                     .streamSize = textStreamSize, .load = loadText, .store = storeText};
+const Kind litStr = literal;
+const Kind cStr = literal;
+
+}
+
+using namespace value;
+
+int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length)
+{
+    *out = noValue;
+    if (length == 0 && text) {
+        const size_t measured = std::strlen(text);
+        length = uint32_t(std::min<size_t>(measured, 0xFFFFFFFF));
+    }
+    if (length > longestString) {
+        packet->heap->lastError = 8191;
+        CDBsetPLErr(packet, SeverityNumber, 8191);
+        return 0;
+    }
+    auto* const object = static_cast<std::byte*>(
+        newObject(packet, out, packet->frame, KindString, length + lengthWord + 1));
+    if (!object)
+        return 0;
+    storeNumber<uint16_t>(object, uint16_t(length));
+    if (text)
+        std::memcpy(object + lengthWord, text, length);
+    else
+        std::memset(object + lengthWord, 0, length);
+    object[lengthWord + length] = {};
+    return 1;
+}
+
+int VALUEnewSTRINGex(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length)
+{
+    return VALUEnewSTRING(packet, out, text, length);
+}
+
+int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset)
+{
+    *out = makeValue(KindLitStr, uint32_t{packet->frame} << 16 | offset);
+    return 1;
+}
+
+int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack)
+{
+    *out = makeValue(KindCStr, packet->stackTop - AddrOf(onMachineStack));
+    return 1;
+}
+
+char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text)
+{
+    switch (kindOf(text)) {
+    case KindString:
+        return reinterpret_cast<char*>(inHeap(packet, text)) + lengthWord;
+    case KindLitStr:
+        return const_cast<char*>(reinterpret_cast<const char*>(inHandler(packet, text)));
+    case KindCStr:
+        return const_cast<char*>(reinterpret_cast<const char*>(onStack(packet, text)));
+    default:
+        return nullptr;
+    }
+}
+
+char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text)
+{
+    return VALUEstringPOINTERex(packet, text);
+}
+
+uint32_t VALUEstringLENGTHex(ENVPACKET* packet, VALUE text)
+{
+    if (kindOf(text) == KindString)
+        return loadNumber<uint16_t>(inHeap(packet, text));
+    const char* const characters = VALUEstringPOINTERex(packet, text);
+    return characters ? uint32_t(std::strlen(characters)) : 0;
+}
+
+uint16_t VALUEstringLENGTH(ENVPACKET* packet, VALUE text)
+{
+    return uint16_t(std::min<uint32_t>(VALUEstringLENGTHex(packet, text), 0xFFFF));
+}
