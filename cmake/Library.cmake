@@ -1,5 +1,5 @@
 # vellumia_library(<target> FOLDERS <folder>... [FILE <NAME.DLL>] [ENTRY <function>] [VERSION <key=text>...]
-#                  [USES <target>...] [PRIVATE <target>...])
+#                  [USES <target>...] [PRIVATE <target>...] [LOADED])
 #
 # Makes one library of the system out of its folders:
 #   <folder>/*.cpp, <folder>/inner/*.cpp   its sources
@@ -11,10 +11,11 @@
 # FILE is the name under which the system loads it, <TARGET>.DLL when left out.
 # ENTRY is called when the module is attached and detached: int entry(HMODULE module, uint32_t reason).
 # VERSION replaces version texts that every library has, or adds to them: "FileDescription=English texts".
+# LOADED: found by name while a program runs; nothing is linked against it.
 # Libraries without exports and resources (the platform layer) make no module.
 
 function(vellumia_library target)
-    cmake_parse_arguments(arg "" "FILE;ENTRY" "FOLDERS;USES;PRIVATE;VERSION" ${ARGN})
+    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY" "FOLDERS;USES;PRIVATE;VERSION" ${ARGN})
 
     set(sources)
     set(exports)
@@ -60,9 +61,12 @@ function(vellumia_library target)
         target_link_options(${target} PRIVATE -Wl,-z,defs)
     endif()
 
-    foreach(folder ${arg_FOLDERS})
-        vellumia_tests(${folder} ${target})
-    endforeach()
+    if(arg_LOADED)
+        set_property(GLOBAL APPEND PROPERTY loaded_libraries ${target})
+    else()
+        set_property(GLOBAL APPEND PROPERTY libraries ${target})
+    endif()
+    set_property(GLOBAL APPEND PROPERTY tested_folders ${arg_FOLDERS})
 endfunction()
 
 # Writes the source of a module's description: exports, resources, version.
@@ -114,11 +118,4 @@ function(vellumia_module target file entry exports headers resources version res
     file(CONFIGURE OUTPUT ${source} CONTENT "${text}" @ONLY)
     set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS ${data})
     set(${result} ${source} ${data} PARENT_SCOPE)
-endfunction()
-
-# Tests of one folder. Programs are made in tests/CMakeLists.txt, when all
-# libraries are known: a library may need one above it to run.
-function(vellumia_tests folder target)
-    set_property(GLOBAL APPEND PROPERTY tested_folders ${folder})
-    set_property(GLOBAL APPEND PROPERTY libraries ${target})
 endfunction()

@@ -20,5 +20,6 @@ enum class Status : STATUS {
     NotFound = 66,
     Damaged = 116,
     NoFileService = 120,
+    TextMissing = 153,
     Failed = 255,
 };

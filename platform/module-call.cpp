@@ -15,6 +15,10 @@ ffi_type* typeOf(char letter)
     switch (letter) {
     case 'i': return &ffi_type_sint32;
     case 'u': return &ffi_type_uint32;
+    case 's': return &ffi_type_sint16;
+    case 'w': return &ffi_type_uint16;
+    case 'c': return &ffi_type_sint8;
+    case 'b': return &ffi_type_uint8;
     case 'p': return &ffi_type_pointer;
     case 'f': return &ffi_type_float;
     case 'd': return &ffi_type_double;
@@ -27,7 +31,7 @@ union Place {
     float real32;
     double real;
     void* pointer;
-    ffi_arg wide;           // results of 32 bits come in a whole register
+    ffi_arg wide;           // small results come widened to a whole register
 };
 
 }
@@ -63,8 +67,7 @@ std::optional<NativeValue> CallNative(void* function, const char* signature, std
     Place result{};
     ffi_call(&call, FFI_FN(function), &result, pointers.data());
     switch (resultLetter) {
-    case 'i': return NativeValue(int64_t(int32_t(result.word)));
-    case 'u': return NativeValue(int64_t(result.word));
+    case 'v': return NativeValue();
     case 'p': {
         NativeValue both(result.pointer);
         both.integer = reinterpret_cast<intptr_t>(result.pointer);
@@ -72,7 +75,8 @@ std::optional<NativeValue> CallNative(void* function, const char* signature, std
     }
     case 'f': return NativeValue(double(result.real32));
     case 'd': return NativeValue(result.real);
-    default: return NativeValue();
+    case 'u': return NativeValue(int64_t(result.word));
+    default: return NativeValue(int64_t(int32_t(result.word)));
     }
 }
 

@@ -122,8 +122,8 @@ bool GetFileVersionInfo(const char* file, uint32_t unused, uint32_t size, void* 
 bool VerQueryValue(const void* block, const char* what, void** value, uint32_t* length);
 
 // Calls a function whose type is only known while the program runs. Letters of
-// the signature, the result first: i 32 bits signed, u unsigned, p a pointer or
-// a number as wide, f, d, v nothing. An empty answer: the signature doesn't fit the arguments.
+// the signature, the result first, stand below; p takes a pointer or a number.
+// An empty answer: the signature doesn't fit the arguments.
 std::optional<NativeValue> CallNative(void* function, const char* signature, std::span<const NativeValue> arguments);
 
 #pragma GCC visibility pop
@@ -142,7 +142,8 @@ private:
 // In an unnamed namespace, once in each library.
 #define MODULE(info) const platform::ModuleRegistration moduleRegistration(info)
 
-// Letters of a signature: i and u 32 bits, p pointer-wide, f, d, v nothing.
+// Letters of a signature: i and u 32 bits, s and w 16, c and b 8 (the first of
+// each is signed), p pointer-wide, f, d, v nothing.
 template<class T> constexpr char signatureLetter()
 {
     if constexpr (std::is_void_v<T>)
@@ -154,7 +155,7 @@ template<class T> constexpr char signatureLetter()
     else if constexpr (std::is_reference_v<T> || std::is_pointer_v<T>)
         return 'p';
     else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
-        return sizeof(T) > 4 ? 'p' : std::is_signed_v<T> ? 'i' : 'u';
+        return sizeof(T) > 4 ? 'p' : (std::is_signed_v<T> ? "csii" : "bwuu")[sizeof(T) - 1];
     else if constexpr (std::is_trivially_copyable_v<T> && sizeof(T) == 4)
         return 'u';
     else

@@ -72,6 +72,15 @@ struct RECT {
     friend constexpr bool operator==(const RECT&, const RECT&) = default;
 };
 
+// Description of a font. Height below 0: of the characters without the space
+// above them.
+struct LOGFONT {
+    LONG lfHeight = 0, lfWidth = 0, lfEscapement = 0, lfOrientation = 0, lfWeight = 0;
+    uint8_t lfItalic = 0, lfUnderline = 0, lfStrikeOut = 0, lfCharSet = 0;
+    uint8_t lfOutPrecision = 0, lfClipPrecision = 0, lfQuality = 0, lfPitchAndFamily = 0;
+    char lfFaceName[32] = {};
+};
+
 constexpr uint16_t LOWORD(uintptr_t value) { return uint16_t(value); }
 constexpr uint16_t HIWORD(uintptr_t value) { return uint16_t(value >> 16); }
 constexpr uint8_t LOBYTE(uintptr_t value) { return uint8_t(value); }

@@ -12,6 +12,9 @@
 //     symbols 103                  a symbol table: number "name"
 //     1 "true"
 //     end
+//     months 1001                  names of months: number "name"
+//     1 "January"
+//     end
 //     dialog 2921                  (or a name) taken as it stands, line by line
 //     dialog 0 0 210 90 "Find"
 //     end
@@ -40,7 +43,7 @@
 
 namespace {
 
-enum ResourceType { Dialog = 5, Strings = 6, Symbols = 100, Messages = 213 };
+enum ResourceType { Dialog = 5, Strings = 6, Months = 10, Symbols = 100, Messages = 213 };
 
 struct Row {
     int number;
@@ -164,6 +167,19 @@ std::string symbolTable(std::vector<Row> rows)
     return head + names;
 }
 
+// The first entry only tells the count.
+std::string monthTable(std::vector<Row> rows)
+{
+    std::ranges::sort(rows, {}, &Row::text);
+    std::string names = std::string("SIZE") + '\0';
+    putWord(names, rows.size() + 1);
+    for (const Row& row : rows) {
+        names += row.text + '\0';
+        putWord(names, row.number);
+    }
+    return names;
+}
+
 std::string bytesOf(const std::string& lines)
 {
     std::string out;
@@ -203,7 +219,7 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
             out.push_back(std::move(resource));
             continue;
         }
-        const bool isTable = kind == "strings" || kind == "messages" || kind == "symbols";
+        const bool isTable = kind == "strings" || kind == "messages" || kind == "symbols" || kind == "months";
         if (kind == "bytes")
             words >> resource.type;
         else if (!isTable && kind != "dialog")
@@ -233,7 +249,7 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
         else if (kind == "bytes")
             resource.data = bytesOf(lines);
         else
-            resource.type = kind == "symbols" ? Symbols : kind == "strings" ? Strings : Messages;
+            resource.type = kind == "symbols" ? Symbols : kind == "months" ? Months : kind == "strings" ? Strings : Messages;
         const auto sameTable = [&](const Resource& r) {
             return isTable && r.type == resource.type && r.id == resource.id && r.name == resource.name;
         };
@@ -277,6 +293,8 @@ int main(int argc, char** argv)
         place = argv[1] + (", table " + std::to_string(r.id));
         if (r.type == Symbols)
             r.data = symbolTable(std::move(r.rows));
+        else if (r.type == Months && !r.rows.empty())
+            r.data = monthTable(std::move(r.rows));
         else if (r.type == Strings || r.type == Messages)
             r.data = textTable(std::move(r.rows));
     }

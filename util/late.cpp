@@ -1,0 +1,193 @@
+// Loads libraries by name and passes calls on to them.
+
+#include "util/late.h"
+
+#include "platform/memory.h"
+#include "util/config.h"
+#include "util/inner/late.h"
+#include "util/inner/module.h"
+#include "util/spelling.h"
+
+#include <cassert>
+#include <cstring>
+#include <iterator>
+
+namespace util {
+
+namespace {
+
+struct Bound {
+    HMODULE module = 0;
+    bool started = false;           // controls only: once in a process
+};
+Bound libraries[size_t(Library::Count)];
+void* functions[size_t(Entry::Count)];
+
+struct Row {
+    Library library;
+    const char* name;
+};
+constexpr Row rows[] = {
+#define ENTRY(library, entry) {Library::library, #entry},
+#define FORWARD(library, entry, name, result, missing, parameters, arguments) {Library::library, #entry},
+#include "util/late.def"
+#undef FORWARD
+#undef ENTRY
+#define SPELL(name, result, missing, parameters, arguments) {Library::Spelling, "SSCE_" #name},
+#include "util/spelling.def"
+#undef SPELL
+};
+static_assert(std::size(rows) == size_t(Entry::Count));
+
+std::string fileOf(Library library)
+{
+    switch (library) {
+    case Library::Notification: return "VLMMNOTE.DLL";
+    case Library::Hosting:
+    case Library::Download: return "VLACTX.DLL";
+    case Library::Monikers: return "URLMON.DLL";
+    case Library::RuntimeLanguage: return languageFile(1);
+    case Library::AuthorLanguage: return languageFile(2);
+    case Library::Store: return "VLBASE.DLL";
+    case Library::Graphics: return "VLGRAPH.DLL";
+    case Library::Version: return "VERSION.DLL";
+    case Library::Themes: return "UXTHEME.DLL";
+    case Library::Spelling: return "SSCE5532.DLL";
+    case Library::Editor: return "VLEDIT.DLL";
+    case Library::Compiler: return "VLCOMP.DLL";
+    case Library::Count: break;
+    }
+    return "";
+}
+
+// Signed or not makes no difference to a call.
+char kindOf(char letter)
+{
+    const char* const found = letter ? std::strchr("iuswcb", letter) : nullptr;
+    return found ? "uuwwbb"[found - std::strchr("iuswcb", 'i')] : letter;
+}
+
+// A library that was built with other types than ours would get broken
+// arguments. Wider arguments than it looks at do no harm.
+[[maybe_unused]] bool fits(const char* call, const char* function)
+{
+    if (!function)
+        return true;                // from outside, or it tells nothing
+    if (std::strlen(call) != std::strlen(function) || kindOf(call[0]) != kindOf(function[0]))
+        return false;
+    for (size_t i = 1; call[i]; i++) {
+        const char given = kindOf(call[i]), taken = kindOf(function[i]);
+        const bool number = std::strchr("uwb", taken);
+        if (given != taken && !(number && std::strchr("puwb", given)))
+            return false;
+    }
+    return true;
+}
+
+bool resolveAll(Library library, HMODULE module)
+{
+    for (size_t i = 0; i < std::size(rows); i++)
+        if (rows[i].library == library && !(functions[i] = GetProcAddress(module, rows[i].name)))
+            return false;
+    return true;
+}
+
+}
+
+HMODULE ensureLibrary(Library library)
+{
+    Bound& bound = libraries[size_t(library)];
+    if (bound.module)
+        return bound.module;
+    bound.module = LoadLibrary(fileOf(library).c_str());
+    if (bound.module && !resolveAll(library, bound.module))
+        releaseLibrary(library);
+    if (bound.module && library == Library::Hosting && !std::exchange(bound.started, true))
+        callEntry<int>(Entry::Hosting_OCXOleInitialize, [] { return 0; }, 0);
+    return bound.module;
+}
+
+void releaseLibrary(Library library)
+{
+    for (size_t i = 0; i < std::size(rows); i++)
+        if (rows[i].library == library)
+            functions[i] = nullptr;
+    if (const HMODULE module = std::exchange(libraries[size_t(library)].module, 0))
+        FreeLibrary(module);
+}
+
+void* findEntry(Entry entry, [[maybe_unused]] const char* signature)
+{
+    const size_t row = size_t(entry);
+    if (!functions[row] && ensureLibrary(rows[row].library))
+        assert(fits(signature, GetProcSignature(libraries[size_t(rows[row].library)].module, rows[row].name)));
+    return functions[row];
+}
+
+namespace {
+
+constexpr int32_t generalFailure = int32_t(0x80004005);
+
+int compilerMissing()
+{
+    VellumiaFatal(nullptr, 263, 1);
+    return 0;
+}
+
+}
+
+}
+
+using namespace util;
+
+#define PASS(...) __VA_OPT__(,) __VA_ARGS__
+#define ENTRY(library, entry)
+#define FORWARD(library, entry, name, result, missing, parameters, arguments) \
+    result name parameters \
+    { \
+        return callEntry<result>(Entry::library##_##entry, []() -> result { return missing; } PASS arguments); \
+    }
+#include "util/late.def"
+#undef FORWARD
+#undef ENTRY
+
+#define SPELL(name, result, missing, parameters, arguments) \
+    result Spell##name parameters \
+    { \
+        return callEntry<result>(Entry::Spelling_##name, []() -> result { return missing; } PASS arguments); \
+    }
+#include "util/spelling.def"
+#undef SPELL
+#undef PASS
+
+int ACXStartup()
+{
+    return ensureLibrary(Library::Hosting) != 0;
+}
+
+HGLOBAL ACXBSTRtoLPSTR(const void* text)
+{
+    const uint32_t size = ACXSizeOfBSTR(text);
+    const HGLOBAL block = size ? GlobalAlloc(GHND | GMEM_DDESHARE, size) : 0;
+    if (!block)
+        return 0;
+    auto* const characters = static_cast<char*>(GlobalLock(block));
+    if (!characters) {
+        GlobalFree(block);
+        return 0;
+    }
+    callEntry<int>(Entry::Hosting_BSTRtoLPSTR, [] { return 0; }, text, characters, size);
+    GlobalUnlock(block);
+    return block;
+}
+
+void ShutdownW32to16(int all)
+{
+    releaseLibrary(Library::Store);
+    if (!all)
+        return;
+    for (const Library library : {Library::Graphics, Library::RuntimeLanguage, Library::AuthorLanguage, Library::Monikers,
+                                  Library::Download, Library::Notification, Library::Compiler, Library::Editor,
+                                  Library::Spelling, Library::Themes, Library::Version})
+        releaseLibrary(library);
+}
