@@ -1,11 +1,12 @@
 // Looking a name up in a built-in table against a hash table of the same names:
 // at most twice its time.
 
-#include "platform/module.h"
+#include "platform/process.h"
 #include "util/names.h"
 
 #include <benchmark/benchmark.h>
 
+#include <cstdlib>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -53,6 +54,17 @@ void hashTable(benchmark::State& state)
 }
 BENCHMARK(hashTable);
 
+int run(HMODULE, const char*, int)
+{
+    benchmark::RunSpecifiedBenchmarks();
+    return 0;
 }
 
-BENCHMARK_MAIN();
+}
+
+int main(int argc, char** argv)
+{
+    setenv("QT_QPA_PLATFORM", "offscreen", 0);
+    benchmark::Initialize(&argc, argv);
+    return PlatformRun(argc, argv, run);
+}

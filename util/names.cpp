@@ -5,6 +5,7 @@
 #include "common/records.h"
 #include "platform/memory.h"
 #include "platform/module.h"
+#include "platform/text.h"
 #include "util/numbers.h"
 
 #include <array>
@@ -91,12 +92,9 @@ uint32_t SymHash(uint16_t length, const char* name)
 
 uint32_t CompilerHashName(const char* name, uint32_t seed)
 {
-    // The system's lower case knows one more pair of letters than the character
-    // table: 0x8E and 0x9E.
     uint32_t sum = seed;
     for (; *name; name++) {
-        const uint8_t c = uint8_t(*name);
-        const uint32_t lower = c == 0x8E ? 0x9E : characterTable[c].folded;
+        const uint32_t lower = uint8_t(CharLower(*name));
         sum += lower * lower;
     }
     return sum;

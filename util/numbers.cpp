@@ -4,6 +4,7 @@
 
 #include "common/characters.h"
 #include "common/records.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -194,4 +195,9 @@ void QuickSort(const QSORT* sort)
     const std::vector<std::byte> before(bytes, element(0) + size_t{sort->count} * sort->size);
     for (size_t i = 0; i < order.size(); i++)
         std::memcpy(element(uint16_t(i)), &before[size_t{order[i]} * sort->size], sort->size);
+}
+
+void SortStringPtrList(const char** texts, uint16_t count)
+{
+    std::stable_sort(texts, texts + count, [](const char* a, const char* b) { return lstrcmpi(a, b) < 0; });
 }

@@ -4,6 +4,10 @@
 
 #include "common/types.h"
 
+namespace platform {
+struct OFSTRUCT;
+}
+
 enum FileCode : int16_t {
     FILE_DONE = 1,
     FILE_FAILED = -1,
@@ -41,6 +45,19 @@ enum FileCode : int16_t {
     FILE_NO_ADDRESS = -39,
 };
 
+// What UrlDownloadEx is asked for and answers.
+struct DownloadRequest {
+    static constexpr uint32_t Notify = 8, KeepCallback = 0x40, OtherNotices = 0x80;
+
+    uint32_t size = sizeof(DownloadRequest);
+    int32_t result = FILE_GENERAL;          // until it is known
+    uint32_t flags = 0;
+    HWND window = 0;                        // gets the notices of progress
+    char url[522] = {};
+    char file[261] = {};                    // empty: into the cache, and the place is written here
+    char target[103] = {};                  // object of the notices; empty: the page shown
+};
+
 #pragma GCC visibility push(default)
 
 // Both flags may be null.
@@ -52,8 +69,8 @@ int BRIS_GetLongFileName(const char* name, int allParts, char* to, uint16_t size
 // Without a list: beside the name, then the usual folders and the PATH. Answers
 // the length, 0 when nothing was found.
 uint32_t BRIS_SearchPath(const char* folders, const char* name, char* to, uint32_t size, int systemOrder);
+// Into a file, or into the cache; the buffer gets its path.
 int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_t size, uint32_t flags, HWND notify);
-struct OFSTRUCT;
 int GetOF_SEARCHWinPathName(const char* name, OFSTRUCT* record);
 
 #pragma GCC visibility pop

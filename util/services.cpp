@@ -2,7 +2,13 @@
 
 #include "util/services.h"
 
+#include "platform/file.h"
+#include "util/inner/files.h"
+#include "util/inner/paths.h"
+
 #include <new>
+
+using namespace util;
 
 cVector::cVector(uint16_t capacity)
 {
@@ -38,4 +44,61 @@ void cVector::compress(uint16_t index)
 {
     if (index < items_.size())
         items_.erase(items_.begin() + index);
+}
+
+int GetTemporaryFileName(const char* prefix, char* buffer, uint32_t size)
+{
+    const std::string folder = GetTempPath();
+    std::string name = GetTempFileName(folder, prefix);
+    const bool made = !folder.empty() && !name.empty();
+    if (!made)
+        name = folder + prefix + "0.TMP";
+    if (name.size() < size) {
+        FillBuffer(name, buffer, size);
+        return made;
+    }
+    if (made)
+        DeleteFile(name);
+    FillBuffer("", buffer, size);
+    return 0;
+}
+
+uint32_t GetSystemDirectoryOld(char* buffer, uint32_t size)
+{
+    const std::string folder = GetSystemDirectory();
+    if (folder.empty() || folder.size() >= MAX_PATH)
+        return uint32_t(folder.size());
+    const size_t parent = folder.rfind('\\');
+    const bool fits = parent != folder.npos && parent + 8 < size;
+    return FillBuffer(fits ? folder.substr(0, parent + 1) + "SYSTEM\\" : "", buffer, size);
+}
+
+int FileInWinPath(const char* name, const char* basePath, char* buffer)
+{
+    if (isUrl(name))
+        return 0;
+    std::string found;
+    const size_t separator = std::string_view(name).find_first_of("\\:");
+    if (separator == std::string_view::npos) {
+        std::string place = basePath ? basePath : "";
+        if (const size_t end = place.find_last_of("\\:"); end != place.npos && end > 0)
+            place.resize(end + 1);
+        if (!place.empty() && place.back() != '\\' && place.back() != ':')
+            place += '\\';
+        found = findFile(nullptr, place + name, false);
+    } else if (fileExists(name) == FILE_DONE) {
+        found = name;
+    }
+    if (found.empty()) {
+        char folder[MAX_PATH];
+        GetSystemDirectoryOld(folder, sizeof folder);
+        found = GetFullPathName(folder + std::string(separator == std::string_view::npos ? name : name + separator));
+        if (fileExists(found) != FILE_DONE)
+            return 0;
+    }
+    found = GetLongPathName(found);
+    if (found.empty() || found.size() >= MAX_PATH)
+        return 0;
+    FillBuffer(found, buffer, MAX_PATH);
+    return 1;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "util/blocks.h"
 
 #include <cstddef>
 #include <vector>
@@ -50,10 +51,10 @@ uint32_t GetSystemDirectoryOld(char* buffer, uint32_t size);
 // at least 260 characters.
 int FileInWinPath(const char* name, const char* basePath, char* buffer);
 
-// For scripts: a text block, or a negative code of util/paths.h in 16 bits.
-Addr32 GetEllipsisByCharCount32(int limit, const char* path, int keepFileName, int wholeFolders);
-Addr32 GetEllipsisByFont32(const char* face, int points, int bold, int italic, const char* path, int widthTwips,
-                           int keepFileName, int wholeFolders);
+// For scripts: a text, or a negative code of util/paths.h in 16 bits.
+OSSTRING32 GetEllipsisByCharCount32(int limit, const char* path, int keepFileName, int wholeFolders);
+OSSTRING32 GetEllipsisByFont32(const char* face, int points, int bold, int italic, const char* path, int widthTwips,
+                               int keepFileName, int wholeFolders);
 
 // Named locks between the scripts of all processes.
 int CreateMutex32(const char* name);

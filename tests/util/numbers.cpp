@@ -100,4 +100,8 @@ TEST_CASE("sorting orders whole elements")
     for (const Element& e : elements)
         sum += e.name;
     CHECK(sum == 'a' + 'b' + 'c' + 'd' + 'e');
+
+    const char* texts[] = {"b", "A", "c"};
+    SortStringPtrList(texts, 3);
+    CHECK(std::string(texts[0]) + texts[1] + texts[2] == "Abc");
 }

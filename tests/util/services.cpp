@@ -1,5 +1,6 @@
 #include "util/services.h"
 
+#include "platform/file.h"
 #include "platform/memory.h"
 
 #include <doctest/doctest.h>
@@ -57,4 +58,63 @@ TEST_CASE("blocks of a small heap keep their contents, and gaps are used again f
     CHECK(first == 16);
     CHECK(gheapAlloc(heap, 0, 100) == 0);
     CHECK(gheapDelete(heap));
+}
+
+TEST_CASE("a long path is shown by its root, a gap and as much of its end as fits")
+{
+    const char* const sample = "C:\\Program Files\\Sample\\readme.txt";
+    const char* const longName = "C:\\dir\\verylongfilename.txt";
+    const struct {
+        int limit;
+        const char* path;
+        int keepFileName, wholeFolders;
+        const char* result;
+        int code;
+    } cases[] = {
+        {20, sample, 0, 0, "C:\\...le\\readme.txt", 0},
+        {20, sample, 0, 1, "C:\\...\\readme.txt", 0},
+        {25, sample, 0, 1, "C:\\...\\Sample\\readme.txt", 0},
+        {16, sample, 0, 1, "readme.txt", 0},
+        {34, "  C:\\Program Files\\Sample\\readme.txt ", 0, 0, sample, 0},
+        {10, longName, 0, 0, "verylon...", 0},
+        {10, longName, 1, 0, "verylongfilename.txt", 0},
+        {3, longName, 0, 0, nullptr, -1},
+        {0, longName, 0, 0, nullptr, -1},
+        {24, "\\\\server\\share\\folder\\a.txt", 0, 1, "\\\\server\\share\\...\\a.txt", 0},
+        {5, "folder\\a.txt", 0, 0, nullptr, -1},
+        {5, "http://host/a.txt", 0, 0, nullptr, -1},
+        {5, "", 0, 0, nullptr, -9},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.path);
+        CAPTURE(c.limit);
+        const OSSTRING32 result = GetEllipsisByCharCount32(c.limit, c.path, c.keepFileName, c.wholeFolders);
+        CHECK(int16_t(OSSTRING32_GetError(result)) == c.code);
+        const char* const text = OSSTRING32_GetString(result);
+        CHECK(std::string(text ? text : "null") == (c.result ? c.result : "null"));
+        OSSTRING32_Free(result);
+    }
+    const std::string tooLong = "C:\\" + std::string(257, 'x');
+    CHECK(int16_t(GetEllipsisByCharCount32(5, tooLong.c_str(), 0, 0)) == -19);
+}
+
+TEST_CASE("a file is found beside the base path, and its name comes as the disk spells it")
+{
+    char path[260], found[260];
+    REQUIRE(GetTemporaryFileName("VLK", path, sizeof path) == 1);
+    REQUIRE(GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES);
+    const std::string folder(path, std::string_view(path).rfind('\\') + 1);
+    const std::string file = folder + "Some File.txt";
+    REQUIRE(MoveFile(path, file));
+    CHECK(FileInWinPath("SOME FILE.TXT", (folder + "book.vlk").c_str(), found) == 1);
+    CHECK(std::string(found) == file);
+    CHECK(FileInWinPath((folder + "some file.txt").c_str(), nullptr, found) == 1);
+    CHECK(std::string(found) == file);
+    CHECK(FileInWinPath("some file.txt", nullptr, found) == 0);
+    CHECK(FileInWinPath("http://host/some file.txt", nullptr, found) == 0);
+
+    // A name that doesn't fit leaves no file behind.
+    CHECK(GetTemporaryFileName("QQQ", path, 10) == 0);
+    FindData any;
+    CHECK(FindFirstFile(folder + "QQQ*", &any) == INVALID_HANDLE_VALUE);
 }
