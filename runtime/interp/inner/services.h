@@ -1,0 +1,71 @@
+// What the machine asks of the rest of the runtime.
+#pragma once
+
+#include "base/value/chunks.h"
+#include "runtime/interp/inner/machine.h"
+
+// The object that a message was sent to, and where the search begins.
+struct MessageObjects {
+    VALUE searchFrom;
+    VALUE target;
+};
+
+// A part of a text, as scripts hold it on the stack.
+struct CHUNKRECORD {
+    uint16_t type = 0;
+    uint16_t found = 0;
+    uint16_t start = 0;
+    uint16_t length = 0;
+    uint16_t missing = 0;       // chunks that the text lacks before this one
+    uint16_t reserved = 0;
+    uint32_t source = 0;        // address of the text, or the VALUE of the object that holds it
+};
+
+// Weak, so that a program can do without those that it doesn't reach.
+#define SERVICE [[gnu::weak]]
+
+// Each fills the packet and looks for an answer: a handler, or what the system
+// does by itself. 1: packet->code is ready to run. 0: nobody answers, or a
+// script error was recorded. Nothing runs yet.
+SERVICE int SendMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects);
+SERVICE int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects);
+// Bit 15 of the category: scripts of resources too.
+SERVICE int SendMsgByNameReported(const char* name, uint16_t category, MSGPACKET* packet, MessageObjects objects);
+// The name as it lies in compiled code: u16 hash, text, NUL.
+SERVICE int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t category, MSGPACKET* packet,
+                               MessageObjects objects);
+// Skips all scripts.
+SERVICE int ForwardMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects);
+
+// Properties that no handler answers.
+SERVICE VALUE PropFallbackGetArgs(VALUE object, const char* name, uint16_t count, const VALUE* arguments);
+SERVICE int PropFallbackSetArgs(VALUE object, const char* name, VALUE value, uint16_t count, const VALUE* arguments);
+
+// Keeps a message for later; queue 1 to 3.
+SERVICE int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments);
+
+// Errors. The first returns when the script may go on after its error.
+SERVICE void ReportScriptError();
+SERVICE void ReportPendingScriptError();
+SERVICE void ResetScriptError();
+SERVICE void AbortToCurrentRecord();
+SERVICE void EndOutermostRun();
+// Ends the notifications of messages that were sent during the call.
+SERVICE void ReleaseEventRecords(SCRIPTCALLREC* record);
+// 1 while there is more to do for the message.
+SERVICE int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record);
+
+// Windows. 0: not open, or refused, with the error recorded.
+SERVICE int SetCurrentViewer(VALUE viewer);
+SERVICE int SetTargetWindow(VALUE viewer);
+
+// Parts of texts.
+SERVICE uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length);
+SERVICE VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
+SERVICE int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
+SERVICE VALUE FieldChunkTextGet(const CHUNKRECORD* chunk);
+SERVICE int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
+SERVICE void SelectionChunkGet(CHUNKRECORD* chunk);
+SERVICE uint16_t FieldTextLength(VALUE field);
+
+#undef SERVICE

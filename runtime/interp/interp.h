@@ -1,0 +1,42 @@
+// Running scripts from native code: the protected calls. Whatever a script does,
+// each of them comes back with the machine as it was. Read inner/machine.h for
+// what the machine looks like inside.
+//
+// All of them belong to the user-interface thread.
+#pragma once
+
+#include "runtime/interp/inner/machine.h"
+
+#pragma GCC visibility push(default)
+
+// Every protected call begins with it.
+SCRIPTCALLREC* ScriptCallRecInit(SCRIPTCALLREC* record);
+
+// Runs compiled code, which has been checked, until it returns its value.
+// emptyValue after a script error; at level 0 the severity is 1 then.
+VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record);
+
+// Send a message and run what answers it. The result counts when the category is
+// MessageGet or the system answered. emptyValue: nobody answered. After a script
+// error ended the run at level 0, the severity is 1 and the caller resets it.
+VALUE ScriptSendProtected(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+                          SCRIPTCALLREC* record);
+VALUE ScriptSendProtectedByName(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category,
+                                const char* name, SCRIPTCALLREC* record);
+// Bit 15 of the category: scripts of resources too.
+VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* arguments, uint16_t count, uint16_t category,
+                            const char* name, SCRIPTCALLREC* record);
+// For callers that have a protected call of their own under way.
+VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+                       SCRIPTCALLREC* record);
+
+// Bytes of the whole instruction; 0 for a number that is none.
+unsigned PcodeOpLength(uint8_t opcode);
+
+// The code that runs when no script answers a system message (0 to 318).
+Addr32 BuiltinMsgSnippet(uint16_t message);
+
+// A block of compiled code has moved, and a script may stand in it.
+void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length);
+
+#pragma GCC visibility pop

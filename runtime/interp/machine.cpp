@@ -1,0 +1,42 @@
+// The machine's memory and what surrounds a run.
+
+#include "runtime/interp/inner/machine.h"
+
+namespace interp {
+
+Environment environment;
+
+namespace {
+
+// Code that has been checked moves the stack by less than this between two
+// looks at its bounds, so it never leaves the margins on both sides.
+constexpr uint32_t marginBytes = 1 << 20;
+constexpr uint32_t stackBytes = 1 << 20;
+
+uint16_t stackSlot = 0;
+
+}
+
+bool startMachine()
+{
+    if (stackSlot)
+        return true;
+    stackSlot = SlotAlloc(stackBytes + 2 * marginBytes);
+    if (!stackSlot)
+        return false;
+    environment.stackLimit = (uint32_t{stackSlot} << 16) + marginBytes;
+    environment.stackTop = environment.stackLimit + stackBytes;
+    environment.stack = static_cast<uint32_t*>(PtrOf(environment.stackTop));
+    return true;
+}
+
+void stopMachine()
+{
+    if (stackSlot)
+        SlotFree(stackSlot);
+    stackSlot = 0;
+    environment.stackTop = environment.stackLimit = 0;
+    environment.stack = nullptr;
+}
+
+}
