@@ -4,13 +4,57 @@
 
 #include "base/value/value.h"
 #include "common/guards.h"
+#include "platform/text.h"
+#include "util/messages.h"
+
+#include <vector>
 
 namespace {
 
-constexpr uint16_t nestedTooDeeply = 8118;
+constexpr uint16_t abortCode = 255, nestedTooDeeply = 8118;
+constexpr size_t longestTemplate = 260, longestMessage = 381, longestFormatted = 521, longestText = 254;
 
 bool recording = true;
 bool busy = false;              // turning the argument into text may fail itself
+
+// What a message can print: values as their text, "" when they have none.
+std::string textOfValue(ENVPACKET* packet, VALUE value)
+{
+    VALUE text;
+    if (!VALUEtoSTRING(packet, &text, value))
+        return {};
+    const std::string result(textOf(packet, text).substr(0, longestMessage));
+    if (text != value)
+        VALUEfree(packet, text);
+    return result;
+}
+
+std::string format(ENVPACKET* packet, uint16_t message, std::span<const ErrorArgument> arguments)
+{
+    std::vector<std::string> texts(arguments.size());
+    std::vector<FormatArg> list;
+    for (size_t i = 0; i < arguments.size(); i++) {
+        const ErrorArgument& argument = arguments[i];
+        switch (argument.kind) {
+        case ErrorArgument::Kind::Number:
+            list.emplace_back(argument.number);
+            continue;
+        case ErrorArgument::Kind::Real:
+            list.emplace_back(argument.real);
+            continue;
+        case ErrorArgument::Kind::Text:
+            texts[i] = std::string_view(argument.text ? argument.text : "<null value>").substr(0, longestText);
+            break;
+        case ErrorArgument::Kind::Value:
+            texts[i] = textOfValue(packet, argument.value);
+            break;
+        case ErrorArgument::Kind::None:
+            break;
+        }
+        list.emplace_back(texts[i]);
+    }
+    return FormatList(MessageText(message).substr(0, longestTemplate), list);
+}
 
 }
 
@@ -31,12 +75,21 @@ int CDBsetPLErr(ENVPACKET* packet, uint16_t severity, uint16_t code, ErrorArgume
     if (!recording || busy)
         return 0;
     const Replaced once(busy, true);
-    packet->severity = code == 255 ? uint16_t{SeverityAbort} : severity;
+    packet->severity = code == abortCode ? uint16_t{SeverityAbort} : severity;
     packet->code = code;
     packet->argument = argument.kind == ErrorArgument::Kind::Text ? ErrorArgument() : argument;
     packet->text = emptyValue;
     if (code == nestedTooDeeply)
         packet->nestingError = 1;
+    if (packet->severity == SeverityAbort)
+        return 1;
+
+    // The message outlives the handler in which the error happened.
+    const std::string message = format(packet, code, {&argument, 1});
+    const Replaced global(packet->frame, uint16_t{0});
+    VALUE text;
+    if (newString(packet, &text, std::string_view(message).substr(0, longestMessage)))
+        packet->text = text;
     return 1;
 }
 
@@ -45,4 +98,13 @@ int CDBresetPLErr(ENVPACKET* packet)
     packet->severity = packet->code = 0;
     packet->argument = {};
     return VALUEfree(packet, std::exchange(packet->text, emptyValue));
+}
+
+VALUE CDBformatPLErr(ENVPACKET* packet, uint16_t message, std::initializer_list<ErrorArgument> arguments)
+{
+    if (MessageText(message).empty())
+        return {};
+    VALUE text;
+    const std::string formatted = format(packet, message, arguments);
+    return newString(packet, &text, std::string_view(formatted).substr(0, longestFormatted)) ? text : VALUE();
 }

@@ -4,7 +4,7 @@
 
 #include "platform/inner/poison.h"
 
-#include <bit>
+#include <algorithm>
 #include <cassert>
 #include <malloc.h>
 
@@ -47,86 +47,74 @@ constexpr int listOf(uint32_t size)
 
 void putInList(Arena& a, uint32_t at, uint32_t size)
 {
-    const int list = listOf(size);
-    std::byte* const block = a.page + at;
-    storeNumber<uint16_t>(block, uint16_t(size));
-    storeNumber<uint16_t>(block + 2, a.filled >> list & 1 ? a.free[list] : 0);
-    a.free[list] = uint16_t(at);
-    a.filled |= 1u << list;
+    uint16_t& first = a.free[listOf(size)];
+    storeNumber<uint16_t>(a.page + at, uint16_t(size));
+    storeNumber<uint16_t>(a.page + at + 2, first);
+    first = uint16_t(at);
+    a.loose = uint16_t(a.loose + size);
 }
 
-void removeFirst(Arena& a, int list)
+inline std::byte* take(std::byte* block, uint32_t size)
 {
-    const uint16_t next = number16(a.page + a.free[list] + 2);
-    a.free[list] = next;
-    if (next == 0)
-        a.filled &= ~(1u << list);
+    unpoison(block, size);
+    storeNumber<uint16_t>(block, uint16_t(size | 1));
+    return block;
 }
 
-// A free block of this size or a place at the top; 0: neither.
-inline uint32_t takeQuickly(Arena& a, uint32_t size)
+// A free block of this size, or one at the top; null: neither.
+inline std::byte* takeQuickly(Arena& a, uint32_t size)
 {
     const int list = listOf(size);
-    if (list != lastList && a.filled >> list & 1) {
-        const uint32_t at = a.free[list];
-        removeFirst(a, list);
+    if (a.free[list] && list != lastList) {
+        std::byte* const block = a.page + a.free[list];
+        a.free[list] = number16(block + 2);
         a.loose = uint16_t(a.loose - size);
-        unpoison(a.page + at, size);
-        storeNumber<uint16_t>(a.page + at, uint16_t(size | 1));
-        return at;
+        return take(block, size);
     }
     if (uint32_t(a.end - a.top) >= size) {
-        const uint32_t at = a.top;
-        a.top = uint16_t(at + size);
-        unpoison(a.page + at, size);
-        storeNumber<uint16_t>(a.page + at, uint16_t(size | 1));
-        return at;
+        std::byte* const block = a.page + a.top;
+        a.top = uint16_t(a.top + size);
+        return take(block, size);
     }
-    return 0;
+    return nullptr;
 }
 
 // A part of a larger free block. Those above 66 bytes are in one list, of which
 // only the beginning is searched as long as there is memory elsewhere.
-uint32_t takeLarger(Arena& a, uint32_t size, int patience)
+std::byte* takeLarger(Arena& a, uint32_t size, int patience)
 {
-    const int larger = listOf(size) + 1;
-    const uint32_t lists = larger < lastList ? a.filled >> larger << larger & ~(1u << lastList) : 0;
-    uint32_t at = 0;
-    if (lists) {
-        const int list = std::countr_zero(lists);
-        at = a.free[list];
-        removeFirst(a, list);
-    } else if (a.filled >> lastList & 1) {
-        uint32_t before = 0;
-        at = a.free[lastList];
-        while (at && number16(a.page + at) < size) {
-            before = at;
-            at = --patience ? number16(a.page + at + 2) : 0;
-        }
-        if (at && before)
-            storeNumber<uint16_t>(a.page + before + 2, number16(a.page + at + 2));
-        else if (at)
-            removeFirst(a, lastList);
+    int list = listOf(size);
+    while (list != lastList && a.free[list] == 0)
+        list++;
+    uint32_t before = 0, at = a.free[list];
+    while (at && number16(a.page + at) < size) {
+        before = at;
+        at = --patience ? number16(a.page + at + 2) : 0;
     }
     if (at == 0)
-        return 0;
+        return nullptr;
+    const uint16_t next = number16(a.page + at + 2);
+    if (before)
+        storeNumber<uint16_t>(a.page + before + 2, next);
+    else
+        a.free[list] = next;
+
     const uint32_t found = number16(a.page + at);
-    const uint32_t taken = found - size < blockHeader ? found : size;
-    a.loose = uint16_t(a.loose - taken);
-    unpoison(a.page + at, taken);
-    if (taken != found) {
-        unpoison(a.page + at + taken, 4);
-        putInList(a, at + taken, found - taken);
+    a.loose = uint16_t(a.loose - found);
+    if (found - size < blockHeader) {
+        size = found;
+    } else {
+        unpoison(a.page + at + size, 4);
+        putInList(a, at + size, found - size);
     }
-    storeNumber<uint16_t>(a.page + at, uint16_t(taken | 1));
-    return at;
+    return take(a.page + at, size);
 }
 
 // Joins free blocks that lie side by side, after freeing those that isDead
 // tells. Free space before the top becomes part of what was never used.
 template<class Test> void tidy(Arena& a, Test isDead)
 {
-    a.filled = 0;
+    std::ranges::fill(a.free, 0);
     a.loose = 0;
     uint32_t run = 0;
     for (uint32_t at = a.start, size; at < a.top; at += size) {
@@ -143,7 +131,6 @@ template<class Test> void tidy(Arena& a, Test isDead)
         } else if (run) {
             putInList(a, run, at - run);
             poison(a.page + run + 4, at - run - 4);
-            a.loose = uint16_t(a.loose + at - run);
             run = 0;
         }
     }
@@ -204,13 +191,13 @@ void beginArena(Heap& heap, uint16_t index, uint16_t frame, uint16_t pageNumber,
     a.end = end;
     a.used = a.loose = 0;
     a.next = a.previous = index;
-    a.filled = 0;
+    std::ranges::fill(a.free, 0);
 }
 
 void dropPage(Heap& heap, uint16_t number, bool global)
 {
     const uint16_t slot = heap.pageTable[number];
-    if (heap.spareCount < std::size(heap.sparePages))
+    if (heap.spareCount < Heap::mostSpares)
         heap.sparePages[heap.spareCount++] = slot;
     else
         SlotFree(slot);
@@ -224,10 +211,23 @@ void dropOverflow(Heap& heap, Arena& a)
     FrameState& state = heap.state[a.frame];
     heap.arenas[a.previous].next = a.next;
     heap.arenas[a.next].previous = a.previous;
-    if (&heap.arenas[state.current] == &a)
-        state.current = a.next;
+    if (state.current == &a)
+        state.current = &heap.arenas[a.next];
     dropPage(heap, a.pageNumber, a.frame == 0);
     a.page = nullptr;
+}
+
+// The last block is gone.
+[[gnu::noinline]] void clearArena(Heap& heap, Arena& a)
+{
+    if (&a != &heap.arenas[a.frame]) {
+        dropOverflow(heap, a);
+    } else {
+        poison(a.page + a.start, a.top - a.start);
+        a.top = a.start;
+        a.loose = 0;
+        std::ranges::fill(a.free, 0);
+    }
 }
 
 // Only the arena at the end of a page can grow.
@@ -244,44 +244,43 @@ bool growPage(Heap& heap, Arena& a, uint32_t size)
 
 enum class Effort { Normal, Last };
 
-uint32_t takeFrom(Heap& heap, Arena& a, uint32_t size, Effort effort)
+std::byte* takeFrom(Heap& heap, Arena& a, uint32_t size, Effort effort)
 {
     const int patience = effort == Effort::Last ? 0 : 16;
-    const auto take = [&] {
-        const uint32_t at = takeQuickly(a, size);
-        return at ? at : takeLarger(a, size, patience);
+    const auto search = [&] {
+        std::byte* const block = takeQuickly(a, size);
+        return block ? block : takeLarger(a, size, patience);
     };
-    if (const uint32_t at = take())
-        return at;
+    if (std::byte* const block = search())
+        return block;
     // Joining pieces means a walk over all blocks, so it waits until much of
     // the arena is free; only when memory runs out every byte counts.
     const uint32_t worthIt = effort == Effort::Last ? 0 : (a.end - a.start) / 4u;
     if (a.loose >= std::max(size, worthIt)) {
         tidy(a, [](std::byte*) { return false; });
-        if (const uint32_t at = take())
-            return at;
+        if (std::byte* const block = search())
+            return block;
     }
-    return growPage(heap, a, size) ? takeQuickly(a, size) : 0;
+    return growPage(heap, a, size) ? takeQuickly(a, size) : nullptr;
 }
 
 std::byte* takeRoom(Heap& heap, uint16_t frame, uint32_t size, Effort effort)
 {
     FrameState& state = heap.state[frame];
-    uint16_t index = state.current;
+    Arena* arena = state.current;
     do {
-        Arena& a = heap.arenas[index];
-        if (const uint32_t at = takeFrom(heap, a, size, effort)) {
-            state.current = index;
-            a.used++;
-            return a.page + at;
+        if (std::byte* const block = takeFrom(heap, *arena, size, effort)) {
+            state.current = arena;
+            arena->used++;
+            return block;
         }
-        index = a.next;
-    } while (index != state.current);
+        arena = &heap.arenas[arena->next];
+    } while (arena != state.current);
 
     const int number = makePage(heap, frame, size);
     if (number < 0)
         return nullptr;
-    index = uint16_t(heapFrames + number);
+    const uint16_t index = uint16_t(heapFrames + number);
     beginArena(heap, index, frame, uint16_t(number), pageHeader, heap.committed[number]);
     Arena& a = heap.arenas[index];
     Arena& first = heap.arenas[frame];
@@ -289,9 +288,9 @@ std::byte* takeRoom(Heap& heap, uint16_t frame, uint32_t size, Effort effort)
     a.previous = first.previous;
     heap.arenas[first.previous].next = index;
     first.previous = index;
-    state.current = index;
+    state.current = &a;
     a.used++;
-    return a.page + takeQuickly(a, size);
+    return takeQuickly(a, size);
 }
 
 void askClients()
@@ -327,6 +326,32 @@ std::byte* takeCarefully(Heap& heap, uint16_t frame, uint32_t dataSize)
         return block;
     heap.lastError = 8058;
     return nullptr;
+}
+
+// Says whose block it is; answers the data.
+inline void* begin(std::byte* block, uint16_t kind, uint16_t frameWord)
+{
+    storeNumber<uint16_t>(block + 2, kind);
+    storeNumber<uint16_t>(block + 4, frameWord);
+    return block + blockHeader;
+}
+
+// Apart from VLHeapAlloc, so that the usual case there saves no registers.
+[[gnu::noinline]] void* allocateCarefully(Heap& heap, uint16_t frame, uint16_t kind, uint32_t size)
+{
+    std::byte* const block = takeCarefully(heap, frame, size);
+    if (!block)
+        return nullptr;
+    void* const data = begin(block, kind, frame);
+    if (heap.noCollectDepth) {
+        if (!protect(heap, AddrOf(block + 2))) {
+            VLHeapFree(&heap, data);
+            heap.lastError = 8058;
+            return nullptr;
+        }
+        begin(block, kind, frame | protectedBit);
+    }
+    return data;
 }
 
 void setProtectedCount(Heap& heap, uint32_t count)
@@ -421,30 +446,14 @@ void* VLHeapAlloc(VALUEHEAP* clientHeap, uint16_t frame, uint16_t kind, uint32_t
 {
     Heap& heap = heapOf(clientHeap);
     assert(frame < heap.frameCount);
-    std::byte* block = nullptr;
-    if (int64_t{size} <= heap.easySize) {
-        Arena& a = heap.arenas[heap.state[frame].current];
-        if (const uint32_t at = takeQuickly(a, blockSize(size))) {
+    if (int64_t{size} <= heap.easySize && heap.noCollectDepth == 0) {
+        Arena& a = *heap.state[frame].current;
+        if (std::byte* const block = takeQuickly(a, blockSize(size))) {
             a.used++;
-            block = a.page + at;
+            return begin(block, kind, frame);
         }
     }
-    if (!block) {
-        block = takeCarefully(heap, frame, size);
-        if (!block)
-            return nullptr;
-    }
-    storeNumber<uint16_t>(block + 2, kind);
-    storeNumber<uint16_t>(block + 4, frame);
-    if (heap.noCollectDepth) {
-        if (!protect(heap, AddrOf(block + 2))) {
-            VLHeapFree(&heap, block + blockHeader);
-            heap.lastError = 8058;
-            return nullptr;
-        }
-        storeNumber<uint16_t>(block + 4, frame | protectedBit);
-    }
-    return block + blockHeader;
+    return allocateCarefully(heap, frame, kind, size);
 }
 
 int VLHeapFree(VALUEHEAP* clientHeap, void* data)
@@ -469,19 +478,11 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
         poison(block, size);
     } else {
         putInList(*a, at, size);
-        a->loose = uint16_t(a->loose + size);
         poison(block + 4, size - 4);
     }
-    if (a->used == 0) {
-        if (a != &heap.arenas[frame]) {
-            dropOverflow(heap, *a);
-        } else {
-            poison(a->page + a->start, a->top - a->start);
-            a->top = a->start;
-            a->filled = 0;
-            a->loose = 0;
-        }
-    }
+    // Without free blocks below it, the top is at the start already.
+    if (a->used == 0 && (a->loose || a != &heap.arenas[frame]))
+        clearArena(heap, *a);
     return 0;
 }
 
@@ -520,7 +521,7 @@ int HeapCreateFrame(VALUEHEAP* clientHeap, Addr32 owner, uint32_t callerFrame)
         beginArena(heap, frame, frame, uint16_t(number), pageHeader, heap.committed[number]);
     }
     FrameState& state = heap.state[frame];
-    state.current = frame;
+    state.current = &heap.arenas[frame];
     state.savedProtectedCount = heap.protectedCount;
     state.slotNodes = state.roomyNode = 0;
     heap.frames[frame] = {owner, callerFrame};
@@ -646,7 +647,7 @@ void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)
         endExtendedObject(data);
     }
 
-    heap.state[frame].current = frame;
+    heap.state[frame].current = &heap.arenas[frame];
     const auto isDead = [](std::byte* block) {
         const uint16_t kind = number16(block + 2);
         storeNumber<uint16_t>(block + 2, kind & ~markBit);
@@ -661,6 +662,8 @@ void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)
             dropOverflow(heap, a);
         index = next;
     } while (index != frame);
+    while (heap.spareCount > Heap::sparesKept)
+        SlotFree(heap.sparePages[--heap.spareCount]);
 }
 
 void HeapOutOfMemory()
@@ -701,6 +704,7 @@ VALUEHEAP* HeapRegister(HEAPCALLBACK callback)
     if (number < 0)
         return nullptr;
     beginArena(*heap, 0, 0, uint16_t(number), pageHeader, heap->committed[number]);
+    heap->state[0].current = &heap->arenas[0];
     heap->frameCount = 1;
     heap->callback = callback;
     allHeaps().push_back(heap.get());

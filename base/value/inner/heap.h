@@ -40,15 +40,14 @@ struct Arena {
     uint16_t next = 0;          // ring of the frame's arenas
     uint16_t previous = 0;
 
-    // Free blocks by size, from 6 bytes up in steps of 2; all larger ones are
-    // in the last list. A list counts only while its bit is set.
+    // First free blocks by size, from 6 bytes up in steps of 2; all larger ones
+    // are in the last list.
     static constexpr int lists = 32;
-    uint32_t filled = 0;
-    uint16_t free[lists];
+    uint16_t free[lists] = {};
 };
 
 struct FrameState {
-    uint16_t current = 0;               // arena that had room last
+    Arena* current = nullptr;           // the one that had room last
     uint32_t savedProtectedCount = 0;
     uint32_t slotNodes = 0;             // page << 16 | offset of the first node of reference slots
     uint32_t roomyNode = 0;             // one that had a free slot
@@ -69,8 +68,11 @@ struct Heap : VALUEHEAP {
     uint32_t committedBytes = 0;
     uint32_t triggerMark = 0;           // committedBytes when the clients were asked to collect
     uint16_t pageHint = 0;              // no free page number below it
+    // Memory of pages that were dropped: new pages take it without asking the
+    // system. A sweep leaves a few.
+    static constexpr uint16_t mostSpares = 64, sparesKept = 5;
     uint16_t spareCount = 0;
-    uint16_t sparePages[5] = {};
+    uint16_t sparePages[mostSpares] = {};
     uint16_t committed[heapPages] = {};
 
     // Places of kind words, or of slots with bit 0 set. Each entry below

@@ -288,3 +288,83 @@ TEST_CASE("a long random program finds every value as it left it, and no memory 
         RandomProgram(seed).run(350'000);
     }
 }
+
+TEST_CASE("65462 bytes are the largest value")
+{
+    TestHeap test;
+    CHECK(test.make(0, 65462));
+    for (const uint32_t size : {65463u, 65536u, 0xFFFFFFFFu}) {
+        CAPTURE(size);
+        test.heap->lastError = 0;
+        CHECK_FALSE(test.make(0, size));
+        CHECK(test.heap->lastError == 8191);
+    }
+}
+
+TEST_CASE("1024 nested handlers have frames, one more is refused")
+{
+    TestHeap test;
+    while (test.heap->frameCount < 1024) {
+        REQUIRE(HeapCreateFrame(test.heap, 0x10000, 0));
+        REQUIRE(test.make(test.heap->frameCount - 1, 20));
+    }
+    CHECK_FALSE(HeapCreateFrame(test.heap, 0x10000, 0));
+}
+
+TEST_CASE("the client is asked to collect after 256 KB, and when 64 MB are full")
+{
+    static int asked;
+    static VALUEHEAP* full;
+    asked = 0;
+    full = nullptr;
+    TestHeap test([](uint32_t message, ARG, ARG) -> ARG {
+        asked += message == 0;
+        if (full)
+            HeapSweepFrame(full, 0);
+        return 0;
+    });
+    int made = 0;
+    for (; asked == 0; made++)
+        REQUIRE(test.make(0, 60'000));
+    CHECK(made == 5);
+
+    while (test.heap->lastError == 0)
+        test.make(0, 60'000);
+    CHECK(test.heap->lastError == 8058);
+    full = test.heap;
+    CHECK(test.make(0, 60'000));
+}
+
+TEST_CASE("frames of a handler whose code moves run it at its new place")
+{
+    static std::vector<std::pair<ARG, ARG>> asked;
+    asked.clear();
+    TestHeap test([](uint32_t message, ARG which, ARG place) -> ARG {
+        if (message != 1)
+            return 0;
+        asked.emplace_back(which, place);
+        return place ? place + 29 : 0x50029;
+    });
+    // An entry: 29 bytes, its name's place in the word at 5.
+    const uint16_t slot = SlotAlloc(1000);
+    const Addr32 entry = Addr32(slot) << 16 | 100;
+    storeNumber<uint16_t>(PtrOf(entry + 5), 40);
+    std::strcpy(static_cast<char*>(PtrOf(entry + 40)), "name");
+    for (const Addr32 owner : {entry + 29, Addr32{0x70000}, entry + 29})
+        HeapCreateFrame(test.heap, owner, 0);
+
+    CHECK(HeapHandlerIsActive(entry, 30));
+    CHECK_FALSE(HeapHandlerIsActive(entry, 29));
+    CHECK(HeapScanHdlrSegs(slot, 0) == 1);
+    CHECK(HeapScanHdlrSegs(slot, 1) == 0);
+    CHECK(asked == std::vector<std::pair<ARG, ARG>>{{45 << 16 | 1, 0}});
+    CHECK(HeapGetHandler(test.heap, 1) == 0x50029);
+    CHECK(HeapGetHandler(test.heap, 2) == 0x70000);
+    CHECK(HeapGetHandler(test.heap, 3) == 0x50029);
+    CHECK(HeapScanHdlrSegs(slot, 0) == 0);
+
+    CHECK(HeapHandlerMoved(0x50000, 100, 0x60000) == 0x60000);
+    CHECK(asked.back() == std::pair<ARG, ARG>{100 << 16 | 1, 0x60000});
+    CHECK(HeapGetHandler(test.heap, 3) == 0x60000 + 29);
+    SlotFree(slot);
+}
