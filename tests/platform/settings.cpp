@@ -1,0 +1,273 @@
+#include "platform/file.h"
+#include "platform/inner/path.h"
+#include "platform/settings.h"
+#include "platform/test.h"
+
+#include <doctest/doctest.h>
+
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sanitizer/lsan_interface.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+extern char** environ;
+
+using namespace platform;
+
+namespace {
+
+std::string contents(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Names of a list, told apart by "|".
+std::string listed(std::string names)
+{
+    for (char& c : names)
+        c = c ? c : '|';
+    return names;
+}
+
+// Gives a variable of the environment another value for a while.
+class Variable {
+public:
+    Variable(const char* name, const char* value) : name_(name)
+    {
+        const char* const before = std::getenv(name);
+        had_ = before;
+        before_ = before ? before : "";
+        setenv(name, value, 1);
+    }
+    ~Variable() { had_ ? setenv(name_, before_.c_str(), 1) : unsetenv(name_); }
+
+private:
+    const char* name_;
+    std::string before_;
+    bool had_;
+};
+
+}
+
+TEST_CASE("a profile is read leniently, and a change touches only its line")
+{
+    const std::string native = FolderPath(Folder::Windows) + "/proof.ini";
+    const std::string before =
+        "lost=1\r\n"
+        "; settings of the reader\r\n"
+        "[Reader]\r\n"
+        "Book = C:\\Books\\a.vlk  \r\n"
+        "title=\"  two words \"\r\n"
+        "Count=12 pages\r\n"
+        "empty=\r\n"
+        ";Count=13\r\n"
+        "\r\n"
+        "[ Other ]\r\n"
+        "Count=-7\r\n"
+        "Word=x\r\n"
+        "[READER]\r\n"
+        "Count=99\r\n"
+        "late='b'\r\n";
+    std::ofstream(native, std::ios::binary) << before;
+
+    const struct { const char *section, *key, *expected; } reads[] = {
+        {"Reader", "Book", "C:\\Books\\a.vlk"}, {"reader", "BOOK", "C:\\Books\\a.vlk"}, {"Reader", "Title", "  two words "},
+        {"Reader", "count", "12 pages"},        {"Reader", "empty", ""},                {"Reader", "late", "b"},
+        {"Other", "Count", "-7"},               {"Reader", "missing", "none"},          {"", "lost", "none"},
+        {"Reader", "Word", "none"},             {"missing", "Book", "none"},
+    };
+    for (const auto& r : reads) {
+        CAPTURE(std::string(r.key));
+        CHECK(GetPrivateProfileString(r.section, r.key, "none", "proof.ini") == r.expected);
+    }
+    CHECK(GetPrivateProfileInt("Reader", "Count", 5, "proof.ini") == 12);
+    CHECK(GetPrivateProfileInt("Other", "Count", 5, "proof.ini") == -7);
+    CHECK(GetPrivateProfileInt("Other", "Word", 5, "proof.ini") == 0);
+    CHECK(GetPrivateProfileInt("Other", "none", 5, "proof.ini") == 5);
+    CHECK(listed(GetPrivateProfileString(nullptr, nullptr, "", "proof.ini")) == "Reader|Other|");
+    CHECK(listed(GetPrivateProfileString("Reader", nullptr, "", "proof.ini")) == "Book|title|Count|empty|late|");
+
+    const struct { const char *section, *key, *value; } writes[] = {
+        {"reader", "count", "14"}, {"Reader", "new", "1"},       {"Reader", "late", nullptr}, {"Other", "Word", "y"},
+        {"Other", "Count", "-7"},  {"Third", "first", "a=b"},    {"Reader", "empty", "full"}, {"Reader", "gone", nullptr},
+    };
+    for (const auto& w : writes)
+        CHECK(WritePrivateProfileString(w.section, w.key, w.value, "proof.ini"));
+    CHECK(contents(native) ==
+          "lost=1\r\n"
+          "; settings of the reader\r\n"
+          "[Reader]\r\n"
+          "Book = C:\\Books\\a.vlk  \r\n"
+          "title=\"  two words \"\r\n"
+          "Count=14\r\n"
+          "empty=full\r\n"
+          ";Count=13\r\n"
+          "new=1\r\n"
+          "\r\n"
+          "[ Other ]\r\n"
+          "Count=-7\r\n"
+          "Word=y\r\n"
+          "[READER]\r\n"
+          "Count=99\r\n"
+          "[Third]\r\n"
+          "first=a=b\r\n");
+    CHECK(WritePrivateProfileString("Reader", nullptr, nullptr, "proof.ini"));
+    CHECK(contents(native) == "lost=1\r\n; settings of the reader\r\n[ Other ]\r\nCount=-7\r\nWord=y\r\n[Third]\r\nfirst=a=b\r\n");
+
+    CHECK_FALSE(WritePrivateProfileString("a", "b", "c\r\nd=e", "proof.ini"));
+    CHECK_FALSE(WritePrivateProfileString("a", "b", "c", "C:\\no such folder\\proof.ini"));
+}
+
+TEST_CASE("texts and lists that don't fit are cut with their ends")
+{
+    WritePrivateProfileString("s", "one", "value", "cut.ini");
+    WritePrivateProfileString("s", "two", "value", "cut.ini");
+    char buffer[12];
+    const auto read = [&](const char* key, uint32_t size) {
+        std::memset(buffer, '#', sizeof buffer);
+        const uint32_t length = GetPrivateProfileString("s", key, "", buffer, size, "cut.ini");
+        return std::to_string(length) + listed(std::string(buffer, sizeof buffer));
+    };
+    CHECK(read("one", 12) == "5value|######");
+    CHECK(read("one", 4) == "3val|########");
+    CHECK(read(nullptr, 12) == "8one|two||###");
+    CHECK(read(nullptr, 9) == "8one|two||###");
+    CHECK(read(nullptr, 8) == "6one|tw||####");
+}
+
+TEST_CASE("the user's profile knows the formats of his country until he sets his own")
+{
+    {
+        Variable locale("LC_ALL", "en_US.UTF-8");
+        CHECK(GetProfileString("INTL", "sShortDate", "") == "M/d/yy");
+        CHECK(GetProfileInt("intl", "iMeasure", 7) == 1);
+    }
+    const std::string folder = FolderPath(Folder::Temporary) + "/locales";
+    std::filesystem::create_directories(folder);
+    if (std::system(("localedef -i de_DE -f UTF-8 " + folder + "/de_DE.UTF-8 2>/dev/null").c_str()) == 0) {
+        __lsan::ScopedDisabler theLibraryLosesThisPath;
+        Variable path("LOCPATH", folder.c_str());
+        Variable locale("LC_ALL", "de_DE.UTF-8");
+        const struct { const char *key, *expected; } formats[] = {
+            {"sShortDate", "dd.MM.yyyy"}, {"sDate", "."}, {"iDate", "1"},     {"sDecimal", ","},   {"sThousand", "."},  {"sList", ";"},
+            {"sCurrency", "\x80"},        {"sTime", ":"}, {"iCurrency", "3"}, {"iCountry", "49"}, {"sLanguage", "deu"}, {"iTime", "1"},
+        };
+        for (const auto& f : formats) {
+            CAPTURE(std::string(f.key));
+            CHECK(GetProfileString("intl", f.key, "") == f.expected);
+        }
+    }
+    CHECK(WriteProfileString("intl", "sDecimal", "'"));
+    CHECK(GetProfileString("intl", "sDecimal", "") == "'");
+    CHECK(WriteProfileString("intl", "sDecimal", nullptr));
+    CHECK(GetProfileString("intl", "sDecimal", "") == ".");
+}
+
+TEST_CASE("languages have the names that language libraries are chosen by")
+{
+    const struct { const char* locale; LANGID id; const char *code, *primary; } cases[] = {
+        {"C", 1033, "enu", "enu"},           {"de_DE.UTF-8", 1031, "deu", "deu"}, {"de_AT@euro", 3079, "dea", "deu"},
+        {"fr_CA", 3084, "frc", "fra"},       {"es_ES", 3082, "esn", "esp"},       {"pt_PT", 2070, "ptg", "ptb"},
+        {"de_XX", 1031, "deu", "deu"},       {"xx_XX", 1033, "enu", "enu"},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(std::string(c.locale));
+        Variable locale("LC_ALL", c.locale);
+        CHECK(GetUserDefaultLangID() == c.id);
+        CHECK(GetLocaleInfo(LOCALE_USER_DEFAULT, LOCALE_SABBREVLANGNAME) == c.code);
+        CHECK(GetLocaleInfo(c.id & 0x3FF, LOCALE_SABBREVLANGNAME) == c.primary);
+    }
+    CHECK(VerLanguageName(0x407) == "German (Germany)");
+}
+
+TEST_CASE("registry keys keep names, order, types and sizes")
+{
+    HKEY key, same;
+    uint32_t disposition;
+    REQUIRE(RegCreateKeyEx(HKEY_CURRENT_USER, "Software\\Proof\\Deep", 0, &key, &disposition) == 0);
+    CHECK(disposition == REG_CREATED_NEW_KEY);
+    CHECK(RegCreateKeyEx(HKEY_CURRENT_USER, "SOFTWARE\\proof", 0, &same, &disposition) == 0);
+    CHECK(disposition == REG_OPENED_EXISTING_KEY);
+    CHECK(RegOpenKeyEx(HKEY_LOCAL_MACHINE, "Software\\Proof", &key) == ERROR_FILE_NOT_FOUND);
+    REQUIRE(RegOpenKeyEx(HKEY_CURRENT_USER, "software\\PROOF", &key) == 0);
+
+    CHECK(RegSetValueEx(key, nullptr, REG_SZ, "default", 8) == 0);
+    CHECK(RegSetValueEx(key, "b\xE4r", REG_BINARY, "\0\1\2", 3) == 0);
+    CHECK(RegSetValueEx(key, "A", REG_SZ, "one", 4) == 0);
+    CHECK(RegSetValueEx(key, "B\xC4R", REG_BINARY, "\3\4", 2) == 0);        // the same value again
+    CHECK(RegDefault("hkey_current_user\\Software\\Proof") == "default");
+
+    char data[8], name[8];
+    uint32_t type, size = 1, nameSize = sizeof name;
+    CHECK(RegQueryValueEx(key, "a", &type, data, &size) == ERROR_MORE_DATA);
+    CHECK(size == 4);
+    CHECK(RegQueryValueEx(key, "a", &type, data, &size) == 0);
+    CHECK(type == REG_SZ);
+    CHECK(data == std::string_view("one"));
+    size = sizeof data;
+    CHECK(RegEnumValue(key, 1, name, &nameSize, &type, data, &size) == 0);
+    CHECK(name == std::string_view("b\xE4r"));
+    CHECK((nameSize == 3 && size == 2 && type == REG_BINARY && data[1] == 4));
+    CHECK(RegEnumValue(key, 3, name, &nameSize) == ERROR_NO_MORE_ITEMS);
+    uint32_t subkeys, longest, values, longestName, largest;
+    CHECK(RegQueryInfoKey(key, &subkeys, &longest, &values, &longestName, &largest) == 0);
+    CHECK((subkeys == 1 && longest == 4 && values == 3 && longestName == 3 && largest == 8));
+    CHECK(RegEnumKey(key, 0, name, 4) == ERROR_MORE_DATA);
+    CHECK(RegEnumKey(key, 0, name, 5) == 0);
+    CHECK(name == std::string_view("Deep"));
+
+    CHECK(RegDeleteValue(key, "a") == 0);
+    CHECK(RegDeleteValue(key, "a") == ERROR_FILE_NOT_FOUND);
+    CHECK(RegDeleteKey(HKEY_CURRENT_USER, "Software\\Proof") == ERROR_ACCESS_DENIED);
+    CHECK(RegDeleteKey(key, "deep") == 0);
+    CHECK(RegDeleteKey(HKEY_CURRENT_USER, "Software\\Proof") == 0);
+    CHECK(RegQueryValueEx(key, nullptr, nullptr, nullptr, nullptr) == 1018);
+    CHECK(RegCreateKeyEx(HKEY_CURRENT_USER, "Software\\Proof", 0, &same) == 0);
+    CHECK(RegQueryValueEx(same, nullptr, nullptr, nullptr, nullptr) == ERROR_FILE_NOT_FOUND);
+    CHECK(RegCloseKey(key) == 0);
+    CHECK(RegCloseKey(key) == ERROR_INVALID_HANDLE);
+    CHECK(RegOpenKeyEx(key, "x", &same) == ERROR_INVALID_HANDLE);
+    CHECK(RegCreateKeyEx(HKEY_DYN_DATA, "x", 0, &same) == ERROR_ACCESS_DENIED);
+    CHECK(RegOpenKeyEx(HKEY_CURRENT_USER, "\\Software", &same) == 1010);
+}
+
+TEST_CASE("two processes write settings at the same time and lose none")
+{
+    const std::string program = FolderPath(Folder::Program) + "/write-settings";
+    pid_t processes[2];
+    for (int i = 0; i < 2; i++) {
+        const char* const arguments[] = {program.c_str(), i ? "b" : "a", nullptr};
+        REQUIRE(posix_spawn(&processes[i], program.c_str(), nullptr, nullptr, const_cast<char**>(arguments), environ) == 0);
+    }
+    for (const pid_t process : processes) {
+        int status = -1;
+        waitpid(process, &status, 0);
+        CHECK(status == 0);
+    }
+    HKEY key;
+    REQUIRE(RegOpenKeyEx(HKEY_CURRENT_USER, "Software\\Shared", &key) == 0);
+    uint32_t values = 0;
+    RegQueryInfoKey(key, nullptr, nullptr, &values, nullptr, nullptr);
+    CHECK(values == 1000);
+    const std::string names = GetPrivateProfileString("shared", nullptr, "", "shared.ini");
+    CHECK(std::count(names.begin(), names.end(), '\0') == 1000);
+    RegCloseKey(key);
+}
+
+TEST_CASE("the environment is found in any letter case")
+{
+    Variable exact("Vellumia_Proof", "one");
+    CHECK(GetEnvironmentVariable("VELLUMIA_PROOF") == "one");
+    CHECK(SetEnvironmentVariable("vellumia_proof", "\xE4"));
+    CHECK(std::getenv("Vellumia_Proof") == std::string_view("\xC3\xA4"));
+    char buffer[2];
+    CHECK(GetEnvironmentVariable("Vellumia_Proof", buffer, 2) == 1);
+    CHECK(GetEnvironmentVariable("Vellumia_Proof", buffer, 1) == 2);
+    CHECK(GetEnvironmentStrings().find(std::string("Vellumia_Proof=\xE4") + '\0') != std::string::npos);
+    CHECK(SetEnvironmentVariable("Vellumia_Proof", nullptr));
+    CHECK(GetEnvironmentVariable("Vellumia_Proof", buffer, 2) == 0);
+    CHECK(GetLastError() == 203);
+}

@@ -1,0 +1,23 @@
+// write-settings <name>: writes 500 registry values and 500 profile keys that
+// begin with the name, as fast as it can.
+
+#include "platform/settings.h"
+
+using namespace platform;
+
+int main(int argc, char** argv)
+{
+    if (argc != 2)
+        return 2;
+    HKEY key;
+    if (RegCreateKeyEx(HKEY_CURRENT_USER, "Software\\Shared", 0, &key) != 0)
+        return 3;
+    for (int i = 0; i < 500; i++) {
+        const std::string name = argv[1] + std::to_string(i);
+        if (RegSetValueEx(key, name.c_str(), REG_DWORD, &i, sizeof i) != 0)
+            return 4;
+        if (!WritePrivateProfileString("shared", name.c_str(), std::to_string(i).c_str(), "shared.ini"))
+            return 5;
+    }
+    return 0;
+}
