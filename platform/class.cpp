@@ -2,7 +2,7 @@
 
 #include "platform/inner/class.h"
 
-#include "platform/inner/tree.h"
+#include "platform/inner/scroll.h"
 
 #include "common/characters.h"
 
@@ -35,6 +35,8 @@ std::string foldedName(const char* name)
 
 std::shared_ptr<Class> findClass(const char* name)
 {
+    static std::once_flag builtIn;
+    std::call_once(builtIn, registerScrollBar);
     std::lock_guard hold(classesLock);
     const auto found = classes().find(foldedName(name));
     return found == classes().end() ? nullptr : found->second;

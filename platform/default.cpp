@@ -2,6 +2,7 @@
 
 #include "platform/inner/tree.h"
 
+#include "platform/inner/bar.h"
 #include "platform/inner/class.h"
 
 namespace platform {
@@ -27,6 +28,55 @@ HBRUSH colourBrush(uint32_t message)
     return GetSysColorBrush(COLOR_BTNFACE);
 }
 
+POINT pointOf(LPARAM packed) { return {int16_t(LOWORD(uintptr_t(packed))), int16_t(HIWORD(uintptr_t(packed)))}; }
+
+void fillWithClassBrush(const Window& w, HDC handle)
+{
+    const std::shared_ptr<Context> context = ContextOf(handle);
+    if (context)
+        context->fill(context->clip, GetSysColor(int(w.kind->description.hbrBackground) - 1));
+}
+
+// Over a child the parent chooses the shape first.
+bool setCursor(Window& w, int part, LPARAM lParam)
+{
+    if (w.parent && part != HTERROR && send(*w.parent, WM_SETCURSOR, w.id, lParam))
+        return true;
+    uint32_t shape = IDC_ARROW;
+    switch (part) {
+    case HTCLIENT:
+        if (!w.kind->description.hCursor)
+            return false;
+        SetCursor(w.kind->description.hCursor);
+        return true;
+    case HTLEFT:
+    case HTRIGHT: shape = IDC_SIZEWE; break;
+    case HTTOP:
+    case HTBOTTOM: shape = IDC_SIZENS; break;
+    case HTTOPLEFT:
+    case HTBOTTOMRIGHT: shape = IDC_SIZENWSE; break;
+    case HTTOPRIGHT:
+    case HTBOTTOMLEFT: shape = IDC_SIZENESW; break;
+    }
+    SetCursor(LoadCursor(0, shape));
+    return true;
+}
+
+// Alt and F10 open the menu line when nothing else came in between.
+void menuKey(Window& w, uint32_t message, WPARAM key)
+{
+    Queue& queue = *w.queue;
+    const bool down = message == WM_SYSKEYDOWN || message == WM_KEYDOWN;
+    if (down) {
+        queue.menuKey = key == VK_MENU || key == VK_F10 ? uint32_t(key) : 0;
+        if (key == VK_F1 + 3 && GetKeyState(VK_MENU) < 0)
+            PostMessage(topOf(w), WM_SYSCOMMAND, SC_CLOSE, 0);
+    } else if (queue.menuKey == key && key) {
+        queue.menuKey = 0;
+        PostMessage(topOf(w), WM_SYSCOMMAND, SC_KEYMENU, 0);
+    }
+}
+
 LRESULT systemCommand(Window& w, uint32_t command, LPARAM lParam)
 {
     switch (command & 0xFFF0) {
@@ -34,8 +84,9 @@ LRESULT systemCommand(Window& w, uint32_t command, LPARAM lParam)
     case SC_MINIMIZE: ShowWindow(w.id, SW_MINIMIZE); return 0;
     case SC_MAXIMIZE: ShowWindow(w.id, SW_MAXIMIZE); return 0;
     case SC_RESTORE: ShowWindow(w.id, SW_RESTORE); return 0;
+    case SC_KEYMENU: BarKey(w.id, uint32_t(lParam)); return 0;
     }
-    (void)lParam;
+    frameCommand(w, command, pointOf(lParam));
     return 0;
 }
 
@@ -49,17 +100,50 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     Window& w = *own;
     switch (message) {
     case WM_NCCREATE:
-    case WM_NCACTIVATE:
     case WM_QUERYENDSESSION:
     case WM_QUERYOPEN: return 1;
 
-    case WM_NCCALCSIZE: defaultClientArea(w, *reinterpret_cast<RECT*>(lParam)); return 0;
+    case WM_NCCALCSIZE:
+        w.leftToDefault = true;
+        defaultClientArea(w, *reinterpret_cast<RECT*>(lParam));
+        return 0;
+    case WM_NCACTIVATE:
+        w.lit = wParam != 0;
+        if (w.has(WS_CAPTION) && !w.framed)
+            frameOutdated(w);
+        return 1;
+    case WM_NCPAINT: paintDefaultFrame(w); return 0;
+    case WM_NCHITTEST: return hitFrame(w, pointOf(lParam));
+    case WM_NCLBUTTONDOWN: pressFrame(w, int(wParam), pointOf(lParam)); return 0;
+    case WM_NCLBUTTONDBLCLK:
+        if (wParam != HTCAPTION)
+            pressFrame(w, int(wParam), pointOf(lParam));
+        else if (w.has(WS_MAXIMIZEBOX) || w.has(WS_MINIMIZE))
+            send(w, WM_SYSCOMMAND, w.style & (WS_MAXIMIZE | WS_MINIMIZE) ? SC_RESTORE : SC_MAXIMIZE, lParam);
+        return 0;
+
+    case WM_PAINT: {
+        PAINTSTRUCT paint;
+        BeginPaint(window, &paint);
+        EndPaint(window, &paint);
+        return 0;
+    }
+    case WM_ERASEBKGND:
+        if (!w.kind->description.hbrBackground)
+            return 0;
+        fillWithClassBrush(w, HDC(wParam));
+        return 1;
     case WM_WINDOWPOSCHANGED: defaultPosChanged(w, *reinterpret_cast<const WINDOWPOS*>(lParam)); return 0;
 
     case WM_SETTEXT: {
         const char* text = reinterpret_cast<const char*>(lParam);
-        std::lock_guard hold(treeLock);
-        w.text = text ? text : "";
+        {
+            std::lock_guard hold(treeLock);
+            w.text = text ? text : "";
+        }
+        titleChanged(w);
+        if (w.has(WS_CAPTION) && !w.framed)
+            frameOutdated(w);
         return 1;
     }
     case WM_GETTEXT: return copyText(w.text, reinterpret_cast<char*>(lParam), int(wParam));
@@ -83,12 +167,29 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
                       | (wParam ? SWP_SHOWWINDOW : SWP_HIDEWINDOW));
         return 0;
 
-    case WM_SETICON: return std::exchange(w.icons[wParam == 1], HICON(lParam));
+    case WM_SETICON: {
+        const HICON before = std::exchange(w.icons[wParam == 1], HICON(lParam));
+        titleChanged(w);
+        return before;
+    }
     case WM_GETICON: return w.icons[wParam == 1];
 
+    case WM_SETCURSOR:
+        return setCursor(w, int16_t(LOWORD(uintptr_t(lParam))), lParam);
+    case WM_MOUSEACTIVATE: {
+        const LRESULT answer = w.parent ? send(*w.parent, WM_MOUSEACTIVATE, wParam, lParam) : 0;
+        return answer ? answer : MA_ACTIVATE;
+    }
+
+    case WM_KEYDOWN:
+    case WM_KEYUP:
     case WM_SYSKEYDOWN:
-        if (wParam == VK_F1 + 3 && GetKeyState(VK_MENU) < 0)
-            PostMessage(topOf(w), WM_SYSCOMMAND, SC_CLOSE, 0);
+    case WM_SYSKEYUP: menuKey(w, message, wParam); return 0;
+    case WM_SYSCHAR:
+        // Alt and a letter opens that menu of the frame.
+        w.queue->menuKey = 0;
+        if (GetKeyState(VK_MENU) < 0 && wParam != VK_TAB && wParam != VK_RETURN)
+            PostMessage(topOf(w), WM_SYSCOMMAND, SC_KEYMENU, LPARAM(wParam));
         return 0;
 
     case WM_CTLCOLORMSGBOX:

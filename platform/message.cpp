@@ -8,12 +8,14 @@
 #include "platform/inner/tree.h"
 
 #include "platform/inner/class.h"
+#include "platform/inner/clock.h"
 #include "platform/inner/shared.h"
+
+#include "platform/process.h"
 
 #include "common/guards.h"
 
 #include <chrono>
-#include <unistd.h>
 
 namespace platform {
 
@@ -219,8 +221,8 @@ bool takeTimer(Queue& queue, MSG* message, const Filter& filter, bool remove)
 // Until a timer comes due that the last look has not seen.
 uint32_t untilTimer(const Queue& queue)
 {
-    uint32_t least = forEver;
     const uint32_t now = milliseconds();
+    uint32_t least = queue.lookAgainAt ? uint32_t(std::max(0, int32_t(queue.lookAgainAt - now))) : forEver;
     for (const Timer& t : queue.timers)
         if (int32_t(t.due - queue.lookedAt) > 0)
             least = std::min(least, int32_t(t.due - now) > 0 ? t.due - now : 0);
@@ -231,6 +233,7 @@ bool retrieve(Queue& queue, MSG* message, const Filter& filter, bool remove)
 {
     if (queue.depth == 0)
         queue.destroyed.clear();
+    queue.lookAgainAt = 0;
     runSent(queue);
     if (queue.ui) {
         noteNative(queue);
@@ -246,6 +249,7 @@ bool retrieve(Queue& queue, MSG* message, const Filter& filter, bool remove)
 
 }
 
+Queue::Queue(uint32_t number, bool isUi) : thread(number), ui(isUi) {}
 Queue::~Queue() = default;
 
 void Queue::arrived()
@@ -260,6 +264,13 @@ void Queue::arrived()
     }
     if (sleepsInQt)
         wakeQt();
+}
+
+void Queue::lookAgainIn(uint32_t limit)
+{
+    const uint32_t at = std::max(1u, milliseconds() + limit);
+    if (lookAgainAt == 0 || int32_t(lookAgainAt - at) > 0)
+        lookAgainAt = at;
 }
 
 Queue& queueOfThread()
@@ -284,14 +295,12 @@ std::shared_ptr<Queue> findQueue(uint32_t thread)
 
 uint32_t threadNumber()
 {
-    thread_local const auto number = uint32_t(gettid());
-    return number;
+    return GetCurrentThreadId();
 }
 
 uint32_t milliseconds()
 {
-    using namespace std::chrono;
-    return uint32_t(duration_cast<std::chrono::milliseconds>(steady_clock::now().time_since_epoch()).count());
+    return uint32_t(ClockTime());
 }
 
 void runSent(Queue& queue)
@@ -313,6 +322,10 @@ void runSent(Queue& queue)
 
 void waitForArrival(Queue& queue, uint32_t after, uint32_t limit)
 {
+    // A test moves the clock: nothing comes by waiting, but the test may run in
+    // another thread.
+    if (IsTestClock())
+        limit = std::min(limit, 1u);
     if (queue.ui) {
         waitInQt(queue, after, limit);
         return;
@@ -503,7 +516,10 @@ LRESULT DispatchMessage(const MSG* message)
         return 0;
     }
     Window* w = ownWindow(message->hwnd);
-    return w ? send(*w, message->message, message->wParam, message->lParam) : 0;
+    const LRESULT result = w ? send(*w, message->message, message->wParam, message->lParam) : 0;
+    if (message->message == WM_SYSCOMMAND && queue.ui)
+        settleState(message->hwnd);
+    return result;
 }
 
 uint32_t RegisterWindowMessage(const char* name)

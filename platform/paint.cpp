@@ -1,30 +1,481 @@
-// Update regions and drawing on windows.
+// What of a window shows, what of it must be painted, and contexts to do it.
+//
+// Between calls:
+// - Update areas are kept from the window's corner on, so they move with it.
+// - queue.paintsDue counts the windows that have one, or an outdated frame.
 
 #include "platform/inner/tree.h"
 
+#include "platform/inner/bar.h"
+#include "platform/inner/handle.h"
+#include "platform/inner/native.h"
+#include "platform/test.h"
+
+#include "common/guards.h"
+
 namespace platform {
 
-HDC GetDC(HWND) { return 0; }
-HDC GetWindowDC(HWND) { return 0; }
-int ReleaseDC(HWND, HDC) { return 0; }
-HDC BeginPaint(HWND, PAINTSTRUCT* paint) { *paint = {}; return 0; }
-bool EndPaint(HWND, const PAINTSTRUCT*) { return true; }
-bool InvalidateRect(HWND window, const RECT*, bool) { return IsWindow(window); }
-bool InvalidateRgn(HWND window, HRGN, bool) { return IsWindow(window); }
-bool ValidateRect(HWND window, const RECT*) { return IsWindow(window); }
-bool ValidateRgn(HWND window, HRGN) { return IsWindow(window); }
-bool GetUpdateRect(HWND, RECT* rect, bool) { if (rect) *rect = {}; return false; }
-int GetUpdateRgn(HWND, HRGN, bool) { return 1; }
-bool UpdateWindow(HWND window) { return IsWindow(window); }
-bool LockWindowUpdate(HWND) { return true; }
-bool ScrollWindow(HWND window, int, int, const RECT*, const RECT*) { return IsWindow(window); }
-bool takePaint(Queue&, MSG*, const Filter&) { return false; }
+namespace {
 
-bool SetScrollRange(HWND, int, int, int, bool) { return false; }
-int SetScrollPos(HWND, int, int, bool) { return 0; }
-bool GetScrollRange(HWND, int, int*, int*) { return false; }
-int GetScrollPos(HWND, int) { return 0; }
-bool ShowScrollBar(HWND, int, bool) { return false; }
-HWND WindowFromPoint(POINT) { return 0; }
+constexpr uint32_t showEvery = 8;   // milliseconds between pictures while a program draws
+uint64_t layout = 1;                // number of the present one
+uint32_t lastShown = 0;
+
+bool isDue(const Window& w) { return w.frameDue || !w.update.isEmpty(); }
+
+// Keeps the count right, whatever happens to the window's areas.
+class DueChange {
+public:
+    explicit DueChange(Window& w) : w_(w), before_(isDue(w)) {}
+    ~DueChange()
+    {
+        const bool now = isDue(w_);
+        w_.queue->paintsDue += uint32_t(now) - uint32_t(before_);
+        if (now)
+            w_.queue->arrived();
+    }
+    DueChange(const DueChange&) = delete;
+    DueChange& operator=(const DueChange&) = delete;
+
+private:
+    Window& w_;
+    bool before_;
+};
+
+QPoint qt(POINT p) { return {p.x, p.y}; }
+
+QRect windowRect(const Window& w) { return {qt(windowOnSurface(w)), QSize(w.width(), w.height())}; }
+
+QRect clientRect(const Window& w)
+{
+    return {qt(clientOnSurface(w)), QSize(w.client.right - w.client.left, w.client.bottom - w.client.top)};
+}
+
+bool covers(const Window& w) { return w.has(WS_VISIBLE) && !(w.exStyle & WS_EX_TRANSPARENT); }
+
+const Window& topOf(const Window& w)
+{
+    const Window* top = &w;
+    while (top->parent)
+        top = top->parent;
+    return *top;
+}
+
+// Client coordinates to the window's own.
+QPoint clientOffset(const Window& w) { return {w.client.left - w.rect.left, w.client.top - w.rect.top}; }
+
+Region fromClient(const Window& w, const RECT* rect)
+{
+    const QRect client(clientOffset(w), clientRect(w).size());
+    return rect ? Region(rectangleOf(*rect).translated(clientOffset(w)) & client) : Region(client);
+}
+
+void validate(Window& w, const Region& part)
+{
+    DueChange change(w);
+    w.update -= part;
+    if (w.update.isEmpty())
+        w.eraseDue = false;
+}
+
+// Whether the procedure has erased.
+bool erase(Window& w, HDC context)
+{
+    w.eraseDue = false;
+    return send(w, WM_ERASEBKGND, context, 0) != 0;
+}
+
+void eraseNow(Window& w, bool wanted)
+{
+    if (!wanted || !w.eraseDue)
+        return;
+    const Region area = w.update.translated(qt(windowOnSurface(w)));
+    const HDC context = makeContext(w, true, &area);
+    w.eraseDue = !erase(w, context);
+    CloseAny(context);
+}
+
+Window* findDue(Window& w, const Filter& filter)
+{
+    if (!w.has(WS_VISIBLE))
+        return nullptr;
+    if (isDue(w) && filter.wants(w.id, WM_PAINT))
+        return &w;
+    // From below: siblings that don't clip draw over each other.
+    for (auto child = w.children.rbegin(); child != w.children.rend(); ++child)
+        if (Window* due = findDue(**child, filter))
+            return due;
+    return nullptr;
+}
+
+Window* findDue(const Queue& queue, const Filter& filter)
+{
+    std::lock_guard hold(treeLock);
+    for (Window* w : topWindows())
+        if (w->queue.get() == &queue)
+            if (Window* due = findDue(*w, filter))
+                return due;
+    return nullptr;
+}
+
+void paintNow(Window& w)
+{
+    if (w.frameDue)
+        paintFrame(w);
+    if (w.alive() && !w.update.isEmpty())
+        send(w, WM_PAINT, 0, 0);
+    if (!w.alive())
+        return;
+    std::vector<HWND> children;
+    for (const Window* child : w.children)
+        children.push_back(child->id);
+    for (const HWND child : children)
+        if (Window* c = ownWindow(child); c && c->has(WS_VISIBLE))
+            paintNow(*c);
+}
+
+int kindOf(const Region& region)
+{
+    return region.isEmpty() ? 1 : region.rectCount() == 1 ? 2 : 3;
+}
+
+}
+
+POINT windowOnSurface(const Window& w)
+{
+    if (!w.parent) {
+        const RECT inset = frameInsets(w);
+        return {-inset.left, -inset.top};
+    }
+    const POINT above = clientOnSurface(*w.parent);
+    return {above.x + w.rect.left, above.y + w.rect.top};
+}
+
+POINT clientOnSurface(const Window& w)
+{
+    const POINT corner = windowOnSurface(w);
+    return {corner.x + w.client.left - w.rect.left, corner.y + w.client.top - w.rect.top};
+}
+
+void layoutChanged()
+{
+    layout++;
+}
+
+Region wholeVisible(Window& w)
+{
+    if (!w.queue->ui || !w.has(WS_VISIBLE))
+        return {};
+    if (w.seenAt == layout)
+        return w.seen;
+    w.seenAt = layout;
+    if (!w.parent)
+        return w.seen = w.surface && !w.has(WS_MINIMIZE) ? Region(0, 0, w.surface->width, w.surface->height) : Region();
+    const QRect own = windowRect(w);
+    w.seen = wholeVisible(*w.parent) & clientRect(*w.parent) & own;
+    if (w.has(WS_CLIPSIBLINGS)) {
+        const QPoint corner = qt(clientOnSurface(*w.parent));
+        for (const Window* above : w.parent->children) {
+            if (above == &w || w.seen.isEmpty())
+                break;
+            const QRect theirs = rectangleOf(above->rect).translated(corner);
+            if (covers(*above) && theirs.intersects(own))
+                w.seen -= theirs;
+        }
+    }
+    return w.seen;
+}
+
+Region drawable(Window& w, bool client)
+{
+    Region result = wholeVisible(w);
+    if (client)
+        result &= clientRect(w);
+    if (w.has(WS_CLIPCHILDREN) && !result.isEmpty()) {
+        const QPoint corner = qt(clientOnSurface(w));
+        for (const Window* child : w.children)
+            if (covers(*child))
+                result -= rectangleOf(child->rect).translated(corner);
+    }
+    return result;
+}
+
+void addUpdate(Window& w, const Region& onSurface, bool erase, Children children)
+{
+    const Region part = onSurface & wholeVisible(w);
+    if (part.isEmpty())
+        return;
+    const Region own = part & drawable(w, true);
+    if (!own.isEmpty()) {
+        DueChange change(w);
+        w.update |= own.translated(-qt(windowOnSurface(w)));
+        w.eraseDue = w.eraseDue || erase;
+    }
+    if (!clientRect(w).contains(part.boundingRect()))
+        frameOutdated(w);
+    if (children == Children::All || (children == Children::Unclipped && !w.has(WS_CLIPCHILDREN)))
+        for (Window* child : w.children)
+            addUpdate(*child, part, erase, children);
+}
+
+void frameOutdated(Window& w)
+{
+    if (!w.queue->ui || !w.has(WS_VISIBLE) || (!w.parent && w.has(WS_MINIMIZE)) || (w.client == w.rect && !w.number))
+        return;
+    DueChange change(w);
+    w.frameDue = true;
+}
+
+void forgetUpdate(Window& w)
+{
+    {
+        DueChange change(w);
+        w.update = {};
+        w.eraseDue = w.frameDue = false;
+    }
+    for (Window* child : w.children)
+        forgetUpdate(*child);
+}
+
+void paintFrame(Window& w)
+{
+    {
+        DueChange change(w);
+        w.frameDue = false;
+    }
+    send(w, WM_NCPAINT, 1, 0);
+    // The menu line belongs to the layer, whoever painted the rest.
+    if (w.alive() && !w.parent && w.number) {
+        const RECT place = barPlace(w);
+        if (place.bottom > place.top) {
+            const HDC context = makeContext(w, false, nullptr);
+            DrawBar(w.id, context, place);
+            CloseAny(context);
+        }
+    }
+}
+
+HDC makeContext(Window& w, bool client, const Region* within)
+{
+    std::shared_ptr<Surface> surface = topOf(w).surface;
+    Region visible;
+    if (surface && w.queue->ui) {
+        visible = drawable(w, client);
+        if (within)
+            visible &= *within;
+    } else {
+        surface = MakeSurface(1, 1, false);
+    }
+    const HDC context = MakeContext(surface, client ? clientOnSurface(w) : windowOnSurface(w), visible, screenMeasures());
+    if (const auto made = ContextOf(context))
+        made->brushOrigin = clientOnSurface(w);
+    return context;
+}
+
+Measures screenMeasures()
+{
+    Measures result;
+    result.width = screenSize().cx;
+    result.height = screenSize().cy;
+    return result;
+}
+
+bool takePaint(Queue& queue, MSG* message, const Filter& filter)
+{
+    if (queue.paintsDue == 0 || !filter.wants(WM_PAINT))
+        return false;
+    while (Window* w = findDue(queue, filter)) {
+        if (w->frameDue)
+            paintFrame(*w);
+        if (w->alive() && !w->update.isEmpty()) {
+            *message = {w->id, WM_PAINT, 0, 0, milliseconds(), lastPointer()};
+            return true;
+        }
+    }
+    return false;
+}
+
+HDC GetDC(HWND window)
+{
+    if (window == 0)
+        return MakeContext(MakeSurface(1, 1, false), {}, {}, screenMeasures());
+    return change(window, [](Window& w) { return makeContext(w, true, nullptr); });
+}
+
+HDC GetWindowDC(HWND window)
+{
+    return window == 0 ? GetDC(0) : change(window, [](Window& w) { return makeContext(w, false, nullptr); });
+}
+
+int ReleaseDC(HWND, HDC context)
+{
+    if (KindOf(context) != Kind::Context || !CloseAny(context))
+        return 0;
+    if (isUiThread() && milliseconds() - lastShown >= showEvery) {
+        ShowDrawn();
+        lastShown = milliseconds();
+    }
+    return 1;
+}
+
+HDC BeginPaint(HWND window, PAINTSTRUCT* paint)
+{
+    *paint = {};
+    Window* const own = ownWindow(window);
+    if (!own)
+        return 0;
+    Window& w = *own;
+    if (w.frameDue)
+        paintFrame(w);
+    if (!w.alive())
+        return 0;
+    const Region area = w.update.translated(qt(windowOnSurface(w)));
+    const bool erases = w.eraseDue;
+    validate(w, Region(w.update));
+    paint->hdc = makeContext(w, true, &area);
+    paint->rcPaint = rectOf((area & clientRect(w)).boundingRect().translated(-qt(clientOnSurface(w))));
+    if (area.isEmpty())
+        paint->rcPaint = {};
+    if (erases)
+        paint->fErase = !erase(w, paint->hdc);
+    return paint->hdc;
+}
+
+bool EndPaint(HWND window, const PAINTSTRUCT* paint)
+{
+    return ReleaseDC(window, paint->hdc) != 0;
+}
+
+bool InvalidateRect(HWND window, const RECT* rect, bool erase)
+{
+    return change(window, [&](Window& w) {
+        addUpdate(w, fromClient(w, rect).translated(qt(windowOnSurface(w))), erase, Children::Unclipped);
+        return true;
+    });
+}
+
+bool InvalidateRgn(HWND window, HRGN region, bool erase)
+{
+    if (region == 0)
+        return InvalidateRect(window, nullptr, erase);
+    return change(window, [&](Window& w) {
+        addUpdate(w, RegionOf(region).translated(qt(clientOnSurface(w))) & clientRect(w), erase, Children::Unclipped);
+        return true;
+    });
+}
+
+bool ValidateRect(HWND window, const RECT* rect)
+{
+    return change(window, [&](Window& w) {
+        validate(w, fromClient(w, rect));
+        return true;
+    });
+}
+
+bool ValidateRgn(HWND window, HRGN region)
+{
+    if (region == 0)
+        return ValidateRect(window, nullptr);
+    return change(window, [&](Window& w) {
+        validate(w, RegionOf(region).translated(clientOffset(w)));
+        return true;
+    });
+}
+
+bool GetUpdateRect(HWND window, RECT* rect, bool erases)
+{
+    return change(window, [&](Window& w) {
+        if (rect)
+            *rect = w.update.isEmpty() ? RECT{} : rectOf(w.update.boundingRect().translated(-clientOffset(w)));
+        eraseNow(w, erases);
+        return !w.update.isEmpty();
+    });
+}
+
+int GetUpdateRgn(HWND window, HRGN region, bool erases)
+{
+    return change(window, [&](Window& w) {
+        const Region area = w.update.translated(-clientOffset(w));
+        if (!SetRegion(region, area))
+            return 0;
+        eraseNow(w, erases);
+        return kindOf(area);
+    });
+}
+
+bool UpdateWindow(HWND window)
+{
+    return change(window, [](Window& w) {
+        if (w.queue->paintsDue > 0)
+            paintNow(w);
+        return true;
+    });
+}
+
+bool ScrollWindow(HWND window, int dx, int dy, const RECT* area, const RECT* clip)
+{
+    return change(window, [&](Window& w) {
+        const QPoint corner = qt(clientOnSurface(w)), way(dx, dy);
+        // Without an area the children move too, and their pixels with them.
+        Region part = area ? drawable(w, true) & rectangleOf(*area).translated(corner) : wholeVisible(w) & clientRect(w);
+        const Region limit = clip ? part & rectangleOf(*clip).translated(corner) : part;
+        const Region moved = part.translated(way) & limit;
+        const std::shared_ptr<Surface> surface = topOf(w).surface;
+        if (surface && !moved.isEmpty()) {
+            const QRect box = moved.boundingRect();
+            const QImage before = surface->image.copy(box.translated(-way));
+            for (const QRect& r : moved)
+                for (int y = r.top(); y <= r.bottom(); y++)
+                    std::copy_n(reinterpret_cast<const uint32_t*>(before.constScanLine(y - box.top())) + r.left() - box.left(),
+                                r.width(), surface->row(y) + r.left());
+            surface->dirty |= moved;
+        }
+        if (!w.update.isEmpty()) {
+            // What was waiting to be painted has moved as well.
+            const Region waiting = w.update.translated(corner - clientOffset(w)) & part;
+            addUpdate(w, waiting.translated(way) & limit, w.eraseDue, Children::None);
+        }
+        if (!area)
+            for (Window* child : std::vector<Window*>(w.children)) {
+                RECT rect = child->rect;
+                OffsetRect(&rect, dx, dy);
+                place(*child, 0, rect, SWP_NOZORDER | SWP_NOACTIVATE | SWP_NOREDRAW);
+            }
+        addUpdate(w, limit - moved, true, area ? Children::None : Children::All);
+        return true;
+    });
+}
+
+void TestPump(uint32_t limit)
+{
+    const uint32_t end = milliseconds() + limit;
+    MSG message;
+    while (PeekMessage(&message, 0, 0, 0, PM_REMOVE) && int32_t(end - milliseconds()) > 0) {
+        TranslateMessage(&message);
+        DispatchMessage(&message);
+    }
+    ShowDrawn();
+}
+
+TestPicture TestPixels(HWND window)
+{
+    TestPicture picture;
+    const Window* w = ownWindow(window);
+    const Window* top = w ? &topOf(*w) : nullptr;
+    if (!top || !top->surface)
+        return picture;
+    QImage shown = top->surface->image.copy();
+    if (const QRect caret = top->native ? caretOn(*top->native) : QRect(); !caret.isEmpty())
+        for (int y = caret.top(); y <= caret.bottom(); y++)
+            for (int x = caret.left(); x <= caret.right(); x++)
+                shown.setPixel(x, y, shown.pixel(x, y) ^ 0xFFFFFF);
+    const QRect place = windowRect(*w) & shown.rect();
+    picture.width = place.width();
+    picture.height = place.height();
+    for (int y = place.top(); y <= place.bottom(); y++)
+        for (int x = place.left(); x <= place.right(); x++)
+            picture.pixels.push_back(shown.pixel(x, y) | 0xFF000000);
+    return picture;
+}
 
 }

@@ -133,13 +133,14 @@ bool show(Window& w, int how)
         return wasVisible;
 
     RECT wanted = w.rect;
-    uint32_t flags = SWP_NOACTIVATE | SWP_SHOWWINDOW | (activates ? 0 : SWP_NOZORDER);
+    uint32_t flags = SWP_SHOWWINDOW | (activates ? 0 : SWP_NOZORDER) | SWP_NOACTIVATE;
     if (after != before) {
         if (!before)
             w.restored = w.rect;
         w.wasMaximised = after == WS_MINIMIZE && before == WS_MAXIMIZE;
         w.style = (w.style & ~states) | after;
-        wanted = after == WS_MAXIMIZE ? maximisedPlace(w)
+        wanted = after == WS_MAXIMIZE && desktopFrames() && framedByDesktop(w) ? maximiseTop(w)
+            : after == WS_MAXIMIZE                                               ? maximisedPlace(w)
             : !after                  ? w.restored
             : w.parent                ? minimisedChild(w)
                                       : minimisedPlace;
@@ -181,9 +182,16 @@ MINMAXINFO askLimits(Window& w)
     return limits;
 }
 
+// The desktop's frame is for windows that leave their own to the layer.
+bool framedByDesktop(const Window& w)
+{
+    return !w.parent && w.has(WS_CAPTION) && w.leftToDefault;
+}
+
 void askClientArea(Window& w, bool creating)
 {
     RECT client = w.rect;
+    w.leftToDefault = false;
     if (creating) {
         send(w, WM_NCCALCSIZE, 0, addressOf(&client));
     } else {
@@ -203,6 +211,7 @@ void linkWindow(Window& w, Window* parent, HWND after)
     w.parent = parent;
     std::vector<Window*>& all = siblingsOf(w);
     all.insert(all.begin() + ptrdiff_t(indexAfter(all, w, after)), &w);
+    layoutChanged();
 }
 
 void unlinkWindow(Window& w)
@@ -210,11 +219,45 @@ void unlinkWindow(Window& w)
     std::lock_guard hold(treeLock);
     std::erase(siblingsOf(w), &w);
     w.parent = nullptr;
+    layoutChanged();
+}
+
+namespace {
+
+// What the change uncovered, of the window and of what lies below it.
+void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, const RECT& clientBefore, bool shows,
+                  bool ordered, bool frameChanged)
+{
+    const Region seen = wholeVisible(w);
+    const SIZE size = sizeOf(w.client), sizeBefore = sizeOf(clientBefore);
+    const uint32_t style = w.kind->description.style;
+    // A top-level window takes its pixels along.
+    const bool moved = w.parent && cornerOf(w.rect) != cornerOf(rectBefore);
+    const bool shifted = w.client.left - w.rect.left != clientBefore.left - rectBefore.left
+        || w.client.top - w.rect.top != clientBefore.top - rectBefore.top;
+    const bool redraws = (style & CS_HREDRAW && size.cx != sizeBefore.cx) || (style & CS_VREDRAW && size.cy != sizeBefore.cy);
+    if (shows || moved || shifted || redraws) {
+        addUpdate(w, seen, true, Children::All);
+        frameOutdated(w);
+    } else {
+        addUpdate(w, seen - seenBefore, true, Children::All);
+        if (frameChanged || sizeOf(w.rect) != sizeOf(rectBefore))
+            frameOutdated(w);
+    }
+    if (w.parent) {
+        Region uncovered = seenBefore - seen;
+        if (ordered && !w.has(WS_CLIPSIBLINGS))
+            uncovered |= seen;
+        addUpdate(*w.parent, uncovered, true, Children::All);
+    }
+}
+
 }
 
 void place(Window& w, HWND after, RECT wanted, uint32_t flags)
 {
     const RECT rectBefore = w.rect, clientBefore = w.client;
+    const Region seenBefore = wholeVisible(w);
     if (flags & SWP_NOMOVE)
         OffsetRect(&wanted, w.rect.left - wanted.left, w.rect.top - wanted.top);
     if (flags & SWP_NOSIZE) {
@@ -240,6 +283,8 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
     if (sizeOf(w.rect) != sizeOf(rectBefore) || flags & SWP_FRAMECHANGED || shows) {
         w.client = clientBefore;
         askClientArea(w, false);
+        if (shows || flags & SWP_FRAMECHANGED)
+            w.framed = framedByDesktop(w);
     } else {
         OffsetRect(&w.client, w.rect.left - rectBefore.left, w.rect.top - rectBefore.top);
     }
@@ -247,12 +292,25 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         return;
     if (shows)
         w.style |= WS_VISIBLE;
-    if (hides)
+    if (hides) {
+        forgetUpdate(w);
         w.style &= ~WS_VISIBLE;
+    }
+    layoutChanged();
+    if (!w.parent) {
+        presentTop(w, !(flags & SWP_NOACTIVATE) || queueHere->active == w.id);
+        if (!w.alive())
+            return;
+        if (ordered && after == HWND_TOP)
+            raiseTop(w);
+        layoutChanged();
+    }
 
     const bool changed = w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered
         || flags & SWP_FRAMECHANGED;
     if (changed) {
+        if (!(flags & SWP_NOREDRAW))
+            repaintAfter(w, seenBefore, rectBefore, clientBefore, shows, ordered, flags & SWP_FRAMECHANGED);
         WINDOWPOS told{w.id, after, w.rect.left, w.rect.top, w.width(), w.height(), flags};
         told.flags &= ~(SWP_SHOWWINDOW | SWP_HIDEWINDOW | SWP_NOZORDER);
         told.flags |= (shows ? SWP_SHOWWINDOW : 0) | (hides ? SWP_HIDEWINDOW : 0) | (ordered ? 0 : SWP_NOZORDER)

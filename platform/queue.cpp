@@ -1,12 +1,15 @@
 // The user-interface thread's connection to the outside library: its start, its
 // events, and waiting for them. No program code runs inside its event handlers.
 
-#include "platform/inner/tree.h"
+#include "platform/inner/native.h"
+#include "platform/inner/scroll.h"
+#include "platform/inner/wide.h"
 
 #include "common/guards.h"
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
+#include <QPalette>
 #include <QScreen>
 
 namespace platform {
@@ -23,6 +26,20 @@ public:
     explicit Alarm(uint32_t limit) { startTimer(int(std::min(limit, 0x7FFFFFFFu)), Qt::PreciseTimer); }
 };
 
+// Desktops bring colours of their own; pictures of windows must not depend on it.
+QPalette systemPalette()
+{
+    const auto colour = [](int index) {
+        const COLORREF c = GetSysColor(index);
+        return QColor(GetRValue(c), GetGValue(c), GetBValue(c));
+    };
+    QPalette palette(colour(COLOR_BTNTEXT), colour(COLOR_BTNFACE), colour(COLOR_BTNHIGHLIGHT),
+                     colour(COLOR_BTNSHADOW), colour(COLOR_BTNSHADOW), colour(COLOR_WINDOWTEXT), colour(COLOR_WINDOW));
+    palette.setColor(QPalette::Highlight, colour(COLOR_HIGHLIGHT));
+    palette.setColor(QPalette::HighlightedText, colour(COLOR_HIGHLIGHTTEXT));
+    return palette;
+}
+
 }
 
 void StartQt(int& argc, char** argv)
@@ -34,6 +51,7 @@ void StartQt(int& argc, char** argv)
     QGuiApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
+    QApplication::setPalette(systemPalette());
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
     queueOfThread();
@@ -57,9 +75,17 @@ void wakeQt()
         d->wakeUp();
 }
 
-void noteNative(Queue&)
+void noteOnly()
 {
     QCoreApplication::processEvents(QEventLoop::AllEvents);
+}
+
+void noteNative(Queue& queue)
+{
+    ShowDrawn();
+    noteOnly();
+    settleNatives(queue);
+    blinkCaret(queue);
 }
 
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
@@ -97,19 +123,29 @@ void RunForeign(const std::function<void()>& loop)
         std::rethrow_exception(thrown);
 }
 
+// The work area and the whole screen, as the desktop last told them.
 SIZE screenSize()
 {
-    return {1024, 768};
+    static std::atomic<int> width = 0, height = 0;
+    if (desktopFrames() && isUiThread()) {
+        const QSize size = QGuiApplication::primaryScreen()->size();
+        width = size.width();
+        height = size.height();
+    } else if (width == 0) {
+        int x = 1024, y = 768;
+        std::sscanf(LayerSetting("Screen", "Size", "1024x768").c_str(), "%d%*[ x,]%d", &x, &y);
+        width = x;
+        height = y;
+    }
+    return {width, height};
 }
 
 RECT workArea()
 {
-    return {0, 0, 1024, 768};
+    if (desktopFrames() && isUiThread())
+        return rectOf(QGuiApplication::primaryScreen()->availableGeometry());
+    const SIZE screen = screenSize();
+    return {0, 0, screen.cx, screen.cy};
 }
-
-void tellDesktop(Window&) {}
-void captureChanged(Queue&) {}
-
-void ShowDrawn() {}
 
 }

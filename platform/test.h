@@ -3,7 +3,16 @@
 
 #include "platform/types.h"
 
+#include <vector>
+
 namespace platform {
+
+struct TestPicture {
+    int width = 0, height = 0;
+    std::vector<uint32_t> pixels;   // 0xFFrrggbb, the top row first
+
+    uint32_t at(int x, int y) const { return pixels.at(size_t(y) * size_t(width) + size_t(x)); }
+};
 
 #pragma GCC visibility push(default)
 
@@ -17,6 +26,16 @@ void TestFullDisk(int64_t bytes);
 // Moves the clock of ticks, timers and sleeps on; from the first call on only
 // this and Sleep do so. Negative: the machine's clock again.
 void TestClock(int64_t milliseconds);
+
+// What the user does, put into the queue like native input. The message is one
+// of WM_MOUSEMOVE, WM_LBUTTONDOWN, WM_LBUTTONUP ...; places are on the screen.
+void TestMouse(uint32_t message, int x, int y);
+void TestKey(int key, bool down);
+void TestText(const char* text);
+// Runs this thread's messages until none is left or the time is over.
+void TestPump(uint32_t milliseconds);
+// What a window shows, its borders too.
+TestPicture TestPixels(HWND window);
 
 #pragma GCC visibility pop
 

@@ -78,6 +78,11 @@ void leaveWindow(Window& w)
         entries[window].window = nullptr;
         w.id = 0;
     }
+    forgetUpdate(w);
+    w.native = nullptr;
+    w.surface = nullptr;
+    if (queue.caret.window == window)
+        queue.caret = {};
     forgetWindow(queue, window);
     queue.destroyed.emplace_back(&w);
 }
@@ -354,8 +359,8 @@ intptr_t SetWindowLong(HWND window, int index, intptr_t value)
         case GWL_HINSTANCE: return std::exchange(w.module, HMODULE(value));
         case GWL_HWNDPARENT: return w.parent ? SetParent(window, HWND(value)) : std::exchange(w.owner, HWND(value));
         case GWL_ID: return std::exchange(w.number, uint32_t(value));
-        case GWL_STYLE: return std::exchange(w.style, uint32_t(value));
-        case GWL_EXSTYLE: return std::exchange(w.exStyle, uint32_t(value));
+        case GWL_STYLE: layoutChanged(); return std::exchange(w.style, uint32_t(value));
+        case GWL_EXSTYLE: layoutChanged(); return std::exchange(w.exStyle, uint32_t(value));
         case GWL_USERDATA: return std::exchange(w.userData, value);
         }
         SetLastError(ERROR_INVALID_PARAMETER);

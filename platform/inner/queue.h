@@ -32,6 +32,8 @@ void ShowDrawn();
 bool Pump(const std::function<bool()>& done);
 // Runs an outside loop; sent messages are served meanwhile.
 void RunForeign(const std::function<void()>& loop);
+// Around a box that stops the whole system: recorded input isn't played meanwhile.
+void SystemModal(bool opens);
 // Runs a call at that thread's next retrieval, before posted messages, and waits.
 void CallIn(uint32_t thread, const std::function<void()>& call);
 

@@ -14,6 +14,8 @@ using Region = QRegion;
 
 Region RegionOf(HRGN region);
 HRGN MakeRegion(const Region& region);
+// Gives an existing one another shape.
+bool SetRegion(HRGN region, const Region& shape);
 
 #pragma GCC visibility pop
 

@@ -43,8 +43,7 @@ struct Caret {
     int width = 0, height = 0;
     POINT place;
     int hidden = 1;                 // seen at 0
-    bool drawn = false, blinkOn = true;
-    uint32_t changed = 0;
+    uint32_t since = 0;             // it blinks from there
 };
 
 // Which messages a caller wants.
@@ -60,7 +59,7 @@ struct Filter {
 };
 
 struct Queue {
-    Queue(uint32_t number, bool isUi) : thread(number), ui(isUi) {}
+    Queue(uint32_t number, bool isUi);
     ~Queue();
 
     const uint32_t thread;
@@ -88,10 +87,14 @@ struct Queue {
     uint32_t paintsDue = 0;         // windows with something to paint
     HWND active = 0, focus = 0, capture = 0;
     Caret caret;
+    uint32_t menuKey = 0;           // Alt or F10, pressed alone so far
     uint8_t keys[256] = {};         // at the message in hand: 0x80 down, 1 toggled
     uint32_t messageTime = 0;
 
+    uint32_t lookAgainAt = 0;       // 0: only when something arrives
+
     void arrived();                 // wakes the thread
+    void lookAgainIn(uint32_t limit);
 };
 
 // Null before the thread's first use of windows or messages.
@@ -118,7 +121,11 @@ bool isUiThread();
 void wakeQt();
 void noteNative(Queue& queue);      // takes in what the desktop reports
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
+void noteOnly();                    // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
+POINT lastPointer();
+bool pressWaitsFor(HWND top);
+bool pointerIsElsewhere(POINT screen);  // over another program or a title bar
 bool takePaint(Queue& queue, MSG* message, const Filter& filter);
 
 }

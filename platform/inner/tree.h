@@ -25,8 +25,9 @@ struct Class {
 
 struct ScrollState {
     int least = 0, most = 100, position = 0;
-    bool shown = false;
 };
+
+class Native;
 
 struct Window {
     HWND id = 0;
@@ -46,6 +47,22 @@ struct Window {
     std::string text;
     std::map<std::string, intptr_t> properties;
     HICON icons[2] = {};            // small, large
+
+    // A top-level window that is shown. Its surface begins inside the desktop's
+    // frame; without one it is the whole window.
+    std::shared_ptr<Native> native;
+    std::shared_ptr<Surface> surface;
+    bool framed = false;            // by the desktop
+    bool lit = false;               // its caption is that of the active window
+    bool leftToDefault = false;     // its procedure left the last WM_NCCALCSIZE to the layer
+    POINT shift;                    // how far the desktop's frame is off the constants
+
+    // Still to be painted, from the window's corner on.
+    Region update;
+    bool eraseDue = false, frameDue = false;
+    Region seen;                    // kept until any window changes
+    uint64_t seenAt = 0;
+    ScrollState bars[3];            // across, down, the window itself as a bar
 
     bool dying = false;
     bool sized = false;             // has been told its first size and place
@@ -105,6 +122,7 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags);
 void linkWindow(Window& w, Window* parent, HWND after);
 void unlinkWindow(Window& w);
 void askClientArea(Window& w, bool creating);
+bool framedByDesktop(const Window& w);
 // What the procedure says to this size; a size outside its limits is cut.
 MINMAXINFO askLimits(Window& w);
 bool asksLimits(uint32_t style);
@@ -113,6 +131,14 @@ void defaultPosChanged(Window& w, const WINDOWPOS& told);
 
 // frame.cpp: borders, caption and bars of the styles.
 void defaultClientArea(const Window& w, RECT& rect);
+RECT barPlace(const Window& w);                 // menu line, from the window's corner on
+void paintDefaultFrame(Window& w);
+int hitFrame(const Window& w, POINT screen);
+// Runs the queue with the mouse captured and shows what comes for the window
+// until the button is up. False when the user or somebody else broke it off.
+bool followMouse(Window& w, const std::function<void(const MSG& message)>& seen);
+void pressFrame(Window& w, int part, POINT screen);
+void frameCommand(Window& w, uint32_t command, POINT screen);   // moving, sizing and scrolling by the mouse
 
 // focus.cpp
 bool activateWindow(HWND window, int how);      // WA_ACTIVE, WA_CLICKACTIVE
@@ -120,11 +146,34 @@ void leaveActive(Window& w);
 void leaveFocus(Window& w);
 HWND enabledOwned(HWND window);                 // takes the place of a disabled one; 0: none
 
-// native.cpp: the desktop's side.
+// native.cpp, queue.cpp: the desktop's side.
 SIZE screenSize();
 RECT workArea();
+RECT frameInsets(const Window& w);              // what the desktop's frame takes on each side
+RECT shownPlace(const Window& top);             // of its surface, on the screen
+void presentTop(Window& w, bool activates);     // after any change of place or visibility
+bool desktopFrames();                           // if not, the layer does it all
+RECT maximiseTop(Window& w);                    // the desktop tells the place
+void stateChanged(Window& w);                   // minimised or restored by the program
+void raiseTop(Window& w);
+void titleChanged(Window& w);
+void settleState(HWND window);                  // after a command that the desktop caused
 void tellDesktop(Window& active);
 void captureChanged(Queue& queue);
+
+// paint.cpp
+enum class Children { None, Unclipped, All };
+POINT windowOnSurface(const Window& w);
+POINT clientOnSurface(const Window& w);
+Region wholeVisible(Window& w);                 // where it shows, on the surface
+Region drawable(Window& w, bool client);        // the same without clipped children
+void layoutChanged();                           // visible regions are out of date
+void addUpdate(Window& w, const Region& onSurface, bool erase, Children children);
+void frameOutdated(Window& w);                  // borders and bars must be painted
+void forgetUpdate(Window& w);
+void paintFrame(Window& w);
+HDC makeContext(Window& w, bool client, const Region* within);
+Measures screenMeasures();
 
 // Sends to a window of this thread.
 LRESULT send(Window& w, uint32_t message, WPARAM wParam, LPARAM lParam);

@@ -1,0 +1,47 @@
+// What the desktop knows of a top-level window. User-interface thread only.
+#pragma once
+
+#include "platform/inner/tree.h"
+
+#include <QBackingStore>
+#include <QWindow>
+
+class QKeyEvent;
+
+namespace platform {
+
+// Its event handler notes and shows, nothing else: procedures run after the
+// outside library has returned.
+class Native : public QWindow {
+public:
+    explicit Native(HWND window);
+    ~Native() override;
+
+    const HWND top;
+    std::shared_ptr<Surface> surface;
+    bool changed = false;           // place, size or state, by the desktop
+    bool closeAsked = false;
+    bool commandPosted = false;     // about a state that the user chose
+    uint32_t quietUntil = 0;        // what is reported till then may be out of date
+    QRect caret;                    // as last shown
+
+    void showDirty();
+
+protected:
+    bool event(QEvent* event) override;
+
+private:
+    QBackingStore store_;
+};
+
+const std::vector<Native*>& natives();
+
+void postKey(HWND top, const QKeyEvent& event);
+void applyCursorTo(Native& native);
+void settleNatives(Queue& queue);
+
+// The caret on the surface of this window, empty while it isn't seen.
+QRect caretOn(const Native& native);
+void blinkCaret(Queue& queue);
+
+}

@@ -1,0 +1,17 @@
+// Scroll bars, for the files of the window area.
+#pragma once
+
+#include "platform/inner/tree.h"
+
+namespace platform {
+
+// From the context's origin on.
+void drawScrollBar(Context& context, RECT place, bool down, const ScrollState& state);
+// Follows the mouse from a press until its release. The bar: SB_HORZ, SB_VERT or
+// SB_CTL, the window itself.
+void trackScrollBar(Window& w, int bar, POINT screen);
+// Of a bar of the styles, from the window's corner on.
+RECT scrollPlace(const Window& w, int bar);
+void registerScrollBar();
+
+}

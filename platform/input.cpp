@@ -1,0 +1,407 @@
+// From what the user did to the messages about it.
+//
+// Native input waits as it arrived. Which window gets it, and as which message,
+// is found when somebody takes it: so a handler that holds the mouse sees the
+// moves that came before it took the capture.
+
+#include "platform/inner/tree.h"
+
+#include "platform/inner/hook.h"
+#include "platform/inner/keyboard.h"
+#include "platform/test.h"
+
+#include "common/guards.h"
+
+namespace platform {
+
+namespace {
+
+constexpr uint32_t doubleClickTime = 500;
+constexpr int doubleClickWay = 4;
+constexpr uint32_t mouseToOutside = WM_MOUSEFIRST - WM_NCMOUSEMOVE;     // WM_MOUSEMOVE to WM_NCMOUSEMOVE ...
+
+struct Raw {
+    uint64_t serial;                // 0: played back
+    Input input;
+};
+
+std::deque<Raw> waiting;
+uint64_t serials = 0;
+POINT pointer;                      // of the newest input
+
+// Characters of key messages that were taken and not translated yet.
+struct TakenKey {
+    WPARAM key;
+    LPARAM details;
+    uint32_t time;
+    std::string characters;
+};
+std::deque<TakenKey> takenKeys;
+constexpr size_t mostTakenKeys = 8;
+
+struct Click {
+    HWND window = 0;
+    uint32_t message = 0, time = 0;
+    POINT screen;
+} lastClick;
+
+enum class Outcome { Taken, NotWanted, Dropped };
+
+bool isMouse(uint32_t message) { return message >= WM_MOUSEFIRST && message <= WM_MOUSELAST; }
+bool isPress(uint32_t message)
+{
+    return message == WM_LBUTTONDOWN || message == WM_RBUTTONDOWN || message == WM_MBUTTONDOWN;
+}
+
+int buttonOf(uint32_t message)
+{
+    return message < WM_LBUTTONDOWN || message > WM_MBUTTONDBLCLK ? 0
+        : message < WM_RBUTTONDOWN                                ? VK_LBUTTON
+        : message < WM_MBUTTONDOWN                                ? VK_RBUTTON
+                                                                  : VK_MBUTTON;
+}
+
+LPARAM packed(POINT p) { return LPARAM(MAKELONG(uintptr_t(p.x), uintptr_t(p.y))); }
+
+bool contains(const RECT& r, POINT p) { return PtInRect(&r, p); }
+
+// Whom the pointer may mean, the likeliest first: what lies deepest and on top,
+// then what it covers.
+void collectUnder(const Window& w, POINT screen, bool disabledToo, std::vector<HWND>& result)
+{
+    RECT rect;
+    if (!w.has(WS_VISIBLE) || (w.parent && w.has(WS_DISABLED) && !disabledToo) || !GetWindowRect(w.id, &rect)
+        || (w.parent && !contains(rect, screen)))
+        return;
+    if (!w.has(WS_MINIMIZE)) {
+        RECT client = w.client;
+        OffsetRect(&client, rect.left - w.rect.left + w.shift.x, rect.top - w.rect.top + w.shift.y);
+        if (contains(client, screen))
+            for (const Window* child : w.children)
+                collectUnder(*child, screen, disabledToo, result);
+    }
+    result.push_back(w.id);
+}
+
+Window* topUnder(POINT screen)
+{
+    std::lock_guard hold(treeLock);
+    for (Window* w : topWindows())
+        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE) && contains(shownPlace(*w), screen))
+            return w;
+    return nullptr;
+}
+
+struct Spot {
+    Window* window = nullptr;
+    int part = HTNOWHERE;
+};
+
+Spot spotUnder(HWND reported, POINT screen)
+{
+    Window* top = ownWindow(reported);
+    if (!top || !top->has(WS_VISIBLE) || !contains(shownPlace(*top), screen))
+        top = topUnder(screen);
+    if (!top)
+        return {};
+    if (top->has(WS_DISABLED))
+        return {top, HTERROR};
+    std::vector<HWND> all;
+    collectUnder(*top, screen, false, all);
+    for (const HWND each : all)
+        if (Window* w = ownWindow(each)) {
+            const auto part = int(send(*w, WM_NCHITTEST, 0, packed(screen)));
+            if (part != HTTRANSPARENT && w->alive())
+                return {w, part};
+        }
+    return {};
+}
+
+void removeRaw(uint64_t serial)
+{
+    std::erase_if(waiting, [&](const Raw& r) { return r.serial == serial; });
+}
+
+void tellParents(Window& w, uint32_t message, POINT screen)
+{
+    for (Window *child = &w, *above = w.parent; above; child = above, above = above->parent) {
+        if (child->exStyle & WS_EX_NOPARENTNOTIFY)
+            return;
+        POINT point = screen;
+        ScreenToClient(above->id, &point);
+        send(*above, WM_PARENTNOTIFY, MAKELONG(message, 0), packed(point));
+        if (!above->alive())
+            return;
+    }
+}
+
+// False: the press is used up by the change of the active window.
+bool activateByPress(Window& w, int part, uint32_t message)
+{
+    Window* top = &w;
+    while (top->parent)
+        top = top->parent;
+    const LRESULT answer = send(w, WM_MOUSEACTIVATE, top->id, LPARAM(MAKELONG(uintptr_t(part), message)));
+    if (top->alive() && answer != MA_NOACTIVATE && answer != MA_NOACTIVATEANDEAT)
+        activateWindow(top->id, WA_CLICKACTIVE);
+    return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
+}
+
+bool isDoubleClick(const Window& w, const Input& in)
+{
+    return lastClick.window == w.id && lastClick.message == in.message && in.time - lastClick.time <= doubleClickTime
+        && std::abs(in.screen.x - lastClick.screen.x) <= doubleClickWay
+        && std::abs(in.screen.y - lastClick.screen.y) <= doubleClickWay;
+}
+
+Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
+{
+    const Input& in = raw.input;
+    Window* const holder = ownWindow(queue.capture);
+    const Spot spot = holder ? Spot{holder, HTCLIENT} : spotUnder(in.top, in.screen);
+    if (!spot.window)
+        return Outcome::Dropped;
+    Window& w = *spot.window;
+    if (spot.part == HTERROR) {
+        // Its owner is disabled while a dialog runs: a press brings that to the front.
+        if (!filter.wants(in.message))
+            return Outcome::NotWanted;
+        send(w, WM_SETCURSOR, w.id, LPARAM(MAKELONG(uintptr_t(HTERROR), in.message)));
+        if (isPress(in.message) && w.alive())
+            activateWindow(w.id, WA_ACTIVE);
+        return Outcome::Dropped;
+    }
+
+    const bool inside = spot.part == HTCLIENT;
+    uint32_t number = in.message;
+    const bool again = isPress(number) && (!inside || w.kind->description.style & CS_DBLCLKS) && isDoubleClick(w, in);
+    if (again)
+        number += WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
+    if (!inside)
+        number -= mouseToOutside;
+    if (!filter.wants(w.id, number))
+        return Outcome::NotWanted;
+
+    POINT point = in.screen;
+    if (inside)
+        ScreenToClient(w.id, &point);
+    *message = {w.id, number, inside ? WPARAM(in.key) : WPARAM(spot.part), packed(point), in.time, in.screen};
+    if (!remove)
+        return Outcome::Taken;
+
+    removeRaw(raw.serial);          // a nested retrieval must not find it
+    if (const int button = buttonOf(in.message))
+        takeKeyChange(queue, uint32_t(button), isPress(in.message));
+    for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
+        queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));
+    if (isPress(in.message))
+        lastClick = again ? Click{} : Click{w.id, in.message, in.time, in.screen};
+    if (!holder) {
+        if (isPress(in.message)) {
+            tellParents(w, in.message, in.screen);
+            if (!w.alive() || !activateByPress(w, spot.part, number) || !w.alive())
+                return Outcome::Dropped;
+        }
+        send(w, WM_SETCURSOR, w.id, LPARAM(MAKELONG(uintptr_t(spot.part), number)));
+    }
+    return w.alive() ? Outcome::Taken : Outcome::Dropped;
+}
+
+Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
+{
+    const Input& in = raw.input;
+    Window* w = ownWindow(queue.focus);
+    const bool system = in.message != WM_CHAR && (in.alt || !w || in.key == VK_F10);
+    if (!w)
+        w = ownWindow(queue.active);
+    if (!w) {
+        if (remove && in.message != WM_CHAR)
+            takeKeyChange(queue, in.key, in.message == WM_KEYDOWN);
+        return Outcome::Dropped;
+    }
+    const uint32_t number = in.message + (system ? WM_SYSKEYDOWN - WM_KEYDOWN : 0);
+    if (!filter.wants(w->id, number))
+        return Outcome::NotWanted;
+
+    const bool up = in.message == WM_KEYUP;
+    const uint32_t scan = scanOf(in.key);
+    const bool wasDown = up || in.again;
+    const uint32_t details = 1 | (scan & 0xFF) << 16 | (scan & 0x100 ? 1u << 24 : 0) | (in.alt ? 1u << 29 : 0)
+        | (wasDown ? 1u << 30 : 0) | (up ? 1u << 31 : 0);
+    if (in.message == WM_CHAR) {
+        *message = {w->id, WM_CHAR, uint8_t(in.characters[0]), 1, in.time, in.screen};
+        if (remove)
+            removeRaw(raw.serial);
+        return Outcome::Taken;
+    }
+    *message = {w->id, number, keyWithoutSide(in.key), LPARAM(details), in.time, in.screen};
+    const Input taken = in;
+    if (remove) {
+        removeRaw(raw.serial);
+        takeKeyChange(queue, taken.key, !up);
+    }
+    if (callKeyboardHook(queue, remove ? HC_ACTION : HC_NOREMOVE, message->wParam, message->lParam))
+        return Outcome::Dropped;
+    if (remove && !taken.characters.empty() && !up) {
+        takenKeys.push_back({message->wParam, message->lParam, message->time, taken.characters});
+        if (takenKeys.size() > mostTakenKeys)
+            takenKeys.pop_front();
+    }
+    return ownWindow(message->hwnd) ? Outcome::Taken : Outcome::Dropped;
+}
+
+Outcome take(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
+{
+    return isMouse(raw.input.message) ? takeMouse(queue, raw, message, filter, remove)
+                                      : takeKey(queue, raw, message, filter, remove);
+}
+
+// What the keyboard and the mouse are like now.
+void noteState(const Input& input)
+{
+    if (isMouse(input.message)) {
+        pointer = input.screen;
+        if (const int button = buttonOf(input.message))
+            keyChanged(uint32_t(button), isPress(input.message));
+    } else if (input.message != WM_CHAR) {
+        keyChanged(input.key, input.message == WM_KEYDOWN);
+    }
+}
+
+uint32_t keyWord()
+{
+    return (keyIsDown(VK_LBUTTON) ? MK_LBUTTON : 0) | (keyIsDown(VK_RBUTTON) ? MK_RBUTTON : 0)
+        | (keyIsDown(VK_MBUTTON) ? MK_MBUTTON : 0) | (keyIsDown(VK_SHIFT) ? MK_SHIFT : 0)
+        | (keyIsDown(VK_CONTROL) ? MK_CONTROL : 0);
+}
+
+}
+
+void PostInput(Input input)
+{
+    if (input.time == 0)
+        input.time = milliseconds();
+    noteState(input);
+    if (!isMouse(input.message))
+        input.screen = pointer;
+    // Only where the pointer is matters, not the way.
+    if (input.message == WM_MOUSEMOVE && !waiting.empty() && waiting.back().input.message == WM_MOUSEMOVE
+        && waiting.back().input.key == input.key)
+        waiting.pop_back();
+    waiting.push_back({++serials, std::move(input)});
+    queueOfThread().arrived();
+}
+
+bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
+{
+    if (!queue.ui)
+        return false;
+    while (isPlaying()) {
+        const std::optional<Input> next = nextPlayed(queue);
+        if (!next)
+            return false;
+        const Outcome outcome = take(queue, {0, *next}, message, filter, remove);
+        if (outcome == Outcome::NotWanted || (outcome == Outcome::Taken && !remove))
+            return outcome == Outcome::Taken;
+        noteState(*next);
+        playedTaken(queue);
+        if (outcome == Outcome::Taken)
+            return true;
+    }
+    uint64_t after = 0;
+    for (;;) {
+        // Procedures that were asked may have taken some meanwhile.
+        const auto next = std::find_if(waiting.begin(), waiting.end(), [&](const Raw& r) { return r.serial > after; });
+        if (next == waiting.end())
+            return false;
+        const Raw raw = *next;
+        after = raw.serial;
+        const Outcome outcome = take(queue, raw, message, filter, remove);
+        if (outcome == Outcome::Taken)
+            return true;
+        if (outcome == Outcome::Dropped)
+            removeRaw(raw.serial);
+    }
+}
+
+bool pressWaitsFor(HWND top)
+{
+    return std::any_of(waiting.begin(), waiting.end(),
+                       [&](const Raw& r) { return r.input.top == top && isPress(r.input.message); });
+}
+
+POINT lastPointer()
+{
+    return pointer;
+}
+
+HWND WindowFromPoint(POINT screen)
+{
+    if (!isUiThread() || pointerIsElsewhere(screen))
+        return 0;
+    const Window* top = topUnder(screen);
+    std::vector<HWND> all;
+    if (top)
+        collectUnder(*top, screen, true, all);
+    return all.empty() ? 0 : all.front();
+}
+
+bool TranslateMessage(const MSG* message)
+{
+    if (message->message != WM_KEYDOWN && message->message != WM_SYSKEYDOWN)
+        return false;
+    Queue& queue = queueOfThread();
+    std::string characters;
+    const auto taken = std::find_if(takenKeys.begin(), takenKeys.end(), [&](const TakenKey& k) {
+        return k.key == message->wParam && k.details == message->lParam && k.time == message->time;
+    });
+    if (queue.ui && taken != takenKeys.end()) {
+        characters = taken->characters;
+        takenKeys.erase(taken);     // a second translation gives nothing more
+    }
+    const uint32_t number = message->message == WM_KEYDOWN ? WM_CHAR : WM_SYSCHAR;
+    for (const char c : characters)
+        PostMessage(message->hwnd, number, uint8_t(c), message->lParam);
+    return !characters.empty();
+}
+
+void TestMouse(uint32_t message, int x, int y)
+{
+    const uint32_t before = keyWord();
+    const int button = buttonOf(message);
+    const uint32_t bit = button == VK_LBUTTON ? MK_LBUTTON : button == VK_RBUTTON ? MK_RBUTTON
+        : button                                                                  ? MK_MBUTTON
+                                                                                  : 0;
+    PostInput({.message = message, .key = isPress(message) ? before | bit : before & ~bit, .characters = {},
+               .screen = {x, y}});
+}
+
+void TestKey(int key, bool down)
+{
+    uint8_t keys[256];
+    for (uint32_t k = 0; k < 256; k++)
+        keys[k] = keyIsDown(k) ? keyDown : 0;
+    PostInput({.message = down ? WM_KEYDOWN : WM_KEYUP, .key = uint32_t(key), .alt = keyIsDown(VK_MENU) || keyWithoutSide(uint32_t(key)) == VK_MENU,
+               .again = down && keyIsDown(uint32_t(key)), .characters = down ? charactersOf(keys, uint32_t(key)) : "",
+               .screen = {}});
+}
+
+void TestText(const char* text)
+{
+    for (; *text; text++) {
+        const int key = VkKeyScan(*text);
+        if (key < 0) {
+            // As a dead key gives it: the character alone.
+            PostInput({.message = WM_CHAR, .characters = std::string(1, *text), .screen = {}});
+            continue;
+        }
+        if (key & 0x100)
+            TestKey(VK_LSHIFT, true);
+        TestKey(key & 0xFF, true);
+        TestKey(key & 0xFF, false);
+        if (key & 0x100)
+            TestKey(VK_LSHIFT, false);
+    }
+}
+
+}

@@ -1,0 +1,93 @@
+// Key presses of the desktop as virtual keys and characters of the code page.
+
+#include "platform/inner/native.h"
+
+#include "platform/inner/keyboard.h"
+#include "platform/inner/wide.h"
+
+#include <QKeyEvent>
+
+namespace platform {
+
+namespace {
+
+struct NamedKey {
+    int native, key;
+};
+
+constexpr NamedKey namedKeys[] = {
+    {Qt::Key_Escape, VK_ESCAPE}, {Qt::Key_Tab, VK_TAB}, {Qt::Key_Backtab, VK_TAB}, {Qt::Key_Backspace, VK_BACK},
+    {Qt::Key_Return, VK_RETURN}, {Qt::Key_Enter, VK_RETURN}, {Qt::Key_Insert, VK_INSERT}, {Qt::Key_Delete, VK_DELETE},
+    {Qt::Key_Pause, VK_PAUSE}, {Qt::Key_Print, VK_SNAPSHOT}, {Qt::Key_Clear, VK_CLEAR}, {Qt::Key_Home, VK_HOME},
+    {Qt::Key_End, VK_END}, {Qt::Key_Left, VK_LEFT}, {Qt::Key_Up, VK_UP}, {Qt::Key_Right, VK_RIGHT},
+    {Qt::Key_Down, VK_DOWN}, {Qt::Key_PageUp, VK_PRIOR}, {Qt::Key_PageDown, VK_NEXT}, {Qt::Key_CapsLock, VK_CAPITAL},
+    {Qt::Key_NumLock, VK_NUMLOCK}, {Qt::Key_ScrollLock, VK_SCROLL}, {Qt::Key_Menu, VK_APPS}, {Qt::Key_Help, VK_HELP},
+    {Qt::Key_AltGr, VK_RMENU}, {Qt::Key_Space, VK_SPACE}, {Qt::Key_Cancel, VK_CANCEL},
+};
+
+// X11 numbers a key 8 higher than the keyboard does.
+constexpr uint32_t firstScan = 8, rightShift = 62, rightControl = 105, rightAlt = 108;
+
+uint32_t virtualKeyOf(const QKeyEvent& event)
+{
+    const int key = event.key();
+    const uint32_t scan = desktopFrames() ? event.nativeScanCode() : 0;
+    switch (key) {
+    case Qt::Key_Shift: return scan == rightShift ? VK_RSHIFT : VK_LSHIFT;
+    case Qt::Key_Control: return scan == rightControl ? VK_RCONTROL : VK_LCONTROL;
+    case Qt::Key_Alt: return scan == rightAlt ? VK_RMENU : VK_LMENU;
+    }
+    if (key >= Qt::Key_A && key <= Qt::Key_Z)
+        return uint32_t(key);
+    if (key >= Qt::Key_F1 && key <= Qt::Key_F24)
+        return uint32_t(key - Qt::Key_F1 + VK_F1);
+    for (const NamedKey& k : namedKeys)
+        if (k.native == key)
+            return uint32_t(k.key);
+    if (event.modifiers() & Qt::KeypadModifier) {
+        if (key >= Qt::Key_0 && key <= Qt::Key_9)
+            return uint32_t(key - Qt::Key_0 + VK_NUMPAD0);
+        switch (key) {
+        case Qt::Key_Asterisk: return VK_MULTIPLY;
+        case Qt::Key_Plus: return VK_ADD;
+        case Qt::Key_Minus: return VK_SUBTRACT;
+        case Qt::Key_Period:
+        case Qt::Key_Comma: return VK_DECIMAL;
+        case Qt::Key_Slash: return VK_DIVIDE;
+        }
+    }
+    // The key code of a shifted digit or mark is the character: the place on the
+    // keyboard tells the key.
+    if (const uint32_t found = scan > firstScan ? keyOfScan(scan - firstScan) : 0)
+        return found;
+    const int16_t usual = key < 128 ? VkKeyScan(char(key)) : int16_t(-1);
+    return usual < 0 ? 0 : uint8_t(usual);
+}
+
+}
+
+void postKey(HWND top, const QKeyEvent& event)
+{
+    const bool down = event.type() == QEvent::KeyPress;
+    if (!down && event.isAutoRepeat())
+        return;                     // a held key sends pairs
+    const uint32_t key = virtualKeyOf(event);
+    const std::string characters = down ? Bytes(event.text().toStdU16String()) : "";
+    if (desktopFrames()) {
+        constexpr uint32_t capsLock = 2, numLock = 16;
+        if (key != VK_CAPITAL)
+            keyToggledIs(VK_CAPITAL, event.nativeModifiers() & capsLock);
+        if (key != VK_NUMLOCK)
+            keyToggledIs(VK_NUMLOCK, event.nativeModifiers() & numLock);
+    }
+    if (key == 0) {
+        for (const char c : characters)
+            PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
+        return;
+    }
+    PostInput({.top = top, .message = down ? WM_KEYDOWN : WM_KEYUP, .key = key,
+               .alt = event.modifiers() & Qt::AltModifier || key == VK_LMENU, .again = event.isAutoRepeat(),
+               .characters = characters, .screen = {}});
+}
+
+}

@@ -1,0 +1,651 @@
+// Top-level windows on the user's desktop: their frames, places and states there,
+// raw input from them, and bringing pixels to the screen.
+
+#include "platform/inner/native.h"
+
+#include "platform/inner/image.h"
+#include "platform/inner/keyboard.h"
+#include "platform/inner/wide.h"
+
+#include "common/guards.h"
+
+#include <QGuiApplication>
+#include <QIcon>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QPixmap>
+#include <QScreen>
+
+namespace platform {
+
+namespace {
+
+// Window managers report late: what comes this soon after a change of our own
+// may still mean the state before it.
+constexpr uint32_t quietTime = 300;
+constexpr uint32_t longestShow = 200;
+
+HWND locked = 0;
+Native* pointerIn = nullptr;
+
+std::vector<Native*>& allNatives()
+{
+    static std::vector<Native*> all;
+    return all;
+}
+
+POINT pointOf(QPoint p) { return {p.x(), p.y()}; }
+
+Qt::WindowState wantedState(const Window& w)
+{
+    return w.has(WS_MINIMIZE) ? Qt::WindowMinimized : w.has(WS_MAXIMIZE) ? Qt::WindowMaximized : Qt::WindowNoState;
+}
+
+Qt::WindowState shownState(const Native& native)
+{
+    const Qt::WindowStates states = native.windowStates();
+    return states & Qt::WindowMinimized ? Qt::WindowMinimized
+        : states & Qt::WindowMaximized  ? Qt::WindowMaximized
+                                        : Qt::WindowNoState;
+}
+
+// Menus, lists and tips: never framed, and the desktop's focus stays where it is.
+bool isPopUp(const Window& w)
+{
+    return w.has(WS_POPUP) && !w.has(WS_CAPTION)
+        && (w.kind->description.style & CS_SAVEBITS || w.exStyle & WS_EX_TOOLWINDOW);
+}
+
+Qt::WindowFlags flagsOf(const Window& w)
+{
+    const Qt::WindowFlags top = w.exStyle & WS_EX_TOPMOST ? Qt::WindowStaysOnTopHint : Qt::WindowFlags();
+    if (!desktopFrames())
+        return Qt::Window | Qt::FramelessWindowHint;
+    if (isPopUp(w))
+        return Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus;
+    Qt::WindowFlags flags = (w.owner ? Qt::Dialog : Qt::Window) | top;
+    if (!w.framed)
+        return flags | Qt::FramelessWindowHint;
+    flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint;
+    if (w.has(WS_SYSMENU))
+        flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
+    if (w.has(WS_MINIMIZEBOX))
+        flags |= Qt::WindowMinimizeButtonHint;
+    if (w.has(WS_MAXIMIZEBOX))
+        flags |= Qt::WindowMaximizeButtonHint;
+    return flags;
+}
+
+SIZE surfaceSize(const Window& w)
+{
+    const RECT inset = frameInsets(w);
+    return {w.width() - inset.left - inset.right, w.height() - inset.top - inset.bottom};
+}
+
+// A frameless window may cover what lies below it only in part: it starts with
+// those pixels.
+void copyFromBelow(Window& w, Surface& target)
+{
+    const RECT place = shownPlace(w);
+    std::lock_guard hold(treeLock);
+    const std::vector<Window*>& tops = topWindows();
+    for (auto each = tops.rbegin(); each != tops.rend() && *each != &w; ++each) {
+        const Window& below = **each;
+        if (!below.surface || !below.has(WS_VISIBLE) || below.has(WS_MINIMIZE))
+            continue;
+        const RECT theirs = shownPlace(below);
+        RECT common;
+        if (!IntersectRect(&common, &place, &theirs))
+            continue;
+        for (int y = common.top; y < common.bottom; y++)
+            std::copy_n(below.surface->row(y - theirs.top) + common.left - theirs.left, common.right - common.left,
+                        target.row(y - place.top) + common.left - place.left);
+    }
+}
+
+// A new surface for a new size: contexts that still draw on the old one do no
+// harm. The pixels stay.
+bool ensureSurface(Window& w, SIZE size)
+{
+    if (w.surface && w.surface->width == size.cx && w.surface->height == size.cy)
+        return true;
+    const std::shared_ptr<Surface> made = MakeSurface(size.cx, size.cy, false);
+    if (!made)
+        return false;
+    if (w.surface) {
+        const int width = std::min(made->width, w.surface->width);
+        for (int y = 0; y < std::min(made->height, w.surface->height); y++)
+            std::copy_n(w.surface->row(y), width, made->row(y));
+    } else if (!w.framed) {
+        copyFromBelow(w, *made);
+    }
+    made->dirty = QRect(0, 0, size.cx, size.cy);
+    w.surface = made;
+    if (w.native)
+        w.native->surface = made;
+    return true;
+}
+
+// Lets the desktop's reports come in, for a while at most.
+template<class Done> void waitForDesktop(Done done)
+{
+    const auto now = [] { return std::chrono::steady_clock::now(); };
+    for (const auto end = now() + std::chrono::milliseconds(longestShow); !done() && now() < end;) {
+        noteOnly();
+        if (!done())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+// Before the size: the outside library cuts each new one to the limits in force.
+void setLimits(Window& w)
+{
+    if (!desktopFrames() || !w.framed)
+        return;
+    const SIZE size = surfaceSize(w);
+    QSize least(0, 0), most(16777215, 16777215);
+    if (w.has(WS_MAXIMIZE) || w.has(WS_MINIMIZE)) {
+    } else if (w.has(WS_THICKFRAME)) {
+        const MINMAXINFO limits = askLimits(w);
+        const RECT inset = frameInsets(w);
+        const int across = inset.left + inset.right, down = inset.top + inset.bottom;
+        least = QSize(std::max(1, limits.ptMinTrackSize.x - across), std::max(1, limits.ptMinTrackSize.y - down));
+        most = QSize(std::max(1, limits.ptMaxTrackSize.x - across), std::max(1, limits.ptMaxTrackSize.y - down));
+    } else {
+        least = most = QSize(size.cx, size.cy);
+    }
+    if (w.native) {
+        w.native->setMinimumSize(least);
+        w.native->setMaximumSize(most);
+    }
+}
+
+void noteShift(Window& w)
+{
+    if (!desktopFrames() || w.has(WS_MINIMIZE))
+        return;
+    const RECT inset = frameInsets(w);
+    const QPoint content = w.native->geometry().topLeft();
+    w.shift = {content.x() - w.rect.left - inset.left, content.y() - w.rect.top - inset.top};
+}
+
+RECT placeOnDesktop(const Window& w)
+{
+    const RECT inset = frameInsets(w);
+    const QPoint corner = w.native->framePosition();
+    const QSize size = w.native->size();
+    return {corner.x(), corner.y(), corner.x() + size.width() + inset.left + inset.right,
+            corner.y() + size.height() + inset.top + inset.bottom};
+}
+
+void prepareNative(Window& w)
+{
+    if (!w.native)
+        w.native = std::make_shared<Native>(w.id);
+    Native& native = *w.native;
+    native.surface = w.surface;
+    native.setFlags(flagsOf(w));
+    if (const Window* owner = ownWindow(w.owner); owner && owner->native && desktopFrames())
+        native.setTransientParent(owner->native.get());
+    titleChanged(w);
+    setLimits(w);
+}
+
+}
+
+bool desktopFrames()
+{
+    static const bool real = QGuiApplication::platformName() == "xcb";
+    return real;
+}
+
+const std::vector<Native*>& natives()
+{
+    return allNatives();
+}
+
+Native::Native(HWND window) : top(window), store_(this)
+{
+    setSurfaceType(QSurface::RasterSurface);
+    allNatives().push_back(this);
+}
+
+Native::~Native()
+{
+    std::erase(allNatives(), this);
+    if (pointerIn == this)
+        pointerIn = nullptr;
+}
+
+void Native::showDirty()
+{
+    if (!surface || surface->dirty.isEmpty() || !isExposed() || locked == top)
+        return;
+    const Region region = std::exchange(surface->dirty, Region()) & QRect(0, 0, surface->width, surface->height);
+    if (region.isEmpty())
+        return;
+    if (store_.size() != size())
+        store_.resize(size());
+    caret = caretOn(*this);
+    store_.beginPaint(region);
+    {
+        QPainter painter(store_.paintDevice());
+        painter.setCompositionMode(QPainter::CompositionMode_Source);
+        for (const QRect& r : region)
+            painter.drawImage(r, surface->image, r);
+        const QRect seen = caret & region.boundingRect();
+        if (!seen.isEmpty()) {
+            // Only on the way to the screen: what is drawn below never has to hide it.
+            QImage inverted = surface->image.copy(caret);
+            inverted.invertPixels();
+            painter.drawImage(caret, inverted);
+        }
+    }
+    store_.endPaint();
+    store_.flush(region);
+}
+
+bool Native::event(QEvent* event)
+{
+    switch (event->type()) {
+    case QEvent::Expose:
+        if (isExposed() && surface) {
+            surface->dirty = QRect(0, 0, surface->width, surface->height);
+            showDirty();
+        }
+        return true;
+    case QEvent::Move:
+    case QEvent::Resize:
+    case QEvent::WindowStateChange:
+        changed = true;
+        queueOfThread().arrived();
+        break;
+    case QEvent::Close:
+        event->ignore();
+        closeAsked = true;
+        queueOfThread().arrived();
+        return true;
+    case QEvent::Enter:
+        pointerIn = this;
+        return true;
+    case QEvent::Leave:
+        if (pointerIn == this)
+            pointerIn = nullptr;
+        return true;
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseMove: {
+        const auto* mouse = static_cast<QMouseEvent*>(event);
+        uint32_t message = WM_MOUSEMOVE;
+        if (event->type() != QEvent::MouseMove) {
+            const Qt::MouseButton button = mouse->button();
+            if (button != Qt::LeftButton && button != Qt::RightButton && button != Qt::MiddleButton)
+                return true;
+            message = (button == Qt::LeftButton        ? WM_LBUTTONDOWN
+                           : button == Qt::RightButton ? WM_RBUTTONDOWN
+                                                       : WM_MBUTTONDOWN)
+                + (event->type() == QEvent::MouseButtonRelease);
+        }
+        const Qt::MouseButtons held = mouse->buttons();
+        const Qt::KeyboardModifiers with = mouse->modifiers();
+        const uint32_t keys = (held & Qt::LeftButton ? MK_LBUTTON : 0) | (held & Qt::RightButton ? MK_RBUTTON : 0)
+            | (held & Qt::MiddleButton ? MK_MBUTTON : 0) | (with & Qt::ShiftModifier ? MK_SHIFT : 0)
+            | (with & Qt::ControlModifier ? MK_CONTROL : 0);
+        PostInput({.top = top, .message = message, .key = keys, .characters = {},
+                   .screen = pointOf(mouse->globalPosition().toPoint())});
+        return true;
+    }
+    case QEvent::MouseButtonDblClick:
+        // Comes beside the second press; ours are made when the press is taken.
+        return true;
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+        postKey(top, *static_cast<QKeyEvent*>(event));
+        return true;
+    case QEvent::InputMethodQuery: {
+        // Without an answer dead keys give nothing.
+        auto* query = static_cast<QInputMethodQueryEvent*>(event);
+        query->setValue(Qt::ImEnabled, true);
+        query->setValue(Qt::ImHints, 0);
+        query->accept();
+        return true;
+    }
+    case QEvent::InputMethod: {
+        const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
+        for (const char c : Bytes(text))
+            PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
+        event->accept();
+        return true;
+    }
+    default: break;
+    }
+    return QWindow::event(event);
+}
+
+RECT frameInsets(const Window& w)
+{
+    if (!w.framed)
+        return {};
+    const int border = w.has(WS_THICKFRAME) ? 4 : 3;
+    return {border, border + 18, border, border};
+}
+
+RECT shownPlace(const Window& w)
+{
+    const RECT inset = frameInsets(w);
+    return {w.rect.left + inset.left + w.shift.x, w.rect.top + inset.top + w.shift.y,
+            w.rect.right - inset.right + w.shift.x, w.rect.bottom - inset.bottom + w.shift.y};
+}
+
+void presentTop(Window& w, bool activates)
+{
+    if (!w.queue->ui)
+        return;
+    const SIZE size = surfaceSize(w);
+    if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
+        if (w.native)
+            w.native->setVisible(false);
+        return;
+    }
+    stateChanged(w);
+    if (w.has(WS_MINIMIZE) || !ensureSurface(w, size))
+        return;
+    if (w.native && w.native->isVisible()) {
+        if (w.native->flags() != flagsOf(w))
+            w.native->setFlags(flagsOf(w));
+        // One call: two would be reported with places in between, like moves by
+        // the user.
+        setLimits(w);
+        const QMargins frame = w.native->frameMargins();
+        const RECT inset = frameInsets(w);
+        const QPoint corner = desktopFrames() ? QPoint(w.rect.left + frame.left(), w.rect.top + frame.top())
+                                              : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
+        const QRect place(corner, QSize(size.cx, size.cy));
+        if (w.native->geometry() != place)
+            w.native->setGeometry(place);
+        noteShift(w);
+        return;
+    }
+    prepareNative(w);
+    if (!w.alive())
+        return;
+    Native& native = *w.native;
+    const std::shared_ptr<Native> kept = w.native;
+    native.resize(size.cx, size.cy);
+    if (desktopFrames())
+        native.setFramePosition(QPoint(w.rect.left, w.rect.top));
+    else
+        native.setPosition(shownPlace(w).left, shownPlace(w).top);
+    native.setProperty("_q_showWithoutActivating", !activates);
+    native.setVisible(true);
+    applyCursorTo(native);
+    waitForDesktop([&] { return native.isExposed(); });
+    native.quietUntil = milliseconds() + quietTime;
+    noteShift(w);
+}
+
+RECT maximiseTop(Window& w)
+{
+    if (!w.native || !w.native->isVisible())
+        prepareNative(w);
+    const std::shared_ptr<Native> native = w.native;
+    setLimits(w);
+    if (shownState(*native) != Qt::WindowMaximized || !native->isVisible()) {
+        const QSize before = native->size();
+        native->setWindowStates(Qt::WindowMaximized);
+        native->setVisible(true);
+        waitForDesktop([&] { return native->isExposed() && native->size() != before; });
+        native->quietUntil = milliseconds() + quietTime;
+    }
+    return placeOnDesktop(w);
+}
+
+void stateChanged(Window& w)
+{
+    if (!w.native)
+        return;
+    if (!desktopFrames()) {
+        w.native->setVisible(!w.has(WS_MINIMIZE));
+        return;
+    }
+    if (shownState(*w.native) == wantedState(w))
+        return;
+    w.native->setWindowStates(wantedState(w));
+    w.native->quietUntil = milliseconds() + quietTime;
+}
+
+void settleState(HWND window)
+{
+    Window* w = ownWindow(window);
+    if (w && w->native && w->native->commandPosted) {
+        w->native->commandPosted = false;
+        stateChanged(*w);
+    }
+}
+
+void raiseTop(Window& w)
+{
+    if (w.native && desktopFrames() && w.native->isVisible())
+        w.native->raise();
+}
+
+void titleChanged(Window& w)
+{
+    if (!w.native)
+        return;
+    w.native->setTitle(QString::fromStdU16String(Wide(w.text)));
+    const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
+    if (icon)
+        w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon))));
+}
+
+namespace {
+
+// What the user did to the frame that the desktop gave the window.
+void settleFrame(Native& reported)
+{
+    Window* const w = ownWindow(reported.top);
+    if (!w || !w->has(WS_VISIBLE))
+        return;
+    const std::shared_ptr<Native> native = w->native;
+    if (std::exchange(native->closeAsked, false) && !w->has(WS_DISABLED))
+        PostMessage(w->id, WM_SYSCOMMAND, SC_CLOSE, 0);
+    if (!native->changed || !desktopFrames())
+        return;
+    if (const auto rest = int32_t(native->quietUntil - milliseconds()); rest > 0) {
+        w->queue->lookAgainIn(uint32_t(rest));
+        return;
+    }
+    native->changed = false;
+    const Qt::WindowState shown = shownState(*native), ours = wantedState(*w);
+    if (shown != ours) {
+        if ((shown == Qt::WindowMaximized || ours == Qt::WindowMaximized) && shown != Qt::WindowMinimized
+            && !w->has(WS_MAXIMIZEBOX)) {
+            stateChanged(*w);
+        } else if (!native->commandPosted && !IsIconic(w->owner)) {
+            native->commandPosted = true;
+            PostMessage(w->id, WM_SYSCOMMAND,
+                        shown == Qt::WindowMinimized ? SC_MINIMIZE : shown == Qt::WindowMaximized ? SC_MAXIMIZE
+                                                                                                  : SC_RESTORE,
+                        0);
+        }
+        return;
+    }
+    if (w->has(WS_MINIMIZE))
+        return;
+    const RECT now = placeOnDesktop(*w);
+    if (now != w->rect)
+        place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
+    else
+        noteShift(*w);
+}
+
+// The desktop reports its focus late and in between: only what has been stable
+// for a while counts, and a press that brought it is taken first.
+struct FocusReports {
+    QWindow* seen = nullptr;
+    QWindow* adopted = nullptr;
+    QWindow* asked = nullptr;
+    uint32_t since = 0, askedAt = 0;
+} focusReports;
+
+constexpr uint32_t stableTime = 30;
+
+Native* nativeOf(QWindow* window)
+{
+    for (Native* n : allNatives())
+        if (n == window)
+            return n;
+    return nullptr;
+}
+
+void settleFocus(Queue& queue)
+{
+    FocusReports& r = focusReports;
+    const uint32_t now = milliseconds();
+    QWindow* const focus = QGuiApplication::focusWindow();
+    if (r.asked) {
+        if (now - r.askedAt < quietTime) {
+            queue.lookAgainIn(quietTime + 1 - (now - r.askedAt));
+            return;
+        }
+        r.adopted = std::exchange(r.asked, nullptr);
+    }
+    if (focus != r.seen) {
+        r.seen = focus;
+        r.since = now;
+    }
+    if (focus == r.adopted)
+        return;
+    if (now - r.since < stableTime) {
+        queue.lookAgainIn(stableTime + 1 - (now - r.since));
+        return;
+    }
+    Native* const native = nativeOf(focus);
+    if (native && pressWaitsFor(native->top))
+        return;
+    r.adopted = focus;
+    if (!focus) {
+        releaseAllKeys();
+        activateWindow(0, WA_ACTIVE);
+    } else if (native) {
+        // A disabled window got it by a click: typing goes on in its dialog.
+        if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
+            if (Window* instead = ownWindow(enabledOwned(w->id))) {
+                activateWindow(instead->id, WA_ACTIVE);
+                tellDesktop(*instead);
+            }
+        } else if (w) {
+            activateWindow(w->id, WA_ACTIVE);
+        }
+    }
+}
+
+}
+
+void tellDesktop(Window& w)
+{
+    if (!w.native || !desktopFrames() || isPopUp(w) || !w.native->isVisible())
+        return;
+    if (QGuiApplication::focusWindow() == w.native.get() && !focusReports.asked)
+        return;
+    w.native->requestActivate();
+    focusReports.asked = w.native.get();
+    focusReports.askedAt = milliseconds();
+}
+
+void settleNatives(Queue& queue)
+{
+    const std::vector<Native*> all = allNatives();
+    for (Native* each : all)
+        if (nativeOf(each) && (each->changed || each->closeAsked))
+            settleFrame(*each);
+    if (desktopFrames())
+        settleFocus(queue);
+}
+
+void captureChanged(Queue& queue)
+{
+    if (!queue.ui || !desktopFrames())
+        return;
+    static HWND grabbing = 0;
+    const Window* w = ownWindow(queue.capture);
+    while (w && w->parent)
+        w = w->parent;
+    const HWND wanted = w && w->native ? w->id : 0;
+    if (wanted == grabbing)
+        return;
+    if (const Window* before = ownWindow(grabbing); before && before->native)
+        before->native->setMouseGrabEnabled(false);
+    if (wanted)
+        w->native->setMouseGrabEnabled(true);
+    grabbing = wanted;
+}
+
+bool pointerIsElsewhere(POINT screen)
+{
+    return desktopFrames() && !pointerIn && screen == lastPointer();
+}
+
+void ShowDrawn()
+{
+    if (!isUiThread())
+        return;
+    for (Native* native : allNatives()) {
+        if (native->surface && caretOn(*native) != native->caret)
+            native->surface->dirty |= Region(native->caret) | caretOn(*native);
+        native->showDirty();
+    }
+}
+
+bool LockWindowUpdate(HWND window)
+{
+    locked = 0;
+    if (window) {
+        const Window* w = ownWindow(window);
+        if (!w)
+            return false;
+        while (w->parent)
+            w = w->parent;
+        locked = w->id;
+    }
+    ShowDrawn();
+    return true;
+}
+
+std::shared_ptr<Surface> SurfaceOf(HWND window)
+{
+    const Window* w = ownWindow(window);
+    while (w && w->parent)
+        w = w->parent;
+    return w ? w->surface : nullptr;
+}
+
+QWindow* NativeOf(HWND window)
+{
+    const Window* w = ownWindow(window);
+    while (w && w->parent)
+        w = w->parent;
+    return w && w->native && w->has(WS_VISIBLE) ? w->native.get() : nullptr;
+}
+
+Layout LayoutOf(HWND window)
+{
+    Window* w = ownWindow(window);
+    Layout result;
+    if (!w)
+        return result;
+    GetWindowRect(window, &result.window);
+    POINT corner;
+    ClientToScreen(window, &corner);
+    result.client = {corner.x, corner.y, corner.x + w->client.right - w->client.left,
+                     corner.y + w->client.bottom - w->client.top};
+    result.visible = drawable(*w, true);
+    const Window* top = w;
+    while (top->parent)
+        top = top->parent;
+    result.top = top->id;
+    return result;
+}
+
+}

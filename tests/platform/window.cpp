@@ -1,0 +1,172 @@
+// Windows as their procedures see them.
+
+#include <doctest/doctest.h>
+
+#include "platform/inner/surface.h"
+#include "platform/input.h"
+#include "platform/test.h"
+
+#include <QImage>
+
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <sstream>
+
+using namespace platform;
+
+namespace {
+
+std::map<HWND, std::string> names;
+std::ostringstream record;
+
+LRESULT recording(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    static const std::map<uint32_t, const char*> shown = {
+        {WM_GETMINMAXINFO, "limits"}, {WM_NCCREATE, "nccreate"}, {WM_NCCALCSIZE, "calcsize"}, {WM_CREATE, "create"},
+        {WM_SIZE, "size"}, {WM_MOVE, "move"}, {WM_SHOWWINDOW, "show"}, {WM_WINDOWPOSCHANGED, "changed"},
+        {WM_PARENTNOTIFY, "notify"}, {WM_ENABLE, "enable"}, {WM_CANCELMODE, "cancel"}, {WM_DESTROY, "destroy"},
+        {WM_NCDESTROY, "ncdestroy"}, {WM_ACTIVATE, "activate"}, {WM_NCACTIVATE, "ncactivate"},
+        {WM_ACTIVATEAPP, "app"}, {WM_SETFOCUS, "focus"}, {WM_KILLFOCUS, "unfocus"}, {WM_QUERYOPEN, "open?"},
+        {WM_PAINT, "paint"}, {WM_ERASEBKGND, "erase"}, {WM_NCPAINT, "ncpaint"},
+    };
+    if (const auto found = shown.find(message); found != shown.end()) {
+        record << (names.contains(window) ? names[window] : "new") << ':' << found->second;
+        if (message == WM_SIZE)
+            record << wParam << ',' << LOWORD(uintptr_t(lParam)) << 'x' << HIWORD(uintptr_t(lParam));
+        if (message == WM_SHOWWINDOW)
+            record << wParam << ',' << lParam;
+        if (message == WM_MOVE)
+            record << int16_t(LOWORD(uintptr_t(lParam))) << ',' << int16_t(HIWORD(uintptr_t(lParam)));
+        if (message == WM_ACTIVATE || message == WM_NCACTIVATE || message == WM_ACTIVATEAPP)
+            record << LOWORD(wParam);
+        record << ' ';
+    }
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+void registerRecording()
+{
+    static const WNDCLASS description{
+        .lpfnWndProc = recording, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Recording"};
+    static const ATOM registered = RegisterClass(&description);
+    REQUIRE(registered != 0);
+}
+
+
+// Compares with a picture that was looked at; VELLUMIA_PICTURES=<folder> writes
+// what is shown now.
+bool looksLike(HWND window, const char* name)
+{
+    const TestPicture shown = TestPixels(window);
+    const QImage now(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32);
+    if (const char* folder = std::getenv("VELLUMIA_PICTURES"))
+        now.save(QString("%1/%2.png").arg(folder, name));
+    return now == QImage(QString(TEST_FOLDER "/pictures/%1.png").arg(name)).convertToFormat(QImage::Format_RGB32);
+}
+
+HWND make(const char* className, const char* title, uint32_t style, RECT r, HWND parent)
+{
+    return CreateWindowEx(0, className, title, style, r.left, r.top, r.right, r.bottom, parent, 0, 0, nullptr);
+}
+
+// Draws its own caption, as palettes do.
+LRESULT palette(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    switch (message) {
+    case WM_NCCALCSIZE: {
+        RECT* rect = reinterpret_cast<RECT*>(lParam);
+        *rect = {rect->left + 2, rect->top + 12, rect->right - 2, rect->bottom - 2};
+        return 0;
+    }
+    case WM_NCPAINT: {
+        const HDC context = GetWindowDC(window);
+        ContextOf(context)->fill(ContextOf(context)->clip & QRect(0, 0, 1000, 12), RGB(0, 0, 255));
+        ReleaseDC(window, context);
+        return 0;
+    }
+    }
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+}
+
+TEST_CASE("frames, captions and bars are drawn in their places, clipped by what lies above")
+{
+    registerRecording();
+    const WNDCLASS own{.lpfnWndProc = palette, .hbrBackground = COLOR_INFOBK + 1, .lpszClassName = "OwnCaption"};
+    REQUIRE(RegisterClass(&own));
+    const WNDCLASS dark{.lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_APPWORKSPACE + 1, .lpszClassName = "Dark"};
+    REQUIRE(RegisterClass(&dark));
+
+    const HWND frame = make("Recording", "", WS_OVERLAPPEDWINDOW | WS_HSCROLL | WS_VSCROLL | WS_CLIPCHILDREN, {40, 30, 320, 240}, 0);
+    const HWND above = make("Dark", "", WS_CHILD | WS_VISIBLE | WS_BORDER | WS_CLIPSIBLINGS, {130, 20, 80, 60}, frame);
+    const HWND below = make("Recording", "Child", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME | WS_SYSMENU | WS_MAXIMIZEBOX
+                            | WS_MINIMIZEBOX | WS_CLIPSIBLINGS, {10, 10, 180, 120}, frame);
+    const HWND bar = make("ScrollBar", "", WS_CHILD | WS_VISIBLE, {10, 140, 120, 17}, frame);
+    SetScrollRange(bar, SB_CTL, 0, 10, false);
+    SetScrollPos(bar, SB_CTL, 5, false);
+    SetScrollPos(frame, SB_VERT, 100, false);
+    ShowWindow(frame, SW_SHOW);
+    TestPump(500);
+    CHECK(looksLike(frame, "frame"));
+
+    // What is drawn below stays there when the window above goes.
+    ShowWindow(above, SW_HIDE);
+    MoveWindow(below, 60, 40, 180, 120, true);
+    TestPump(500);
+    CHECK(looksLike(frame, "frame-moved"));
+
+    const HWND tool = make("OwnCaption", "", WS_POPUP | WS_CAPTION | WS_VISIBLE, {60, 60, 100, 60}, frame);
+    TestPump(500);
+    CHECK(looksLike(tool, "palette"));
+    DestroyWindow(frame);
+    CHECK_FALSE(IsWindow(tool));
+}
+
+TEST_CASE("each change of a window sends its messages in their order, and no change none")
+{
+    registerRecording();
+    names.clear();
+    HWND frame = 0, plain = 0, framed = 0;
+    const auto named = [](const char* name, uint32_t style, RECT r, HWND parent) {
+        const HWND made = make("Recording", name, style, r, parent);
+        names[made] = name;
+        return made;
+    };
+    const struct { const char* step; std::function<void()> act; const char* messages; } steps[] = {
+        {"create", [&] { frame = named("f", WS_OVERLAPPEDWINDOW, {10, 20, 400, 300}, 0); },
+         "new:limits new:nccreate new:calcsize new:create new:size0,392x274 new:move14,42"},
+        {"create a child", [&] { plain = named("a", WS_CHILD | WS_VISIBLE, {0, 0, 50, 40}, frame); },
+         "new:nccreate new:calcsize new:create new:size0,50x40 new:move0,0 f:notify new:show1,0 new:calcsize new:changed"},
+        {"create a framed child", [&] { framed = named("b", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME, {60, 0, 200, 140}, frame); },
+         "new:limits new:nccreate new:calcsize new:create new:size0,192x114 new:move64,22 f:notify new:show1,0 new:calcsize new:changed"},
+        {"show", [&] { ShowWindow(frame, SW_SHOW); },
+         "f:show1,0 f:calcsize f:changed f:app1 f:ncactivate1 f:activate1 f:focus "
+         "f:ncpaint f:paint f:erase b:ncpaint b:paint b:erase a:paint a:erase"},
+        {"move", [&] { SetWindowPos(frame, 0, 30, 30, 0, 0, SWP_NOSIZE | SWP_NOZORDER); }, "f:changed f:move34,52"},
+        {"size", [&] { SetWindowPos(frame, 0, 0, 0, 500, 350, SWP_NOMOVE | SWP_NOZORDER); },
+         "f:limits f:calcsize f:changed f:size0,492x324 f:ncpaint f:paint f:erase"},
+        {"size below the least", [&] { MoveWindow(framed, 60, 0, 50, 10, true); },
+         "b:limits b:calcsize b:changed b:size0,104x1 f:paint f:erase b:ncpaint"},
+        {"the same again", [&] { SetWindowPos(frame, 0, 30, 30, 500, 350, SWP_NOZORDER); }, ""},
+        {"disable", [&] { EnableWindow(frame, false); EnableWindow(frame, false); }, "f:cancel f:unfocus f:enable"},
+        {"enable", [&] { EnableWindow(frame, true); }, "f:enable"},
+        {"minimise", [&] { ShowWindow(frame, SW_MINIMIZE); },
+         "f:calcsize f:changed f:move-32000,-32000 f:size1,0x0 f:ncactivate0 f:activate0 f:app0"},
+        {"restore", [&] { ShowWindow(frame, SW_RESTORE); },
+         "f:open? f:limits f:calcsize f:changed f:move34,52 f:size0,492x324 f:app1 f:ncactivate1 f:activate1 f:focus "
+         "f:ncpaint f:paint f:erase b:ncpaint b:paint b:erase a:paint a:erase"},
+        {"destroy", [&] { DestroyWindow(frame); },
+         "f:show0,0 f:changed f:unfocus f:ncactivate0 f:activate0 f:app0 "
+         "f:destroy a:destroy b:destroy a:ncdestroy b:ncdestroy f:ncdestroy"},
+    };
+    for (const auto& s : steps) {
+        CAPTURE(s.step);
+        record.str("");
+        s.act();
+        TestPump(200);
+        CHECK(record.str() == std::string(s.messages) + (*s.messages ? " " : ""));
+    }
+    CHECK_FALSE(IsWindow(plain));
+}
