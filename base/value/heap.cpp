@@ -2,6 +2,7 @@
 
 #include "base/value/inner/heap.h"
 
+#include "common/guards.h"
 #include "platform/inner/poison.h"
 
 #include <algorithm>
@@ -115,7 +116,7 @@ std::byte* takeLarger(Arena& a, uint32_t size, int patience)
 template<class Test> void tidy(Arena& a, Test isDead)
 {
     std::ranges::fill(a.free, 0);
-    a.loose = 0;
+    a.loose = a.scattered = 0;
     uint32_t run = 0;
     for (uint32_t at = a.start, size; at < a.top; at += size) {
         size = number16(a.page + at);
@@ -176,6 +177,7 @@ int makePage(Heap& heap, uint16_t frame, uint32_t room)
     heap.committed[number] = uint16_t(size);
     countCommitted(heap, int32_t(size), frame == 0);
     auto* const page = static_cast<std::byte*>(SlotAddress(slot));
+    unpoison(page, pageHeader);
     storeNumber<uint16_t>(page, number);
     poison(page + pageHeader, slotBytes - pageHeader);
     return number;
@@ -189,7 +191,7 @@ void beginArena(Heap& heap, uint16_t index, uint16_t frame, uint16_t pageNumber,
     a.pageNumber = pageNumber;
     a.start = a.top = start;
     a.end = end;
-    a.used = a.loose = 0;
+    a.used = a.loose = a.scattered = 0;
     a.next = a.previous = index;
     std::ranges::fill(a.free, 0);
 }
@@ -197,6 +199,7 @@ void beginArena(Heap& heap, uint16_t index, uint16_t frame, uint16_t pageNumber,
 void dropPage(Heap& heap, uint16_t number, bool global)
 {
     const uint16_t slot = heap.pageTable[number];
+    poison(SlotAddress(slot), slotBytes);
     if (heap.spareCount < Heap::mostSpares)
         heap.sparePages[heap.spareCount++] = slot;
     else
@@ -217,6 +220,12 @@ void dropOverflow(Heap& heap, Arena& a)
     a.page = nullptr;
 }
 
+Arena* arenaOf(Heap& heap, uint16_t frame, const std::byte* page)
+{
+    Arena& first = heap.arenas[frame];
+    return first.page == page ? &first : &heap.arenas[heapFrames + number16(page)];
+}
+
 // The last block is gone.
 [[gnu::noinline]] void clearArena(Heap& heap, Arena& a)
 {
@@ -225,7 +234,7 @@ void dropOverflow(Heap& heap, Arena& a)
     } else {
         poison(a.page + a.start, a.top - a.start);
         a.top = a.start;
-        a.loose = 0;
+        a.loose = a.scattered = 0;
         std::ranges::fill(a.free, 0);
     }
 }
@@ -253,10 +262,10 @@ std::byte* takeFrom(Heap& heap, Arena& a, uint32_t size, Effort effort)
     };
     if (std::byte* const block = search())
         return block;
-    // Joining pieces means a walk over all blocks, so it waits until much of
-    // the arena is free; only when memory runs out every byte counts.
+    // Joining pieces means a walk over all blocks, so it waits until a good part
+    // of the arena was freed; only when memory runs out every byte counts.
     const uint32_t worthIt = effort == Effort::Last ? 0 : (a.end - a.start) / 4u;
-    if (a.loose >= std::max(size, worthIt)) {
+    if (a.loose >= size && a.scattered >= worthIt) {
         tidy(a, [](std::byte*) { return false; });
         if (std::byte* const block = search())
             return block;
@@ -298,13 +307,12 @@ void askClients()
     static bool running = false;
     if (running)
         return;
-    running = true;
+    const Replaced once(running, true);
     // A client may end its heap, or begin one, while it collects.
     const std::vector<Heap*> heaps = allHeaps();
     for (Heap* heap : heaps)
         if (heap->callback && std::ranges::find(allHeaps(), heap) != allHeaps().end())
             heap->callback(0, 0, 0);
-    running = false;
 }
 
 std::byte* takeCarefully(Heap& heap, uint16_t frame, uint32_t dataSize)
@@ -450,6 +458,7 @@ void* VLHeapAlloc(VALUEHEAP* clientHeap, uint16_t frame, uint16_t kind, uint32_t
         Arena& a = *heap.state[frame].current;
         if (std::byte* const block = takeQuickly(a, blockSize(size))) {
             a.used++;
+            heap.recent = &a;
             return begin(block, kind, frame);
         }
     }
@@ -467,21 +476,22 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     if (frameWord & protectedBit)
         unprotect(heap, AddrOf(block + 2));
 
-    Arena* a = &heap.arenas[frame];
-    const auto page = reinterpret_cast<uintptr_t>(block) & ~uintptr_t{0xFFFF};
-    if (reinterpret_cast<uintptr_t>(a->page) != page)
-        a = &heap.arenas[heapFrames + number16(reinterpret_cast<std::byte*>(page))];
-    const uint32_t at = uint16_t(reinterpret_cast<uintptr_t>(block));
+    auto* const page = reinterpret_cast<std::byte*>(reinterpret_cast<uintptr_t>(block) & ~uintptr_t{0xFFFF});
+    const uint32_t at = uint32_t(block - page);
+    Arena* a = heap.recent;
+    if (a->page != page || at < a->start || at >= a->end)
+        a = arenaOf(heap, frame, page);
     a->used--;
     if (at + size == a->top) {
         a->top = uint16_t(at);
         poison(block, size);
     } else {
         putInList(*a, at, size);
+        a->scattered = uint16_t(std::min<uint32_t>(a->scattered + size, pageEnd));
         poison(block + 4, size - 4);
     }
     // Without free blocks below it, the top is at the start already.
-    if (a->used == 0 && (a->loose || a != &heap.arenas[frame]))
+    if (a->used == 0 && (a->loose || a != &heap.arenas[a->frame]))
         clearArena(heap, *a);
     return 0;
 }
@@ -704,7 +714,7 @@ VALUEHEAP* HeapRegister(HEAPCALLBACK callback)
     if (number < 0)
         return nullptr;
     beginArena(*heap, 0, 0, uint16_t(number), pageHeader, heap->committed[number]);
-    heap->state[0].current = &heap->arenas[0];
+    heap->state[0].current = heap->recent = &heap->arenas[0];
     heap->frameCount = 1;
     heap->callback = callback;
     allHeaps().push_back(heap.get());

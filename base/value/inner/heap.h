@@ -37,6 +37,7 @@ struct Arena {
     uint16_t end = 0;
     uint16_t used = 0;          // blocks
     uint16_t loose = 0;         // bytes in free blocks below top
+    uint16_t scattered = 0;     // bytes of them freed since neighbours were joined
     uint16_t next = 0;          // ring of the frame's arenas
     uint16_t previous = 0;
 
@@ -65,6 +66,7 @@ struct SlotNode {
 struct Heap : VALUEHEAP {
     HEAPCALLBACK callback = nullptr;
     int64_t easySize = 0;               // up to this size an allocation needs no further thought
+    Arena* recent = nullptr;            // where the last object was made: the next one dropped is often that
     uint32_t committedBytes = 0;
     uint32_t triggerMark = 0;           // committedBytes when the clients were asked to collect
     uint16_t pageHint = 0;              // no free page number below it
