@@ -1,5 +1,5 @@
 # vellumia_library(<target> FOLDERS <folder>... [FILE <NAME.DLL>] [ENTRY <function>] [VERSION <key=text>...]
-#                  [USES <target>...] [PRIVATE <target>...] [LOADED])
+#                  [RESOURCES <text>...] [USES <target>...] [PRIVATE <target>...] [LOADED])
 #
 # Makes one library of the system out of its folders:
 #   <folder>/*.cpp, <folder>/inner/*.cpp   its sources
@@ -11,15 +11,16 @@
 # FILE is the name under which the system loads it, <TARGET>.DLL when left out.
 # ENTRY is called when the module is attached and detached: int entry(HMODULE module, uint32_t reason).
 # VERSION replaces version texts that every library has, or adds to them: "FileDescription=English texts".
+# RESOURCES are texts that the build makes.
 # LOADED: found by name while a program runs; nothing is linked against it.
 # Libraries without exports and resources (the platform layer) make no module.
 
 function(vellumia_library target)
-    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY" "FOLDERS;USES;PRIVATE;VERSION" ${ARGN})
+    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY" "FOLDERS;RESOURCES;USES;PRIVATE;VERSION" ${ARGN})
 
     set(sources)
     set(exports)
-    set(resources)
+    set(resources ${arg_RESOURCES})
     set(headers)
     foreach(folder ${arg_FOLDERS})
         file(GLOB found CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/inner/*.cpp)

@@ -1,0 +1,132 @@
+// Files of the object store: books, their temporary files, cache files.
+//
+// The files are served by the network window (net/service.h), which runs on a
+// thread of its own. A record is sent to it with a registered message, the code
+// of the request beside it; the sender waits. Files that need nothing but the
+// disk are read and written by the sender itself, with the provider's own
+// function, so that a small request costs no change of threads.
+//
+// A record belongs to one thread at a time. Functions with a status set it to 0
+// first; their result counts only while it is still 0.
+#pragma once
+
+#include "common/types.h"
+#include "util/plugin.h"
+
+#include <cstddef>
+#include <memory>
+
+// Codes of requests (wParam); lParam is the record.
+enum StreamRequest : uint16_t {
+    NET_OPEN = 10,
+    NET_READ = 20,
+    NET_WRITE = 30,
+    NET_CLOSE = 40,
+    NET_EXISTS = 50,
+    NET_FETCH_FILE = 60,
+    NET_BREAK_ADDRESS = 70,
+    NET_LAUNCH_FOLDER = 80,
+    NET_BACK_UP = 90,
+    NET_FILE_URL = 100,
+};
+
+enum StreamFlags : uint16_t {
+    STREAM_WRITABLE = 1,            // open for writing
+    STREAM_WANTS_WRITING = 2,       // a temporary file: opened for writing at once
+    STREAM_ROUTED = 4,              // served by the network window
+    STREAM_ON_CDROM = 8,
+    STREAM_BOOK = 16,               // the book itself: slow media may be read ahead
+};
+
+enum StreamDriveFlags : uint16_t { STREAM_ON_NETWORK_DRIVE = 1, STREAM_READ_ONLY = 2 };
+
+enum StreamOpenRequest : uint16_t { STREAM_MAY_OPEN = 1, STREAM_DELETE = 2 };
+
+constexpr uint32_t unknownPosition = 0xFFFFFFFF;
+
+// One file, and the request that is made of it. The provider's fields are for
+// the network window alone.
+struct ObjFileStream {
+    char path[260] = {};
+    uint16_t flags = 0;                             // StreamFlags
+    uint16_t driveFlags = 0;                        // StreamDriveFlags
+    HANDLE file = INVALID_HANDLE_VALUE;
+    uint32_t base = 0;                              // where the book begins in the file
+
+    uint16_t openRequest = 0;                       // StreamOpenRequest
+    uint32_t access = 0, share = 0, disposition = 0;        // as for CreateFile
+
+    uint32_t position = 0;
+    void* buffer = nullptr;
+    uint32_t count = 0;
+    uint32_t done = 0;                              // bytes transferred
+    STATUS result = 0;                              // 10: disk full, 11: failed
+
+    HWND hostWindow = 0;                            // the browser's, while a request runs
+    DOWNLOADCONTEXT context = {};
+
+    // Provider
+    uint16_t providerFlags = 0;
+    uint32_t filePosition = unknownPosition;        // where the handle stands
+    uint32_t cacheStart = unknownPosition;
+    uint32_t cacheFill = 0;
+    std::unique_ptr<std::byte[]> cache;
+    // Set while the file is open and needs nothing but the disk: reads and
+    // writes on any thread, as the network window would.
+    uint32_t (*serve)(StreamRequest request, ObjFileStream* stream) = nullptr;
+};
+
+struct NETCOMINFO {
+    HMODULE module = 0;             // the object store's
+    uint32_t message = 0;           // number of "VlkNet IO Message"
+};
+
+#pragma GCC visibility push(default)
+
+// 1 when all the bytes were read or written. The short forms take up to 65535.
+int ObjFileRead(STATUS* status, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
+int ObjFileWrite(STATUS* status, ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
+int ObjFileReadLong(STATUS* status, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count);
+int ObjFileWriteLong(STATUS* status, ObjFileStream* stream, uint32_t position, const void* buffer, uint32_t count);
+
+// 0 when the long form of the path has 260 characters or more.
+int ObjStreamSetPath(ObjFileStream* stream, const char* path);
+// Gives the file to the network window. 120: there is none; 73: the path has no
+// drive and no share.
+int ObjStreamMarkNet(STATUS* status, ObjFileStream* stream);
+int ObjStreamIsReadOnly(ObjFileStream* stream);
+
+// Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
+// file must exist.
+int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
+int ObjNetClose(ObjFileStream* stream);
+
+int ObjFileExists(ObjFileStream* stream);
+int ObjFileCreateEmpty(ObjFileStream* stream);
+int ObjFileDelete(ObjFileStream* stream);
+// Makes a new temporary file, routed. Status 102 when there is none.
+int ObjTempCreate(STATUS* status, ObjFileStream* stream);
+// Free bytes for the user, 2^31 - 1 at most; -1 when unknown.
+int32_t ObjDiskFree(const char* folder);
+
+// Closes the local files that the present call of the store has opened. Each
+// exported function of the store ends with it.
+void ObjFlushPendingCloses();
+
+// The book is about to change: the network window may make a backup. 1 unless a
+// status was set.
+int ObjNetFlushDirty(STATUS* status, ObjFileStream* book, int isDirty);
+// Any other request; answers what the window answers.
+ARG ObjNetRequest(StreamRequest request, ObjFileStream* stream);
+ARG ObjNetGetAxoliteUrl(void* record);
+int ObjNetGetBreakAddress(void** address);
+
+// The network window tells the store that it exists, or (0) that it is gone.
+uint32_t ObjNetComInit(HWND window);
+int ObjNetComReady(STATUS* status);
+int CdbNetComInit(HWND window, NETCOMINFO* info);
+// 1 while a request waits: no message that arrives meanwhile may enter the store.
+int CdbInMsgToVlkNet3();
+ARG CdbGetAxoliteUrl(void* record);
+
+#pragma GCC visibility pop
