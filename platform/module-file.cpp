@@ -3,7 +3,9 @@
 // The build puts version texts into a section of their own in each library and
 // program: pairs of a key and a value, each ended by NUL.
 
+#include "platform/file.h"
 #include "platform/inner/module.h"
+#include "platform/inner/path.h"
 #include "platform/module.h"
 
 #include <algorithm>
@@ -16,35 +18,6 @@
 namespace platform {
 
 namespace {
-
-std::string lower(std::string_view text)
-{
-    std::string out(text);
-    std::ranges::transform(out, out.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
-    return out;
-}
-
-std::string programFolder()
-{
-    const std::string file = programFile();
-    return file.substr(0, file.rfind('/'));
-}
-
-// "X.DLL" is libx.so, "X.EXE" is x.
-std::string ownFile(std::string_view name)
-{
-    const std::string file = lower(name);
-    const std::string stem = file.substr(0, file.rfind('.'));
-    return programFolder() + (file.ends_with(".dll") ? "/lib" + stem + ".so" : "/" + stem);
-}
-
-std::string nativePath(std::string path)
-{
-    if (path.size() > 1 && path[1] == ':')
-        path.erase(0, 2);
-    std::ranges::replace(path, '\\', '/');
-    return path;
-}
 
 constexpr char versionSection[] = ".vlversion";
 
@@ -103,19 +76,6 @@ struct VersionBlock {
 
 }
 
-std::string programFile()
-{
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error).string();
-}
-
-std::string drivePath(const std::string& nativePath)
-{
-    std::string path = "C:" + nativePath;
-    std::ranges::replace(path, '/', '\\');
-    return path;
-}
-
 std::string libraryName(std::string_view name)
 {
     const std::string_view last = name.substr(name.find_last_of("\\/:") + 1);
@@ -126,22 +86,18 @@ std::string libraryName(std::string_view name)
 
 std::string libraryFile(const std::string& name)
 {
-    const size_t folderEnd = name.find_last_of("\\/:");
-    std::error_code error;
-    std::string file = ownFile(name);
-    if (folderEnd != name.npos) {
-        file = nativePath(name);
-        const std::string folder = file.substr(0, file.rfind('/') + 1);
-        if (!std::filesystem::is_directory(folder, error)) {
-            SetLastError(ERROR_PATH_NOT_FOUND);
-            return "";
-        }
-        if (std::filesystem::equivalent(folder, programFolder(), error))
-            file = ownFile(name.substr(folderEnd + 1));
+    std::string path = name;
+    if (name.find_first_of("\\/:") == name.npos) {
+        // Otherwise a book's folder could bring its own copy of one of our libraries.
+        const bool own = strncasecmp(name.c_str(), "VL", 2) == 0;
+        path = own ? DrivePath(FolderPath(Folder::Program)) + "\\" + name : SearchPath(nullptr, name);
     }
+    const std::string file = path.empty() ? "" : NativePath(path);
+    std::error_code error;
     if (std::filesystem::is_regular_file(file, error))
         return file;
-    SetLastError(ERROR_MOD_NOT_FOUND);
+    if (path.empty() || !file.empty())
+        SetLastError(ERROR_MOD_NOT_FOUND);
     return "";
 }
 

@@ -11,10 +11,12 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/made.h"
 #include "platform/inner/module.h"
+#include "platform/inner/path.h"
 
 #include <cstring>
 #include <dlfcn.h>
 #include <elf.h>
+#include <filesystem>
 #include <link.h>
 
 namespace platform {
@@ -63,7 +65,7 @@ std::string fileOfLibrary(void* library)
 
 std::string pathOf(const ModuleInfo& info)
 {
-    const std::string file = drivePath(fileOf(&info));
+    const std::string file = DrivePath(fileOf(&info));
     return file.substr(0, file.rfind('\\') + 1) + info.fileName;
 }
 
@@ -249,7 +251,7 @@ HMODULE LoadLibrary(const char* name)
         else if (i >= known && dlopen(fileOf(registered[i]).c_str(), RTLD_NOW | RTLD_NOLOAD))
             attach(registered[i], nullptr, pathOf(*registered[i]));
     }
-    const HMODULE handle = attach(own, library, own ? pathOf(*own) : drivePath(file));
+    const HMODULE handle = attach(own, library, own ? pathOf(*own) : DrivePath(file));
     if (!handle) {
         dlclose(library);
         SetLastError(ERROR_DLL_INIT_FAILED);
@@ -324,7 +326,8 @@ std::string GetModuleFileName(HMODULE handle)
     const std::shared_ptr<Module> module = moduleOrProgram(handle);
     if (module)
         return module->path;
-    return handle ? "" : drivePath(programFile());
+    std::error_code error;
+    return handle ? "" : DrivePath(std::filesystem::read_symlink("/proc/self/exe", error).string());
 }
 
 uint32_t GetModuleFileName(HMODULE handle, char* buffer, uint32_t size)

@@ -12,8 +12,4 @@ std::string libraryName(std::string_view name);
 // Native path of an existing file; "" with the last error set.
 std::string libraryFile(const std::string& name);
 
-std::string programFile();                      // native path
-
-std::string drivePath(const std::string& nativePath);
-
 }
