@@ -3,8 +3,11 @@
 #include "util/language.h"
 
 #include "platform/module.h"
+#include "platform/settings.h"
+#include "util/config.h"
 #include "util/inner/late.h"
 #include "util/inner/module.h"
+#include "util/paths.h"
 
 #include <cstring>
 #include <vector>
@@ -36,7 +39,9 @@ std::string fileName(const std::string& code, int number)
 bool isBeside(const std::string& name)
 {
     const std::string own = GetModuleFileName(ownModule());
-    return GetFileVersionInfoSize((own.substr(0, own.rfind('\\') + 1) + name).c_str()) > 0;
+    int exists = 0;
+    BRIS_FileExists((own.substr(0, own.rfind('\\') + 1) + name).c_str(), 0, nullptr, &exists);
+    return exists;
 }
 
 std::vector<std::string> candidates()
@@ -49,6 +54,18 @@ std::vector<std::string> candidates()
         if (!code.empty() && std::ranges::none_of(codes, same))
             codes.emplace_back(code);
     };
+    const auto addLocale = [&](LANGID locale) {
+        constexpr LANGID languageAlone = 0x3FF;
+        const std::string name = GetLocaleInfo(locale, LOCALE_SABBREVLANGNAME);
+        add(name);
+        if (!name.empty())
+            add(GetLocaleInfo(locale & languageAlone, LOCALE_SABBREVLANGNAME));
+    };
+    char chosen[4] = "";
+    GetVlkIniProfileString("Vellumia", "sLanguage", "", chosen, sizeof chosen);
+    add(chosen);
+    addLocale(GetUserDefaultLangID());
+    addLocale(GetSystemDefaultLangID());
     add("enu");
     return codes;
 }

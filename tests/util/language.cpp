@@ -1,10 +1,71 @@
 #include <doctest/doctest.h>
 
 #include "platform/module.h"
+#include "util/config.h"
 #include "util/language.h"
 #include "util/messages.h"
 
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+
+void chooseLanguage(const char* code)
+{
+    STATUS status = 0;
+    InitConfig(&status, GetModuleHandle("VLUTIL.DLL"), nullptr, 0, nullptr, "TEST.INI");
+    REQUIRE(WriteVlkIniProfileString("Vellumia", "sLanguage", code));
+}
+
+}
+
+// A process keeps its language, so each of these runs in one of its own.
+TEST_SUITE("own process" * doctest::skip())
+{
+    TEST_CASE("everything comes from the chosen language")
+    {
+        chooseLanguage("DEU");
+        CHECK(MessageText(8000) == "Interner Fehler: unbekannter Code");
+        CHECK(LocalizedString(281) == "Datei");
+        STATUS status = 0;
+        const HGLOBAL months = LoadLocalizedResource(&status, 1001, RT_RCDATA);
+        REQUIRE(months != 0);
+        CHECK(std::memcmp(LockResource(months), "SIZE\0\x02\0M\xE4rz\0\x03", 13) == 0);
+        CHECK(GetLanguageId() == 1031);
+        CHECK(std::string(GetLanguageCode()) == "DEU");
+        CHECK(std::string(GetLanguageList()[1]) == "enu");
+        CHECK(GetLanguageList()[2] == nullptr);
+    }
+
+    TEST_CASE("a language that isn't installed is passed over")
+    {
+        chooseLanguage("fra");
+        CHECK(MessageText(8000) == "Internal error: Unknown PL error code");
+        CHECK(GetLanguageId() == 1033);
+    }
+
+    TEST_CASE("authors need a language's second library too")
+    {
+        const std::filesystem::path author = program.parent_path() / "vlauth";
+        std::ofstream(author).put(' ');
+        chooseLanguage("deu");
+        CHECK(GetLanguageId() == 1033);
+        std::filesystem::remove(author);
+    }
+}
+
+TEST_CASE("the language is the first candidate that is installed")
+{
+    const std::string command = "LC_ALL=C LANG=C '" + program.string() + "' --no-skip --test-suite='own process' --test-case='";
+    for (const char* name : {"everything comes from*", "a language that isn*", "authors need a*"}) {
+        CAPTURE(name);
+        CHECK(std::system((command + name + "'").c_str()) == 0);
+    }
+}
 
 TEST_CASE("texts of the language library, and a status for those that it lacks")
 {

@@ -6,22 +6,22 @@
 
 TEST_CASE("a missing library gives each function's own failing answer")
 {
-    CHECK(vlkMCINew("play", "clip") == libraryMissing);
-    CHECK(ACXStartup() == 0);
-    CHECK(UrlDownloadToFileA(nullptr, "http://localhost/", "C:\\x", 0, nullptr) == int32_t(0x80004005));
-    CHECK(SpellCheckWord(0, 0, 0, 0) == 0xFFFF);
-    CHECK(SpellGetMainLexPath(0, 0) == 0);
-    CHECK(SpellGetLex(0, 0, 0, 0) == -1);
+    CHECK(ScriptEd(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0) == 0xFFFE);
+    CHECK(GetToolbarHeight(0) == 0);
+    CHECK(UxIsAppThemed() == 0);
     const OSSTRING32 result = vlkGraphicFX("open", 0, 0);
     CHECK(std::string(OSSTRING32_GetString(result)) == "");
     CHECK(OSSTRING32_GetError(result) == libraryMissing);
     OSSTRING32_Free(result);
 }
 
-TEST_CASE("a released library is loaded again by the next call")
+TEST_CASE("a call passes its arguments on, also after the library was released")
 {
     for (int round = 0; round < 2; round++) {
-        CHECK(VersionGetFileVersionInfoSize("VLTESTMODULE.DLL", nullptr) > 0);
+        CHECK(SpellSuggest(7, 6, 5, 4, 3, 2, 1) == 84);
+        CHECK(SpellGetLex(0, 0, 0, -1) == -4);
+        CHECK(GetModuleHandle("SSCE5532.DLL") != 0);
         ShutdownW32to16(1);
+        CHECK(GetModuleHandle("SSCE5532.DLL") == 0);
     }
 }

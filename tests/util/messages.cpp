@@ -16,7 +16,6 @@ TEST_CASE("a message number leads to its table")
         {5060, "&Undo\tCtrl+Z"},
         {1301, "Device: "},
         {2500, ""}, {6001, ""}, {16000, ""}, {-1, ""}, {-8000, ""}, {8001, ""},
-        {13001, ""},                // its library is missing
     };
     for (const auto& c : cases) {
         CAPTURE(c.number);
