@@ -4,12 +4,12 @@
 // the handle.
 
 #include "platform/inner/handle.h"
+#include "platform/inner/lock.h"
 #include "platform/inner/memory.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <mutex>
 
 namespace platform {
 
@@ -23,7 +23,7 @@ struct Block {
 };
 
 struct Blocks {
-    ShortLock lock;
+    OwnedLock lock;
     std::array<Block, 65536> items;         // the first is never used: 0 is no mark
     uint32_t fresh;                         // indexes up to here have been used
     uint16_t firstFree, lastFree;           // the one freed longest ago is used first
@@ -68,7 +68,7 @@ public:
     BlockTable() : AnyTable(Kind::Block) {}
     bool alive(uint32_t handle) const override
     {
-        std::lock_guard hold(blocks.lock);
+        const OwnedLock::Hold hold(blocks.lock);
         return find(handle);
     }
     bool close(uint32_t handle) override { return GlobalFree(handle) == 0; }
@@ -86,10 +86,9 @@ HGLOBAL GlobalAlloc(uint32_t flags, size_t bytes)
     void* const address = HeapAlloc(GetProcessHeap(), heapFlags(flags), bytes);
     if (!address)
         return 0;
-    std::unique_lock hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     const uint32_t index = takeIndex();
     if (index == 0) {
-        hold.unlock();
         HeapFree(GetProcessHeap(), 0, address);
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return 0;
@@ -102,7 +101,7 @@ HGLOBAL GlobalAlloc(uint32_t flags, size_t bytes)
 
 HGLOBAL GlobalReAlloc(HGLOBAL handle, size_t bytes, uint32_t flags)
 {
-    std::lock_guard hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     Block* const block = find(handle);
     if (!block)
         return 0;
@@ -120,21 +119,19 @@ HGLOBAL GlobalFree(HGLOBAL handle)
 {
     if (handle == 0)
         return 0;
-    std::unique_lock hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     Block* const block = find(handle);
     if (!block)
         return handle;
-    void* const address = block->address;
+    HeapFree(GetProcessHeap(), 0, block->address);
     block->address = nullptr;
     giveBackIndex(uint16_t(handle));
-    hold.unlock();
-    HeapFree(GetProcessHeap(), 0, address);
     return 0;
 }
 
 void* GlobalLock(HGLOBAL handle)
 {
-    std::lock_guard hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     Block* const block = find(handle);
     if (!block)
         return nullptr;
@@ -144,7 +141,7 @@ void* GlobalLock(HGLOBAL handle)
 
 bool GlobalUnlock(HGLOBAL handle)
 {
-    std::lock_guard hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     Block* const block = find(handle);
     if (!block || block->locks == 0)
         return false;
@@ -153,14 +150,14 @@ bool GlobalUnlock(HGLOBAL handle)
 
 size_t GlobalSize(HGLOBAL handle)
 {
-    std::lock_guard hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     const Block* const block = find(handle);
     return block ? HeapSize(GetProcessHeap(), 0, block->address) : 0;
 }
 
 HGLOBAL GlobalHandle(const void* address)
 {
-    std::lock_guard hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     const uint16_t index = markOfBlock(address);
     if (index && blocks.items[index].address == address)
         return handleOf(index);
@@ -170,7 +167,7 @@ HGLOBAL GlobalHandle(const void* address)
 
 uint32_t GlobalFlags(HGLOBAL handle)
 {
-    std::lock_guard hold(blocks.lock);
+    const OwnedLock::Hold hold(blocks.lock);
     const Block* const block = find(handle);
     return block ? std::min(block->locks, GMEM_LOCKCOUNT) : GMEM_INVALID_HANDLE;
 }

@@ -5,13 +5,16 @@
 // largestInPage bytes have slots of their own.
 //
 // Between calls:
-// - Two free chunks never lie side by side.
+// - Two free chunks never lie side by side. Small blocks that were given back
+//   last don't count as free yet: the next one of their size takes them as they
+//   are.
 // - A bit in the slot's first bytes is set for each block in use, so that an
 //   address that is none is refused, whatever lies in front of it.
 // - Free blocks are poisoned for the address sanitizer, and so is what describes
 //   the chunks; only functions marked UNCHECKED touch them.
 
 #include "platform/inner/handle.h"
+#include "platform/inner/lock.h"
 #include "platform/inner/memory.h"
 #include "platform/inner/poison.h"
 #include "platform/test.h"
@@ -19,7 +22,6 @@
 #include <array>
 #include <bit>
 #include <cstring>
-#include <sched.h>
 
 #define UNCHECKED __attribute__((no_sanitize("address")))
 
@@ -31,6 +33,7 @@ constexpr uint32_t unitBytes = 16;              // every block begins at a multi
 constexpr uint32_t largestInPage = 32 * 1024;   // of heaps that may have more than one slot
 constexpr uint32_t exactBins = 32;              // chunks of fewer units have a bin for each size
 constexpr uint32_t binCount = 64;
+constexpr uint32_t mostKept = 512;              // small blocks that wait for the next one of their size
 
 struct Chunk {
     uint16_t units = 0;         // with these 8 bytes
@@ -53,12 +56,14 @@ struct Page {
 // Lies in the heap's first slot, whose number is part of the handle.
 struct Heap {
     Page page;
-    ShortLock lock;
+    OwnedLock lock;
     HANDLE handle;
     size_t limit;               // bytes in slots; 0: none
     size_t bytes;
     uint64_t filledBins;
     std::array<Addr32, binCount> bins;
+    std::array<Addr32, exactBins> kept;     // by units, the last one first
+    uint32_t keptCount;
     uint16_t empty;             // a slot without blocks that is kept for the next ones
     uint16_t firstSlot;         // of those behind the heap's own
 };
@@ -114,7 +119,7 @@ UNCHECKED Chunk* behind(Chunk* chunk)
 
 Page* pageOf(Addr32 block)
 {
-    return static_cast<Page*>(SlotAddress(uint16_t(block >> 16)));
+    return reinterpret_cast<Page*>(regionBase + (block & 0xFFFF0000));
 }
 
 UNCHECKED void insert(Heap& heap, Chunk* chunk)
@@ -253,25 +258,83 @@ UNCHECKED void* takeLarge(Heap& heap, size_t bytes)
     return start;
 }
 
+// Joins it with its neighbours. A slot without blocks goes, except for one.
+UNCHECKED void freeChunk(Heap& heap, Chunk* chunk)
+{
+    Chunk* const next = behind(chunk);
+    if (!next->used) {
+        unlink(heap, next);
+        setUnits(chunk, chunk->units + next->units);
+    }
+    if (chunk->unitsBefore) {
+        Chunk* const before = chunk - chunk->unitsBefore * (unitBytes / sizeof(Chunk));
+        if (!before->used) {
+            unlink(heap, before);
+            setUnits(before, before->units + chunk->units);
+            chunk = before;
+        }
+    }
+    const auto slot = uint16_t(addressOf(chunk) >> 16);
+    if (chunk->unitsBefore == 0 && behind(chunk)->units == 0 && slot != uint16_t(heap.handle)) {
+        if (heap.empty) {
+            disown(heap, slot);
+            heap.bytes -= slotBytes;
+            SlotFree(slot);
+            return;
+        }
+        heap.empty = slot;
+    }
+    insert(heap, chunk);
+}
+
+UNCHECKED void freeKept(Heap& heap)
+{
+    for (Addr32& first : heap.kept) {
+        while (const Addr32 block = first) {
+            first = linksAt(block)->next;
+            freeChunk(heap, chunkAt(block));
+        }
+    }
+    heap.keptCount = 0;
+}
+
+UNCHECKED Chunk* takeChunk(Heap& heap, uint32_t units)
+{
+    if (units < exactBins) {
+        if (const Addr32 block = heap.kept[units]) {
+            heap.kept[units] = linksAt(block)->next;
+            heap.keptCount--;
+            return chunkAt(block);
+        }
+    }
+    Chunk* chunk = findFree(heap, units);
+    if (!chunk && heap.keptCount) {
+        freeKept(heap);
+        chunk = findFree(heap, units);
+    }
+    if (!chunk && addPage(heap))
+        chunk = findFree(heap, units);
+    if (!chunk)
+        return nullptr;
+    if (heap.empty == addressOf(chunk) >> 16)
+        heap.empty = 0;
+    unlink(heap, chunk);
+    trim(heap, chunk, units);
+    chunk->used = true;
+    return chunk;
+}
+
 UNCHECKED void* take(Heap& heap, size_t bytes)
 {
     if (heap.limit == slotBytes ? bytes > slotBytes : bytes > largestInPage)
         return heap.limit == slotBytes ? nullptr : takeLarge(heap, bytes);
     const uint32_t units = unitsFor(bytes);
-    Chunk* chunk = findFree(heap, units);
-    if (!chunk) {
-        if (!addPage(heap))
-            return nullptr;
-        chunk = findFree(heap, units);
-    }
-    unlink(heap, chunk);
-    trim(heap, chunk, units);
-    chunk->used = true;
+    Chunk* const chunk = takeChunk(heap, units);
+    if (!chunk)
+        return nullptr;
     chunk->slack = uint8_t(units * unitBytes - sizeof(Chunk) - bytes);
     chunk->mark = 0;
     const Addr32 block = addressOf(chunk);
-    if (heap.empty == block >> 16)
-        heap.empty = 0;
     const uint32_t place = uint16_t(block) / unitBytes;
     pageOf(block)->used[place / 64] |= uint64_t{1} << place % 64;
     unpoison(chunk + 1, bytes);
@@ -287,47 +350,26 @@ UNCHECKED size_t sizeOf(const void* block)
     return chunk->units * unitBytes - sizeof(Chunk) - chunk->slack;
 }
 
-UNCHECKED void giveBackLarge(Heap& heap, uint16_t slot)
-{
-    disown(heap, slot);
-    heap.bytes -= (SlotSize(slot) + slotBytes - 1) / slotBytes * slotBytes;
-    SlotFree(slot);
-}
-
 UNCHECKED void giveBack(Heap& heap, void* block)
 {
     const Addr32 address = AddrOf(block);
     const auto slot = uint16_t(address >> 16);
-    if (owners[slot].large)
-        return giveBackLarge(heap, slot);
-    const uint32_t place = uint16_t(address) / unitBytes;
-    pageOf(address)->used[place / 64] &= ~(uint64_t{1} << place % 64);
-
-    Chunk* chunk = chunkAt(address);
-    poison(block, chunk->units * unitBytes - sizeof(Chunk));
-    Chunk* const next = behind(chunk);
-    if (!next->used) {
-        unlink(heap, next);
-        setUnits(chunk, chunk->units + next->units);
-    }
-    if (chunk->unitsBefore) {
-        Chunk* const before = chunk - chunk->unitsBefore * (unitBytes / sizeof(Chunk));
-        if (!before->used) {
-            unlink(heap, before);
-            setUnits(before, before->units + chunk->units);
-            chunk = before;
-        }
-    }
-    const bool empty = chunk->unitsBefore == 0 && behind(chunk)->units == 0 && slot != uint16_t(heap.handle);
-    if (empty && heap.empty) {
+    if (owners[slot].large) {
         disown(heap, slot);
-        heap.bytes -= slotBytes;
+        heap.bytes -= (SlotSize(slot) + slotBytes - 1) / slotBytes * slotBytes;
         SlotFree(slot);
         return;
     }
-    if (empty)
-        heap.empty = slot;
-    insert(heap, chunk);
+    const uint32_t place = uint16_t(address) / unitBytes;
+    pageOf(address)->used[place / 64] &= ~(uint64_t{1} << place % 64);
+    Chunk* const chunk = chunkAt(address);
+    poison(block, chunk->units * unitBytes - sizeof(Chunk));
+    if (chunk->units >= exactBins)
+        return freeChunk(heap, chunk);
+    linksAt(address)->next = heap.kept[chunk->units];
+    heap.kept[chunk->units] = address;
+    if (++heap.keptCount == mostKept)
+        freeKept(heap);
 }
 
 UNCHECKED bool resizeLarge(Heap& heap, void** block, size_t bytes, bool inPlace)
@@ -411,23 +453,23 @@ public:
             SetLastError(ERROR_INVALID_HANDLE);
             return;
         }
-        heap_ = static_cast<Heap*>(SlotAddress(slot));
-        heap_->lock.lock();
+        heap_ = reinterpret_cast<Heap*>(pageOf(Addr32(slot) << 16));
+        asOwner_ = heap_->lock.lock();
     }
-    UNCHECKED ~Held()
+    ~Held()
     {
         if (heap_)
-            heap_->lock.unlock();
+            heap_->lock.unlock(asOwner_);
     }
     Held(const Held&) = delete;
     Held& operator=(const Held&) = delete;
 
     explicit operator bool() const { return heap_; }
     Heap& operator*() const { return *heap_; }
-    void letGo() { heap_ = nullptr; }
 
 private:
     Heap* heap_ = nullptr;
+    bool asOwner_ = false;
 };
 
 class HeapTable : public AnyTable {
@@ -444,14 +486,6 @@ constinit std::atomic<int> allocationsToFailure = 0;
 void TestFailAllocation(int n)
 {
     allocationsToFailure = n;
-}
-
-void ShortLock::wait() const
-{
-    for (int i = 0; i < 100; i++)
-        if (!taken_.load(std::memory_order_relaxed))
-            return;
-    sched_yield();
 }
 
 UNCHECKED HANDLE HeapCreate(uint32_t, size_t, size_t maximum)
@@ -476,17 +510,20 @@ UNCHECKED HANDLE HeapCreate(uint32_t, size_t, size_t maximum)
 
 UNCHECKED bool HeapDestroy(HANDLE handle)
 {
-    Held held(handle);
-    if (!held)
-        return false;
-    owners[uint16_t(handle)].heap = 0;
-    for (uint16_t slot = (*held).firstSlot; slot != 0;) {
+    uint16_t slot;
+    {
+        const Held heap(handle);
+        if (!heap)
+            return false;
+        owners[uint16_t(handle)].heap = 0;
+        slot = (*heap).firstSlot;
+    }
+    while (slot != 0) {
         const uint16_t next = owners[slot].next;
         owners[slot].heap = 0;
         SlotFree(slot);
         slot = next;
     }
-    held.letGo();               // the lock goes with the slot
     SlotFree(uint16_t(handle));
     return true;
 }
@@ -520,6 +557,10 @@ void* HeapReAlloc(HANDLE handle, uint32_t flags, void* block, size_t bytes)
     bool done = false;
     if (bytes <= before || !allocationFails()) {
         done = large ? resizeLarge(*heap, &block, bytes, inPlace) : resize(*heap, block, bytes);
+        if (!done && inPlace && !large) {
+            freeKept(*heap);
+            done = resize(*heap, block, bytes);
+        }
         if (!done && !inPlace) {
             if (void* const moved = take(*heap, bytes)) {
                 std::memcpy(moved, block, std::min(before, bytes));

@@ -35,21 +35,4 @@ std::optional<size_t> roomInHeap(Addr32 address);
 // Whether a heap's single block begins with this slot.
 bool isLargeBlock(uint16_t slot);
 
-// Excludes other threads for a few instructions: a mutex would cost more than
-// the work that it guards.
-class ShortLock {
-public:
-    void lock()
-    {
-        while (taken_.exchange(true, std::memory_order_acquire))
-            wait();
-    }
-    void unlock() { taken_.store(false, std::memory_order_release); }
-
-private:
-    void wait() const;
-
-    std::atomic<bool> taken_ = false;
-};
-
 }

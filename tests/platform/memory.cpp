@@ -233,7 +233,33 @@ TEST_CASE("the allocation that a test chose fails, and nothing is changed by it"
     GlobalFree(block);
 }
 
-TEST_CASE("threads share a heap")
+TEST_CASE("a second thread may come to a heap at any moment")
+{
+    const auto work = [](HANDLE heap, uint8_t value) {
+        uint8_t* blocks[10] = {};
+        bool good = true;
+        for (int i = 0; i < 500; i++) {
+            uint8_t*& block = blocks[i * 7 % 10];
+            good = good && (!block || *block == value);
+            HeapFree(heap, 0, block);
+            block = static_cast<uint8_t*>(HeapAlloc(heap, 0, 1 + size_t(i % 5) * 16));
+            *block = value;
+        }
+        return good;
+    };
+    for (int round = 0; round < 200; round++) {
+        const HANDLE heap = HeapCreate(0, 0, 0);
+        HeapFree(heap, 0, HeapAlloc(heap, 0, 1));       // the heap belongs to this thread now
+        bool otherGood = false;
+        std::thread other([&] { otherGood = work(heap, 1); });
+        REQUIRE(work(heap, 2));
+        other.join();
+        REQUIRE(otherGood);
+        HeapDestroy(heap);
+    }
+}
+
+TEST_CASE("threads share global blocks")
 {
     const auto work = [](unsigned seed) {
         std::mt19937 random(seed);

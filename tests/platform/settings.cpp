@@ -1,12 +1,11 @@
 #include "platform/file.h"
 #include "platform/inner/path.h"
 #include "platform/settings.h"
-#include "platform/test.h"
+#include "tests/platform/german.h"
 
 #include <doctest/doctest.h>
 
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <sanitizer/lsan_interface.h>
 #include <spawn.h>
@@ -145,11 +144,9 @@ TEST_CASE("the user's profile knows the formats of his country until he sets his
         CHECK(GetProfileString("INTL", "sShortDate", "") == "M/d/yy");
         CHECK(GetProfileInt("intl", "iMeasure", 7) == 1);
     }
-    const std::string folder = FolderPath(Folder::Temporary) + "/locales";
-    std::filesystem::create_directories(folder);
-    if (std::system(("localedef -i de_DE -f UTF-8 " + folder + "/de_DE.UTF-8 2>/dev/null").c_str()) == 0) {
+    if (!germanLocale().empty()) {
         __lsan::ScopedDisabler theLibraryLosesThisPath;
-        Variable path("LOCPATH", folder.c_str());
+        Variable path("LOCPATH", germanLocale().c_str());
         Variable locale("LC_ALL", "de_DE.UTF-8");
         const struct { const char *key, *expected; } formats[] = {
             {"sShortDate", "dd.MM.yyyy"}, {"sDate", "."}, {"iDate", "1"},     {"sDecimal", ","},   {"sThousand", "."},  {"sList", ";"},

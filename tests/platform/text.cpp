@@ -1,5 +1,6 @@
 #include "platform/inner/wide.h"
 #include "platform/text.h"
+#include "tests/platform/german.h"
 
 #include <doctest/doctest.h>
 
@@ -12,18 +13,14 @@ using namespace platform;
 
 namespace {
 
-// Runs a check under the plain locale and under one with a decimal comma and
-// another order of letters, made for this test.
+// Runs a check under the plain locale and under a foreign one.
 void inBothLocales(const std::function<void()>& check)
 {
-    const std::string folder = std::string(std::getenv("VELLUMIA_HOME")) + "/locales";
-    const std::string make = "mkdir -p " + folder + " && localedef -i de_DE -f UTF-8 " + folder + "/de_DE.UTF-8 2>/dev/null";
-    static const int made = std::system(make.c_str());
-    setenv("LOCPATH", folder.c_str(), 1);
+    setenv("LOCPATH", germanLocale().c_str(), 1);
     const std::string before = std::setlocale(LC_ALL, nullptr);
     for (const char* locale : {"C", "de_DE.UTF-8"}) {
         CAPTURE(std::string(locale));
-        REQUIRE((std::setlocale(LC_ALL, locale) || made != 0));
+        REQUIRE((std::setlocale(LC_ALL, locale) || germanLocale().empty()));
         check();
     }
     std::setlocale(LC_ALL, before.c_str());
