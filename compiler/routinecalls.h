@@ -153,6 +153,11 @@ template<Routine name, auto function> struct Entry {
     Entry() { routineFunctions[size_t(name)] = &decltype(callerOf<name>(function))::template call<function>; }
 };
 
+template<Routine name> struct EntryWithoutAction {
+    static uint32_t call(RoutineCall&) { return getCfun(name).result > 0 ? 0x04000001 : 0; }
+    EntryWithoutAction() { routineFunctions[size_t(name)] = call; }
+};
+
 }
 
 }
@@ -160,4 +165,10 @@ template<Routine name, auto function> struct Entry {
 #define BUILTIN(name, function) \
     namespace { \
     const compiler::calls::Entry<compiler::Routine::name, &function> builtin##name; \
+    }
+
+// For words that scripts may still use and that do nothing: "no value", or 0.
+#define BUILTIN_WITHOUT_ACTION(name) \
+    namespace { \
+    const compiler::calls::EntryWithoutAction<compiler::Routine::name> builtin##name; \
     }

@@ -51,6 +51,8 @@ double pointerDouble(double newValue, POINT pointer, uint16_t offset, bool three
 }
 BUILTIN(PointerDouble, pointerDouble)
 
+BUILTIN_WITHOUT_ACTION(VbxGetPropertyArray)
+
 uint32_t call(Routine routine, RoutineCall& frame) { return routineFunctions[size_t(routine)](frame); }
 
 }
@@ -100,6 +102,11 @@ TEST_CASE("a routine finds its arguments where compiled code has pushed them")
         stack[4] = 1;
         call(Routine::PointerDouble, frame);
         CHECK(frame.floating == 12.5);
+    }
+    SUBCASE("a routine without action has no value, and one without function isn't there")
+    {
+        CHECK(call(Routine::VbxGetPropertyArray, frame) == 0x04000001);
+        CHECK(!routineFunctions[size_t(Routine::Beep)]);
     }
     SlotFree(slot);
 }
