@@ -6,8 +6,9 @@
 // disk are read and written by the sender itself, with the provider's own
 // function, so that a small request costs no change of threads.
 //
-// A record belongs to one thread at a time. Functions with a status set it to 0
-// first; their result counts only while it is still 0.
+// A record belongs to one thread at a time, and stays where it is while its file
+// is open. Functions with a status set it to 0 first; their result counts only
+// while it is still 0.
 #pragma once
 
 #include "common/types.h"
@@ -97,11 +98,12 @@ int ObjStreamMarkNet(STATUS* status, ObjFileStream* stream);
 int ObjStreamIsReadOnly(ObjFileStream* stream);
 
 // Opens a routed file, or deletes it. 1 when done. Without a disposition (0) the
-// file must exist.
+// file must exist, and one that can't be written is opened for reading.
 int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition);
 int ObjNetClose(ObjFileStream* stream);
 
 int ObjFileExists(ObjFileStream* stream);
+// A routed file is open afterwards.
 int ObjFileCreateEmpty(ObjFileStream* stream);
 int ObjFileDelete(ObjFileStream* stream);
 // Makes a new temporary file, routed. Status 102 when there is none.
@@ -109,8 +111,8 @@ int ObjTempCreate(STATUS* status, ObjFileStream* stream);
 // Free bytes for the user, 2^31 - 1 at most; -1 when unknown.
 int32_t ObjDiskFree(const char* folder);
 
-// Closes the local files that the present call of the store has opened. Each
-// exported function of the store ends with it.
+// Closes the files that are not routed and that the present call of the store has
+// opened. Each exported function of the store ends with it.
 void ObjFlushPendingCloses();
 
 // The book is about to change: the network window may make a backup. 1 unless a
@@ -120,6 +122,16 @@ int ObjNetFlushDirty(STATUS* status, ObjFileStream* book, int isDirty);
 ARG ObjNetRequest(StreamRequest request, ObjFileStream* stream);
 ARG ObjNetGetAxoliteUrl(void* record);
 int ObjNetGetBreakAddress(void** address);
+
+// While a request waits for the network window, other messages may enter the
+// store. What is saved before is restored afterwards.
+struct NetWaitHooks {
+    void* (*save)() = nullptr;
+    void (*restore)(void* saved) = nullptr;
+};
+void ObjNetSetWaitHooks(const NetWaitHooks& hooks);
+// Reads the settings of this layer; the store calls it when it starts.
+void ObjNetReadSettings();
 
 // The network window tells the store that it exists, or (0) that it is gone.
 uint32_t ObjNetComInit(HWND window);

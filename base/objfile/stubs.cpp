@@ -8,6 +8,7 @@
 #include "base/objfile/streams.h"
 #include "common/records.h"
 #include "platform/module.h"
+#include "util/language.h"
 
 #include <array>
 #include <string>
@@ -191,7 +192,7 @@ Result<FoundResource> marker(CExeFile& file, const char* name)
 std::span<const std::byte> stubOfKind(int kind)
 {
     const bool fromLanguage = kind == 1 || kind == 3;
-    const HMODULE module = GetModuleHandle(fromLanguage ? "VL90ENU1.DLL" : "VLBASE.DLL");
+    const HMODULE module = fromLanguage ? GetRuntimeLocalizedDLL() : GetModuleHandle("VLBASE.DLL");
     const HRSRC resource = FindResource(module, fromLanguage ? 7000 : kind == 2 ? 712 : 714, 713);
     const auto* bytes = static_cast<const std::byte*>(resource ? LockResource(LoadResource(module, resource)) : nullptr);
     return bytes ? std::span(bytes + 4, loadNumber<uint32_t>(bytes)) : std::span<const std::byte>();

@@ -1,0 +1,100 @@
+// Copies of books, made before they change. "MaxBackups" says how many: the
+// newest ends in ".bak", older ones in ".001", ".002" ...
+
+#include "net/inner/files.h"
+
+#include "platform/file.h"
+#include "platform/text.h"
+#include "util/config.h"
+#include "util/language.h"
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+namespace net {
+
+namespace {
+
+constexpr std::string_view backupEnding = ".bak";
+
+std::string_view fileNameOf(std::string_view path)
+{
+    return path.substr(path.find_last_of("\\/:") + 1);
+}
+
+// The newest has number 0.
+std::string backupName(const std::string& base, int number)
+{
+    char ending[16] = ".bak";
+    if (number > 0)
+        std::snprintf(ending, sizeof ending, ".%03d", number);
+    return base + ending;
+}
+
+// Makes room for a new one: each moves on by one place, the oldest goes.
+bool rotate(const std::string& base, int count)
+{
+    if (count > 1)
+        DeleteFile(backupName(base, count - 1));
+    for (int i = count - 2; i >= 0; i--)
+        if (fileExists(backupName(base, i).c_str()) && !MoveFile(backupName(base, i), backupName(base, i + 1)))
+            return false;
+    return true;
+}
+
+bool copyWhole(HANDLE from, HANDLE to)
+{
+    std::vector<char> block(65534);
+    if (SetFilePointer(from, 0, FILE_BEGIN) < 0)
+        return false;
+    for (;;) {
+        uint32_t read = 0, written = 0;
+        if (!ReadFile(from, block.data(), uint32_t(block.size()), &read))
+            return false;
+        if (read == 0)
+            return true;
+        if (!WriteFile(to, block.data(), read, &written) || written != read)
+            return false;
+    }
+}
+
+// The old ones are touched only when the new one is complete.
+bool copyTo(const std::string& base, ObjFileStream& stream, int count)
+{
+    if (backupName(base, count - 1).size() >= MAX_PATH)
+        return false;
+    stream.filePosition = unknownPosition;
+    return ReplaceFile(backupName(base, 0), [&](HANDLE file) { return copyWhole(stream.file, file) && rotate(base, count); });
+}
+
+// To standard error: this thread has no windows that users see.
+void tellNoBackup(std::string_view fileName)
+{
+    std::fprintf(stderr, "%s\n", Format(LocalizedString(1270), fileName).c_str());
+}
+
+}
+
+bool backUp(ObjFileStream& stream)
+{
+    const int count = GetVlkIniProfileInt("Vellumia", "MaxBackups", 0);
+    const std::string path = stream.path;
+    const std::string ending = path.substr(std::min(path.size(), path.find_last_of(".\\/:")));
+    if (stream.file == INVALID_HANDLE_VALUE || count < 1 || AsciiCompare(ending.c_str(), ".bak") == 0)
+        return true;
+
+    char folder[MAX_PATH] = "";
+    GetVlkIniProfileString("Vellumia", "BackupDirectory", "", folder, sizeof folder);
+    if (*folder) {
+        const bool closed = std::string_view(folder).ends_with('\\');
+        if (copyTo(std::string(folder) + (closed ? "" : "\\") + std::string(fileNameOf(path)), stream, count))
+            return true;
+    }
+    if (copyTo(path, stream, count))
+        return true;
+    tellNoBackup(fileNameOf(path));
+    return false;
+}
+
+}

@@ -1,0 +1,257 @@
+// Opens, reads and writes the files of the object store.
+//
+// Between calls:
+// - The handle stands at filePosition, unless that is unknown.
+// - A block read ahead begins at a multiple of its size, and holds cacheFill
+//   bytes of the file from cacheStart on.
+
+#include "net/inner/files.h"
+
+#include "common/locator/locator.h"
+#include "platform/file.h"
+
+#include <cstring>
+#include <string>
+#include <string_view>
+
+namespace net {
+
+bool readsAhead;
+
+namespace {
+
+constexpr uint32_t blockBytes = 2048;
+
+// Header of a book: into how many parts it is cut, and its flags.
+constexpr uint32_t partsPlace = 230, flagsPlace = 232, openReadOnly = 1 << 14;
+
+class FileReader final : public BookLocatorReader {
+public:
+    explicit FileReader(HANDLE file) : file_(file) {}
+
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override
+    {
+        uint32_t done = 0;
+        const bool whole = SetFilePointer(file_, position, FILE_BEGIN) >= 0 && ReadFile(file_, buffer, count, &done) && done == count;
+        return whole ? Status::Ok : Status::ReadFailed;
+    }
+    Result<void> write(uint32_t, const void*, uint32_t) override { return Status::ReadFailed; }
+
+private:
+    HANDLE file_;
+};
+
+struct BookOpening {
+    uint8_t partKilobytes = 0;      // 0: the book is one file
+    bool readOnly = false;
+};
+
+// What the book itself says about how to open it. All other files open plainly,
+// new and empty ones too.
+Result<BookOpening> bookOpening(HANDLE file)
+{
+    FileReader reader(file);
+    const auto location = reader.bookLocation();
+    if (!location)
+        return location.status() == Status::NotABook ? Result<BookOpening>(BookOpening()) : location.status();
+    const auto magic = reader.number<uint32_t>(*location);
+    if (!magic || *magic != bookMagic)
+        return BookOpening();       // a stub whose book isn't written yet
+    const auto parts = reader.number<uint16_t>(uint64_t{*location} + partsPlace);
+    const auto flags = reader.number<uint32_t>(uint64_t{*location} + flagsPlace);
+    if (!parts || !flags)
+        return Status::ReadFailed;
+    return BookOpening{uint8_t(*parts), (*flags & openReadOnly) != 0};
+}
+
+bool isSlow(const ObjFileStream& stream)
+{
+    constexpr uint16_t remoteAndFixed = STREAM_ON_NETWORK_DRIVE | STREAM_READ_ONLY;
+    return stream.flags & STREAM_ON_CDROM || (stream.driveFlags & remoteAndFixed) == remoteAndFixed;
+}
+
+uint32_t serve(StreamRequest request, ObjFileStream* stream)
+{
+    return request == NET_WRITE ? writeStream(*stream) : readStream(*stream);
+}
+
+void fail(ObjFileStream& stream)
+{
+    stream.filePosition = unknownPosition;
+    stream.result = STATUS(Status::ReadFailed);
+}
+
+bool seek(ObjFileStream& stream, uint32_t position)
+{
+    if (stream.filePosition == position)
+        return true;
+    if (SetFilePointer(stream.file, position, FILE_BEGIN) < 0) {
+        fail(stream);
+        return false;
+    }
+    stream.filePosition = position;
+    return true;
+}
+
+void advance(ObjFileStream& stream, uint32_t bytes)
+{
+    stream.position += bytes;
+    stream.done += bytes;
+    stream.count -= bytes;
+}
+
+std::byte* rest(const ObjFileStream& stream)
+{
+    return static_cast<std::byte*>(stream.buffer) + stream.done;
+}
+
+bool readDirectly(ObjFileStream& stream, uint32_t bytes)
+{
+    if (!seek(stream, stream.position))
+        return false;
+    uint32_t done = 0;
+    ReadFile(stream.file, rest(stream), bytes, &done);
+    advance(stream, done);
+    stream.filePosition += done;
+    if (done < bytes)
+        fail(stream);
+    return done == bytes;
+}
+
+// As much of the request as lies in the block of its first byte.
+bool readFromBlock(ObjFileStream& stream)
+{
+    const uint32_t block = stream.position & ~(blockBytes - 1);
+    if (stream.cacheStart != block) {
+        stream.cacheStart = unknownPosition;
+        if (!seek(stream, block))
+            return false;
+        if (!ReadFile(stream.file, stream.cache.get(), blockBytes, &stream.cacheFill) || stream.cacheFill == 0) {
+            fail(stream);
+            return false;
+        }
+        stream.cacheStart = block;
+        stream.filePosition += stream.cacheFill;
+    }
+    const uint32_t offset = stream.position - block;
+    const uint32_t wanted = std::min(stream.count, blockBytes - offset);
+    const uint32_t held = std::min(wanted, stream.cacheFill - std::min(offset, stream.cacheFill));
+    std::memcpy(rest(stream), stream.cache.get() + offset, held);
+    advance(stream, held);
+    if (held < wanted)
+        fail(stream);
+    return held == wanted;
+}
+
+// The last block of a request stays in memory, what lies before it doesn't.
+void readAhead(ObjFileStream& stream)
+{
+    const auto blockOf = [](uint64_t position) { return position & ~uint64_t{blockBytes - 1}; };
+    const uint64_t last = blockOf(uint64_t{stream.position} + stream.count - 1);
+    if (blockOf(stream.position) < last && blockOf(stream.position) == stream.cacheStart && !readFromBlock(stream))
+        return;
+    if (stream.position < last && !readDirectly(stream, uint32_t(last - stream.position)))
+        return;
+    readFromBlock(stream);
+}
+
+// Whether the disk has too little room for what a write would have added.
+bool isDiskFull(const ObjFileStream& stream)
+{
+    const int64_t size = GetFileSize(stream.file);
+    const int64_t needed = int64_t{stream.position} + stream.count - size;
+    if (size < 0 || needed < 0)
+        return false;
+    const std::string_view path = stream.path;
+    const int64_t room = ObjDiskFree(std::string(path.substr(0, path.find_last_of("\\/:") + 1)).c_str());
+    return room >= 0 && room < needed;
+}
+
+}
+
+bool openStream(ObjFileStream& stream)
+{
+    closeStream(stream);
+    if (!(stream.openRequest & STREAM_MAY_OPEN))
+        return false;
+    if (stream.openRequest & STREAM_DELETE) {
+        stream.openRequest &= uint16_t(~STREAM_DELETE);
+        return DeleteFile(stream.path);
+    }
+
+    stream.file = CreateFile(stream.path, stream.access, stream.share, stream.disposition);
+    if (stream.disposition == CREATE_ALWAYS)
+        stream.disposition = OPEN_EXISTING;     // opened again, it keeps what was written
+    if (stream.file == INVALID_HANDLE_VALUE)
+        return false;
+
+    const auto opening = bookOpening(stream.file);
+    const bool refused = opening && opening->readOnly && stream.access & GENERIC_WRITE;
+    // A book in parts needs its other files, which nothing here reads.
+    if (!opening || refused || opening->partKilobytes != 0) {
+        closeStream(stream);
+        return false;
+    }
+    if (readsAhead && stream.flags & STREAM_BOOK && isSlow(stream))
+        stream.cache = std::make_unique<std::byte[]>(blockBytes);
+    stream.serve = serve;
+    return true;
+}
+
+void closeStream(ObjFileStream& stream)
+{
+    if (stream.file != INVALID_HANDLE_VALUE)
+        CloseHandle(stream.file);
+    stream.file = INVALID_HANDLE_VALUE;
+    stream.filePosition = stream.cacheStart = unknownPosition;
+    stream.cacheFill = 0;
+    stream.cache.reset();
+    stream.serve = nullptr;
+}
+
+uint32_t readStream(ObjFileStream& stream)
+{
+    stream.done = 0;
+    stream.result = 0;
+    if (stream.file == INVALID_HANDLE_VALUE && !openStream(stream)) {
+        stream.result = STATUS(Status::ReadFailed);
+        return 0;
+    }
+    if (stream.count == 0)
+        return 0;
+    if (stream.cache)
+        readAhead(stream);
+    else
+        readDirectly(stream, stream.count);
+    return stream.done;
+}
+
+uint32_t writeStream(ObjFileStream& stream)
+{
+    stream.done = 0;
+    if (stream.file == INVALID_HANDLE_VALUE && !openStream(stream)) {
+        stream.result = STATUS(Status::WriteFailed);
+        return 0;
+    }
+    if (!seek(stream, stream.position))
+        return 0;
+    if (WriteFile(stream.file, stream.buffer, stream.count, &stream.done) && stream.done == stream.count) {
+        stream.filePosition += stream.count;
+        return stream.done;
+    }
+    const bool full = GetLastError() == ERROR_DISK_FULL || isDiskFull(stream);
+    fail(stream);
+    if (full)
+        stream.result = STATUS(Status::DiskFull);
+    return stream.done;
+}
+
+bool fileExists(const char* path)
+{
+    constexpr uint32_t kinds = 0x68A1;      // read-only, archive, normal, compressed, not indexed, encrypted
+    constexpr uint32_t others = 0x56;       // hidden, system, folder, device
+    const uint32_t attributes = GetFileAttributes(path);
+    return attributes != INVALID_FILE_ATTRIBUTES && attributes & kinds && !(attributes & others);
+}
+
+}

@@ -1,0 +1,291 @@
+// The network window and what the object store asks of it.
+
+#include "base/objfile/streams.h"
+#include "net/service.h"
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/test.h"
+#include "platform/window.h"
+#include "util/config.h"
+
+#include <doctest/doctest.h>
+
+#include <atomic>
+#include <cstring>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+struct Service {
+    Service()
+    {
+        STATUS status = 0;
+        InitConfig(&status, 0, folder().c_str(), 0, nullptr, nullptr);
+        REQUIRE(StartVlkNet3Thread() == 1);
+    }
+    ~Service()
+    {
+        CHECK(StopVlkNet3Thread() == 0);
+        ShutdownConfig();
+    }
+    static std::string folder() { return "C:" + std::string(std::getenv("VELLUMIA_HOME")); }
+    static HWND window() { return FindWindow("VlkNet3VL90", nullptr); }
+};
+
+struct File : ObjFileStream {
+    explicit File(const std::string& name, std::string_view contents = {}, uint16_t more = 0)
+    {
+        const std::string full = Service::folder() + "\\" + name;
+        std::memcpy(path, full.c_str(), full.size() + 1);
+        STATUS status;
+        REQUIRE(ObjStreamMarkNet(&status, this));
+        flags |= more;
+        REQUIRE(ObjFileCreateEmpty(this));
+        if (!contents.empty())
+            REQUIRE(ObjFileWriteLong(&status, this, 0, contents.data(), uint32_t(contents.size())));
+    }
+    ~File()
+    {
+        ObjNetClose(this);
+        DeleteFile(path);
+    }
+    std::string read(uint32_t position, uint32_t count)
+    {
+        std::string bytes(count, '?');
+        ObjFileReadLong(&status, this, position, bytes.data(), count);
+        return bytes;
+    }
+    STATUS status = 0;
+};
+
+std::string randomBytes(size_t size)
+{
+    std::mt19937 random(7);
+    std::string bytes(size, 0);
+    for (char& c : bytes)
+        c = char(random());
+    return bytes;
+}
+
+// The header of a book, with the word that cuts it into parts and its flags.
+std::string bookHeader(uint16_t parts, uint32_t flags)
+{
+    std::string header("\x03JBO", 4);
+    header.resize(278);
+    std::memcpy(&header[230], &parts, 2);
+    std::memcpy(&header[232], &flags, 4);
+    return header;
+}
+
+std::string contentsOf(const std::string& path)
+{
+    std::string bytes(100, 0);
+    uint32_t done = 0;
+    const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    ReadFile(file, bytes.data(), uint32_t(bytes.size()), &done);
+    CloseHandle(file);
+    return bytes.substr(0, done);
+}
+
+}
+
+TEST_CASE("scattered writes are read back whatever else the window is sent")
+{
+    const Service service;
+    File file("scattered");
+    std::atomic<bool> done = false;
+    std::thread flood([&] {
+        for (int i = 0; !done; i++) {
+            PostMessage(Service::window(), 5000, 0, 0);
+            if (i % 16 == 0)
+                CHECK(SendMessage(Service::window(), 1025, 0, 0) == 1);
+        }
+    });
+    const std::string bytes = randomBytes(200'000);
+    std::mt19937 random(1);
+    std::vector<uint32_t> pieces(400);
+    for (uint32_t i = 0; i < pieces.size(); i++)
+        pieces[i] = i * 500;
+    std::shuffle(pieces.begin(), pieces.end(), random);
+    int failed = 0;
+    for (const uint32_t at : pieces) {
+        if (at % 1000 == 0)
+            file.serve = nullptr;       // this one goes through the window
+        STATUS status;
+        failed += !ObjFileWrite(&status, &file, at, &bytes[at], 500);
+    }
+    CHECK(failed == 0);
+    CHECK(file.read(0, 200'000) == bytes);
+    done = true;
+    flood.join();
+}
+
+TEST_CASE("a request ends when the window dies, and the file can still be closed")
+{
+    const Service service;
+    File file("orphan", "abc");
+    std::thread killer([] { PostMessage(Service::window(), WM_CLOSE, 0, 0); });
+    do {
+        file.serve = nullptr;
+        file.read(0, 3);
+    } while (file.status == 0);
+    killer.join();
+    CHECK(file.status == 11);
+    CHECK(!ObjNetOpen(&file, 0, 0));
+    ObjNetClose(&file);
+    const HANDLE alone = CreateFile(file.path, GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING);
+    CHECK(alone != INVALID_HANDLE_VALUE);
+    CloseHandle(alone);
+
+    // The next one starts as if there had been none.
+    StopVlkNet3Thread();
+    REQUIRE(StartVlkNet3Thread() == 1);
+    CHECK(ObjNetOpen(&file, 0, 0));
+    CHECK(file.read(0, 3) == "abc");
+}
+
+TEST_CASE("how a file is opened")
+{
+    const Service service;
+    SUBCASE("created once, it is opened again with what was written")
+    {
+        File file("created", "kept");
+        SendMessage(Service::window(), RegisterWindowMessage("VlkNet IO Message"), NET_CLOSE, LPARAM(static_cast<ObjFileStream*>(&file)));
+        CHECK(file.file == INVALID_HANDLE_VALUE);
+        CHECK(file.read(0, 4) == "kept");
+        ObjNetClose(&file);
+        file.openRequest = 0;
+        file.read(0, 4);
+        CHECK(file.status == 11);
+    }
+    SUBCASE("a book that wants to be opened for reading only isn't opened for writing")
+    {
+        File file("readonly", bookHeader(0, 1 << 14));
+        ObjNetClose(&file);
+        CHECK(ObjStreamIsReadOnly(&file));
+        CHECK(ObjNetOpen(&file, 0, 0));
+        CHECK(file.read(0, 4) == "\x03JBO");
+        CHECK(!ObjFileWrite(&file.status, &file, 0, "x", 1));
+        CHECK(file.status == 11);
+    }
+    SUBCASE("a book in parts isn't read as if it were whole")
+    {
+        File file("parts", bookHeader(64, 0));
+        ObjNetClose(&file);
+        CHECK(!ObjNetOpen(&file, 0, 0));
+    }
+    SUBCASE("deleted")
+    {
+        File file("deleted");
+        CHECK(ObjFileExists(&file));
+        CHECK(ObjFileDelete(&file));
+        CHECK(!ObjFileExists(&file));
+        CHECK(!ObjFileDelete(&file));
+    }
+    SUBCASE("a path without a drive is refused")
+    {
+        ObjFileStream stream;
+        STATUS status;
+        for (const char* path : {"book.vlk", "\\\\server", "\\\\server\\"}) {
+            std::strcpy(stream.path, path);
+            CHECK(!ObjStreamMarkNet(&status, &stream));
+            CHECK(status == 73);
+        }
+    }
+    SUBCASE("temporary")
+    {
+        ObjFileStream stream;
+        STATUS status;
+        REQUIRE(ObjTempCreate(&status, &stream));
+        CHECK(ObjNetOpen(&stream, 0, 0));
+        CHECK(ObjFileWrite(&status, &stream, 0, "x", 1));
+        CHECK(ObjFileDelete(&stream));
+    }
+}
+
+TEST_CASE("a full disk is told apart from other failures")
+{
+    const Service service;
+    File file("full", "abc");
+    TestFullDisk(10);
+    STATUS status;
+    CHECK(!ObjFileWrite(&status, &file, 0, std::string(100, 'x').c_str(), 100));
+    TestFullDisk(-1);
+    CHECK(status == 10);
+    CHECK(file.read(0, 3) == "abc");
+}
+
+TEST_CASE("what is read ahead of slow media is what the file holds")
+{
+    {
+        const Service service;
+        REQUIRE(WriteVlkIniProfileString("Cache Files", "UsePrivateCDROMReadCache", "true"));
+    }
+    const Service service;
+    const std::string bytes = randomBytes(20'000);
+    File file("slow", bytes, STREAM_BOOK | STREAM_ON_CDROM);
+    REQUIRE(file.cache);
+    std::mt19937 random(3);
+    int wrong = 0;
+    for (int i = 0; i < 5000; i++) {
+        const uint32_t at = random() % 20'500, count = random() % (i % 2 ? 100 : 9000);
+        const bool inside = at + count <= bytes.size();
+        const std::string read = file.read(at, count);
+        wrong += (file.status == 0) != inside && count > 0;
+        const std::string held = at < bytes.size() ? bytes.substr(at, count) : "";
+        wrong += read.substr(0, held.size()) != held;
+    }
+    CHECK(wrong == 0);
+}
+
+TEST_CASE("before a book changes the older copies move on, but only for a whole new one")
+{
+    const Service service;
+    REQUIRE(WriteVlkIniProfileString("Vellumia", "MaxBackups", "3"));
+    File file("book.vlk", "0");
+    const std::string path = file.path;
+    STATUS status;
+    const auto change = [&](const char* contents) {
+        CHECK(ObjNetFlushDirty(&status, &file, 1));
+        CHECK(ObjFileWrite(&status, &file, 0, contents, 1));
+    };
+    for (const char* contents : {"1", "2", "3", "4"})
+        change(contents);
+    TestFullDisk(0);
+    change("5");
+    TestFullDisk(-1);
+    CHECK(contentsOf(path) == "5");
+    CHECK(contentsOf(path + ".bak") == "3");
+    CHECK(contentsOf(path + ".001") == "2");
+    CHECK(contentsOf(path + ".002") == "1");
+    CHECK(GetFileAttributes(path + ".003") == INVALID_FILE_ATTRIBUTES);
+    CHECK(WriteVlkIniProfileString("Vellumia", "MaxBackups", "0"));
+}
+
+TEST_CASE("both Shift keys raise the break flag")
+{
+    const Service service;
+    void* address;
+    REQUIRE(ObjNetGetBreakAddress(&address));
+    const auto& flag = *static_cast<std::atomic<uint8_t>*>(address);
+    const auto becomes = [&](uint8_t value) {
+        TestPump(10);
+        for (int i = 0; i < 500 && flag != value; i++)
+            Sleep(10);
+        return flag == value;
+    };
+    TestKey(VK_LSHIFT, true);
+    TestPump(10);
+    Sleep(250);
+    CHECK(flag == 0);
+    TestKey(VK_RSHIFT, true);
+    CHECK(becomes(3));
+    TestKey(VK_LSHIFT, false);
+    CHECK(becomes(0));
+    TestKey(VK_RSHIFT, false);
+    TestPump(10);
+}

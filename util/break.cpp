@@ -1,0 +1,61 @@
+// The thread that looks at the Shift keys.
+
+#include "util/break.h"
+
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/process.h"
+
+#include <condition_variable>
+#include <mutex>
+
+namespace {
+
+constexpr uint8_t bothKeys = 3;
+
+std::mutex lock;
+std::condition_variable ended;
+bool ends;
+BREAKREQUEST watched;
+HANDLE thread;
+
+bool isHeld(int key)
+{
+    return GetAsyncKeyState(key) & 0x8000;
+}
+
+uint32_t watch(void*)
+{
+    std::unique_lock hold(lock);
+    while (!ended.wait_for(hold, std::chrono::milliseconds(watched.interval), [] { return ends; }))
+        watched.flag->store(isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT) ? bothKeys : 0, std::memory_order_relaxed);
+    return 0;
+}
+
+}
+
+int StartupVlkBreakThread(const BREAKREQUEST* request)
+{
+    ShutdownVlkBreakThread();
+    if (request->interval == 0)
+        return 0;
+    watched = *request;
+    ends = false;
+    thread = CreateThread(0, watch, nullptr);
+    return thread != 0;
+}
+
+int ShutdownVlkBreakThread()
+{
+    if (!thread)
+        return 1;
+    {
+        const std::lock_guard hold(lock);
+        ends = true;
+    }
+    ended.notify_all();
+    WaitForSingleObject(thread, INFINITE);
+    CloseHandle(thread);
+    thread = 0;
+    return 1;
+}
