@@ -211,6 +211,12 @@ int64_t findKey(Database& database, int64_t key, std::string_view path)
     return key;
 }
 
+// What the system alone would fill, and doesn't here.
+bool staysEmpty(int64_t key)
+{
+    return key == rootId(HKEY_PERFORMANCE_DATA) || key == rootId(HKEY_DYN_DATA);
+}
+
 // Inside a transaction.
 int64_t makeKey(Database& database, int64_t key, std::string_view path, bool passing, bool* created)
 {
@@ -219,7 +225,7 @@ int64_t makeKey(Database& database, int64_t key, std::string_view path, bool pas
             key = child;
             continue;
         }
-        if (key == rootId(HKEY_PERFORMANCE_DATA) || key == rootId(HKEY_DYN_DATA))
+        if (staysEmpty(key))
             throw DatabaseError{ERROR_ACCESS_DENIED};
         // What lies below a passing key passes with it.
         Query(database, "INSERT INTO keys(parent, name, folded, passing) VALUES(?1, ?2, ?3,"
@@ -234,6 +240,8 @@ int64_t makeKey(Database& database, int64_t key, std::string_view path, bool pas
 
 void setValue(Database& database, int64_t key, std::string_view name, uint32_t type, std::string_view data)
 {
+    if (staysEmpty(key))
+        throw DatabaseError{ERROR_ACCESS_DENIED};
     Query(database, "INSERT INTO data(key, name, folded, type, value) VALUES(?, ?, ?, ?, ?)"
                     " ON CONFLICT(key, folded) DO UPDATE SET type = excluded.type, value = excluded.value",
           key, Utf8(name), folded(name), int64_t(type), data)

@@ -31,6 +31,22 @@ std::string listed(std::string names)
     return names;
 }
 
+// Another process that writes settings; answers its number.
+pid_t startWriter(const char* name, const char* count)
+{
+    const std::string program = FolderPath(Folder::Program) + "/write-settings";
+    const char* const arguments[] = {program.c_str(), name, count, nullptr};
+    pid_t process = 0;
+    REQUIRE(posix_spawn(&process, program.c_str(), nullptr, nullptr, const_cast<char**>(arguments), environ) == 0);
+    return process;
+}
+
+bool endsWell(pid_t process)
+{
+    int status = -1;
+    return waitpid(process, &status, 0) == process && status == 0;
+}
+
 // Gives a variable of the environment another value for a while.
 class Variable {
 public:
@@ -233,17 +249,9 @@ TEST_CASE("registry keys keep names, order, types and sizes")
 
 TEST_CASE("two processes write settings at the same time and lose none")
 {
-    const std::string program = FolderPath(Folder::Program) + "/write-settings";
-    pid_t processes[2];
-    for (int i = 0; i < 2; i++) {
-        const char* const arguments[] = {program.c_str(), i ? "b" : "a", nullptr};
-        REQUIRE(posix_spawn(&processes[i], program.c_str(), nullptr, nullptr, const_cast<char**>(arguments), environ) == 0);
-    }
-    for (const pid_t process : processes) {
-        int status = -1;
-        waitpid(process, &status, 0);
-        CHECK(status == 0);
-    }
+    const pid_t first = startWriter("a", "500"), second = startWriter("b", "500");
+    CHECK(endsWell(first));
+    CHECK(endsWell(second));
     HKEY key;
     REQUIRE(RegOpenKeyEx(HKEY_CURRENT_USER, "Software\\Shared", &key) == 0);
     uint32_t values = 0;
@@ -252,6 +260,24 @@ TEST_CASE("two processes write settings at the same time and lose none")
     const std::string names = GetPrivateProfileString("shared", nullptr, "", "shared.ini");
     CHECK(std::count(names.begin(), names.end(), '\0') == 1000);
     RegCloseKey(key);
+}
+
+TEST_CASE("a process that opens the registry adds what is missing and removes what ended with the login")
+{
+    HKEY passing, below;
+    REQUIRE(RegCreateKeyEx(HKEY_CURRENT_USER, "Passing", REG_OPTION_VOLATILE, &passing) == 0);
+    REQUIRE(RegCreateKeyEx(passing, "Below", 0, &below) == 0);
+    CHECK(endsWell(startWriter("c", "0")));
+    CHECK(RegSetValueEx(below, "a", REG_SZ, "", 1) == 0);
+
+    const std::string list = FolderPath(Folder::Program) + "/registry.txt";
+    std::ofstream(list) << "[HKEY_CLASSES_ROOT\\.proof]\n@=Proof.File\n[HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE]\n@=%Program%\\PROOF.EXE\n";
+    std::remove((FolderPath(Folder::RunTime) + "/registry").c_str());       // as a logout does
+    CHECK(endsWell(startWriter("c", "0")));
+    std::remove(list.c_str());
+    CHECK(RegDefault("HKEY_CLASSES_ROOT\\.proof") == "Proof.File");
+    CHECK(RegDefault("HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE") == DrivePath(FolderPath(Folder::Program)) + "\\PROOF.EXE");
+    CHECK(RegSetValueEx(below, "a", REG_SZ, "", 1) == 1018);
 }
 
 TEST_CASE("the environment is found in any letter case")

@@ -1,18 +1,20 @@
-// write-settings <name>: writes 500 registry values and 500 profile keys that
-// begin with the name, as fast as it can.
+// write-settings <name> <count>: writes so many registry values and profile keys
+// that begin with the name, as fast as it can.
 
 #include "platform/settings.h"
+
+#include <cstdlib>
 
 using namespace platform;
 
 int main(int argc, char** argv)
 {
-    if (argc != 2)
+    if (argc != 3)
         return 2;
     HKEY key;
     if (RegCreateKeyEx(HKEY_CURRENT_USER, "Software\\Shared", 0, &key) != 0)
         return 3;
-    for (int i = 0; i < 500; i++) {
+    for (int i = 0; i < std::atoi(argv[2]); i++) {
         const std::string name = argv[1] + std::to_string(i);
         if (RegSetValueEx(key, name.c_str(), REG_DWORD, &i, sizeof i) != 0)
             return 4;
