@@ -3,21 +3,64 @@
 #include "platform/process.h"
 
 #include "platform/inner/made.h"
+#include "platform/inner/program.h"
 #include "platform/inner/queue.h"
+#include "platform/module.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
 
 namespace platform {
 
+namespace {
+
+std::string commandLine;
+uint32_t uiThread;
+
+// As the program that started this one asked for.
+int takeShowState()
+{
+    const char* value = std::getenv("VELLUMIA_SHOW");
+    const int show = value ? std::atoi(value) : 1;
+    unsetenv("VELLUMIA_SHOW");      // it isn't meant for programs started from here
+    return show;
+}
+
+}
+
 int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char* commandLine, int show))
 {
-    std::string line;
-    for (int i = 1; i < argc; i++)
-        line += (line.empty() ? "" : " ") + std::string(argv[i]);
+    commandLine = joinCommandLine(argc, argv);
+    uiThread = GetCurrentThreadId();
+    const int show = takeShowState();
     StartQt(argc, argv);
     AttachModules();
-    const int code = entry(0, line.c_str(), 1);
+    const int code = entry(GetModuleHandle(nullptr), commandLine.c_str(), show);
     DetachModules();
     EndQt();
     return code;
+}
+
+std::string GetCommandLine()
+{
+    return commandLine;
+}
+
+void CallOnUiThread(const std::function<void()>& call)
+{
+    if (uiThread == 0 || uiThread == GetCurrentThreadId())
+        call();
+    else
+        CallIn(uiThread, call);
+}
+
+void FatalAppExit(std::string_view text)
+{
+    std::fprintf(stderr, "%.*s\n", int(text.size()), text.data());
+    std::fflush(nullptr);
+    _exit(1);
 }
 
 }

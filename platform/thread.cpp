@@ -1,14 +1,14 @@
 // Threads, and waiting for what other threads and processes do.
 
+#include "platform/inner/ending.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/made.h"
+#include "platform/inner/queue.h"
+#include "platform/inner/wait.h"
 #include "platform/process.h"
 
 #include <pthread.h>
 #include <unistd.h>
-
-#include <chrono>
-#include <condition_variable>
 
 namespace platform {
 
@@ -17,21 +17,7 @@ namespace {
 struct Thread {
     uint32_t (*function)(void* argument);
     void* argument;
-    std::mutex lock;
-    std::condition_variable changed;
-    uint32_t id = 0;                // known once it runs
-    bool ended = false;
-
-    uint32_t wait(uint32_t milliseconds)
-    {
-        std::unique_lock hold(lock);
-        const auto isOver = [this] { return ended; };
-        if (milliseconds == INFINITE)
-            changed.wait(hold, isOver);
-        else if (!changed.wait_for(hold, std::chrono::milliseconds(milliseconds), isOver))
-            return WAIT_TIMEOUT;
-        return WAIT_OBJECT_0;
-    }
+    Ending started, ended;          // the first with the thread's number
 };
 
 Table<Thread, Kind::Thread>& threads()
@@ -44,17 +30,11 @@ void* run(void* argument)
 {
     const std::unique_ptr<std::shared_ptr<Thread>> given(static_cast<std::shared_ptr<Thread>*>(argument));
     Thread& thread = **given;
-    {
-        std::lock_guard hold(thread.lock);
-        thread.id = GetCurrentThreadId();
-        thread.changed.notify_all();
-    }
+    thread.started.tell(GetCurrentThreadId());
     ThreadNotice(true);
-    thread.function(thread.argument);
+    const uint32_t code = thread.function(thread.argument);
     ThreadNotice(false);
-    std::lock_guard hold(thread.lock);
-    thread.ended = true;
-    thread.changed.notify_all();
+    thread.ended.tell(code);
     return nullptr;
 }
 
@@ -84,9 +64,8 @@ HANDLE CreateThread(uint32_t stackBytes, uint32_t (*function)(void*), void* argu
     }
     given.release();
     if (threadId) {
-        std::unique_lock hold(thread->lock);
-        thread->changed.wait(hold, [&] { return thread->id != 0; });
-        *threadId = thread->id;
+        thread->started.wait(INFINITE);
+        *threadId = *thread->started.code();
     }
     return threads().add(thread);
 }
@@ -97,15 +76,15 @@ uint32_t GetCurrentThreadId()
     return id;
 }
 
-uint32_t GetCurrentProcessId()
-{
-    return uint32_t(getpid());
-}
-
 uint32_t WaitForSingleObject(HANDLE handle, uint32_t milliseconds)
 {
+    ShowDrawn();
     if (const auto thread = threads().get(handle))
-        return thread->wait(milliseconds);
+        return thread->ended.wait(milliseconds);
+    if (const auto answer = waitForProcess(handle, milliseconds))
+        return *answer;
+    if (const auto answer = waitForMutex(handle, milliseconds))
+        return *answer;
     SetLastError(ERROR_INVALID_HANDLE);
     return WAIT_FAILED;
 }

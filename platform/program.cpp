@@ -1,0 +1,305 @@
+// Programs: started, and watched by their numbers.
+
+#include "platform/inner/program.h"
+
+#include "platform/file.h"
+#include "platform/inner/ending.h"
+#include "platform/inner/handle.h"
+#include "platform/inner/path.h"
+#include "platform/inner/process.h"
+#include "platform/inner/wait.h"
+#include "platform/inner/wide.h"
+#include "platform/process.h"
+
+#include <poll.h>
+#include <spawn.h>
+#include <sys/pidfd.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <thread>
+
+namespace platform {
+
+namespace {
+
+constexpr uint32_t startDone = 33;          // the smallest answer that isn't an error
+
+struct Process {
+    int64_t number, started;
+    std::shared_ptr<Ending> ending;         // only of those that this process started
+};
+
+Table<Process, Kind::Process>& processes()
+{
+    static Table<Process, Kind::Process> table;
+    return table;
+}
+
+// Programs started from here, until somebody has looked at them or they are
+// gone: a thread of its own waits for each, since the kernel keeps them until then.
+struct Children {
+    std::mutex lock;
+    std::map<int64_t, std::shared_ptr<Ending>> endings;
+};
+
+Children& children()
+{
+    static Children* const all = new Children;      // threads look at it until the very end
+    return *all;
+}
+
+void watch(pid_t child)
+{
+    const auto ending = std::make_shared<Ending>();
+    {
+        std::lock_guard hold(children().lock);
+        children().endings[child] = ending;
+    }
+    std::thread([child, ending] {
+        int state = 0;
+        while (waitpid(child, &state, 0) < 0 && errno == EINTR) {
+        }
+        ending->tell(WIFEXITED(state) ? uint32_t(WEXITSTATUS(state)) : 0x80000000u | uint32_t(WTERMSIG(state)));
+        std::lock_guard hold(children().lock);
+        if (const auto place = children().endings.find(child); place != children().endings.end() && place->second == ending)
+            children().endings.erase(place);
+    }).detach();
+}
+
+std::shared_ptr<Ending> endingOf(int64_t child)
+{
+    std::lock_guard hold(children().lock);
+    const auto place = children().endings.find(child);
+    return place == children().endings.end() ? nullptr : place->second;
+}
+
+bool isOwnProgram(const std::string& native)
+{
+    return native.starts_with(FolderPath(Folder::Program) + "/");
+}
+
+// Programs from outside know nothing of drive letters.
+std::vector<std::string> argumentsFor(const std::string& program, std::string_view line)
+{
+    const bool own = isOwnProgram(program);
+    std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
+    for (std::string& argument : arguments) {
+        const bool path = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/');
+        argument = !own && path && GetFileAttributes(argument) != INVALID_FILE_ATTRIBUTES ? NativePath(argument) : Utf8(argument);
+    }
+    return arguments;
+}
+
+// The program's name at the beginning of a line; the rest is taken off.
+std::string takeFirst(std::string_view& line)
+{
+    while (line.starts_with(' ') || line.starts_with('\t'))
+        line.remove_prefix(1);
+    const bool quoted = line.starts_with('"');
+    const size_t end = std::min(quoted ? line.find('"', 1) : line.find_first_of(" \t"), line.size());
+    const std::string first(line.substr(quoted, end - quoted));
+    line.remove_prefix(std::min(end + quoted, line.size()));
+    return first;
+}
+
+int startLine(std::string_view line, std::string_view folder, uint32_t show)
+{
+    const std::string program = findProgram(takeFirst(line), {});
+    return program.empty() ? 0 : startProgram(program, argumentsFor(program, line), folder, show);
+}
+
+// What WinExec and ShellExecute answer.
+uint32_t startError()
+{
+    const uint32_t error = GetLastError();
+    return error > 0 && error < startDone ? error : uint32_t(ERROR_FILE_NOT_FOUND);
+}
+
+}
+
+int64_t startOfProcess(int64_t process)
+{
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    std::string line;
+    std::getline(file, line);
+    // The name comes second, in brackets, and may hold anything.
+    const size_t name = line.rfind(')');
+    if (name == line.npos)
+        return 0;
+    std::istringstream fields(line.substr(name + 1));
+    std::string state, field;
+    fields >> state;
+    constexpr int startField = 22;
+    for (int i = 4; i <= startField; i++)
+        fields >> field;
+    return state == "Z" || state == "X" ? 0 : std::atoll(field.c_str());
+}
+
+std::string findProgram(std::string_view name, std::string_view folder)
+{
+    std::string found;
+    for (const char* ending : {"", ".EXE"}) {
+        const std::string wanted = std::string(name) + ending;
+        if (found.empty() && !folder.empty())
+            found = SearchPath(std::string(folder).c_str(), wanted);
+        if (found.empty())
+            found = SearchPath(nullptr, wanted);
+    }
+    if (found.empty())
+        return {};
+    const std::string native = NativePath(found);
+    // Programs for other platforms are files that merely have the ending.
+    char start[2] = {};
+    std::ifstream(native).read(start, 2);
+    if (access(native.c_str(), X_OK) != 0 || (start[0] == 'M' && start[1] == 'Z')) {
+        SetLastError(ERROR_FILE_NOT_FOUND);
+        return {};
+    }
+    return native;
+}
+
+int startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show)
+{
+    std::vector<char*> argv{const_cast<char*>(program.c_str())};
+    for (const std::string& argument : arguments)
+        argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+
+    // The program's layer hands the state to its entry.
+    const std::string shown = "VELLUMIA_SHOW=" + std::to_string(show);
+    std::vector<char*> variables{const_cast<char*>(shown.c_str())};
+    for (char** variable = environ; *variable; variable++)
+        if (!std::string_view(*variable).starts_with("VELLUMIA_SHOW="))
+            variables.push_back(*variable);
+    variables.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    const std::string native = folder.empty() ? "" : NativePath(folder);
+    if (!native.empty())
+        posix_spawn_file_actions_addchdir_np(&actions, native.c_str());
+    pid_t child = 0;
+    const int failed = !folder.empty() && native.empty() ? ENOENT
+                                                         : posix_spawn(&child, program.c_str(), &actions, nullptr, argv.data(), variables.data());
+    posix_spawn_file_actions_destroy(&actions);
+    if (failed) {
+        SetLastError(failed == ENOEXEC ? uint32_t(ERROR_FILE_NOT_FOUND) : ErrorOf(failed));
+        return 0;
+    }
+    watch(child);
+    return child;
+}
+
+uint32_t WinExec(std::string_view commandLine, uint32_t show)
+{
+    return startLine(commandLine, {}, show) ? startDone : startError();
+}
+
+HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show, uint32_t* processId)
+{
+    const int child = startLine(commandLine, folder, show);
+    if (!child)
+        return 0;
+    if (processId)
+        *processId = uint32_t(child);
+    return OpenProcess(uint32_t(child));
+}
+
+uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string_view parameters, std::string_view folder, uint32_t show)
+{
+    if (verb && *verb && std::string_view(verb) != "open") {
+        SetLastError(SE_ERR_NOASSOC);
+        return SE_ERR_NOASSOC;
+    }
+    if (const std::string program = findProgram(file, folder); !program.empty())
+        return startProgram(program, argumentsFor(program, parameters), folder, show) ? startDone : startError();
+
+    // One letter before the colon is a drive.
+    const size_t colon = file.find(':');
+    const bool isUrl = colon != file.npos && colon > 1 && file.find_first_of("\\/ ") > colon;
+    std::string target(file);
+    if (!isUrl) {
+        const std::string path = folder.empty() || file.find_first_of("\\/:") != file.npos ? target : std::string(folder) + "\\" + target;
+        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
+            return startError();
+        target = NativePath(path);
+    }
+    const std::vector<std::string> application = applicationFor(isUrl ? Utf8(target) : target);
+    if (application.empty()) {
+        SetLastError(SE_ERR_NOASSOC);
+        return SE_ERR_NOASSOC;
+    }
+    return startProgram(application[0], {application.begin() + 1, application.end()}, folder, show) ? startDone : startError();
+}
+
+std::string FindExecutable(std::string_view file, std::string_view folder)
+{
+    if (const std::string program = findProgram(file, folder); !program.empty())
+        return DrivePath(program);
+    const std::string found = SearchPath(folder.empty() ? nullptr : std::string(folder).c_str(), file);
+    if (found.empty())
+        return {};
+    const std::vector<std::string> application = applicationFor(NativePath(found));
+    if (application.empty()) {
+        SetLastError(SE_ERR_NOASSOC);
+        return {};
+    }
+    return DrivePath(application[0]);
+}
+
+HANDLE OpenProcess(uint32_t processId)
+{
+    const auto ending = endingOf(processId);
+    const int64_t started = startOfProcess(processId);
+    if (!ending && started == 0) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    return processes().add(std::make_shared<Process>(processId, started, ending));
+}
+
+bool GetExitCodeProcess(HANDLE handle, uint32_t* code)
+{
+    const auto process = processes().get(handle);
+    if (!process) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return false;
+    }
+    if (process->ending)
+        *code = process->ending->code().value_or(STILL_ACTIVE);
+    else
+        *code = isProcessAlive(process->number, process->started) ? STILL_ACTIVE : 0;
+    return true;
+}
+
+std::optional<uint32_t> waitForProcess(HANDLE handle, uint32_t milliseconds)
+{
+    const auto process = processes().get(handle);
+    if (!process)
+        return std::nullopt;
+    if (process->ending)
+        return process->ending->wait(milliseconds);
+    const int descriptor = pidfd_open(pid_t(process->number), 0);
+    if (descriptor < 0 || !isProcessAlive(process->number, process->started)) {
+        if (descriptor >= 0)
+            close(descriptor);
+        return WAIT_OBJECT_0;
+    }
+    pollfd ended = {descriptor, POLLIN, 0};
+    const int answer = poll(&ended, 1, milliseconds > INT32_MAX ? -1 : int(milliseconds));
+    close(descriptor);
+    return answer > 0 ? WAIT_OBJECT_0 : answer == 0 ? WAIT_TIMEOUT : WAIT_FAILED;
+}
+
+uint32_t GetCurrentProcessId()
+{
+    return uint32_t(getpid());
+}
+
+}
