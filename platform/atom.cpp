@@ -1,6 +1,5 @@
 // Texts with numbers that processes hand to each other.
 
-#include "platform/file.h"
 #include "platform/inner/store.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -95,7 +94,7 @@ std::string GlobalGetAtomName(ATOM atom)
 
 uint32_t GlobalGetAtomName(ATOM atom, char* buffer, int size)
 {
-    return FillBuffer(GlobalGetAtomName(atom), buffer, uint32_t(std::max(size, 0)));
+    return uint32_t(CopyText(buffer, size_t(std::max(size, 0)), GlobalGetAtomName(atom)));
 }
 
 ATOM GlobalDeleteAtom(ATOM atom)

@@ -5,11 +5,11 @@
 // of 260 characters or more is refused with error 206, never cut.
 //
 // Each text result comes as a string (empty: failed, see GetLastError) and in a
-// form that fills a buffer, cut to its size, and answers the whole length.
+// form that fills a buffer, cut to its size, and answers the length.
 #pragma once
 
+#include "platform/text.h"
 #include "platform/time.h"
-#include "platform/types.h"
 
 #include <functional>
 #include <memory>
@@ -137,10 +137,6 @@ uint32_t SetErrorMode(uint32_t mode);
 // The number asked for: there is no such limit.
 uint32_t SetHandleCount(uint32_t count);
 
-// Text into a buffer of that size: cut, with a NUL behind it. Answers the whole
-// length.
-uint32_t FillBuffer(std::string_view text, char* buffer, uint32_t size);
-
 // Unpacks a zlib stream that arrives in pieces.
 class Inflater {
 public:
@@ -161,12 +157,12 @@ private:
 
 #pragma GCC visibility pop
 
-inline uint32_t GetFullPathName(std::string_view path, uint32_t size, char* buffer) { return FillBuffer(GetFullPathName(path), buffer, size); }
-inline uint32_t GetLongPathName(std::string_view path, char* buffer, uint32_t size) { return FillBuffer(GetLongPathName(path), buffer, size); }
-inline uint32_t GetShortPathName(std::string_view path, char* buffer, uint32_t size) { return FillBuffer(GetShortPathName(path), buffer, size); }
-inline uint32_t GetTempPath(uint32_t size, char* buffer) { return FillBuffer(GetTempPath(), buffer, size); }
-inline uint32_t GetCurrentDirectory(uint32_t size, char* buffer) { return FillBuffer(GetCurrentDirectory(), buffer, size); }
-inline uint32_t GetSystemDirectory(char* buffer, uint32_t size) { return FillBuffer(GetSystemDirectory(), buffer, size); }
-inline uint32_t GetWindowsDirectory(char* buffer, uint32_t size) { return FillBuffer(GetWindowsDirectory(), buffer, size); }
+inline uint32_t GetFullPathName(std::string_view path, uint32_t size, char* buffer) { return uint32_t(CopyText(buffer, size, GetFullPathName(path))); }
+inline uint32_t GetLongPathName(std::string_view path, char* buffer, uint32_t size) { return uint32_t(CopyText(buffer, size, GetLongPathName(path))); }
+inline uint32_t GetShortPathName(std::string_view path, char* buffer, uint32_t size) { return uint32_t(CopyText(buffer, size, GetShortPathName(path))); }
+inline uint32_t GetTempPath(uint32_t size, char* buffer) { return uint32_t(CopyText(buffer, size, GetTempPath())); }
+inline uint32_t GetCurrentDirectory(uint32_t size, char* buffer) { return uint32_t(CopyText(buffer, size, GetCurrentDirectory())); }
+inline uint32_t GetSystemDirectory(char* buffer, uint32_t size) { return uint32_t(CopyText(buffer, size, GetSystemDirectory())); }
+inline uint32_t GetWindowsDirectory(char* buffer, uint32_t size) { return uint32_t(CopyText(buffer, size, GetWindowsDirectory())); }
 
 }

@@ -185,16 +185,6 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
     return {};
 }
 
-uint32_t FillBuffer(std::string_view text, char* buffer, uint32_t size)
-{
-    if (buffer && size > 0) {
-        const size_t length = std::min<size_t>(text.size(), size - 1);
-        std::copy_n(text.data(), length, buffer);
-        buffer[length] = 0;
-    }
-    return uint32_t(text.size());
-}
-
 uint32_t SetErrorMode(uint32_t mode)
 {
     static std::atomic<uint32_t> current;

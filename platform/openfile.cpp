@@ -61,7 +61,7 @@ HANDLE OpenFile(std::string_view path, OFSTRUCT* record, uint32_t style)
     record->cBytes = sizeof *record;
     record->nErrCode = 0;
     record->fFixedDisk = GetDriveType(full) == DRIVE_FIXED;
-    FillBuffer(full, record->szPathName, sizeof record->szPathName);
+    CopyText(record->szPathName, sizeof record->szPathName, full);
 
     if (style & OF_PARSE)
         return done;

@@ -13,8 +13,7 @@
 
 #include <poll.h>
 #include <spawn.h>
-#include <sys/pidfd.h>
-#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -31,7 +30,7 @@ namespace {
 constexpr uint32_t startDone = 33;          // the smallest answer that isn't an error
 
 struct Process {
-    int64_t number, started;
+    int64_t number, started;                // started counts without ending
     std::shared_ptr<Ending> ending;         // only of those that this process started
 };
 
@@ -54,7 +53,7 @@ Children& children()
     return *all;
 }
 
-void watch(pid_t child)
+std::shared_ptr<Ending> watch(pid_t child)
 {
     const auto ending = std::make_shared<Ending>();
     {
@@ -65,11 +64,15 @@ void watch(pid_t child)
         int state = 0;
         while (waitpid(child, &state, 0) < 0 && errno == EINTR) {
         }
+        {
+            std::lock_guard hold(children().lock);
+            const auto place = children().endings.find(child);
+            if (place != children().endings.end() && place->second == ending)
+                children().endings.erase(place);
+        }
         ending->tell(WIFEXITED(state) ? uint32_t(WEXITSTATUS(state)) : 0x80000000u | uint32_t(WTERMSIG(state)));
-        std::lock_guard hold(children().lock);
-        if (const auto place = children().endings.find(child); place != children().endings.end() && place->second == ending)
-            children().endings.erase(place);
     }).detach();
+    return ending;
 }
 
 std::shared_ptr<Ending> endingOf(int64_t child)
@@ -108,10 +111,10 @@ std::string takeFirst(std::string_view& line)
     return first;
 }
 
-int startLine(std::string_view line, std::string_view folder, uint32_t show)
+StartedProgram startLine(std::string_view line, std::string_view folder, uint32_t show)
 {
     const std::string program = findProgram(takeFirst(line), {});
-    return program.empty() ? 0 : startProgram(program, argumentsFor(program, line), folder, show);
+    return program.empty() ? StartedProgram() : startProgram(program, argumentsFor(program, line), folder, show);
 }
 
 // What WinExec and ShellExecute answer.
@@ -164,7 +167,7 @@ std::string findProgram(std::string_view name, std::string_view folder)
     return native;
 }
 
-int startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show)
+StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show)
 {
     std::vector<char*> argv{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments)
@@ -190,10 +193,9 @@ int startProgram(const std::string& program, const std::vector<std::string>& arg
     posix_spawn_file_actions_destroy(&actions);
     if (failed) {
         SetLastError(failed == ENOEXEC ? uint32_t(ERROR_FILE_NOT_FOUND) : ErrorOf(failed));
-        return 0;
+        return {};
     }
-    watch(child);
-    return child;
+    return {uint32_t(child), watch(child)};
 }
 
 uint32_t WinExec(std::string_view commandLine, uint32_t show)
@@ -203,12 +205,12 @@ uint32_t WinExec(std::string_view commandLine, uint32_t show)
 
 HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show, uint32_t* processId)
 {
-    const int child = startLine(commandLine, folder, show);
-    if (!child)
+    const StartedProgram started = startLine(commandLine, folder, show);
+    if (!started)
         return 0;
     if (processId)
-        *processId = uint32_t(child);
-    return OpenProcess(uint32_t(child));
+        *processId = started.number;
+    return processes().add(std::make_shared<Process>(started.number, 0, started.ending));
 }
 
 uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string_view parameters, std::string_view folder, uint32_t show)
@@ -285,7 +287,7 @@ std::optional<uint32_t> waitForProcess(HANDLE handle, uint32_t milliseconds)
         return std::nullopt;
     if (process->ending)
         return process->ending->wait(milliseconds);
-    const int descriptor = pidfd_open(pid_t(process->number), 0);
+    const int descriptor = int(syscall(SYS_pidfd_open, pid_t(process->number), 0));
     if (descriptor < 0 || !isProcessAlive(process->number, process->started)) {
         if (descriptor >= 0)
             close(descriptor);

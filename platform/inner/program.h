@@ -3,9 +3,12 @@
 
 #include "platform/types.h"
 
+#include <memory>
 #include <vector>
 
 namespace platform {
+
+class Ending;
 
 // Parts of a command line, separated by blanks outside quotes. A program of the
 // system gets quotes inside a part as they stand, since it sees the whole line
@@ -17,9 +20,13 @@ std::string joinCommandLine(int argc, char** argv);
 
 // Native path of a program that can be started; "" with the last error set.
 std::string findProgram(std::string_view name, std::string_view folder);
-// Arguments without the program, native. Answers its number, 0 with the last
-// error set.
-int startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show);
+struct StartedProgram {
+    uint32_t number = 0;            // 0: it failed, and the last error is set
+    std::shared_ptr<Ending> ending;
+    explicit operator bool() const { return number != 0; }
+};
+// Arguments without the program, native.
+StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show);
 
 // The argument vector of the application that the user has for a file or URL;
 // empty when there is none. The first is the program.

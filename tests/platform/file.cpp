@@ -2,11 +2,13 @@
 
 #include "platform/inner/path.h"
 #include "platform/test.h"
+#include "tests/platform/partner.h"
 
 #include <doctest/doctest.h>
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 using namespace platform;
 
@@ -34,7 +36,11 @@ struct File {
         : handle(CreateFile(path, access, share, how))
     {
     }
-    ~File() { CloseHandle(handle); }
+    ~File()
+    {
+        if (*this)
+            CloseHandle(handle);
+    }
     explicit operator bool() const { return handle != INVALID_HANDLE_VALUE; }
 
     bool write(std::string_view text)
@@ -142,4 +148,165 @@ TEST_CASE("a replacement that fails leaves the old file and nothing beside it")
     CHECK(ReplaceFile(path, write));
     CHECK(contents(path) == "new text");
     CHECK(std::distance(std::filesystem::directory_iterator(folder.native), {}) == 1);
+}
+
+TEST_CASE("an opener is refused exactly where one denies what the other does")
+{
+    const TestFolder folder;
+    const std::string path = folder.path + "a.vlk";
+    makeFile(path);
+    constexpr uint32_t accesses[] = {GENERIC_READ, GENERIC_WRITE, GENERIC_READ | GENERIC_WRITE};
+    const auto denies = [](uint32_t share, uint32_t access) {
+        return ((access & GENERIC_READ) && !(share & FILE_SHARE_READ)) || ((access & GENERIC_WRITE) && !(share & FILE_SHARE_WRITE));
+    };
+
+    Partner other;
+    for (const uint32_t firstAccess : accesses) {
+        for (uint32_t firstShare = 0; firstShare < 4; firstShare++) {
+            const File first(path, OPEN_EXISTING, firstAccess, firstShare);
+            REQUIRE(first);
+            for (const uint32_t access : accesses) {
+                for (uint32_t share = 0; share < 4; share++) {
+                    CAPTURE(firstAccess);
+                    CAPTURE(firstShare);
+                    CAPTURE(access);
+                    CAPTURE(share);
+                    const bool refused = denies(firstShare, access) || denies(share, firstAccess);
+                    {
+                        const File second(path, OPEN_EXISTING, access, share);
+                        CHECK(bool(second) == !refused);
+                        if (refused)
+                            CHECK(GetLastError() == ERROR_SHARING_VIOLATION);
+                    }
+                    CHECK(other.ask("open " + path + " " + std::to_string(access) + " " + std::to_string(share)) == (refused ? "32" : "0"));
+                    other.ask("close");
+                }
+            }
+        }
+    }
+    CHECK(other.ask("open " + path + " " + std::to_string(GENERIC_WRITE) + " 0") == "0");
+    CHECK_FALSE(DeleteFile(path));
+    other.die();
+    CHECK(File(path));
+}
+
+TEST_CASE("a failure has the number that callers tell apart")
+{
+    const TestFolder folder;
+    std::filesystem::create_directories(folder.native + "/Full/Sub");
+    const std::string file = folder.path + "a.vlk", locked = folder.path + "Locked.vlk";
+    makeFile(file);
+    makeFile(locked);
+    REQUIRE(SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE));
+    const auto opened = [](const std::string& path, uint32_t how = OPEN_EXISTING) { return bool(File(path, how)); };
+    const struct { const char* name; std::function<bool()> call; uint32_t error; } cases[] = {
+        {"no file", [&] { return opened(folder.path + "none.vlk"); }, ERROR_FILE_NOT_FOUND},
+        {"no folder", [&] { return opened(folder.path + "none\\a.vlk"); }, ERROR_PATH_NOT_FOUND},
+        {"a drive that isn't there", [&] { return opened("Q:\\a.vlk"); }, ERROR_PATH_NOT_FOUND},
+        {"a share that isn't there", [&] { return opened("\\\\server\\share\\a.vlk"); }, ERROR_BAD_NETPATH},
+        {"a folder as a file", [&] { return opened(folder.path + "Full"); }, ERROR_ACCESS_DENIED},
+        {"a read-only file for writing", [&] { return opened(locked); }, ERROR_ACCESS_DENIED},
+        {"a new file that exists", [&] { return opened(file, CREATE_NEW); }, ERROR_FILE_EXISTS},
+        {"a bad name", [&] { return opened(folder.path + "a?.vlk", CREATE_ALWAYS); }, ERROR_INVALID_NAME},
+        {"a long path", [&] { return opened(folder.path + std::string(260, 'x')); }, ERROR_FILENAME_EXCED_RANGE},
+        {"move to a taken name", [&] { return MoveFile(file, locked); }, ERROR_ALREADY_EXISTS},
+        {"copy to a taken name", [&] { return CopyFile(file, locked, true); }, ERROR_FILE_EXISTS},
+        {"copy over a read-only file", [&] { return CopyFile(file, locked, false); }, ERROR_ACCESS_DENIED},
+        {"delete a folder", [&] { return DeleteFile(folder.path + "Full"); }, ERROR_ACCESS_DENIED},
+        {"delete a read-only file", [&] { return DeleteFile(locked); }, ERROR_ACCESS_DENIED},
+        {"make a folder that exists", [&] { return CreateDirectory(folder.path + "full"); }, ERROR_ALREADY_EXISTS},
+        {"remove a folder with contents", [&] { return RemoveDirectory(folder.path + "Full"); }, ERROR_DIR_NOT_EMPTY},
+        {"remove a file as a folder", [&] { return RemoveDirectory(file); }, ERROR_DIRECTORY},
+    };
+    for (const auto& c : cases) {
+        INFO(std::string(c.name));
+        SetLastError(0);
+        CHECK_FALSE(c.call());
+        CHECK(GetLastError() == c.error);
+    }
+    CHECK(contents(file) == "old");
+    CHECK(contents(locked) == "old");
+}
+
+TEST_CASE("a search lists what matches, ordered by name")
+{
+    const TestFolder folder;
+    for (const char* name : {"b.VLK", "A1.vlk", "a22.vlk", "c.txt", "noending"})
+        makeFile(folder.path + name, name);
+    std::filesystem::create_directories(folder.native + "/Dir.vlk");
+    const struct { const char* pattern; std::string names; } cases[] = {
+        {"*.vlk", "A1.vlk a22.vlk b.VLK Dir.vlk "},
+        {"A?.VLK", "A1.vlk "},
+        {"*2*", "a22.vlk "},
+        {"*.*", "A1.vlk a22.vlk b.VLK c.txt Dir.vlk noending "},
+        {"*.sbk", ""},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.pattern);
+        std::string names;
+        FindData found;
+        const HANDLE search = FindFirstFile(folder.path + c.pattern, &found);
+        for (bool any = search != INVALID_HANDLE_VALUE; any; any = FindNextFile(search, &found)) {
+            names += found.name + " ";
+            CHECK(found.size == (found.attributes & FILE_ATTRIBUTE_DIRECTORY ? 0 : found.name.size()));
+        }
+        CHECK(names == c.names);
+        CHECK(GetLastError() == (names.empty() ? ERROR_FILE_NOT_FOUND : ERROR_NO_MORE_FILES));
+        FindClose(search);
+    }
+}
+
+TEST_CASE("paths are made absolute by their drive's current folder")
+{
+    const TestFolder folder;
+    std::filesystem::create_directories(folder.native + "/Sub");
+    const std::string before = GetCurrentDirectory();
+    REQUIRE(SetCurrentDirectory(folder.path + "SUB"));
+    const std::string here = folder.path.substr(0, folder.path.size() - 1);
+    const struct { std::string path, full; } cases[] = {
+        {"a.vlk", here + "\\SUB\\a.vlk"},
+        {"..\\a.vlk", here + "\\a.vlk"},
+        {"c:a.vlk", here + "\\SUB\\a.vlk"},
+        {"/books//x/./a.vlk", "C:\\books\\x\\a.vlk"},
+        {"c:\\..\\..\\a.vlk", "C:\\a.vlk"},
+        {"\\\\Server\\share\\x\\..\\..\\a.vlk", "\\\\Server\\share\\a.vlk"},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.path);
+        CHECK(GetFullPathName(c.path) == c.full);
+    }
+    CHECK(SetCurrentDirectory(before));
+}
+
+TEST_CASE("the system's own files have the names that scripts know")
+{
+    const std::string folder = DrivePath(FolderPath(Folder::Program)) + "\\";
+    CHECK(GetFileAttributes(folder + "VLPLATFORM.DLL") != INVALID_FILE_ATTRIBUTES);
+    CHECK(SameFile(folder + "VLPLATFORM.DLL", folder + "libvlplatform.so"));
+    CHECK(GetLongPathName(folder + "partner.exe") == folder + "PARTNER.EXE");
+    FindData found;
+    FindClose(FindFirstFile(folder + "vlplat*.dll", &found));
+    CHECK(found.name == "VLPLATFORM.DLL");
+}
+
+TEST_CASE("times survive the way to a file and back")
+{
+    const TestFolder folder;
+    makeFile(folder.path + "a.vlk");
+    const File file(folder.path + "a.vlk");
+    const SYSTEMTIME time = {2004, 2, 0, 29, 13, 45, 58, 250};
+    FILETIME written, read, back;
+    uint16_t date, clock;
+    REQUIRE(SystemTimeToFileTime(&time, &written));
+    CHECK(SetFileTime(file.handle, nullptr, nullptr, &written));
+    CHECK(GetFileTime(file.handle, nullptr, nullptr, &read));
+    CHECK(read == written);
+    SYSTEMTIME parts;
+    CHECK(FileTimeToSystemTime(&read, &parts));
+    CHECK(parts == time);
+    CHECK(FileTimeToDosDateTime(&read, &date, &clock));
+    CHECK(DosDateTimeToFileTime(date, clock, &back));
+    CHECK(written.steps() - back.steps() == 2'500'000);
+    const SYSTEMTIME wrong = {2005, 2, 0, 29, 0, 0, 0, 0};
+    CHECK_FALSE(SystemTimeToFileTime(&wrong, &back));
 }

@@ -1,11 +1,15 @@
 #include "platform/process.h"
 
 #include "platform/inner/shared.h"
+#include "platform/file.h"
 #include "platform/test.h"
+#include "tests/platform/partner.h"
 
 #include <doctest/doctest.h>
 
 #include <atomic>
+#include <filesystem>
+#include <fstream>
 
 using namespace platform;
 
@@ -48,4 +52,107 @@ TEST_CASE("a name has one number in its space, whatever its letters")
     CHECK(SharedNumber("message", "rm_test") == number);
     CHECK(SharedNumber("message", "RM_Other") != number);
     CHECK(WindowNumbers() != WindowNumbers());
+}
+
+TEST_CASE("atoms outlive their maker and keep his letters")
+{
+    const std::string texts[] = {std::string(254, 'A') , std::string(253, 'b') + "\xC4", "Short_" + std::string(248, 'c')};
+    uint32_t atoms[3];
+    {
+        Partner maker;
+        for (int i = 0; i < 3; i++)
+            atoms[i] = uint32_t(std::stoul(maker.ask("add-atom " + texts[i])));
+    }
+    for (int i = 0; i < 3; i++) {
+        CHECK(GlobalGetAtomName(ATOM(atoms[i])) == texts[i]);
+        CHECK(GlobalFindAtom(CharLower(texts[i])) == atoms[i]);
+        GlobalDeleteAtom(ATOM(atoms[i]));
+        CHECK(GlobalFindAtom(texts[i]) == 0);
+    }
+    const ATOM twice = GlobalAddAtom("Twice");
+    CHECK(GlobalAddAtom("TWICE") == twice);
+    GlobalDeleteAtom(twice);
+    CHECK(GlobalGetAtomName(twice) == "Twice");
+    GlobalDeleteAtom(twice);
+    CHECK(GlobalGetAtomName(twice).empty());
+    CHECK(GlobalAddAtom("#123") == 123);
+}
+
+TEST_CASE("a mutex is kept while its owner lives and is had at once when he is killed")
+{
+    Partner owner;
+    REQUIRE(owner.ask("take start:1") == "0");
+    CHECK(OpenMutex("start:2") == 0);
+    const HANDLE mutex = CreateMutex("start:1");
+    CHECK(GetLastError() == ERROR_ALREADY_EXISTS);
+    const int64_t asked = QueryPerformanceCounter();
+    CHECK(WaitForSingleObject(mutex, 30) == WAIT_TIMEOUT);
+    CHECK(QueryPerformanceCounter() - asked >= 30'000'000);
+    CHECK_FALSE(ReleaseMutex(mutex));
+
+    owner.die();
+    CHECK(WaitForSingleObject(mutex, 0) == WAIT_ABANDONED);
+    CHECK(WaitForSingleObject(mutex, 0) == WAIT_OBJECT_0);
+    CloseHandle(mutex);
+
+    // Scripts release it by its name, after the handle that took it was closed.
+    const HANDLE again = OpenMutex("start:1");
+    CHECK(ReleaseMutex(again));
+    CHECK(ReleaseMutex(again));
+    CHECK_FALSE(ReleaseMutex(again));
+    CloseHandle(again);
+    CHECK(OpenMutex("start:1") == 0);
+}
+
+TEST_CASE("a program of the system sees the command line as it was written")
+{
+    const std::string arguments = " \"C:\\a b\\x.vlk\" /X:\"1 2\" caf\xE9 -VL300C:\\a.vlk,7", report = GetTempPath() + "report";
+    const HANDLE process = CreateProcess("PARTNER.EXE /report:" + report + arguments, GetTempPath(), 7);
+    REQUIRE(process);
+    CHECK(WaitForSingleObject(process, 20'000) == WAIT_OBJECT_0);
+    uint32_t code = 0;
+    CHECK(GetExitCodeProcess(process, &code));
+    CHECK(code == 42);
+    std::string seen;
+    std::getline(std::ifstream(NativePath(report)), seen);
+    CHECK(seen == "7 " + GetTempPath().substr(0, GetTempPath().size() - 1) + arguments);
+    CHECK(WinExec("no-such-program x", 1) == ERROR_FILE_NOT_FOUND);
+}
+
+TEST_CASE("another's process is watched by its number")
+{
+    Partner other;
+    const HANDLE process = OpenProcess(other.number());
+    uint32_t code = 0;
+    CHECK(GetExitCodeProcess(process, &code));
+    CHECK(code == STILL_ACTIVE);
+    CHECK(WaitForSingleObject(process, 10) == WAIT_TIMEOUT);
+    const uint32_t number = other.number();
+    other.die();
+    CHECK(WaitForSingleObject(process, 10'000) == WAIT_OBJECT_0);
+    CHECK(GetExitCodeProcess(process, &code));
+    CHECK(code == 0);
+    CHECK(OpenProcess(number) == 0);
+}
+
+TEST_CASE("a document is opened by the application that the user has chosen")
+{
+    const std::string applications = FolderPath(Folder::Local) + "/applications";
+    std::filesystem::create_directories(applications);
+    std::ofstream(FolderPath(Folder::Roaming) + "/mimeapps.list") << "[Default Applications]\nx-scheme-handler/vltest=viewer.desktop\ntext/plain=gone.desktop;viewer.desktop\n";
+    std::ofstream(applications + "/viewer.desktop") << "[Desktop Entry]\nExec=" << FolderPath(Folder::Program) << "/partner /report:" << GetTempPath() << "opened %u\n";
+    const std::string document = GetTempPath() + "Read me.txt", report = NativePath(GetTempPath() + "opened");
+    std::ofstream(NativePath(document)) << "text";
+
+    CHECK(FindExecutable(document) == DrivePath(FolderPath(Folder::Program)) + "\\PARTNER.EXE");
+    for (const std::string& target : {document, std::string("vltest://a/?b;touch%20c")}) {
+        std::filesystem::remove(report);
+        CHECK(ShellExecute(0, "open", target, "", "", 5) > 32);
+        std::string seen;
+        for (int i = 0; i < 2000 && !seen.ends_with(target) && !seen.ends_with('"'); i++, Sleep(10))
+            std::getline(std::ifstream(report), seen);
+        CHECK(seen == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target));
+    }
+    CHECK(ShellExecute(0, "open", "other://a", "", "", 5) == SE_ERR_NOASSOC);
+    CHECK(ShellExecute(0, "open", GetTempPath() + "none.txt", "", "", 5) == ERROR_FILE_NOT_FOUND);
 }
