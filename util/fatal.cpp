@@ -2,17 +2,22 @@
 
 #include "util/config.h"
 
+#include "platform/process.h"
+#include "platform/text.h"
+
 #include <cstdio>
-#include <cstdlib>
 
 void VellumiaFatal(const char* source, int line, int mayContinue)
 {
-    if (!source)
-        source = "Unknown";
-    if (mayContinue) {
-        std::fprintf(stderr, "Vellumia: A internal error has occurred in File '%s' line %d.\n", source, line);
-        return;
-    }
-    std::fprintf(stderr, "Vellumia: A fatal error has occurred in File '%s' line %d.\n", source, line);
-    std::_Exit(3);
+    const std::string text = Format(mayContinue ? "A internal error has occurred in File '%s' line %d.\n"
+                                                  "Please report this error.\n"
+                                                  "Press OK to continue; Cancel to Exit Vellumia."
+                                                : "A fatal error has occurred in File '%s' line %d.\n"
+                                                  "Please restart Windows and try again.\n"
+                                                  "Do not save other books before quitting.\n"
+                                                  "A fatal error is usually an isolated incident and will not recur.",
+                                    source ? source : "Unknown", line);
+    std::fprintf(stderr, "%s\n", text.c_str());
+    if (!mayContinue)
+        FatalAppExit("Vellumia:  Application Fatal Exit");
 }
