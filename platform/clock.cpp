@@ -2,6 +2,7 @@
 
 #include "platform/inner/clock.h"
 
+#include "platform/inner/queue.h"
 #include "platform/process.h"
 #include "platform/test.h"
 
@@ -40,8 +41,15 @@ uint64_t ClockTime()
     return uint64_t(time >= 0 ? time : QueryPerformanceCounter() / 1'000'000);
 }
 
+// Programs that draw and look at the clock in a loop see their pictures, too.
 uint32_t GetTickCount()
 {
+    constexpr int64_t showEvery = 10'000'000;
+    static thread_local int64_t shown = 0;
+    if (const int64_t now = QueryPerformanceCounter(); now - shown >= showEvery) {
+        shown = now;
+        ShowDrawn();
+    }
     return uint32_t(ClockTime());
 }
 
@@ -59,6 +67,7 @@ int64_t QueryPerformanceFrequency()
 
 void Sleep(uint32_t milliseconds)
 {
+    ShowDrawn();
     if (milliseconds == 0) {
         sched_yield();
     } else if (IsTestClock()) {

@@ -7,6 +7,7 @@
 
 #include "platform/inner/shared.h"
 
+#include "platform/inner/far.h"
 #include "platform/inner/path.h"
 #include "platform/inner/process.h"
 #include "platform/inner/store.h"
@@ -109,6 +110,7 @@ uint16_t SharedNumber(const char* space, std::string_view name)
 
 void Publish(HWND top, std::string_view className, std::string_view title)
 {
+    listenToOthers();
     const int64_t process = getpid();
     sharedStore().run("INSERT OR REPLACE INTO windows VALUES (?, ?, ?, ?, ?)",
                       {int64_t{top}, process, startOfProcess(process), std::string(className), std::string(title)});
@@ -125,10 +127,12 @@ std::vector<FarWindow> FarWindows()
     Database& store = sharedStore();
     for (const Database::Row& row : store.run("SELECT window, process, started, class, title FROM windows WHERE process <> ? ORDER BY rowid DESC",
                                               {int64_t{getpid()}})) {
-        if (isProcessAlive(numberIn(row[1]), numberIn(row[2])))
+        if (isProcessAlive(numberIn(row[1]), numberIn(row[2]))) {
             windows.push_back({HWND(numberIn(row[0])), uint32_t(numberIn(row[1])), textIn(row[3]), textIn(row[4])});
-        else
+        } else {
             store.run("DELETE FROM windows WHERE window = ? AND process = ?", {row[0], row[1]});
+            forgetListener(numberIn(row[1]));
+        }
     }
     return windows;
 }

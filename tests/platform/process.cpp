@@ -3,6 +3,7 @@
 #include "platform/inner/shared.h"
 #include "platform/file.h"
 #include "platform/test.h"
+#include "platform/window.h"
 #include "tests/platform/partner.h"
 
 #include <doctest/doctest.h>
@@ -155,4 +156,38 @@ TEST_CASE("a document is opened by the application that the user has chosen")
     }
     CHECK(ShellExecute(0, "open", "other://a", "", "", 5) == SE_ERR_NOASSOC);
     CHECK(ShellExecute(0, "open", GetTempPath() + "none.txt", "", "", 5) == ERROR_FILE_NOT_FOUND);
+}
+
+TEST_CASE("processes that send to each other at the same time both get their answers")
+{
+    WNDCLASS kind = {};
+    kind.lpszClassName = "ASKED";
+    kind.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
+        return message == RegisterWindowMessage("Partner asks") ? LRESULT(wParam) + lParam : DefWindowProc(window, message, wParam, lParam);
+    };
+    REQUIRE(RegisterClass(&kind));
+    const HWND own = CreateWindowEx(0, "ASKED", "asked", 0, 0, 0, 10, 10, 0, 0, 0, nullptr);
+    Publish(own, "ASKED", "asked");
+
+    Partner other;
+    const auto window = HWND(std::stoul(other.ask("window Friend")));
+    const std::vector<FarWindow> windows = FarWindows();
+    REQUIRE(windows.size() == 1);
+    CHECK(windows[0].window == window);
+    CHECK(windows[0].process == other.number());
+    CHECK(windows[0].title == "Friend");
+
+    const COPYDATASTRUCT copy = {5, 6, "copied"};
+    CHECK(SendFar(window, WM_COPYDATA, own, LPARAM(&copy), 10'000) == 40);
+    char title[4];
+    CHECK(SendFar(window, WM_GETTEXT, sizeof title, LPARAM(title), 10'000) == 3);
+    CHECK(std::string(title) == "Fri");
+    CHECK_FALSE(SendFar(window, WM_SETTEXT, 0, LPARAM(title), 10'000).has_value());     // an address means nothing there
+    CHECK_FALSE(SendFar(own, WM_CLOSE, 0, 0, 10'000).has_value());
+
+    CHECK(PostFar(window, WM_CLOSE, 0, 0));
+    CHECK(other.answer() == "closed");
+    CHECK_FALSE(SendFar(window, WM_CLOSE, 0, 0, 10'000).has_value());
+    Withdraw(own);
+    DestroyWindow(own);
 }

@@ -4,7 +4,9 @@
 
 #include "platform/file.h"
 #include "platform/inner/path.h"
+#include "platform/inner/shared.h"
 #include "platform/process.h"
+#include "platform/window.h"
 
 #include <fstream>
 #include <iostream>
@@ -13,6 +15,37 @@
 using namespace platform;
 
 namespace {
+
+// Answers copied bytes with their number and what their sender's window says to
+// the same number.
+LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_COPYDATA) {
+        const auto& copy = *reinterpret_cast<const COPYDATASTRUCT*>(lParam);
+        const std::string text(static_cast<const char*>(copy.lpData), copy.cbData);
+        const uint32_t question = RegisterWindowMessage("Partner asks");
+        return copy.dwData == 5 && text == "copied" ? LRESULT(copy.cbData) + SendFar(HWND(wParam), question, 30, 4, 10'000).value_or(-1000) : -1;
+    }
+    if (message == WM_CLOSE)
+        PostQuitMessage(0);
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+// Until the window is closed from outside.
+void serveWindow(const std::string& title)
+{
+    WNDCLASS kind = {};
+    kind.lpfnWndProc = procedure;
+    kind.lpszClassName = "PARTNER";
+    RegisterClass(&kind);
+    const HWND window = CreateWindowEx(0, "PARTNER", title.c_str(), 0, 0, 0, 10, 10, 0, 0, 0, nullptr);
+    Publish(window, "PARTNER", title);
+    std::cout << window << std::endl;
+    for (MSG message; GetMessage(&message, 0, 0, 0);)
+        DispatchMessage(&message);
+    Withdraw(window);
+    std::cout << "closed" << std::endl;
+}
 
 int serve(HMODULE, const char* commandLine, int show)
 {
@@ -37,6 +70,8 @@ int serve(HMODULE, const char* commandLine, int show)
             std::cout << CloseHandle(file) << std::endl;
         } else if (command == "add-atom") {
             std::cout << GlobalAddAtom(text) << std::endl;
+        } else if (command == "window") {
+            serveWindow(text);
         } else if (command == "take") {
             mutex = CreateMutex(text);
             std::cout << WaitForSingleObject(mutex, 0) << std::endl;
