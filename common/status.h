@@ -27,6 +27,7 @@ enum class Status : STATUS {
     Damaged = 116,
     NoFileService = 120,
     NoVersion = 121,
+    ScriptTooOld = 121,         // must be compiled again
     TextMissing = 153,
     NoVersionText = 157,
     VersionTooLong = 246,

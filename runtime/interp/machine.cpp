@@ -2,6 +2,9 @@
 
 #include "runtime/interp/inner/machine.h"
 
+#include "runtime/interp/inner/code.h"
+#include "runtime/interp/variables.h"
+
 namespace interp {
 
 Environment environment;
@@ -22,20 +25,25 @@ bool startMachine()
     if (stackSlot)
         return true;
     stackSlot = SlotAlloc(stackBytes + 2 * marginBytes);
-    if (!stackSlot)
+    if (!stackSlot || !makeOwnCode()) {
+        stopMachine();
         return false;
+    }
     environment.stackLimit = (uint32_t{stackSlot} << 16) + marginBytes;
     environment.stackTop = environment.stackLimit + stackBytes;
+    environment.framePointer = environment.stackTop;
     environment.stack = static_cast<uint32_t*>(PtrOf(environment.stackTop));
     return true;
 }
 
 void stopMachine()
 {
+    NamedValueFree(&environment.systemVariables);
+    forgetCodes();
     if (stackSlot)
         SlotFree(stackSlot);
     stackSlot = 0;
-    environment.stackTop = environment.stackLimit = 0;
+    environment.stackTop = environment.stackLimit = environment.framePointer = 0;
     environment.stack = nullptr;
 }
 

@@ -34,7 +34,7 @@
 struct SCRIPTCALLREC {
     uint16_t level = 0;                     // handlers running when it began
     SCRIPTCALLREC* previous = nullptr;
-    Addr32 code = 0;                        // where the script stood
+    Addr32 position = 0;                    // where the script stood
     uint32_t suspend = 0;
     uint32_t translationA = 0;              // see Environment
     uint16_t idleLevel = 0;
@@ -94,9 +94,8 @@ struct Environment : ENVPACKET {
     uint32_t translationB = 0;
     void* translationRecord = nullptr;
 
-    // Where the running script stands. Up to date whenever native code runs; a
-    // routine may change `code`, and the script goes on there.
-    Addr32 code = 0;
+    // Where the running script stands. Up to date whenever native code runs.
+    Addr32 position = 0;
     Addr32 framePointer = 0;
     uint32_t* stack = nullptr;
 

@@ -68,4 +68,29 @@ SERVICE int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKREC
 SERVICE void SelectionChunkGet(CHUNKRECORD* chunk);
 SERVICE uint16_t FieldTextLength(VALUE field);
 
+// Functions of libraries that scripts have linked, by number. Removes nothing
+// from the stack; 0: there is no such function.
+struct LinkedCall {
+    const uint32_t* stack = nullptr;        // native arguments, the first one lowest
+    uint32_t argumentBytes = 0;             // answered: what they take
+    uint32_t result = 0;
+    double floating = 0;
+};
+SERVICE int CallLinkedFunction(uint32_t number, LinkedCall* call);
+SERVICE int IsLinkedStubPointer(Addr32 address);
+// The result of a function that answers text.
+SERVICE VALUE LinkedTextResult(uint32_t result);
+
+// References of the store.
+SERVICE VALUE CdbRefVALUE(VALUE reference);
+SERVICE void CdbDerefVALUE(VALUE reference);
+SERVICE int CDBbreakpointState(int mode);
+// which: a number, or the address of a name.
+SERVICE int VALUEnewLAYER(ENVPACKET* packet, VALUE* out, VALUE book, uint16_t kind, uint16_t how, ARG which);
+SERVICE int VALUEnewGRAPHIC(ENVPACKET* packet, VALUE* out, VALUE layer, uint16_t kind, uint16_t how, ARG which);
+
+// Of the value layer.
+SERVICE int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value);
+SERVICE int VALUEasC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value);
+
 #undef SERVICE

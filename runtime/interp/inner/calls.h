@@ -1,0 +1,141 @@
+// What the machine's own files share: who called whom, and leaving the loop for
+// everything that is not done in a few instructions.
+#pragma once
+
+#include "runtime/interp/inner/code.h"
+#include "runtime/interp/inner/machine.h"
+#include "runtime/interp/inner/services.h"
+
+#include <span>
+
+namespace interp {
+
+// A call that has not returned. The stack holds the same as addresses, for those
+// who look at frames; returning trusts only what is kept here.
+struct Call {
+    const Instruction* next = nullptr;
+    Code* code = nullptr;
+    uint8_t* frame = nullptr;
+    bool wantsValue = false;        // the caller pops a value, whoever answers
+    bool entered = false;           // the callee has a frame in the heap
+};
+
+// Handlers end at 1024 levels, so only damaged code comes this far.
+constexpr size_t callLimit = 8192;
+extern Call calls[callLimit];
+extern Call* topCall;               // the newest one
+
+inline std::span<const Call> openCalls() { return {calls, size_t(topCall - calls) + 1}; }
+
+extern Code* runningCode;           // up to date whenever native code runs
+extern double floatingResult;       // of the last routine or linked function that answered one
+
+const Instruction* exitWithValue();
+const Instruction* exitWithoutValue();
+
+// Runs from a place until the call on top returns; its result. The arguments,
+// the count word and the return address are on the stack.
+uint32_t run(Place place, uint32_t* sp, uint8_t* fp);
+
+// A number of the script language: whole, or with a fraction. 16 bytes on the
+// stack and in variables.
+struct Number {
+    uint32_t isWhole = 0;
+    uint32_t tag = 0;
+    union {
+        int64_t whole = 0;          // the lower half counts
+        double real;
+    };
+
+    static Number of(int32_t whole)
+    {
+        Number n;
+        n.isWhole = 1;
+        n.whole = uint32_t(whole);
+        return n;
+    }
+    static Number of(double real)
+    {
+        Number n;
+        n.real = real;
+        return n;
+    }
+    int32_t integer() const { return int32_t(whole); }
+    double asReal() const { return isWhole ? integer() : real; }
+};
+static_assert(sizeof(Number) == 16);
+
+// Where the count lies among the arguments of a routine that takes any number of
+// them, as a word from the top of the stack; -1 for other routines.
+constexpr int countWord(uint16_t routine)
+{
+    using compiler::Routine;
+    return routine == uint16_t(Routine::ListFromValues) ? 1
+        : routine == uint16_t(Routine::Draw)            ? 2
+        : routine == uint16_t(Routine::ExpandString)    ? 0
+                                                        : -1;
+}
+
+// Bytes of the lowest part of the stack that no handler may begin in.
+constexpr uint32_t reservedBytes = 40960;
+
+// The failure of an instruction: reported, and the script goes on behind the
+// statement, unless it ends. Without a place the run ends here.
+struct Recovery {
+    Place place;
+    uint32_t* stack = nullptr;
+};
+Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, uint8_t* fp);
+// The stack has left its bounds: nothing on it can be trusted.
+[[noreturn]] void stopRun();
+
+// Instructions that are a function of their own get the top of the stack and
+// answer the new one, or null with a script error recorded.
+uint32_t* convertValue(uint32_t* sp, Instruction);
+uint32_t* toNative(uint32_t* sp, Instruction);
+uint32_t* fromNative(uint32_t* sp, Instruction);
+uint32_t* fromNumber(uint32_t* sp, Instruction);
+uint32_t* fetchNativeResult(uint32_t* sp, Instruction);
+uint32_t* convertNative(uint32_t* sp, Instruction);
+uint32_t* chunk(uint32_t* sp, Instruction);
+uint32_t* loadSpecial(uint32_t* sp, Instruction);
+uint32_t* storeSpecial(uint32_t* sp, Instruction);
+uint32_t* findHandler(uint32_t* sp, Instruction, Addr32 code);
+uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* key);
+
+// A property that a script reads or writes, by name.
+struct Accessor {
+    uint16_t category = MessageGet;
+    const std::byte* name = nullptr;        // as compiled: hash, text
+    uint16_t argumentBytes = 0;             // without the value to set, which lies on top
+    MessageObjects objects;
+    bool forward = false;
+};
+struct Accessed {
+    Addr32 code = 0;                        // of the handler that answers
+    bool answered = false;                  // without one: the value, or it is set
+    VALUE value = emptyValue;
+};
+Accessed access(const Accessor& request, const uint32_t* arguments);
+
+// After a message was sent: who answers becomes `self`, and the objects that
+// want to hear of it belong to the innermost protected call.
+enum class SendResult { Found, NotFound };
+void noteReceiver(SendResult result);
+
+// What the system does for a message; the arguments, the first one lowest.
+uint32_t behave(Instruction, uint32_t count, const VALUE* arguments);
+
+// Bytes that a type takes on the stack in its native form, and how many of them
+// count. By the code that instructions have.
+struct NativeSize {
+    uint8_t width, stack;
+};
+NativeSize nativeSize(uint8_t type);
+
+// Numbers of linked functions and typed requests as script values, by the code
+// of their type.
+VALUE Int16ToVALUE(uint16_t type, uint16_t number);
+VALUE Int32ToVALUE(uint32_t number, uint16_t type);
+
+}

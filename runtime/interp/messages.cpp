@@ -1,0 +1,166 @@
+// Messages that scripts send, what the system does when no script answers, and
+// the objects that scripts reach by a word.
+
+#include "compiler/routinecalls.h"
+#include "runtime/interp/commands.h"
+#include "runtime/interp/inner/calls.h"
+
+using namespace compiler;
+
+namespace interp {
+
+namespace {
+
+constexpr uint16_t internalError = 8005;
+
+constexpr bool isReference(VALUE value)
+{
+    return kindOf(value) >= KindCdbBook && kindOf(value) <= 30;
+}
+
+const char* nameOf(const std::byte* compiled)
+{
+    return reinterpret_cast<const char*>(compiled) + 2;
+}
+
+// Forwarding goes on from the level of the loop that waits, if there is one.
+void raiseIdleLevel()
+{
+    if (environment.idleLevel + 1 == environment.frame)
+        environment.idleLevel = environment.frame;
+}
+
+}
+
+void noteReceiver(SendResult result)
+{
+    Environment& env = environment;
+    if (result == SendResult::Found)
+        env.self = env.message.handlerOwner;
+    env.target = env.message.target;
+}
+
+uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
+{
+    MSGPACKET* const packet = &environment.message;
+    const bool byValue = i.op == OP_SEND_NAMED_BY_VALUE;
+    const uint16_t category = uint16_t(byValue ? i.value : i.a);
+    const MessageObjects objects = byValue ? MessageObjects{{sp[2]}, {sp[1]}} : MessageObjects{{sp[1]}, {sp[0]}};
+    int found = 0;
+    switch (i.op) {
+    case OP_SEND_NAMED_BY_VALUE: {
+        const auto name = TextAt(sp[0], slotBytes);
+        found = SendMsgByNameStr(category, packet, name ? name->data() : nullptr, objects);
+        sp += 1;
+        break;
+    }
+    case OP_SEND_NUMBERED:
+        found = SendMsgBySymbol(category, uint16_t(i.value), packet, objects);
+        break;
+    default:
+        if (i.op == OP_FORWARD_NAMED)
+            raiseIdleLevel();
+        found = SendMsgByPcodeName(i.op == OP_FORWARD_NAMED, reinterpret_cast<uint8_t*>(PtrOf(code + uint32_t(i.value))),
+                                   category, packet, objects);
+    }
+    const bool isAccess = category == MessageGet || category == MessageSet;
+    if (!found && !isAccess)
+        return nullptr;
+    noteReceiver(found ? SendResult::Found : SendResult::NotFound);
+    sp += 1;
+    *sp = found ? packet->code : 0;
+    return sp;
+}
+
+Accessed access(const Accessor& request, const uint32_t* arguments)
+{
+    MSGPACKET* const packet = &environment.message;
+    const bool sets = request.category == MessageSet;
+    const bool isList = kindOf(request.objects.target) == KindStack;
+    if (isList && !sets)
+        return {};
+    if (!isList
+        && SendMsgByPcodeName(request.forward, reinterpret_cast<const uint8_t*>(request.name), request.category, packet,
+                              request.objects))
+        return {.code = packet->code};
+    if (environment.severity)
+        return {};
+
+    const auto count = uint16_t(request.argumentBytes / 4);
+    const auto* const values = reinterpret_cast<const VALUE*>(arguments);
+    const VALUE object = request.objects.searchFrom;
+    if (!(sets ? PropFallbackSetArgs != nullptr : PropFallbackGetArgs != nullptr)) {
+        raiseError(SeverityNumber, internalError);
+        return {};
+    }
+    if (!sets)
+        return {.answered = true, .value = PropFallbackGetArgs(object, nameOf(request.name), count, values)};
+    PropFallbackSetArgs(object, nameOf(request.name), values[0], count, values + 1);
+    return {.answered = true};
+}
+
+uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
+{
+    switch (i.op) {
+    case OP_FRAME_CALL:
+    case OP_FRAME_CALL_VALUE: {
+        const CommandFunction command = commandFunctions[size_t(i.value)];
+        if (command)
+            return command({.arguments = {arguments, count}});
+        raiseError(SeverityNumber, internalError);
+        return 0;
+    }
+    case OP_NOTIFY: {
+        NotificationRecord* const record = std::exchange(environment.message.event, nullptr);
+        while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) { }
+        return 0;
+    }
+    case OP_PROPERTY_REQUEST:
+        return environment.message.result.word;
+    default:
+        return 0;
+    }
+}
+
+uint32_t* loadSpecial(uint32_t* sp, Instruction i)
+{
+    constexpr int environmentSlot = 8, viewerSlot = 9;
+    if (i.value == environmentSlot) {
+        *--sp = environmentToken;
+        return sp;
+    }
+    if (i.value > viewerSlot) {
+        raiseError(SeverityNumber, internalError);
+        return nullptr;
+    }
+    VALUE object = i.value == viewerSlot ? environment.currentViewer : specialSlot(unsigned(i.value));
+    // Scripts hold references to the store through slots of their heap.
+    if (kindOf(object) >= KindCdbBook && kindOf(object) <= KindCdbGraphic
+        && !HeapFindCDBValue(environment.heap, environment.frame, object, &object)) {
+        raiseError(SeverityNumber, 8058);
+        return nullptr;
+    }
+    *--sp = object.word;
+    return sp;
+}
+
+uint32_t* storeSpecial(uint32_t* sp, Instruction i)
+{
+    constexpr int windowSlot = 6, viewerSlot = 9;
+    const VALUE value{*sp};
+    if (i.value == windowSlot || i.value == viewerSlot) {
+        const auto change = i.value == windowSlot ? SetTargetWindow : SetCurrentViewer;
+        return change && change(value) ? sp + 1 : nullptr;
+    }
+    if (i.value > 7) {
+        raiseError(SeverityNumber, internalError);
+        return nullptr;
+    }
+    VALUE& slot = specialSlot(unsigned(i.value));
+    if (isReference(slot) && CdbDerefVALUE)
+        CdbDerefVALUE(slot);
+    slot = isReference(value) && CdbRefVALUE ? CdbRefVALUE(value) : value;
+    return sp + 1;
+}
+
+}

@@ -1,0 +1,294 @@
+// Protected calls: native code runs scripts, and gets the machine back as it was.
+
+#include "runtime/interp/interp.h"
+
+#include "runtime/interp/inner/calls.h"
+
+using namespace compiler;
+
+namespace interp {
+
+namespace {
+
+constexpr uint16_t tooDeep = 8118, internalError = 8005;
+
+// Scripts that call native code that runs scripts nest on the native stack too,
+// which has 8 MB.
+constexpr size_t nativeRoom = 4 << 20;
+uintptr_t nativeTop = 0;
+
+// Fills the record and makes it the innermost one, for the length of a call.
+class ProtectedCall {
+public:
+    explicit ProtectedCall(SCRIPTCALLREC& record) : record_(record), caller_(topCall), code_(runningCode)
+    {
+        Environment& env = environment;
+        VLHeapSaveCritSect(env.heap, &section_);
+        record.level = env.frame;
+        record.previous = env.record;
+        record.position = env.position;
+        record.suspend = env.runSuspend;
+        record.translationA = env.translationA;
+        record.translationB = env.translationB;
+        record.translationRecord = env.translationRecord;
+        record.idleLevel = env.idleLevel;
+        record.events = nullptr;
+        record.stack = env.stack;
+        record.frame = env.framePointer;
+        record.calls = uint32_t(topCall - calls);
+        env.record = &record;
+        env.runSuspend = env.suspend;
+        const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+        if (!record.previous)
+            nativeTop = here;
+        fits_ = nativeTop - here < nativeRoom;
+    }
+
+    ~ProtectedCall() { restore(); }
+    ProtectedCall(const ProtectedCall&) = delete;
+    ProtectedCall& operator=(const ProtectedCall&) = delete;
+
+    void restore()
+    {
+        if (restored_)
+            return;
+        restored_ = true;
+        Environment& env = environment;
+        env.record = record_.previous;
+        env.position = record_.position;
+        env.runSuspend = record_.suspend;
+        env.translationA = record_.translationA;
+        env.translationB = record_.translationB;
+        env.translationRecord = record_.translationRecord;
+        env.idleLevel = record_.idleLevel;
+        env.stack = record_.stack;
+        env.framePointer = record_.frame;
+        topCall = caller_;
+        runningCode = code_;
+        if (record_.events)
+            ReleaseEventRecords(&record_);
+    }
+
+    // After an error has ended the run: the heap's frames are gone already.
+    void restoreAfterUnwind()
+    {
+        VLHeapRestoreCritSect(environment.heap, &section_);
+        restore();
+    }
+
+    // Whether there is room for the call.
+    bool fits() const
+    {
+        if (fits_)
+            return true;
+        raiseError(SeverityNumber, tooDeep);
+        return false;
+    }
+
+private:
+    SCRIPTCALLREC& record_;
+    Call* caller_;
+    Code* code_;
+    HEAPSECTION section_;
+    bool fits_ = false;
+    bool restored_ = false;
+};
+
+// Puts the call on the stack and runs it to its end.
+uint32_t enter(Addr32 target, const VALUE* arguments, uint16_t count, bool wantsValue)
+{
+    Place place;
+    if (isOwnCode(target))
+        place = findPlace(target);
+    else if (Code* const code = target ? codeAt(target) : nullptr)
+        place = {code, code->instructions.data()};
+    // The count word holds no more.
+    constexpr uint16_t mostArguments = 63;
+    if (!place.next || count > mostArguments) {
+        raiseError(SeverityNumber, internalError);
+        return emptyValue.word;
+    }
+    uint32_t* sp = environment.stack;
+    if (AddrOf(sp) - environment.stackLimit <= reservedBytes || topCall == calls + callLimit - 1) {
+        raiseError(SeverityNumber, tooDeep);
+        return emptyValue.word;
+    }
+    sp -= count;
+    std::copy_n(arguments, count, reinterpret_cast<VALUE*>(sp));
+    *--sp = 4u * count | 4u * count << 8;
+    const Instruction* const end = wantsValue ? exitWithValue() : exitWithoutValue();
+    *--sp = ownCode.addressOf(end);
+    auto* const frame = static_cast<uint8_t*>(PtrOf(environment.framePointer));
+    *++topCall = {end, &ownCode, frame, wantsValue};
+    return run(place, sp, frame);
+}
+
+void endScripts()
+{
+    environment.scriptRan = false;
+    EndOutermostRun();
+}
+
+// The outermost run was ended by an error: its caller has to hear of it.
+void reportAbort()
+{
+    environment.unwinding = false;
+    endScripts();
+    environment.severity = SeverityAbort;
+}
+
+bool isSystemAnswer(const MSGPACKET& packet)
+{
+    return isOwnCode(packet.code);
+}
+
+template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count, SCRIPTCALLREC* record, Send send)
+{
+    Environment& env = environment;
+    ProtectedCall call(*record);
+    if (!call.fits())
+        return emptyValue;
+    try {
+        env.message.argCount = count;
+        env.message.args = arguments;
+        bool found;
+        {
+            const HeapSection section(env.heap);
+            found = send(&env.message);
+        }
+        if (!found) {
+            call.restore();
+            if (env.severity)
+                ResetScriptError();
+            return emptyValue;
+        }
+        noteReceiver(SendResult::Found);
+        bool wantsValue = false;
+        if (!isSystemAnswer(env.message)) {
+            env.scriptRan = true;
+            if (env.frame == 0)
+                env.outermost = false;
+            wantsValue = env.message.category == MessageGet;
+        }
+        const VALUE result{enter(env.message.code, arguments, count, wantsValue)};
+        if (env.frame == 0 && env.scriptRan)
+            endScripts();
+        return result;
+    } catch (const ScriptUnwind&) {
+        call.restoreAfterUnwind();
+    }
+    if (env.frame == 0) {
+        reportAbort();
+        return emptyValue;
+    }
+    env.unwinding = false;
+    // The error ends everything up to the loop that waits for the user.
+    if (env.record && env.idleLevel == env.record->idleLevel)
+        AbortToCurrentRecord();
+    return noValue;
+}
+
+}
+
+}
+
+using namespace interp;
+
+SCRIPTCALLREC* ScriptCallRecInit(SCRIPTCALLREC* record)
+{
+    *record = {};
+    return record;
+}
+
+VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record)
+{
+    Environment& env = environment;
+    ProtectedCall call(*record);
+    if (!call.fits())
+        return emptyValue;
+    try {
+        const VALUE result{enter(code, nullptr, 0, true)};
+        if (env.frame == 0 && env.scriptRan)
+            endScripts();
+        return result;
+    } catch (const ScriptUnwind&) {
+        call.restoreAfterUnwind();
+    }
+    if (env.frame == 0)
+        reportAbort();
+    return emptyValue;
+}
+
+VALUE ScriptSendProtected(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+                          SCRIPTCALLREC* record)
+{
+    if (environment.noScripts)
+        return {1};
+    return sendProtected(arguments, count, record, [&](MSGPACKET* packet) {
+        const auto send = environment.suspendMessages ? ForwardMsgBySymbol : SendMsgBySymbol;
+        return send(category, symbol, packet, {object, object}) != 0;
+    });
+}
+
+VALUE ScriptSendProtectedByName(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category,
+                                const char* name, SCRIPTCALLREC* record)
+{
+    return sendProtected(arguments, count, record, [&](MSGPACKET* packet) {
+        return SendMsgByNameStr(category, packet, name, {object, object}) != 0;
+    });
+}
+
+VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* arguments, uint16_t count, uint16_t category,
+                            const char* name, SCRIPTCALLREC* record)
+{
+    return sendProtected(arguments, count, record, [&](MSGPACKET* packet) {
+        return SendMsgByNameReported(name, category, packet, {searchFrom, target}) != 0;
+    });
+}
+
+VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+                       SCRIPTCALLREC* record)
+{
+    if (environment.noScripts)
+        return {1};
+    ProtectedCall call(*record);
+    try {
+        SCRIPTCALLREC inner;
+        return ScriptSendProtected(object, arguments, count, category, symbol, ScriptCallRecInit(&inner));
+    } catch (const ScriptUnwind&) {
+        call.restoreAfterUnwind();
+        return {};
+    }
+}
+
+unsigned PcodeOpLength(uint8_t opcode)
+{
+    // The machine's own instructions never lie in a script.
+    if (opcode >= std::size(opcodes) || opcode == OP_EXIT || opcode == OP_EXIT_VALUE || opcode == OP_CALL_NATIVE32)
+        return 0;
+    return opcode == OP_END ? 1 : opcodes[opcode].length();
+}
+
+Addr32 BuiltinMsgSnippet(uint16_t message)
+{
+    return behaviourOf(message);
+}
+
+void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)
+{
+    const auto move = [&](Addr32& place) {
+        if (place - from < length)
+            place += to - from;
+    };
+    move(environment.position);
+    for (SCRIPTCALLREC* record = environment.record; record; record = record->previous)
+        move(record->position);
+    // The return addresses in the frames, for those who read them there.
+    for (auto* frame = static_cast<uint32_t*>(PtrOf(environment.framePointer));
+         frame && AddrOf(frame) >= environment.stackLimit && AddrOf(frame) < environment.stackTop;) {
+        move(frame[1]);
+        auto* const caller = static_cast<uint32_t*>(PtrOf(frame[0]));
+        frame = caller > frame ? caller : nullptr;
+    }
+    relocateCodes(from, to, length);
+}

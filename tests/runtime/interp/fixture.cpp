@@ -1,0 +1,258 @@
+#include "fixture.h"
+
+using namespace interp;
+
+namespace {
+
+TestMachine* machine = nullptr;
+
+void append(std::vector<uint8_t>& out, int64_t number, unsigned bytes)
+{
+    for (unsigned i = 0; i < bytes; i++)
+        out.push_back(uint8_t(number >> 8 * i));
+}
+
+// Bytes of each operand, in the order in which they are written.
+std::vector<unsigned> parts(Operands operands)
+{
+    switch (operands) {
+    case Operands::FrameAndOffset:
+        return {2, 2};
+    case Operands::SizesAndCheck:
+        return {1, 1};
+    case Operands::RoutineAndBytes:
+        return {2, 1};
+    case Operands::ModeAndNumber:
+        return {1, 2};
+    case Operands::NameAndMode:
+        return {1};
+    case Operands::NameModeAndBytes:
+        return {1, 2};
+    case Operands::FrameAndName:
+        return {2};
+    default:
+        return {operandBytes(operands)};
+    }
+}
+
+}
+
+Assembler& Assembler::op(Opcode opcode, std::initializer_list<int64_t> operands)
+{
+    code_.push_back(opcode);
+    const auto sizes = parts(opcodes[opcode].operands);
+    auto size = sizes.begin();
+    for (const int64_t operand : operands)
+        append(code_, operand, *size++);
+    return *this;
+}
+
+Assembler& Assembler::to(Opcode opcode, const std::string& label)
+{
+    code_.push_back(opcode);
+    references_.push_back({code_.size(), label});
+    append(code_, 0, 2);
+    return *this;
+}
+
+Assembler& Assembler::named(Opcode opcode, const std::string& name, std::initializer_list<int64_t> operands)
+{
+    code_.push_back(opcode);
+    const auto sizes = parts(opcodes[opcode].operands);
+    auto size = sizes.begin();
+    auto operand = operands.begin();
+    if (opcodes[opcode].operands == Operands::FrameAndName)
+        append(code_, *operand++, *size++);
+    literals_.push_back({code_.size(), name});
+    append(code_, 0, 2);
+    while (operand != operands.end())
+        append(code_, *operand++, *size++);
+    return *this;
+}
+
+Assembler& Assembler::label(const std::string& name)
+{
+    labels_[name] = code_.size();
+    return *this;
+}
+
+Assembler& Assembler::enter(int arguments, int localBytes)
+{
+    op(OP_ENTER_ARGS, {4 * arguments}).op(OP_ENTER);
+    if (localBytes)
+        op(OP_ADJUST_STACK, {-localBytes});
+    body_ = uint16_t(code_.size());
+    return *this;
+}
+
+std::vector<uint8_t> Assembler::bytes(uint8_t kind) const
+{
+    std::vector<uint8_t> code = code_;
+    code.push_back(OP_END);
+    append(code, int64_t(code.size()) + 2, 2);
+    const auto refer = [&](size_t at, size_t target) {
+        storeNumber<uint16_t>(&code[at], uint16_t(target - at - 2));
+    };
+    for (const Reference& reference : references_)
+        refer(reference.at, labels_.at(reference.label));
+    for (const Reference& literal : literals_) {
+        refer(literal.at, code.size());
+        // Messages have a hash in front of the name, variables a record.
+        const bool isVariable = code[literal.at - 3] == OP_LOAD_SYSVAR || code[literal.at - 3] == OP_STORE_SYSVAR;
+        append(code, 0, isVariable ? 6 : 2);
+        code.insert(code.end(), literal.label.begin(), literal.label.end());
+        code.push_back(0);
+    }
+    HandlerHeader header;
+    header.kind = kind;
+    header.nameOffset = uint16_t(handlerHeaderBytes + code.size());
+    header.bodyOffset = body_;
+    std::vector<uint8_t> all;
+    for (const std::byte byte : writeRecord(header))
+        all.push_back(uint8_t(byte));
+    all.insert(all.end(), code.begin(), code.end());
+    all.push_back(0);
+    return all;
+}
+
+TestMachine::TestMachine()
+{
+    machine = this;
+    environment = {};
+    environment.heap = HeapRegister(nullptr);
+    REQUIRE(startMachine());
+}
+
+TestMachine::~TestMachine()
+{
+    stopMachine();
+    HeapDeregister(environment.heap);
+    for (const HGLOBAL block : blocks)
+        GlobalFree(block);
+    machine = nullptr;
+}
+
+Addr32 TestMachine::load(const Assembler& code)
+{
+    const std::vector<uint8_t> bytes = code.bytes();
+    blocks.push_back(GlobalAlloc(GPTR, bytes.size()));
+    auto* const memory = static_cast<uint8_t*>(GlobalLock(blocks.back()));
+    std::ranges::copy(bytes, memory);
+    return AddrOf(memory) + handlerHeaderBytes;
+}
+
+void TestMachine::handle(const std::string& message, const Assembler& code, uint16_t category)
+{
+    handlers[{message, category}] = load(code);
+}
+
+VALUE TestMachine::run(const Assembler& code)
+{
+    SCRIPTCALLREC record;
+    return PcodeRun(load(code), ScriptCallRecInit(&record));
+}
+
+VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments, uint16_t category)
+{
+    SCRIPTCALLREC record;
+    return ScriptSendProtectedByName(noValue, arguments.data(), uint16_t(arguments.size()), category, message.c_str(),
+                                     ScriptCallRecInit(&record));
+}
+
+// The rest of the runtime.
+
+int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects)
+{
+    const auto handler = machine->handlers.find({name ? name : "", category});
+    packet->target = objects.target;
+    packet->category = category;
+    packet->handlerOwner = objects.searchFrom;
+    packet->code = handler == machine->handlers.end() ? 0 : handler->second;
+    if (!packet->code && category == MessageHandle)
+        raiseError(SeverityText, 8029, name);
+    return packet->code != 0;
+}
+
+int SendMsgByPcodeName(int, const uint8_t* name, uint16_t category, MSGPACKET* packet, MessageObjects objects)
+{
+    return SendMsgByNameStr(category, packet, reinterpret_cast<const char*>(name + 2), objects);
+}
+
+int ForwardMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects)
+{
+    packet->target = objects.target;
+    packet->category = category;
+    packet->code = BuiltinMsgSnippet(symbol);
+    return 1;
+}
+
+int SendMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects)
+{
+    return ForwardMsgBySymbol(category, symbol, packet, objects);
+}
+
+VALUE PropFallbackGetArgs(VALUE, const char* name, uint16_t, const VALUE*)
+{
+    return machine->properties[name];
+}
+
+int PropFallbackSetArgs(VALUE, const char* name, VALUE value, uint16_t, const VALUE*)
+{
+    machine->properties[name] = value;
+    return 1;
+}
+
+void ReportScriptError()
+{
+    if (environment.severity == 0)
+        return;
+    machine->reported.push_back(environment.code);
+    environment.sysErrorNumber = environment.code;
+    if (environment.suspend) {
+        CDBresetPLErr(&environment);
+        AbortToCurrentRecord();
+    }
+    CDBresetPLErr(&environment);
+}
+
+void ReportPendingScriptError()
+{
+    if (environment.severity > SeverityAbort)
+        machine->reported.push_back(environment.code);
+    CDBresetPLErr(&environment);
+}
+
+void ResetScriptError() { CDBresetPLErr(&environment); }
+
+void AbortToCurrentRecord()
+{
+    while (environment.frame > environment.record->level) {
+        HeapReleaseFrame(environment.heap);
+        environment.frame--;
+    }
+    throw ScriptUnwind();
+}
+
+void EndOutermostRun() {}
+
+// Texts and windows, of which this runtime has none.
+
+namespace {
+
+template<class T = int> T refuse()
+{
+    raiseError(SeverityNumber, 8005);
+    return T();
+}
+
+}
+
+uint16_t ChunkOrdinalResolve(uint16_t, uint16_t, const char*, uint16_t) { return refuse<uint16_t>(); }
+VALUE StringChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse<VALUE>(); }
+int FieldChunkLocate(uint16_t, uint16_t, CHUNKRECORD*) { return refuse(); }
+VALUE FieldChunkTextGet(const CHUNKRECORD*) { return refuse<VALUE>(); }
+int FieldChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse(); }
+void SelectionChunkGet(CHUNKRECORD*) { refuse(); }
+uint16_t FieldTextLength(VALUE) { return refuse<uint16_t>(); }
+int VALUEas(ENVPACKET*, uint16_t, VALUE*, VALUE) { return refuse(); }
+int VALUEasC(ENVPACKET*, uint16_t, CDATUM*, VALUE) { return refuse(); }

@@ -1,0 +1,60 @@
+// Scripts written as instructions, and a runtime around the machine that knows
+// only what the tests tell it.
+#pragma once
+
+#include "compiler/block.h"
+#include "compiler/routinecalls.h"
+#include "runtime/interp/commands.h"
+#include "runtime/interp/inner/calls.h"
+#include "runtime/interp/interp.h"
+
+#include <doctest/doctest.h>
+
+#include <functional>
+#include <map>
+
+using namespace compiler;
+using interp::environment;
+
+// Code with labels. Each instruction is its opcode and its operands.
+class Assembler {
+public:
+    Assembler& op(Opcode opcode, std::initializer_list<int64_t> operands = {});
+    // Jumps and other references to labels. A name is a literal behind the code.
+    Assembler& to(Opcode opcode, const std::string& label);
+    Assembler& named(Opcode opcode, const std::string& name, std::initializer_list<int64_t> operands);
+    Assembler& label(const std::string& name);
+    // OP_ENTER_ARGS, OP_ENTER and room for variables.
+    Assembler& enter(int arguments, int localBytes = 0);
+
+    // Code, literals, and a handler's header in front.
+    std::vector<uint8_t> bytes(uint8_t kind = 0) const;
+
+private:
+    struct Reference {
+        size_t at;
+        std::string label;
+    };
+    std::vector<uint8_t> code_;
+    std::vector<Reference> references_, literals_;
+    std::map<std::string, size_t> labels_;
+    uint16_t body_ = 0;
+};
+
+// A machine with nothing running. Messages are answered by handlers of the table.
+struct TestMachine {
+    TestMachine();
+    ~TestMachine();
+
+    Addr32 load(const Assembler& code);
+    void handle(const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
+    VALUE run(const Assembler& code);
+    VALUE send(const std::string& message, std::vector<VALUE> arguments = {}, uint16_t category = MessageHandle);
+
+    std::map<std::pair<std::string, uint16_t>, Addr32> handlers;
+    std::map<std::string, VALUE> properties;
+    std::vector<HGLOBAL> blocks;
+    std::vector<uint16_t> reported;     // script errors
+};
+
+constexpr VALUE integer(int32_t number) { return makeValue(KindInteger, uint32_t(number)); }
