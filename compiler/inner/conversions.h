@@ -1,0 +1,25 @@
+// How values get from one static type to another, and how constants are pushed.
+// The types are rows of compiler/types.def; EmitContext::convert converts what
+// lies on the stack.
+#pragma once
+
+#include "compiler/inner/literals.h"
+
+namespace compiler {
+
+// The type that can hold values of both.
+int commonType(int a, int b);
+
+// Pushes the constant as a value of the type. Raises 33268 when it can't be
+// converted, 33269 when an integer is out of range.
+void emitConstant(EmitContext& emitter, Literal& literal, int type);
+
+// Object types other than points: of these the tree asks for references.
+constexpr bool isObjectType(int id) { return valueType(id).family == TypeClass::Object && id != type::Point && id != -type::Point; }
+
+// For the debugger: the native value of a variable as text, and any value with
+// arrays described ("Fixed Long Array[3][4]"). emptyValue when that fails.
+VALUE nativeCellText(ENVPACKET* packet, int type, const std::byte* cell);
+VALUE shownText(ENVPACKET* packet, VALUE value);
+
+}

@@ -1,0 +1,116 @@
+// Compilations and their units: opening, closing, the source text, and what the
+// tree asks for before code is generated.
+
+#include "compiler/inner/unit.h"
+
+#include "base/value/heap.h"
+
+namespace compiler {
+
+Compilation::~Compilation()
+{
+    if (values_)
+        HeapDeregister(values_->heap);
+}
+
+CompileUnit& Compilation::open(uint32_t mode)
+{
+    return *new (arena.allocate(sizeof(CompileUnit))) CompileUnit(*this, (flags & ~uint32_t{COMPILE_MODE}) | mode);
+}
+
+void Compilation::close() { unit = unit->outer; }
+
+// Few scripts have constants that need a heap.
+ENVPACKET* Compilation::values()
+{
+    if (!values_) {
+        VALUEHEAP* const heap = HeapRegister(nullptr);
+        if (!heap)
+            throw std::bad_alloc();
+        values_.emplace();
+        VALUEinit(&*values_);
+        values_->heap = heap;
+    }
+    return &*values_;
+}
+
+char* Compilation::InsertIntoSource(uint16_t position, uint16_t count)
+{
+    if (!copy_ || source.size() + count > room_) {
+        // The old text stays where it is: names point into it.
+        room_ = source.size() + count + 512;
+        char* const grown = arena.array<char>(room_ + 1);
+        std::copy(source.begin(), source.end(), grown);
+        copy_ = grown;
+    }
+    std::memmove(copy_ + position + count, copy_ + position, source.size() - position + 1);
+    source = {copy_, source.size() + count};
+    return copy_ + position;
+}
+
+CompileUnit::CompileUnit(Compilation& compilation, uint32_t flags)
+    : compilation(compilation), outer(compilation.unit), flags(flags), arena(compilation.arena),
+      literalWords(!(flags & COMPILE_IN_HANDLER)), infersTypes(literalWords), variables(arena), emitter(*this)
+{
+    compilation.unit = this;
+    if (flags & COMPILE_IN_HANDLER)
+        importVariables(*this);
+}
+
+void CompileUnit::push(Scope* block)
+{
+    depth++;
+    if (block) {
+        block->outer = scope;
+        scope = block;
+    }
+}
+
+void CompileUnit::pop(Scope* block)
+{
+    depth--;
+    if (block)
+        scope = block->outer;
+}
+
+void CompileUnit::requestAllSlots()
+{
+    literalWords = infersTypes = false;
+    emitter.ensureIt();
+    emitter.ensureMessageSlots();
+    // In a running handler its record serves for this text too.
+    runsText = !emitter.inHandler;
+}
+
+int CompileUnit::requestScratch(Scratch which)
+{
+    if (!scratch_[which])
+        scratch_[which] = emitter.allocateBlock(4);
+    return scratch_[which];
+}
+
+VariableDescriptor& CompileUnit::declareImplicitly(Span name)
+{
+    const std::string_view text = compilation.text(name);
+    if (VariableDescriptor* const known = variables.find(text))
+        return *known;
+    return variables.add(emitter, {.name = text, .source = name});
+}
+
+void CompileUnit::addReference(VariableDescriptor& variable, VariableReference& reference)
+{
+    if (!variable.firstGroup)
+        variable.read |= !reference.store;
+    ReferenceGroup* group = variable.lastGroup;
+    if (!group || group->depth != depth) {
+        group = arena.make<ReferenceGroup>(depth);
+        group->inLoop = scope && scope->isLoop;
+        (variable.lastGroup ? variable.lastGroup->next : variable.firstGroup) = group;
+        variable.lastGroup = group;
+    }
+    (group->last ? group->last->next : group->first) = &reference;
+    group->last = &reference;
+    reference.store ? group->stores++ : group->reads++;
+}
+
+}
