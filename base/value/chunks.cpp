@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <vector>
 
 namespace value {
 
@@ -42,6 +43,12 @@ constexpr uint64_t equal(uint64_t bytes, char character)
 {
     const uint64_t x = bytes ^ ones * uint8_t(character);
     return ~(((x & ~highs) + ~highs) | x) & highs;
+}
+
+// Number of marks in a mask. Older processors have no instruction for it.
+constexpr uint32_t countOf(uint64_t marks)
+{
+    return uint32_t((marks >> 7) * ones >> 56);
 }
 
 // Of words. The end of the text is one too.
@@ -146,7 +153,7 @@ template<class Marks> Place search(const Text& text, uint32_t from, uint32_t wan
         const uint64_t end = equal(bytes, 0);
         if (end)                // the end itself can be a mark: that of the last word
             found &= end ^ (end - 1);
-        const uint32_t count = uint32_t(std::popcount(found));
+        const uint32_t count = countOf(found);
         if (passed + count >= wanted) {
             for (uint32_t skip = wanted - passed; --skip;)
                 found &= found - 1;
@@ -166,19 +173,71 @@ uint32_t endOf(const Text& text)
     return uint32_t(strnlen(text.bytes, text.size));
 }
 
+}
+
+void findItemEnds(std::string_view bytes, std::vector<uint16_t>& out)
+{
+    const Text text{bytes.data(), uint32_t(bytes.size())};
+    const uint32_t size = endOf(text);
+    Commas commas;
+    out.clear();
+    for (uint32_t at = 0; at < size; at += 8)
+        for (uint64_t found = commas(text, at, text.eight(at)); found; found &= found - 1)
+            out.push_back(uint16_t(at + uint32_t(std::countr_zero(found)) / 8));
+    out.push_back(uint16_t(size));
+}
+
+namespace {
+
 void report(CHUNKFOUND* out, uint32_t found, uint32_t start, uint32_t end, uint32_t missing = 0)
 {
     *out = {0, uint16_t(found), uint16_t(start), uint16_t(end - start), uint16_t(missing)};
 }
 
+// Scripts ask for item 1, item 2, item 3 ... of a long text. The last chunk found
+// is remembered with all that stands in front of it: to see that this is still
+// the same takes a tenth of the time of a search.
+class Remembered {
+public:
+    // A chunk from which the search can go on; at first there is only the text's beginning.
+    struct Chunk {
+        uint32_t number = 1, start = 0;
+    };
+
+    Chunk before(const Text& text, uint32_t number) const
+    {
+        const bool isSame = last_.start && last_.number <= number && last_.start <= text.size
+            && std::memcmp(front_.data(), text.bytes, last_.start) == 0;
+        return isSame ? last_ : Chunk();
+    }
+
+    // known: what the search began with.
+    void keep(const Text& text, Chunk found, Chunk known)
+    {
+        constexpr uint32_t worthIt = 512;
+        if (found.start < worthIt)
+            return;
+        front_.resize(std::max<size_t>(front_.size(), found.start));
+        std::copy(text.bytes + known.start, text.bytes + found.start, front_.data() + known.start);
+        last_ = found;
+    }
+
+private:
+    Chunk last_;
+    std::vector<char> front_;
+};
+
 template<class Marks> void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t count, CHUNKFOUND* out)
 {
-    uint32_t start = 0;
-    if (first > 1) {
-        const Place before = search(text, 0, first - 1, Marks());
-        if (before.passed < first - 1)
-            return report(out, 0, before.at, before.at, first - 1 - before.passed);
+    static Remembered remembered;
+    const Remembered::Chunk known = remembered.before(text, first);
+    uint32_t start = known.start;
+    if (const uint32_t wanted = first - known.number) {
+        const Place before = search(text, start, wanted, Marks());
+        if (before.passed < wanted)
+            return report(out, 0, before.at, before.at, wanted - before.passed);
         start = before.at + separator;
+        remembered.keep(text, {first, start}, known);
     }
     const Place behind = search(text, start, count, Marks());
     report(out, behind.passed < count ? behind.passed + 1 : count, start, behind.at);
@@ -186,9 +245,15 @@ template<class Marks> void findBetween(const Text& text, uint32_t separator, uin
 
 void findWords(const Text& text, uint32_t first, uint32_t count, CHUNKFOUND* out)
 {
-    const Place start = search(text, 0, first, WordStarts());
-    if (start.passed < first)
-        return report(out, 0, start.passed ? start.at : 0, start.passed ? start.at : 0);
+    static Remembered remembered;
+    const Remembered::Chunk known = remembered.before(text, first);
+    const uint32_t wanted = first - known.number + 1;
+    const Place start = search(text, known.start, wanted, WordStarts());
+    if (start.passed < wanted) {
+        const uint32_t end = start.passed || known.start ? start.at : 0;
+        return report(out, 0, end, end);
+    }
+    remembered.keep(text, {first, start.at}, known);
     const Place end = search(text, start.at, count, WordEnds());
     report(out, end.passed, start.at, end.last);
 }

@@ -187,6 +187,18 @@ std::optional<double> convert(const Digits& digits, bool isWhole)
 
 bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
+// Most texts are a plain number and nothing else.
+template<class T> bool isPlain(std::string_view text, T& number)
+{
+    const char* const first = text.data();
+    const char* const end = first + text.size();
+    // Not "inf", and no letters of hexadecimal numbers.
+    if (text.empty() || !hasClass(first[text.size() > 1 && *first == '-'], CharacterInfo::Decimal))
+        return false;
+    const auto [stop, error] = std::from_chars(first, end, number);
+    return stop == end && error == std::errc();
+}
+
 template<class T, class Read> bool listIn(std::string_view text, std::span<T> out, Read read)
 {
     for (T& number : out) {
@@ -335,6 +347,8 @@ std::string_view numberText(ENVPACKET* packet, VALUE number, NumberText& buffer)
 
 int readNumber(ENVPACKET* packet, double* out, std::string_view text, uint16_t radix)
 {
+    if (radix == 0 && isPlain(text, *out))
+        return 1;
     *out = 0;
     const auto digits = findDigits(packet, text, radix);
     const auto number = digits ? convert(*digits, radix != 0) : std::nullopt;
@@ -348,12 +362,16 @@ int readNumber(ENVPACKET* packet, double* out, std::string_view text, uint16_t r
 
 std::optional<double> numberIn(ENVPACKET* packet, std::string_view text)
 {
+    if (double plain; isPlain(text, plain))
+        return plain;
     const auto digits = findDigits(packet, text, 0);
     return digits ? convert(*digits, false) : std::nullopt;
 }
 
 std::optional<int32_t> wholeNumberIn(ENVPACKET* packet, std::string_view text)
 {
+    if (int32_t plain; isPlain(text, plain))
+        return plain;
     const auto digits = findDigits(packet, text, 0);
     const auto number = digits ? wholeNumber(*digits, digits->negative ? 0x80000000 : 0x7FFFFFFF) : std::nullopt;
     if (!number)

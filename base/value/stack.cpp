@@ -11,9 +11,9 @@
 
 #include "base/value/stack.h"
 
-#include "base/value/chunks.h"
 #include "base/value/dates.h"
-#include "base/value/heap.h"
+#include "base/value/inner/chunks.h"
+#include "base/value/inner/heap.h"
 #include "base/value/inner/kinds.h"
 #include "base/value/inner/numbers.h"
 #include "base/value/simple.h"
@@ -57,6 +57,11 @@ Stack& stackOf(ENVPACKET* packet, VALUE value)
     return *reinterpret_cast<Stack*>(inHeap(packet, value));
 }
 
+uint16_t frameOf(const Stack& stack)
+{
+    return loadNumber<uint16_t>(reinterpret_cast<const std::byte*>(&stack) - 2) & frameMask;
+}
+
 bool isStack(VALUE value) { return kindOf(value) == KindStack; }
 
 Block* newBlock(ENVPACKET* packet, uint16_t frame, uint32_t capacity)
@@ -86,12 +91,12 @@ Stack* newStack(ENVPACKET* packet, VALUE* out, uint16_t frame, uint32_t capacity
 }
 
 // The last block, with room for one more element. Null: no memory.
-Block* roomAtTop(ENVPACKET* packet, Stack& stack, uint16_t frame)
+Block* roomAtTop(ENVPACKET* packet, Stack& stack)
 {
     Block* const last = blockAt(stack.last);
     if (last->end < last->capacity)
         return last;
-    Block* const added = newBlock(packet, frame, std::clamp<uint32_t>(stack.count, smallBlock, largestBlock));
+    Block* const added = newBlock(packet, frameOf(stack), std::clamp<uint32_t>(stack.count, smallBlock, largestBlock));
     if (added) {
         added->previous = stack.last;
         last->next = stack.last = AddrOf(added);
@@ -100,12 +105,12 @@ Block* roomAtTop(ENVPACKET* packet, Stack& stack, uint16_t frame)
 }
 
 // The first block, with room for one more element in front.
-Block* roomAtBottom(ENVPACKET* packet, Stack& stack, uint16_t frame)
+Block* roomAtBottom(ENVPACKET* packet, Stack& stack)
 {
     Block* const first = blockAt(stack.first);
     if (first->begin > 0)
         return first;
-    Block* const added = newBlock(packet, frame, std::clamp<uint32_t>(stack.count, smallBlock, largestBlock));
+    Block* const added = newBlock(packet, frameOf(stack), std::clamp<uint32_t>(stack.count, smallBlock, largestBlock));
     if (added) {
         added->begin = added->end = added->capacity;
         added->next = stack.first;
@@ -181,10 +186,11 @@ VALUE takeBottom(ENVPACKET* packet, Stack& stack)
     return value;
 }
 
-// What an element becomes in a stack of that frame.
-int elementOf(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
+// What a value becomes as an element of the stack.
+int elementOf(ENVPACKET* packet, const Stack& stack, VALUE* out, VALUE value)
 {
     const KIND kind = kindOf(value);
+    const uint16_t frame = frameOf(stack);
     if (kind == KindStack || kind == KindArray) {
         *out = noValue;
         return kinds[kind]->copy && kinds[kind]->copy(packet, frame, out, value);
@@ -192,11 +198,11 @@ int elementOf(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return VALUEcopy(packet, out, frame ? frame : globalFrame, value);
 }
 
-int pushOn(ENVPACKET* packet, Stack& stack, uint16_t frame, VALUE value)
+int pushOn(ENVPACKET* packet, Stack& stack, VALUE value)
 {
-    Block* const block = roomAtTop(packet, stack, frame);
-    VALUE element;
-    if (!block || !elementOf(packet, frame, &element, value))
+    Block* const block = roomAtTop(packet, stack);
+    VALUE element = value;              // up to KindColor the word is all there is
+    if (!block || (kindOf(value) > KindColor && !elementOf(packet, stack, &element, value)))
         return 0;
     putOnTop(stack, block, element);
     return 1;
@@ -222,29 +228,21 @@ template<class Visit> bool forEachFromTop(const Stack& stack, Visit visit)
 }
 
 // The last item first, so that the first one ends on the top.
-int pushItems(ENVPACKET* packet, Stack& stack, uint16_t frame, VALUE value)
+int pushItems(ENVPACKET* packet, Stack& stack, VALUE value)
 {
+    static std::vector<uint16_t> ends;          // kept for its memory
     const std::string_view text = textOf(packet, value);
-    if (text.find(',') == text.npos)
-        return pushOn(packet, stack, frame, text.empty() ? emptyValue : value);
+    if (text.empty())
+        return pushOn(packet, stack, emptyValue);
     if (text.size() > heapObjectLimit)
         return CDBsetPLErr(packet, SeverityNumber, 8191), 0;
-
-    static std::vector<uint16_t> ends;          // kept for its memory
-    ends.clear();
-    for (size_t at = 0;;) {
-        at += CdbCHUNKend(ChunkItem, text.data() + at, uint16_t(text.size() - at));
-        ends.push_back(uint16_t(at));
-        if (at == text.size() || text[at] != ',')
-            break;
-        at++;
-    }
+    findItemEnds(text, ends);
     if (ends.size() == 1)
-        return pushOn(packet, stack, frame, value);
-    const Replaced own(packet->frame, frame);
+        return pushOn(packet, stack, value);
+    const Replaced own(packet->frame, frameOf(stack));
     for (size_t i = ends.size(); i-- > 0;) {
         const size_t start = i ? ends[i - 1] + 1u : 0;
-        Block* const block = roomAtTop(packet, stack, frame);
+        Block* const block = roomAtTop(packet, stack);
         VALUE item;
         if (!block || !newString(packet, &item, text.substr(start, ends[i] - start)))
             return 0;
@@ -253,25 +251,30 @@ int pushItems(ENVPACKET* packet, Stack& stack, uint16_t frame, VALUE value)
     return 1;
 }
 
-int pushNumbers(ENVPACKET* packet, Stack& stack, uint16_t frame, std::initializer_list<int32_t> numbers)
+int pushNumbers(ENVPACKET* packet, Stack& stack, std::initializer_list<int32_t> numbers)
 {
     for (const int32_t number : numbers) {
         VALUE value;
         ValuenewINTEGER(packet, &value, number);
-        if (!pushOn(packet, stack, frame, value))
+        if (!pushOn(packet, stack, value))
             return 0;
     }
     return 1;
 }
 
-int pushStack(ENVPACKET* packet, Stack& stack, uint16_t frame, const Stack& other)
+int pushStack(ENVPACKET* packet, Stack& stack, const Stack& other)
 {
     // It may be the same one, which grows meanwhile.
     uint32_t left = other.count;
-    return forEach(other, [&](VALUE element) { return left-- == 0 || pushOn(packet, stack, frame, element); });
+    return forEach(other, [&](VALUE element) {
+        if (left == 0)
+            return true;
+        left--;
+        return pushOn(packet, stack, element) != 0;
+    });
 }
 
-int push(ENVPACKET* packet, Stack& stack, uint16_t frame, VALUE value)
+int push(ENVPACKET* packet, Stack& stack, VALUE value)
 {
     CDATUM datum;
     switch (kindOf(value)) {
@@ -284,24 +287,24 @@ int push(ENVPACKET* packet, Stack& stack, uint16_t frame, VALUE value)
     case KindBook:
     case KindLayer:
     case KindGraphic:
-        return pushOn(packet, stack, frame, value);
+        return pushOn(packet, stack, value);
     case KindCPoint:
     case KindPoint:
         VALUEvalue(packet, &datum, value);
-        return pushNumbers(packet, stack, frame, {datum.point.y, datum.point.x});
+        return pushNumbers(packet, stack, {datum.point.y, datum.point.x});
     case KindRect:
         VALUEvalue(packet, &datum, value);
-        return pushNumbers(packet, stack, frame, {datum.rect.bottom, datum.rect.right, datum.rect.top, datum.rect.left});
+        return pushNumbers(packet, stack, {datum.rect.bottom, datum.rect.right, datum.rect.top, datum.rect.left});
     case KindStack:
-        return pushStack(packet, stack, frame, stackOf(packet, value));
+        return pushStack(packet, stack, stackOf(packet, value));
     case KindString:
     case KindLitStr:
     case KindCStr:
-        return pushItems(packet, stack, frame, value);
+        return pushItems(packet, stack, value);
     default: {
         const HeapSection section(packet->heap);
         VALUE text;
-        return VALUEtoSTRING(packet, &text, value) && pushItems(packet, stack, frame, text);
+        return VALUEtoSTRING(packet, &text, value) && pushItems(packet, stack, text);
     }
     }
 }
@@ -310,7 +313,10 @@ int toString(ENVPACKET* packet, VALUE* out, VALUE value)
 {
     std::string text;
     const bool done = forEachFromTop(stackOf(packet, value), [&](VALUE element) {
-        if (isNumber(element)) {
+        if (kindOf(element) == KindString) {
+            const auto* const object = static_cast<const char*>(HeapValueToPointer(packet->heap, element));
+            text.append(object + 2, loadNumber<uint16_t>(object));
+        } else if (isNumber(element)) {
             NumberText buffer;
             text += numberText(packet, element, buffer);
         } else if (isString(element)) {
@@ -338,7 +344,7 @@ int fromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
     const HeapSection section(packet->heap);
     VALUE made;
     Stack* const stack = newStack(packet, &made, packet->frame, smallBlock);
-    if (!stack || (text != emptyValue && !pushItems(packet, *stack, packet->frame, text)))
+    if (!stack || (text != emptyValue && !pushItems(packet, *stack, text)))
         return 0;
     *out = made;
     return 1;
@@ -356,7 +362,7 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     const Stack& from = stackOf(packet, value);
     VALUE made;
     Stack* const stack = newStack(packet, &made, frame, from.count ? from.count : smallBlock);
-    if (!stack || !forEach(from, [&](VALUE element) { return pushOn(packet, *stack, frame, element); }))
+    if (!stack || !forEach(from, [&](VALUE element) { return pushOn(packet, *stack, element); }))
         return 0;
     *out = made;
     return 1;
@@ -440,7 +446,7 @@ int VALUEnewSTACK(ENVPACKET* packet, VALUE* out, uint16_t count)
     Stack* const stack = newStack(packet, &made, packet->frame, count ? count : smallBlock);
     *out = noValue;
     for (uint32_t i = 0; stack && i < count; i++) {
-        Block* const block = roomAtTop(packet, *stack, packet->frame);
+        Block* const block = roomAtTop(packet, *stack);
         if (!block)
             return 0;
         putOnTop(*stack, block, emptyValue);
@@ -469,7 +475,7 @@ int STACKsetElement(ENVPACKET* packet, VALUE stack, uint32_t index, VALUE value)
     if (index >= STACKgetSize(packet, stack))
         return CDBsetPLErr(packet, SeverityNumber, 56), 0;
     VALUE element;
-    if (!elementOf(packet, HeapValueToFrame(packet->heap, stack), &element, value))
+    if (!elementOf(packet, stackOf(packet, stack), &element, value))
         return 0;
     find(stackOf(packet, stack), index).set(element);
     return 1;
@@ -477,12 +483,12 @@ int STACKsetElement(ENVPACKET* packet, VALUE stack, uint32_t index, VALUE value)
 
 int STACKpush(ENVPACKET* packet, VALUE stack, VALUE value)
 {
-    return isStack(stack) && push(packet, stackOf(packet, stack), HeapValueToFrame(packet->heap, stack), value);
+    return isStack(stack) && push(packet, stackOf(packet, stack), value);
 }
 
 int STACKpushOne(ENVPACKET* packet, VALUE stack, VALUE value)
 {
-    return isStack(stack) && pushOn(packet, stackOf(packet, stack), HeapValueToFrame(packet->heap, stack), value);
+    return isStack(stack) && pushOn(packet, stackOf(packet, stack), value);
 }
 
 int STACKpushFront(ENVPACKET* packet, VALUE stack, VALUE value)
@@ -490,12 +496,11 @@ int STACKpushFront(ENVPACKET* packet, VALUE stack, VALUE value)
     if (!isStack(stack))
         return 0;
     // On the top first, where their kind tells how many there are, then down.
-    const uint16_t frame = HeapValueToFrame(packet->heap, stack);
     Stack& list = stackOf(packet, stack);
     const uint32_t before = list.count;
-    bool done = push(packet, list, frame, value);
+    bool done = push(packet, list, value);
     for (uint32_t left = list.count - before; done && before > 0 && left > 0; left--) {
-        Block* const block = roomAtBottom(packet, list, frame);
+        Block* const block = roomAtBottom(packet, list);
         done = block != nullptr;
         if (done) {
             const VALUE element = takeTop(packet, list);
@@ -540,7 +545,7 @@ int VALUEstackFromIntegerArray(ENVPACKET* packet, VALUE* out, const void* array,
         const auto* const entry = static_cast<const std::byte*>(array) + i * size;
         const int64_t number = size == 4 ? (isSigned ? int64_t{loadNumber<int32_t>(entry)} : loadNumber<uint32_t>(entry))
                                          : (isSigned ? int64_t{loadNumber<int8_t>(entry)} : loadNumber<uint8_t>(entry));
-        Block* const block = roomAtTop(packet, *stack, packet->frame);
+        Block* const block = roomAtTop(packet, *stack);
         VALUE element;
         if (!block || !(number <= INT32_MAX ? VALUEnewLONG(packet, &element, int32_t(number))
                                             : VALUEnewDOUBLE(packet, &element, double(number))))

@@ -100,6 +100,27 @@ TEST_CASE("chunks of any text are where a search by single characters finds them
     }
 }
 
+TEST_CASE("walking through a long text notices what changes in it")
+{
+    std::mt19937 random(11);
+    for (const uint16_t type : {ChunkItem, ChunkLine, ChunkWord}) {
+        const std::string separator = type == ChunkItem ? "," : type == ChunkLine ? "\r\n" : " ";
+        std::string text;
+        for (int i = 0; i < 1500; i++)
+            text += std::to_string(random() % 1000) + separator;
+        for (uint16_t number = 1; number < 1200; number++) {
+            if (random() % 10 == 0)
+                text.replace(random() % text.size(), 2, random() % 2 ? separator : "x");
+            const std::vector<Chunk> chunks = chunksOf(type, text);
+            CHUNKFOUND found;
+            CAPTURE(number);
+            REQUIRE(CdbCHUNKfind(type, number, 1, text.data(), uint16_t(text.size()), &found));
+            REQUIRE(found.start == chunks[number - 1u].start);
+            REQUIRE(found.length == chunks[number].end - found.start);
+        }
+    }
+}
+
 TEST_CASE("a missing item or line says how many separators the text lacks")
 {
     const struct { uint16_t type; std::string_view text; uint16_t first, start, missing; } cases[] = {
