@@ -83,7 +83,10 @@ int integerFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 int longFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
     CDATUM datum;
-    return longToC(packet, &datum, text, 0) && VALUEnewLONG(packet, out, int32_t(datum.number));
+    if (!longToC(packet, &datum, text, 0))
+        return 0;
+    const auto number = int32_t(datum.number);
+    return newObject(packet, out, packet->frame, KindLong, &number, sizeof number);
 }
 
 int doubleToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
@@ -94,7 +97,8 @@ int doubleToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 int doubleFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
     double number;
-    return readNumber(packet, &number, textOf(packet, text), 0) && VALUEnewDOUBLE(packet, out, number);
+    return readNumber(packet, &number, textOf(packet, text), 0)
+        && newObject(packet, out, packet->frame, KindDouble, &number, sizeof number);
 }
 
 // Constants in code and on the stack are never made from a text.
