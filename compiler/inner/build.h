@@ -64,6 +64,13 @@ struct ObjectSelector {
     Expression* expression = nullptr;   // the others
 };
 
+// How a variable gets its first value.
+enum class Passing : uint8_t {
+    None,                   // not a parameter, or an argument like any other
+    ByReference,            // an array that isn't copied
+    NewValue,               // of a property: the last parameter of "to set", which comes first in the frame
+};
+
 struct Message {
     const Span* name = nullptr;         // null: the name is an expression
     Expression* computedName = nullptr;
@@ -91,20 +98,22 @@ public:
     // parameters of a type, an ArrayDeclStatement among the unit's pending ones.
 
     // Not in the unit yet: the function adds the variable.
-    virtual void declare(const VariableDescriptor& variable, Expressions dimensions, bool byReference) = 0;
+    virtual void declare(const VariableDescriptor& variable, Expressions dimensions, Passing passing) = 0;
     // Null: no variable of that name is declared.
     virtual const VariableDescriptor* findVariable(Span name) = 0;
 
     // --- Expressions
 
-    // Quoted and Number: the text of the span. Word: that text stands for itself.
+    // Quoted: the text between quotes; empty when the span is. Number: of the span.
+    // Word: the text of the span stands for itself.
     virtual Expression* textLiteral(Span span, LiteralType type) = 0;
     virtual Expression* integerLiteral(Span span, int32_t value) = 0;
     virtual Expression* keywordLiteral(Span span, uint16_t value, uint16_t keywordClass) = 0;
     virtual Expression* constantLiteral(Span span, int16_t constant) = 0;      // negative: a key
     virtual Expression* pairExpression(Span span, Expression* x, Expression* y) = 0;
     virtual Expression* listExpression(Span span, Expressions items) = 0;
-    // Order 0 ascending, 1 descending. Type 0 text, 2 number, 4 name, 6 date.
+    // Order 0 ascending, 1 descending. Type 0 text, 2 number, 4 name, 6 date. Key
+    // null: the page's own.
     virtual Expression* sortKeyExpression(Span span, uint16_t order, uint16_t type, Expression* key) = 0;
     // Comparisons: an integer literal with the type in which to compare, left, right.
     virtual Expression* operatorExpression(Span span, uint16_t kind, Expressions operands) = 0;

@@ -1,0 +1,958 @@
+// The grammar of scripts, and what each construct is in the syntax tree.
+//
+// Words in quotes are those of tokens.def; a word or sign with several spellings
+// stands here with one of them. Nearly every word is a keyword only where this
+// grammar can take it: the scanner and the token mapper ask `yyexpect`, at the end.
+//
+// The grammar leaves some choices open. The declarations below settle those of
+// operators; everywhere else the parser goes on reading instead of closing what it
+// has, which is right for all of them.
+//
+// Some empty rules tell the scanner how to read the next word. They work because
+// nothing else can stand in their place, so the parser takes them before it asks
+// for that word.
+
+%define api.pure full
+%define api.push-pull push
+%define api.token.raw
+%define api.value.type {compiler::Symbol}
+%parse-param {compiler::Parser& p}
+%token-table
+
+%code requires {
+#include "compiler/inner/parser.h"
+}
+
+%code {
+#include "compiler/inner/tokens.h"
+#include "compiler/inner/vocabulary.h"
+
+#include <array>
+#include <cstring>
+
+using namespace compiler;
+
+// As many entries as a script may need: deeper nesting is refused.
+#define YYINITDEPTH 151
+#define YYMAXDEPTH YYINITDEPTH
+
+static void yyerror(Parser& p, const char* message)
+{
+    // A syntax error first looks for a rule that tells more.
+    if (std::strcmp(message, "syntax error") != 0)
+        throw CompileError{33276, p.token.span};
+}
+}
+
+%token END_OF_TEXT 0
+%token EOL DLL_TYPE OBJECT_CLASS START_SCRIPT START_STATEMENTS START_EXPRESSION CONSTANT FORWARD_TO FUNCTION_NAME
+%token IDENTIFIER NUMBER PROPERTY_NAME OR_CHOICE STRING SYSTEM_PROPERTY VAR_TYPE RESOURCE_TYPE
+
+%left "or"
+%left "and"
+%left IS IS_NOT COMPARISON
+%left "contains" IS_IN IS_NOT_IN
+%left "&" "&&"
+%left "+" "-"
+%left "*" "/" "div" "mod"
+%right "^"
+%left "!|" "!^"
+%left "!&"
+%left "!<<" "!>>"
+// Takes the shortest operand: signs in front, and all that ends in "of" something.
+%precedence "of" OF_CONTAINER OF_CHUNK SHORTEST
+
+%%
+
+start:
+  START_SCRIPT script_begin script
+| START_STATEMENTS statements_begin statement_list      { p.build.endStatements(p.statements($3)); }
+| START_EXPRESSION expression_begin expression          { p.build.endExpression($3.expression); }
+;
+script_begin: %empty        { p.assignable = false; };
+statements_begin: %empty    { p.assignable = false; p.build.beginStatements(); };
+expression_begin: %empty    { p.assignable = false; p.build.beginExpression(); };
+
+script:
+  %empty
+| script EOL
+| script handler_definition
+;
+
+// --- Handlers
+
+handler_definition:
+  handler_header statement_list "end" plain_name opt_identifier EOL     { p.endHandler($1.span, $2, $3.span, $5.span); }
+;
+// The symbol's span is that of the handler's name.
+handler_header:
+  "to" "handle" plain_name IDENTIFIER handle_begin opt_parameters EOL           { $$ = $4; }
+| "notifybefore" plain_name IDENTIFIER notifybefore_begin opt_parameters EOL    { $$ = $3; }
+| "notifyafter" plain_name IDENTIFIER notifyafter_begin opt_parameters EOL      { $$ = $3; }
+| "to" "get" plain_name IDENTIFIER get_begin opt_parameters EOL                 { $$ = $4; }
+| "to" "set" plain_name IDENTIFIER set_begin opt_parameters "to" value_mark parameter EOL { $$ = $4; }
+;
+handle_begin: %empty        { p.beginHandler($-3.span, kind::ToHandle, $0.span); };
+notifybefore_begin: %empty  { p.beginHandler($-2.span, kind::NotifyBefore, $0.span); };
+notifyafter_begin: %empty   { p.beginHandler($-2.span, kind::NotifyAfter, $0.span); };
+get_begin: %empty           { p.beginHandler($-3.span, kind::ToGet, $0.span); };
+set_begin: %empty           { p.beginHandler($-3.span, kind::ToSet, $0.span); };
+value_mark: %empty          { p.newValue = true; };
+// The next word is a name even if the language knows it.
+plain_name: %empty          { p.tokens.nextIsName(); };
+opt_identifier: %empty { $$ = {}; } | IDENTIFIER;
+
+opt_parameters: %empty | parameter_list;
+parameter_list: parameter | parameter_list "," parameter;
+parameter:
+  IDENTIFIER                                            { p.declareParameter($1.span, type::Value, {}); }
+| VAR_TYPE                                              { p.declareParameter($1.span, type::Value, {}); }
+| VAR_TYPE IDENTIFIER                                   { p.declareParameter($2.span, $1.number, {}); }
+| IDENTIFIER dimensions by_reference                    { p.declareParameter($1.span, type::Value, {$2, false, $3.number != 0}); }
+| "fixed" IDENTIFIER dimensions by_reference            { p.declareParameter($2.span, type::Value, {$3, true, $4.number != 0}); }
+| "dynamic" IDENTIFIER dynamic_dimensions by_reference  { p.declareParameter($2.span, type::Value, {$3, false, $4.number != 0}); }
+| VAR_TYPE IDENTIFIER dimensions by_reference           { p.declareParameter($2.span, $1.number, {$3, false, $4.number != 0}); }
+| VAR_TYPE "fixed" IDENTIFIER dimensions by_reference   { p.declareParameter($3.span, $1.number, {$4, true, $5.number != 0}); }
+| VAR_TYPE "dynamic" IDENTIFIER dynamic_dimensions by_reference { p.declareParameter($3.span, $1.number, {$4, false, $5.number != 0}); }
+;
+by_reference: %empty { $$ = {}; } | "by" "reference" { $$.number = 1; };
+
+// The number counts the dimensions; their bounds, if there are any, lie on the
+// parser's list.
+dimensions: bounded_dimensions | dynamic_dimensions;
+bounded_dimensions:
+  "[" expression_list "]"                       { $$.number = p.checkDimensions($2.number, $1.span); $$.bounded = true; }
+| bounded_dimensions "[" expression_list "]"    { $$.number = p.checkDimensions($1.number + $3.number, $2.span); }
+;
+dynamic_dimensions:
+  "[" commas "]"                        { $$.number = p.checkDimensions($2.number, $1.span); $$.bounded = false; }
+| dynamic_dimensions "[" commas "]"     { $$.number = p.checkDimensions($1.number + $3.number, $2.span); }
+;
+commas: %empty { $$ = {}; $$.number = 1; } | commas "," { $$.number++; };
+
+declaration: storage variable_list;
+storage:
+  local_or_system variables             { p.storage = $1.number ? Storage::System : Storage::Local; p.declaredType = 0; }
+| local_or_system VAR_TYPE variables    { p.storage = $1.number ? Storage::System : Storage::Local; p.declaredType = $2.number; }
+;
+local_or_system: "local" { $$.number = 0; } | "system" { $$.number = 1; };
+variables: %empty | "variable" | "variables";
+variable_list: variable | variable_list "," variable;
+variable:
+  IDENTIFIER                                { p.declareVariable($1.span, {}); }
+| IDENTIFIER dimensions                     { p.declareVariable($1.span, {$2}); }
+| "fixed" IDENTIFIER dimensions             { p.declareVariable($2.span, {$3, true}); }
+| "dynamic" IDENTIFIER dynamic_dimensions   { p.declareVariable($2.span, {$3}); }
+;
+
+// --- Statements. The number of a list counts its statements, which lie on the
+// parser's list.
+
+statement_list:
+  %empty                            { $$ = {}; }
+| statement_list EOL
+| statement_list statement EOL      { $$.number += p.keep($2.statement); }
+;
+statement: block_statement | command | declaration { $$.statement = nullptr; };
+
+block_statement:
+  "if" expression opt_then EOL statement_list end_if {
+    $$.statement = p.build.ifStatement($1.span, $2.expression, p.statements($5), {}, {}, $6.span);
+  }
+| "if" expression opt_then EOL statement_list "else" EOL statement_list end_if {
+    const Statements otherwise = p.statements($8);
+    $$.statement = p.build.ifStatement($1.span, $2.expression, p.statements($5), otherwise, $6.span, $9.span);
+  }
+| "while" expression EOL statement_list end_while {
+    $$.statement = p.build.whileStatement($1.span, $2.expression, p.statements($4), $5.span);
+  }
+| "do" EOL statement_list "until" expression {
+    $$.statement = p.build.doStatement($1.span, p.statements($3), $5.expression, $4.span);
+  }
+| "step" IDENTIFIER "from" expression "to" expression opt_by EOL statement_list end_step {
+    $$.statement = p.build.stepStatement($1.span, $2.span, $4.expression, $6.expression, $7.expression,
+        p.statements($9), $10.span);
+  }
+| "conditions" EOL blank_lines when_clauses end_conditions {
+    $$.statement = p.build.conditionsStatement($1.span, p.statements($4), {}, $5.span);
+  }
+| "conditions" EOL blank_lines when_clauses "else" EOL statement_list end_conditions {
+    const Statements otherwise = p.statements($7);
+    $$.statement = p.build.conditionsStatement($1.span, p.statements($4), otherwise, $8.span);
+  }
+| "start" "spooler" EOL statement_list end_spooler {
+    $$.statement = p.build.spoolerBlock($1.span, p.statements($4), $5.span);
+  }
+| "in" expression EOL statement_list end_in {
+    $$.statement = p.build.inBlock($1.span, $2.expression, p.statements($4), $5.span);
+  }
+| "in" "context" "of" expression EOL statement_list end_in {
+    $$.statement = p.build.inBlock($1.span, $4.expression, p.statements($6), $7.span);
+  }
+| "translatewindowmessage" for_window EOL window_messages end_translate {
+    $$.statement = p.build.prefixedBlock($1.span, $2.expression, p.statements($4), $5.span);
+  }
+| "linkdll" expression EOL dll_on dll_declarations "end" dll_off opt_linkdll {
+    $$.statement = p.build.linkDllStatement($1.span, $2.expression, p.statements($5), ExtendSpan($6.span, $8.span));
+  }
+;
+opt_then: %empty | "then";
+opt_by: %empty { $$ = {}; } | "by" expression { $$ = $2; };
+blank_lines: %empty | blank_lines EOL;
+end_if: "end" | "end" "if"                              { $$.span = ExtendSpan($1.span, $2.span); };
+end_while: "end" | "end" "while"                        { $$.span = ExtendSpan($1.span, $2.span); };
+end_step: "end" | "end" "step"                          { $$.span = ExtendSpan($1.span, $2.span); };
+end_conditions: "end" | "end" "conditions"              { $$.span = ExtendSpan($1.span, $2.span); };
+end_spooler: "end" | "end" "spooler"                    { $$.span = ExtendSpan($1.span, $2.span); };
+end_in: "end" | "end" "in"                              { $$.span = ExtendSpan($1.span, $2.span); };
+end_translate: "end" | "end" "translatewindowmessage"   { $$.span = ExtendSpan($1.span, $2.span); };
+opt_linkdll: %empty { $$ = {}; } | "linkdll";
+
+when_clauses:
+  %empty                                            { $$ = {}; }
+| when_clauses "when" expression EOL statement_list {
+    $$.number += p.keep(p.build.whenClause($2.span, $3.expression, p.statements($5)));
+  }
+;
+
+window_messages: %empty { $$ = {}; } | window_messages EOL | window_messages window_message { $$.number += p.keep($2.statement); };
+window_message:
+  "on" expression "send" plain_name IDENTIFIER to_target opt_protected EOL {
+    $$.statement = p.build.windowMessageStatement($1.span, 3, 10, $5.span, $2.expression, $6.expression, $7.number != 0);
+  }
+| "on" expression "get" plain_name IDENTIFIER of_target "return" dll_on DLL_TYPE dll_off opt_protected EOL {
+    $$.statement = p.build.windowMessageStatement($1.span, 3, uint16_t($9.number), $5.span, $2.expression, $6.expression,
+        $11.number != 0);
+  }
+;
+opt_protected: %empty { $$ = {}; } | "protected";
+to_target: %empty { $$ = p.thisPage(); } | "to" expression { $$ = $2; };
+of_target: %empty { $$ = p.thisPage(); } | "of" expression { $$ = $2; };
+for_window: %empty { $$ = p.defaultWindow(); } | "for" expression { $$ = $2; };
+
+dll_on: %empty      { p.tokens.readDllTypes(true); };
+dll_off: %empty     { p.tokens.readDllTypes(false); };
+dll_declarations:
+  %empty                                    { $$ = {}; }
+| dll_declarations EOL
+| dll_declarations dll_declaration EOL      { $$.number += p.keep($2.statement); }
+;
+dll_declaration:
+  DLL_TYPE plain_name IDENTIFIER dll_parameters {
+    $$.statement = p.dllFunction($1, 0, $3.span, {});
+  }
+| DLL_TYPE plain_name IDENTIFIER COMPARISON plain_name IDENTIFIER dll_parameters {
+    $$.statement = p.dllFunction($1, 1, $3.span, $6.span);
+  }
+| DLL_TYPE plain_name IDENTIFIER COMPARISON plain_name NUMBER dll_parameters {
+    $$.statement = p.dllFunction($1, 2, $3.span, $6.span);
+  }
+;
+dll_parameters: "(" ")" | "(" dll_types ")";
+dll_types:
+  DLL_TYPE                  { p.dllTypes.push_back(uint16_t($1.number)); }
+| dll_types "," DLL_TYPE    { p.dllTypes.push_back(uint16_t($3.number)); }
+;
+
+// --- Commands
+
+command:
+  // Routines with one operand, by the number of their word
+  simple_word expression                        { $$.statement = p.statement($1, {$2}); }
+| "activate" expression                         { $$.statement = p.statement($1, 586, {$2}); }
+| "remove" "script" "of" expression             { $$.statement = p.statement($1, 504, {$4}); }
+| "edit" "script" "of" expression               { $$.statement = p.statement($1, {$4}); }
+| "respondremote" value                         { $$.statement = p.statement($1, {$2}); }
+| "pause" expression                            { $$.statement = p.statement($1, 538, {$2}); }
+| "pause" expression "ticks"                    { $$.statement = p.statement($1, 538, {$2}); }
+| "pause" expression "seconds"                  { $$.statement = p.statement($1, {$2}); }
+| "run" expression flag_minimized               { $$.statement = p.statement($1, {$2, $3}); }
+| "InstallFontResource" expression flag_hidden  { $$.statement = p.statement($1, {$2, $3}); }
+| "mmYield"                                     { $$.statement = p.statement($1, {}); }
+| "go" opt_to expression                        { $$.statement = p.statement($1, {$3}); }
+| "go" opt_to expression "with" "password" expression   { $$.statement = p.statement($1, {$3, $6}); }
+| "drag" expression flag_silently               { $$.statement = p.statement($1, {$2, $3}); }
+| "drag" expression "within" expression flag_silently   { $$.statement = p.statement($1, {$2, $5, $4}); }
+
+  // Extensions, system books, libraries
+| "add" "extension" opt_text                            { $$.statement = p.statement($1, 662, {$3}); }
+| "add" "extension" expression "to" expression          { $$.statement = p.statement($1, 683, {$3, $5}); }
+| "remove" "extension" opt_text                         { $$.statement = p.statement($1, 663, {$3}); }
+| "remove" "extension" expression "from" expression     { $$.statement = p.statement($1, 684, {$3, $5}); }
+| "add" "sysbook" opt_text                              { $$.statement = p.statement($1, 666, {$3}); }
+| "remove" "sysbook" opt_text                           { $$.statement = p.statement($1, 667, {$3}); }
+| "unlinkdll" expression                                { $$.statement = p.statement($1, {$2}); }
+| "unlinkdll" "function" expression "from" expression   { $$.statement = p.statement($1, 635, {$3, $5}); }
+| "store" stored_image                                  { $$.statement = p.statement($1, {$2}); }
+| "remove" stored_image                                 { $$.statement = p.statement($1, {$2}); }
+
+  // Window messages
+| "untranslatewindowmessage" expression for_window      { $$.statement = p.statement($1, {$2, $3}); }
+| "untranslatewindowmessage" expression "send" plain_name IDENTIFIER to_target for_window {
+    $$.statement = p.statement($1, {$2, $7, $6, p.number(1), p.word($5)});
+  }
+| "untranslatewindowmessage" expression "get" plain_name IDENTIFIER of_target for_window {
+    $$.statement = p.statement($1, {$2, $7, $6, p.number(0), p.word($5)});
+  }
+| "untranslateallwindowmessages"                        { $$.statement = p.statement($1, {}); }
+| "untranslateallwindowmessages" "for" expression       { $$.statement = p.statement($1, {$3}); }
+
+  // Other programs
+| "closeremote" application topic                       { $$.statement = p.statement($1, {$2, $3}); }
+| "keepremote" application topic                        { $$.statement = p.statement($1, {$2, $3}); }
+| "executeremote" expression application topic          { $$.statement = p.statement($1, {$2, $3, $4}); }
+| "getremote" expression application topic              { $$.statement = p.command($1, {$2, $3, $4}); }
+| "setremote" expression "to" expression application topic  { $$.statement = p.statement($1, {$2, $4, $5, $6}); }
+
+  // Menus
+| menuitem_action "menuitem" expression in_menu menu_level  { $$.statement = p.statement($1, {$3, $4, $5}); }
+| "remove" "menuitem" expression in_menu menu_level         { $$.statement = p.statement($1, 589, {$3, $4, $5}); }
+| "add" "menuitem" expression alias "to" menu_list menu_position menu_level helptext {
+    $$.statement = p.statement($1, 591, {$3, $4, $6, $7, $8, $9});
+  }
+| "remove" "separator" expression "in" menu_list menu_level { $$.statement = p.statement($1, 592, {$3, $5, $6}); }
+| "add" "menu" expression alias in_menu menu_position menu_level helptext {
+    $$.statement = p.statement($1, {$3, $4, $5, $6, $7, $8});
+  }
+| "remove" "menu" expression in_menu menu_level         { $$.statement = p.statement($1, 619, {$3, $4, $5}); }
+| "enable" "menu" expression in_menu menu_level         { $$.statement = p.statement($1, 596, {$3, $4, $5}); }
+| "disable" "menu" expression in_menu menu_level        { $$.statement = p.statement($1, 595, {$3, $4, $5}); }
+| "restore" "menubar" menu_level                        { $$.statement = p.statement($1, 620, {$3}); }
+| "restore" "system"                                    { $$.statement = p.statement($1, 622, {}); }
+
+  // Dialogs
+| "ask" expression                                      { $$.statement = p.command($1, {$2}); }
+| "ask" expression "with" expression                    { $$.statement = p.command($1, {$2, $4}); }
+| "ask" "password" expression                           { $$.statement = p.command($1, 593, {$3}); }
+| "request" expression                                  { $$.statement = p.command($1, {$2}); }
+| "request" expression "with" expression                { $$.statement = p.command($1, {$2, $4}); }
+| "request" expression "with" expression OR_CHOICE expression   { $$.statement = p.command($1, {$2, $4, $6}); }
+| "request" expression "with" expression OR_CHOICE expression OR_CHOICE expression {
+    $$.statement = p.command($1, {$2, $4, $6, $8});
+  }
+
+  // Ways out
+| "continue"                        { $$.statement = p.build.jumpStatement($1.span, kind::Continue, nullptr); }
+| "continue" "while"                { $$.statement = p.build.jumpStatement($1.span, kind::ContinueWhile, nullptr); }
+| "continue" "do"                   { $$.statement = p.build.jumpStatement($1.span, kind::ContinueDo, nullptr); }
+| "continue" "step" opt_variable    { $$.statement = p.build.jumpStatement($1.span, kind::ContinueStep, $3.expression); }
+| "break" opt_variable              { $$.statement = p.build.jumpStatement($1.span, kind::Break, $2.expression); }
+| "break" "to" "system"             { $$.statement = p.build.jumpStatement($1.span, kind::BreakSystem, nullptr); }
+| "break" "while"                   { $$.statement = p.build.jumpStatement($1.span, kind::BreakWhile, nullptr); }
+| "break" "do"                      { $$.statement = p.build.jumpStatement($1.span, kind::BreakDo, nullptr); }
+| "break" "conditions"              { $$.statement = p.build.jumpStatement($1.span, kind::BreakConditions, nullptr); }
+| "break" "in"                      { $$.statement = p.build.jumpStatement($1.span, kind::BreakIn, nullptr); }
+| "break" "step" opt_variable       { $$.statement = p.build.jumpStatement($1.span, kind::BreakStep, $3.expression); }
+| "return"                          { $$.statement = p.build.jumpStatement($1.span, kind::Return, nullptr); }
+| "return" value                    { $$.statement = p.build.jumpStatement($1.span, kind::Return, $2.expression); }
+
+  // Values and where they go
+| "get" value                       { $$.statement = p.build.getStatement($1.span, $2.expression); }
+| "increment" reference opt_by      { $$.statement = p.assign($1, kind::Increment, {}, $2, $3); }
+| "decrement" reference opt_by      { $$.statement = p.assign($1, kind::Decrement, {}, $2, $3); }
+| "put" value                       { $$.statement = p.assign($1, kind::Put, {}, p.special($1.span, kind::CommandWindow), $2); }
+| "put" value place reference       { $$.statement = p.assign($1, kind::Put, $3, $4, $2); }
+| reference "=" value               { $$.statement = p.assign($2, kind::Put, {}, $1, $3); }
+| "set" reference "to" value        { $$.statement = p.assign($1, kind::Put, {}, $2, $4); }
+| "push"                            { $$.statement = p.statement($1, 616, {p.thisPage()}); }
+| "push" value                      { $$.statement = p.statement($1, 616, {$2}); }
+| "push" "onto" reference           { $$.statement = p.assign($1, kind::Push, {}, $3, p.thisPage()); }
+| "push" value "onto" reference     { $$.statement = p.assign($1, kind::Push, {}, $4, $2); }
+| "pop"                             { $$.statement = p.command($1, 615, {}); }
+| "pop" place reference             { $$.statement = p.assign($1, kind::Pop, $2, $3, {}); }
+| "pop" reference {
+    $$.statement = p.build.popStatement($1.span, 0, $2.expression, p.build.specialReference($1.span, kind::It));
+  }
+| "pop" reference place reference   {
+    $$.statement = p.build.popStatement($1.span, uint16_t($3.number), $2.expression, $4.expression);
+  }
+| "format" format_type reference opt_as opt_from {
+    $$.statement = p.build.assignStatement($1.span, uint16_t($2.number), 0, $3.expression, $4.expression, $5.expression);
+  }
+| "insert" "graphic" expression place reference {
+    $$.statement = p.build.insertStatement($1.span, uint16_t($4.number), $5.expression, $3.expression);
+  }
+| "reset" reference                 { $$.statement = p.statement($1, {$2}); }
+| "clear" reference                 { $$.statement = p.build.clearStatement($1.span, $2.expression); }
+| "clear" class_object              { $$.statement = p.build.clearStatement($1.span, $2.expression); }
+| "clear" "target"                  { $$.statement = p.build.clearStatement($1.span, p.implicitObject(Implicit::Target, $2.span).expression); }
+| "clear" "self"                    { $$.statement = p.build.clearStatement($1.span, p.self($2.span).expression); }
+| "fill" IDENTIFIER "with" expression {
+    $$.statement = p.statement($1, 364, {p.arrayReference($2.span, 0), $4});
+  }
+| "fill" IDENTIFIER "with" expression "in" fill_order "order" {
+    $$.statement = p.fill($1, $2.span, $4, $6);
+  }
+
+  // Drawing and the screen
+| "draw" opt_article shape opt_tool points draw_keys {
+    $$.statement = p.build.drawStatement($1.span, uint16_t($3.number), uint16_t($6.number), p.expressions($5));
+  }
+| "flip"                            { $$.statement = p.statement($1, {p.number(1)}); }
+| "flip" expression opt_pages       { $$.statement = p.statement($1, {$2}); }
+| "flip" "all" opt_pages            { $$.statement = p.statement($1, 603, {}); }
+| "fxdissolve" speed color          { $$.statement = p.statement($1, {p.number($2.number + $3.number), $3}); }
+| "fxwipe" direction speed color    { $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $4}); }
+| "fxzoom" speed color opt_at {
+    $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $3.expression ? $3 : p.thisPage(), $4});
+  }
+| "transition" expression opt_at {
+    $$.statement = p.statement($1, {$2, p.number($3.number), p.thisPage(), $3.expression ? $3 : p.origin()});
+  }
+| "transition" expression opt_at "to" expression {
+    $$.statement = p.statement($1, {$2, p.number($3.number + 12), $5, $3.expression ? $3 : p.origin()});
+  }
+| "hide"                            { $$.statement = p.statement($1, {p.selection()}); }
+| "hide" expression                 { $$.statement = $2.isCommandWindow() ? p.statement($1, 608, {p.number(4)}) : p.statement($1, {$2}); }
+| "show" expression                 { $$.statement = $2.isCommandWindow() ? p.statement($1, 630, {p.number(4)}) : p.statement($1, {$2}); }
+| "hide" bar                        { $$.statement = p.statement($1, 608, {$2}); }
+| "show" bar                        { $$.statement = p.statement($1, 630, {$2}); }
+| "show" expression "at" point      { $$.statement = p.statement($1, 631, {$2, $4}); }
+| "show" expression "as" window_style               { $$.statement = p.statement($1, 632, {$2, $4, p.number(0)}); }
+| "show" expression "as" window_style "at" point    { $$.statement = p.statement($1, 632, {$2, $4, p.number(1), $6}); }
+| "magnify"                         { $$.statement = p.statement($1, {p.number(2)}); }
+| "magnify" expression              { $$.statement = p.statement($1, {$2}); }
+| "magnify" "at" point              { $$.statement = p.statement($1, 405, {p.number(2), $3}); }
+| "magnify" expression "at" point   { $$.statement = p.statement($1, 405, {$2, $4}); }
+| "move" value "by" point           { $$.statement = p.statement($1, 609, {$2, $4}); }
+| "move" value "to" point           { $$.statement = p.statement($1, 610, {$2, $4}); }
+| "move" "by" point                 { $$.statement = p.statement($1, 609, {p.self(), $3}); }
+| "move" "to" point                 { $$.statement = p.statement($1, 610, {p.self(), $3}); }
+| "select" "all"                    { $$.statement = p.build.selectStatement($1.span, kind::SelectAll, true, {}); }
+| "select" "all" object_class_word  { $$.statement = p.select($1, kind::SelectAllOfKind, true, {p.number($3.number)}); }
+| "select" "all" "from" point "to" point    { $$.statement = p.select($1, kind::SelectAllInside, true, {$4, $6}); }
+| "select" value                    { $$.statement = p.select($1, kind::Select, true, {$2}); }
+| "extend" "select" value           { $$.statement = p.select($1, kind::Select, false, {$3}); }
+
+  // Books, pages, resources, files
+| "export" expression "as" expression "using" expression    { $$.statement = p.statement($1, {$2, $4, $6}); }
+| "import" expression "as" expression "using" expression    { $$.statement = p.statement($1, {$2, $4, $6}); }
+| "import" expression               { $$.statement = p.statement($1, 387, {$2}); }
+| "import" "pages" expression "to" expression "of" expression { $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(1)}); }
+| "import" "pages" expression "to" expression "of" expression "without" "background" {
+    $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(0)});
+  }
+| "import" RESOURCE_TYPE "resource" expression opt_as       { $$.statement = p.statement($1, 389, {p.number($2.number), $4, $5}); }
+| "export" "resource" expression "as" expression flag_optimize  { $$.statement = p.statement($1, 361, {$3, $5, $6}); }
+| "export" "graphic" "from" expression "to" expression opt_as flag_overwrite flag_optimize {
+    $$.statement = p.statement($1, 673, {$4, $8, $6, $7.expression ? $7 : p.null(), $9});
+  }
+| "replace" "resource" expression "with" "resource" expression  { $$.statement = p.statement($1, 675, {$3, $6}); }
+| "replace" "resource" expression "with" expression         { $$.statement = p.statement($1, 491, {$3, $5}); }
+| "copy" "resource" resource_name "to" expression           { $$.statement = p.statement($1, 337, {$3, $5}); }
+| "remove" "resource" resource_name                         { $$.statement = p.statement($1, 489, {$3}); }
+| "edit" "resource" resource_name                           { $$.statement = p.statement($1, 658, {$3}); }
+| "new" expression                  { $$.statement = p.command($1, {$2}); }
+| "new" RESOURCE_TYPE               { $$.statement = p.command($1, 657, {p.word($2)}); }
+| "new" RESOURCE_TYPE "from" expression     { $$.statement = p.command($1, 655, {p.number($2.number), $4}); }
+| "print"                           { $$.statement = p.statement($1, {p.number(1)}); }
+| "print" "eject"                   { $$.statement = p.statement($1, 479, {}); }
+| "print" "all" opt_pages           { $$.statement = p.statement($1, 478, {}); }
+| "print" expression opt_pages      { $$.statement = p.statement($1, {$2}); }
+| "readfile" expression "to" expression     { $$.statement = p.command($1, 617, {$2, $4}); }
+| "readfile" expression "for" expression    { $$.statement = p.command($1, 618, {$2, $4}); }
+| "seekfile" expression "for" expression "from" expression  { $$.statement = p.command($1, 624, {$2, $4, $6}); }
+| "writefile" expression "to" expression    { $$.statement = p.statement($1, {$2, $4}); }
+| "save" "as" program expression "," expression     { $$.statement = p.statement($1, 623, {$4, $6, $3}); }
+| "save" "changes" "to" expression          { $$.statement = p.statement($1, {$4}); }
+| "sort"                            { $$.statement = p.sort($1, {}, {}, {}); }
+| "sort" "by" sort_keys             { $$.statement = p.sort($1, {}, {}, $3); }
+| "sort" "pages" expression "to" expression                 { $$.statement = p.sort($1, $3, $5, {}); }
+| "sort" "pages" expression "to" expression "by" sort_keys  { $$.statement = p.sort($1, $3, $5, $7); }
+| "search" "again"                  { $$.statement = p.statement($1, 306, {p.number(8), p.omitted()}); }
+| "search" opt_page search_scope "for" expression by_case as_word locate {
+    $$.statement = p.search($1, $2.number + $3.number + $6.number + $7.number, $8.number, p.omitted(), $5);
+  }
+| "search" opt_page "in" value "for" expression by_case as_word locate {
+    $$.statement = p.search($1, $2.number + $7.number + $8.number + 4, $9.number, $4, $6);
+  }
+
+  // Media
+| "mmOpen" expression wait notify           { $$.statement = p.statement($1, {$2, $3, $4}); }
+| "mmCue" expression wait notify            { $$.statement = p.statement($1, {$2, $3, $4}); }
+| "mmHide" expression wait notify           { $$.statement = p.statement($1, {$2, $3, $4}); }
+| media_action expression wait notify       { $$.statement = p.statement($1, {$2, $3, $4}); }
+| media_action "all" wait notify            { $$.statement = p.statement($1, {p.omitted(), $3, $4}); }
+| "mmSeek" expression "to" expression from_end wait notify      { $$.statement = p.statement($1, {$2, $6, $4, $5, $7}); }
+| "mmStep" expression back "by" expression wait notify          { $$.statement = p.statement($1, {$2, $6, $5, $3, $7}); }
+| "mmPlay" expression media_from media_to media_in play_mode wait notify {
+    $$.statement = p.statement($1, {$2, $7, $3, $4, $5, $6, $8});
+  }
+| "mmShow" expression media_in wait notify  { $$.statement = p.statement($1, {$2, $4, $3, $5}); }
+
+  // Messages
+| "forward"                         { $$.statement = p.build.forwardStatement($1.span, kind::Forward); }
+| FORWARD_TO "parent"               { $$.statement = p.build.forwardStatement($1.span, kind::ForwardParent); }
+| FORWARD_TO "system"               { $$.statement = p.build.forwardStatement($1.span, kind::ForwardSystem); }
+| "forward" message                 { $$.statement = p.send($1, kind::ForwardMessage, $2, {}, {}, {}); }
+| "send" plain_name message                                 { $$.statement = p.send($1, kind::Send, $3, {}, {}, {}); }
+| "send" plain_name message "in" expression                 { $$.statement = p.send($1, kind::Send, $3, {}, {}, $5); }
+| "send" plain_name message "to" expression opt_in          { $$.statement = p.send($1, kind::Send, $3, $5, {}, $6); }
+| "send" plain_name message "when" expression opt_in        { $$.statement = p.send($1, kind::Send, $3, {}, $5, $6); }
+| "send" plain_name message "to" expression "when" expression opt_in    { $$.statement = p.send($1, kind::Send, $3, $5, $7, $8); }
+| "send" plain_name message "to" "system"                   { $$.statement = p.send($1, kind::SendSystem, $3, {}, {}, {}); }
+| "send" plain_name message "to" "system" expression        { $$.statement = p.send($1, kind::SendSystem, $3, {}, {}, $6); }
+| notify_word plain_name message opt_in                     { $$.statement = p.send($1, $1.number, $3, {}, {}, $4); }
+| notify_word plain_name message "to" expression opt_in     { $$.statement = p.send($1, $1.number, $3, $5, {}, $6); }
+;
+
+simple_word:
+  "importgraphic" | "open" | "close" | "align" | "beep" | "closefile" | "createfile" | "openfile" | "execute" | "seed"
+| "unselect"
+;
+menuitem_action:
+  "enable"      { $$.number = 585; }
+| "activate"    { $$.number = 585; }
+| "disable"     { $$.number = 588; }
+| "deactivate"  { $$.number = 588; }
+| "check"       { $$.number = 587; }
+| "uncheck"     { $$.number = 590; }
+;
+media_action: "mmClose" | "mmStop" | "mmRewind" | "mmPause";
+notify_word: "sendnotifybefore" | "sendnotifyafter";
+
+// The arguments lie on the parser's list.
+message:
+  IDENTIFIER opt_arguments                  { $$ = $1; $$.number = $2.number; $$.expression = nullptr; }
+| "(" expression ")" opt_arguments          { $$ = $2; $$.number = $4.number; }
+;
+opt_arguments: %empty { $$ = {}; } | expression_list;
+
+value: expression_list { $$ = p.value($1); };
+point: expression | expression "," expression { $$ = p.node($1.span, p.build.pairExpression($1.span, $1.expression, $3.expression)); };
+expression_list:
+  expression                        { p.keep($1.expression); $$.number = 1; }
+| expression_list "," expression    { p.keep($3.expression); $$.number++; }
+;
+
+// Clauses that stand for a number
+flag_minimized: %empty { $$ = p.number(0); } | "minimized" { $$ = p.number(1); };
+flag_hidden: %empty { $$ = p.number(0); } | "hidden" { $$ = p.number(1); };
+flag_silently: %empty { $$ = p.number(0); } | "silently" { $$ = p.number(1); };
+flag_optimize: %empty { $$ = p.number(0); } | "optimizePalette" { $$ = p.number(1); };
+flag_overwrite: %empty { $$ = p.number(0); } | "overwrite" { $$ = p.number(1); };
+wait: %empty { $$ = p.number(0); } | "wait" { $$ = p.number(1); };
+from_end: %empty { $$ = p.number(1); } | "from" "end" { $$ = p.number(0); };
+back: %empty { $$ = p.number(1); } | "back" { $$ = p.number(0); };
+play_mode: %empty { $$ = p.number(0); } | "autoClose" { $$ = p.number(1); } | "release" { $$ = p.number(2); } | "hold" { $$ = p.number(3); };
+program: %empty { $$ = p.number(0); } | "exe" { $$ = p.number(1); } | "exe16" { $$ = p.number(2); } | "exe32" { $$ = p.number(3); };
+bar: "menubar" { $$ = p.number(1); } | "scrollbar" { $$ = p.number(3); };
+window_style: "notactive" { $$ = p.number(4); } | "modal" { $$ = p.number(2); };
+menu_level: level { $$ = p.number($1.number); };
+level: %empty { $$ = {}; } | "at" "reader" { $$.number = 2; } | "at" "author" { $$.number = 1; } | "at" "both" { $$.number = 3; };
+stored_image:
+  "backgroundimage"     { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 1, 128)); }
+| "pageimage"           { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 0, 128)); }
+;
+
+// Parts of a number
+speed: %empty { $$ = {}; } | "slow" { $$.number = 1; } | "normal" { $$.number = 0; } | "fast" { $$.number = 2; };
+color:
+  %empty            { $$ = {}; }
+| "to" "black"      { $$ = {}; }
+| "to" "gray"       { $$ = {}; $$.number = 4; }
+| "to" "white"      { $$ = {}; $$.number = 8; }
+| "to" expression   { $$ = $2; $$.number = 12; }
+;
+direction: "top" { $$.number = 0; } | "bottom" { $$.number = 16; } | "left" { $$.number = 32; } | "right" { $$.number = 48; };
+opt_at: %empty { $$ = {}; } | "at" point { $$ = $2; $$.number = 64; };
+opt_page: %empty { $$ = {}; } | "page" { $$.number = 16; };
+search_scope: %empty { $$ = {}; $$.number = 64; } | "records" { $$.number = 4; } | "excluding" "background" { $$.number = 0; };
+by_case: %empty { $$ = {}; } | "by" "case" { $$.number = 2; };
+as_word: %empty { $$ = {}; } | "as" "word" { $$.number = 1; };
+locate: %empty { $$ = {}; } | "locateonly" { $$.number = 32; };
+place: "into" { $$.number = 0; } | "before" { $$.number = 1; } | "after" { $$.number = 2; };
+format_type: %empty { $$ = {}; } | "number" | "date" | "time";
+draw_keys:
+  %empty                        { $$ = {}; }
+| "with" "shift"                { $$.number = 521; }
+| "with" "ctrl"                 { $$.number = 339; }
+| "with" "shift" "and" "ctrl"   { $$.number = 633; }
+| "with" "ctrl" "and" "shift"   { $$.number = 633; }
+;
+
+// Clauses that stand for an expression
+opt_as: %empty { $$ = {}; } | "as" expression { $$ = $2; };
+opt_from: %empty { $$ = {}; } | "from" expression { $$ = $2; };
+opt_in: %empty { $$ = {}; } | "in" expression { $$ = $2; };
+notify: %empty { $$ = {}; } | "notify" expression { $$ = $2; };
+opt_text: %empty { $$ = p.emptyText(); } | expression;
+opt_variable: %empty { $$ = {}; } | IDENTIFIER { $$.expression = p.build.variableReference($1.span); };
+application: %empty { $$ = p.omitted(); } | "application" expression { $$ = $2; };
+topic: %empty { $$ = p.omitted(); } | "topic" expression { $$ = $2; };
+media_from: %empty { $$ = p.omitted(); } | "from" expression { $$ = $2; };
+media_to: %empty { $$ = p.omitted(); } | "to" expression { $$ = $2; };
+media_in: %empty { $$ = p.thisPage(); } | "in" expression { $$ = $2; };
+alias: %empty { $$ = p.null(); } | "alias" expression { $$ = $2; };
+helptext: %empty { $$ = p.null(); } | "with" "helptext" expression { $$ = $3; };
+menu_position: %empty { $$ = p.number(0); } | "position" expression { $$ = $2; };
+in_menu: %empty { p.keep(p.null().expression); $$.number = 1; $$ = p.list($$); } | "in" menu_list { $$ = $2; };
+menu_list: menu_path { $$ = p.list($1); };
+menu_path:
+  "menu" expression                     { p.keep($2.expression); $$.number = 1; }
+| menu_path "in" "menu" expression      { p.keep($4.expression); $$.number++; }
+;
+resource_name: resource_name_on expression { p.resourceName = false; $$ = $2; };
+resource_name_on: %empty { p.resourceName = true; };
+
+opt_to: %empty | "to";
+opt_pages: %empty | "pages";
+opt_article: %empty | "with" | "a" | "an";
+opt_tool: %empty | "tool";
+shape: object_class_word;
+object_class_word: OBJECT_CLASS | IDENTIFIER { $$.number = p.objectClass($1.span); };
+points:
+  "at" point                { p.keep($2.expression); $$.number = 1; }
+| line_points
+;
+line_points:
+  "from" point "to" point   { p.keep($2.expression); p.keep($4.expression); $$.number = 2; }
+| line_points "to" point    { p.keep($3.expression); $$.number++; }
+;
+
+fill_order:
+  "[" fill_item "]"             { p.keep($2.expression); $$.number = 1; }
+| fill_order "[" fill_item "]"  { p.checkFillOrder($1.number, $3.span); p.keep($3.expression); $$.number++; }
+;
+fill_item: expression | fill_word { $$ = p.word($1); };
+fill_word: "char" | "word" | "textline" | "item";
+
+sort_keys:
+  sort_key                  { p.keep($1.expression); $$.number = 1; }
+| sort_keys "," sort_key    { p.keep($3.expression); $$.number++; }
+;
+sort_key: sort_order sort_type expression {
+    $$.expression = p.build.sortKeyExpression($1.span.length ? $1.span : $2.span, uint16_t($1.number),
+        uint16_t($2.number), $3.expression);
+};
+sort_order: %empty { $$ = {}; } | "ascending" { $$.number = 0; } | "descending" { $$.number = 1; };
+sort_type: "text" { $$.number = 0; } | "number" { $$.number = 2; } | "name" { $$.number = 4; } | "date" { $$.number = 6; };
+
+// --- Expressions
+
+expression:
+  simple_reference
+| operation
+| chunk OF_CHUNK expression     { p.build.appendChunk($3.expression, $1.expression); $$ = $3; }
+;
+simple_reference: named_reference | element_access;
+
+// What can be assigned. Some names mean something else there.
+reference: assignable reference_core    { p.assignable = false; $$ = $2; };
+assignable: %empty                      { p.assignable = true; };
+reference_core:
+  "(" reference_core ")"                { $$ = $2; }
+| chunk OF_CHUNK reference              { p.build.appendChunk($3.expression, $1.expression); $$ = $3; }
+| simple_reference
+| error                                 { throw CompileError{uint16_t(p.assignable ? 33284 : 33267), p.token.span}; }
+;
+
+named_reference:
+  "commandwindow"                   { $$ = p.special($1.span, kind::CommandWindow); }
+| "it"                              { $$ = p.special($1.span, kind::It); }
+| SYSTEM_PROPERTY                   { $$ = p.node($1.span, p.build.systemPropertyReference($1.span, uint16_t($1.number))); }
+| PROPERTY_NAME                     { $$ = p.bareProperty($1); }
+| "my" PROPERTY_NAME                { $$ = p.property(ExtendSpan($1.span, $2.span), $2.number, p.self($1.span).expression); }
+| PROPERTY_NAME "of" expression     { $$ = p.property($1.span, $1.number, $3.expression); }
+| RESOURCE_TYPE "of" expression     { $$ = p.resourceProperty($1, $3.expression); }
+| IDENTIFIER                        { $$ = p.node($1.span, p.build.variableReference($1.span)); }
+| IDENTIFIER "of" expression        { $$ = p.userProperty($1.span, $1.span, {}, $3); }
+| IDENTIFIER subscripts "of" expression             { $$ = p.userProperty(ExtendSpan($1.span, $2.span), $1.span, $2, $4); }
+| IDENTIFIER "(" arguments ")"                      { $$ = p.userProperty(ExtendSpan($1.span, $4.span), $1.span, $3, p.self()); }
+| IDENTIFIER "(" arguments ")" "of" expression      { $$ = p.userProperty(ExtendSpan($1.span, $4.span), $1.span, $3, $6); }
+| "my" IDENTIFIER                                   { $$ = p.userProperty(ExtendSpan($1.span, $2.span), $2.span, {}, p.self()); }
+| "my" IDENTIFIER "(" arguments ")"                 { $$ = p.userProperty(ExtendSpan($1.span, $5.span), $2.span, $4, p.self()); }
+;
+arguments: %empty { $$ = {}; } | expression_list;
+
+element_access: IDENTIFIER subscripts {
+    const Symbol array = p.arrayReference($1.span, $2.number);
+    $$ = p.node($1.span, p.build.elementReference($1.span, array.expression, p.expressions($2)));
+};
+// Spans reach to the last bracket.
+subscripts:
+  "[" expression_list "]"               { $$.number = $2.number; $$.span = ExtendSpan($1.span, $3.span); }
+| subscripts "[" expression_list "]"    { $$.number += $3.number; $$.span = ExtendSpan($1.span, $4.span); }
+;
+
+chunk:
+  ordinal chunk_word            { $$ = p.chunk(ExtendSpan($1.span, $2.span), $2, {}, {}, $1.number); }
+| chunk_word expression         { $$ = p.chunk($1.span, $1, $2, {}, 0); }
+| chunk_words expression "to" expression    { $$ = p.chunk($1.span, $1, $2, $4, 0); }
+;
+chunk_word: "char" | "word" | "textline" | "item";
+chunk_words:
+  "chars"       { $$.number = kind::Characters; }
+| "words"       { $$.number = kind::Words; }
+| "textlines"   { $$.number = kind::Textlines; }
+| "items"       { $$.number = kind::Items; }
+;
+ordinal:
+  "first" { $$.number = 1; } | "second" { $$.number = 2; } | "third" { $$.number = 3; } | "fourth" { $$.number = 4; }
+| "fifth" { $$.number = 5; } | "sixth" { $$.number = 6; } | "seventh" { $$.number = 7; } | "eighth" { $$.number = 8; }
+| "ninth" { $$.number = 9; } | "tenth" { $$.number = 10; }
+| "last" { $$.number = 65535; } | "any" { $$.number = 65534; } | "mid" { $$.number = 65533; }
+;
+relative: "next" { $$.number = 65532; } | "prev" { $$.number = 65531; };
+
+operation:
+  STRING                        { $$ = p.node($1.span, p.build.textLiteral($1.span, LiteralType::Quoted)); }
+| NUMBER                        { $$ = p.node($1.span, p.build.textLiteral($1.span, LiteralType::Number)); }
+| CONSTANT                      { $$ = p.node($1.span, p.build.constantLiteral($1.span, int16_t($1.number))); }
+| "this" "book"                 { $$ = p.implicitObject(Implicit::ThisBook, ExtendSpan($1.span, $2.span)); }
+| "this" "background"           { $$ = p.implicitObject(Implicit::ThisBackground, ExtendSpan($1.span, $2.span)); }
+| "this" "page"                 { $$ = p.implicitObject(Implicit::ThisPage, ExtendSpan($1.span, $2.span)); }
+| "this" "window"               { $$ = p.implicitObject(Implicit::ThisWindow, ExtendSpan($1.span, $2.span)); }
+| "self"                        { $$ = p.implicitObject(Implicit::Self, $1.span); }
+| "target"                      { $$ = p.implicitObject(Implicit::Target, $1.span); }
+| "(" expression ")"            { $$ = $2; $$.span = ExtendSpan($1.span, $2.span); }
+| "-" expression %prec SHORTEST         { $$ = p.operation($1, {$2}); }
+| "argument" expression %prec SHORTEST  { $$ = p.operation($1, {$2}); }
+| "!~" expression %prec SHORTEST        { $$ = p.operation($1, {$2}); }
+| "not" expression %prec SHORTEST       { $$ = p.logical($1, {$2}); }
+| expression "*" expression             { $$ = p.operation($2, {$1, $3}); }
+| expression "^" expression             { $$ = p.operation($2, {$1, $3}); }
+| expression "/" expression             { $$ = p.operation($2, {$1, $3}); }
+| expression "div" expression           { $$ = p.operation($2, {$1, $3}); }
+| expression "mod" expression           { $$ = p.operation($2, {$1, $3}); }
+| expression IS_IN expression           { $$ = p.operation($2, {$1, $3}); }
+| expression IS_NOT_IN expression       { $$ = p.operation($2, {$1, $3}); }
+| expression "contains" expression      { $$ = p.operation($2, {$1, $3}); }
+| expression "+" expression             { $$ = p.operation($2, {$1, $3}); }
+| expression "-" expression             { $$ = p.operation($2, {$1, $3}); }
+| expression "&" expression             { $$ = p.operation($2, {$1, $3}); }
+| expression "&&" expression            { $$ = p.operation($2, {$1, $3}); }
+| expression "!&" expression            { $$ = p.operation($2, {$1, $3}); }
+| expression "!|" expression            { $$ = p.operation($2, {$1, $3}); }
+| expression "!^" expression            { $$ = p.operation($2, {$1, $3}); }
+| expression "!<<" expression           { $$ = p.operation($2, {$1, $3}); }
+| expression "!>>" expression           { $$ = p.operation($2, {$1, $3}); }
+| expression "and" expression           { $$ = p.logical($2, {$1, $3}); }
+| expression "or" expression            { $$ = p.logical($2, {$1, $3}); }
+| expression IS expression comparison_type                 { $$ = p.comparison($1, $2, $3, $4); }
+| expression IS_NOT expression comparison_type             { $$ = p.comparison($1, $2, $3, $4); }
+| expression COMPARISON expression comparison_type         { $$ = p.comparison($1, $2, $3, $4); }
+| "dimensions" "(" reference_core ")" {
+    $$ = p.node($1.span, p.build.operatorExpression(ExtendSpan($1.span, $2.span), kind::Dimensions, p.of({$3})));
+  }
+| FUNCTION_NAME "(" arguments ")"       { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {}, $3); }
+| FUNCTION_NAME                         { $$ = p.node($1.span, p.build.variableReference($1.span)); }
+| special_function
+| object_specifier
+| OBJECT_CLASS          { $$ = p.node($1.span, p.build.keywordLiteral($1.span, uint16_t($1.number), 136)); }
+| "book"                { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 1, 136)); }
+| "background"          { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 4, 136)); }
+| "page"                { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 5, 136)); }
+;
+comparison_type:
+  %empty %prec IS   { $$ = {}; }
+| "as" "number"     { $$.number = 65507; }
+| "as" "text"       { $$.number = 65531; }
+| "as" "date"       { $$.number = 7; }
+| "as" "name"       { $$.number = 5; }
+;
+
+special_function:
+  of_this_book "(" expression ")"                   { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3, p.thisBook()}); }
+| of_this_book "(" expression "," expression ")"    { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
+| of_books "(" ")"                                  { $$ = p.call(ExtendSpan($1.span, $3.span), $1.number, {p.thisBook()}); }
+| of_books "(" expression ")"                       { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3}); }
+| of_resources "(" resource_kind "," expression ")" { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
+| "chooseresourceex" "(" resource_kind "," expression "," resource_kind up_to_four ")" {
+    $$ = p.call(ExtendSpan($1.span, $9.span), $8.number == 2 ? 218 : 226, {$3, $5, $7}, $8);
+  }
+| menu_query "(" expression in_menu menu_level ")" {
+    $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$5, $3, $4, p.thisWindow()});
+  }
+| menu_query "(" expression in_menu menu_level "," expression ")" {
+    $$ = p.call(ExtendSpan($1.span, $8.span), $1.number, {$5, $3, $4, $7});
+  }
+| menu_setter "(" expression in_menu menu_level "," expression ")" {
+    $$ = p.call(ExtendSpan($1.span, $8.span), $1.number, {$3, $4, $5, $7, p.thisWindow()});
+  }
+| menu_setter "(" expression in_menu menu_level "," expression "," expression ")" {
+    $$ = p.call(ExtendSpan($1.span, $10.span), $1.number, {$3, $4, $5, $7, $9});
+  }
+| config_reader "(" expression "," expression up_to_two ")" {
+    $$ = p.call(ExtendSpan($1.span, $7.span), $1.number, {$3, $5}, $6);
+  }
+| config_writer "(" expression "," expression "," expression up_to_two ")" {
+    $$ = p.call(ExtendSpan($1.span, $9.span), $1.number, {$3, $5, $7}, $8);
+  }
+| "textfrompoint" "(" arguments ")"         { $$ = p.textFromPoint($1.span, $4.span, $3, p.self()); }
+| "my" "textfrompoint" "(" arguments ")"    { $$ = p.textFromPoint($1.span, $5.span, $4, p.self()); }
+| "textfrompoint" "(" arguments ")" "of" expression     { $$ = p.textFromPoint($1.span, $4.span, $3, $6); }
+;
+of_this_book:
+  "isextensionadded"        { $$.number = 158; }
+| "queryobject"             { $$.number = 159; }
+| "typefromobjectname"      { $$.number = 221; }
+| "clsidfromobjectname"     { $$.number = 222; }
+| "extensionrefcount"       { $$.number = 185; }
+;
+of_books: "queryAddedExtensionCLSID" { $$.number = 233; } | "queryaddedextension" { $$.number = 160; };
+of_resources: "chooseresource" { $$.number = 94; } | "resourcecount" { $$.number = 81; } | "resourcelist" { $$.number = 82; };
+resource_kind: RESOURCE_TYPE { $$ = p.word($1); } | expression;
+up_to_two:
+  %empty                            { $$ = {}; }
+| "," expression                    { p.keep($2.expression); $$.number = 1; }
+| "," expression "," expression     { p.keep($2.expression); p.keep($4.expression); $$.number = 2; }
+;
+up_to_four:
+  up_to_two
+| "," expression "," expression "," expression {
+    p.keep($2.expression); p.keep($4.expression); p.keep($6.expression); $$.number = 3;
+  }
+| "," expression "," expression "," expression "," expression {
+    p.keep($2.expression); p.keep($4.expression); p.keep($6.expression); p.keep($8.expression); $$.number = 4;
+  }
+;
+menu_query:
+  "menustate"           { $$.number = 64; }
+| "menuitemchecked"     { $$.number = 92; }
+| "menuitemenabled"     { $$.number = 91; }
+| "menuItemPosition"    { $$.number = 156; }
+| "menuenabled"         { $$.number = 93; }
+| "menuPosition"        { $$.number = 155; }
+;
+menu_setter:
+  "setmenuname"             { $$.number = 104; }
+| "setmenuhelptext"         { $$.number = 105; }
+| "setmenuitemname"         { $$.number = 106; }
+| "setmenuitemhelptext"     { $$.number = 107; }
+;
+config_reader: "getVlConfigVar" { $$.number = 378; } | "getConfigVar" { $$.number = 380; };
+config_writer: "setVlConfigVar" { $$.number = 379; } | "setConfigVar" { $$.number = 381; };
+
+object_specifier:
+  "book" expression %prec SHORTEST              { $$ = p.object($1.span, kind::BookObject, 1, $2); }
+| "background" expression container             { $$ = p.object($1.span, kind::BackgroundObject, 4, $2, $3); }
+| "background" "id" expression container        { $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::BackgroundObject, 4, $3, $4); }
+| relative "page" page_container                { $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Relative, $1, $3); }
+| ordinal "page" container                      { $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Ordinal, $1, $3); }
+| "page" expression container                   { $$ = p.object($1.span, kind::PageObject, 5, $2, $3); }
+| "page" "id" expression container              { $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::PageObject, 5, $3, $4); }
+| class_object
+| RESOURCE_TYPE expression container            { $$ = p.object($1.span, kind::ResourceObject, $1.number, $2, $3); }
+| RESOURCE_TYPE "id" expression container       { $$ = p.objectById($1.span, kind::ResourceObject, $1.number, $3, $4); }
+;
+class_object:
+  OBJECT_CLASS expression container             { $$ = p.object($1.span, kind::ClassObject, $1.number, $2, $3); }
+| OBJECT_CLASS "id" expression container {
+    $$ = p.objectById($1.number == unknownClass ? $1.span : ExtendSpan($1.span, $2.span), kind::ClassObject, $1.number, $3, $4);
+  }
+;
+container: %empty %prec SHORTEST { $$ = {}; } | OF_CONTAINER expression { $$ = $2; };
+page_container:
+  %empty %prec SHORTEST             { $$ = {}; }
+| OF_CONTAINER "this" "book"        { $$ = p.implicitObject(Implicit::ThisBook, ExtendSpan($2.span, $3.span)); }
+| OF_CONTAINER "this" "background"  { $$ = p.implicitObject(Implicit::ThisBackground, ExtendSpan($2.span, $3.span)); }
+;
+
+%%
+
+namespace {
+
+// Tokens of tokens.def as the tables number them.
+const std::array<uint16_t, 700> symbols = [] {
+    std::array<uint16_t, 700> all;
+    all.fill(YYUNDEF);
+    const auto number = [](std::string_view name) {
+        static constexpr std::pair<std::string_view, int16_t> named[] = {
+            {"END_OF_TEXT", token::End}, {"EOL", token::EndOfLine}, {"DLL_TYPE", token::DllType},
+            {"OBJECT_CLASS", token::ObjectClass}, {"START_SCRIPT", token::StartScript},
+            {"START_STATEMENTS", token::StartStatements}, {"START_EXPRESSION", token::StartExpression},
+            {"CONSTANT", token::Constant}, {"FORWARD_TO", token::ForwardTo}, {"FUNCTION_NAME", token::FunctionName},
+            {"IDENTIFIER", token::Identifier}, {"NUMBER", token::Number}, {"PROPERTY_NAME", token::PropertyName},
+            {"OR_CHOICE", token::OrChoice}, {"STRING", token::String}, {"SYSTEM_PROPERTY", token::SystemProperty},
+            {"VAR_TYPE", token::VariableType}, {"RESOURCE_TYPE", token::ResourceType}, {"IS", token::IsPlain},
+            {"IS_NOT", token::IsNot}, {"IS_IN", token::IsIn}, {"IS_NOT_IN", token::IsNotIn},
+            {"COMPARISON", token::Comparison}, {"OF_CONTAINER", token::OfContainer}, {"OF_CHUNK", token::OfChunk},
+        };
+        for (const auto& [text, token] : named) {
+            if (name == text)
+                return int(token);
+        }
+        if (!name.starts_with('"'))
+            return -1;
+        name = name.substr(1, name.size() - 2);
+        const Meanings& word = findWord(name);
+        return word.command >= 0 ? word.command : word.constant >= 0 ? word.constant : findSign(name).token;
+    };
+    for (int symbol = 0; symbol < YYNTOKENS; ++symbol) {
+        if (const int token = number(yytname[symbol]); token >= 0)
+            all[size_t(token)] = uint16_t(symbol);
+    }
+    return all;
+}();
+
+}
+
+// Walks the tables as the parser would, on top of its stack, which stays as it is.
+bool yyexpect(const yypstate& parser, int token)
+{
+    const int symbol = symbols[size_t(token)];
+    const yy_state_t* below = parser.yyssp;         // the top state is `state`
+    std::array<yy_state_t, 16> pushed;              // by the rules closed here, without the top one
+    size_t count = 0;
+    int state = *below--;
+    for (;;) {
+        const int entry = yypact[state] + symbol;
+        if (!yypact_value_is_default(yypact[state]) && entry >= 0 && entry <= YYLAST && yycheck[entry] == symbol)
+            return !yytable_value_is_error(yytable[entry]);
+        const int rule = yydefact[state];
+        if (!rule)
+            return false;
+
+        int length = yyr2[rule];
+        if (!length) {
+            if (count == pushed.size())
+                return false;
+            pushed[count++] = yy_state_t(state);
+        } else {
+            --length;                               // the top one
+            const int own = std::min(length, int(count));
+            count -= size_t(own);
+            below -= length - own;
+        }
+        const int uncovered = count ? pushed[count - 1] : *below;
+        const int symbolMade = yyr1[rule] - YYNTOKENS;
+        const int next = yypgoto[symbolMade] + uncovered;
+        state = next >= 0 && next <= YYLAST && yycheck[next] == uncovered ? yytable[next] : yydefgoto[symbolMade];
+    }
+}
+
+namespace compiler {
+
+static yypstate* makeState()
+{
+    yypstate* const state = yypstate_new();
+    return state ? state : throw std::bad_alloc();
+}
+
+Parser::Parser(Compilation& compilation, TreeBuilder& build, ObjectNames& objects)
+    : state_(makeState()), build(build), tokens(compilation, objects, *state_), compilation_(compilation), objects_(objects)
+{
+}
+
+Parser::~Parser() { yypstate_delete(state_); }
+
+void Parser::parse()
+{
+    switch (compilation_.flags & COMPILE_MODE) {
+    case 2: token.number = token::StartStatements; break;
+    case 3: token.number = token::StartExpression; break;
+    default: token.number = token::StartScript;
+    }
+    for (;;) {
+        const Symbol symbol{token.span, token.value, {}};
+        const int status = yypush_parse(state_, symbols[size_t(token.number)], &symbol, *this);
+        if (status == 0)
+            return;
+        if (status != YYPUSH_MORE)
+            throw CompileError{33267, token.span};
+        token = tokens.NextToken();
+    }
+}
+
+}
