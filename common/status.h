@@ -17,6 +17,7 @@ enum class Status : STATUS {
     WriteFailed = 11,
     NoMemory = 13,
     NotInitialised = 14,
+    TableFull = 15,
     TooLarge = 16,
     BufferTooSmall = 18,
     PathTooLong = 18,
