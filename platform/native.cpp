@@ -341,14 +341,22 @@ void presentTop(Window& w, bool activates)
 {
     if (!w.queue->ui)
         return;
+    if (w.has(WS_VISIBLE) && w.has(WS_MINIMIZE)) {
+        w.shift = {};
+        if (desktopFrames() && !w.native) {
+            prepareNative(w);
+            w.native->setWindowStates(Qt::WindowMinimized);
+            w.native->setVisible(true);
+        }
+        return;
+    }
     const SIZE size = surfaceSize(w);
     if (!w.has(WS_VISIBLE) || size.cx <= 0 || size.cy <= 0) {
         if (w.native)
             w.native->setVisible(false);
         return;
     }
-    stateChanged(w);
-    if (w.has(WS_MINIMIZE) || !ensureSurface(w, size))
+    if (!ensureSurface(w, size))
         return;
     if (w.native && w.native->isVisible()) {
         if (w.native->flags() != flagsOf(w))
@@ -412,6 +420,7 @@ void stateChanged(Window& w)
         return;
     w.native->setWindowStates(wantedState(w));
     w.native->quietUntil = milliseconds() + quietTime;
+    w.native->placeAgain = true;
 }
 
 void settleState(HWND window)
@@ -473,6 +482,13 @@ void settleFrame(Native& reported)
     }
     if (w->has(WS_MINIMIZE))
         return;
+    if (std::exchange(native->placeAgain, false) && !w->has(WS_MAXIMIZE)) {
+        presentTop(*w, false);
+        native->changed = true;
+        native->quietUntil = milliseconds() + quietTime;
+        w->queue->lookAgainIn(quietTime);
+        return;
+    }
     const RECT now = placeOnDesktop(*w);
     if (now != w->rect)
         place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);

@@ -139,6 +139,8 @@ bool show(Window& w, int how)
             w.restored = w.rect;
         w.wasMaximised = after == WS_MINIMIZE && before == WS_MAXIMIZE;
         w.style = (w.style & ~states) | after;
+        if (!w.parent && after != WS_MAXIMIZE)
+            stateChanged(w);
         wanted = after == WS_MAXIMIZE && desktopFrames() && framedByDesktop(w) ? maximiseTop(w)
             : after == WS_MAXIMIZE                                               ? maximisedPlace(w)
             : !after                  ? w.restored
@@ -240,7 +242,10 @@ void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, c
         addUpdate(w, seen, true, Children::All);
         frameOutdated(w);
     } else {
-        addUpdate(w, seen - seenBefore, true, Children::All);
+        // What was a border or a bar may be client area now.
+        const POINT corner = clientOnSurface(w);
+        const QRect clientWas(corner.x, corner.y, sizeBefore.cx, sizeBefore.cy);
+        addUpdate(w, seen - (seenBefore & clientWas), true, Children::All);
         if (frameChanged || sizeOf(w.rect) != sizeOf(rectBefore))
             frameOutdated(w);
     }
@@ -340,7 +345,7 @@ void hideWindow(Window& w)
 void defaultPosChanged(Window& w, const WINDOWPOS& told)
 {
     if (!(told.flags & clientStays))
-        send(w, WM_MOVE, 0, MAKELONG(uintptr_t(w.client.left), uintptr_t(w.client.top)));
+        send(w, WM_MOVE, 0, MAKELONG(uintptr_t(w.client.left + w.shift.x), uintptr_t(w.client.top + w.shift.y)));
     if (!(told.flags & clientSizeStays) && w.alive()) {
         const SIZE size = sizeOf(w.client);
         const int state = w.has(WS_MINIMIZE) ? SIZE_MINIMIZED : w.has(WS_MAXIMIZE) ? SIZE_MAXIMIZED : SIZE_RESTORED;
@@ -415,12 +420,8 @@ namespace {
 // Top left of the client area on the screen.
 POINT clientOnScreen(const Window& w)
 {
-    POINT result = cornerOf(w.client);
-    if (w.parent) {
-        const POINT above = clientOnScreen(*w.parent);
-        result = {result.x + above.x, result.y + above.y};
-    }
-    return result;
+    const POINT corner = cornerOf(w.client), from = w.parent ? clientOnScreen(*w.parent) : w.shift;
+    return {from.x + corner.x, from.y + corner.y};
 }
 
 }

@@ -23,6 +23,7 @@ public:
     bool closeAsked = false;
     bool commandPosted = false;     // about a state that the user chose
     uint32_t quietUntil = 0;        // what is reported till then may be out of date
+    bool placeAgain = false;        // the frame had another size when it was placed
     QRect caret;                    // as last shown
 
     void showDirty();
