@@ -4,6 +4,8 @@
 
 #include "platform/inner/scroll.h"
 
+#include "platform/text.h"
+
 #include "common/characters.h"
 
 namespace platform {
@@ -99,12 +101,14 @@ bool GetClassInfo(HMODULE, const char* name, WNDCLASS* description)
 
 std::string GetClassName(HWND window)
 {
+    if (const std::optional<FarWindow> far = farWindow(window))
+        return far->className;
     return look(window, [](const Window& w) { return w.kind->name; });
 }
 
 int GetClassName(HWND window, char* buffer, int size)
 {
-    return copyText(GetClassName(window), buffer, size);
+    return buffer && size > 0 ? CopyText(buffer, size_t(size), GetClassName(window)) : 0;
 }
 
 intptr_t SetClassLong(HWND window, int index, intptr_t value)

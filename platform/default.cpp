@@ -3,7 +3,7 @@
 #include "platform/inner/tree.h"
 
 #include "platform/inner/bar.h"
-#include "platform/inner/class.h"
+#include "platform/text.h"
 
 namespace platform {
 
@@ -142,11 +142,12 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
             w.text = text ? text : "";
         }
         titleChanged(w);
+        publish(w);
         if (w.has(WS_CAPTION) && !w.framed)
             frameOutdated(w);
         return 1;
     }
-    case WM_GETTEXT: return copyText(w.text, reinterpret_cast<char*>(lParam), int(wParam));
+    case WM_GETTEXT: return wParam ? CopyText(reinterpret_cast<char*>(lParam), wParam, w.text) : 0;
     case WM_GETTEXTLENGTH: return LRESULT(w.text.size());
 
     case WM_CLOSE: DestroyWindow(window); return 0;

@@ -159,6 +159,14 @@ std::shared_ptr<Queue> queueOfWindow(HWND window)
     return w ? w->queue : nullptr;
 }
 
+// Registered messages and changed settings concern the user's other programs too.
+bool goesToAllProcesses(uint32_t message)
+{
+    return message >= 0xC000 || message == WM_WININICHANGE || message == WM_FONTCHANGE;
+}
+
+constexpr uint32_t longestBroadcast = 5000;     // for each window of a process that may hang
+
 std::vector<HWND> allTopWindows()
 {
     std::lock_guard hold(treeLock);
@@ -379,10 +387,15 @@ LRESULT SendMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     if (window == HWND_BROADCAST) {
         for (const HWND top : allTopWindows())
             SendMessage(top, message, wParam, lParam);
+        if (goesToAllProcesses(message))
+            for (const FarWindow& far : FarWindows())
+                SendFar(far.window, message, wParam, lParam, longestBroadcast);
         return 1;
     }
     const std::shared_ptr<Queue> target = queueOfWindow(window);
     if (!target) {
+        if (farWindow(window))
+            return SendFar(window, message, wParam, lParam, forEver).value_or(0);
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return 0;
     }
@@ -398,6 +411,9 @@ LRESULT SendMessageTimeout(HWND window, uint32_t message, WPARAM wParam, LPARAM 
     if (window == HWND_BROADCAST) {
         for (const HWND top : allTopWindows())
             SendMessageTimeout(top, message, wParam, lParam, flags, milliseconds, result);
+        if (goesToAllProcesses(message))
+            for (const FarWindow& far : FarWindows())
+                SendFar(far.window, message, wParam, lParam, milliseconds);
         return 1;
     }
     if (Window* w = ownWindow(window)) {
@@ -408,8 +424,12 @@ LRESULT SendMessageTimeout(HWND window, uint32_t message, WPARAM wParam, LPARAM 
     }
     const std::shared_ptr<Queue> target = queueOfWindow(window);
     if (!target) {
-        SetLastError(ERROR_INVALID_WINDOW_HANDLE);
-        return 0;
+        const auto answer = farWindow(window) ? SendFar(window, message, wParam, lParam, milliseconds) : std::nullopt;
+        if (answer && result)
+            *result = uintptr_t(*answer);
+        if (!answer && !farWindow(window))
+            SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+        return answer.has_value();
     }
     const auto request = std::make_shared<Request>(window, message, wParam, lParam);
     if (!sendAcross(*target, request, milliseconds, flags & SMTO_BLOCK ? While::Blocked : While::Serving)) {
@@ -429,10 +449,15 @@ bool PostMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     if (window == HWND_BROADCAST) {
         for (const HWND top : allTopWindows())
             PostMessage(top, message, wParam, lParam);
+        if (goesToAllProcesses(message))
+            for (const FarWindow& far : FarWindows())
+                PostFar(far.window, message, wParam, lParam);
         return true;
     }
     const std::shared_ptr<Queue> target = queueOfWindow(window);
     if (!target) {
+        if (farWindow(window))
+            return PostFar(window, message, wParam, lParam);
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return false;
     }

@@ -3,7 +3,7 @@
 #include "platform/inner/tree.h"
 
 #include "platform/inner/class.h"
-#include "platform/inner/shared.h"
+#include "platform/process.h"
 
 #include "common/guards.h"
 
@@ -25,11 +25,12 @@ struct Entry {
 };
 Entry entries[65536];
 
+constexpr size_t blockSize = 1024;
+std::vector<uint16_t> blocks;       // first numbers
+
 // A number comes back only after all others of the blocks.
 HWND freeNumber()
 {
-    constexpr size_t blockSize = 1024;
-    static std::vector<uint16_t> blocks;
     static size_t next = 0;
     const auto take = [&]() -> HWND {
         const HWND number = blocks[next / blockSize] + HWND(next % blockSize);
@@ -78,6 +79,8 @@ void leaveWindow(Window& w)
         entries[window].window = nullptr;
         w.id = 0;
     }
+    if (w.published)
+        Withdraw(window);
     forgetUpdate(w);
     w.native = nullptr;
     w.surface = nullptr;
@@ -147,11 +150,6 @@ HWND topOf(HWND window)
     });
 }
 
-std::string nameOfAtom(ATOM atom)
-{
-    return "#" + std::to_string(atom);
-}
-
 // Places that the caller left to us: each new window a bit lower than the last.
 void defaultPlace(CREATESTRUCT& made)
 {
@@ -172,6 +170,28 @@ void defaultPlace(CREATESTRUCT& made)
         made.cy = 0;
 }
 
+}
+
+std::optional<FarWindow> farWindow(HWND window)
+{
+    if (window <= HWND_BOTTOM || window >= HWND_BROADCAST)
+        return std::nullopt;
+    {
+        std::lock_guard hold(treeLock);
+        if (std::find(blocks.begin(), blocks.end(), window / blockSize * blockSize) != blocks.end())
+            return std::nullopt;
+    }
+    for (FarWindow& far : FarWindows())
+        if (far.window == window)
+            return std::move(far);
+    return std::nullopt;
+}
+
+// Only windows that stand by themselves: lists and menus come and go too quickly.
+void publish(const Window& w)
+{
+    if (w.published)
+        Publish(w.id, w.kind->name, w.text);
 }
 
 std::vector<Window*>& topWindows()
@@ -269,6 +289,8 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
         made.cx = w.width();
         made.cy = w.height();
     }
+    w.published = !child && !w.owner && !(exStyle & WS_EX_TOOLWINDOW);
+    publish(w);
     if (!send(w, WM_NCCREATE, 0, addressOf(&made)) || !w.alive())
         return 0;
     askClientArea(w, true);
@@ -397,25 +419,29 @@ intptr_t RemoveProp(HWND window, const char* name)
 
 intptr_t GetProp(HWND window, ATOM name)
 {
-    return GetProp(window, nameOfAtom(name).c_str());
+    return GetProp(window, GlobalGetAtomName(name).c_str());
 }
 
 bool SetProp(HWND window, ATOM name, intptr_t value)
 {
-    return SetProp(window, nameOfAtom(name).c_str(), value);
+    return SetProp(window, GlobalGetAtomName(name).c_str(), value);
 }
 
 intptr_t RemoveProp(HWND window, ATOM name)
 {
-    return RemoveProp(window, nameOfAtom(name).c_str());
+    return RemoveProp(window, GlobalGetAtomName(name).c_str());
 }
 
 bool IsWindow(HWND window)
 {
     if (ownWindow(window))
         return true;
-    std::lock_guard hold(treeLock);
-    return anyWindow(window) != nullptr;
+    {
+        std::lock_guard hold(treeLock);
+        if (anyWindow(window))
+            return true;
+    }
+    return farWindow(window).has_value();
 }
 
 bool IsChild(HWND parent, HWND window)
@@ -492,11 +518,19 @@ HWND GetTopWindow(HWND parent)
 HWND FindWindow(const char* className, const char* title)
 {
     const std::string wantedClass = foldedName(className), wantedTitle = foldedName(title);
-    std::lock_guard hold(treeLock);
-    for (const Window* w : topWindows())
-        if ((!className || foldedName(w->kind->name.c_str()) == wantedClass)
-            && (!title || foldedName(w->text.c_str()) == wantedTitle))
-            return w->id;
+    const auto fits = [&](const std::string& itsClass, const std::string& itsTitle) {
+        return (!className || foldedName(itsClass.c_str()) == wantedClass)
+            && (!title || foldedName(itsTitle.c_str()) == wantedTitle);
+    };
+    {
+        std::lock_guard hold(treeLock);
+        for (const Window* w : topWindows())
+            if (fits(w->kind->name, w->text))
+                return w->id;
+    }
+    for (const FarWindow& far : FarWindows())
+        if (fits(far.className, far.title))
+            return far.window;
     return 0;
 }
 
@@ -528,6 +562,8 @@ bool EnumWindows(WNDENUMPROC call, LPARAM parameter)
         std::lock_guard hold(treeLock);
         all = idsOf(topWindows());
     }
+    for (const FarWindow& far : FarWindows())
+        all.push_back(far.window);
     return enumerate(all, call, parameter);
 }
 
@@ -558,6 +594,11 @@ bool EnumChildWindows(HWND parent, WNDENUMPROC call, LPARAM parameter)
 
 uint32_t GetWindowThreadProcessId(HWND window, uint32_t* process)
 {
+    if (const std::optional<FarWindow> far = farWindow(window)) {
+        if (process)
+            *process = far->process;
+        return far->process;        // its first thread bears the number of the process
+    }
     const uint32_t thread = look(window, [](const Window& w) { return w.queue->thread; });
     if (process)
         *process = thread ? uint32_t(getpid()) : 0;
@@ -583,6 +624,8 @@ int GetWindowText(HWND window, char* buffer, int size)
 
 std::string GetWindowText(HWND window)
 {
+    if (const std::optional<FarWindow> far = farWindow(window))
+        return far->title;
     std::string text(size_t(std::max<LRESULT>(0, SendMessage(window, WM_GETTEXTLENGTH, 0, 0))), 0);
     const int length = GetWindowText(window, text.data(), int(text.size()) + 1);
     text.resize(size_t(std::clamp(length, 0, int(text.size()))));

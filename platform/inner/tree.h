@@ -8,6 +8,7 @@
 #pragma once
 
 #include "platform/inner/region.h"
+#include "platform/inner/shared.h"
 #include "platform/inner/surface.h"
 #include "platform/inner/thread.h"
 #include "platform/inner/window.h"
@@ -64,6 +65,7 @@ struct Window {
     uint64_t seenAt = 0;
     ScrollState bars[3];            // across, down, the window itself as a bar
 
+    bool published = false;         // other processes can find it
     bool dying = false;
     bool sized = false;             // has been told its first size and place
 
@@ -116,6 +118,11 @@ template<class Change> auto change(HWND window, Change act) -> decltype(act(*own
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
     return result;
 }
+
+// window.cpp: windows of the user's other processes. A number from a block of
+// ours is never looked for there.
+std::optional<FarWindow> farWindow(HWND window);
+void publish(const Window& w);
 
 // place.cpp: gives a window another place, order or visibility, and tells it.
 void place(Window& w, HWND after, RECT wanted, uint32_t flags);
