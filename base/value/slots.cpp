@@ -121,6 +121,11 @@ uint32_t makeNode(Heap& heap, uint16_t frame)
 
 }
 
+VALUE addStoreReference(VALUE reference)
+{
+    return addReference(reference);
+}
+
 void releaseStoreReference(VALUE reference)
 {
     releaseReference(reference);

@@ -111,6 +111,7 @@ bool protect(Heap& heap, Addr32 entry);
 void sweepSlots(Heap& heap, uint16_t frame);
 void markProtectedSlot(Heap& heap, Addr32 slot, uint16_t frame);
 void releaseSlots(Heap& heap, uint16_t frame);
+VALUE addStoreReference(VALUE reference);
 void releaseStoreReference(VALUE reference);
 
 // extended.cpp: ends the C++ object whose number the heap object holds.

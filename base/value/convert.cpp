@@ -1,0 +1,611 @@
+// Conversion to the type that a caller wants.
+//
+// Numbers become numbers directly, whatever their kind: machine and routines ask
+// for them all the time. Most other things meet as texts.
+
+#include "base/value/convert.h"
+
+#include "base/value/dates.h"
+#include "base/value/extended.h"
+#include "base/value/heap.h"
+#include "base/value/inner/heap.h"
+#include "base/value/inner/keywords.h"
+#include "base/value/inner/kinds.h"
+#include "base/value/inner/numbers.h"
+#include "base/value/simple.h"
+#include "base/value/stack.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+namespace value {
+
+namespace {
+
+// What an object in a value belongs to.
+enum Class : uint16_t {
+    Background = 4, Page = 5, Button = 9, Field = 10, Group = 11, RecordField = 22, Hotword = 23, RecordHotword = 24,
+    ComboBox = 36, Viewer = 38,
+};
+
+// Classes of types that calculations need by name.
+enum : uint16_t { Real = 40, Int = 41, Pointer = 73, Float = 100, SwappedDouble = 102, firstClass = 40 };
+
+// The kind of a value, or its keyword type.
+constexpr uint16_t typeOf(VALUE value)
+{
+    return kindOf(value) == KindKeyword ? keywordType(value) : uint16_t(kindOf(value));
+}
+
+// Conditions beyond the kind. A slot shows the store's reference that it holds,
+// which tells the class.
+
+constexpr uint16_t classOf(VALUE reference) { return reference.word >> 16 & 1023; }
+
+template<uint16_t... classes> bool isOfClass(VALUE v) { return ((classOf(v) == classes) || ...); }
+bool isNoHotword(VALUE v) { return !isOfClass<Hotword, RecordHotword>(v); }
+bool isLayer(VALUE v) { return kindOf(v) == KindCdbLayer; }
+bool isGraphic(VALUE v) { return kindOf(v) == KindCdbGraphic; }
+
+template<uint16_t... numbers> bool isNumbered(VALUE v) { return ((keywordNumber(v) == numbers) || ...); }
+
+// What a value must be beside its kind.
+struct Condition {
+    int64_t least = 0, most = 0;            // of whole numbers
+    bool (*fits)(VALUE) = nullptr;
+    uint16_t elements = 0;                  // lists of this type; one element may stand for itself
+    uint16_t elementCount = 0;              // 0: any
+    bool orNothing = false;                 // the empty value is such a list too
+};
+
+struct TypeClass {
+    uint16_t type;
+    uint16_t error;
+    uint16_t kinds[6];                      // kinds and keyword types, in the order in which a text is tried
+    Condition also = {};
+};
+
+constexpr TypeClass classes[] = {
+    {Real, 8144, {KindInteger, KindLong, KindDouble}},
+    {Int, 8142, {KindInteger, KindLong, KindDouble, KindPropEnum}, {INT16_MIN, INT16_MAX}},
+    {42, 8018, {KindInteger, KindLong, KindDouble}, {0, UINT16_MAX}},
+    {43, 8143, {KindInteger, KindLong, KindDouble}, {0, INT16_MAX}},
+    {44, 8140, {KindInteger, KindLong, KindDouble}, {INT32_MIN, INT32_MAX}},
+    {45, 8215, {KindInteger, KindLong, KindDouble}, {0, UINT32_MAX}},
+    {46, 8141, {KindInteger, KindLong, KindDouble}, {1, UINT32_MAX}},
+    {47, 8151, {KindGraphic, KindLayer, KindBook, 144}},
+    {48, 8148, {144, KindGraphic}, {.fits = [](VALUE v) { return !isGraphic(v) || isNoHotword(v); }}},
+    {49, 8019, {KindGraphic, KindLayer, KindBook, 144, KindResource}},
+    {50, 8016, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) && isNoHotword(v); }}},
+    {51, 8230, {KindGraphic}, {.fits = isOfClass<Field, RecordField>}},
+    {52, 8231, {KindGraphic}, {.fits = isOfClass<RecordField>}},
+    {53, 8232, {KindGraphic}, {.fits = isOfClass<Button, Field, RecordField, ComboBox>}},
+    {54, 8233, {KindGraphic, KindBook}, {.fits = [](VALUE v) { return !isGraphic(v) || isOfClass<Button>(v); }}},
+    {55, 8234, {KindGraphic}, {.fits = isOfClass<Button>}},
+    {56, 8235, {KindGraphic}, {.fits = isOfClass<Button, Hotword, RecordHotword>}},
+    {57, 8040, {KindGraphic}, {.fits = isNoHotword}},
+    {58, 8236, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Background>(v); }}},
+    {59, 8016, {KindStack}, {.elements = 50}},
+    {60, 8025, {KindLayer}, {.fits = isOfClass<Page>}},
+    {61, 8135, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Page>(v); }}},
+    {62, 8242, {KindLayer}, {.fits = isOfClass<Background>}},
+    {63, 8134, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Background>(v); }}},
+    {64, 8243, {KindGraphic, KindLayer, KindBook, 144, KindResource, KindStack}, {.elements = 49}},
+    {65, 8244, {KindStack}, {.elements = KindPoint}},
+    {66, 8247, {KindGraphic, KindLayer, KindBook, KindStack}, {.elements = 47, .orNothing = true}},
+    {67, 8089, {KindConst, KindGraphic, KindStack}, {.elements = 51, .orNothing = true}},
+    {68, 8248, {136}, {.fits = [](VALUE v) { return !isNumbered<1, 4, 5, 11, 21, 23, 24, 25, 37, 38, 40, 41, 42>(v); }}},
+    {69, 8079, {KindLayer, KindGraphic}, {.fits = [](VALUE v) { return isLayer(v) || isOfClass<Field, Group, RecordField>(v); }}},
+    {70, 8043, {136}, {.fits = [](VALUE v) { return keywordNumber(v) > 57 || isNumbered<8, 9, 10, 12, 13, 14, 15, 22, 26, 36, 39>(v); }}},
+    {71, 8043, {136}, {.fits = isNumbered<17, 18, 20>}},
+    {72, 8043, {136}, {.fits = isNumbered<16, 19, 20>}},
+    {Pointer, 8311, {KindPoint, KindCPoint}},
+    {74, 8283, {154, KindStack}, {.elements = 154}},
+    {75, 8227, {KindGraphic}, {.fits = isOfClass<Viewer>}},
+    {76, 8226, {143, KindResource}},
+    {77, 8294, {24, 23}},
+    {78, 8298, {161, KindStack}, {.elements = 161, .orNothing = true}},
+    {79, 8153, {KindInteger, KindLong, KindDouble}, {1, UINT16_MAX}},
+    {80, 8309, {KindStack}, {.elements = 166, .elementCount = 2}},
+    {81, 8310, {KindStack}, {.elements = 82, .elementCount = 2}},
+    {82, 8310, {KindInteger, KindLong, KindDouble}, {1, 9}},
+    {83, 8320, {KindGraphic, 24}},
+    {84, 8321, {KindGraphic}},
+    {85, 8314, {KindPoint, 167}},
+    {86, 8317, {KindPoint}},
+    {87, 8318, {KindRect}},
+    {88, 8319, {KindString}},
+    {89, 8147, {KindBook, KindLayer}},
+    {90, 8326, {KindGraphic, 144}},
+    {91, 8329, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) || isOfClass<Page>(v); }}},
+    {92, 8326, {KindGraphic, 144, KindStack}, {.elements = 90}},
+    {93, 8343, {KindGraphic}, {.fits = isOfClass<Viewer>}},
+    {94, 8341, {KindPoint, 169}},
+    {95, 8342, {KindPoint, 170}},
+    {96, 8344, {KindPoint, 171}},
+    {97, 0, {KindStack, KindArray}},
+    {98, 0, {}},
+    {99, 8363, {KindGraphic}, {.fits = isNoHotword}},
+    {Float, 8144, {KindInteger, KindLong, KindDouble}},
+    {101, 8227, {KindGraphic, KindConst}, {.fits = [](VALUE v) { return v == emptyValue || (isGraphic(v) && isOfClass<Viewer>(v)); }}},
+    {SwappedDouble, 8144, {KindInteger, KindLong, KindDouble}},
+};
+static_assert([] {
+    for (size_t i = 0; i < std::size(classes); i++)
+        if (classes[i].type != firstClass + i)
+            return false;
+    return true;
+}());
+
+constexpr uint16_t kindErrors[kindCount] = {
+    0,    8017, 8142, 8027, 0,    0,    0,    0,    0,      // 0
+    8139, 8144, 8140, 8146, 8042, 8050, 8049, 8028, 8267,   // 9
+    8216, 8217, 8150, 8149, 8040, 8257, 8258, 8293, 0,      // 18
+    0,    0,    0,    0,    8357, 8027, 8407, 0,            // 27
+};
+
+const TypeClass* findClass(uint16_t type)
+{
+    return type >= firstClass && type < firstClass + std::size(classes) ? &classes[type - firstClass] : nullptr;
+}
+
+bool takes(const TypeClass& wanted, VALUE value)
+{
+    return typeOf(value) != KindNone && std::ranges::find(wanted.kinds, typeOf(value)) != std::end(wanted.kinds);
+}
+
+bool isNumberType(uint16_t type)
+{
+    switch (type) {
+    case KindInteger: case KindLitDbl: case KindCDbl: case KindDouble: case KindLong:
+        return true;
+    default:
+        const TypeClass* const wanted = findClass(type);
+        return wanted && wanted->kinds[0] == KindInteger;
+    }
+}
+
+int refuse(ENVPACKET* packet, uint16_t type, VALUE value)
+{
+    const TypeClass* const wanted = findClass(type);
+    const uint16_t error = wanted ? wanted->error : isKeywordType(type) ? keywordError(type)
+                         : type < kindCount ? kindErrors[type] : 0;
+    return CDBsetPLErr(packet, SeverityValue, error ? error : kindErrors[KindConst], value), 0;
+}
+
+// Numbers
+
+int made(ENVPACKET* packet, int done)
+{
+    if (!done)
+        CDBsetPLErr(packet, SeverityNumber, packet->heap->lastError);
+    return done;
+}
+
+int newWhole(ENVPACKET* packet, VALUE* out, int64_t number)
+{
+    return made(packet, number <= INT32_MAX ? VALUEnewFromLong(packet, out, int32_t(number))
+                                            : VALUEnewDOUBLE(packet, out, double(number)));
+}
+
+std::optional<int32_t> wholeOf(double number)
+{
+    if (number >= INT32_MIN && number <= INT32_MAX && number == int32_t(number))
+        return int32_t(number);
+    return {};
+}
+
+int realTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, int asValue)
+{
+    if (asValue)
+        return made(packet, VALUEnewFromDouble(packet, &out->reference, number));
+    if (type == Float) {
+        out->single = float(number);
+    } else if (type == SwappedDouble) {
+        out->real = std::bit_cast<double>(std::rotl(std::bit_cast<uint64_t>(number), 32));
+    } else if (type != Real) {
+        out->real = number;
+    } else if (const auto whole = wholeOf(number)) {
+        out->either.isLong = 1;
+        out->either.integer = *whole;
+    } else {
+        out->either.isLong = 0;
+        out->either.real = number;
+    }
+    return 1;
+}
+
+// The value is what an error is about.
+int numberTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, VALUE value, int asValue)
+{
+    const TypeClass* wanted = findClass(type == KindInteger || type == KindLong ? 44 : type);
+    if (!wanted || wanted->also.most == 0)
+        return realTo(packet, type, out, number, asValue);
+    int64_t whole;
+    if (const auto exact = wholeOf(number)) {
+        whole = *exact;
+    } else {
+        const ErrorsOff off;
+        const bool isSigned = wanted->also.least < 0;
+        int32_t rounded;
+        if (!VALUEround(packet, &rounded, number, isSigned))
+            whole = INT64_MIN;
+        else
+            whole = isSigned ? int64_t{rounded} : int64_t{uint32_t(rounded)};
+    }
+    if (whole < wanted->also.least || whole > wanted->also.most)
+        return refuse(packet, type, value);
+    if (asValue)
+        return newWhole(packet, &out->reference, whole);
+    out->number = whole;
+    return 1;
+}
+
+// Lists
+
+constexpr bool isStack(VALUE value) { return kindOf(value) == KindStack; }
+
+// Converts the elements where they are. A list of one is its element.
+int listTo(ENVPACKET* packet, const TypeClass& wanted, VALUE* out, VALUE value)
+{
+    if (!isStack(value)) {
+        if (value == emptyValue && wanted.also.orNothing) {
+            *out = value;
+            return 1;
+        }
+        CDATUM datum;
+        const int done = VALUEcheck(packet, wanted.also.elements, &datum, value, 1);
+        *out = datum.reference;
+        return done;
+    }
+    const uint32_t count = STACKgetSize(packet, value);
+    if (count == 0)
+        return 0;
+    if (wanted.also.elementCount && count != wanted.also.elementCount)
+        return refuse(packet, wanted.type, value);
+    const HeapSection section(packet->heap);
+    VALUE element = noValue;
+    for (uint32_t i = 0; i < count; i++) {
+        if (!STACKelement(packet, &element, value, i))
+            return 0;
+        if (count == 1 && element == emptyValue && wanted.also.elements == 154)      // no style at all
+            break;
+        VALUE converted;
+        if (!VALUEas(packet, wanted.also.elements, &converted, element)
+            || (converted != element && !STACKsetElement(packet, value, i, converted)))
+            return 0;
+        element = converted;
+    }
+    // Callers may free what is not the value that they gave.
+    if (count == 1)
+        return VALUEcopy(packet, out, currentFrame, element);
+    *out = value;
+    return 1;
+}
+
+template<size_t count> bool numbersOf(ENVPACKET* packet, VALUE stack, int32_t (&out)[count])
+{
+    if (STACKgetSize(packet, stack) != count)
+        return false;
+    for (uint32_t i = 0; i < count; i++) {
+        VALUE element;
+        CDATUM datum;
+        if (!STACKelement(packet, &element, stack, i) || !VALUEasC(packet, Int, &datum, element))
+            return false;
+        out[i] = int32_t(datum.number);
+    }
+    return true;
+}
+
+// The value itself, or its C form.
+int give(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+{
+    if (asValue) {
+        out->reference = value;
+        return 1;
+    }
+    switch (type) {
+    case KindString: case KindLitStr: case KindCStr:
+        out->text = VALUEstringPOINTERex(packet, value);
+        return 1;
+    case KindColorTable:
+        if (!VALUEvalue(packet, out, value))
+            return 0;
+        std::memcpy(out->colors, out->record, sizeof out->colors);
+        return 1;
+    case KindIcon:
+        // Icons lie in the heap as texts do.
+        return kinds[KindIcon]->toC(packet, out, makeValue(KindString, value.word), 0);
+    case KindBook: case KindLayer: case KindGraphic:
+        if (!VALUEvalue(packet, out, value))
+            return 0;
+        out->reference = addStoreReference(out->reference);
+        return 1;
+    default:
+        return VALUEvalue(packet, out, value);
+    }
+}
+
+// What the conditions look at.
+VALUE held(ENVPACKET* packet, VALUE value)
+{
+    VALUE reference;
+    const KIND kind = kindOf(value);
+    if (kind != KindBook && kind != KindLayer && kind != KindGraphic)
+        return value;
+    return HeapValueToCdbValue(packet->heap, value, &reference) ? reference : noValue;
+}
+
+int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+{
+    if (isNumberType(type)) {
+        if (kindOf(value) == KindPropEnum && !PROPENUMtoINTEGER(packet, &value, value))
+            return 0;
+        if (!isNumber(value))
+            return refuse(packet, type, value);
+        const double number = realOf(packet, value);
+        if (type == Real && asValue) {
+            out->reference = value;
+            const auto whole = wholeOf(number);
+            return !whole || newWhole(packet, &out->reference, *whole);
+        }
+        return numberTo(packet, type, out, number, value, asValue);
+    }
+    if (isKeywordType(type)) {
+        const bool noStyle = type == 154 && value == emptyValue;
+        return typeOf(value) == type || noStyle ? give(packet, type, out, value, asValue) : refuse(packet, type, value);
+    }
+    const TypeClass* const wanted = findClass(type);
+    if (!wanted)
+        return give(packet, type, out, value, asValue);
+    if (wanted->also.elements)
+        return listTo(packet, *wanted, &value, value) && give(packet, type, out, value, asValue);
+    if (type == Pointer) {
+        CDATUM datum;
+        if (!takes(*wanted, value) || !VALUEvalue(packet, &datum, value))
+            return refuse(packet, type, value);
+        const auto x = int16_t(datum.point.x), y = int16_t(datum.point.y);
+        if (asValue)
+            return VALUEnewPOINT(packet, &out->reference, x, y);
+        out->number = uint32_t{uint16_t(x)} << 16 | uint16_t(y);
+        return 1;
+    }
+    const bool isPoint = kindOf(value) == KindCPoint && wanted->kinds[0] == KindPoint;
+    const bool isCursor = type == 76 && kindOf(value) == KindInteger;
+    if (!isPoint && !isCursor && (!takes(*wanted, value) || (wanted->also.fits && !wanted->also.fits(held(packet, value)))))
+        return refuse(packet, type, value);
+    return give(packet, type, out, value, asValue);
+}
+
+// Whether a text that should have been numbers has something else in it.
+bool lacksNumbers(ENVPACKET* packet, const TypeClass& wanted, std::string_view text)
+{
+    if (wanted.kinds[0] == KindInteger)
+        return !numberIn(packet, text);
+    if (wanted.kinds[0] != KindPoint && wanted.kinds[0] != KindRect)
+        return false;
+    for (;;) {
+        const size_t comma = text.find(',');
+        if (!numberIn(packet, text.substr(0, comma)))
+            return true;
+        if (comma == text.npos)
+            return false;
+        text.remove_prefix(comma + 1);
+    }
+}
+
+int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, VALUE value, int asValue)
+{
+    if (wanted.kinds[0] == KindInteger) {
+        // All kinds of numbers come from the same texts.
+        if (const auto number = numberIn(packet, textOf(packet, text)))
+            return numberTo(packet, wanted.type, out, *number, value, asValue);
+    } else {
+        VALUE made = noValue;
+        {
+            const ErrorsOff off;
+            std::ranges::find_if(wanted.kinds, [&](uint16_t kind) {
+                return kind == KindNone || VALUEfromSTRING(packet, kind, &made, text);
+            });
+        }
+        if (made != noValue)
+            return check(packet, wanted.type, out, made, asValue);
+    }
+    const bool aboutNumbers = wanted.type > Pointer && wanted.type <= 93 && wanted.type != 76 && wanted.type != 85
+        && lacksNumbers(packet, wanted, textOf(packet, text));
+    return refuse(packet, aboutNumbers ? uint16_t{Real} : wanted.type, value);
+}
+
+int throughText(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+{
+    const HeapSection section(packet->heap);
+    VALUE text;
+    if (!VALUEtoSTRING(packet, &text, value))
+        return 0;
+    if (type == KindString) {
+        if (asValue && text == value)
+            return VALUEcopy(packet, &out->reference, currentFrame, value);
+        return give(packet, type, out, text, asValue);
+    }
+    if (const TypeClass* const wanted = findClass(type))
+        return textTo(packet, *wanted, out, text, value, asValue);
+    return asValue ? VALUEfromSTRING(packet, type, &out->reference, text) : VALUEtoC(packet, type, out, text);
+}
+
+constexpr bool isColor(uint16_t kind) { return kind == KindColor || kind == KindRgbColor; }
+
+int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value, int asValue)
+{
+    if (isStack(value) && (type == KindPoint || type == KindRect)) {
+        int32_t n[4] = {};
+        if (type == KindRect) {
+            if (!numbersOf(packet, value, n))
+                return 0;
+            out->rect = {n[0], n[1], n[2], n[3]};
+            return !asValue || VALUEnewRECT(packet, &out->reference, n[0], n[1], n[2], n[3]);
+        }
+        int32_t xy[2];
+        if (!numbersOf(packet, value, xy))
+            return 0;
+        out->point = {xy[0], xy[1]};
+        return !asValue || VALUEnewPOINT(packet, &out->reference, xy[0], xy[1]);
+    }
+    if (isStack(value) && !isColor(type) && STACKgetSize(packet, value) == 1) {
+        const TypeClass* const wanted = findClass(type);
+        VALUE element;
+        if (!STACKelement(packet, &element, value, 0))
+            return 0;
+        if ((isNumber(element) && isNumberType(type)) || (wanted && takes(*wanted, element)))
+            return check(packet, type, out, element, asValue)
+                && (!asValue || out->reference != element || VALUEcopy(packet, &out->reference, currentFrame, element));
+    }
+    if (isColor(kindOf(value)) && isColor(type)) {
+        if (asValue)
+            out->reference = makeValue(KIND(type), value.word);
+        else
+            out->number = value.word & 0xFFFFFF;
+        return 1;
+    }
+    if (kindOf(value) == KindExtended)
+        if (ExtendedObject* const own = extendedObject(packet->heap, value)) {
+            const ErrorsOff off;
+            if (asValue ? own->convert(packet, type, object, &out->reference, value)
+                        : own->convertToC(packet, type, object, out, value))
+                return 1;
+        }
+    // Text would lose something, or there is none.
+    if ((typeOf(value) == type && type != KindString) || (kindOf(value) == KindCPoint && type == KindPoint))
+        return asValue ? VALUEcopy(packet, &out->reference, currentFrame, value) : check(packet, type, out, value, 0);
+    if (type == KindStack && asValue && !isString(value)) {
+        const HeapSection section(packet->heap);
+        VALUE stack;
+        if (!VALUEnewSTACK(packet, &stack, 0) || (value != emptyValue && !STACKpush(packet, stack, value)))
+            return 0;
+        out->reference = stack;
+        return 1;
+    }
+    return throughText(packet, type, out, value, asValue);
+}
+
+// A conversion that fails without a reason reports that the value is not of the type.
+template<class Work> int explained(ENVPACKET* packet, uint16_t type, VALUE value, Work work)
+{
+    const uint16_t before = std::exchange(packet->severity, uint16_t{0});
+    const int done = work();
+    if (!done && packet->severity == 0)
+        refuse(packet, type, value);
+    if (packet->severity == 0)
+        packet->severity = before;
+    return done;
+}
+
+int convertExplained(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value, int asValue)
+{
+    return explained(packet, type, value, [&] { return convert(packet, type, object, out, value, asValue); });
+}
+
+ExtendedObject* objectFor(ENVPACKET* packet, uint16_t type, VALUE value)
+{
+    return type == KindExtended && kindOf(value) == KindExtended ? extendedObject(packet->heap, value) : nullptr;
+}
+
+// Whether a value of that type can be taken as it is, once it is checked.
+bool isTaken(uint16_t type, VALUE value)
+{
+    const TypeClass* const wanted = findClass(type);
+    return wanted && takes(*wanted, value);
+}
+
+}
+
+}
+
+using namespace value;
+
+int VALUEasEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value)
+{
+    if (typeOf(value) == type || (type == KindString && isString(value))) {
+        *out = value;
+        return 1;
+    }
+    CDATUM datum;
+    if (isNumber(value) && isNumberType(type)) {
+        const int done = check(packet, type, &datum, value, 1);
+        *out = done ? datum.reference : noValue;
+        return done;
+    }
+    {
+        const ErrorsOff off;
+        if ((isTaken(type, value) && check(packet, type, &datum, value, 1))
+            || (type == KindExtended && object && object->convert(packet, type, object, &datum.reference, value))) {
+            *out = datum.reference;
+            return 1;
+        }
+    }
+    return VALUEconvertEx(packet, type, object, out, value);
+}
+
+int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value)
+{
+    return VALUEasEx(packet, type, objectFor(packet, type, value), out, value);
+}
+
+int VALUEasCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value)
+{
+    if (isNumber(value) && isNumberType(type))
+        return check(packet, type, out, value, 0);
+    if (typeOf(value) == type || (type == KindString && isString(value)))
+        return explained(packet, type, value, [&] { return check(packet, type, out, value, 0); });
+    {
+        const ErrorsOff off;
+        if ((isTaken(type, value) && check(packet, type, out, value, 0))
+            || (type == KindExtended && object && object->convertToC(packet, type, object, out, value)))
+            return 1;
+    }
+    return VALUEconvertToCEx(packet, type, object, out, value);
+}
+
+int VALUEasC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value)
+{
+    return VALUEasCEx(packet, type, objectFor(packet, type, value), out, value);
+}
+
+int VALUEconvertEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value)
+{
+    CDATUM datum;
+    int done;
+    if (isNumber(value) && isNumberType(type))
+        done = check(packet, type, &datum, value, 1);
+    else
+        done = convertExplained(packet, type, object, &datum, value, 1);
+    *out = done ? datum.reference : noValue;
+    // Checks hand on what they are given.
+    return done && *out == value ? VALUEcopy(packet, out, currentFrame, value) : done;
+}
+
+int VALUEconvert(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value)
+{
+    return VALUEconvertEx(packet, type, objectFor(packet, type, value), out, value);
+}
+
+int VALUEconvertToCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value)
+{
+    if (isNumber(value) && isNumberType(type))
+        return check(packet, type, out, value, 0);
+    return convertExplained(packet, type, object, out, value, 0);
+}
+
+int VALUEconvertToC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value)
+{
+    return VALUEconvertToCEx(packet, type, objectFor(packet, type, value), out, value);
+}
+
+int VALUEcheck(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)
+{
+    const int done = check(packet, type, out, value, asValue);
+    if (!done && asValue)
+        out->reference = noValue;
+    return done;
+}
