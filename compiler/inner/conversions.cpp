@@ -6,9 +6,10 @@
 
 #include "base/value/array.h"
 #include "base/value/convert.h"
-#include "base/value/dates.h"
 #include "base/value/simple.h"
 #include "util/names.h"
+
+#include <cmath>
 
 // Not every program that compiles scripts has them.
 [[gnu::weak]] int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value);
@@ -152,16 +153,6 @@ private:
             fail(code);
         return result;
     }
-    uint32_t payload(VALUE value)
-    {
-        CDATUM datum;
-        if (value == emptyValue)
-            return value.word;
-        if (!VALUEvalue(compilation_.values(), &datum, value))
-            fail(type_.code);
-        return uint32_t(datum.number);
-    }
-
     void any()
     {
         NumberRecord record;
@@ -218,7 +209,8 @@ private:
         const int id = std::abs(target_);
         int32_t number = 0;
         if (id == type::Color || id == type::RgbColor) {
-            emitter_.emit(OP_PUSH_DWORD, payload(converted(type_.code)));
+            const VALUE color = converted(type_.code);
+            emitter_.emit(OP_PUSH_DWORD, color == emptyValue ? color.word : color.word & 0x3FFFFFF);
             emitter_.convert(-id, target_);
             return;
         }
@@ -228,11 +220,10 @@ private:
             return;
         }
         if (!asInteger(compilation_, literal_, &number)) {
-            ENVPACKET quiet;
-            quiet.quiet = 1;
-            if (id != type::Dword || !VALUEround(&quiet, &number, asReal(), 0))
+            const double large = std::floor(asReal() + 0.5);
+            if (id != type::Dword || !(large >= 0 && large <= 0xFFFFFFFF))
                 fail(type_.code);
-            emitter_.emit(OP_PUSH_DWORD, uint32_t(number));
+            emitter_.emit(OP_PUSH_DWORD, uint32_t(large));
             emitter_.convert(-type::Dword, target_);
             return;
         }
@@ -298,7 +289,7 @@ private:
             ? makeValue(compilation_, literal_)
             : converted(type_.code);
         if (native_)
-            emitter_.pushSmallInteger(uint16_t(payload(value)));
+            emitter_.pushSmallInteger(uint16_t(value.word));
         else
             emitter_.emit(OP_PUSH_DWORD, value.word);
     }

@@ -4,9 +4,9 @@
 #include "compiler/inner/literals.h"
 
 #include "base/value/convert.h"
-#include "base/value/dates.h"
 #include "base/value/simple.h"
 
+#include <charconv>
 #include <cmath>
 #include <numbers>
 
@@ -38,21 +38,16 @@ VALUE checked(int made, VALUE value)
     return value;
 }
 
-bool readNumber(std::string_view text, double* out)
+bool readNumber(Compilation& compilation, std::string_view text, double* out)
 {
-    // Most numbers are short and whole.
-    uint32_t whole = 0;
-    bool digits = !text.empty() && text.size() <= 9;
-    for (const char c : text) {
-        digits = digits && c >= '0' && c <= '9';
-        whole = whole * 10 + uint32_t(c - '0');
+    // Most numbers are nothing but digits, with a point perhaps.
+    const char* const end = text.data() + text.size();
+    if (text.find_first_not_of("0123456789.") == text.npos) {
+        const auto [stop, error] = std::from_chars(text.data(), end, *out, std::chars_format::fixed);
+        if (error == std::errc() && stop == end)
+            return true;
     }
-    *out = whole;
-    if (digits)
-        return true;
-    ENVPACKET packet;
-    packet.quiet = 1;
-    return LPSTRtoDOUBLE(&packet, out, std::string(text).c_str(), 0);
+    return LPSTRtoDOUBLE(compilation.values(), out, std::string(text).c_str(), 0);
 }
 
 }
@@ -129,7 +124,7 @@ VALUE makeValue(Compilation& compilation, const Literal& literal)
     return checked(VALUEas && VALUEas(compilation.values(), KindColor, &color, text), color);
 }
 
-bool asDouble(Compilation&, Literal& literal, double* out)
+bool asDouble(Compilation& compilation, Literal& literal, double* out)
 {
     switch (literal.kind) {
     case Literal::Kind::Integer:
@@ -139,7 +134,7 @@ bool asDouble(Compilation&, Literal& literal, double* out)
     case Literal::Kind::SmallNumber:
     case Literal::Kind::Number:
     case Literal::Kind::Word:
-        return readNumber(literal.text, out);
+        return readNumber(compilation, literal.text, out);
     case Literal::Kind::Named:
         *out = literal.number == pi ? std::numbers::pi : 65536 - uint16_t(literal.number);
         return literal.number == pi || size_t(literal.number) >= std::size(namedTexts);
@@ -170,11 +165,15 @@ bool asInteger(Compilation& compilation, Literal& literal, int32_t* out)
     NumberRecord record;
     if (!asNumberRecord(compilation, literal, &record))
         return false;
-    ENVPACKET packet;
-    packet.quiet = 1;
     *out = record.integer;
+    if (record.isInteger)
+        return true;
     // The literal keeps its fraction: somebody else may want it.
-    return record.isInteger || VALUEround(&packet, out, record.real, 1);
+    const double rounded = std::floor(record.real + 0.5);
+    if (!(std::abs(rounded) <= 0x7FFFFFFF))
+        return false;
+    *out = int32_t(rounded);
+    return true;
 }
 
 }

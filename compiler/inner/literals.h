@@ -40,7 +40,7 @@ struct Literal {
 Literal textLiteral(Arena& arena, std::string_view quoted, Span source);
 constexpr int32_t packPoint(int x, int y)
 {
-    const auto clamp = [](int n) { return uint32_t(uint16_t(n < -32767 ? -32767 : n > 32767 ? 32767 : n)); };
+    const auto clamp = [](int n) { return uint32_t(uint16_t(n < -32768 ? -32768 : n > 32767 ? 32767 : n)); };
     return int32_t(clamp(x) | clamp(y) << 16);
 }
 

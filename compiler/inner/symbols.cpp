@@ -47,19 +47,12 @@ StoredVariable recordOf(const VariableDescriptor& v)
     };
 }
 
-// How the machine finds a system variable: class, hashes, name.
 LiteralEntry& systemKey(EmitContext& emitter, VariableDescriptor& v)
 {
     if (!v.key) {
-        const size_t size = v.name.size() + 8;
-        char* const bytes = emitter.unit.arena.array<char>(size);
-        const uint32_t hash = variableNameHash(v.name);
         const int id = std::abs(v.type);
-        bytes[0] = valueType(id).numeric() ? 1 : id == type::Bool ? 2 : id == type::Point ? 3 : 0;
-        storeNumber<uint16_t>(bytes + 2, uint16_t(hash >> 16));
-        storeNumber<uint16_t>(bytes + 4, uint16_t(hash));
-        std::copy(v.name.begin(), v.name.end(), bytes + 6);
-        v.key = &emitter.literal({bytes, size}, false);
+        const int kind = valueType(id).numeric() ? 1 : id == type::Bool ? 2 : id == type::Point ? 3 : 0;
+        v.key = &emitter.literal(systemVariableKey(kind, v.name), false);
     }
     return *v.key;
 }
@@ -138,6 +131,17 @@ void initialise(EmitContext& emitter, VariableDescriptor& v)
     storeVariable(emitter, v, Store::Plain);
 }
 
+}
+
+std::string systemVariableKey(int kind, std::string_view name)
+{
+    std::string key(6, '\0');
+    const uint32_t hash = variableNameHash(name);
+    key[0] = char(kind);
+    storeNumber<uint16_t>(&key[2], uint16_t(hash >> 16));
+    storeNumber<uint16_t>(&key[4], uint16_t(hash));
+    // The machine copies one byte more than the name needs.
+    return key.append(name).append(2, '\0');
 }
 
 // --- The table

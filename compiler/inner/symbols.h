@@ -11,6 +11,8 @@
 #include "common/types.h"
 #include "compiler/inner/emit.h"
 
+#include <string>
+
 namespace compiler {
 
 struct Node;
@@ -123,6 +125,10 @@ constexpr uint32_t variableNameHash(std::string_view name)
         hash = (characterTable[uint8_t(c)].folded + hash * 128) % 8123;
     return hash << 16 | (8121 - hash % 8121);
 }
+
+// How the machine finds a system variable. Kind: what a new one holds, 1 a number,
+// 2 false, 3 a point, 0 "no value".
+std::string systemVariableKey(int kind, std::string_view name);
 
 // --- Variable tables as they are stored with a handler: u16 size, u16 count, the
 // records, then the names.

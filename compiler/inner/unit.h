@@ -47,7 +47,7 @@ struct RunningHandler {
     int16_t variablesSlot = 0;                  // where it lies there
     int16_t itSlot = 0;
     int16_t messageSlot = 0;
-    std::span<const std::byte> table;           // the handler's own variables, as stored; may be empty
+    std::span<const std::byte> table = {};      // the handler's own variables, as stored; may be empty
     uint32_t resume = 0;                        // where the handler goes on
 };
 
