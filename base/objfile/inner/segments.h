@@ -1,0 +1,133 @@
+// Segments of open books while they are in memory.
+//
+// 64 KB of the address region belong to each, from `memory` on:
+//
+//      0   unused
+//      6   number of the segment; the stored image begins here
+//      8   arena: the heap that holds the records
+//
+// The 16 bits in front of a record are its class. Records that have outgrown the
+// arena lie in further blocks (banks) and are named by handles.
+//
+// Who does what: a Segment knows what is inside (segments.cpp). Its file brings
+// it into memory, counts its locks and writes it (book.cpp and others); what a
+// segment needs from there stands at the end of this header.
+#pragma once
+
+#include "base/objfile/format.h"
+#include "base/objfile/objfile.h"
+#include "platform/memory.h"
+
+#include <memory>
+
+struct ObjFileRecord;
+
+namespace objfile {
+
+struct SegmentSlot;
+struct SegmentTables;           // banks and handles; most segments have none
+
+constexpr uint32_t arenaAtMost = 0xFFF8;
+
+// Bytes in a file, read or written one piece after the other.
+class FileRun {
+public:
+    FileRun(ObjFileStream& stream, uint32_t position) : stream_(stream), position_(position) {}
+
+    Result<void> read(void* to, uint32_t count);
+    Result<void> write(const void* from, uint32_t count);
+    uint32_t position() const { return position_; }
+
+private:
+    ObjFileStream& stream_;
+    uint32_t position_;
+};
+
+}
+
+struct ObjSegment {
+    // Each access to a record reads these: they share a cache line. The file sets
+    // all but `end`.
+    std::byte* memory = nullptr;                // never moves
+    uint32_t end = 0;                           // of the arena; 0: nothing in it yet
+    uint8_t lockCount = 0;
+    bool hasTables = false;
+    objfile::SegmentSlot* slot = nullptr;       // null: given up while somebody held a lock
+    ObjFileRecord* file = nullptr;
+
+    ObjSegment();
+    ~ObjSegment();                              // frees the banks
+    ObjSegment(const ObjSegment&) = delete;
+    ObjSegment& operator=(const ObjSegment&) = delete;
+
+    // Life. The memory is there and has room for the stored image.
+
+    // Stored size of a new segment with a principal record of that size: 16 when
+    // there can be none.
+    static Result<uint32_t> imageBytesFor(uint32_t recordSize);
+    // Number, arena and principal record.
+    Result<void> create(uint16_t number, uint32_t imageBytes, uint16_t classNumber, uint32_t recordSize);
+    // The image has been read from a file. Checks all of it that later steps rely
+    // on: Damaged when it can't be trusted.
+    Result<void> open(uint32_t imageBytes);
+    // The tables that follow the image in a file.
+    Result<void> readTables(objfile::FileRun& from);
+    Result<void> writeTables(objfile::FileRun& to) const;
+
+    uint16_t number() const { return loadNumber<uint16_t>(memory + imageStart); }
+    uint16_t mainClass() const;                 // 0 when the principal record is gone
+    uint32_t imageBytes() const { return end - imageStart; }
+    uint32_t tableBytes() const;                // with the banks' contents; 0 without tables
+    bool isEmpty() const;                       // no record is left
+
+    // Records by offset, in the arena. A bad offset is Damaged, no room TooLarge.
+    // They mark the segment as changed.
+
+    Result<uint16_t> newRecord(uint16_t classNumber, uint32_t size);
+    Result<uint16_t> resizeRecord(uint16_t nearOffset, uint32_t size);
+    Result<void> freeRecord(uint16_t nearOffset);
+    // Bytes from there to the end of the record that holds this place, in the arena
+    // or in a bank.
+    Result<uint32_t> bytesFrom(const void* place) const;
+
+    // Records by handle
+
+    Result<uint16_t> newHandle(uint16_t classNumber, uint32_t size);
+    Result<void> resizeHandle(uint16_t handle, uint32_t size);
+    Result<void> freeHandle(uint16_t handle);
+    OP handleAddress(uint16_t handle) const;    // null: there is none
+    Result<uint32_t> handleSize(uint16_t handle) const;
+    // Bytes of the handle tables as ObjSegSize tells them.
+    uint32_t handleTableBytes() const;
+
+    // Image, banks and handles into a new segment whose memory has room for the
+    // image; its own number stays.
+    Result<void> copyTo(ObjSegment& target) const;
+
+    std::unique_ptr<objfile::SegmentTables> tables;
+};
+
+namespace objfile {
+
+// The segment that owns each 64 KB of the address region, banks included.
+extern ObjSegment* segmentOfSlot[65536];
+
+// Null for a pointer that isn't into a segment.
+inline ObjSegment* segmentOf(const void* place)
+{
+    const uintptr_t slot = (reinterpret_cast<uintptr_t>(place) - reinterpret_cast<uintptr_t>(regionBase)) >> 16;
+    return slot < 65536 ? segmentOfSlot[slot] : nullptr;
+}
+
+// What a segment asks of its file.
+
+// Room for an image of that size: before the arena grows, after it has shrunk.
+// Contents stay and stay in place; new bytes are 0.
+Result<void> resizeImage(ObjSegment& segment, uint32_t imageBytes);
+// Before banks or tables grow: whether the book can still hold that much more.
+Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes);
+void markChanged(ObjSegment& segment);
+// Asks the record's class; a refusal is a status.
+Result<void> askBeforeFree(OP record);
+
+}

@@ -1,0 +1,169 @@
+// Books as files: segments of up to 64 KB that hold records, huge data beside
+// them, and a temporary file that keeps what isn't saved yet.
+//
+// A record has a handle (OH) that is good for ever, and a pointer (OP) while its
+// segment is locked. Near offsets name records within one segment.
+//
+// Functions with a status set it to 0 first; their result counts only while it
+// is still 0. What a book's segment looks like: inner/segments.h; how files are
+// read and written: streams.h; the stored form: format.h.
+#pragma once
+
+#include "common/types.h"
+
+#include <cstddef>
+
+struct ObjSegment;              // a segment in memory
+struct ObjFileStream;
+struct DOWNLOADCONTEXT;
+
+// An open book. Numbers of closed books are not soon used again.
+using ObjFile = uint16_t;
+
+enum ObjFileStateBits : uint16_t {
+    OBJ_DIRTY = 1,              // changed since the last save
+    OBJ_READ_ONLY = 2,
+    OBJ_NEW = 4,                // never saved: lives only in the temporary file
+    OBJ_SHARED = 8,             // opened more than once; the count stands in bits 8 to 15
+};
+
+constexpr uint16_t noNearHandle = 0xFFFF;
+
+// What the classes of records have a say in. The store core sets it when it
+// starts; without it records may be freed and segments stay as they are.
+struct ObjStoreHooks {
+    // Slot 0 sends a message, slot 2 sets a property.
+    ARG (*send)(STATUS* status, int slot, OP record, int number, ARG one, ARG two) = nullptr;
+    // Before a changed segment is saved. True: it was rebuilt with less waste.
+    bool (*compact)(STATUS* status, ObjFile file, ObjSegment* segment) = nullptr;
+    // Around the save of a book that closes.
+    void (*reloadClassTable)(STATUS* status, ObjFile file) = nullptr;
+    void (*unlinkClassTable)(STATUS* status, ObjFile file) = nullptr;
+    // Whether compiled handlers in this memory are in use.
+    bool (*isRead)(const void* segmentMemory) = nullptr;
+    void (*memoryIsShort)() = nullptr;
+};
+
+#pragma GCC visibility push(default)
+
+// Starts the layer. Segments whose principal record has one of these classes are
+// the last to leave memory. Nonzero when it has started.
+int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses);
+void ObjSetStoreHooks(const ObjStoreHooks& hooks);
+
+// Files. The type is a number in the header; currentBookType in format.h.
+
+// A book that is open already is opened once more and has the same handle.
+ObjFile ObjFileOpen(STATUS* status, uint32_t type, const char* path, const char* url);
+ObjFile ObjFileNewTemp(STATUS* status, uint32_t type);
+// Saves first, unless told to discard. When that fails the file stays open.
+ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard);
+// In place. Whatever fails, the old book or the new one is on the disk, whole.
+void ObjFileSave(STATUS* status, ObjFile file, HWND progress, int flag);
+// A copy under another name; the open book stays bound to its own file. The
+// target is replaced when the copy is complete. Stub kinds: see stubs.h.
+void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
+                   HWND progress, int checkLevel, int stubKind);
+void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel);
+void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel);
+
+// Of the file on the disk; the second asks a book that is open first.
+uint32_t ObjFileType(STATUS* status, const char* path);
+uint32_t ObjBookVersion(STATUS* status, const char* path);
+
+uint16_t ObjGetFileState(STATUS* status, ObjFile file);
+void ObjClearFileDirty(STATUS* status, ObjFile file);
+void ObjSetFileType(STATUS* status, ObjFile file, uint32_t type);
+// Length + 1. Status 18 for a new file or a short buffer.
+int ObjGetFileName(STATUS* status, ObjFile file, char* buffer, int size);
+// A path, "temporary" or "none"; stays valid while the file is open.
+void ObjGetCacheFileName(STATUS* status, ObjFile file, const char** name);
+// The version of a book that is saved as a program.
+int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor);
+int ObjWriteStubVersion(STATUS* status, ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
+void ObjGetDownloadContext(STATUS* status, ObjFile file, DOWNLOADCONTEXT* context);
+void ObjSetDownloadContext(STATUS* status, ObjFile file, const DOWNLOADCONTEXT* context);
+// Status 127: books have none.
+int ObjGetFileVersionInfo(STATUS* status, ObjFile file);
+int ObjSetFileVersionInfo(STATUS* status, ObjFile file);
+
+// 32 bits of the header, at byte index + 8; HeaderLong in format.h names them.
+uint32_t ObjGetHdrLong(STATUS* status, ObjFile file, uint16_t index);
+// The old value.
+uint32_t ObjSetHdrLong(STATUS* status, ObjFile file, uint16_t index, uint32_t value);
+void* ObjGetClassTable(STATUS* status, ObjFile file);
+void ObjSetClassTable(STATUS* status, ObjFile file, void* table);
+void* ObjClassTableFromPtr(OP record);
+
+// Records. A lock holds the record's segment in memory until ObjUnlock, at most
+// 255 at a time.
+
+OP ObjLock(STATUS* status, ObjFile file, OH record);
+OP ObjLockSeg(STATUS* status, ObjFile file, uint16_t segment);          // its principal record
+OP ObjLockNear(STATUS* status, OP record, uint16_t nearOffset);
+void ObjUnlock(STATUS* status, OP record);
+void ObjAddSegLock(STATUS* status, OP record);
+void ObjReleaseSegLock(STATUS* status, OP record);
+int ObjGetSegLockCount(STATUS* status, OP record);
+
+ObjFile ObjGetFile(STATUS* status, OP record);
+OH ObjOPtoOH(STATUS* status, OP record);
+OH ObjOOtoOH(STATUS* status, OP anyOfSegment, uint16_t nearOffset);
+OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset);                   // null for offset 0
+uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment);
+OP ObjPrincipalOP(STATUS* status, OP anyOfSegment);
+
+// Offset of a new, zeroed record in the segment of another. Other records stay
+// where they are.
+uint16_t ObjNewNear(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size);
+uint16_t ObjReallocNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size);
+// The record's class is asked first. Freeing the last record frees the segment.
+int ObjFreeNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset);
+int ObjFree(STATUS* status, ObjFile file, OH record);
+uint32_t ObjNearSize(STATUS* status, OP record);
+// Whether that many bytes from here on belong to one record; if not, status 116.
+int ObjNearRead(STATUS* status, const void* from, uint32_t length);
+// The class word in front of a record. 1 when it was that already.
+int ObjSetNearTag(OP record, uint16_t classNumber);
+int ObjSetTagWord(OP record, uint16_t classNumber);
+// Marks a record's segment and file as changed, and tells the classes when asked.
+OP ObjTouch(OP record, int notify);
+
+// Records that may move and grow beyond 64 KB, named by handles of their segment.
+uint16_t ObjNewNearHandle(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size);
+uint16_t ObjReallocNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size);
+int ObjFreeNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle);
+OP ObjNearHandleToOP(OP anyOfSegment, uint16_t handle);
+uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size);
+uint16_t ObjCopyHandleToNear(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size);
+
+// Segments
+
+// Handle of the principal record of a new segment.
+OH ObjNewSeg(STATUS* status, ObjFile file, uint16_t classNumber, uint32_t size);
+// Whoever holds a lock may still use the memory.
+void ObjFreeSeg(STATUS* status, ObjFile file, OH record);
+// Into a new segment of another file; the near offset stays.
+OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to);
+int ObjIsSegDirty(STATUS* status, OP record);
+// Bytes of its tables; 0 when it has no near handles.
+uint32_t ObjSegSize(STATUS* status, OP record);
+ObjSegment* ObjSegOfOH(STATUS* status, ObjFile file, OH record);
+ObjSegment* ObjSegOfNumber(STATUS* status, ObjFile file, uint16_t segment);
+// Answers where the segment begins: ObjNearToOP makes pointers of it.
+OP ObjSegLock(STATUS* status, ObjSegment* segment);
+// The last one frees a segment that was given up meanwhile.
+void ObjSegUnlock(STATUS* status, ObjSegment* segment);
+
+// Huge data
+
+uint16_t HugeNewData(STATUS* status, ObjFile file, uint32_t size);
+uint32_t HugePutData(STATUS* status, ObjFile file, uint16_t id, const void* bytes, uint32_t count);
+// Without a buffer: the size.
+uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, uint32_t count);
+int HugeFreeData(STATUS* status, ObjFile file, uint16_t id);
+
+int ObjCopyFileBytes(STATUS* status, ObjFileStream* to, uint32_t toPosition, ObjFileStream* from, uint32_t fromPosition,
+                     uint32_t count);
+
+#pragma GCC visibility pop
