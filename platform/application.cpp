@@ -52,7 +52,8 @@ std::vector<std::string> dataFolders()
 // Names of ".desktop" files, the user's choice first.
 std::vector<std::string> choicesFor(const std::string& type)
 {
-    std::vector<std::string> lists = {FolderPath(Folder::Roaming) + "/mimeapps.list", FolderPath(Folder::Common) + "/mimeapps.list"};
+    std::vector<std::string> lists = {FolderPath(Folder::Roaming) + "/mimeapps.list",
+                                      FolderPath(Folder::Common) + "/mimeapps.list"};
     for (const std::string& folder : dataFolders())
         lists.push_back(folder + "/applications/mimeapps.list");
     std::vector<std::string> choices;
@@ -89,7 +90,7 @@ std::vector<std::string> argumentsOf(const std::string& line, const std::string&
         if (part == "%f" || part == "%F" || part == "%u" || part == "%U") {
             arguments.push_back(target);
             placed = true;
-        } else if (!part.starts_with('%')) {        // icons and captions
+        } else if (!part.starts_with('%')) { // icons and captions
             arguments.push_back(part);
         }
     }

@@ -19,7 +19,8 @@ ATOM integerAtom(std::string_view text)
 {
     uint32_t number = 0;
     const char* const end = text.data() + text.size();
-    if (!text.starts_with('#') || std::from_chars(text.data() + 1, end, number).ptr != end || number >= firstAtom)
+    if (!text.starts_with('#') || std::from_chars(text.data() + 1, end, number).ptr != end
+        || number >= firstAtom)
         return 0;
     return ATOM(number);
 }
@@ -41,7 +42,8 @@ int64_t freeNumber()
     const int64_t next = rows.empty() ? 0 : std::max(numberIn(rows[0][0]) + 1, firstAtom);
     if (next <= lastAtom)
         return next;
-    const auto gaps = sharedStore().run("SELECT min(number) - 1 FROM atoms WHERE number > 49152 AND number - 1 NOT IN (SELECT number FROM atoms)");
+    const auto gaps = sharedStore().run("SELECT min(number) - 1 FROM atoms WHERE number > 49152 AND number - "
+                                        "1 NOT IN (SELECT number FROM atoms)");
     return gaps.empty() ? 0 : numberIn(gaps[0][0]);
 }
 
@@ -63,7 +65,8 @@ ATOM GlobalAddAtom(std::string_view text)
             sharedStore().run("UPDATE atoms SET uses = uses + 1 WHERE number = ?", {atom.number});
         } else {
             atom.number = freeNumber();
-            sharedStore().run("INSERT INTO atoms VALUES (?, ?, ?, 1)", {atom.number, folded, std::string(text)});
+            sharedStore().run("INSERT INTO atoms VALUES (?, ?, ?, 1)",
+                              {atom.number, folded, std::string(text)});
         }
         return atom.number != 0;
     });

@@ -74,8 +74,7 @@ void Sleep(uint32_t milliseconds)
         TestClock(milliseconds);
     } else {
         timespec rest = {milliseconds / 1000, milliseconds % 1000 * 1'000'000L};
-        while (nanosleep(&rest, &rest) != 0) {
-        }
+        while (nanosleep(&rest, &rest) != 0) { }
     }
 }
 

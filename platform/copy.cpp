@@ -96,7 +96,7 @@ bool copyContents(int from, int to)
 }
 
 struct Descriptor {
-    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) { }
     ~Descriptor()
     {
         if (number >= 0)
@@ -116,7 +116,8 @@ bool copyNative(const std::string& from, const std::string& to, bool failIfExist
     if (S_ISDIR(state.st_mode))
         return fail(ERROR_ACCESS_DENIED);
     NewFile copy(to);
-    if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor()) || !copyMarks(source.number, copy.descriptor()))
+    if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor())
+        || !copyMarks(source.number, copy.descriptor()))
         return false;
     return failIfExists ? copy.takeFreeName() : copy.replaceOld();
 }
@@ -275,7 +276,8 @@ bool CreateDirectory(std::string_view path)
     const std::string native = NativePath(path);
     if (native.empty())
         return false;
-    return mkdir(native.c_str(), 0777) == 0 || fail(errno == EEXIST ? uint32_t(ERROR_ALREADY_EXISTS) : ErrorOf(errno));
+    return mkdir(native.c_str(), 0777) == 0
+        || fail(errno == EEXIST ? uint32_t(ERROR_ALREADY_EXISTS) : ErrorOf(errno));
 }
 
 bool RemoveDirectory(std::string_view path)
@@ -285,7 +287,9 @@ bool RemoveDirectory(std::string_view path)
         return false;
     if (rmdir(native.c_str()) == 0)
         return true;
-    return fail(errno == ENOTDIR ? uint32_t(ERROR_DIRECTORY) : errno == EEXIST ? uint32_t(ERROR_DIR_NOT_EMPTY) : ErrorOf(errno));
+    return fail(errno == ENOTDIR      ? uint32_t(ERROR_DIRECTORY)
+                    : errno == EEXIST ? uint32_t(ERROR_DIR_NOT_EMPTY)
+                                      : ErrorOf(errno));
 }
 
 std::string GetTempFileName(std::string_view folder, std::string_view prefix)
@@ -294,7 +298,8 @@ std::string GetTempFileName(std::string_view folder, std::string_view prefix)
     if (native.empty())
         return {};
     std::string path;
-    const int descriptor = makeUnique(path, (native == "/" ? "" : native) + "/" + Utf8(prefix.substr(0, 3)), ".tmp", 0600);
+    const int descriptor =
+        makeUnique(path, (native == "/" ? "" : native) + "/" + Utf8(prefix.substr(0, 3)), ".tmp", 0600);
     if (descriptor < 0) {
         failSystem();
         return {};

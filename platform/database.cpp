@@ -8,7 +8,7 @@ namespace platform {
 
 namespace {
 
-constexpr int patienceMilliseconds = 10'000;        // for another process's change
+constexpr int patienceMilliseconds = 10'000; // for another process's change
 
 }
 
@@ -20,8 +20,10 @@ Database::Database(const std::string& path, const char* tables)
         if (sqlite3_open(file, &database_) != SQLITE_OK)
             return false;
         sqlite3_busy_timeout(database_, patienceMilliseconds);
-        return sqlite3_exec(database_, "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF", nullptr, nullptr, nullptr) == SQLITE_OK
-               && sqlite3_exec(database_, tables, nullptr, nullptr, nullptr) == SQLITE_OK;
+        return sqlite3_exec(database_, "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF", nullptr, nullptr,
+                            nullptr)
+            == SQLITE_OK
+            && sqlite3_exec(database_, tables, nullptr, nullptr, nullptr) == SQLITE_OK;
     };
     if (path.empty() || !start(path.c_str())) {
         sqlite3_close(database_);
@@ -58,9 +60,11 @@ std::vector<Database::Row> Database::run(const char* text, std::initializer_list
             if (sqlite3_column_type(statement, column) == SQLITE_INTEGER) {
                 row.emplace_back(sqlite3_column_int64(statement, column));
             } else if (const void* bytes = sqlite3_column_blob(statement, column)) {
-                row.emplace_back(std::string(static_cast<const char*>(bytes), size_t(sqlite3_column_bytes(statement, column))));
+                row.emplace_back(std::string(static_cast<const char*>(bytes),
+                                             size_t(sqlite3_column_bytes(statement, column))));
             } else {
-                row.emplace_back(sqlite3_column_type(statement, column) == SQLITE_NULL ? Value() : Value(std::string()));
+                row.emplace_back(
+                    sqlite3_column_type(statement, column) == SQLITE_NULL ? Value() : Value(std::string()));
             }
         }
     }

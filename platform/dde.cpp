@@ -20,7 +20,8 @@ LPARAM PackDDElParam(uint32_t message, uintptr_t low, uintptr_t high)
 {
     if (message == execute)
         return LPARAM(high);
-    return holdsWhole(message) ? LPARAM(uint64_t{uint32_t(low)} | uint64_t{uint32_t(high)} << 32) : LPARAM(MAKELONG(low, high));
+    return holdsWhole(message) ? LPARAM(uint64_t{uint32_t(low)} | uint64_t{uint32_t(high)} << 32)
+                               : LPARAM(MAKELONG(low, high));
 }
 
 bool UnpackDDElParam(uint32_t message, LPARAM packed, uintptr_t* low, uintptr_t* high)

@@ -56,7 +56,10 @@ struct Letter {
     int64_t second = 0;
     uint8_t waits = 0;
 
-    static constexpr void layout(auto& bytes, auto& l) { bytes.fields(l.window, l.message, l.first, l.second, l.waits); }
+    static constexpr void layout(auto& bytes, auto& l)
+    {
+        bytes.fields(l.window, l.message, l.first, l.second, l.waits);
+    }
 };
 
 // The text that was asked for may follow.
@@ -127,7 +130,8 @@ Packet deliver(const Packet& received)
     const Cargo cargo = letter ? cargoOf(letter->message) : Cargo::None;
     if (cargo != Cargo::None && IsWindow(letter->window) && GetParent(letter->window) == 0) {
         // A NUL ends every text, also one that came without.
-        std::string bytes(reinterpret_cast<const char*>(received.data()) + storedSize<Letter>(), received.size() - storedSize<Letter>());
+        std::string bytes(reinterpret_cast<const char*>(received.data()) + storedSize<Letter>(),
+                          received.size() - storedSize<Letter>());
         WPARAM first = WPARAM(letter->first);
         LPARAM second = LPARAM(letter->second);
         COPYDATASTRUCT copy = {};
@@ -145,8 +149,11 @@ Packet deliver(const Packet& received)
         if (letter->waits)
             answer.result = SendMessage(letter->window, letter->message, first, second);
         else
-            answer.delivered = cargo == Cargo::Numbers && PostMessage(letter->window, letter->message, first, second);
-        text.resize(cargo == Cargo::AnswerText ? size_t(std::clamp<int64_t>(answer.result, 0, int64_t(text.size()))) : 0);
+            answer.delivered =
+                cargo == Cargo::Numbers && PostMessage(letter->window, letter->message, first, second);
+        text.resize(cargo == Cargo::AnswerText
+                        ? size_t(std::clamp<int64_t>(answer.result, 0, int64_t(text.size())))
+                        : 0);
     }
     Packet reply = writeRecord(answer);
     append(reply, text.data(), text.size());
@@ -160,7 +167,7 @@ void listen(int door)
         if (visitor < 0) {
             if (errno == EINTR || errno == ECONNABORTED)
                 continue;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));     // too many files are open
+            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // too many files are open
             continue;
         }
         // A thread for each: a letter may cause another one to here before it is answered.
@@ -180,7 +187,8 @@ std::optional<Packet> converse(int64_t process, const Packet& letter)
         return std::nullopt;
     AtExit end([&] { close(visitor); });
     const sockaddr_un address = addressOf(process);
-    if (connect(visitor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 || !writeAll(visitor, letter))
+    if (connect(visitor, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
+        || !writeAll(visitor, letter))
         return std::nullopt;
     return readAll(visitor);
 }
@@ -188,8 +196,10 @@ std::optional<Packet> converse(int64_t process, const Packet& letter)
 // 0: no other process has it.
 int64_t processOf(HWND window)
 {
-    const auto rows = sharedStore().run("SELECT process, started FROM windows WHERE window = ?", {int64_t{window}});
-    if (rows.empty() || numberIn(rows[0][0]) == getpid() || !isProcessAlive(numberIn(rows[0][0]), numberIn(rows[0][1])))
+    const auto rows =
+        sharedStore().run("SELECT process, started FROM windows WHERE window = ?", {int64_t{window}});
+    if (rows.empty() || numberIn(rows[0][0]) == getpid()
+        || !isProcessAlive(numberIn(rows[0][0]), numberIn(rows[0][1])))
         return 0;
     return numberIn(rows[0][0]);
 }
@@ -208,8 +218,9 @@ void listenToOthers()
     std::call_once(started, [] {
         const sockaddr_un address = addressOf(getpid());
         const int door = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        unlink(address.sun_path);           // of a process that had this number before
-        if (door < 0 || !address.sun_path[0] || bind(door, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
+        unlink(address.sun_path); // of a process that had this number before
+        if (door < 0 || !address.sun_path[0]
+            || bind(door, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
             || ::listen(door, SOMAXCONN) != 0) {
             if (door >= 0)
                 close(door);
@@ -257,7 +268,9 @@ std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPA
             break;
         uint32_t rest = forEver;
         if (timeout != forEver) {
-            const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+            const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(
+                                    std::chrono::steady_clock::now() - start)
+                                    .count();
             if (passed >= timeout) {
                 SetLastError(ERROR_TIMEOUT);
                 return std::nullopt;
@@ -267,7 +280,8 @@ std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPA
         waitForArrival(*here, seen, rest);
     }
 
-    const auto answer = journey->reply ? readRecord<Answer>(*journey->reply) : Result<Answer>(Status::Damaged);
+    const auto answer =
+        journey->reply ? readRecord<Answer>(*journey->reply) : Result<Answer>(Status::Damaged);
     if (!answer || !answer->delivered) {
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return std::nullopt;

@@ -66,8 +66,9 @@ bool tryShares(int descriptor, uint32_t access, uint32_t share)
     constexpr ShareByte clashes[ShareBytes] = {DeniesReading, DeniesWriting, Reads, Writes};
     // Told first, asked then: of two who come at the same time none overlooks the other.
     for (int i = 0; i < ShareBytes; i++)
-        if (struct flock lock = shareLock(F_RDLCK, i, 1); does[i] && fcntl(descriptor, F_OFD_SETLK, &lock) != 0)
-            return true;            // a file system without locks
+        if (struct flock lock = shareLock(F_RDLCK, i, 1);
+            does[i] && fcntl(descriptor, F_OFD_SETLK, &lock) != 0)
+            return true; // a file system without locks
     for (int i = 0; i < ShareBytes; i++) {
         if (does[i] && isHeldByOthers(descriptor, clashes[i], 1)) {
             struct flock none = shareLock(F_UNLCK, 0, ShareBytes);
@@ -86,7 +87,8 @@ bool takeShares(int descriptor, uint32_t access, uint32_t share)
         if (tryShares(descriptor, access, share))
             return true;
         if (attempt < 2)
-            std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
+            std::this_thread::sleep_for(
+                std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
     }
     return false;
 }
@@ -111,7 +113,8 @@ bool fillGap(int descriptor, int64_t from, int64_t to)
 {
     const std::vector<char> zeros(65536);
     while (from < to) {
-        const ssize_t written = pwrite(descriptor, zeros.data(), std::min<size_t>(zeros.size(), size_t(to - from)), from);
+        const ssize_t written =
+            pwrite(descriptor, zeros.data(), std::min<size_t>(zeros.size(), size_t(to - from)), from);
         if (written < 0 && errno != EINTR)
             return false;
         from += std::max<ssize_t>(written, 0);
@@ -189,11 +192,13 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
         return INVALID_HANDLE_VALUE;
 
     const bool changes = (access & GENERIC_WRITE) || how != OPEN_EXISTING;
-    const int flags = O_CLOEXEC | O_NOCTTY | (changes ? O_RDWR : O_RDONLY) | (how == OPEN_EXISTING ? 0 : O_CREAT)
-                      | (how == CREATE_NEW ? O_EXCL : 0);
+    const int flags = O_CLOEXEC | O_NOCTTY | (changes ? O_RDWR : O_RDONLY)
+        | (how == OPEN_EXISTING ? 0 : O_CREAT) | (how == CREATE_NEW ? O_EXCL : 0);
     const int descriptor = open(native.c_str(), flags, 0666);
+    if (descriptor < 0 && errno == EEXIST)
+        return refuse(ERROR_FILE_EXISTS);
     if (descriptor < 0)
-        return refuse(errno == EEXIST ? uint32_t(ERROR_FILE_EXISTS) : errno == EISDIR ? uint32_t(ERROR_ACCESS_DENIED) : ErrorOf(errno));
+        return refuse(errno == EISDIR ? uint32_t(ERROR_ACCESS_DENIED) : ErrorOf(errno));
 
     const auto opened = std::make_shared<OpenedFile>(descriptor, access);
     struct stat state;
@@ -221,7 +226,8 @@ bool ReadFile(HANDLE file, void* buffer, uint32_t bytes, uint32_t* done)
     const int64_t start = opened->position;
     uint32_t count = 0;
     while (count < bytes) {
-        const ssize_t part = pread(opened->descriptor, static_cast<char*>(buffer) + count, bytes - count, start + count);
+        const ssize_t part =
+            pread(opened->descriptor, static_cast<char*>(buffer) + count, bytes - count, start + count);
         if (part < 0 && errno == EINTR)
             continue;
         if (part < 0)
@@ -250,7 +256,8 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
             return false;
     }
     while (*done < count) {
-        const ssize_t part = pwrite(descriptor, static_cast<const char*>(bytes) + *done, count - *done, position + int64_t(*done));
+        const ssize_t part = pwrite(descriptor, static_cast<const char*>(bytes) + *done, count - *done,
+                                    position + int64_t(*done));
         if (part < 0 && errno != EINTR)
             return fail(ErrorOf(errno));
         *done += size_t(std::max<ssize_t>(part, 0));

@@ -132,7 +132,8 @@ std::string GetWindowsDirectory()
 std::string SHGetFolderPath(int folder)
 {
     const Folder place = folder == CSIDL_APPDATA ? Folder::Roaming
-                         : folder == CSIDL_LOCAL_APPDATA ? Folder::Local : Folder::Common;
+        : folder == CSIDL_LOCAL_APPDATA          ? Folder::Local
+                                                 : Folder::Common;
     if (folder != CSIDL_APPDATA && folder != CSIDL_LOCAL_APPDATA && folder != CSIDL_COMMON_APPDATA) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return {};
@@ -162,7 +163,8 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
     if (folders) {
         list = folders;
     } else {
-        list = shownFolder(Folder::Program) + ";" + GetCurrentDirectory() + ";" + GetSystemDirectory() + ";" + GetWindowsDirectory();
+        list = shownFolder(Folder::Program) + ";" + GetCurrentDirectory() + ";" + GetSystemDirectory() + ";"
+            + GetWindowsDirectory();
         const std::string path = variable("PATH");
         for (size_t start = 0; start < path.size();) {
             const size_t end = std::min(path.find(':', start), path.size());

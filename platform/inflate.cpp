@@ -38,7 +38,7 @@ Inflater::Result Inflater::add(std::span<const uint8_t> piece, std::string& outp
         else if (answer != Z_OK && answer != Z_BUF_ERROR)
             state_->result = Damaged;
         else if (stream.avail_out > 0)
-            break;                  // everything that has arrived is unpacked
+            break; // everything that has arrived is unpacked
     }
     return state_->result;
 }

@@ -93,12 +93,14 @@ FullPath fullPath(std::string_view path)
     FullPath full;
     if (path.size() > 2 && isSeparator(path[0]) && isSeparator(path[1])) {
         const size_t server = path.find_first_of("\\/", 2);
-        const size_t share = server == path.npos ? path.size() : std::min(path.find_first_of("\\/", server + 1), path.size());
+        const size_t share =
+            server == path.npos ? path.size() : std::min(path.find_first_of("\\/", server + 1), path.size());
         if (server == path.npos || share == server + 1) {
             SetLastError(ERROR_BAD_NETPATH);
             return {};
         }
-        full.root = "\\\\" + std::string(path.substr(2, server - 2)) + "\\" + std::string(path.substr(server + 1, share - server - 1));
+        full.root = "\\\\" + std::string(path.substr(2, server - 2)) + "\\"
+            + std::string(path.substr(server + 1, share - server - 1));
         path.remove_prefix(share);
     } else {
         char drive = 0;
@@ -176,8 +178,9 @@ std::string findEntry(const std::string& folder, const std::string& name)
 
 bool isValidNewName(std::string_view name)
 {
-    return std::none_of(name.begin(), name.end(),
-                        [](char c) { return uint8_t(c) < 32 || std::string_view("<>:\"|?*").find(c) != std::string_view::npos; });
+    return std::none_of(name.begin(), name.end(), [](char c) {
+        return uint8_t(c) < 32 || std::string_view("<>:\"|?*").find(c) != std::string_view::npos;
+    });
 }
 
 }
@@ -187,9 +190,11 @@ bool sameName(std::string_view one, std::string_view other)
     const auto isAscii = [](char c) { return uint8_t(c) < 128; };
     if (std::all_of(one.begin(), one.end(), isAscii) && std::all_of(other.begin(), other.end(), isAscii))
         return one.size() == other.size()
-               && std::equal(one.begin(), one.end(), other.begin(), [](char a, char b) { return upperLetter(a) == upperLetter(b); });
+            && std::equal(one.begin(), one.end(), other.begin(),
+                          [](char a, char b) { return upperLetter(a) == upperLetter(b); });
     return QString::fromUtf8(one.data(), qsizetype(one.size()))
-               .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive) == 0;
+               .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive)
+        == 0;
 }
 
 std::string shownName(const std::string& folder, const std::string& entry)
@@ -258,6 +263,8 @@ std::string NativePath(std::string_view drivePath)
 
 std::string DrivePath(std::string_view nativePath)
 {
+    if (nativePath.empty())
+        return {};
     std::string path(nativePath);
     if (!path.starts_with('/')) {
         if (char* folder = getcwd(nullptr, 0)) {
@@ -299,7 +306,8 @@ std::string GetLongPathName(std::string_view path)
     if (full.rest.empty() || !root)
         return full.text();
     const size_t slash = native.rfind('/');
-    std::string rest = native.substr(0, slash + 1) + shownName(native.substr(0, slash), native.substr(slash + 1));
+    std::string rest =
+        native.substr(0, slash + 1) + shownName(native.substr(0, slash), native.substr(slash + 1));
     rest.erase(0, root->size());
     std::replace(rest.begin(), rest.end(), '/', '\\');
     return full.root + FromUtf8(rest);
@@ -321,7 +329,7 @@ bool SameFile(std::string_view one, std::string_view other)
 {
     struct stat first, second;
     return stat(NativePath(one).c_str(), &first) == 0 && stat(NativePath(other).c_str(), &second) == 0
-           && first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+        && first.st_dev == second.st_dev && first.st_ino == second.st_ino;
 }
 
 std::string GetCurrentDirectory()
@@ -343,7 +351,7 @@ bool SetCurrentDirectory(std::string_view path)
         return false;
     }
     const FullPath full = fullPath(path);
-    if (full.root[1] != ':') {          // a share has no drive to be current on
+    if (full.root[1] != ':') { // a share has no drive to be current on
         SetLastError(ERROR_INVALID_PARAMETER);
         return false;
     }

@@ -24,7 +24,7 @@ int takeShowState()
 {
     const char* value = std::getenv("VELLUMIA_SHOW");
     const int show = value ? std::atoi(value) : 1;
-    unsetenv("VELLUMIA_SHOW");      // it isn't meant for programs started from here
+    unsetenv("VELLUMIA_SHOW"); // it isn't meant for programs started from here
     return show;
 }
 

@@ -9,7 +9,7 @@ namespace platform {
 
 constexpr uint32_t INFINITE = 0xFFFFFFFF;
 constexpr uint32_t STILL_ACTIVE = 259;
-constexpr uint32_t SE_ERR_NOASSOC = 31;     // ShellExecute: nothing opens this
+constexpr uint32_t SE_ERR_NOASSOC = 31; // ShellExecute: nothing opens this
 
 // WaitForSingleObject
 constexpr uint32_t WAIT_OBJECT_0 = 0, WAIT_ABANDONED = 0x80, WAIT_TIMEOUT = 0x102, WAIT_FAILED = 0xFFFFFFFF;
@@ -49,7 +49,8 @@ uint32_t ShellExecute(HWND owner, const char* verb, std::string_view file, std::
 // 31.
 std::string FindExecutable(std::string_view file, std::string_view folder = {});
 // Handle of the process, 0 when it fails. An empty folder: the current one.
-HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show, uint32_t* processId = nullptr);
+HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show,
+                     uint32_t* processId = nullptr);
 // 0 when there is no such process.
 HANDLE OpenProcess(uint32_t processId);
 // 259 while it runs. Only for processes that this one started is the code known

@@ -27,11 +27,11 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t startDone = 33;          // the smallest answer that isn't an error
+constexpr uint32_t startDone = 33; // the smallest answer that isn't an error
 
 struct Process {
-    int64_t number, started;                // started counts without ending
-    std::shared_ptr<Ending> ending;         // only of those that this process started
+    int64_t number, started;        // started counts without ending
+    std::shared_ptr<Ending> ending; // only of those that this process started
 };
 
 Table<Process, Kind::Process>& processes()
@@ -49,7 +49,7 @@ struct Children {
 
 Children& children()
 {
-    static Children* const all = new Children;      // threads look at it until the very end
+    static Children* const all = new Children; // threads look at it until the very end
     return *all;
 }
 
@@ -62,15 +62,15 @@ std::shared_ptr<Ending> watch(pid_t child)
     }
     std::thread([child, ending] {
         int state = 0;
-        while (waitpid(child, &state, 0) < 0 && errno == EINTR) {
-        }
+        while (waitpid(child, &state, 0) < 0 && errno == EINTR) { }
         {
             std::lock_guard hold(children().lock);
             const auto place = children().endings.find(child);
             if (place != children().endings.end() && place->second == ending)
                 children().endings.erase(place);
         }
-        ending->tell(WIFEXITED(state) ? uint32_t(WEXITSTATUS(state)) : 0x80000000u | uint32_t(WTERMSIG(state)));
+        ending->tell(WIFEXITED(state) ? uint32_t(WEXITSTATUS(state))
+                                      : 0x80000000u | uint32_t(WTERMSIG(state)));
     }).detach();
     return ending;
 }
@@ -93,8 +93,11 @@ std::vector<std::string> argumentsFor(const std::string& program, std::string_vi
     const bool own = isOwnProgram(program);
     std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
     for (std::string& argument : arguments) {
-        const bool path = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/');
-        argument = !own && path && GetFileAttributes(argument) != INVALID_FILE_ATTRIBUTES ? NativePath(argument) : Utf8(argument);
+        const bool path =
+            argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/');
+        argument = !own && path && GetFileAttributes(argument) != INVALID_FILE_ATTRIBUTES
+            ? NativePath(argument)
+            : Utf8(argument);
     }
     return arguments;
 }
@@ -114,7 +117,8 @@ std::string takeFirst(std::string_view& line)
 StartedProgram startLine(std::string_view line, std::string_view folder, uint32_t show)
 {
     const std::string program = findProgram(takeFirst(line), {});
-    return program.empty() ? StartedProgram() : startProgram(program, argumentsFor(program, line), folder, show);
+    return program.empty() ? StartedProgram()
+                           : startProgram(program, argumentsFor(program, line), folder, show);
 }
 
 // What WinExec and ShellExecute answer.
@@ -167,7 +171,8 @@ std::string findProgram(std::string_view name, std::string_view folder)
     return native;
 }
 
-StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show)
+StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments,
+                            std::string_view folder, uint32_t show)
 {
     std::vector<char*> argv{const_cast<char*>(program.c_str())};
     for (const std::string& argument : arguments)
@@ -188,8 +193,9 @@ StartedProgram startProgram(const std::string& program, const std::vector<std::s
     if (!native.empty())
         posix_spawn_file_actions_addchdir_np(&actions, native.c_str());
     pid_t child = 0;
-    const int failed = !folder.empty() && native.empty() ? ENOENT
-                                                         : posix_spawn(&child, program.c_str(), &actions, nullptr, argv.data(), variables.data());
+    const int failed = !folder.empty() && native.empty()
+        ? ENOENT
+        : posix_spawn(&child, program.c_str(), &actions, nullptr, argv.data(), variables.data());
     posix_spawn_file_actions_destroy(&actions);
     if (failed) {
         SetLastError(failed == ENOEXEC ? uint32_t(ERROR_FILE_NOT_FOUND) : ErrorOf(failed));
@@ -203,7 +209,8 @@ uint32_t WinExec(std::string_view commandLine, uint32_t show)
     return startLine(commandLine, {}, show) ? startDone : startError();
 }
 
-HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show, uint32_t* processId)
+HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show,
+                     uint32_t* processId)
 {
     const StartedProgram started = startLine(commandLine, folder, show);
     if (!started)
@@ -213,21 +220,25 @@ HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint
     return processes().add(std::make_shared<Process>(started.number, 0, started.ending));
 }
 
-uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string_view parameters, std::string_view folder, uint32_t show)
+uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string_view parameters,
+                      std::string_view folder, uint32_t show)
 {
     if (verb && *verb && std::string_view(verb) != "open") {
         SetLastError(SE_ERR_NOASSOC);
         return SE_ERR_NOASSOC;
     }
     if (const std::string program = findProgram(file, folder); !program.empty())
-        return startProgram(program, argumentsFor(program, parameters), folder, show) ? startDone : startError();
+        return startProgram(program, argumentsFor(program, parameters), folder, show) ? startDone
+                                                                                      : startError();
 
     // One letter before the colon is a drive.
     const size_t colon = file.find(':');
     const bool isUrl = colon != file.npos && colon > 1 && file.find_first_of("\\/ ") > colon;
     std::string target(file);
     if (!isUrl) {
-        const std::string path = folder.empty() || file.find_first_of("\\/:") != file.npos ? target : std::string(folder) + "\\" + target;
+        const std::string path = folder.empty() || file.find_first_of("\\/:") != file.npos
+            ? target
+            : std::string(folder) + "\\" + target;
         if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
             return startError();
         target = NativePath(path);
@@ -237,7 +248,9 @@ uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string
         SetLastError(SE_ERR_NOASSOC);
         return SE_ERR_NOASSOC;
     }
-    return startProgram(application[0], {application.begin() + 1, application.end()}, folder, show) ? startDone : startError();
+    return startProgram(application[0], {application.begin() + 1, application.end()}, folder, show)
+        ? startDone
+        : startError();
 }
 
 std::string FindExecutable(std::string_view file, std::string_view folder)

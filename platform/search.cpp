@@ -31,7 +31,8 @@ bool fail(uint32_t error)
 }
 
 constexpr const char* attributeName = "user.vellumia";
-constexpr uint32_t keptAttributes = FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_TEMPORARY;
+constexpr uint32_t keptAttributes =
+    FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_TEMPORARY;
 
 uint32_t attributesOf(const std::string& path, const struct stat& state)
 {
@@ -48,6 +49,21 @@ uint32_t attributesOf(const std::string& path, const struct stat& state)
     if (!(state.st_mode & 0222) || access(path.c_str(), W_OK) != 0)
         attributes |= FILE_ATTRIBUTE_READONLY;
     return attributes ? attributes : FILE_ATTRIBUTE_NORMAL;
+}
+
+// Answers the error, 0 when it went well.
+uint32_t keepAttributes(const std::string& path, uint32_t attributes, bool folder)
+{
+    // What an unmarked file has anyway needs no mark.
+    if (attributes == (folder ? 0 : FILE_ATTRIBUTE_ARCHIVE))
+        return removexattr(path.c_str(), attributeName) == 0 || errno == ENODATA || errno == ENOTSUP
+            ? 0
+            : ErrorOf(errno);
+    char text[16];
+    const int length = std::snprintf(text, sizeof text, "%x", attributes);
+    if (setxattr(path.c_str(), attributeName, text, size_t(length), 0) == 0)
+        return 0;
+    return errno == ENOTSUP ? uint32_t(ERROR_NOT_SUPPORTED) : ErrorOf(errno);
 }
 
 // "*" any letters, "?" one. Both texts are folded already.
@@ -79,7 +95,7 @@ std::u16string folded(const std::string& utf8)
 // Names are listed when the search begins, the rest is looked up when each is met.
 struct Search {
     std::string folder;
-    std::vector<std::pair<std::string, std::string>> names;     // as shown, as on the disk
+    std::vector<std::pair<std::string, std::string>> names; // as shown, as on the disk
     size_t next = 0;
 
     bool find(FindData* found)
@@ -89,7 +105,7 @@ struct Search {
             const std::string path = folder + "/" + name;
             struct stat state;
             if (stat(path.c_str(), &state) != 0 && lstat(path.c_str(), &state) != 0)
-                continue;           // deleted meanwhile
+                continue; // deleted meanwhile
             found->attributes = attributesOf(path, state);
             found->size = S_ISDIR(state.st_mode) ? 0 : uint64_t(state.st_size);
             found->lastWrite = fileTimeOf(state.st_mtim);
@@ -185,12 +201,7 @@ bool SetFileAttributes(std::string_view path, uint32_t attributes)
     const mode_t mode = state.st_mode & 07777;
     if (!(mode & 0200) && chmod(native.c_str(), mode | 0200) != 0)
         return fail(ErrorOf(errno));
-    const uint32_t kept = attributes & keptAttributes;
-    const bool usual = kept == (S_ISDIR(state.st_mode) ? 0 : FILE_ATTRIBUTE_ARCHIVE);
-    char text[16];
-    const int length = std::snprintf(text, sizeof text, "%x", kept);
-    const int failed = usual ? removexattr(native.c_str(), attributeName) : setxattr(native.c_str(), attributeName, text, size_t(length), 0);
-    const uint32_t error = failed && !(usual && (errno == ENODATA || errno == ENOTSUP)) ? errno == ENOTSUP ? uint32_t(ERROR_NOT_SUPPORTED) : ErrorOf(errno) : 0;
+    const uint32_t error = keepAttributes(native, attributes & keptAttributes, S_ISDIR(state.st_mode));
     if ((attributes & FILE_ATTRIBUTE_READONLY) && chmod(native.c_str(), mode & ~0222u) != 0)
         return fail(ErrorOf(errno));
     return error == 0 || fail(error);

@@ -23,8 +23,14 @@ bool fail(uint32_t error)
 
 SYSTEMTIME systemTimeOf(const tm& parts, long nanoseconds)
 {
-    return {uint16_t(parts.tm_year + 1900), uint16_t(parts.tm_mon + 1), uint16_t(parts.tm_wday), uint16_t(parts.tm_mday),
-            uint16_t(parts.tm_hour), uint16_t(parts.tm_min), uint16_t(std::min(parts.tm_sec, 59)), uint16_t(nanoseconds / 1'000'000)};
+    return {uint16_t(parts.tm_year + 1900),
+            uint16_t(parts.tm_mon + 1),
+            uint16_t(parts.tm_wday),
+            uint16_t(parts.tm_mday),
+            uint16_t(parts.tm_hour),
+            uint16_t(parts.tm_min),
+            uint16_t(std::min(parts.tm_sec, 59)),
+            uint16_t(nanoseconds / 1'000'000)};
 }
 
 tm partsOf(const SYSTEMTIME& time)
@@ -67,7 +73,8 @@ bool SetLocalTime(const SYSTEMTIME* time)
         return false;
     tm parts = partsOf(*time);
     const timespec now = {mktime(&parts), time->wMilliseconds * 1'000'000L};
-    return clock_settime(CLOCK_REALTIME, &now) == 0 || fail(errno == EPERM ? uint32_t(ERROR_PRIVILEGE_NOT_HELD) : ErrorOf(errno));
+    return clock_settime(CLOCK_REALTIME, &now) == 0
+        || fail(errno == EPERM ? uint32_t(ERROR_PRIVILEGE_NOT_HELD) : ErrorOf(errno));
 }
 
 bool GetFileTime(HANDLE file, FILETIME* created, FILETIME* lastAccess, FILETIME* lastWrite)
@@ -93,7 +100,8 @@ bool SetFileTime(HANDLE file, const FILETIME*, const FILETIME* lastAccess, const
     if (!opened)
         return false;
     const timespec same = {0, UTIME_OMIT};
-    const timespec times[2] = {lastAccess ? timespecOf(*lastAccess) : same, lastWrite ? timespecOf(*lastWrite) : same};
+    const timespec times[2] = {lastAccess ? timespecOf(*lastAccess) : same,
+                               lastWrite ? timespecOf(*lastWrite) : same};
     return futimens(opened->descriptor, times) == 0 || fail(ErrorOf(errno));
 }
 
@@ -118,8 +126,9 @@ bool SystemTimeToFileTime(const SYSTEMTIME* from, FILETIME* to)
     const tm asked = parts;
     const time_t seconds = timegm(&parts);
     // timegm turns 31 April into 1 May.
-    if (from->wYear < 1601 || from->wMilliseconds > 999 || parts.tm_mday != asked.tm_mday || parts.tm_mon != asked.tm_mon
-        || parts.tm_hour != asked.tm_hour || parts.tm_min != asked.tm_min || parts.tm_sec != asked.tm_sec)
+    if (from->wYear < 1601 || from->wMilliseconds > 999 || parts.tm_mday != asked.tm_mday
+        || parts.tm_mon != asked.tm_mon || parts.tm_hour != asked.tm_hour || parts.tm_min != asked.tm_min
+        || parts.tm_sec != asked.tm_sec)
         return fail(ERROR_INVALID_PARAMETER);
     *to = fileTimeOf({seconds, from->wMilliseconds * 1'000'000L});
     return true;
@@ -163,8 +172,9 @@ bool FileTimeToDosDateTime(const FILETIME* from, uint16_t* date, uint16_t* time)
 
 bool DosDateTimeToFileTime(uint16_t date, uint16_t time, FILETIME* to)
 {
-    const SYSTEMTIME parts = {uint16_t((date >> 9) + 1980), uint16_t(date >> 5 & 15), 0, uint16_t(date & 31),
-                              uint16_t(time >> 11), uint16_t(time >> 5 & 63), uint16_t((time & 31) * 2), 0};
+    const SYSTEMTIME parts = {
+        uint16_t((date >> 9) + 1980), uint16_t(date >> 5 & 15),  0, uint16_t(date & 31), uint16_t(time >> 11),
+        uint16_t(time >> 5 & 63),     uint16_t((time & 31) * 2), 0};
     FILETIME local;
     return SystemTimeToFileTime(&parts, &local) && LocalFileTimeToFileTime(&local, to);
 }

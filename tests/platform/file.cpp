@@ -31,7 +31,8 @@ struct TestFolder {
 struct File {
     HANDLE handle;
 
-    explicit File(const std::string& path, uint32_t how = OPEN_EXISTING, uint32_t access = GENERIC_READ | GENERIC_WRITE,
+    explicit File(const std::string& path, uint32_t how = OPEN_EXISTING,
+                  uint32_t access = GENERIC_READ | GENERIC_WRITE,
                   uint32_t share = FILE_SHARE_READ | FILE_SHARE_WRITE)
         : handle(CreateFile(path, access, share, how))
     {
@@ -86,7 +87,8 @@ TEST_CASE("every function finds a file whatever the letters and separators of it
     FindData found;
     FindClose(FindFirstFile(path, &found));
     CHECK(found.name == "File.vlk");
-    CHECK(SearchPath((folder.path + "books\\SUB").c_str(), "file", ".VLK") == folder.path + "books\\SUB\\file.VLK");
+    CHECK(SearchPath((folder.path + "books\\SUB").c_str(), "file", ".VLK")
+          == folder.path + "books\\SUB\\file.VLK");
 
     CHECK(CopyFile(path, folder.path + "bOOKS\\Copy.vlk", true));
     CHECK(MoveFile(path, folder.path + "bOOKS\\moved.vlk"));
@@ -157,7 +159,8 @@ TEST_CASE("an opener is refused exactly where one denies what the other does")
     makeFile(path);
     constexpr uint32_t accesses[] = {GENERIC_READ, GENERIC_WRITE, GENERIC_READ | GENERIC_WRITE};
     const auto denies = [](uint32_t share, uint32_t access) {
-        return ((access & GENERIC_READ) && !(share & FILE_SHARE_READ)) || ((access & GENERIC_WRITE) && !(share & FILE_SHARE_WRITE));
+        return ((access & GENERIC_READ) && !(share & FILE_SHARE_READ))
+            || ((access & GENERIC_WRITE) && !(share & FILE_SHARE_WRITE));
     };
 
     Partner other;
@@ -178,7 +181,9 @@ TEST_CASE("an opener is refused exactly where one denies what the other does")
                         if (refused)
                             CHECK(GetLastError() == ERROR_SHARING_VIOLATION);
                     }
-                    CHECK(other.ask("open " + path + " " + std::to_string(access) + " " + std::to_string(share)) == (refused ? "32" : "0"));
+                    CHECK(
+                        other.ask("open " + path + " " + std::to_string(access) + " " + std::to_string(share))
+                        == (refused ? "32" : "0"));
                     other.ask("close");
                 }
             }
@@ -198,8 +203,14 @@ TEST_CASE("a failure has the number that callers tell apart")
     makeFile(file);
     makeFile(locked);
     REQUIRE(SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE));
-    const auto opened = [](const std::string& path, uint32_t how = OPEN_EXISTING) { return bool(File(path, how)); };
-    const struct { const char* name; std::function<bool()> call; uint32_t error; } cases[] = {
+    const auto opened = [](const std::string& path, uint32_t how = OPEN_EXISTING) {
+        return bool(File(path, how));
+    };
+    const struct {
+        const char* name;
+        std::function<bool()> call;
+        uint32_t error;
+    } cases[] = {
         {"no file", [&] { return opened(folder.path + "none.vlk"); }, ERROR_FILE_NOT_FOUND},
         {"no folder", [&] { return opened(folder.path + "none\\a.vlk"); }, ERROR_PATH_NOT_FOUND},
         {"a drive that isn't there", [&] { return opened("Q:\\a.vlk"); }, ERROR_PATH_NOT_FOUND},
@@ -208,14 +219,17 @@ TEST_CASE("a failure has the number that callers tell apart")
         {"a read-only file for writing", [&] { return opened(locked); }, ERROR_ACCESS_DENIED},
         {"a new file that exists", [&] { return opened(file, CREATE_NEW); }, ERROR_FILE_EXISTS},
         {"a bad name", [&] { return opened(folder.path + "a?.vlk", CREATE_ALWAYS); }, ERROR_INVALID_NAME},
-        {"a long path", [&] { return opened(folder.path + std::string(260, 'x')); }, ERROR_FILENAME_EXCED_RANGE},
+        {"a long path", [&] { return opened(folder.path + std::string(260, 'x')); },
+         ERROR_FILENAME_EXCED_RANGE},
         {"move to a taken name", [&] { return MoveFile(file, locked); }, ERROR_ALREADY_EXISTS},
         {"copy to a taken name", [&] { return CopyFile(file, locked, true); }, ERROR_FILE_EXISTS},
         {"copy over a read-only file", [&] { return CopyFile(file, locked, false); }, ERROR_ACCESS_DENIED},
         {"delete a folder", [&] { return DeleteFile(folder.path + "Full"); }, ERROR_ACCESS_DENIED},
         {"delete a read-only file", [&] { return DeleteFile(locked); }, ERROR_ACCESS_DENIED},
-        {"make a folder that exists", [&] { return CreateDirectory(folder.path + "full"); }, ERROR_ALREADY_EXISTS},
-        {"remove a folder with contents", [&] { return RemoveDirectory(folder.path + "Full"); }, ERROR_DIR_NOT_EMPTY},
+        {"make a folder that exists", [&] { return CreateDirectory(folder.path + "full"); },
+         ERROR_ALREADY_EXISTS},
+        {"remove a folder with contents", [&] { return RemoveDirectory(folder.path + "Full"); },
+         ERROR_DIR_NOT_EMPTY},
         {"remove a file as a folder", [&] { return RemoveDirectory(file); }, ERROR_DIRECTORY},
     };
     for (const auto& c : cases) {
@@ -234,7 +248,10 @@ TEST_CASE("a search lists what matches, ordered by name")
     for (const char* name : {"b.VLK", "A1.vlk", "a22.vlk", "c.txt", "noending"})
         makeFile(folder.path + name, name);
     std::filesystem::create_directories(folder.native + "/Dir.vlk");
-    const struct { const char* pattern; std::string names; } cases[] = {
+    const struct {
+        const char* pattern;
+        std::string names;
+    } cases[] = {
         {"*.vlk", "A1.vlk a22.vlk b.VLK Dir.vlk "},
         {"A?.VLK", "A1.vlk "},
         {"*2*", "a22.vlk "},
@@ -263,7 +280,9 @@ TEST_CASE("paths are made absolute by their drive's current folder")
     const std::string before = GetCurrentDirectory();
     REQUIRE(SetCurrentDirectory(folder.path + "SUB"));
     const std::string here = folder.path.substr(0, folder.path.size() - 1);
-    const struct { std::string path, full; } cases[] = {
+    const struct {
+        std::string path, full;
+    } cases[] = {
         {"a.vlk", here + "\\SUB\\a.vlk"},
         {"..\\a.vlk", here + "\\a.vlk"},
         {"c:a.vlk", here + "\\SUB\\a.vlk"},
@@ -309,4 +328,20 @@ TEST_CASE("times survive the way to a file and back")
     CHECK(written.steps() - back.steps() == 2'500'000);
     const SYSTEMTIME wrong = {2005, 2, 0, 29, 0, 0, 0, 0};
     CHECK_FALSE(SystemTimeToFileTime(&wrong, &back));
+}
+
+TEST_CASE("attributes are kept, or refused where the disk has no place for them")
+{
+    const TestFolder folder;
+    const std::string path = folder.path + "a.vlk";
+    makeFile(path);
+    for (const uint32_t attributes :
+         {FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM, FILE_ATTRIBUTE_NORMAL,
+          FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_READONLY, FILE_ATTRIBUTE_ARCHIVE}) {
+        CAPTURE(attributes);
+        if (SetFileAttributes(path, attributes))
+            CHECK(GetFileAttributes(path) == attributes);
+        else
+            CHECK(GetLastError() == ERROR_NOT_SUPPORTED);
+    }
 }

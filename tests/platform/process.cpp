@@ -1,7 +1,7 @@
 #include "platform/process.h"
 
-#include "platform/inner/shared.h"
 #include "platform/file.h"
+#include "platform/inner/shared.h"
 #include "platform/test.h"
 #include "platform/window.h"
 #include "tests/platform/partner.h"
@@ -21,13 +21,16 @@ TEST_CASE("a thread is waited for until it ends, and no longer than asked")
         uint32_t seen = 0;
     } gate;
     uint32_t id = 0;
-    const HANDLE thread = CreateThread(0, [](void* argument) {
-        auto& gate = *static_cast<Gate*>(argument);
-        gate.seen = GetCurrentThreadId();
-        while (!gate.open)
-            Sleep(1);
-        return 0u;
-    }, &gate, &id);
+    const HANDLE thread = CreateThread(
+        0,
+        [](void* argument) {
+            auto& gate = *static_cast<Gate*>(argument);
+            gate.seen = GetCurrentThreadId();
+            while (!gate.open)
+                Sleep(1);
+            return 0u;
+        },
+        &gate, &id);
     CHECK(WaitForSingleObject(thread, 20) == WAIT_TIMEOUT);
     gate.open = true;
     CHECK(WaitForSingleObject(thread, INFINITE) == WAIT_OBJECT_0);
@@ -57,7 +60,8 @@ TEST_CASE("a name has one number in its space, whatever its letters")
 
 TEST_CASE("atoms outlive their maker and keep his letters")
 {
-    const std::string texts[] = {std::string(254, 'A') , std::string(253, 'b') + "\xC4", "Short_" + std::string(248, 'c')};
+    const std::string texts[] = {std::string(254, 'A'), std::string(253, 'b') + "\xC4",
+                                 "Short_" + std::string(248, 'c')};
     uint32_t atoms[3];
     {
         Partner maker;
@@ -107,7 +111,8 @@ TEST_CASE("a mutex is kept while its owner lives and is had at once when he is k
 
 TEST_CASE("a program of the system sees the command line as it was written")
 {
-    const std::string arguments = " \"C:\\a b\\x.vlk\" /X:\"1 2\" caf\xE9 -VL300C:\\a.vlk,7", report = GetTempPath() + "report";
+    const std::string arguments = " \"C:\\a b\\x.vlk\" /X:\"1 2\" caf\xE9 -VL300C:\\a.vlk,7",
+                      report = GetTempPath() + "report";
     const HANDLE process = CreateProcess("PARTNER.EXE /report:" + report + arguments, GetTempPath(), 7);
     REQUIRE(process);
     CHECK(WaitForSingleObject(process, 20'000) == WAIT_OBJECT_0);
@@ -140,8 +145,11 @@ TEST_CASE("a document is opened by the application that the user has chosen")
 {
     const std::string applications = FolderPath(Folder::Local) + "/applications";
     std::filesystem::create_directories(applications);
-    std::ofstream(FolderPath(Folder::Roaming) + "/mimeapps.list") << "[Default Applications]\nx-scheme-handler/vltest=viewer.desktop\ntext/plain=gone.desktop;viewer.desktop\n";
-    std::ofstream(applications + "/viewer.desktop") << "[Desktop Entry]\nExec=" << FolderPath(Folder::Program) << "/partner /report:" << GetTempPath() << "opened %u\n";
+    std::ofstream(FolderPath(Folder::Roaming) + "/mimeapps.list")
+        << "[Default "
+           "Applications]\nx-scheme-handler/vltest=viewer.desktop\ntext/plain=gone.desktop;viewer.desktop\n";
+    std::ofstream(applications + "/viewer.desktop") << "[Desktop Entry]\nExec=" << FolderPath(Folder::Program)
+                                                    << "/partner /report:" << GetTempPath() << "opened %u\n";
     const std::string document = GetTempPath() + "Read me.txt", report = NativePath(GetTempPath() + "opened");
     std::ofstream(NativePath(document)) << "text";
 
@@ -152,7 +160,8 @@ TEST_CASE("a document is opened by the application that the user has chosen")
         std::string seen;
         for (int i = 0; i < 2000 && !seen.ends_with(target) && !seen.ends_with('"'); i++, Sleep(10))
             std::getline(std::ifstream(report), seen);
-        CHECK(seen == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target));
+        CHECK(seen
+              == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target));
     }
     CHECK(ShellExecute(0, "open", "other://a", "", "", 5) == SE_ERR_NOASSOC);
     CHECK(ShellExecute(0, "open", GetTempPath() + "none.txt", "", "", 5) == ERROR_FILE_NOT_FOUND);
@@ -163,7 +172,9 @@ TEST_CASE("processes that send to each other at the same time both get their ans
     WNDCLASS kind = {};
     kind.lpszClassName = "ASKED";
     kind.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
-        return message == RegisterWindowMessage("Partner asks") ? LRESULT(wParam) + lParam : DefWindowProc(window, message, wParam, lParam);
+        return message == RegisterWindowMessage("Partner asks")
+            ? LRESULT(wParam) + lParam
+            : DefWindowProc(window, message, wParam, lParam);
     };
     REQUIRE(RegisterClass(&kind));
     const HWND own = CreateWindowEx(0, "ASKED", "asked", 0, 0, 0, 10, 10, 0, 0, 0, nullptr);
@@ -182,7 +193,8 @@ TEST_CASE("processes that send to each other at the same time both get their ans
     char title[4];
     CHECK(SendFar(window, WM_GETTEXT, sizeof title, LPARAM(title), 10'000) == 3);
     CHECK(std::string(title) == "Fri");
-    CHECK_FALSE(SendFar(window, WM_SETTEXT, 0, LPARAM(title), 10'000).has_value());     // an address means nothing there
+    CHECK_FALSE(
+        SendFar(window, WM_SETTEXT, 0, LPARAM(title), 10'000).has_value()); // an address means nothing there
     CHECK_FALSE(SendFar(own, WM_CLOSE, 0, 0, 10'000).has_value());
 
     CHECK(PostFar(window, WM_CLOSE, 0, 0));

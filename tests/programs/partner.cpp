@@ -24,7 +24,9 @@ LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         const auto& copy = *reinterpret_cast<const COPYDATASTRUCT*>(lParam);
         const std::string text(static_cast<const char*>(copy.lpData), copy.cbData);
         const uint32_t question = RegisterWindowMessage("Partner asks");
-        return copy.dwData == 5 && text == "copied" ? LRESULT(copy.cbData) + SendFar(HWND(wParam), question, 30, 4, 10'000).value_or(-1000) : -1;
+        return copy.dwData == 5 && text == "copied"
+            ? LRESULT(copy.cbData) + SendFar(HWND(wParam), question, 30, 4, 10'000).value_or(-1000)
+            : -1;
     }
     if (message == WM_CLOSE)
         PostQuitMessage(0);
@@ -52,7 +54,8 @@ int serve(HMODULE, const char* commandLine, int show)
     if (std::string_view line = commandLine; line.starts_with("/report:")) {
         line.remove_prefix(line.find(':') + 1);
         const size_t end = line.find(' ');
-        std::ofstream(NativePath(line.substr(0, end))) << show << ' ' << GetCurrentDirectory() << line.substr(end);
+        std::ofstream(NativePath(line.substr(0, end)))
+            << show << ' ' << GetCurrentDirectory() << line.substr(end);
         return 42;
     }
 
@@ -70,6 +73,9 @@ int serve(HMODULE, const char* commandLine, int show)
             std::cout << CloseHandle(file) << std::endl;
         } else if (command == "add-atom") {
             std::cout << GlobalAddAtom(text) << std::endl;
+        } else if (command == "drive") {
+            std::cout << GetDriveType(text) << ' ' << GetLongPathName(text) << ' '
+                      << DrivePath(NativePath(text)) << std::endl;
         } else if (command == "window") {
             serveWindow(text);
         } else if (command == "take") {
