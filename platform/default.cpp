@@ -116,7 +116,9 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     case WM_NCHITTEST: return hitFrame(w, pointOf(lParam));
     case WM_NCLBUTTONDOWN: pressFrame(w, int(wParam), pointOf(lParam)); return 0;
     case WM_NCLBUTTONDBLCLK:
-        if (wParam != HTCAPTION)
+        if (wParam == HTSYSMENU)
+            send(w, WM_SYSCOMMAND, SC_CLOSE, lParam);
+        else if (wParam != HTCAPTION)
             pressFrame(w, int(wParam), pointOf(lParam));
         else if (w.has(WS_MAXIMIZEBOX) || w.has(WS_MINIMIZE))
             send(w, WM_SYSCOMMAND, w.style & (WS_MAXIMIZE | WS_MINIMIZE) ? SC_RESTORE : SC_MAXIMIZE, lParam);

@@ -6,6 +6,7 @@
 
 #include "platform/inner/bar.h"
 #include "platform/inner/handle.h"
+#include "platform/inner/image.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
 
@@ -18,7 +19,7 @@ namespace platform {
 namespace {
 
 constexpr int captionHeight = 18, barSize = 17, cornerSize = 16;
-constexpr int buttonWidth = 16, buttonHeight = 14;
+constexpr int buttonWidth = 16, buttonHeight = 14, iconSize = 16;
 constexpr int edgeWidth = 2;        // of the sunken client edge
 
 int borderOf(const Window& w)
@@ -31,7 +32,7 @@ int edgeOf(const Window& w) { return w.exStyle & WS_EX_CLIENTEDGE ? edgeWidth : 
 // All from the window's corner on.
 struct Parts {
     RECT inside;                    // without the border
-    RECT caption, close, most, least, menu;
+    RECT caption, system, close, most, least, menu;
     RECT across, down;              // scroll bars
     RECT client;
 };
@@ -53,6 +54,8 @@ Parts partsOf(const Window& w)
                 OffsetRect(&button, -buttonWidth, 0);
             }
         };
+        if (w.has(WS_SYSMENU) && !(w.exStyle & (WS_EX_TOOLWINDOW | WS_EX_DLGMODALFRAME)))
+            p.system = {r.left + 2, p.caption.top + 1, r.left + 2 + iconSize, p.caption.top + 1 + iconSize};
         next(w.has(WS_SYSMENU), p.close);
         OffsetRect(&button, -2, 0);
         next(w.has(WS_MAXIMIZEBOX), p.most);
@@ -153,7 +156,20 @@ void drawCaption(const Pen& pen, const Window& w, const Parts& p)
     drawButton(pen, p.close, HTCLOSE);
     drawButton(pen, p.most, HTMAXBUTTON);
     drawButton(pen, p.least, HTMINBUTTON);
+    if (!IsRectEmpty(&p.system)) {
+        const HICON icon = w.icons[0] ? w.icons[0] : w.icons[1] ? w.icons[1] : w.kind->description.hIcon;
+        const QImage picture = icon ? PictureOf(icon) : QImage();
+        if (!picture.isNull()) {
+            pen.calls(p.system, [&](QPainter& painter) { painter.drawImage(QRect(0, 0, iconSize, iconSize), picture); });
+        } else {
+            const RECT sheet = {p.system.left + 1, p.system.top + 3, p.system.right - 1, p.system.bottom - 2};
+            pen.fill(pen.box(sheet, COLOR_BTNTEXT, COLOR_BTNTEXT), COLOR_WINDOW);
+            pen.fill({sheet.left + 1, sheet.top + 1, sheet.right - 1, sheet.top + 4}, COLOR_ACTIVECAPTION);
+        }
+    }
     RECT room = p.caption;
+    if (!IsRectEmpty(&p.system))
+        room.left = p.system.right;
     for (const RECT& button : {p.close, p.most, p.least})
         if (!IsRectEmpty(&button))
             room.right = std::min(room.right, button.left);
@@ -334,6 +350,8 @@ int hitFrame(const Window& w, POINT screen)
             : left   ? HTLEFT
                      : HTRIGHT;
     }
+    if (PtInRect(&p.system, at))
+        return HTSYSMENU;
     if (PtInRect(&p.close, at))
         return HTCLOSE;
     if (PtInRect(&p.most, at))
@@ -353,6 +371,7 @@ void pressFrame(Window& w, int part, POINT screen)
     case HTHSCROLL: command = SC_HSCROLL | HTHSCROLL; break;
     case HTVSCROLL: command = SC_VSCROLL | HTVSCROLL; break;
     case HTMENU: BarPress(window, screen); return;
+    case HTSYSMENU: command = SC_MOUSEMENU | HTSYSMENU; break;
     case HTMINBUTTON:
     case HTMAXBUTTON:
     case HTCLOSE: {

@@ -18,7 +18,7 @@ namespace platform {
 namespace {
 
 constexpr uint32_t showEvery = 8;   // milliseconds between pictures while a program draws
-uint64_t layout = 1;                // number of the present one
+std::atomic<uint64_t> layout = 1;   // number of the present one
 uint32_t lastShown = 0;
 
 bool isDue(const Window& w) { return w.frameDue || !w.update.isEmpty(); }
@@ -333,11 +333,13 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* paint)
     const bool erases = w.eraseDue;
     validate(w, Region(w.update));
     paint->hdc = makeContext(w, true, &area);
+    AtExit giveBack([&] { CloseAny(paint->hdc); });
     paint->rcPaint = rectOf((area & clientRect(w)).boundingRect().translated(-qt(clientOnSurface(w))));
     if (area.isEmpty())
         paint->rcPaint = {};
     if (erases)
         paint->fErase = !erase(w, paint->hdc);
+    giveBack.cancel();
     return paint->hdc;
 }
 

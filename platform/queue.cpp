@@ -11,6 +11,7 @@
 #include <QApplication>
 #include <QPalette>
 #include <QScreen>
+#include <QSessionManager>
 
 namespace platform {
 
@@ -52,6 +53,15 @@ void StartQt(int& argc, char** argv)
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
     QApplication::setPalette(systemPalette());
+    QObject::connect(application.get(), &QGuiApplication::commitDataRequest, [](QSessionManager& session) {
+        // The session waits for this answer, so it can't be noted for later.
+        try {
+            if (!EndSession())
+                session.cancel();
+        } catch (...) {
+            session.cancel();
+        }
+    });
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
     queueOfThread();
@@ -59,6 +69,7 @@ void StartQt(int& argc, char** argv)
 
 void EndQt()
 {
+    HideDragPicture();
     dropWindowsOf(queueOfThread());
     dispatcher = nullptr;
     application.reset();
@@ -90,6 +101,9 @@ void noteNative(Queue& queue)
 
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
 {
+    // Without exec() the outside library never carries out deleteLater().
+    if (queue.depth == 0)
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     const uint32_t end = milliseconds() + limit;
     std::optional<Alarm> alarm;
     if (limit != forEver)
@@ -99,6 +113,24 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
     AtExit awake([&] { queue.sleepsInQt = false; });
     while (queue.arrivals == after && !queue.anySent && (limit == forEver || int32_t(end - milliseconds()) > 0))
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
+}
+
+bool EndSession()
+{
+    std::vector<HWND> asked;
+    EnumThreadWindows(
+        threadNumber(),
+        [](HWND window, LPARAM list) {
+            reinterpret_cast<std::vector<HWND>*>(list)->push_back(window);
+            return true;
+        },
+        addressOf(&asked));
+    const auto agrees = [](HWND window) { return !IsWindow(window) || SendMessage(window, WM_QUERYENDSESSION, 0, 0) != 0; };
+    if (!std::all_of(asked.begin(), asked.end(), agrees))
+        return false;
+    for (const HWND window : asked)
+        SendMessage(window, WM_ENDSESSION, 1, 0);
+    return true;
 }
 
 void RunForeign(const std::function<void()>& loop)

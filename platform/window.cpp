@@ -86,6 +86,9 @@ void leaveWindow(Window& w)
     w.surface = nullptr;
     if (queue.caret.window == window)
         queue.caret = {};
+    for (HWND* held : {&queue.active, &queue.focus, &queue.capture})
+        if (*held == window)
+            *held = 0;
     forgetWindow(queue, window);
     queue.destroyed.emplace_back(&w);
 }
@@ -108,10 +111,12 @@ std::vector<HWND> ownedBy(HWND owner)
     return result;
 }
 
-void tellParent(Window& w, uint32_t event)
+void tellParents(const Window& w, uint32_t event)
 {
-    if (w.parent && !(w.exStyle & WS_EX_NOPARENTNOTIFY))
-        send(*w.parent, WM_PARENTNOTIFY, MAKELONG(event, w.number), w.id);
+    const WPARAM what = MAKELONG(event, w.number);
+    const HWND window = w.id;
+    for (const Window* child = &w; child->parent && !(child->exStyle & WS_EX_NOPARENTNOTIFY); child = child->parent)
+        send(*child->parent, WM_PARENTNOTIFY, what, window);
 }
 
 void sendDestroy(Window& w)
@@ -274,8 +279,15 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
     if (!enterWindow(std::move(record)))
         return 0;
     const HWND window = w.id;
-    // Refused, or left by a script error: nobody is told about its end.
+    // Refused, or left by a script error: the caller never learns of the window.
+    bool known = false;             // to its procedure
     AtExit refuse([&] {
+        try {
+            if (known)
+                DestroyWindow(window);
+        } catch (...) {
+            // The first error is on its way already.
+        }
         if (w.alive())
             dropRecords(w);
     });
@@ -293,14 +305,9 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
     publish(w);
     if (!send(w, WM_NCCREATE, 0, addressOf(&made)) || !w.alive())
         return 0;
+    known = true;
     askClientArea(w, true);
-    if (send(w, WM_CREATE, 0, addressOf(&made)) == -1) {
-        refuse.cancel();
-        DestroyWindow(window);
-        return 0;
-    }
-    refuse.cancel();
-    if (!w.alive())
+    if (send(w, WM_CREATE, 0, addressOf(&made)) == -1 || !w.alive())
         return 0;
 
     if (!w.sized) {
@@ -309,7 +316,7 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
         send(w, WM_MOVE, 0, MAKELONG(w.client.left, w.client.top));
     }
     if (child)
-        tellParent(w, WM_CREATE);
+        tellParents(w, WM_CREATE);
     if (w.alive() && style & (WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE)) {
         const int how = style & WS_MINIMIZE ? SW_SHOWMINNOACTIVE : style & WS_MAXIMIZE ? SW_SHOWMAXIMIZED
             : child                         ? SW_SHOWNA
@@ -318,6 +325,7 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
         if (!(style & WS_VISIBLE))
             ShowWindow(window, SW_HIDE);
     }
+    refuse.cancel();
     return w.alive() ? window : 0;
 }
 
@@ -330,12 +338,20 @@ bool DestroyWindow(HWND window)
     }
     w->dying = true;
     queueHere->depth++;             // the record is needed to the end
-    AtExit back([&] { queueHere->depth--; });
+    AtExit end([&] {
+        // A script error may have cut the farewell short; the window is gone all the same.
+        if (w->alive())
+            dropRecords(*w);
+        queueHere->depth--;
+    });
 
-    tellParent(*w, WM_DESTROY);
+    tellParents(*w, WM_DESTROY);
     if (!w->alive())
         return true;
     hideWindow(*w);
+    if (!w->alive())
+        return true;
+    leaveActive(*w);                // a hidden one may have been active too
     if (!w->parent)
         for (const HWND owned : ownedBy(window))
             DestroyWindow(owned);

@@ -2,7 +2,11 @@
 
 #include <doctest/doctest.h>
 
+#include "platform/inner/queue.h"
 #include "platform/input.h"
+
+#include <QEventLoop>
+#include <QTimer>
 
 #include <atomic>
 #include <chrono>
@@ -149,4 +153,25 @@ TEST_CASE("a loop that only looks for messages takes no processor time")
         PeekMessage(&m, window, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE);
     CHECK(double(clock() - used) / CLOCKS_PER_SEC < 0.2);
     CHECK(DestroyWindow(window));
+}
+
+TEST_CASE("messages are served while an outside loop runs")
+{
+    const HWND here = Answerer::make();
+    std::atomic<int> answered = 0;
+    std::thread sender([&] {
+        for (WPARAM i = 1; i <= 20; i++)
+            answered += SendMessage(here, WM_DOUBLE, i, 0) == LRESULT(2 * i);
+    });
+    bool ended = false;
+    RunForeign([&] {
+        QEventLoop loop;
+        QTimer::singleShot(300, &loop, &QEventLoop::quit);
+        loop.exec();
+        ended = true;
+    });
+    CHECK(ended);
+    CHECK(answered == 20);
+    sender.join();
+    CHECK(DestroyWindow(here));
 }

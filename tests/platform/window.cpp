@@ -12,6 +12,7 @@
 #include <functional>
 #include <map>
 #include <sstream>
+#include <stdexcept>
 
 using namespace platform;
 
@@ -169,4 +170,157 @@ TEST_CASE("each change of a window sends its messages in their order, and no cha
         CHECK(record.str() == std::string(s.messages) + (*s.messages ? " " : ""));
     }
     CHECK_FALSE(IsWindow(plain));
+}
+
+namespace {
+
+std::string notices;
+
+// A frame that records what its bars and children tell it.
+LRESULT noticing(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_HSCROLL || message == WM_VSCROLL)
+        notices += std::to_string(LOWORD(wParam)) + ":" + std::to_string(HIWORD(wParam)) + " ";
+    if (message == WM_SYSCOMMAND)
+        notices += "command" + std::to_string(wParam & 0xFFF0) + " ";
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+void drag(POINT from, POINT to)
+{
+    TestMouse(WM_LBUTTONDOWN, from.x, from.y);
+    TestMouse(WM_MOUSEMOVE, to.x, to.y);
+    TestMouse(WM_LBUTTONUP, to.x, to.y);
+    TestPump(500);
+}
+
+RECT placeOf(HWND window)
+{
+    RECT r;
+    GetWindowRect(window, &r);
+    return r;
+}
+
+}
+
+TEST_CASE("the mouse moves, sizes, scrolls and closes what the layer frames")
+{
+    const WNDCLASS description{.lpfnWndProc = noticing, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Noticing"};
+    REQUIRE(RegisterClass(&description));
+    const HWND parent = make("Noticing", "", WS_POPUP | WS_VISIBLE, {100, 100, 600, 500}, 0);
+    const HWND child = make("Noticing", "", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME | WS_SYSMENU | WS_VSCROLL, {10, 10, 200, 150}, parent);
+    SetScrollRange(child, SB_VERT, 0, 74, false);   // one for each pixel of the way
+    TestPump(200);
+    const RECT at = placeOf(child);
+    REQUIRE(at == RECT{110, 110, 310, 260});
+
+    drag({200, 120}, {230, 110});
+    CHECK(placeOf(child) == RECT{140, 100, 340, 250});
+    drag({141, 180}, {131, 180});                   // the left edge
+    CHECK(placeOf(child) == RECT{130, 100, 340, 250});
+    drag({131, 101}, {400, 400});                   // the corner stops at the least size
+    CHECK(placeOf(child) == RECT{228, 223, 340, 250});
+    SetWindowPos(child, 0, 10, 10, 200, 150, SWP_NOZORDER);
+    TestPump(200);
+    notices.clear();
+
+    drag({297, 140}, {297, 140});                   // arrow up
+    drag({297, 245}, {297, 245});                   // arrow down
+    drag({297, 220}, {297, 220});                   // below the thumb
+    drag({297, 155}, {297, 175});                   // the thumb itself
+    CHECK(notices == "command61552 0:0 8:0 command61552 1:0 8:0 command61552 3:0 8:0 command61552 5:20 4:20 8:0 ");
+    CHECK(GetScrollPos(child, SB_VERT) == 0);       // where it stays, the program says
+    CHECK(GetCapture() == 0);
+
+    notices.clear();
+    drag({295, 122}, {200, 200});                   // let go beside the button
+    CHECK(IsWindow(child));
+    drag({295, 122}, {295, 122});
+    CHECK_FALSE(IsWindow(child));
+    CHECK(notices == "command61536 ");
+    DestroyWindow(parent);
+}
+
+TEST_CASE("drawing shows at any time, and scrolling moves it and asks for the rest")
+{
+    const WNDCLASS description{.lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Scrolled"};
+    REQUIRE(RegisterClass(&description));
+    const HWND window = make("Scrolled", "", WS_POPUP | WS_VISIBLE, {0, 0, 100, 80}, 0);
+    const HWND child = make("Scrolled", "", WS_CHILD | WS_VISIBLE | WS_BORDER, {60, 10, 20, 20}, window);
+    TestPump(200);
+    const auto fill = [&](HWND target, QRect where, COLORREF colour) {
+        const HDC context = GetDC(target);
+        const auto c = ContextOf(context);
+        c->fill(where.translated(c->origin.x, c->origin.y), colour);
+        ReleaseDC(target, context);
+    };
+    fill(window, {10, 20, 5, 5}, RGB(255, 0, 0));
+    fill(child, {-50, -50, 200, 200}, RGB(0, 0, 255));  // stays inside
+    CHECK(TestPixels(window).at(10, 20) == 0xFFFF0000);
+    CHECK(TestPixels(window).at(59, 15) == 0xFFFFFFFF);
+
+    ScrollWindow(window, -10, 15, nullptr, nullptr);
+    const TestPicture moved = TestPixels(window);
+    CHECK(moved.at(0, 35) == 0xFFFF0000);
+    CHECK(moved.at(55, 30) == 0xFF0000FF);
+    CHECK(placeOf(child) == RECT{50, 25, 70, 45});
+    RECT due;
+    CHECK(GetUpdateRect(window, &due, false));
+    CHECK(due == RECT{0, 0, 100, 80});              // bounds of the top and the right strip
+    const RECT top = {0, 0, 100, 15};
+    ValidateRect(window, &top);
+    CHECK(GetUpdateRect(window, &due, false));
+    CHECK(due == RECT{90, 15, 100, 80});
+    UpdateWindow(window);
+    CHECK_FALSE(GetUpdateRect(window, &due, false));
+    DestroyWindow(window);
+}
+
+namespace {
+
+uint32_t throwsAt = 0;
+
+LRESULT throwing(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == throwsAt)
+        throw std::runtime_error("script");
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+}
+
+TEST_CASE("a script error passes through whatever message it comes in, and nothing is left half done")
+{
+    const WNDCLASS description{.lpfnWndProc = throwing, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Throwing"};
+    REQUIRE(RegisterClass(&description));
+    const HWND before = GetActiveWindow();
+    for (const uint32_t message : {WM_NCCREATE, WM_CREATE, WM_SIZE, WM_SHOWWINDOW, WM_ACTIVATE, WM_SETFOCUS, WM_PAINT,
+                                   WM_ERASEBKGND, WM_LBUTTONDOWN, WM_KILLFOCUS, WM_DESTROY, WM_NCDESTROY}) {
+        CAPTURE(message);
+        throwsAt = message;
+        int errors = 0;
+        HWND window = 0;
+        const auto attempt = [&](auto act) {
+            try {
+                act();
+            } catch (const std::runtime_error&) {
+                errors++;
+            }
+        };
+        attempt([&] { window = make("Throwing", "", WS_POPUP, {0, 0, 100, 80}, 0); });
+        attempt([&] { ShowWindow(window, SW_SHOW); });
+        attempt([&] { UpdateWindow(window); });
+        TestMouse(WM_LBUTTONDOWN, 50, 40);
+        attempt([&] { TestPump(200); });
+        TestMouse(WM_LBUTTONUP, 50, 40);
+        attempt([&] { TestPump(200); });
+        attempt([&] { DestroyWindow(window); });
+        CHECK(errors > 0);
+        throwsAt = 0;
+        DestroyWindow(window);
+        TestPump(200);
+        CHECK_FALSE(IsWindow(window));
+        CHECK(FindWindow("throwing", nullptr) == 0);
+        CHECK(GetActiveWindow() == before);
+    }
 }
