@@ -74,3 +74,5 @@ void open(benchmark::State& state)
 BENCHMARK(open)->ArgName("otherLetters")->Arg(0)->Arg(1);
 
 }
+
+BENCHMARK_MAIN();
