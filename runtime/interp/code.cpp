@@ -37,7 +37,36 @@ std::span<const uint8_t> bytesAt(Addr32 address)
     return {static_cast<const uint8_t*>(PtrOf(address)), length};
 }
 
-Instruction translateOne(const uint8_t* code, uint16_t at, const std::vector<uint16_t>& index)
+// Routines that the machine has instructions for.
+uint16_t ownInstruction(uint16_t routine)
+{
+    switch (Routine(routine)) {
+    case Routine::Add:
+        return OP_ADD;
+    case Routine::Subtract:
+        return OP_SUBTRACT;
+    case Routine::Multiply:
+        return OP_MULTIPLY;
+    case Routine::NumbersLess:
+    case Routine::NumberBelow:
+        return OP_LESS;
+    case Routine::NumbersNotGreater:
+        return OP_NOT_GREATER;
+    case Routine::NumbersEqual:
+        return OP_EQUAL;
+    case Routine::Increment:
+        return OP_NEXT_NUMBER;
+    case Routine::AddLongs:
+        return OP_ADD_LONGS;
+    case Routine::Not:
+        return OP_NOT;
+    default:
+        return 0;
+    }
+}
+
+// Jumps keep the place of their target until all instructions are made.
+Instruction translateOne(const uint8_t* code, uint16_t at)
 {
     const uint8_t op = code[at];
     const uint8_t* const operand = code + at + 1;
@@ -68,8 +97,6 @@ Instruction translateOne(const uint8_t* code, uint16_t at, const std::vector<uin
         break;
     case Operands::Label:
         made.value = next + int16_t(word(0));
-        if (op != OP_PUSH_CODE_ADDRESS && op != OP_PUSH_CODE_OFFSET && op != OP_PUSH_LABEL_ADDRESS)
-            made.value = index[size_t(made.value)] - index[at];
         break;
     case Operands::PoolLabel:
         made.value = next + word(0);
@@ -93,6 +120,8 @@ Instruction translateOne(const uint8_t* code, uint16_t at, const std::vector<uin
     case Operands::Routine:
         made.a = int16_t(getCfun(word(0))->argumentBytes());
         made.value = word(0);
+        if (const uint16_t own = op == getCfun(word(0))->kind ? ownInstruction(word(0)) : 0)
+            made.op = own;
         break;
     case Operands::RoutineAndBytes:
         made.a = operand[2];
@@ -117,6 +146,67 @@ Instruction translateOne(const uint8_t* code, uint16_t at, const std::vector<uin
     return made;
 }
 
+bool isJump(uint16_t op)
+{
+    return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE;
+}
+
+enum class Form { Joined, Plain };
+
+std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, const CheckedCode& checked, Form form)
+{
+    auto code = std::make_unique<Code>();
+    code->address = address;
+    code->bytes.assign(bytes.begin(), bytes.begin() + checked.length());
+    code->checked = checked;
+    std::vector<Instruction> plain;
+    std::vector<uint16_t> places;
+    for (uint32_t at = 0; at < checked.length(); at++)
+        if (checked.startsAt(at)) {
+            places.push_back(uint16_t(at));
+            plain.push_back(translateOne(code->bytes.data(), uint16_t(at)));
+        }
+
+    code->index.assign(checked.length(), Code::none);
+    std::vector<uint16_t> targets = code->index;        // where jumps to a place go
+    for (size_t i = 0; i < plain.size();) {
+        const bool isTarget = checked.marks[places[i]] & CheckedCode::Target;
+        size_t used = 1;
+        Instruction made = plain[i];
+        // Joined jumps reach 32768 instructions.
+        if (form == Form::Joined && plain.size() < 0x8000) {
+            // Nobody jumps into the middle of a joined instruction.
+            size_t end = i + 1;
+            while (end < plain.size() && !(checked.marks[places[end]] & CheckedCode::Target))
+                end++;
+            used = join({&plain[i], end - i}, &made);
+        }
+        targets[places[i]] = uint16_t(code->instructions.size());
+        if (form == Form::Plain && isTarget) {
+            code->instructions.push_back({.op = OP_REJOIN, .a = 0, .value = places[i]});
+            code->places.push_back(places[i]);
+        }
+        code->index[places[i]] = uint16_t(code->instructions.size());
+        code->instructions.push_back(made);
+        code->places.push_back(places[i]);
+        i += used;
+    }
+    for (size_t i = 0; i < code->instructions.size(); i++) {
+        Instruction& jump = code->instructions[i];
+        if (isJump(jump.op))
+            jump.value = targets[size_t(jump.value)] - int32_t(i);
+        else if (isJoinedJump(jump.op))
+            jump.value = Instruction::pair(jump.b(), targets[uint16_t(jump.c())] - int32_t(i));
+        // A jump to the end of the handler ends it.
+        if (jump.op == OP_JUMP && form == Form::Joined) {
+            const Instruction& target = code->instructions[i + size_t(jump.value)];
+            if (target.op == OP_LEAVE || target.op == OP_LEAVE_VALUE)
+                jump = target;
+        }
+    }
+    return code;
+}
+
 std::unique_ptr<Code> translateAll(Addr32 address)
 {
     const std::span<const uint8_t> bytes = bytesAt(address);
@@ -124,29 +214,17 @@ std::unique_ptr<Code> translateAll(Addr32 address)
     const Result<CheckedCode> checked = checkCode(bytes, origin);
     if (!checked)
         return nullptr;
-    auto code = std::make_unique<Code>();
-    code->address = address;
-    code->bytes.assign(bytes.begin(), bytes.begin() + checked->length());
-    code->index.assign(checked->length(), Code::none);
-    for (uint32_t at = 0; at < checked->length(); at++) {
-        if (!checked->startsAt(at))
-            continue;
-        code->index[at] = uint16_t(code->places.size());
-        code->places.push_back(uint16_t(at));
-    }
-    code->instructions.reserve(code->places.size());
-    for (const uint16_t at : code->places)
-        code->instructions.push_back(translateOne(code->bytes.data(), at, code->index));
-    return code;
+    return build(address, bytes, *checked, Form::Joined);
 }
 
 // Forgets what was not used lately and is not running.
 void clean()
 {
     std::unordered_set<const Code*> live(std::begin(recent), std::end(recent));
+    const auto keep = [&](const Code* code) { live.insert(code && code->joined ? code->joined : code); };
     for (const Call& call : openCalls())
-        live.insert(call.code);
-    live.insert(runningCode);
+        keep(call.code);
+    keep(runningCode);
     std::unordered_set<Addr32> owners;
     for (unsigned frame = 0; environment.heap && frame < environment.heap->frameCount; frame++)
         owners.insert(environment.heap->frames[frame].owner);
@@ -154,6 +232,7 @@ void clean()
         const Code* const code = entry.second.get();
         return !live.contains(code) && !owners.contains(code->address) && code->lastUse + 64 < uses;
     });
+    std::ranges::fill(knownHandlers, KnownHandler());
     std::erase_if(replaced, [&](const auto& code) { return !live.contains(code.get()); });
     cleanAt = std::max<size_t>(1024, 2 * (codes.size() + replaced.size()));
 }
@@ -183,17 +262,33 @@ Code* translate(Addr32 address)
     return recent[(address >> 1) % recentCodes] = code;
 }
 
+Place plainPlace(Code& code, uint32_t place)
+{
+    if (!code.plain) {
+        code.plain = build(code.address, code.bytes, code.checked, Form::Plain);
+        code.plain->joined = &code;
+    }
+    return {code.plain.get(), code.plain->at(place)};
+}
+
+Place placeIn(Code& code, uint32_t place)
+{
+    if (const Instruction* const next = code.at(place))
+        return {&code, next};
+    return code.joined || &code == &ownCode ? Place() : plainPlace(code, place);
+}
+
 Place findPlace(Addr32 address)
 {
     if (isOwnCode(address))
         return {&ownCode, ownCode.at(address - ownCode.address)};
     if (runningCode && runningCode->contains(address))
-        return {runningCode, runningCode->at(address - runningCode->address)};
+        return placeIn(*runningCode, address - runningCode->address);
     const auto holder = std::ranges::find_if(codes, [&](const auto& entry) { return entry.second->contains(address); });
     Code* const code = holder == codes.end() ? nullptr : codeAt(holder->first);
     if (!code || !code->contains(address))
         return {};
-    return {code, code->at(address - code->address)};
+    return placeIn(*code, address - code->address);
 }
 
 void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
@@ -207,12 +302,18 @@ void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
             ++entry;
         }
     }
+    const auto move = [&](Code& code) {
+        code.address += to - from;
+        if (code.plain)
+            code.plain->address = code.address;
+    };
     for (const auto& code : replaced)
         if (code->address - from < length)
-            code->address += to - from;
+            move(*code);
     std::ranges::fill(recent, nullptr);
+    std::ranges::fill(knownHandlers, KnownHandler());
     for (auto& code : moved) {
-        code->address += to - from;
+        move(*code);
         std::unique_ptr<Code>& entry = codes[code->address];
         if (entry)
             replaced.push_back(std::move(entry));
@@ -223,6 +324,7 @@ void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
 void forgetCodes()
 {
     std::ranges::fill(recent, nullptr);
+    std::ranges::fill(knownHandlers, KnownHandler());
     codes.clear();
     replaced.clear();
     if (ownSlot)

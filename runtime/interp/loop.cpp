@@ -15,21 +15,44 @@
 #include "base/value/simple.h"
 #include "runtime/interp/inner/calls.h"
 
+#include <bit>
+
 using namespace compiler;
 
 namespace interp {
 
 Call calls[callLimit];
 Call* topCall = calls;
+KnownHandler knownHandlers[256];
 Code* runningCode = nullptr;
 double floatingResult = 0;
 
 namespace {
 
 constexpr uint16_t tooDeep = 8118, noMemory = 8058, internalError = 8005;
+constexpr int realType = 40;
 
-// How the machine was dispatching when each handler began.
-uint8_t runModes[heapFrames];
+// Handlers that are running, by level. Most end without ever using their frame
+// in the heap, so it is made when the first native code runs under them.
+struct Level {
+    Addr32 owner = 0;
+    uint32_t callerFrame = 0;
+    uint8_t runMode = 0;        // how the machine was dispatching when it began
+};
+Level levels[heapFrames];
+
+void openFrames()
+{
+    VALUEHEAP* const heap = environment.heap;
+    while (heap->frameCount <= environment.frame) {
+        const Level& level = levels[heap->frameCount];
+        if (HeapCreateFrame(heap, level.owner, level.callerFrame))
+            continue;
+        environment.frame = uint16_t(heap->frameCount - 1);
+        raiseError(SeverityNumber, noMemory);
+        stopRun();
+    }
+}
 
 template<class T> inline T load(const void* from)
 {
@@ -92,6 +115,64 @@ void lowerIdleLevel()
         environment.idleLevel--;
 }
 
+// Arithmetic as far as it is simple: whole numbers that stay in 32 bits, and
+// others with nothing to report. The routines do the rest.
+
+constexpr bool isOrdinary(double number)
+{
+    const auto bits = std::bit_cast<uint64_t>(number);
+    return (bits >> 52 & 0x7FF) - 1 < 0x7FE || bits << 1 == 0;
+}
+
+struct Add {
+    static bool whole(int32_t a, int32_t b, int32_t* sum) { return !__builtin_add_overflow(a, b, sum); }
+    static double real(double a, double b) { return a + b; }
+};
+struct Subtract {
+    static bool whole(int32_t a, int32_t b, int32_t* difference) { return !__builtin_sub_overflow(a, b, difference); }
+    static double real(double a, double b) { return a - b; }
+};
+struct Multiply {
+    static bool whole(int32_t a, int32_t b, int32_t* product) { return !__builtin_mul_overflow(a, b, product); }
+    static double real(double a, double b) { return a * b; }
+};
+
+template<class Op> inline bool compute(const Number& a, const Number& b, void* result)
+{
+    if (a.isWhole && b.isWhole) {
+        int32_t whole;
+        if (!Op::whole(a.integer(), b.integer(), &whole))
+            return false;
+        store(result, Number::of(whole));
+        return true;
+    }
+    const double real = Op::real(a.asReal(), b.asReal());
+    if (!isOrdinary(real))
+        return false;
+    store(result, Number::of(real));
+    return true;
+}
+
+inline bool areComparable(const Number& a, const Number& b)
+{
+    return (a.isWhole && b.isWhole) || (isOrdinary(a.asReal()) && isOrdinary(b.asReal()));
+}
+
+inline bool less(const Number& a, const Number& b)
+{
+    return a.isWhole && b.isWhole ? a.integer() < b.integer() : a.asReal() < b.asReal();
+}
+inline bool notGreater(const Number& a, const Number& b)
+{
+    return a.isWhole && b.isWhole ? a.integer() <= b.integer() : a.asReal() <= b.asReal();
+}
+inline bool equal(const Number& a, const Number& b)
+{
+    return a.isWhole && b.isWhole ? a.integer() == b.integer() : a.asReal() == b.asReal();
+}
+
+constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
+
 }
 
 uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
@@ -99,7 +180,9 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
     static const void* const labels[] = {
 #define OPCODE(number, name, operands, takes, leaves) &&L_##name,
 #include "compiler/opcodes.def"
-        &&L_OP_NOTIFY, &&L_OP_PROPERTY_REQUEST,
+#define X(name) &&L_OP_##name,
+        JOINED_INSTRUCTIONS(X)
+#undef X
     };
     static_assert(std::size(labels) == joinedEnd);
 
@@ -113,7 +196,12 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
     bool wantsValue;
     bool begun = true;          // whether the instruction that failed was begun
 
+    Call* top = topCall;
+
     const auto save = [&] {
+        if (env.heap->frameCount <= env.frame)
+            openFrames();
+        topCall = top;
         env.position = code->addressOf(ip);
         env.framePointer = AddrOf(fp);
         env.stack = sp;
@@ -125,7 +213,7 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - lowest) > room, 0)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) do { const int32_t by = (distance); if (by < 0 && OUTSIDE) goto overflow; ip += by; GO; } while (0)
-#define SLOW(call) do { save(); uint32_t* const top = call; if (!top || OUTSIDE) goto failed; sp = top; NEXT; } while (0)
+#define SLOW(call) do { save(); uint32_t* const after = call; if (!after || OUTSIDE) goto failed; sp = after; NEXT; } while (0)
 
     GO;
 
@@ -162,7 +250,7 @@ L_OP_PUSH_LABEL_ADDRESS:
     *--sp = code->address + uint32_t(ip->value);
     NEXT;
 L_OP_PUSH_CODE_OFFSET:
-    *--sp = uint16_t(code->address + uint32_t(ip->value) - HeapGetHandler(env.heap, env.frame));
+    *--sp = uint16_t(ip->value);
     NEXT;
 L_OP_LOCAL_ADDRESS:
 L_OP_LOCAL_ADDRESS_B:
@@ -278,6 +366,11 @@ L_OP_ADJUST_STACK:
         goto overflow;
     NEXT;
 L_OP_DUPLICATE:
+    if (ip->value == 4) {
+        sp[-1] = sp[0];
+        --sp;
+        NEXT;
+    }
     words = uint32_t(ip->value) / 4;
     sp -= words;
     std::memcpy(sp, sp + words, 4 * words);
@@ -321,9 +414,10 @@ L_OP_JUMP_KEEPING_TRUE:
     ++sp;
     NEXT;
 L_OP_JUMP_TO_OFFSET:
+    save();
     target = HeapGetHandler(env.heap, env.frame);
     if (Code* const handler = codeAt(target))
-        place = {handler, handler->at(uint16_t(*sp))};
+        place = placeIn(*handler, uint16_t(*sp));
     else
         place = {};
     goto jump;
@@ -367,8 +461,10 @@ L_OP_CALL_LOCAL_WITH_ARGS: {
     goto call;
 }
 call:
-    // The count word lies on top.
-    if (isOwnCode(target))
+    // The count word lies on top. Code that is running already needs no look.
+    if (target == code->address)
+        place = {code, code->instructions.data()};
+    else if (isOwnCode(target))
         place = {&ownCode, ownCode.at(target - ownCode.address)};
     else if (Code* const callee = codeAt(target))
         place = {callee, callee->instructions.data()};
@@ -379,11 +475,11 @@ call:
         raiseError(SeverityNumber, internalError);
         goto failed;
     }
-    if (OUTSIDE || topCall == calls + callLimit - 1)
+    if (OUTSIDE || top == calls + callLimit - 1)
         goto overflow;
     ++ip;
     *--sp = code->addressOf(ip);
-    *++topCall = {ip, code, fp, wantsValue};
+    *++top = {ip, code, fp, wantsValue};
     code = place.code;
     ip = place.next;
     GO;
@@ -404,47 +500,44 @@ L_OP_ENTER_ARGS: {
     NEXT;
 }
 L_OP_ENTER:
-    if (topCall->entered)
+    if (top->entered)
         goto unsupported;
-    if (AddrOf(sp) - lowest > reservedBytes && HeapCreateFrame(env.heap, code->address, load<uint32_t>(fp))) {
-        env.frame++;
-        runModes[env.frame] = env.runMode;
-        topCall->entered = true;
+    // To a script, too many levels are the same as a stack that is too deep.
+    if (AddrOf(sp) - lowest > reservedBytes && env.frame + 1 < heapFrames) {
+        levels[++env.frame] = {code->address, load<uint32_t>(fp), env.runMode};
+        top->entered = true;
         NEXT;
     }
-    // Too many levels are the same to a script as a stack that is too deep.
-    words = AddrOf(sp) - lowest <= reservedBytes || env.heap->frameCount == heapFrames ? tooDeep : noMemory;
-    if (words == tooDeep && (env.suspendStackFull || env.suspend)) {
+    if (env.suspendStackFull || env.suspend) {
         // Reported here, where one sees who called too often.
         save();
         raiseError(SeverityNumber, tooDeep);
         goto failed;
     }
-    raiseError(SeverityNumber, uint16_t(words));
-    result = 0;
+    raiseError(SeverityNumber, tooDeep);
     goto leave;
 L_OP_LEAVE_VALUE: {
-    if (!topCall->entered)
+    if (!top->entered)
         goto unsupported;
     result = *sp;
-    lowerIdleLevel();
-    env.runMode = runModes[env.frame];
-    env.frame--;
     const unsigned kind = result >> 26;
     if (kind > KindColor && kind != KindKeyword) {
+        // It goes on living in the caller's frame.
         save();
         VALUE copy;
-        if (!VALUEcopy(&env, &copy, env.frame, {result})) {
-            env.frame++;
+        if (!VALUEcopy(&env, &copy, uint16_t(env.frame - 1), {result}))
             goto failed;
-        }
         result = copy.word;
     }
-    HeapReleaseFrame(env.heap);
+    lowerIdleLevel();
+    env.runMode = levels[env.frame].runMode;
+    if (env.heap->frameCount > env.frame)
+        HeapReleaseFrame(env.heap);
+    env.frame--;
     goto leaveWithValue;
 }
 L_OP_RETURN_VALUE:
-    if (topCall->entered)
+    if (top->entered)
         goto L_OP_LEAVE_VALUE;
     result = *sp;
 leaveWithValue:
@@ -452,32 +545,33 @@ leaveWithValue:
     words = std::max(uint8_t(words), uint8_t(words >> 8)) / 4u;
     sp = reinterpret_cast<uint32_t*>(fp) + 2 + words;
     *sp = result;
-    ip = topCall->next;
-    code = topCall->code;
-    fp = topCall->frame;
-    --topCall;
+    ip = top->next;
+    code = top->code;
+    fp = top->frame;
+    --top;
     GO;
 L_OP_LEAVE:
-    if (!topCall->entered)
+    if (!top->entered)
         goto unsupported;
     lowerIdleLevel();
-    env.runMode = runModes[env.frame];
+    env.runMode = levels[env.frame].runMode;
+    if (env.heap->frameCount > env.frame)
+        HeapReleaseFrame(env.heap);
     env.frame--;
-    HeapReleaseFrame(env.heap);
     goto leave;
 L_OP_RETURN:
-    if (topCall->entered)
+    if (top->entered)
         goto L_OP_LEAVE;
 leave:
     words = load<uint32_t>(fp + 8);
     words = std::max(uint8_t(words), uint8_t(words >> 8)) / 4u;
     sp = reinterpret_cast<uint32_t*>(fp) + 3 + words;
-    ip = topCall->next;
-    code = topCall->code;
-    fp = topCall->frame;
-    if (topCall->wantsValue)
+    ip = top->next;
+    code = top->code;
+    fp = top->frame;
+    if (top->wantsValue)
         *--sp = emptyValue.word;
-    --topCall;
+    --top;
     if (env.severity)
         goto calleeFailed;
     GO;
@@ -491,10 +585,10 @@ L_OP_COPY_LITERAL:
     }
     NEXT;
 L_OP_LITERAL_STRING:
-    *sp = makeValue(KindLitStr, uint32_t{env.frame} << 16 | uint16_t(*sp - HeapGetHandler(env.heap, env.frame))).word;
+    *sp = makeValue(KindLitStr, uint32_t{env.frame} << 16 | uint16_t(*sp - code->address)).word;
     NEXT;
 L_OP_LITERAL_DOUBLE:
-    *sp = makeValue(KindLitDbl, uint32_t{env.frame} << 16 | uint16_t(*sp - HeapGetHandler(env.heap, env.frame))).word;
+    *sp = makeValue(KindLitDbl, uint32_t{env.frame} << 16 | uint16_t(*sp - code->address)).word;
     NEXT;
 L_OP_COPY_IF_SHARED:
     if (!isStack(*sp))
@@ -520,14 +614,16 @@ L_OP_CALL_FUNCTION:
 L_OP_CALL_FUNCTION_B:
 L_OP_CALL_ROUTINE_CALLEE_POPS:
 L_OP_CALL_FUNCTION_CALLEE_POPS:
-L_OP_CALL_FUNCTION_CALLEE_POPS_B: {
+L_OP_CALL_FUNCTION_CALLEE_POPS_B:
+callRoutine: {
     save();
     const RoutineFunction function = routineFunctions[size_t(ip->value)];
     if (!function) {
         raiseError(SeverityNumber, internalError);
         goto failed;
     }
-    const uint16_t op = ip->op;
+    // The machine's own arithmetic comes here too.
+    const uint16_t op = ip->op > firstJoined ? getCfun(uint16_t(ip->value))->kind : ip->op;
     words = op < OP_CALL_ROUTINE_CALLEE_POPS ? wordsGiven(sp, *ip) : uint32_t(ip->a) / 4;
     const uint32_t section = HeapEnterCritSect(env.heap);
     RoutineCall call{.stack = sp};
@@ -580,14 +676,24 @@ L_OP_CONVERT:
         NEXT;
     SLOW(convertValue(sp, *ip));
 L_OP_TO_NATIVE:
+    if (ip->value == realType && *sp >> 26 == KindInteger) {
+        sp -= 3;
+        store(sp, Number::of(integerOf({sp[3]})));
+        NEXT;
+    }
     SLOW(toNative(sp, *ip));
 L_OP_FROM_NATIVE8:
 L_OP_FROM_NATIVE16:
 L_OP_FROM_NATIVE32:
     SLOW(fromNative(sp, *ip));
+L_OP_FROM_NUMBER:
+    if (const Number number = load<Number>(sp); number.isWhole && isSmall(number.integer())) {
+        sp += 3;
+        *sp = makeValue(KindInteger, uint32_t(number.integer())).word;
+        NEXT;
+    }
 L_OP_FROM_NATIVE64:
 L_OP_FROM_FLOAT:
-L_OP_FROM_NUMBER:
     SLOW(fromNumber(sp, *ip));
 L_OP_NATIVE_TO_NUMBER:
     SLOW(fetchNativeResult(sp, *ip));
@@ -622,49 +728,63 @@ L_OP_SEND_NAMED:
 L_OP_FORWARD_NAMED: {
     save();
     const uint32_t section = HeapEnterCritSect(env.heap);
-    uint32_t* const top = findHandler(sp, *ip, code->address);
+    uint32_t* const after = findHandler(sp, *ip, code->address);
     HeapLeaveCritSect(env.heap, section);
-    if (!top)
+    if (!after)
         goto failed;
-    sp = top;
+    sp = after;
     NEXT;
 }
 L_OP_SEND_ACCESSOR:
 L_OP_FORWARD_ACCESSOR: {
-    save();
-    Accessor request{uint16_t(ip->a), regionBase + code->address, 0, {{sp[1]}, {sp[0]}}};
-    uint32_t* top = sp + 2;
-    if (ip->op == OP_SEND_ACCESSOR) {
-        request.name += uint16_t(ip->c());
-        request.argumentBytes = uint16_t(ip->b());
-    } else {
+    const MessageObjects objects = objectsAt(sp);
+    const bool forward = ip->op == OP_FORWARD_ACCESSOR;
+    const auto category = uint16_t(ip->a);
+    uint32_t* arguments = sp + 2;
+    uint16_t argumentBytes = uint16_t(ip->b()), name = uint16_t(ip->c());
+    if (forward) {
         // The arguments of the running handler again.
-        request.name += ip->value;
-        request.forward = true;
+        name = uint16_t(ip->value);
         const uint32_t count = load<uint32_t>(fp + 8);
         words = std::max(uint8_t(count), uint8_t(count >> 8)) / 4u;
-        top -= words;
-        std::memmove(top, fp + 12, 4 * words);
-        request.argumentBytes = uint16_t(4 * words - (ip->a != MessageGet && words ? 4 : 0));
+        arguments -= words;
+        std::memmove(arguments, fp + 12, 4 * words);
+        argumentBytes = uint16_t(4 * words - (category != MessageGet && words ? 4 : 0));
         if (env.idleLevel + 1 == env.frame)
             env.idleLevel = env.frame;
     }
-    const uint32_t section = HeapEnterCritSect(env.heap);
-    const Accessed accessed = access(request, top);
-    HeapLeaveCritSect(env.heap, section);
-    wantsValue = ip->a == MessageGet;
-    if (accessed.code) {
-        noteReceiver(SendResult::Found);
-        sp = top;
-        *--sp = request.argumentBytes + (ip->a == MessageSet ? 4u : 0u);
-        target = accessed.code;
+    wantsValue = category == MessageGet;
+    if (wantsValue && isStack(objects.target.word))
+        goto failed;
+    const bool canKnow = !forward && &handlerGeneration;
+    const uint64_t receivers = canKnow ? identity(env.heap, objects) : 0;
+    KnownHandler& known = knownHandler(ip);
+    if (canKnow && known.sender == ip && known.objects == receivers && known.generation == handlerGeneration) {
+        env.self = known.owner;
+        env.target = objects.target;
+        target = known.code;
+        sp = arguments;
+        *--sp = argumentBytes + (wantsValue ? 0u : 4u);
         goto call;
     }
-    if (!accessed.answered || env.severity)
+    save();
+    const uint32_t section = HeapEnterCritSect(env.heap);
+    VALUE value = emptyValue;
+    target = access(category, forward, regionBase + code->address + name, objects, arguments, argumentBytes, &value);
+    HeapLeaveCritSect(env.heap, section);
+    if (target) {
+        noteReceiver(SendResult::Found);
+        if (canKnow && !env.message.event)
+            known = {ip, receivers, handlerGeneration, target, env.self};
+        sp = arguments;
+        *--sp = argumentBytes + (category == MessageSet ? 4u : 0u);
+        goto call;
+    }
+    if (env.severity)
         goto failed;
-    sp = top + request.argumentBytes / 4 + (ip->a == MessageSet ? 1 : 0);
+    sp = arguments + argumentBytes / 4 + (category == MessageSet ? 1 : 0);
     if (wantsValue)
-        *--sp = accessed.value.word;
+        *--sp = value.word;
     NEXT;
 }
 L_OP_QUEUE_MESSAGE:
@@ -716,12 +836,12 @@ L_OP_NO_BEHAVIOUR: {
     lowerIdleLevel();
     words = std::max(uint8_t(sp[1]), uint8_t(sp[1] >> 8)) / 4u;
     sp += 2 + words;
-    ip = topCall->next;
-    code = topCall->code;
-    fp = topCall->frame;
-    if (topCall->wantsValue)
+    ip = top->next;
+    code = top->code;
+    fp = top->frame;
+    if (top->wantsValue)
         *--sp = result;
-    --topCall;
+    --top;
     if (env.severity)
         goto calleeFailed;
     GO;
@@ -731,6 +851,141 @@ L_OP_EXIT_VALUE:
 L_OP_EXIT:
     return result;
 
+    // Arithmetic on the stack: the address of the room for the result, the second
+    // operand, the first one, and the room itself in most cases.
+#define ON_STACK(name, Op) \
+L_OP_##name: \
+    if (*sp == AddrOf(sp + 9) && compute<Op>(load<Number>(sp + 5), load<Number>(sp + 1), sp + 9)) { \
+        sp += 9; \
+        NEXT; \
+    } \
+    goto callRoutine;
+    ON_STACK(ADD, Add)
+    ON_STACK(SUBTRACT, Subtract)
+    ON_STACK(MULTIPLY, Multiply)
+#undef ON_STACK
+L_OP_NEXT_NUMBER:
+    if (*sp == AddrOf(sp + 5) && compute<Add>(load<Number>(sp + 1), Number::of(1), sp + 5)) {
+        sp += 5;
+        NEXT;
+    }
+    goto callRoutine;
+#define ON_STACK(name, compare) \
+L_OP_##name: { \
+    const Number x = load<Number>(sp + 4), y = load<Number>(sp); \
+    if (!areComparable(x, y)) \
+        goto callRoutine; \
+    sp += 7; \
+    *sp = compare(x, y); \
+    NEXT; \
+}
+    ON_STACK(LESS, less)
+    ON_STACK(NOT_GREATER, notGreater)
+    ON_STACK(EQUAL, equal)
+#undef ON_STACK
+L_OP_ADD_LONGS:
+    sp[1] += sp[0];
+    ++sp;
+    NEXT;
+L_OP_NOT:
+    *sp = uint16_t(*sp) == 0;
+    NEXT;
+
+    // Joined instructions.
+#define WITH_VARIABLES(name, Op) \
+L_OP_##name##_LL: \
+    if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), fp + ip->a)) \
+        NEXT; \
+    goto plainly; \
+L_OP_##name##_LI: \
+    if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), fp + ip->a)) \
+        NEXT; \
+    goto plainly; \
+L_OP_PUSH_##name##_LL: \
+    if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), sp - 4)) { \
+        sp -= 4; \
+        NEXT; \
+    } \
+    goto plainly; \
+L_OP_PUSH_##name##_LI: \
+    if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), sp - 4)) { \
+        sp -= 4; \
+        NEXT; \
+    } \
+    goto plainly;
+    WITH_VARIABLES(ADD, Add)
+    WITH_VARIABLES(SUBTRACT, Subtract)
+    WITH_VARIABLES(MULTIPLY, Multiply)
+#undef WITH_VARIABLES
+#define JUMP_WITH(name, condition, second) \
+L_OP_##name: { \
+    const Number x = LOCAL(Number), y = second; \
+    if (!areComparable(x, y)) \
+        goto plainly; \
+    JUMP_TO(condition ? ip->c() : 1); \
+}
+#define JUMPS_WITH(name, compare) \
+    JUMP_WITH(JUMP_##name##_LL, compare(x, y), load<Number>(fp + ip->b())) \
+    JUMP_WITH(JUMP_##name##_LI, compare(x, y), Number::of(ip->b())) \
+    JUMP_WITH(UNLESS_##name##_LL, !compare(x, y), load<Number>(fp + ip->b())) \
+    JUMP_WITH(UNLESS_##name##_LI, !compare(x, y), Number::of(ip->b()))
+    JUMPS_WITH(LESS, less)
+    JUMPS_WITH(NOT_GREATER, notGreater)
+    JUMPS_WITH(EQUAL, equal)
+#undef JUMPS_WITH
+#undef JUMP_WITH
+L_OP_STEP_LONG: {
+    const int32_t next = int32_t(LOCAL(uint32_t) + 1);
+    store(fp + ip->a, next);
+    JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
+}
+L_OP_STEP_WHOLE: {
+    const Number number = LOCAL(Number);
+    if (!number.isWhole || number.integer() == INT32_MAX)
+        goto plainly;
+    const int32_t next = number.integer() + 1;
+    store(fp + ip->a, Number::of(next));
+    JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
+}
+L_OP_STEP_NUMBER: {
+    const Number last = load<Number>(fp + ip->b());
+    if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), Number::of(1), fp + ip->a))
+        goto plainly;
+    JUMP_TO(notGreater(LOCAL(Number), last) ? ip->c() : 1);
+}
+L_OP_RESULT_TO_NUMBER:
+    if (*sp >> 26 != KindInteger)
+        goto plainly;
+    sp -= 3;
+    store(sp, Number::of(integerOf({sp[3]})));
+    NEXT;
+L_OP_VALUE_PLUS: {
+    const VALUE value = LOCAL(VALUE);
+    const int32_t sum = integerOf(value) + ip->b();
+    if (kindOf(value) != KindInteger || !isSmall(sum))
+        goto plainly;
+    *--sp = makeValue(KindInteger, uint32_t(sum)).word;
+    NEXT;
+}
+L_OP_UNLESS_VALUE_LESS: {
+    const VALUE value = LOCAL(VALUE);
+    if (kindOf(value) != KindInteger)
+        goto plainly;
+    JUMP_TO(integerOf(value) < ip->b() ? 1 : ip->c());
+}
+plainly:
+    place = plainPlace(*code, code->placeOf(ip));
+    code = place.code;
+    ip = place.next;
+    GO;
+L_OP_REJOIN:
+    if (const Instruction* const same = code->joined->at(uint32_t(ip->value))) {
+        code = code->joined;
+        ip = same;
+        GO;
+    }
+    NEXT;
+
 L_OP_BREAKPOINT:
     // The store puts the true instruction back while we look.
     save();
@@ -738,10 +993,10 @@ L_OP_BREAKPOINT:
         CDBbreakpointState(2);
         Code* const restored = codeAt(code->address);
         CDBbreakpointState(1);
-        const Instruction* const same = restored ? restored->at(code->placeOf(ip)) : nullptr;
-        if (same && same->op != OP_BREAKPOINT) {
-            code = restored;
-            ip = same;
+        place = restored ? placeIn(*restored, code->placeOf(ip)) : Place();
+        if (place.next && place.next->op != OP_BREAKPOINT) {
+            code = place.code;
+            ip = place.next;
             GO;
         }
     }

@@ -45,7 +45,7 @@ uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
     MSGPACKET* const packet = &environment.message;
     const bool byValue = i.op == OP_SEND_NAMED_BY_VALUE;
     const uint16_t category = uint16_t(byValue ? i.value : i.a);
-    const MessageObjects objects = byValue ? MessageObjects{{sp[2]}, {sp[1]}} : MessageObjects{{sp[1]}, {sp[0]}};
+    const MessageObjects objects = objectsAt(byValue ? sp + 1 : sp);
     int found = 0;
     switch (i.op) {
     case OP_SEND_NAMED_BY_VALUE: {
@@ -72,31 +72,28 @@ uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
     return sp;
 }
 
-Accessed access(const Accessor& request, const uint32_t* arguments)
+Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
+              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value)
 {
     MSGPACKET* const packet = &environment.message;
-    const bool sets = request.category == MessageSet;
-    const bool isList = kindOf(request.objects.target) == KindStack;
-    if (isList && !sets)
-        return {};
-    if (!isList
-        && SendMsgByPcodeName(request.forward, reinterpret_cast<const uint8_t*>(request.name), request.category, packet,
-                              request.objects))
-        return {.code = packet->code};
+    const bool sets = category == MessageSet;
+    // A list has no handlers, but its objects have properties to set.
+    const bool isList = kindOf(objects.target) == KindStack;
+    if (!isList && SendMsgByPcodeName(forward, reinterpret_cast<const uint8_t*>(name), category, packet, objects))
+        return packet->code;
     if (environment.severity)
-        return {};
-
-    const auto count = uint16_t(request.argumentBytes / 4);
-    const auto* const values = reinterpret_cast<const VALUE*>(arguments);
-    const VALUE object = request.objects.searchFrom;
+        return 0;
     if (!(sets ? PropFallbackSetArgs != nullptr : PropFallbackGetArgs != nullptr)) {
         raiseError(SeverityNumber, internalError);
-        return {};
+        return 0;
     }
-    if (!sets)
-        return {.answered = true, .value = PropFallbackGetArgs(object, nameOf(request.name), count, values)};
-    PropFallbackSetArgs(object, nameOf(request.name), values[0], count, values + 1);
-    return {.answered = true};
+    const auto count = uint16_t(argumentBytes / 4);
+    const auto* const values = reinterpret_cast<const VALUE*>(arguments);
+    if (sets)
+        PropFallbackSetArgs(objects.searchFrom, nameOf(name), values[0], count, values + 1);
+    else
+        *value = PropFallbackGetArgs(objects.searchFrom, nameOf(name), count, values);
+    return 0;
 }
 
 uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)

@@ -157,7 +157,7 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
     if (code.address == codeBase) {
         constexpr uint32_t bodyOffsetBefore = 22;
         const uint16_t body = loadNumber<uint16_t>(regionBase + code.address - bodyOffsetBefore);
-        if (body <= failed && code.at(body))
+        if (body <= failed && code.checked.startsAt(body))
             walk.at = body;
     }
     for (;;) {
@@ -166,7 +166,7 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
         if (walk.jumped || walk.at > failed || (walk.at == failed && !begun) || walk.at == before)
             break;
     }
-    return {.place = {walk.code, walk.code->at(walk.at)},
+    return {.place = placeIn(*walk.code, walk.at),
             .dropped = walk.pushed + walk.leftByText,
             .needsValue = walk.needsValue};
 }

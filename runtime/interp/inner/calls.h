@@ -6,6 +6,7 @@
 #include "runtime/interp/inner/machine.h"
 #include "runtime/interp/inner/services.h"
 
+#include <bit>
 #include <span>
 
 namespace interp {
@@ -32,6 +33,11 @@ extern double floatingResult;       // of the last routine or linked function th
 
 const Instruction* exitWithValue();
 const Instruction* exitWithoutValue();
+
+// Makes one instruction of the first ones, as many as it answers. Joined jumps
+// have their target in 16 bits.
+size_t join(std::span<const Instruction> code, Instruction* made);
+bool isJoinedJump(uint16_t op);
 
 // Runs from a place until the call on top returns; its result. The arguments,
 // the count word and the return address are on the stack.
@@ -103,20 +109,46 @@ uint32_t* storeSpecial(uint32_t* sp, Instruction);
 uint32_t* findHandler(uint32_t* sp, Instruction, Addr32 code);
 uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* key);
 
-// A property that a script reads or writes, by name.
-struct Accessor {
-    uint16_t category = MessageGet;
-    const std::byte* name = nullptr;        // as compiled: hash, text
-    uint16_t argumentBytes = 0;             // without the value to set, which lies on top
-    MessageObjects objects;
-    bool forward = false;
+// The two objects of a message, as scripts push them. Put together in a register:
+// reading both at once would wait for the two stores.
+inline MessageObjects objectsAt(const uint32_t* sp)
+{
+    return std::bit_cast<MessageObjects>(uint64_t{sp[0]} << 32 | sp[1]);
+}
+
+// A property that a script reads or writes, by its compiled name (hash, text).
+// The address of the handler that answers; 0: *value has the answer, or it is
+// set, or an error was recorded. The arguments begin with the value to set.
+Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
+              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value);
+
+// The handler that answered an instruction last, for the same objects.
+struct KnownHandler {
+    const Instruction* sender = nullptr;
+    uint64_t objects = 0;
+    uint32_t generation = 0;
+    Addr32 code = 0;
+    VALUE owner;
 };
-struct Accessed {
-    Addr32 code = 0;                        // of the handler that answers
-    bool answered = false;                  // without one: the value, or it is set
-    VALUE value = emptyValue;
-};
-Accessed access(const Accessor& request, const uint32_t* arguments);
+extern KnownHandler knownHandlers[256];
+
+inline KnownHandler& knownHandler(const Instruction* sender)
+{
+    return knownHandlers[(reinterpret_cast<uintptr_t>(sender) / sizeof *sender) % std::size(knownHandlers)];
+}
+
+// What two script values refer to. The same object has another value in each
+// handler.
+inline uint64_t identity(const VALUEHEAP* heap, MessageObjects objects)
+{
+    const auto reference = [&](VALUE object) {
+        const KIND kind = kindOf(object);
+        return (kind != KindBook && kind != KindLayer && kind != KindGraphic)
+            || HeapValueToCdbValue(heap, object, &object) ? object.word : 0;
+    };
+    const uint64_t target = reference(objects.target);
+    return target << 32 | (objects.searchFrom == objects.target ? target : reference(objects.searchFrom));
+}
 
 // After a message was sent: who answers becomes `self`, and the objects that
 // want to hear of it belong to the innermost protected call.

@@ -12,13 +12,40 @@
 #include "platform/memory.h"
 
 #include <cstring>
+#include <memory>
 
 namespace interp {
 
 // Beyond the instructions of compiled code (compiler/opcodes.def).
+//
+// Operands of arithmetic are variables (L), small numbers (I) or values on the
+// stack. Joined instructions never fail: whatever isn't simple (a sum that grows
+// out of 32 bits, a text that is a number) is left to the instructions that they
+// were made of, which Code::plain has.
+#define JOINED_INSTRUCTIONS(X) \
+    X(NOTIFY)               /* tells all who want to hear of a message */ \
+    X(PROPERTY_REQUEST)     /* the value that the running request holds */ \
+    X(REJOIN)               /* in plain code: on in the joined code */ \
+    X(ADD) X(SUBTRACT) X(MULTIPLY)                          /* routines, on the stack */ \
+    X(LESS) X(NOT_GREATER) X(EQUAL) X(NEXT_NUMBER) X(ADD_LONGS) X(NOT) \
+    X(ADD_LL) X(SUBTRACT_LL) X(MULTIPLY_LL)                 /* a = b op c */ \
+    X(ADD_LI) X(SUBTRACT_LI) X(MULTIPLY_LI) \
+    X(PUSH_ADD_LL) X(PUSH_SUBTRACT_LL) X(PUSH_MULTIPLY_LL)  /* push b op c */ \
+    X(PUSH_ADD_LI) X(PUSH_SUBTRACT_LI) X(PUSH_MULTIPLY_LI) \
+    X(JUMP_LESS_LL) X(JUMP_NOT_GREATER_LL) X(JUMP_EQUAL_LL) /* if a op b, by c */ \
+    X(JUMP_LESS_LI) X(JUMP_NOT_GREATER_LI) X(JUMP_EQUAL_LI) \
+    X(UNLESS_LESS_LL) X(UNLESS_NOT_GREATER_LL) X(UNLESS_EQUAL_LL) \
+    X(UNLESS_LESS_LI) X(UNLESS_NOT_GREATER_LI) X(UNLESS_EQUAL_LI) \
+    X(STEP_LONG) X(STEP_WHOLE) X(STEP_NUMBER)               /* count a up to b, jump by c */ \
+    X(RESULT_TO_NUMBER)                                     /* of a function */ \
+    X(VALUE_PLUS)                                           /* push the script value a, b more */ \
+    X(UNLESS_VALUE_LESS)                                    /* a a script value */
+
 enum Joined : uint16_t {
-    OP_NOTIFY = 127,            // tells all who want to hear of a message
-    OP_PROPERTY_REQUEST,        // the value that the running extension request holds
+    firstJoined = 126,
+#define X(name) OP_##name,
+    JOINED_INSTRUCTIONS(X)
+#undef X
     joinedEnd
 };
 
@@ -36,10 +63,16 @@ static_assert(sizeof(Instruction) == 8);
 struct Code {
     Addr32 address = 0;                 // of the original's first byte
     std::vector<uint8_t> bytes;         // the original, without literals
+    compiler::CheckedCode checked;
     std::vector<Instruction> instructions;
     std::vector<uint16_t> places;       // of each instruction in the original
     std::vector<uint16_t> index;        // of the instruction at each byte, or none
     uint64_t lastUse = 0;
+
+    // The same without joined instructions, made when it is needed; and from
+    // there back.
+    std::unique_ptr<Code> plain;
+    Code* joined = nullptr;
 
     static constexpr uint16_t none = 0xFFFF;
 
@@ -60,6 +93,11 @@ struct Place {
 
 // Null: damaged, or no code at all.
 Code* translate(Addr32 address);
+
+// Where the original has an instruction, also when it is part of a joined one.
+Place placeIn(Code& code, uint32_t place);
+// ... without joined instructions.
+Place plainPlace(Code& code, uint32_t place);
 
 inline constexpr size_t recentCodes = 256;
 extern Code* recent[recentCodes];

@@ -37,6 +37,12 @@ SERVICE int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t c
 // Skips all scripts.
 SERVICE int ForwardMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects);
 
+// Counted up whenever a message may be answered differently than before: scripts,
+// the objects above them, system books, linked libraries, the message monitor.
+// Until then the machine sends a property's message straight to the handler that
+// answered it last. Without it every message is searched for.
+SERVICE extern uint32_t handlerGeneration;
+
 // Properties that no handler answers.
 SERVICE VALUE PropFallbackGetArgs(VALUE object, const char* name, uint16_t count, const VALUE* arguments);
 SERVICE int PropFallbackSetArgs(VALUE object, const char* name, VALUE value, uint16_t count, const VALUE* arguments);

@@ -1,0 +1,166 @@
+// How fast scripts run: loops, calls and conversions, written as the compiler
+// writes them. The same in Lua takes 15 ms for the loop and 140 ms for fib 27.
+
+#include "compiler/block.h"
+#include "compiler/routines.h"
+#include "runtime/interp/inner/services.h"
+#include "runtime/interp/interp.h"
+
+#include <benchmark/benchmark.h>
+
+#include <map>
+
+using namespace compiler;
+using interp::environment;
+
+namespace {
+
+struct Code {
+    std::vector<uint8_t> bytes;
+    std::map<int, size_t> labels;
+    std::vector<std::pair<size_t, int>> jumps;
+
+    Code& op(Opcode opcode, int operand = 0)
+    {
+        bytes.push_back(opcode);
+        for (unsigned i = 0; i < operandBytes(opcodes[opcode].operands); i++)
+            bytes.push_back(uint8_t(operand >> 8 * i));
+        return *this;
+    }
+    Code& call(Routine routine) { return op(Opcode(getCfun(routine).kind), int(routine)); }
+    Code& label(int number)
+    {
+        labels[number] = bytes.size();
+        return *this;
+    }
+    Code& jump(Opcode opcode, int number)
+    {
+        jumps.push_back({bytes.size() + 1, number});
+        return op(opcode);
+    }
+    // Into memory that scripts can run in.
+    Addr32 load()
+    {
+        op(OP_END, int(bytes.size()) + 3);
+        for (const auto& [at, number] : jumps)
+            storeNumber<uint16_t>(&bytes[at], uint16_t(labels[number] - at - 2));
+        bytes.insert(bytes.end(), {0, 0, 'f', 'i', 'b', 0});
+        auto* const memory = static_cast<uint8_t*>(GlobalLock(GlobalAlloc(GPTR, handlerHeaderBytes + bytes.size())));
+        std::ranges::copy(bytes, memory + handlerHeaderBytes);
+        return AddrOf(memory + handlerHeaderBytes);
+    }
+};
+
+void start()
+{
+    if (environment.heap)
+        return;
+    environment.heap = HeapRegister(nullptr);
+    interp::startMachine();
+}
+
+VALUE run(Addr32 code)
+{
+    SCRIPTCALLREC record;
+    return PcodeRun(code, ScriptCallRecInit(&record));
+}
+
+Addr32 fib = 0;
+
+//     step i from 1 to 1000
+//         step j from 1 to 1000
+//             n = n + j
+void nestedLoops(benchmark::State& state)
+{
+    start();
+    constexpr int n = -16, i = -32, j = -48, toI = -52, toJ = -56;
+    Code code;
+    const auto step = [&](int variable, int to, int top) {
+        code.op(OP_LOAD_LOCAL128, variable).op(OP_CONVERT_NATIVE, 13 | 0x83 << 8).op(OP_INCREMENT_TOP)
+            .op(OP_CONVERT_NATIVE, 7 | 0x83 << 8).op(OP_STORE_LOCAL128, variable)
+            .op(OP_LOAD_LOCAL128, variable).op(OP_CONVERT_NATIVE, 13 | 0x83 << 8).op(OP_LOAD_LOCAL32, to)
+            .op(OP_AT_LEAST).jump(OP_JUMP_IF_TRUE, top);
+    };
+    const auto begin = [&](int variable, int to, int top) {
+        code.op(OP_PUSH_NUMBER_BYTE, 1).op(OP_STORE_LOCAL128, variable).op(OP_PUSH_DWORD, 1000)
+            .op(OP_STORE_LOCAL32, to).label(top);
+    };
+    code.op(OP_ENTER_ARGS, 0).op(OP_ENTER).op(OP_ADJUST_STACK, -56).op(OP_PUSH_NUMBER_BYTE, 0).op(OP_STORE_LOCAL128, n);
+    begin(i, toI, 1);
+    begin(j, toJ, 2);
+    code.op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL128, n).op(OP_LOAD_LOCAL128, j).op(OP_PUSH_STACK_ADDRESS, 32)
+        .call(Routine::Add).op(OP_STORE_LOCAL128, n);
+    step(j, toJ, 2);
+    step(i, toI, 1);
+    code.op(OP_LOAD_LOCAL128, n).op(OP_FROM_NUMBER).op(OP_LEAVE_VALUE);
+    const Addr32 address = code.load();
+    for (auto _ : state)
+        if (kindOf(run(address)) != KindLong)
+            state.SkipWithError("wrong result");
+    state.SetItemsProcessed(state.iterations() * 1000000);
+}
+BENCHMARK(nestedLoops)->Unit(benchmark::kMillisecond);
+
+//     to get fib n
+//         if n < 2
+//             return n
+//         end
+//         return fib(n - 1) + fib(n - 2)
+void recursion(benchmark::State& state)
+{
+    start();
+    constexpr int n = 12, real = 40;
+    Code code;
+    const auto call = [&](int less) {
+        code.op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL32, n).op(OP_TO_NATIVE, real).op(OP_PUSH_NUMBER_BYTE, less)
+            .op(OP_PUSH_STACK_ADDRESS, 32).call(Routine::Subtract).op(OP_FROM_NUMBER)
+            .op(OP_LOAD_SPECIAL, 3).op(OP_DUPLICATE, 4);
+        // The name lies behind the code.
+        code.jump(OP_JUMP, 9);
+        code.bytes[code.bytes.size() - 3] = OP_SEND_ACCESSOR;
+        code.bytes.insert(code.bytes.end(), {MessageGet, 4, 0});
+        code.op(OP_REJECT_ARRAY).op(OP_TO_NATIVE, real);
+    };
+    code.op(OP_ENTER_ARGS, 4).op(OP_ENTER)
+        .op(OP_LOAD_LOCAL32, n).op(OP_TO_NATIVE, real).op(OP_PUSH_NUMBER_BYTE, 2).call(Routine::NumbersLess)
+        .jump(OP_JUMP_IF_FALSE, 1).op(OP_LOAD_LOCAL32, n).jump(OP_JUMP, 2).label(1).op(OP_ADJUST_STACK, -16);
+    call(1);
+    call(2);
+    code.op(OP_PUSH_STACK_ADDRESS, 32).call(Routine::Add).op(OP_FROM_NUMBER).jump(OP_JUMP, 2).label(2)
+        .op(OP_LEAVE_VALUE).op(OP_RETURN_VALUE).label(9);
+    code.labels[9] += 3;
+    fib = code.load();
+    for (auto _ : state) {
+        SCRIPTCALLREC record;
+        const VALUE argument = makeValue(KindInteger, 27);
+        if (integerOf(ScriptSendProtectedByName(noValue, &argument, 1, MessageGet, "fib", ScriptCallRecInit(&record)))
+            != 196418)
+            state.SkipWithError("wrong result");
+    }
+}
+BENCHMARK(recursion)->Unit(benchmark::kMillisecond);
+
+}
+
+// Found by the runtime library.
+#pragma GCC visibility push(default)
+
+int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char*, MessageObjects objects)
+{
+    packet->category = category;
+    packet->target = objects.target;
+    packet->code = fib;
+    return 1;
+}
+
+int SendMsgByPcodeName(int, const uint8_t*, uint16_t category, MSGPACKET* packet, MessageObjects objects)
+{
+    return SendMsgByNameStr(category, packet, nullptr, objects);
+}
+
+void EndOutermostRun() {}
+uint32_t handlerGeneration = 1;
+
+#pragma GCC visibility pop
+
+BENCHMARK_MAIN();

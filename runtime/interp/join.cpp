@@ -1,0 +1,151 @@
+// Joins the sequences of instructions in which scripts spend most of their time:
+// sums, comparisons and counting with variables. What they look like is decided
+// by the compiler's code generation; a sequence that isn't here runs as it is.
+
+#include "runtime/interp/inner/calls.h"
+
+#include <initializer_list>
+#include <optional>
+
+using namespace compiler;
+
+namespace interp {
+
+namespace {
+
+constexpr int realType = 40, toLong = 13, fromLong = 7, signedCheck = 0x83;
+
+bool matches(std::span<const Instruction> code, size_t from, std::initializer_list<int> ops)
+{
+    if (code.size() < from + ops.size())
+        return false;
+    for (const int op : ops)
+        if (code[from++].op != op)
+            return false;
+    return true;
+}
+
+// A number that can be an operand: a variable, or a small constant.
+struct Operand {
+    int16_t value;
+    bool isVariable;
+};
+
+std::optional<Operand> operandOf(const Instruction& push)
+{
+    if (push.op == OP_LOAD_LOCAL128)
+        return Operand{push.a, true};
+    if (push.op >= OP_PUSH_NUMBER_BYTE && push.op <= OP_PUSH_NUMBER_DWORD && push.value == int16_t(push.value))
+        return Operand{int16_t(push.value), false};
+    return {};
+}
+
+// [room, x, y, address of the room, routine], and perhaps the store behind it.
+size_t joinArithmetic(std::span<const Instruction> code, Instruction* made)
+{
+    if (code.size() < 5 || code[0].op != OP_ADJUST_STACK || code[0].a != -16 || code[3].op != OP_PUSH_STACK_ADDRESS
+        || code[3].a != 32 || code[4].op < OP_ADD || code[4].op > OP_MULTIPLY)
+        return 0;
+    auto x = operandOf(code[1]), y = operandOf(code[2]);
+    if (x && y && !x->isVariable && code[4].op != OP_SUBTRACT)
+        std::swap(x, y);
+    if (!x || !y || !x->isVariable)
+        return 0;
+    const bool stores = code.size() > 5 && code[5].op == OP_STORE_LOCAL128;
+    constexpr int bases[2][2] = {{OP_PUSH_ADD_LI, OP_PUSH_ADD_LL}, {OP_ADD_LI, OP_ADD_LL}};
+    *made = {.op = uint16_t(bases[stores][y->isVariable] + code[4].op - OP_ADD),
+             .a = stores ? code[5].a : int16_t(0),
+             .value = Instruction::pair(x->value, y->value)};
+    return stores ? 6 : 5;
+}
+
+// [x, y, comparison, jump]
+size_t joinComparison(std::span<const Instruction> code, Instruction* made)
+{
+    if (code.size() < 4 || code[2].op < OP_LESS || code[2].op > OP_EQUAL
+        || (code[3].op != OP_JUMP_IF_FALSE && code[3].op != OP_JUMP_IF_TRUE))
+        return 0;
+    auto x = operandOf(code[0]), y = operandOf(code[1]);
+    if (!x || !y || (!x->isVariable && !y->isVariable))
+        return 0;
+    int comparison = code[2].op - OP_LESS;
+    bool jumpsWhenTrue = code[3].op == OP_JUMP_IF_TRUE;
+    if (!x->isVariable) {
+        // 0 < n is the contrary of n <= 0.
+        std::swap(x, y);
+        if (code[2].op != OP_EQUAL) {
+            comparison = 1 - comparison;
+            jumpsWhenTrue = !jumpsWhenTrue;
+        }
+    }
+    constexpr int bases[2][2] = {{OP_UNLESS_LESS_LI, OP_UNLESS_LESS_LL}, {OP_JUMP_LESS_LI, OP_JUMP_LESS_LL}};
+    *made = {.op = uint16_t(bases[jumpsWhenTrue][y->isVariable] + comparison),
+             .a = x->value,
+             .value = Instruction::pair(y->value, code[3].value)};
+    return 4;
+}
+
+// The end of a loop that counts: the variable goes up, and if it has not passed
+// the bound, back to the top.
+size_t joinStep(std::span<const Instruction> code, Instruction* made)
+{
+    const auto step = [&](Joined op, int variable, int bound, size_t used) {
+        *made = {.op = op, .a = int16_t(variable), .value = Instruction::pair(bound, code[used - 1].value)};
+        return used;
+    };
+    if (matches(code, 0, {OP_INCREMENT_LOCAL, OP_LOAD_LOCAL32, OP_LOAD_LOCAL32, OP_AT_LEAST, OP_JUMP_IF_TRUE})
+        && code[1].a == code[0].a)
+        return step(OP_STEP_LONG, code[0].a, code[2].a, 5);
+
+    if (matches(code, 0, {OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_INCREMENT_TOP, OP_CONVERT_NATIVE, OP_STORE_LOCAL128,
+                          OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_LOAD_LOCAL32, OP_AT_LEAST, OP_JUMP_IF_TRUE})
+        && code[4].a == code[0].a && code[5].a == code[0].a && code[1].a == toLong && code[3].a == fromLong
+        && code[6].a == toLong && code[1].value == signedCheck && code[3].value == signedCheck
+        && code[6].value == signedCheck)
+        return step(OP_STEP_WHOLE, code[0].a, code[7].a, 10);
+
+    if (matches(code, 0, {OP_ADJUST_STACK, OP_LOAD_LOCAL128, OP_PUSH_STACK_ADDRESS, OP_NEXT_NUMBER, OP_DUPLICATE,
+                          OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_NOT_GREATER, OP_JUMP_IF_TRUE})
+        && code[0].a == -16 && code[2].a == 16 && code[4].value == 16 && code[5].a == code[1].a)
+        return step(OP_STEP_NUMBER, code[1].a, code[6].a, 9);
+    return 0;
+}
+
+// Arguments of handlers are script values, most often small whole numbers.
+size_t joinValues(std::span<const Instruction> code, Instruction* made)
+{
+    if (matches(code, 0, {OP_ADJUST_STACK, OP_LOAD_LOCAL32, OP_TO_NATIVE, OP_PUSH_NUMBER_BYTE, OP_PUSH_STACK_ADDRESS})
+        && code[0].a == -16 && code[2].value == realType && code[4].a == 32
+        && (matches(code, 5, {OP_ADD, OP_FROM_NUMBER}) || matches(code, 5, {OP_SUBTRACT, OP_FROM_NUMBER}))) {
+        const int more = code[5].op == OP_ADD ? code[3].value : -code[3].value;
+        *made = {.op = OP_VALUE_PLUS, .a = code[1].a, .value = Instruction::pair(more, 0)};
+        return 7;
+    }
+    if (matches(code, 0, {OP_REJECT_ARRAY, OP_TO_NATIVE}) && code[1].value == realType) {
+        *made = {.op = OP_RESULT_TO_NUMBER};
+        return 2;
+    }
+    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_TO_NATIVE, OP_PUSH_NUMBER_BYTE, OP_LESS, OP_JUMP_IF_FALSE})
+        && code[1].value == realType) {
+        *made = {.op = OP_UNLESS_VALUE_LESS, .a = code[0].a, .value = Instruction::pair(code[2].value, code[4].value)};
+        return 5;
+    }
+    return 0;
+}
+
+}
+
+bool isJoinedJump(uint16_t op)
+{
+    return (op >= OP_JUMP_LESS_LL && op <= OP_STEP_NUMBER) || op == OP_UNLESS_VALUE_LESS;
+}
+
+size_t join(std::span<const Instruction> code, Instruction* made)
+{
+    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinValues})
+        if (const size_t used = attempt(code, made))
+            return used;
+    return 1;
+}
+
+}
