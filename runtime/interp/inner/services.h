@@ -95,8 +95,4 @@ SERVICE int CDBbreakpointState(int mode);
 SERVICE int VALUEnewLAYER(ENVPACKET* packet, VALUE* out, VALUE book, uint16_t kind, uint16_t how, ARG which);
 SERVICE int VALUEnewGRAPHIC(ENVPACKET* packet, VALUE* out, VALUE layer, uint16_t kind, uint16_t how, ARG which);
 
-// Of the value layer.
-SERVICE int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value);
-SERVICE int VALUEasC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value);
-
 #undef SERVICE

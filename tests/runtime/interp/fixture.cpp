@@ -115,9 +115,12 @@ std::vector<uint8_t> Assembler::bytes(uint8_t kind) const
     return all;
 }
 
+uint32_t handlerGeneration = 0;
+
 TestMachine::TestMachine()
 {
     machine = this;
+    handlerGeneration++;
     environment = {};
     environment.heap = HeapRegister(nullptr);
     REQUIRE(startMachine());
@@ -144,6 +147,7 @@ Addr32 TestMachine::load(const Assembler& code)
 void TestMachine::handle(const std::string& message, const Assembler& code, uint16_t category)
 {
     handlers[{message, category}] = load(code);
+    handlerGeneration++;
 }
 
 VALUE TestMachine::run(const Assembler& code)
@@ -254,5 +258,3 @@ VALUE FieldChunkTextGet(const CHUNKRECORD*) { return refuse<VALUE>(); }
 int FieldChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse(); }
 void SelectionChunkGet(CHUNKRECORD*) { refuse(); }
 uint16_t FieldTextLength(VALUE) { return refuse<uint16_t>(); }
-int VALUEas(ENVPACKET*, uint16_t, VALUE*, VALUE) { return refuse(); }
-int VALUEasC(ENVPACKET*, uint16_t, CDATUM*, VALUE) { return refuse(); }

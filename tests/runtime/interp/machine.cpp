@@ -229,6 +229,34 @@ TEST_CASE("a property without a handler is read and written where it is kept")
     CHECK(machine.properties.at("shade") == integer(3));
 }
 
+TEST_CASE("whoever answers a property now is asked, not who did before")
+{
+    TestMachine machine;
+    const auto answers = [](int number) {
+        return Assembler().enter(0).op(OP_PUSH_DWORD, {integer(number).word}).op(OP_LEAVE_VALUE);
+    };
+    const auto ask = [](Assembler& code, int object) -> Assembler& {
+        return code.op(OP_PUSH_DWORD, {integer(object).word}).op(OP_DUPLICATE, {4})
+            .named(OP_SEND_ACCESSOR, "shade", {MessageGet, 0});
+    };
+    Assembler code;
+    const Addr32 address = machine.load(ask(code.enter(0), 1).op(OP_LEAVE_VALUE));
+    const auto run = [&] {
+        SCRIPTCALLREC record;
+        return PcodeRun(address, ScriptCallRecInit(&record));
+    };
+    for (const int number : {1, 2}) {
+        machine.handle("shade", answers(number), MessageGet);
+        CHECK(run() == integer(number));
+        CHECK(run() == integer(number));
+        CHECK(environment.self == integer(1));
+    }
+    machine.handlers.clear();
+    handlerGeneration++;
+    machine.properties["shade"] = integer(3);
+    CHECK(run() == integer(3));
+}
+
 TEST_CASE("a message that no script answers reaches the system's command")
 {
     static std::vector<VALUE> received;
