@@ -2,6 +2,7 @@
 // from the start; a dynamic one grows to the largest index written.
 #pragma once
 
+#include "base/value/heap.h"
 #include "base/value/value.h"
 
 #include <vector>
@@ -19,7 +20,7 @@ constexpr uint16_t arrayElementMustExist = 0x100;
 
 #pragma GCC visibility push(default)
 
-// Element sizes are 1, 2, 4 or 16. Without sizes the array is dynamic.
+// Element sizes are 1, 2, 4, 8 or 16. Without sizes the array is dynamic.
 int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t elementSize, uint16_t dimensions,
                   const uint16_t* sizes);
 int ValueArrayInfo(ENVPACKET* packet, VALUE array, ARRAYINFO* out);
@@ -32,3 +33,49 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
 int ValueArraySet(ENVPACKET* packet, VALUE array, uint16_t indexCount, const uint16_t* indexes, const void* element);
 
 #pragma GCC visibility pop
+
+// How an array lies in the heap, for findArrayElement.
+
+constexpr uint32_t arrayBlockBytes = 8192;
+
+struct [[gnu::packed, gnu::aligned(2)]] ARRAYROW {
+    uint32_t count;             // elements
+    uint32_t room;              // bytes in its blocks
+    uint16_t listed;            // how many blocks this object can name
+    Addr32 blocks[1];           // all but the last have arrayBlockBytes
+};
+
+struct [[gnu::packed, gnu::aligned(2)]] ARRAYHEAD {
+    Addr32 row;                 // the elements, or the first of several levels; 0: none yet
+    uint16_t plainDimensions;   // all of them while one row holds all elements, else 0
+    uint8_t shift;              // log2 of the bytes per element
+    bool dynamic;
+    bool valueElements;
+    uint8_t dimensions;
+    uint16_t type;
+    uint16_t sizes[1];
+};
+
+// The place of an element, for loops that can't afford a call: true when the array has
+// one of that size there and doesn't keep it in levels. Else the functions above do the
+// work or tell what is wrong. The place holds until the array grows or is freed. What is
+// written there must not be a VALUE that lies in the heap.
+inline std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint32_t elementSize, uint16_t indexCount,
+                                   const uint16_t* indexes)
+{
+    if (kindOf(array) != KindArray)
+        return nullptr;
+    const auto& head = *static_cast<const ARRAYHEAD*>(HeapValueToPointer(packet->heap, array));
+    if (head.plainDimensions != indexCount || 1u << head.shift != elementSize)
+        return nullptr;
+    uint32_t number = 0;
+    for (uint32_t i = 0; i < indexCount; i++) {
+        const uint32_t index = indexes[i] - 1u;
+        if (index >= head.sizes[i])
+            return nullptr;
+        number = number * head.sizes[i] + index;
+    }
+    const uint32_t at = number << head.shift;
+    const auto* const row = reinterpret_cast<const ARRAYROW*>(regionBase + head.row);
+    return regionBase + row->blocks[at / arrayBlockBytes] + at % arrayBlockBytes;
+}

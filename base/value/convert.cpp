@@ -36,7 +36,8 @@ enum : uint16_t { Real = 40, Int = 41, Pointer = 73, Float = 100, SwappedDouble 
 // The kind of a value, or its keyword type.
 constexpr uint16_t typeOf(VALUE value)
 {
-    return kindOf(value) == KindKeyword ? keywordType(value) : uint16_t(kindOf(value));
+    const bool isWord = kindOf(value) == KindKeyword && isKeywordType(keywordType(value));
+    return isWord ? keywordType(value) : uint16_t(kindOf(value));
 }
 
 // Conditions beyond the kind. A slot shows the store's reference that it holds,

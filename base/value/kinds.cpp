@@ -37,6 +37,18 @@ int validHeapValue(ENVPACKET* packet, VALUE value)
     return HeapValidateValue(packet->heap, value);
 }
 
+int copyElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
+{
+    const KIND kind = kindOf(value);
+    if (kind != KindStack && kind != KindArray)
+        return VALUEcopy(packet, out, frame ? frame : globalFrame, value);
+    *out = noValue;
+    const Nesting nesting;
+    if (nesting.isTooDeep(1))
+        return CDBsetPLErr(packet, SeverityNumber, 8058), 0;
+    return kinds[kind]->copy(packet, frame, out, value);
+}
+
 uint32_t wordStreamSize(ENVPACKET*, VALUE)
 {
     return sizeof(VALUE);
@@ -44,7 +56,11 @@ uint32_t wordStreamSize(ENVPACKET*, VALUE)
 
 VALUE loadWord(ENVPACKET*, std::span<const std::byte> body)
 {
-    return body.size() < sizeof(VALUE) ? noValue : VALUE{loadNumber<uint32_t>(body.data())};
+    if (body.size() < sizeof(VALUE))
+        return noValue;
+    // Damage must not make a word that names a place in the heap.
+    const VALUE value{loadNumber<uint32_t>(body.data())};
+    return kindOf(value) < kindCount && kinds[kindOf(value)]->load == loadWord ? value : noValue;
 }
 
 int storeWord(ENVPACKET*, VALUE value, std::span<std::byte> body)

@@ -186,16 +186,9 @@ VALUE takeBottom(ENVPACKET* packet, Stack& stack)
     return value;
 }
 
-// What a value becomes as an element of the stack.
 int elementOf(ENVPACKET* packet, const Stack& stack, VALUE* out, VALUE value)
 {
-    const KIND kind = kindOf(value);
-    const uint16_t frame = frameOf(stack);
-    if (kind == KindStack || kind == KindArray) {
-        *out = noValue;
-        return kinds[kind]->copy && kinds[kind]->copy(packet, frame, out, value);
-    }
-    return VALUEcopy(packet, out, frame ? frame : globalFrame, value);
+    return copyElement(packet, frameOf(stack), out, value);
 }
 
 int pushOn(ENVPACKET* packet, Stack& stack, VALUE value)

@@ -68,6 +68,27 @@ void* newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, uint32_t size
 // The same from bytes: 1 or 0.
 int newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, const void* bytes, uint32_t size);
 
+// Lists and arrays hold others, but only so deep that all can be visited by
+// functions that call themselves.
+class Nesting {
+public:
+    Nesting() { depth_++; }
+    ~Nesting() { depth_--; }
+    Nesting(const Nesting&) = delete;
+    Nesting& operator=(const Nesting&) = delete;
+
+    // With so many more around them.
+    bool isTooDeep(int more = 0) const { return depth_ + more > 200; }
+
+private:
+    static inline int depth_ = 0;
+};
+
+// What a value becomes as an element of a list or an array in that frame. Lists
+// and arrays are copied: what a script changes is only the one it names, and
+// none can come to hold itself.
+int copyElement(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value);
+
 // What the value names: in the heap, on the machine's stack, or in the code of
 // its frame's handler.
 std::byte* inHeap(const ENVPACKET*, VALUE value);
