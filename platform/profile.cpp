@@ -369,9 +369,11 @@ bool WriteProfileString(const char* section, const char* key, const char* value)
 
 std::string LayerSetting(const char* section, const char* key, const char* otherwise)
 {
-    for (const std::string& folder : {FolderPath(Folder::Roaming) + "/Vellumia", FolderPath(Folder::Program)})
-        if (const auto value = Profile::load(folder + "/platform.ini").find(section, key))
+    for (const std::string& folder : {FolderPath(Folder::Roaming) + "/Vellumia", FolderPath(Folder::Program)}) {
+        const Profile profile = Profile::load(folder + "/platform.ini");    // holds the value
+        if (const auto value = profile.find(section, key))
             return std::string(unquoted(*value));
+    }
     return otherwise;
 }
 
