@@ -172,6 +172,14 @@ VariableDescriptor& VariableTable::add(EmitContext& emitter, const VariableDescr
     return *added;
 }
 
+void VariableTable::putFirst(VariableDescriptor& parameter)
+{
+    for (VariableDescriptor& other : *this)
+        if (other.storage == Storage::Parameter && other.slot < parameter.slot)
+            other.slot += 4;
+    parameter.slot = 12;
+}
+
 void setType(VariableDescriptor& variable, int type)
 {
     variable.type = int16_t(type);

@@ -77,6 +77,9 @@ public:
     // Parameters get their place in the frame. Raises 33283 at the 64th, 33290 for
     // an array without element type or dimensions.
     VariableDescriptor& add(EmitContext& emitter, const VariableDescriptor& variable);
+    // The new value of a property is declared behind the other parameters of its
+    // handler and lies in front of them.
+    void putFirst(VariableDescriptor& parameter);
 
     uint32_t count() const { return slots_.count(); }
     auto begin() const { return slots_.begin(); }

@@ -1,5 +1,24 @@
 #include "script.h"
 
+#include "compiler/inner/routinecode.h"
+
+namespace {
+
+// The text that a statement executes.
+struct TextNode {
+    Literal text;
+
+    TextNode* next() const { return nullptr; }
+    void generate(EmitContext& emitter) { emitConstant(emitter, -type::String); }
+    void emitConstant(EmitContext& emitter, int type) { compiler::emitConstant(emitter, text, type); }
+    bool isConstant() const { return true; }
+    bool isCommandWindowRef() const { return false; }
+    bool isExpression() const { return false; }
+    int valueType() const { return type::Void; }
+};
+
+}
+
 TEST_CASE("a script is stored byte by byte as books have it")
 {
     Script script("to handle Idle a ... end");
@@ -289,4 +308,34 @@ TEST_CASE("without a block code is only counted, for the debugger's table")
     }
     CHECK(tables[0] == "02 00 03 00 00 00 00 00 07 00 00 00 06 00 08 00 03 00 FF FF ");
     CHECK(tables[1] == tables[0]);
+}
+
+TEST_CASE("a handler that executes a text tells it where its variables are and where to go on")
+{
+    Script script("");
+    CompileUnit& unit = script.unit();
+    script.variable("n");
+    unit.requestAllSlots();
+    allocateVariables(unit);
+    TextNode text{{.text = "n = 1"}};
+    const Cfun& routine = getCfun(Routine::CFUNexecute);
+    const unsigned bytes = emitArgs(routine, unit.emitter, &text);
+    emitCall(routine, text, unit.emitter, bytes, type::Void, ResultUse::Wanted);
+    CHECK(script.listing() ==
+        "LOAD_SPECIAL 08; PUSH_WORD FFE4; PUSH_WORD FFFC; PUSH_POOL_ADDRESS 001A; PUSH_POOL_ADDRESS 0011; "
+        "PUSH_CODE_OFFSET 0006; CALL_FUNCTION_CALLEE_POPS_B 001D; DUPLICATE 04; JUMP_TO_ADDRESS; ADJUST_STACK 0004");
+}
+
+TEST_CASE("an executed text goes back to a place in stored code or in another text")
+{
+    const struct { uint32_t resume; const char* code; } cases[] = {
+        {0x12, "PUSH_BYTE 12; JUMP_TO_OFFSET"},
+        {0xFFFF, "PUSH_WORD FFFF; JUMP_TO_OFFSET"},
+        {0x10000, "PUSH_DWORD 00010000; JUMP_TO_ADDRESS"},
+    };
+    for (const auto& c : cases) {
+        Script script("");
+        script.emitter().resume(c.resume);
+        CHECK(script.listing() == c.code);
+    }
 }

@@ -113,6 +113,18 @@ TEST_CASE("a variable begins as declared, keeps what is stored, and counts")
     }
 }
 
+TEST_CASE("the new value of a property lies in front of the other parameters")
+{
+    Script script("");
+    const VariableDescriptor& row = script.variable("row", type::Value, Storage::Parameter);
+    const VariableDescriptor& column = script.variable("column", type::Value, Storage::Parameter);
+    VariableDescriptor& value = script.variable("value", type::Value, Storage::Parameter);
+    script.unit().variables.putFirst(value);
+    CHECK(value.slot == 12);
+    CHECK(row.slot == 16);
+    CHECK(column.slot == 20);
+}
+
 TEST_CASE("a text that a handler executes finds the variables of the handler and of earlier texts")
 {
     Script handler("");
