@@ -11,8 +11,7 @@
 
 #include <cmath>
 
-// Not every program that compiles scripts has them.
-[[gnu::weak]] int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value);
+// Not every program that compiles scripts has arrays.
 [[gnu::weak]] int ValueArrayInfo(ENVPACKET* packet, VALUE array, ARRAYINFO* out);
 
 namespace compiler {
@@ -128,10 +127,9 @@ private:
     [[noreturn]] void fail(int code)
     {
         ENVPACKET* const packet = compilation_.values();
-        if (!packet->severity && VALUEas) {
-            VALUE unused;
-            VALUEas(packet, uint16_t(code), &unused, makeValue(compilation_, literal_));
-        }
+        VALUE unused;
+        CDBresetPLErr(packet);
+        VALUEas(packet, uint16_t(code), &unused, makeValue(compilation_, literal_));
         throw CompileError{33268, literal_.source, std::string(textOf(packet, packet->text))};
     }
     [[noreturn]] void outOfRange() { throw CompileError{33269, literal_.source}; }
@@ -149,7 +147,7 @@ private:
     {
         const VALUE value = makeValue(compilation_, literal_);
         VALUE result = value;
-        if (value != emptyValue && (!VALUEas || !VALUEas(compilation_.values(), uint16_t(code), &result, value)))
+        if (value != emptyValue && (!VALUEas(compilation_.values(), uint16_t(code), &result, value)))
             fail(code);
         return result;
     }

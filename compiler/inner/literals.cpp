@@ -10,9 +10,6 @@
 #include <cmath>
 #include <numbers>
 
-// Not every program that compiles scripts has them.
-[[gnu::weak]] int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value);
-
 namespace compiler {
 
 namespace {
@@ -121,7 +118,7 @@ VALUE makeValue(Compilation& compilation, const Literal& literal)
     if (literal.number < firstColor || literal.number > lastColor)
         return text;
     VALUE color;
-    return checked(VALUEas && VALUEas(compilation.values(), KindColor, &color, text), color);
+    return checked(VALUEas(compilation.values(), KindColor, &color, text), color);
 }
 
 bool asDouble(Compilation& compilation, Literal& literal, double* out)

@@ -11,8 +11,6 @@
 // Of the runtime, which keeps the system variables. Operation 2 reads one, 5
 // writes it.
 [[gnu::weak]] ARG PLcallback(uint32_t operation, ARG key, ARG handleOrValue);
-[[gnu::weak]] int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value);
-[[gnu::weak]] int VALUEasC(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value);
 
 namespace compiler {
 
@@ -86,13 +84,13 @@ bool setVariable(ENVPACKET* packet, const NamedVariable& variable, std::byte* ce
     std::byte* const cell = cells + record.slot;
     if (record.storage() == Storage::Local && record.type < 0) {
         CDATUM datum;
-        if (!VALUEasC || !VALUEasC(packet, code, &datum, value))
+        if (!VALUEasC(packet, code, &datum, value))
             return false;
         storeNative(record.type, cell, datum);
         return true;
     }
     const bool any = record.type == type::Void || record.type == type::Value || record.type == type::String;
-    if (!any && (!VALUEas || !VALUEas(packet, code, &value, value)))
+    if (!any && (!VALUEas(packet, code, &value, value)))
         return false;
     storeNumber<uint32_t>(cell, value.word);
     return true;

@@ -138,6 +138,10 @@ TEST_CASE("a constant is pushed in the form that its place wants")
         {{K::Named, {}, "", 2}, Value, "PUSH_CODE_ADDRESS 0004; LITERAL_DOUBLE"},
         {{K::Named, {}, "", 5}, Value, "PUSH_CODE_ADDRESS 0004; LITERAL_STRING"},
         {{K::Named, {}, "", 0xFFF0}, -Int, "PUSH_BYTE 10"},
+        {{K::Named, {}, "", 11}, Value, "PUSH_DWORD 0C000000"},
+        {{K::Named, {}, "", 12}, -Color, "PUSH_DWORD 000000FF"},
+        {{K::Text, {}, "1,2"}, -Point, "PUSH_DWORD 00020001"},
+        {{K::Word, {}, "true"}, -Bool, "PUSH_BYTE 01"},
     };
     for (const auto& c : cases) {
         CAPTURE(c.code);
@@ -157,13 +161,22 @@ TEST_CASE("a constant that doesn't fit its place is refused where it stands")
         {"32767", PlusInt, 0},      {"40000", PlusInt, 33269},  {"-1", -PlusInt, 33269},    {"65535", -NonZeroWord, 0},
         {"0", -NonZeroWord, 33269}, {"0", PlusLong, 33269},     {"-32768", -Int, 0},        {"-32769", -Int, 33269},
         {"abc", -Int, 33268},       {"abc", -Number, 33268},    {"5000000000", -Long, 33268}, {"-1", Long, 0},
+        {"maybe", -Bool, 33268},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
         CAPTURE(c.type);
         Script script("");
         Literal literal{.source = {5, 3}, .text = c.text};
-        CHECK(errorOf([&] { emitConstant(script.emitter(), literal, c.type); }) == c.error);
+        try {
+            emitConstant(script.emitter(), literal, c.type);
+            CHECK(c.error == 0);
+        } catch (const CompileError& error) {
+            CHECK(error.number == c.error);
+            CHECK(error.source == literal.source);
+            // Only a conversion has reasons of its own.
+            CHECK(error.text.empty() == (c.error != 33268));
+        }
     }
 }
 
@@ -322,7 +335,7 @@ TEST_CASE("a handler that executes a text tells it where its variables are and w
     const unsigned bytes = emitArgs(routine, unit.emitter, &text);
     emitCall(routine, text, unit.emitter, bytes, type::Void, ResultUse::Wanted);
     CHECK(script.listing() ==
-        "LOAD_SPECIAL 08; PUSH_WORD FFE4; PUSH_WORD FFFC; PUSH_POOL_ADDRESS 001A; PUSH_POOL_ADDRESS 0011; "
+        "LOAD_SPECIAL 08; PUSH_WORD FFE4; PUSH_WORD FFFC; PUSH_POOL_ADDRESS 0018; PUSH_POOL_ADDRESS 000F; "
         "PUSH_CODE_OFFSET 0006; CALL_FUNCTION_CALLEE_POPS_B 001D; DUPLICATE 04; JUMP_TO_ADDRESS; ADJUST_STACK 0004");
 }
 

@@ -77,6 +77,8 @@ TEST_CASE("a variable begins as declared, keeps what is stored, and counts")
         {-type::Number, Storage::Local, true, "0", "8"},
         {-type::Double, Storage::Local, true, "0", "8"},
         {type::Value, Storage::System, true, "", "8"},
+        {-type::Long, Storage::System, true, "0", "8"},
+        {-type::Number, Storage::System, true, "0", "8"},
     };
     for (const auto& c : cases) {
         CAPTURE(c.type);
