@@ -17,6 +17,12 @@ namespace compiler {
 class Arena {
 public:
     Arena() = default;
+    ~Arena()
+    {
+        for (auto& chunk : chunks_)
+            if (chunk.size == chunkBytes && spare().size() < mostSpare)
+                spare().push_back(std::move(chunk));
+    }
     Arena(const Arena&) = delete;
     Arena& operator=(const Arena&) = delete;
 
@@ -51,15 +57,37 @@ public:
     }
 
 private:
+    struct Chunk {
+        std::unique_ptr<std::byte[]> bytes;
+        size_t size;
+    };
+    static constexpr size_t chunkBytes = 65000, mostSpare = 16;
+
+    // Kept for the next compilation: fresh memory costs more than filling it.
+    static std::vector<Chunk>& spare()
+    {
+        thread_local std::vector<Chunk> chunks = [] {
+            std::vector<Chunk> none;
+            none.reserve(mostSpare);
+            return none;
+        }();
+        return chunks;
+    }
+
     void addChunk(size_t bytes)
     {
-        const size_t size = std::max<size_t>(bytes, 65000);
-        chunks_.push_back(std::make_unique_for_overwrite<std::byte[]>(size));
-        next_ = chunks_.back().get();
+        const size_t size = std::max(bytes, chunkBytes);
+        if (size == chunkBytes && !spare().empty()) {
+            chunks_.push_back(std::move(spare().back()));
+            spare().pop_back();
+        } else {
+            chunks_.push_back({std::make_unique_for_overwrite<std::byte[]>(size), size});
+        }
+        next_ = chunks_.back().bytes.get();
         end_ = next_ + size;
     }
 
-    std::vector<std::unique_ptr<std::byte[]>> chunks_;
+    std::vector<Chunk> chunks_;
     std::byte* next_ = nullptr;
     std::byte* end_ = nullptr;
 };

@@ -30,6 +30,8 @@ uint16_t elementRoutine(int elementType)
     }
 }
 
+bool isType(int id) { return size_t(std::abs(id)) < valueTypes.size() && valueType(id).name; }
+
 bool isNewValue(const VariableDescriptor& v) { return !v.imported && v.isLocal() && v.type >= 0; }
 bool isNewBlock(const VariableDescriptor& v) { return !v.imported && (v.isSystem() || (v.isLocal() && v.type < 0)); }
 
@@ -272,7 +274,7 @@ std::vector<NamedVariable> readVariables(std::span<const std::byte> table)
     for (size_t at = 4; at < names; at += storedSize<StoredVariable>()) {
         const StoredVariable record = *readRecord<StoredVariable>(table.subspan(at));
         const size_t end = texts.find('\0', record.nameOffset);
-        if (end == texts.npos || size_t(std::abs(record.type)) >= valueTypes.size() || record.storage() > Storage::System)
+        if (end == texts.npos || !isType(record.type) || !isType(record.elementType) || record.storage() > Storage::System)
             break;
         variables.push_back({record, texts.substr(record.nameOffset, end - record.nameOffset)});
     }

@@ -174,6 +174,28 @@ TEST_CASE("a text that a handler executes finds the variables of the handler and
     CHECK(Text(running).unit().find("C")->slot == first.b.slot + 4);
 }
 
+TEST_CASE("a damaged variable table does no harm")
+{
+    Script handler("");
+    handler.variable("own", -type::Long);
+    handler.unit().variables.add(handler.emitter(), {.name = "grid", .type = type::Array, .elementType = -type::Int, .dimensionCount = 2});
+    allocateVariables(handler.unit());
+    const std::vector<std::byte> table = storeVariables(handler.unit().variables);
+    VariablesRecord record;
+    for (size_t length = 0; length < table.size(); length++)
+        CHECK(readVariables(std::span(table).first(length)).empty());
+    for (size_t at = 0; at < table.size(); at++) {
+        for (const int value : {0, 0x7F, 0x80, 0xFF}) {
+            std::vector<std::byte> damaged = table;
+            damaged[at] = std::byte(value);
+            const RunningHandler running{.variables = &record, .table = damaged};
+            Script text("", COMPILE_BLOCK | COMPILE_IN_HANDLER, &running);
+            for (VariableDescriptor& variable : text.unit().variables)
+                loadVariable(text.emitter(), variable, type::Value);
+        }
+    }
+}
+
 TEST_CASE("the debugger lists variables and changes them")
 {
     static std::vector<std::string> rows;
