@@ -91,7 +91,7 @@ std::string stub(int kind)
 TEST_CASE("a book behind each stub is found again, with its version and flag")
 {
     const auto icon = iconFile({{32, 16, 4, 744}, {16, 16, 4, 296}}, 'n');
-    for (const int kind : {0, 2, 9}) {
+    for (const int kind : {0, 1, 2, 3, 9}) {
         CAPTURE(kind);
         MemoryFile file;
         STATUS status;
