@@ -28,6 +28,8 @@
 #include "compiler/inner/vocabulary.h"
 
 #include <array>
+#include <cassert>
+#include <cstdio>
 #include <cstring>
 
 using namespace compiler;
@@ -108,12 +110,24 @@ parameter:
   IDENTIFIER                                            { p.declareParameter($1.span, type::Value, {}); }
 | VAR_TYPE                                              { p.declareParameter($1.span, type::Value, {}); }
 | VAR_TYPE IDENTIFIER                                   { p.declareParameter($2.span, $1.number, {}); }
-| IDENTIFIER dimensions by_reference                    { p.declareParameter($1.span, type::Value, {$2, false, $3.number != 0}); }
-| "fixed" IDENTIFIER dimensions by_reference            { p.declareParameter($2.span, type::Value, {$3, true, $4.number != 0}); }
-| "dynamic" IDENTIFIER dynamic_dimensions by_reference  { p.declareParameter($2.span, type::Value, {$3, false, $4.number != 0}); }
-| VAR_TYPE IDENTIFIER dimensions by_reference           { p.declareParameter($2.span, $1.number, {$3, false, $4.number != 0}); }
-| VAR_TYPE "fixed" IDENTIFIER dimensions by_reference   { p.declareParameter($3.span, $1.number, {$4, true, $5.number != 0}); }
-| VAR_TYPE "dynamic" IDENTIFIER dynamic_dimensions by_reference { p.declareParameter($3.span, $1.number, {$4, false, $5.number != 0}); }
+| IDENTIFIER dimensions by_reference {
+    p.declareParameter($1.span, type::Value, {$2, false, $3.number != 0});
+  }
+| "fixed" IDENTIFIER dimensions by_reference {
+    p.declareParameter($2.span, type::Value, {$3, true, $4.number != 0});
+  }
+| "dynamic" IDENTIFIER dynamic_dimensions by_reference {
+    p.declareParameter($2.span, type::Value, {$3, false, $4.number != 0});
+  }
+| VAR_TYPE IDENTIFIER dimensions by_reference {
+    p.declareParameter($2.span, $1.number, {$3, false, $4.number != 0});
+  }
+| VAR_TYPE "fixed" IDENTIFIER dimensions by_reference {
+    p.declareParameter($3.span, $1.number, {$4, true, $5.number != 0});
+  }
+| VAR_TYPE "dynamic" IDENTIFIER dynamic_dimensions by_reference {
+    p.declareParameter($3.span, $1.number, {$4, false, $5.number != 0});
+  }
 ;
 by_reference: %empty { $$ = {}; } | "by" "reference" { $$.number = 1; };
 
@@ -121,7 +135,9 @@ by_reference: %empty { $$ = {}; } | "by" "reference" { $$.number = 1; };
 // parser's list.
 dimensions: bounded_dimensions | dynamic_dimensions;
 bounded_dimensions:
-  "[" expression_list "]"                       { $$.number = p.checkDimensions($2.number, $1.span); $$.bounded = true; }
+  "[" expression_list "]" {
+    $$.number = p.checkDimensions($2.number, $1.span); $$.bounded = true;
+  }
 | bounded_dimensions "[" expression_list "]"    { $$.number = p.checkDimensions($1.number + $3.number, $2.span); }
 ;
 dynamic_dimensions:
@@ -132,8 +148,12 @@ commas: %empty { $$ = {}; $$.number = 1; } | commas "," { $$.number++; };
 
 declaration: storage variable_list;
 storage:
-  local_or_system variables             { p.storage = $1.number ? Storage::System : Storage::Local; p.declaredType = 0; }
-| local_or_system VAR_TYPE variables    { p.storage = $1.number ? Storage::System : Storage::Local; p.declaredType = $2.number; }
+  local_or_system variables {
+    p.storage = $1.number ? Storage::System : Storage::Local; p.declaredType = 0;
+  }
+| local_or_system VAR_TYPE variables {
+    p.storage = $1.number ? Storage::System : Storage::Local; p.declaredType = $2.number;
+  }
 ;
 local_or_system: "local" { $$.number = 0; } | "system" { $$.number = 1; };
 variables: %empty | "variable" | "variables";
@@ -215,7 +235,11 @@ when_clauses:
   }
 ;
 
-window_messages: %empty { $$ = {}; } | window_messages EOL | window_messages window_message { $$.number += p.keep($2.statement); };
+window_messages:
+  %empty { $$ = {}; }
+| window_messages EOL
+| window_messages window_message { $$.number += p.keep($2.statement); }
+;
 window_message:
   "on" expression "send" plain_name IDENTIFIER to_target opt_protected EOL {
     $$.statement = p.build.windowMessageStatement($1.span, 3, 10, $5.span, $2.expression, $6.expression, $7.number != 0);
@@ -335,7 +359,9 @@ command:
 | "continue"                        { $$.statement = p.build.jumpStatement($1.span, kind::Continue, nullptr); }
 | "continue" "while"                { $$.statement = p.build.jumpStatement($1.span, kind::ContinueWhile, nullptr); }
 | "continue" "do"                   { $$.statement = p.build.jumpStatement($1.span, kind::ContinueDo, nullptr); }
-| "continue" "step" opt_variable    { $$.statement = p.build.jumpStatement($1.span, kind::ContinueStep, $3.expression); }
+| "continue" "step" opt_variable {
+    $$.statement = p.build.jumpStatement($1.span, kind::ContinueStep, $3.expression);
+  }
 | "break" opt_variable              { $$.statement = p.build.jumpStatement($1.span, kind::Break, $2.expression); }
 | "break" "to" "system"             { $$.statement = p.build.jumpStatement($1.span, kind::BreakSystem, nullptr); }
 | "break" "while"                   { $$.statement = p.build.jumpStatement($1.span, kind::BreakWhile, nullptr); }
@@ -350,7 +376,9 @@ command:
 | "get" value                       { $$.statement = p.build.getStatement($1.span, $2.expression); }
 | "increment" reference opt_by      { $$.statement = p.assign($1, kind::Increment, {}, $2, $3); }
 | "decrement" reference opt_by      { $$.statement = p.assign($1, kind::Decrement, {}, $2, $3); }
-| "put" value                       { $$.statement = p.assign($1, kind::Put, {}, p.special($1.span, kind::CommandWindow), $2); }
+| "put" value {
+    $$.statement = p.assign($1, kind::Put, {}, p.special($1.span, kind::CommandWindow), $2);
+  }
 | "put" value place reference       { $$.statement = p.assign($1, kind::Put, $3, $4, $2); }
 | reference "=" value               { $$.statement = p.assign($2, kind::Put, {}, $1, $3); }
 | "set" reference "to" value        { $$.statement = p.assign($1, kind::Put, {}, $2, $4); }
@@ -375,7 +403,9 @@ command:
 | "reset" reference                 { $$.statement = p.statement($1, {$2}); }
 | "clear" reference                 { $$.statement = p.build.clearStatement($1.span, $2.expression); }
 | "clear" class_object              { $$.statement = p.build.clearStatement($1.span, $2.expression); }
-| "clear" "target"                  { $$.statement = p.build.clearStatement($1.span, p.implicitObject(Implicit::Target, $2.span).expression); }
+| "clear" "target" {
+    $$.statement = p.build.clearStatement($1.span, p.implicitObject(Implicit::Target, $2.span).expression);
+  }
 | "clear" "self"                    { $$.statement = p.build.clearStatement($1.span, p.self($2.span).expression); }
 | "fill" IDENTIFIER "with" expression {
     $$.statement = p.statement($1, 364, {p.arrayReference($2.span, 0), $4});
@@ -392,7 +422,9 @@ command:
 | "flip" expression opt_pages       { $$.statement = p.statement($1, {$2}); }
 | "flip" "all" opt_pages            { $$.statement = p.statement($1, 603, {}); }
 | "fxdissolve" speed color          { $$.statement = p.statement($1, {p.number($2.number + $3.number), $3}); }
-| "fxwipe" direction speed color    { $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $4}); }
+| "fxwipe" direction speed color {
+    $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $4});
+  }
 | "fxzoom" speed color opt_at {
     $$.statement = p.statement($1, {p.number($2.number + $3.number + $4.number), $3.expression ? $3 : p.thisPage(), $4});
   }
@@ -403,8 +435,12 @@ command:
     $$.statement = p.statement($1, {$2, p.number($3.number + 12), $5, $3.expression ? $3 : p.origin()});
   }
 | "hide"                            { $$.statement = p.statement($1, {p.selection()}); }
-| "hide" expression                 { $$.statement = $2.isCommandWindow() ? p.statement($1, 608, {p.number(4)}) : p.statement($1, {$2}); }
-| "show" expression                 { $$.statement = $2.isCommandWindow() ? p.statement($1, 630, {p.number(4)}) : p.statement($1, {$2}); }
+| "hide" expression {
+    $$.statement = $2.isCommandWindow() ? p.statement($1, 608, {p.number(4)}) : p.statement($1, {$2});
+  }
+| "show" expression {
+    $$.statement = $2.isCommandWindow() ? p.statement($1, 630, {p.number(4)}) : p.statement($1, {$2});
+  }
 | "hide" bar                        { $$.statement = p.statement($1, 608, {$2}); }
 | "show" bar                        { $$.statement = p.statement($1, 630, {$2}); }
 | "show" expression "at" point      { $$.statement = p.statement($1, 631, {$2, $4}); }
@@ -428,11 +464,15 @@ command:
 | "export" expression "as" expression "using" expression    { $$.statement = p.statement($1, {$2, $4, $6}); }
 | "import" expression "as" expression "using" expression    { $$.statement = p.statement($1, {$2, $4, $6}); }
 | "import" expression               { $$.statement = p.statement($1, 387, {$2}); }
-| "import" "pages" expression "to" expression "of" expression { $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(1)}); }
+| "import" "pages" expression "to" expression "of" expression {
+    $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(1)});
+  }
 | "import" "pages" expression "to" expression "of" expression "without" "background" {
     $$.statement = p.statement($1, 388, {$3, $5, $7, p.number(0)});
   }
-| "import" RESOURCE_TYPE "resource" expression opt_as       { $$.statement = p.statement($1, 389, {p.number($2.number), $4, $5}); }
+| "import" RESOURCE_TYPE "resource" expression opt_as {
+    $$.statement = p.statement($1, 389, {p.number($2.number), $4, $5});
+  }
 | "export" "resource" expression "as" expression flag_optimize  { $$.statement = p.statement($1, 361, {$3, $5, $6}); }
 | "export" "graphic" "from" expression "to" expression opt_as flag_overwrite flag_optimize {
     $$.statement = p.statement($1, 673, {$4, $8, $6, $7.expression ? $7 : p.null(), $9});
@@ -473,8 +513,12 @@ command:
 | "mmHide" expression wait notify           { $$.statement = p.statement($1, {$2, $3, $4}); }
 | media_action expression wait notify       { $$.statement = p.statement($1, {$2, $3, $4}); }
 | media_action "all" wait notify            { $$.statement = p.statement($1, {p.omitted(), $3, $4}); }
-| "mmSeek" expression "to" expression from_end wait notify      { $$.statement = p.statement($1, {$2, $6, $4, $5, $7}); }
-| "mmStep" expression back "by" expression wait notify          { $$.statement = p.statement($1, {$2, $6, $5, $3, $7}); }
+| "mmSeek" expression "to" expression from_end wait notify {
+    $$.statement = p.statement($1, {$2, $6, $4, $5, $7});
+  }
+| "mmStep" expression back "by" expression wait notify {
+    $$.statement = p.statement($1, {$2, $6, $5, $3, $7});
+  }
 | "mmPlay" expression media_from media_to media_in play_mode wait notify {
     $$.statement = p.statement($1, {$2, $7, $3, $4, $5, $6, $8});
   }
@@ -489,9 +533,15 @@ command:
 | "send" plain_name message "in" expression                 { $$.statement = p.send($1, kind::Send, $3, {}, {}, $5); }
 | "send" plain_name message "to" expression opt_in          { $$.statement = p.send($1, kind::Send, $3, $5, {}, $6); }
 | "send" plain_name message "when" expression opt_in        { $$.statement = p.send($1, kind::Send, $3, {}, $5, $6); }
-| "send" plain_name message "to" expression "when" expression opt_in    { $$.statement = p.send($1, kind::Send, $3, $5, $7, $8); }
-| "send" plain_name message "to" "system"                   { $$.statement = p.send($1, kind::SendSystem, $3, {}, {}, {}); }
-| "send" plain_name message "to" "system" expression        { $$.statement = p.send($1, kind::SendSystem, $3, {}, {}, $6); }
+| "send" plain_name message "to" expression "when" expression opt_in {
+    $$.statement = p.send($1, kind::Send, $3, $5, $7, $8);
+  }
+| "send" plain_name message "to" "system" {
+    $$.statement = p.send($1, kind::SendSystem, $3, {}, {}, {});
+  }
+| "send" plain_name message "to" "system" expression {
+    $$.statement = p.send($1, kind::SendSystem, $3, {}, {}, $6);
+  }
 | notify_word plain_name message opt_in                     { $$.statement = p.send($1, $1.number, $3, {}, {}, $4); }
 | notify_word plain_name message "to" expression opt_in     { $$.statement = p.send($1, $1.number, $3, $5, {}, $6); }
 ;
@@ -519,7 +569,10 @@ message:
 opt_arguments: %empty { $$ = {}; } | expression_list;
 
 value: expression_list { $$ = p.value($1); };
-point: expression | expression "," expression { $$ = p.node($1.span, p.build.pairExpression($1.span, $1.expression, $3.expression)); };
+point:
+  expression
+| expression "," expression { $$ = p.node($1.span, p.build.pairExpression($1.span, $1.expression, $3.expression)); }
+;
 expression_list:
   expression                        { p.keep($1.expression); $$.number = 1; }
 | expression_list "," expression    { p.keep($3.expression); $$.number++; }
@@ -534,12 +587,27 @@ flag_overwrite: %empty { $$ = p.number(0); } | "overwrite" { $$ = p.number(1); }
 wait: %empty { $$ = p.number(0); } | "wait" { $$ = p.number(1); };
 from_end: %empty { $$ = p.number(1); } | "from" "end" { $$ = p.number(0); };
 back: %empty { $$ = p.number(1); } | "back" { $$ = p.number(0); };
-play_mode: %empty { $$ = p.number(0); } | "autoClose" { $$ = p.number(1); } | "release" { $$ = p.number(2); } | "hold" { $$ = p.number(3); };
-program: %empty { $$ = p.number(0); } | "exe" { $$ = p.number(1); } | "exe16" { $$ = p.number(2); } | "exe32" { $$ = p.number(3); };
+play_mode:
+  %empty { $$ = p.number(0); }
+| "autoClose" { $$ = p.number(1); }
+| "release" { $$ = p.number(2); }
+| "hold" { $$ = p.number(3); }
+;
+program:
+  %empty { $$ = p.number(0); }
+| "exe" { $$ = p.number(1); }
+| "exe16" { $$ = p.number(2); }
+| "exe32" { $$ = p.number(3); }
+;
 bar: "menubar" { $$ = p.number(1); } | "scrollbar" { $$ = p.number(3); };
 window_style: "notactive" { $$ = p.number(4); } | "modal" { $$ = p.number(2); };
 menu_level: level { $$ = p.number($1.number); };
-level: %empty { $$ = {}; } | "at" "reader" { $$.number = 2; } | "at" "author" { $$.number = 1; } | "at" "both" { $$.number = 3; };
+level:
+  %empty { $$ = {}; }
+| "at" "reader" { $$.number = 2; }
+| "at" "author" { $$.number = 1; }
+| "at" "both" { $$.number = 3; }
+;
 stored_image:
   "backgroundimage"     { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 1, 128)); }
 | "pageimage"           { $$ = p.node($1.span, p.build.keywordLiteral($1.span, 0, 128)); }
@@ -554,10 +622,19 @@ color:
 | "to" "white"      { $$ = {}; $$.number = 8; }
 | "to" expression   { $$ = $2; $$.number = 12; }
 ;
-direction: "top" { $$.number = 0; } | "bottom" { $$.number = 16; } | "left" { $$.number = 32; } | "right" { $$.number = 48; };
+direction:
+  "top" { $$.number = 0; }
+| "bottom" { $$.number = 16; }
+| "left" { $$.number = 32; }
+| "right" { $$.number = 48; }
+;
 opt_at: %empty { $$ = {}; } | "at" point { $$ = $2; $$.number = 64; };
 opt_page: %empty { $$ = {}; } | "page" { $$.number = 16; };
-search_scope: %empty { $$ = {}; $$.number = 64; } | "records" { $$.number = 4; } | "excluding" "background" { $$.number = 0; };
+search_scope:
+  %empty { $$ = {}; $$.number = 64; }
+| "records" { $$.number = 4; }
+| "excluding" "background" { $$.number = 0; }
+;
 by_case: %empty { $$ = {}; } | "by" "case" { $$.number = 2; };
 as_word: %empty { $$ = {}; } | "as" "word" { $$.number = 1; };
 locate: %empty { $$ = {}; } | "locateonly" { $$.number = 32; };
@@ -626,7 +703,12 @@ sort_key: sort_order sort_type expression {
         uint16_t($2.number), $3.expression);
 };
 sort_order: %empty { $$ = {}; } | "ascending" { $$.number = 0; } | "descending" { $$.number = 1; };
-sort_type: "text" { $$.number = 0; } | "number" { $$.number = 2; } | "name" { $$.number = 4; } | "date" { $$.number = 6; };
+sort_type:
+  "text" { $$.number = 0; }
+| "number" { $$.number = 2; }
+| "name" { $$.number = 4; }
+| "date" { $$.number = 6; }
+;
 
 // --- Expressions
 
@@ -650,18 +732,32 @@ reference_core:
 named_reference:
   "commandwindow"                   { $$ = p.special($1.span, kind::CommandWindow); }
 | "it"                              { $$ = p.special($1.span, kind::It); }
-| SYSTEM_PROPERTY                   { $$ = p.node($1.span, p.build.systemPropertyReference($1.span, uint16_t($1.number))); }
+| SYSTEM_PROPERTY {
+    $$ = p.node($1.span, p.build.systemPropertyReference($1.span, uint16_t($1.number)));
+  }
 | PROPERTY_NAME                     { $$ = p.bareProperty($1); }
-| "my" PROPERTY_NAME                { $$ = p.property(ExtendSpan($1.span, $2.span), $2.number, p.self($1.span).expression); }
+| "my" PROPERTY_NAME {
+    $$ = p.property(ExtendSpan($1.span, $2.span), $2.number, p.self($1.span).expression);
+  }
 | PROPERTY_NAME "of" expression     { $$ = p.property($1.span, $1.number, $3.expression); }
 | RESOURCE_TYPE "of" expression     { $$ = p.resourceProperty($1, $3.expression); }
 | IDENTIFIER                        { $$ = p.node($1.span, p.build.variableReference($1.span)); }
 | IDENTIFIER "of" expression        { $$ = p.userProperty($1.span, $1.span, {}, $3); }
-| IDENTIFIER subscripts "of" expression             { $$ = p.userProperty(ExtendSpan($1.span, $2.span), $1.span, $2, $4); }
-| IDENTIFIER "(" arguments ")"                      { $$ = p.userProperty(ExtendSpan($1.span, $4.span), $1.span, $3, p.self()); }
-| IDENTIFIER "(" arguments ")" "of" expression      { $$ = p.userProperty(ExtendSpan($1.span, $4.span), $1.span, $3, $6); }
-| "my" IDENTIFIER                                   { $$ = p.userProperty(ExtendSpan($1.span, $2.span), $2.span, {}, p.self()); }
-| "my" IDENTIFIER "(" arguments ")"                 { $$ = p.userProperty(ExtendSpan($1.span, $5.span), $2.span, $4, p.self()); }
+| IDENTIFIER subscripts "of" expression {
+    $$ = p.userProperty(ExtendSpan($1.span, $2.span), $1.span, $2, $4);
+  }
+| IDENTIFIER "(" arguments ")" {
+    $$ = p.userProperty(ExtendSpan($1.span, $4.span), $1.span, $3, p.self());
+  }
+| IDENTIFIER "(" arguments ")" "of" expression {
+    $$ = p.userProperty(ExtendSpan($1.span, $4.span), $1.span, $3, $6);
+  }
+| "my" IDENTIFIER {
+    $$ = p.userProperty(ExtendSpan($1.span, $2.span), $2.span, {}, p.self());
+  }
+| "my" IDENTIFIER "(" arguments ")" {
+    $$ = p.userProperty(ExtendSpan($1.span, $5.span), $2.span, $4, p.self());
+  }
 ;
 arguments: %empty { $$ = {}; } | expression_list;
 
@@ -753,9 +849,13 @@ comparison_type:
 ;
 
 special_function:
-  of_this_book "(" expression ")"                   { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3, p.thisBook()}); }
+  of_this_book "(" expression ")" {
+    $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3, p.thisBook()});
+  }
 | of_this_book "(" expression "," expression ")"    { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
-| of_books "(" ")"                                  { $$ = p.call(ExtendSpan($1.span, $3.span), $1.number, {p.thisBook()}); }
+| of_books "(" ")" {
+    $$ = p.call(ExtendSpan($1.span, $3.span), $1.number, {p.thisBook()});
+  }
 | of_books "(" expression ")"                       { $$ = p.call(ExtendSpan($1.span, $4.span), $1.number, {$3}); }
 | of_resources "(" resource_kind "," expression ")" { $$ = p.call(ExtendSpan($1.span, $6.span), $1.number, {$3, $5}); }
 | "chooseresourceex" "(" resource_kind "," expression "," resource_kind up_to_four ")" {
@@ -791,7 +891,11 @@ of_this_book:
 | "extensionrefcount"       { $$.number = 185; }
 ;
 of_books: "queryAddedExtensionCLSID" { $$.number = 233; } | "queryaddedextension" { $$.number = 160; };
-of_resources: "chooseresource" { $$.number = 94; } | "resourcecount" { $$.number = 81; } | "resourcelist" { $$.number = 82; };
+of_resources:
+  "chooseresource" { $$.number = 94; }
+| "resourcecount" { $$.number = 81; }
+| "resourcelist" { $$.number = 82; }
+;
 resource_kind: RESOURCE_TYPE { $$ = p.word($1); } | expression;
 up_to_two:
   %empty                            { $$ = {}; }
@@ -827,11 +931,19 @@ config_writer: "setVlConfigVar" { $$.number = 379; } | "setConfigVar" { $$.numbe
 object_specifier:
   "book" expression %prec SHORTEST              { $$ = p.object($1.span, kind::BookObject, 1, $2); }
 | "background" expression container             { $$ = p.object($1.span, kind::BackgroundObject, 4, $2, $3); }
-| "background" "id" expression container        { $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::BackgroundObject, 4, $3, $4); }
-| relative "page" page_container                { $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Relative, $1, $3); }
-| ordinal "page" container                      { $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Ordinal, $1, $3); }
+| "background" "id" expression container {
+    $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::BackgroundObject, 4, $3, $4);
+  }
+| relative "page" page_container {
+    $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Relative, $1, $3);
+  }
+| ordinal "page" container {
+    $$ = p.page(ExtendSpan($1.span, $2.span), Selector::Ordinal, $1, $3);
+  }
 | "page" expression container                   { $$ = p.object($1.span, kind::PageObject, 5, $2, $3); }
-| "page" "id" expression container              { $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::PageObject, 5, $3, $4); }
+| "page" "id" expression container {
+    $$ = p.objectById(ExtendSpan($1.span, $2.span), kind::PageObject, 5, $3, $4);
+  }
 | class_object
 | RESOURCE_TYPE expression container            { $$ = p.object($1.span, kind::ResourceObject, $1.number, $2, $3); }
 | RESOURCE_TYPE "id" expression container       { $$ = p.objectById($1.span, kind::ResourceObject, $1.number, $3, $4); }
@@ -886,43 +998,108 @@ const std::array<uint16_t, 700> symbols = [] {
     return all;
 }();
 
+// Follows the tables as the parser would, on top of its stack, which stays as it is.
+class Walk {
+public:
+    explicit Walk(const yypstate& parser) : below_(parser.yyssp - 1), bottom_(parser.yyss), state_(*parser.yyssp) {}
+
+    int state() const { return state_; }
+
+    // Above 0: the state that the symbol leads to. Below: the rule that it closes.
+    // 0: nothing is said of it, the state's own rule counts.
+    int action(int symbol) const
+    {
+        const int entry = yypact[state_] + symbol;
+        const bool found = !needsNoToken() && entry >= 0 && entry <= YYLAST && yycheck[entry] == symbol;
+        return found ? yytable[entry] : 0;
+    }
+    int ownRule() const { return yydefact[state_]; }
+    bool needsNoToken() const { return yypact_value_is_default(yypact[state_]); }
+
+    void push(int state)
+    {
+        assert(count_ < pushed_.size());
+        pushed_[count_++] = yy_state_t(state_);
+        state_ = state;
+    }
+    // False: the stack is empty.
+    bool pop()
+    {
+        if (!count_ && below_ < bottom_)
+            return false;
+        state_ = count_ ? pushed_[--count_] : *below_--;
+        return true;
+    }
+    void reduce(int rule)
+    {
+        for (int length = yyr2[rule]; length > 0; --length)
+            pop();
+        const int made = yyr1[rule] - YYNTOKENS;
+        const int next = yypgoto[made] + state_;
+        push(next >= 0 && next <= YYLAST && yycheck[next] == state_ ? yytable[next] : yydefgoto[made]);
+    }
+
+private:
+    const yy_state_t* below_;
+    const yy_state_t* bottom_;
+    int state_;
+    std::array<yy_state_t, 32> pushed_;     // empty rules in a row, and there are never many
+    size_t count_ = 0;
+};
+
+template<class... Numbers> void trace(const char* format, Numbers... numbers)
+{
+    char text[80];
+    std::snprintf(text, sizeof text, format, numbers...);
+    parserTrace(text);
 }
 
-// Walks the tables as the parser would, on top of its stack, which stays as it is.
-bool yyexpect(const yypstate& parser, int token)
+// What the parser will do with the token, and then without another one.
+void traceToken(const yypstate& parser, int token)
 {
-    const int symbol = symbols[size_t(token)];
-    const yy_state_t* below = parser.yyssp;         // the top state is `state`
-    std::array<yy_state_t, 16> pushed;              // by the rules closed here, without the top one
-    size_t count = 0;
-    int state = *below--;
-    for (;;) {
-        const int entry = yypact[state] + symbol;
-        if (!yypact_value_is_default(yypact[state]) && entry >= 0 && entry <= YYLAST && yycheck[entry] == symbol)
-            return !yytable_value_is_error(yytable[entry]);
-        const int rule = yydefact[state];
-        if (!rule)
-            return false;
-
-        int length = yyr2[rule];
-        if (!length) {
-            if (count == pushed.size())
-                return false;
-            pushed[count++] = yy_state_t(state);
+    Walk walk(parser);
+    trace("Read char %d", token);
+    for (int ahead = token;;) {
+        const int action = ahead < 0 ? 0 : walk.action(symbols[size_t(token)]);
+        const int rule = action < 0 ? -action : walk.ownRule();
+        if (action > 0) {
+            trace("Shift to %d", action);
+            walk.push(action);
+            ahead = -1;
+        } else if (rule) {
+            trace("Reduce by %d", rule);
+            walk.reduce(rule);
         } else {
-            --length;                               // the top one
-            const int own = std::min(length, int(count));
-            count -= size_t(own);
-            below -= length - own;
+            for (int state = walk.state(); walk.action(YYSYMBOL_YYerror) <= 0 && walk.pop(); state = walk.state())
+                trace("Error recovery pops state %d, uncovers %d", state, walk.state());
+            return;
         }
-        const int uncovered = count ? pushed[count - 1] : *below;
-        const int symbolMade = yyr1[rule] - YYNTOKENS;
-        const int next = yypgoto[symbolMade] + uncovered;
-        state = next >= 0 && next <= YYLAST && yycheck[next] == uncovered ? yytable[next] : yydefgoto[symbolMade];
+        trace("State %d Char %d", walk.state(), ahead);
+        if (ahead < 0 && (walk.state() == YYFINAL || !walk.needsNoToken()))
+            return;
     }
 }
 
+}
+
+bool yyexpect(const yypstate& parser, int token)
+{
+    const int symbol = symbols[size_t(token)];
+    Walk walk(parser);
+    int action;
+    while (!(action = walk.action(symbol)) && walk.ownRule())
+        walk.reduce(walk.ownRule());
+    const bool expected = action && !yytable_value_is_error(action);
+    if (parserTrace) {
+        trace("yyexpect(%d) in state %d", token, int(*parser.yyssp));
+        trace(expected ? " -> TRUE" : " -> FALSE");
+    }
+    return expected;
+}
+
 namespace compiler {
+
+void (*parserTrace)(const char* text) = nullptr;
 
 static yypstate* makeState()
 {
@@ -944,8 +1121,11 @@ void Parser::parse()
     case 3: token.number = token::StartExpression; break;
     default: token.number = token::StartScript;
     }
+    const int start = token.number;
     for (;;) {
         const Symbol symbol{token.span, token.value, {}};
+        if (parserTrace && token.number != start)
+            traceToken(*state_, token.number);
         const int status = yypush_parse(state_, symbols[size_t(token.number)], &symbol, *this);
         if (status == 0)
             return;

@@ -41,6 +41,9 @@ struct Dimensions {
     bool byReference = false;
 };
 
+// Gets each step of the parser in words, for those who work on the grammar. Null: nobody does.
+extern void (*parserTrace)(const char* text);
+
 class Parser {
 public:
     Parser(Compilation& compilation, TreeBuilder& build, ObjectNames& objects);

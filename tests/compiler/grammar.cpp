@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <cstdio>
+
 using namespace compiler;
 
 namespace {
@@ -441,4 +443,22 @@ TEST_CASE("lists may be longer than the nesting of a script is deep")
 {
     CHECK(treeOf("f(1" + repeat(500, ", 1") + ")", 3) == "f[1" + repeat(500, ", 1") + "](self)");
     CHECK(treeOf(repeat(500, "a = 1\n"), 2).size() == 2 + 500 * 9 + 499 * 2);
+}
+
+// The scanner relies on it: what the parser is expected to do, it does.
+TEST_CASE("the parser is where its tables said that it would be")
+{
+    static std::string reached, different;
+    parserTrace = [](const char* text) {
+        int token, state;
+        if (std::sscanf(text, "State %d", &state) == 1)
+            reached = std::to_string(state);
+        else if (std::sscanf(text, "yyexpect(%d) in state %d", &token, &state) == 2 && !reached.empty()
+            && std::to_string(state) != reached)
+            different += reached + " " + std::to_string(state) + "\n";
+    };
+    treeOf("to handle a\nput first word of x & y is not in z into text of field 1\nif my b then\nreturn\nend\nend a");
+    parserTrace = nullptr;
+    CHECK(!reached.empty());
+    CHECK(different == "");
 }
