@@ -369,8 +369,10 @@ void presentTop(Window& w, bool activates)
         const QPoint corner = desktopFrames() ? QPoint(w.rect.left + frame.left(), w.rect.top + frame.top())
                                               : QPoint(w.rect.left + inset.left, w.rect.top + inset.top);
         const QRect place(corner, QSize(size.cx, size.cy));
-        if (w.native->geometry() != place)
+        if (w.native->geometry() != place) {
             w.native->setGeometry(place);
+            w.native->quietUntil = milliseconds() + quietTime;
+        }
         noteShift(w);
         return;
     }

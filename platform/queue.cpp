@@ -104,14 +104,16 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
     // Without exec() the outside library never carries out deleteLater().
     if (queue.depth == 0)
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    const uint32_t end = milliseconds() + limit;
+    // The machine's clock, also while a test moves that of the timers.
+    const auto now = [] { return std::chrono::steady_clock::now(); };
+    const auto end = now() + std::chrono::milliseconds(limit);
     std::optional<Alarm> alarm;
     if (limit != forEver)
         alarm.emplace(limit);
     // Set before the test: who comes later sees it and wakes us.
     queue.sleepsInQt = true;
     AtExit awake([&] { queue.sleepsInQt = false; });
-    while (queue.arrivals == after && !queue.anySent && (limit == forEver || int32_t(end - milliseconds()) > 0))
+    while (queue.arrivals == after && !queue.anySent && (limit == forEver || now() < end))
         QCoreApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
 }
 

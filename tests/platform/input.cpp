@@ -4,6 +4,7 @@
 
 #include "platform/inner/queue.h"
 #include "platform/input.h"
+#include "platform/module.h"
 #include "platform/test.h"
 
 #include <map>
@@ -290,4 +291,45 @@ TEST_CASE("the caret inverts what lies below it and leaves no trace")
     HideCaret(w.field);
     CHECK(TestPixels(w.field).pixels == before.pixels);
     DestroyCaret();
+}
+
+namespace {
+
+// Ctrl+S is command 100, Alt+Shift+F5 101, the character "#" 102.
+constexpr uint16_t keyTable[] = {9, 'S', 100, 0, 1 | 4 | 16, 0x74, 101, 0, 0, '#', 102, 0};
+constexpr ResourceItem keyResources[] = {{9, 46, nullptr, keyTable, sizeof keyTable}};
+const ModuleInfo keyModule = {.fileName = "TESTKEYS.DLL", .entry = nullptr, .resources = keyResources, .exports = {}};
+const ModuleRegistration keyRegistration(keyModule);
+
+}
+
+TEST_CASE("keys of an accelerator table stand for commands with exactly their modifiers")
+{
+    Frames w;
+    w.run();
+    const HACCEL table = LoadAccelerators(GetModuleHandle("TESTKEYS.DLL"), 46);
+    REQUIRE(table != 0);
+    const auto commandOf = [&](std::initializer_list<int> held, int key) {
+        for (const int modifier : held)
+            TestKey(modifier, true);
+        TestKey(key, true);
+        TestKey(key, false);
+        MSG m;
+        uint16_t command = 0;
+        while (PeekMessage(&m, 0, 0, 0, PM_REMOVE)) {
+            TranslateMessage(&m);
+            IsAccelerator(table, &m, &command);
+        }
+        for (const int modifier : held)
+            TestKey(modifier, false);
+        while (PeekMessage(&m, 0, 0, 0, PM_REMOVE)) {
+        }
+        return command;
+    };
+    CHECK(commandOf({VK_LCONTROL}, 'S') == 100);
+    CHECK(commandOf({}, 'S') == 0);
+    CHECK(commandOf({VK_LCONTROL, VK_RSHIFT}, 'S') == 0);
+    CHECK(commandOf({VK_LMENU, VK_LSHIFT}, VK_F1 + 4) == 101);
+    CHECK(commandOf({VK_LSHIFT}, '3') == 102);
+    CHECK(LoadAccelerators(GetModuleHandle("TESTKEYS.DLL"), 47) == 0);
 }

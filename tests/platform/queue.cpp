@@ -4,6 +4,7 @@
 
 #include "platform/inner/queue.h"
 #include "platform/input.h"
+#include "platform/test.h"
 
 #include <QEventLoop>
 #include <QTimer>
@@ -174,4 +175,30 @@ TEST_CASE("messages are served while an outside loop runs")
     CHECK(answered == 20);
     sender.join();
     CHECK(DestroyWindow(here));
+}
+
+TEST_CASE("timers come when their time is over, once however late, and never before")
+{
+    const HWND window = Answerer::make();
+    Answerer::timers = 0;
+    TestClock(0);
+    SetTimer(window, 1, 1000, nullptr);
+    for (const auto& [passes, count] : {std::pair{999, 0}, {1, 1}, {5000, 2}, {999, 2}, {1, 3}}) {
+        TestClock(passes);
+        TestPump(100);
+        CHECK(Answerer::timers == count);
+    }
+    // Another thread may move the clock while this one waits.
+    MSG m;
+    CHECK_FALSE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));
+    std::thread mover([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        TestClock(1000);
+    });
+    CHECK(GetMessage(&m, 0, 0, 0) == 1);
+    CHECK(m.message == WM_TIMER);
+    mover.join();
+    KillTimer(window, 1);
+    TestClock(-1);
+    CHECK(DestroyWindow(window));
 }
