@@ -1,0 +1,128 @@
+// Types of the locals that have none: taken from what a handler stores in them and
+// where it reads them. A native type spares the machine the script values; where
+// uses disagree the variable stays one.
+
+#include "compiler/inner/conversions.h"
+#include "compiler/inner/nodes.h"
+#include "compiler/inner/tree.h"
+
+namespace compiler {
+
+namespace {
+
+class Inference {
+public:
+    // Of a variable that was used somewhere.
+    int typeOf(const VariableDescriptor& variable)
+    {
+        // Its own name is what it holds at first.
+        const bool keepsName = !variable.declared && !variable.firstGroup->first->store;
+        forcesValue_ = keepsName;
+        int type = keepsName ? type::Value : type::Void;
+        for (ReferenceGroup* group = variable.firstGroup; group && type != type::Value; group = group->next) {
+            group->type = int16_t(typeOf(*group));
+            if (type == type::Void)
+                type = group->type;
+            else if (group->type != type::Void)
+                type = commonType(type, group->type);
+            if (forcesValue_)
+                type = type::Value;
+        }
+        return type == type::Value ? +type::Value : decide(type);
+    }
+
+private:
+    struct Candidate {
+        int type;
+        int reads;
+    };
+
+    int typeOf(const ReferenceGroup& group)
+    {
+        int stored = type::Void;
+        for (const VariableReference* use = group.first; use; use = use->next) {
+            forcesValue_ |= use->forcesValue;
+            if (!use->store) {
+                countRead(use->readsListItem ? +type::Stack : use->type);
+                continue;
+            }
+            // A text that is read as something else right away was meant to be that.
+            int type = use->type;
+            if (valueType(type).family == TypeClass::String && use->next && !use->next->store)
+                type = use->next->type;
+            stored = stored == type::Void ? type : commonType(stored, type);
+        }
+        return stored == -type::String ? +type::String : stored;
+    }
+
+    void countRead(int type)
+    {
+        const int id = std::abs(type);
+        if (!reads_[size_t(id)]++)
+            readTypes_[size_t(readTypeCount_++)] = uint8_t(id);
+    }
+
+    // Stored: the type that can hold all that is stored; Void when that tells nothing.
+    int decide(int stored)
+    {
+        const bool isList = reads_[type::Stack];
+        std::array<Candidate, 5> candidates;
+        int count = 0, agreeing = 0, disagreeing = 0;
+        std::sort(readTypes_.begin(), readTypes_.begin() + readTypeCount_);
+        for (int n = 0; n < readTypeCount_; n++) {
+            const int id = readTypes_[size_t(n)], reads = reads_[size_t(id)];
+            if (stored != type::Void && commonType(stored, id) == stored) {
+                agreeing += reads;
+                continue;
+            }
+            disagreeing += reads;
+            if (count == int(candidates.size()))
+                continue;
+            int at = count++;                   // the one that is read most comes first
+            for (; at && candidates[size_t(at - 1)].reads < reads; at--)
+                candidates[size_t(at)] = candidates[size_t(at - 1)];
+            candidates[size_t(at)] = {id, reads};
+        }
+        int type = stored;
+        if (count && type == type::Void)
+            type = candidates[0].type;
+        for (int n = 0; n < count; n++) {
+            const int common = commonType(type, candidates[size_t(n)].type);
+            if (common < 0) {
+                type = common;
+                agreeing += candidates[size_t(n)].reads;
+                disagreeing -= candidates[size_t(n)].reads;
+            }
+        }
+        if (disagreeing > agreeing)
+            type = type::Value;
+        if (type < 0)
+            return type;
+        return isList ? +type::Stack : type == type::Void || type == type::String ? +type::Value : type;
+    }
+
+    std::array<int, 128> reads_{};              // by type, in either form
+    std::array<uint8_t, 128> readTypes_{};      // those that occur
+    int readTypeCount_ = 0;
+    bool forcesValue_ = false;
+};
+
+}
+
+void inferTypes(CompileUnit& unit)
+{
+    for (VariableDescriptor& variable : unit.variables) {
+        if (!variable.isLocal() || variable.imported)
+            continue;
+        if (!variable.typed && !variable.isArray()) {
+            const bool known = unit.infersTypes && variable.firstGroup;
+            setType(variable, known ? Inference().typeOf(variable) : +type::Value);
+        }
+        for (const ReferenceGroup* group = variable.firstGroup; group; group = group->next) {
+            for (const VariableReference* use = group->first; use; use = use->next)
+                static_cast<VariableNode*>(use->node)->setType(variable.type);
+        }
+    }
+}
+
+}

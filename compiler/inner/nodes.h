@@ -1,0 +1,913 @@
+// The syntax tree of a handler, or of a text that is compiled on its own.
+//
+// The grammar builds it through build.h. Then three passes go through it (Pass):
+// they find out which slots the handler needs, bind the names and settle the
+// types. What nodes write in the end (generate, emit…) stands apart from that:
+//
+//     expressioncode.cpp   values
+//     accesscode.cpp       handlers, messages, properties and other references
+//     controlcode.cpp      blocks, and the ways out of them
+//     statementcode.cpp    all other statements
+//     dllcode.cpp          functions of outside libraries
+//
+// Nodes lie in the arena of the compilation and are never destroyed one by one.
+#pragma once
+
+#include "compiler/inner/bindings.h"
+#include "compiler/inner/build.h"
+#include "compiler/inner/literals.h"
+#include "compiler/inner/routinecode.h"
+
+namespace compiler {
+
+// The passes before code is generated, in this order.
+struct Pass {
+    enum Kind : uint8_t {
+        Scan,       // declares names that nobody declared, asks for It and other slots
+        Resolve,    // binds names; a node may answer another one that takes its place
+        Check,      // types, and slots of the nodes themselves
+    };
+
+    Kind kind;
+    CompileUnit& unit;
+
+    bool checks() const { return kind == Check; }
+};
+
+enum class Use : bool { Read, Store };
+
+enum class NodeClass : uint8_t {
+    // Statements
+    Handler, Plain, Command, Assign, Jump, Get, Send, Clear, Select, Insert, Forward, Pop, Draw, Sort, ArrayDecl, If, Loop,
+    Step, Conditions, When, Spooler, In, Prefixed, LinkDll, DllFunction, WindowMessage,
+    // Expressions
+    Pair, List, SortKey, Operator, Logical, Call, Object, Range, ImplicitObject, Literal,
+    // ... that name a place: see Reference
+    Variable, SystemProperty, Property, Contents, UserProperty, Special, Element,
+};
+
+struct Node {
+    Span source;                        // length 0: made by the compiler
+    uint16_t kind;                      // token of the construct
+    const NodeClass is;
+
+protected:
+    Node(NodeClass is, Span source, uint16_t kind) : source(source), kind(kind), is(is) {}
+};
+
+// The node as one of class T, or null.
+template<class T> T* as(Node* node) { return node && node->is == T::nodeClass ? static_cast<T*>(node) : nullptr; }
+template<class T> const T* as(const Node* node) { return node && node->is == T::nodeClass ? static_cast<const T*>(node) : nullptr; }
+
+// --- Expressions
+
+struct RangeExpression;
+
+struct Expression : Node {
+    int16_t type = type::Void;          // of the value; Check finds it
+    int16_t delivered = type::Void;     // of what its chunks leave of it
+    int16_t requested = type::Void;     // asked for by the node around it
+    bool chunksDone = false;            // that one takes the chunks itself
+    Expression* sibling = nullptr;      // next one of the same list
+    Expression* operands = nullptr;
+    RangeExpression* chunks = nullptr;  // parts of the text, in the order in which they are taken
+
+    // Runs the pass on the operands, the chunks and the node, and answers the node
+    // that stands there from now on.
+    Expression* visit(const Pass& pass, int expected, Use use = Use::Read);
+
+    // Leaves the value on the stack, as `requested`.
+    virtual void generate(EmitContext& emitter) = 0;
+    // Does what evaluation does besides, and leaves nothing.
+    virtual void generateDiscard(EmitContext& emitter);
+
+    // Of the value before its chunks are taken.
+    int produced() const { return chunks ? -type::String : requested; }
+    unsigned operandCount() const { return count(operands); }
+    static unsigned count(const Expression* list)
+    {
+        unsigned n = 0;
+        for (; list; list = list->sibling)
+            n++;
+        return n;
+    }
+
+    bool isReference() const { return is >= NodeClass::Variable; }
+    bool isVariable() const { return is == NodeClass::Variable; }
+    bool isUserProperty() const { return is == NodeClass::UserProperty; }
+    bool isLogical() const { return is == NodeClass::Logical; }
+    bool isObjectSpecifier() const { return is == NodeClass::Object; }
+    bool isImplicitObject() const { return is == NodeClass::ImplicitObject; }
+    bool isConstant() const { return is == NodeClass::Literal && !chunks; }
+    bool isCommandWindowRef() const { return is == NodeClass::Special && kind == kind::CommandWindow; }
+    // Texts that live in an object: their chunks keep the text's attributes.
+    bool isTextValue() const;
+    bool isSharedScript() const;
+    bool isObjectText() const { return isTextValue() || isSharedScript(); }
+
+    // For calls of routines, see routinecode.h.
+    static constexpr bool isExpression() { return true; }
+    Expression* next() const { return sibling; }
+    int valueType() const { return type; }
+    void emitConstant(EmitContext& emitter, int as);        // of a constant
+
+protected:
+    // The node widens itself over its operands.
+    Expression(NodeClass is, Span source, uint16_t kind, Expression* operands = nullptr);
+
+private:
+    virtual void visitOperands(const Pass&) {}
+    virtual void scan(CompileUnit&, int /*expected*/, Use) {}
+    virtual Expression* resolve(CompileUnit&) { return this; }
+    virtual void check(CompileUnit& unit, Use use) = 0;     // finds `type`
+};
+
+struct PairExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Pair;
+
+    Expression* first;
+    Expression* second;
+
+    PairExpression(Span source, Expression* x, Expression* y) : Expression(nodeClass, source, 331), first(x), second(y) {}
+    void generate(EmitContext&) override;
+    void generateDiscard(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    Expression* resolve(CompileUnit&) override;
+    void check(CompileUnit&, Use) override { type = -type::Point; }
+};
+
+struct ListExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::List;
+
+    ListExpression(Span source, Expression* items) : Expression(nodeClass, source, 331, items) {}
+    void generate(EmitContext&) override;
+    void generateDiscard(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void check(CompileUnit&, Use) override { type = type::Stack; }
+};
+
+// Only the statement that sorts generates it.
+struct SortKeyExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::SortKey;
+
+    uint16_t order;                     // 0 ascending, 1 descending
+    uint16_t valueKind;                 // 0 text, 2 number, 4 name, 6 date
+    Expression* key;                    // null: the page's own
+
+    SortKeyExpression(Span source, uint16_t order, uint16_t valueKind, Expression* key)
+        : Expression(nodeClass, source, 525), order(order), valueKind(valueKind), key(key)
+    {
+    }
+    void generate(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void check(CompileUnit&, Use) override { type = -type::String; }
+};
+
+struct OperatorExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Operator;
+
+    const Cfun& routine;
+    bool comparesEmpty = false;         // one side is an empty constant: is the other empty?
+
+    OperatorExpression(Span source, uint16_t kind, const Cfun& routine, Expression* operands)
+        : Expression(nodeClass, source, kind, operands), routine(routine)
+    {
+    }
+    void generate(EmitContext&) override;
+    void generateDiscard(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void scan(CompileUnit&, int, Use) override;
+    Expression* resolve(CompileUnit&) override;
+    void check(CompileUnit&, Use) override { type = routine.result; }
+};
+
+// And, or, not. With a target given by the node around it, it jumps there instead
+// of leaving a value.
+struct LogicalExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Logical;
+
+    CodeLabel* whenTrue = nullptr;
+    CodeLabel* whenFalse = nullptr;
+
+    LogicalExpression(Span source, uint16_t kind, Expression* operands) : Expression(nodeClass, source, kind, operands) {}
+    void generate(EmitContext&) override;
+    void generateDiscard(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void check(CompileUnit&, Use) override { type = -type::Bool; }
+};
+
+// Of a built-in function. Arguments that the script leaves out are there already,
+// but for those that `emitArgs` fills in.
+struct CallExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Call;
+
+    uint16_t function;
+    const CallEnviron& environ;
+
+    CallExpression(Span source, uint16_t function, const CallEnviron& environ, Expression* arguments)
+        : Expression(nodeClass, source, 375, arguments), function(function), environ(environ)
+    {
+    }
+    void generate(EmitContext&) override;
+    void generateDiscard(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void scan(CompileUnit&, int, Use) override;
+    void check(CompileUnit&, Use) override { type = int16_t(environ.getValueType()); }
+};
+
+struct ObjectExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Object;
+
+    uint16_t objectClass;               // 1 book, 4 background, 5 page, ...; a resource's type
+    ObjectSelector selector;
+    Expression* container;              // null: the book or page at hand
+    bool byReference = false;           // asked whether it exists: isObject
+
+    ObjectExpression(Span source, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector, Expression* container)
+        : Expression(nodeClass, source, kind), objectClass(objectClass), selector(selector), container(container)
+    {
+    }
+    void generate(EmitContext&) override;
+    void generateDiscard(EmitContext&) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void check(CompileUnit&, Use) override { type = type::PropObject; }
+};
+
+// Characters, words, items or lines of the text that has it among its chunks.
+// That one generates it.
+struct RangeExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Range;
+
+    Expression* from;                   // null: `index` counts
+    Expression* to;                     // null: a single one
+    uint16_t index;                     // 65535 last, 65534 any, 65533 middle
+
+    RangeExpression(Span source, uint16_t kind, Expression* from, Expression* to, uint16_t index)
+        : Expression(nodeClass, source, kind), from(from), to(to), index(index)
+    {
+    }
+    RangeExpression* nextChunk() const { return static_cast<RangeExpression*>(sibling); }
+    void generate(EmitContext&) override {}
+
+private:
+    void visitOperands(const Pass&) override;
+    void check(CompileUnit&, Use) override { type = type::String; }
+};
+
+struct ImplicitObjectExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::ImplicitObject;
+
+    Implicit which;
+
+    ImplicitObjectExpression(Span source, Implicit which) : Expression(nodeClass, source, 537), which(which) {}
+    void generate(EmitContext&) override;
+
+private:
+    void scan(CompileUnit&, int, Use) override;
+    void check(CompileUnit&, Use) override { type = type::PropObject; }
+};
+
+struct LiteralExpression final : Expression {
+    static constexpr NodeClass nodeClass = NodeClass::Literal;
+
+    Literal literal;
+
+    explicit LiteralExpression(const Literal& literal)
+        : Expression(nodeClass, literal.source, literal.kind < Literal::Kind::Keyword ? 529 : 333), literal(literal)
+    {
+    }
+    void generate(EmitContext&) override;
+
+private:
+    void check(CompileUnit&, Use) override;
+};
+
+// --- References: what a script can read and write
+
+struct Reference : Expression {
+    Use use = Use::Read;
+    bool alsoRead = false;              // the statement that writes it reads it first
+    bool modified = false;              // ... and leaves room for a number above what it needs to write it
+    int16_t declaredType = type::Void;
+
+    int storedType() const { return declaredType == -type::String ? +type::String : declaredType; }
+    bool isStoreTarget() const { return use == Use::Store; }
+    bool mustBeReadFirst() const { return alsoRead || (chunks && isStoreTarget() && !isSharedScript()); }
+
+    // What finds the place is pushed once, before the value is read and written.
+    virtual void emitContainer(EmitContext&) {}
+    virtual void emitGet(EmitContext& emitter, ResultUse result) = 0;
+    virtual void emitSet(EmitContext& emitter, Store how) = 0;
+
+    void generate(EmitContext& emitter) override;
+    void generateDiscard(EmitContext& emitter) override;
+
+protected:
+    Reference(NodeClass is, Span source, uint16_t kind, int declaredType, Expression* operands = nullptr)
+        : Expression(is, source, kind, operands), declaredType(int16_t(declaredType))
+    {
+    }
+    void scan(CompileUnit&, int, Use) override;
+    void check(CompileUnit&, Use) override;
+};
+
+struct VariableNode final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::Variable;
+
+    std::string_view name;
+    VariableDescriptor* variable = nullptr;     // once it is bound
+    bool literalAllowed = false;        // a name that nobody declared may stand for itself
+    bool byReference = false;           // argument of a handler or user property
+    bool isArgument = false;            // pushed for a message: may be a whole array
+    VariableReference entry;            // in the list of the variable
+
+    VariableNode(Span source, std::string_view name) : Reference(nodeClass, source, 547, type::Void), name(name) {}
+
+    VariableDescriptor* find(CompileUnit& unit);
+    // One item and nothing else: a list answers it without becoming text.
+    bool readsListItem() const;
+    // Its variable got a type of its own.
+    void setType(int type);
+
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    void scan(CompileUnit&, int, Use) override;
+    Expression* resolve(CompileUnit&) override;
+    void check(CompileUnit&, Use) override;
+};
+
+struct SystemPropertyReference final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::SystemProperty;
+
+    uint16_t number;
+    const PropertyEnviron* environ;     // null: the number has none
+
+    SystemPropertyReference(Span source, uint16_t number)
+        : SystemPropertyReference(source, number, FindSysPropertyEnviron(number))
+    {
+    }
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    SystemPropertyReference(Span source, uint16_t number, const PropertyEnviron* environ)
+        : Reference(nodeClass, source, 531, environ ? environ->valueType : int16_t(type::Value)), number(number), environ(environ)
+    {
+    }
+    void scan(CompileUnit&, int, Use) override;
+};
+
+struct PropertyReference final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::Property;
+
+    uint16_t property;
+    const PropertyEnviron* environ;     // null: the number has none
+    Expression* object;
+
+    PropertyReference(Span source, uint16_t property, Expression* object)
+        : PropertyReference(source, property, FindPropertyEnviron(property), object)
+    {
+    }
+    // Font and paragraph of a part of a text.
+    bool isTextAttribute() const;
+
+    void emitContainer(EmitContext&) override;
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    PropertyReference(Span source, uint16_t property, const PropertyEnviron* environ, Expression* object)
+        : Reference(nodeClass, source, 429, environ ? environ->valueType : int16_t(type::Value)), property(property),
+          environ(environ), object(object)
+    {
+    }
+    void visitOperands(const Pass&) override;
+    void scan(CompileUnit&, int, Use) override;
+};
+
+// The text of an object: property 16430.
+struct ContentsReference final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::Contents;
+
+    Expression* object;
+    bool deliversText = false;          // a range of the object's text, not a copy
+
+    ContentsReference(Span source, Expression* object) : Reference(nodeClass, source, 534, -type::String), object(object) {}
+    void emitContainer(EmitContext&) override;
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void scan(CompileUnit&, int, Use) override;
+};
+
+// A property that a handler of the object serves; its operands are the arguments.
+struct UserPropertyReference final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::UserProperty;
+
+    std::string_view name;
+    Expression* object;
+
+    UserPropertyReference(Span source, std::string_view name, Expression* arguments, Expression* object)
+        : Reference(nodeClass, source, 419, type::Value, arguments), name(name), object(object)
+    {
+    }
+    void emitContainer(EmitContext&) override;
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void scan(CompileUnit&, int, Use) override;
+    void check(CompileUnit&, Use) override;
+};
+
+// It and the command window.
+struct SpecialReference final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::Special;
+
+    SpecialReference(Span source, uint16_t kind)
+        : Reference(nodeClass, source, kind, kind == kind::It ? +type::Value : -type::String)
+    {
+    }
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    void scan(CompileUnit&, int, Use) override;
+};
+
+// Of an array; its operands are the indexes.
+struct ElementReference final : Reference {
+    static constexpr NodeClass nodeClass = NodeClass::Element;
+
+    VariableDescriptor& variable;       // of the array
+    Expression* array;
+
+    ElementReference(Span source, VariableDescriptor& variable, Expression* array, Expression* indexes)
+        : Reference(nodeClass, source, 403, variable.elementType, indexes), variable(variable), array(array)
+    {
+    }
+    void emitContainer(EmitContext&) override;
+    void emitGet(EmitContext&, ResultUse) override;
+    void emitSet(EmitContext&, Store) override;
+
+private:
+    void visitOperands(const Pass&) override;
+    void check(CompileUnit&, Use) override;
+};
+
+// --- Statements
+
+struct Statement : Node {
+    Statement* following = nullptr;     // next one of the same list
+    Expression* operands = nullptr;
+
+    // Runs the pass on what belongs to the statement and on itself. True: every way
+    // through it ends with a return.
+    virtual bool visit(const Pass& pass) = 0;
+    virtual void generate(EmitContext& emitter) = 0;
+
+    // For calls of routines, see routinecode.h.
+    static constexpr bool isExpression() { return false; }
+    static constexpr int valueType() { return type::Void; }
+
+protected:
+    Statement(NodeClass is, Span source, uint16_t kind, Expression* operands = nullptr)
+        : Node(is, source, kind), operands(operands)
+    {
+    }
+    // Asks for the slots that the routine of this kind uses.
+    void requestSlots(CompileUnit& unit) const;
+};
+
+// True: one of the statements always returns.
+bool visitStatements(Statement* list, const Pass& pass);
+void generateStatements(Statement* list, EmitContext& emitter);
+
+// Calls the routine of its kind. CommandStatement keeps the result in It.
+struct PlainStatement : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Plain;
+
+    PlainStatement(Span source, uint16_t kind, Expression* operands) : PlainStatement(nodeClass, source, kind, operands) {}
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+
+protected:
+    PlainStatement(NodeClass is, Span source, uint16_t kind, Expression* operands) : Statement(is, source, kind, operands) {}
+};
+
+struct CommandStatement final : PlainStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Command;
+
+    CommandStatement(Span source, uint16_t kind, Expression* operands) : PlainStatement(nodeClass, source, kind, operands) {}
+    void generate(EmitContext&) override;
+};
+
+// Put, increment, decrement, push onto, pop into, format. What the target holds is
+// combined with the value by a routine, except for "put".
+struct AssignStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Assign;
+
+    uint16_t modifier;                  // 0 into, 1 before, 2 after
+    Reference* target;
+    Expression* value;                  // may be null
+    Expression* third;                  // of "format": may be null
+    int16_t valueWanted = type::Void;   // asked of the value; 0: as the target wants it
+    int16_t readType = type::Void;      // asked of the target; 0: it isn't read
+    int16_t storeType = type::Void;     // of the value to store
+
+    AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value, Expression* third);
+
+    // Writes a part of a text.
+    bool isChunkStore() const { return target->chunks || modifier; }
+    bool isPlainPut() const { return kind == kind::Put && !isChunkStore(); }
+    bool modifiesChunk() const { return isChunkStore() && kind != kind::Put && kind != kind::Pop; }
+
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct JumpStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Jump;
+
+    Expression* value;                  // to return, or the variable of the loop meant; may be null
+
+    JumpStatement(Span source, uint16_t kind, Expression* value) : Statement(nodeClass, source, kind), value(value) {}
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct GetStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Get;
+
+    GetStatement(Span source, Expression* value) : Statement(nodeClass, source, kind::ToGet, value) {}
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// The operands are the arguments.
+struct SendStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Send;
+
+    Expression* message;                // a word, unless the name is computed
+    bool computed;
+    Expression* target;                 // may be null, like the others
+    Expression* window;
+    Expression* when;                   // only its words count
+
+    SendStatement(Span source, uint16_t kind, Expression* message, bool computed, const Message& parts, Expression* arguments)
+        : Statement(nodeClass, source, kind, arguments), message(message), computed(computed), target(parts.target),
+          window(parts.window), when(parts.when)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct ClearStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Clear;
+
+    ClearStatement(Span source, Expression* what) : Statement(nodeClass, source, 329, what) {}
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct SelectStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Select;
+
+    bool replaces;                      // what was selected before
+
+    SelectStatement(Span source, uint16_t kind, bool replaces, Expression* operands)
+        : Statement(nodeClass, source, kind, operands), replaces(replaces)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct InsertStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Insert;
+
+    uint16_t position;                  // 0 into, 1 before, 2 after
+    Reference* destination;
+    Expression* inserted;
+
+    InsertStatement(Span source, uint16_t position, Reference* destination, Expression* inserted)
+        : Statement(nodeClass, source, 392), position(position), destination(destination), inserted(inserted)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// The running message, with its arguments.
+struct ForwardStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Forward;
+
+    ForwardStatement(Span source, uint16_t kind) : Statement(nodeClass, source, kind) {}
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct PopStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Pop;
+
+    uint16_t position;                  // 0 into, 1 before, 2 after
+    Reference* stack;
+    Reference* target;
+
+    PopStatement(Span source, uint16_t position, Reference* stack, Reference* target)
+        : Statement(nodeClass, source, 474), position(position), stack(stack), target(target)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// The operands are the points.
+struct DrawStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Draw;
+
+    uint16_t shape;                     // object class
+    uint16_t keys;                      // 521 shift, 339 ctrl, 633 both, 0 none
+
+    DrawStatement(Span source, uint16_t shape, uint16_t keys, Expression* points)
+        : Statement(nodeClass, source, 347, points), shape(shape), keys(keys)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// The operands are the keys, SortKeyExpression all.
+struct SortStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::Sort;
+
+    Expression* first;                  // pages; null: from the first one
+    Expression* last;                   // null: to the last one
+    int slots[5] = {};                  // 4 bytes each, before `rebase`
+
+    SortStatement(Span source, Expression* first, Expression* last, Expression* keys)
+        : Statement(nodeClass, source, 525, keys), first(first), last(last)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// At the beginning of a handler: makes an array, or gives a parameter its type. The
+// operands are the bounds, which may be missing.
+struct ArrayDeclStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::ArrayDecl;
+
+    VariableDescriptor& variable;
+    bool byReference;                   // the array of the caller itself
+
+    ArrayDeclStatement(VariableDescriptor& variable, Expression* dimensions, bool byReference)
+        : Statement(nodeClass, variable.source, kind::Dimensions, dimensions), variable(variable), byReference(byReference)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// --- Blocks
+
+struct BlockStatement;
+
+struct BlockScope : Scope {
+    BlockStatement* block = nullptr;
+};
+
+struct BlockStatement : Statement {
+    BlockScope scope;
+    Statement* body;
+    Span end;                           // its closing line
+
+protected:
+    BlockStatement(NodeClass is, Span source, uint16_t kind, Scope::Kind scopeKind, Statement* body, Span end)
+        : Statement(is, source, kind), body(body), end(end)
+    {
+        scope.kind = scopeKind;
+        scope.block = this;
+    }
+    bool visitBody(const Pass& pass);               // inside the scope
+    void generateBody(EmitContext& emitter);
+};
+
+struct HandlerNode final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Handler;
+
+    std::string_view name;
+
+    HandlerNode(Span header, uint16_t kind, std::string_view name)
+        : BlockStatement(nodeClass, header, kind, Scope::Kind::Handler, nullptr, {}), name(name)
+    {
+    }
+    // As compiled scripts number it, without the bit of the command window.
+    uint8_t handlerKind() const
+    {
+        return kind == kind::ToGet ? 1 : kind == kind::ToSet ? 2 : kind == kind::NotifyBefore ? 4 : kind == kind::NotifyAfter ? 8 : 0;
+    }
+    bool isNotify() const { return handlerKind() >= 4; }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// Null: the unit is a text that runs on its own.
+inline HandlerNode* handlerOf(const CompileUnit& unit) { return as<HandlerNode>(unit.root); }
+
+struct IfStatement final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::If;
+
+    Expression* condition;
+    Statement* otherwise;               // null: no "else", or an empty one
+    Span elseWord;                      // length 0: there is none
+
+    IfStatement(Span source, Expression* condition, Statement* then, Statement* otherwise, Span elseWord, Span end)
+        : BlockStatement(nodeClass, source, 385, Scope::Kind::If, then, end), condition(condition), otherwise(otherwise),
+          elseWord(elseWord)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// While and do.
+struct LoopStatement final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Loop;
+
+    Expression* condition;
+
+    LoopStatement(Span source, Scope::Kind kind, Expression* condition, Statement* body, Span end)
+        : BlockStatement(nodeClass, source, kind == Scope::Kind::While ? 551 : 345, kind, body, end), condition(condition)
+    {
+        scope.isLoop = true;
+    }
+    bool isWhile() const { return scope.kind == Scope::Kind::While; }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct StepStatement final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Step;
+
+    VariableNode* variable;
+    Expression* from;
+    Expression* to;
+    Expression* by;                     // null: 1
+    // Before `rebase`. Real loops have 16 bytes for the first two, others 4.
+    int toSlot = 0;
+    int bySlot = 0;
+    int directionSlot = 0;
+
+    StepStatement(Span source, VariableNode* variable, Expression* from, Expression* to, Expression* by, Statement* body, Span end)
+        : BlockStatement(nodeClass, source, 528, Scope::Kind::Step, body, end), variable(variable), from(from), to(to), by(by)
+    {
+        scope.isLoop = true;
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct WhenClause final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::When;
+
+    Expression* condition;
+
+    WhenClause(Span source, Expression* condition, Statement* body)
+        : BlockStatement(nodeClass, source, 550, Scope::Kind::When, body, {}), condition(condition)
+    {
+    }
+    WhenClause* nextClause() const { return static_cast<WhenClause*>(following); }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// The body are the clauses.
+struct ConditionsStatement final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Conditions;
+
+    Statement* otherwise;               // may be null
+
+    ConditionsStatement(Span source, Statement* clauses, Statement* otherwise, Span end)
+        : BlockStatement(nodeClass, source, 334, Scope::Kind::Conditions, clauses, end), otherwise(otherwise)
+    {
+    }
+    WhenClause* clauses() const { return static_cast<WhenClause*>(body); }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct SpoolerBlock final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Spooler;
+
+    SpoolerBlock(Span source, Statement* body, Span end)
+        : BlockStatement(nodeClass, source, 526, Scope::Kind::Spooler, body, end)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// Its scope keeps the slot for the window to go back to, before `rebase`.
+struct InBlock final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::In;
+
+    Expression* window;
+
+    InBlock(Span source, Expression* window, Statement* body, Span end)
+        : BlockStatement(nodeClass, source, 390, Scope::Kind::In, body, end), window(window)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// Translates messages of a window; the body are the entries.
+struct PrefixedBlock final : BlockStatement {
+    static constexpr NodeClass nodeClass = NodeClass::Prefixed;
+
+    Expression* argument;
+
+    PrefixedBlock(Span source, Expression* argument, Statement* entries, Span end)
+        : BlockStatement(nodeClass, source, 266, Scope::Kind::Do, entries, end), argument(argument)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+struct WindowMessageStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::WindowMessage;
+
+    uint16_t first, second;
+    std::string_view handler;
+    Expression* message;
+    Expression* target;
+    bool isProtected;
+
+    WindowMessageStatement(Span source, uint16_t first, uint16_t second, std::string_view handler, Expression* message,
+        Expression* target, bool isProtected)
+        : Statement(nodeClass, source, 266), first(first), second(second), handler(handler), message(message), target(target),
+          isProtected(isProtected)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+// --- Functions of outside libraries
+
+// Raises 33267 for an ordinal that is no number or a type that can't be returned,
+// 33283 for more than 31 parameters.
+struct DllFunctionDecl final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::DllFunction;
+
+    std::string_view name;              // in the library; the digits of an ordinal
+    std::string_view alias = {};        // in the script, if that is another one
+    bool byOrdinal;
+    uint16_t ordinal = 0;
+    uint16_t returnType;                // types are those of words.def
+    std::span<const uint16_t> parameters;
+
+    DllFunctionDecl(Compilation& compilation, Span source, uint16_t kind, Span name, Span other, uint16_t returnType,
+        std::span<const uint16_t> parameters);
+    DllFunctionDecl* nextDeclaration() const { return static_cast<DllFunctionDecl*>(following); }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override {}         // LinkDllStatement does
+};
+
+struct LinkDllStatement final : Statement {
+    static constexpr NodeClass nodeClass = NodeClass::LinkDll;
+
+    Expression* library;
+    DllFunctionDecl* declarations;      // may be null
+
+    LinkDllStatement(Span source, Expression* library, DllFunctionDecl* declarations)
+        : Statement(nodeClass, source, 275), library(library), declarations(declarations)
+    {
+    }
+    bool visit(const Pass&) override;
+    void generate(EmitContext&) override;
+};
+
+}
