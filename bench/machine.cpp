@@ -1,6 +1,7 @@
 // How fast scripts run: loops, calls and conversions, written as the compiler
 // writes them. The same in Lua takes 15 ms for the loop and 140 ms for fib 27.
 
+#include "base/value/array.h"
 #include "compiler/block.h"
 #include "compiler/routines.h"
 #include "runtime/interp/inner/services.h"
@@ -139,6 +140,72 @@ void recursion(benchmark::State& state)
     }
 }
 BENCHMARK(recursion)->Unit(benchmark::kMillisecond);
+
+//     local word array f[60000]
+//     step i from 2 to 60000
+//         f[i] = 1
+//     step i from 2 to 60000
+//         if f[i] = 1
+//             c = c + 1
+//             if i < 245
+//                 step j from i * i to 60000 by i
+//                     f[j] = 0
+void sieve(benchmark::State& state)
+{
+    start();
+    constexpr int c = -48, i = -64, j = -68, array = -4, element = -8, to = -12, toJ = -16, by = -20, down = -24;
+    constexpr int numberToWord = 12 | 0x80 << 8, numberToLong = 13 | 0x83 << 8, longToNumber = 7 | 0x83 << 8;
+    constexpr int longToWord = 4 | 0x80 << 8, wordToNumber = 3 | 0x03 << 8;
+    constexpr int size = 60000, indexes = 0x101;
+    VALUE numbers;
+    const uint16_t sizes[] = {size};
+    VALUEnewArray(&environment, &numbers, 42, 2, 1, sizes);
+    Code code;
+    const auto end = [&](int top) {
+        code.op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, numberToLong).op(OP_INCREMENT_TOP)
+            .op(OP_CONVERT_NATIVE, longToNumber).op(OP_STORE_LOCAL128, i)
+            .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, numberToLong).op(OP_LOAD_LOCAL32, to)
+            .op(OP_AT_LEAST).jump(OP_JUMP_IF_TRUE, top);
+    };
+    const auto set = [&](int value) {
+        code.op(OP_PUSH_WORD, indexes).op(OP_LOAD_LOCAL32, array).op(OP_STORE_LOCAL32, element)
+            .op(OP_PUSH_BYTE, value).op(OP_LOAD_LOCAL32, element).op(OP_CALL_ROUTINE, int(Routine::ArraySetWord) | 16 << 16);
+    };
+    code.op(OP_ENTER_ARGS, 0).op(OP_ENTER).op(OP_ADJUST_STACK, -80).op(OP_PUSH_DWORD, int(numbers.word))
+        .op(OP_STORE_LOCAL32, array).op(OP_PUSH_NUMBER_BYTE, 0).op(OP_STORE_LOCAL128, c);
+    code.op(OP_PUSH_NUMBER_BYTE, 2).op(OP_STORE_LOCAL128, i).op(OP_PUSH_DWORD, size).op(OP_STORE_LOCAL32, to).label(1)
+        .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, numberToWord);
+    set(1);
+    end(1);
+    code.op(OP_PUSH_NUMBER_BYTE, 2).op(OP_STORE_LOCAL128, i).label(2)
+        .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, numberToWord).op(OP_PUSH_WORD, indexes).op(OP_LOAD_LOCAL32, array)
+        .op(OP_CALL_FUNCTION, int(Routine::ArrayGetWord) | 12 << 16).op(OP_CONVERT_NATIVE, wordToNumber)
+        .op(OP_PUSH_NUMBER_BYTE, 1).call(Routine::NumbersEqual).jump(OP_JUMP_IF_FALSE, 3)
+        .op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL128, c).op(OP_PUSH_NUMBER_BYTE, 1).op(OP_PUSH_STACK_ADDRESS, 32)
+        .call(Routine::Add).op(OP_STORE_LOCAL128, c)
+        .op(OP_LOAD_LOCAL128, i).op(OP_PUSH_NUMBER_BYTE, 245).call(Routine::NumbersLess).jump(OP_JUMP_IF_FALSE, 3)
+        .op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL128, i).op(OP_LOAD_LOCAL128, i).op(OP_PUSH_STACK_ADDRESS, 32)
+        .call(Routine::Multiply).op(OP_CONVERT_NATIVE, numberToLong).op(OP_STORE_LOCAL32, j)
+        .op(OP_PUSH_DWORD, size).op(OP_STORE_LOCAL32, toJ)
+        .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, numberToLong).op(OP_DUPLICATE, 4).op(OP_STORE_LOCAL32, by)
+        .op(OP_PUSH_DWORD, 0).op(OP_AT_LEAST).op(OP_STORE_LOCAL16, down);
+    const auto reaches = [&] {
+        code.op(OP_LOAD_LOCAL32, j).op(OP_LOAD_LOCAL32, toJ).op(OP_LOAD_LOCAL16, down).call(Routine::LongStepReaches);
+    };
+    reaches();
+    code.jump(OP_JUMP_IF_FALSE, 3).label(4).op(OP_LOAD_LOCAL32, j).op(OP_CONVERT_NATIVE, longToWord);
+    set(0);
+    code.op(OP_LOAD_LOCAL32, j).op(OP_LOAD_LOCAL32, by).call(Routine::AddLongs).op(OP_STORE_LOCAL32, j);
+    reaches();
+    code.jump(OP_JUMP_IF_TRUE, 4).label(3);
+    end(2);
+    code.op(OP_LOAD_LOCAL128, c).op(OP_FROM_NUMBER).op(OP_LEAVE_VALUE);
+    const Addr32 address = code.load();
+    for (auto _ : state)
+        if (integerOf(run(address)) != 6057)
+            state.SkipWithError("wrong result");
+}
+BENCHMARK(sieve)->Unit(benchmark::kMillisecond);
 
 }
 

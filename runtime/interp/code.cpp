@@ -60,6 +60,26 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_ADD_LONGS;
     case Routine::Not:
         return OP_NOT;
+    case Routine::LongStepReaches:
+        return OP_LONG_REACHES;
+    case Routine::NumberStepReaches:
+        return OP_NUMBER_REACHES;
+    case Routine::ArrayGetWord:
+        return OP_GET_WORD;
+    case Routine::ArrayGetDword:
+        return OP_GET_DWORD;
+    case Routine::ArrayGetNumber:
+        return OP_GET_NUMBER;
+    case Routine::ArrayGetValue:
+        return OP_GET_VALUE;
+    case Routine::ArraySetWord:
+        return OP_SET_WORD;
+    case Routine::ArraySetDword:
+        return OP_SET_DWORD;
+    case Routine::ArraySetNumber:
+        return OP_SET_NUMBER;
+    case Routine::ArraySetValue:
+        return OP_SET_VALUE;
     default:
         return 0;
     }
@@ -126,6 +146,8 @@ Instruction translateOne(const uint8_t* code, uint16_t at)
     case Operands::RoutineAndBytes:
         made.a = operand[2];
         made.value = word(0);
+        if (const uint16_t own = op == getCfun(word(0))->kind ? ownInstruction(word(0)) : 0)
+            made.op = own;
         break;
     case Operands::ModeAndNumber:
         made.a = *operand;

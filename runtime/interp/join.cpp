@@ -13,7 +13,9 @@ namespace interp {
 
 namespace {
 
-constexpr int realType = 40, toLong = 13, fromLong = 7, signedCheck = 0x83;
+// Operands of conversions.
+constexpr int realType = 40, signedCheck = 0x83, unsignedCheck = 0x80;
+constexpr int numberToLong = 13, longToNumber = 7, numberToWord = 12, longToWord = 4, wordToNumber = 3;
 
 bool matches(std::span<const Instruction> code, size_t from, std::initializer_list<int> ops)
 {
@@ -66,6 +68,12 @@ size_t joinComparison(std::span<const Instruction> code, Instruction* made)
         || (code[3].op != OP_JUMP_IF_FALSE && code[3].op != OP_JUMP_IF_TRUE))
         return 0;
     auto x = operandOf(code[0]), y = operandOf(code[1]);
+    if (code[0].op == OP_CONVERT_NATIVE && code[0].a == wordToNumber && y && !y->isVariable && code[2].op == OP_EQUAL
+        && code[3].op == OP_JUMP_IF_FALSE) {
+        *made = {.op = OP_UNLESS_WORD_EQUAL, .a = int16_t(code[0].value & 0x80),
+                 .value = Instruction::pair(y->value, code[3].value)};
+        return 4;
+    }
     if (!x || !y || (!x->isVariable && !y->isVariable))
         return 0;
     int comparison = code[2].op - OP_LESS;
@@ -97,10 +105,16 @@ size_t joinStep(std::span<const Instruction> code, Instruction* made)
         && code[1].a == code[0].a)
         return step(OP_STEP_LONG, code[0].a, code[2].a, 5);
 
+    // By any number: the bound, the step and its direction have slots side by side.
+    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_LOAD_LOCAL32, OP_ADD_LONGS, OP_STORE_LOCAL32, OP_LOAD_LOCAL32,
+                          OP_LOAD_LOCAL32, OP_LOAD_LOCAL16, OP_LONG_REACHES, OP_JUMP_IF_TRUE})
+        && code[3].a == code[0].a && code[4].a == code[0].a && code[1].a == code[5].a - 4 && code[6].a == code[5].a - 8)
+        return step(OP_STEP_BY, code[0].a, code[5].a, 9);
+
     if (matches(code, 0, {OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_INCREMENT_TOP, OP_CONVERT_NATIVE, OP_STORE_LOCAL128,
                           OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_LOAD_LOCAL32, OP_AT_LEAST, OP_JUMP_IF_TRUE})
-        && code[4].a == code[0].a && code[5].a == code[0].a && code[1].a == toLong && code[3].a == fromLong
-        && code[6].a == toLong && code[1].value == signedCheck && code[3].value == signedCheck
+        && code[4].a == code[0].a && code[5].a == code[0].a && code[1].a == numberToLong && code[3].a == longToNumber
+        && code[6].a == numberToLong && code[1].value == signedCheck && code[3].value == signedCheck
         && code[6].value == signedCheck)
         return step(OP_STEP_WHOLE, code[0].a, code[7].a, 10);
 
@@ -109,6 +123,36 @@ size_t joinStep(std::span<const Instruction> code, Instruction* made)
         && code[0].a == -16 && code[2].a == 16 && code[4].value == 16 && code[5].a == code[1].a)
         return step(OP_STEP_NUMBER, code[1].a, code[6].a, 9);
     return 0;
+}
+
+// Elements of arrays with one index. The index is converted, then come the number
+// of indexes and the array; whoever writes keeps the array in a slot meanwhile.
+size_t joinElement(std::span<const Instruction> code, Instruction* made)
+{
+    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_SET_WORD}) || matches(code, 0, {OP_LOAD_LOCAL32, OP_SET_DWORD})
+        || matches(code, 0, {OP_LOAD_LOCAL32, OP_SET_VALUE})) {
+        const int kind = code[1].op == OP_SET_WORD ? 0 : code[1].op == OP_SET_DWORD ? 1 : 2;
+        *made = {.op = uint16_t(OP_SET_WORD_IN + kind), .a = code[0].a};
+        return 2;
+    }
+    const bool isLong = matches(code, 0, {OP_LOAD_LOCAL32, OP_CONVERT_NATIVE}) && code[1].a == longToWord;
+    const bool isNumber = matches(code, 0, {OP_LOAD_LOCAL128, OP_CONVERT_NATIVE}) && code[1].a == numberToWord;
+    if ((!isLong && !isNumber) || code[1].value != unsignedCheck || code.size() < 5
+        || (code[2].op != OP_PUSH_BYTE && code[2].op != OP_PUSH_WORD) || uint8_t(code[2].value) != 1
+        || code[3].op != OP_LOAD_LOCAL32)
+        return 0;
+    const int16_t index = code[0].a, array = code[3].a;
+    if (code[4].op == OP_STORE_LOCAL32 && code[2].value == 0x101) {
+        *made = {.op = uint16_t(isLong ? OP_INDEX_LONG : OP_INDEX_NUMBER), .a = index,
+                 .value = Instruction::pair(array, code[4].a)};
+        return 5;
+    }
+    const int kind = code[4].op == OP_GET_WORD ? 0 : code[4].op == OP_GET_DWORD ? 1 : code[4].op == OP_GET_VALUE ? 2 : -1;
+    if (kind < 0)
+        return 0;
+    *made = {.op = uint16_t((isLong ? OP_GET_WORD_LONG : OP_GET_WORD_NUMBER) + kind), .a = index,
+             .value = Instruction::pair(array, 0)};
+    return 5;
 }
 
 // Arguments of handlers are script values, most often small whole numbers.
@@ -142,7 +186,7 @@ bool isJoinedJump(uint16_t op)
 
 size_t join(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinValues})
+    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinElement, joinValues})
         if (const size_t used = attempt(code, made))
             return used;
     return 1;

@@ -12,10 +12,12 @@
 // - Returning uses what calls.h keeps, not the addresses on the stack.
 
 #include "compiler/routinecalls.h"
+#include "base/value/array.h"
 #include "base/value/simple.h"
 #include "runtime/interp/inner/calls.h"
 
 #include <bit>
+#include <cmath>
 
 using namespace compiler;
 
@@ -115,8 +117,8 @@ void lowerIdleLevel()
         environment.idleLevel--;
 }
 
-// Arithmetic as far as it is simple: whole numbers that stay in 32 bits, and
-// others with nothing to report. The routines do the rest.
+// Arithmetic as far as there is nothing to report. The routines do the rest. What
+// grows out of 32 bits is no whole number any more.
 
 constexpr bool isOrdinary(double number)
 {
@@ -139,10 +141,7 @@ struct Multiply {
 
 template<class Op> inline bool compute(const Number& a, const Number& b, void* result)
 {
-    if (a.isWhole && b.isWhole) {
-        int32_t whole;
-        if (!Op::whole(a.integer(), b.integer(), &whole))
-            return false;
+    if (int32_t whole; a.isWhole && b.isWhole && Op::whole(a.integer(), b.integer(), &whole)) {
         store(result, Number::of(whole));
         return true;
     }
@@ -152,6 +151,9 @@ template<class Op> inline bool compute(const Number& a, const Number& b, void* r
     store(result, Number::of(real));
     return true;
 }
+
+// 0 when it is none.
+inline uint32_t wholeOf(const Number& number) { return number.isWhole ? uint32_t(number.integer()) : 0; }
 
 inline bool areComparable(const Number& a, const Number& b)
 {
@@ -169,6 +171,63 @@ inline bool notGreater(const Number& a, const Number& b)
 inline bool equal(const Number& a, const Number& b)
 {
     return a.isWhole && b.isWhole ? a.integer() == b.integer() : a.asReal() == b.asReal();
+}
+
+// Values that lie in their word alone.
+constexpr bool isPlain(uint32_t value)
+{
+    return value >> 26 <= KindColor || value >> 26 == KindKeyword;
+}
+
+// The element of an array on top of the stack, whose number of indexes lies at
+// the given word; null when finding it takes more. Most arrays have one index.
+inline std::byte* elementAt(const Environment& env, const uint32_t* sp, uint32_t countAt, uint32_t bytes)
+{
+    const uint32_t count = uint8_t(sp[countAt]);
+    const uint16_t indexes[] = {uint16_t(sp[countAt + 1]), uint16_t(sp[countAt + 2])};
+    return count >= 1 && count <= 2 ? findArrayElement(&env, {*sp}, bytes, uint16_t(count), indexes) : nullptr;
+}
+
+inline bool holdsValues(const Environment& env, uint32_t array)
+{
+    return static_cast<const ARRAYHEAD*>(HeapValueToPointer(env.heap, {array}))->valueElements;
+}
+
+// Native conversions between whole numbers that fit, or null. convertNative tells
+// what the operands mean.
+inline uint32_t* convertWhole(uint32_t* sp, Instruction i)
+{
+    constexpr int numberToWord = 12, numberToLong = 13, longToNumber = 7, wordToNumber = 3;
+    switch (i.a) {
+    case numberToWord:
+    case numberToLong: {
+        const Number number = load<Number>(sp);
+        int32_t whole = number.integer();
+        if (!number.isWhole) {
+            whole = std::abs(number.real) < 0x7FFFFFFF ? int32_t(number.real) : 0;
+            if (whole != number.real)
+                return nullptr;
+        }
+        // Fits every type; or one that is as long and has a sign.
+        const bool positive = (i.value & 3) == 2;
+        if (uint32_t(whole - positive) >= 0x7FFF && (i.a == numberToWord || i.value != 0x83))
+            return nullptr;
+        sp += 3;
+        *sp = uint32_t(whole);
+        return sp;
+    }
+    case longToNumber:
+    case wordToNumber: {
+        const int32_t whole = i.a == longToNumber ? int32_t(*sp) : i.value & 0x80 ? int16_t(*sp) : uint16_t(*sp);
+        if (whole < 0 && !(i.value & 0x80))
+            return nullptr;
+        sp -= 3;
+        store(sp, Number::of(whole));
+        return sp;
+    }
+    default:
+        return nullptr;
+    }
 }
 
 constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
@@ -698,6 +757,10 @@ L_OP_FROM_FLOAT:
 L_OP_NATIVE_TO_NUMBER:
     SLOW(fetchNativeResult(sp, *ip));
 L_OP_CONVERT_NATIVE:
+    if (uint32_t* const after = convertWhole(sp, *ip)) {
+        sp = after;
+        NEXT;
+    }
     SLOW(convertNative(sp, *ip));
 L_OP_PUSH_NUMBER_BYTE:
 L_OP_PUSH_NUMBER_WORD:
@@ -887,9 +950,61 @@ L_OP_ADD_LONGS:
     sp[1] += sp[0];
     ++sp;
     NEXT;
+L_OP_LONG_REACHES:
+    // Direction, bound, variable.
+    sp[2] = uint16_t(sp[0]) ? int32_t(sp[1]) <= int32_t(sp[2]) : int32_t(sp[2]) <= int32_t(sp[1]);
+    sp += 2;
+    NEXT;
+L_OP_NUMBER_REACHES: {
+    const Number bound = load<Number>(sp + 1), variable = load<Number>(sp + 5);
+    if (!areComparable(bound, variable))
+        goto callRoutine;
+    const bool down = uint16_t(*sp) != 0;
+    sp += 8;
+    *sp = down ? notGreater(bound, variable) : notGreater(variable, bound);
+    NEXT;
+}
 L_OP_NOT:
     *sp = uint16_t(*sp) == 0;
     NEXT;
+
+    // Elements of arrays: the array, with SET the new value, the number of indexes
+    // and the indexes. With GET_NUMBER the address of the result comes first.
+#define GET(name, bytes, type, good) \
+L_OP_##name: \
+    if (const std::byte* const element = elementAt(env, sp, 1, bytes); element && good) { \
+        const uint32_t found = load<type>(element); \
+        sp += uint8_t(sp[1]) + 2; \
+        *--sp = found; \
+        NEXT; \
+    } \
+    goto callRoutine;
+    GET(GET_WORD, 2, uint16_t, true)
+    GET(GET_DWORD, 4, uint32_t, true)
+    GET(GET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(load<uint32_t>(element)))
+#undef GET
+L_OP_GET_NUMBER:
+    words = uint8_t(sp[2]) + 3u;
+    if (const std::byte* const element = elementAt(env, sp + 1, 1, 16); element && *sp == AddrOf(sp + words)) {
+        store(sp + words, load<Number>(element));
+        sp += words;
+        NEXT;
+    }
+    goto callRoutine;
+#define SET(name, bytes, type, good) \
+L_OP_##name: \
+    words = (bytes + 3) / 4 + 1; \
+    if (std::byte* const element = elementAt(env, sp, words, bytes); element && good) { \
+        store(element, load<type>(sp + 1)); \
+        sp += uint8_t(sp[words]) + words + 1; \
+        NEXT; \
+    } \
+    goto callRoutine;
+    SET(SET_WORD, 2, uint16_t, true)
+    SET(SET_DWORD, 4, uint32_t, true)
+    SET(SET_NUMBER, 16, Number, true)
+    SET(SET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(sp[1]))
+#undef SET
 
     // Joined instructions.
 #define WITH_VARIABLES(name, Op) \
@@ -939,6 +1054,61 @@ L_OP_STEP_LONG: {
     store(fp + ip->a, next);
     JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
 }
+L_OP_STEP_BY: {
+    const int32_t bound = load<int32_t>(fp + ip->b());
+    const auto next = int32_t(LOCAL(uint32_t) + load<uint32_t>(fp + ip->b() - 4));
+    store(fp + ip->a, next);
+    JUMP_TO((load<uint16_t>(fp + ip->b() - 8) ? bound <= next : next <= bound) ? ip->c() : 1);
+}
+L_OP_UNLESS_WORD_EQUAL: {
+    const int32_t word = ip->a ? int16_t(*sp) : uint16_t(*sp);
+    ++sp;
+    JUMP_TO(word == ip->b() ? 1 : ip->c());
+}
+    // Indexes outside of 1 to 65535 are left to the instructions that complain.
+#define INDEXES(name, index) \
+L_OP_INDEX_##name: { \
+    const uint32_t number = index; \
+    if (number - 1 >= 0xFFFF) \
+        goto plainly; \
+    sp -= 2; \
+    sp[1] = number; \
+    sp[0] = 0x101; \
+    store(fp + ip->c(), load<uint32_t>(fp + ip->b())); \
+    NEXT; \
+} \
+    ELEMENT(GET_WORD_##name, index, 2, uint16_t, true) \
+    ELEMENT(GET_DWORD_##name, index, 4, uint32_t, true) \
+    ELEMENT(GET_VALUE_##name, index, 4, uint32_t, holdsValues(env, array) && isPlain(load<uint32_t>(element)))
+#define ELEMENT(name, index, bytes, type, good) \
+L_OP_##name: { \
+    const uint32_t number = index, array = load<uint32_t>(fp + ip->b()); \
+    const auto small = uint16_t(number); \
+    const std::byte* const element = number == small ? findArrayElement(&env, {array}, bytes, 1, &small) : nullptr; \
+    if (!element || !(good)) \
+        goto plainly; \
+    *--sp = load<type>(element); \
+    NEXT; \
+}
+    INDEXES(LONG, LOCAL(uint32_t))
+    INDEXES(NUMBER, wholeOf(LOCAL(Number)))
+#undef ELEMENT
+#undef INDEXES
+#define SET_IN(name, bytes, type, good) \
+L_OP_##name: { \
+    const uint32_t array = LOCAL(uint32_t); \
+    const auto index = uint16_t(sp[2]); \
+    std::byte* const element = uint8_t(sp[1]) == 1 ? findArrayElement(&env, {array}, bytes, 1, &index) : nullptr; \
+    if (!element || !(good)) \
+        goto plainly; \
+    store(element, type(*sp)); \
+    sp += 3; \
+    NEXT; \
+}
+    SET_IN(SET_WORD_IN, 2, uint16_t, true)
+    SET_IN(SET_DWORD_IN, 4, uint32_t, true)
+    SET_IN(SET_VALUE_IN, 4, uint32_t, holdsValues(env, array) && isPlain(*sp))
+#undef SET_IN
 L_OP_STEP_WHOLE: {
     const Number number = LOCAL(Number);
     if (!number.isWhole || number.integer() == INT32_MAX)

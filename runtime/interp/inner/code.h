@@ -27,7 +27,9 @@ namespace interp {
     X(PROPERTY_REQUEST)     /* the value that the running request holds */ \
     X(REJOIN)               /* in plain code: on in the joined code */ \
     X(ADD) X(SUBTRACT) X(MULTIPLY)                          /* routines, on the stack */ \
-    X(LESS) X(NOT_GREATER) X(EQUAL) X(NEXT_NUMBER) X(ADD_LONGS) X(NOT) \
+    X(LESS) X(NOT_GREATER) X(EQUAL) X(NEXT_NUMBER) X(ADD_LONGS) X(NOT) X(LONG_REACHES) X(NUMBER_REACHES) \
+    X(GET_WORD) X(GET_DWORD) X(GET_NUMBER) X(GET_VALUE)     /* elements of arrays */ \
+    X(SET_WORD) X(SET_DWORD) X(SET_NUMBER) X(SET_VALUE) \
     X(ADD_LL) X(SUBTRACT_LL) X(MULTIPLY_LL)                 /* a = b op c */ \
     X(ADD_LI) X(SUBTRACT_LI) X(MULTIPLY_LI) \
     X(PUSH_ADD_LL) X(PUSH_SUBTRACT_LL) X(PUSH_MULTIPLY_LL)  /* push b op c */ \
@@ -36,7 +38,12 @@ namespace interp {
     X(JUMP_LESS_LI) X(JUMP_NOT_GREATER_LI) X(JUMP_EQUAL_LI) \
     X(UNLESS_LESS_LL) X(UNLESS_NOT_GREATER_LL) X(UNLESS_EQUAL_LL) \
     X(UNLESS_LESS_LI) X(UNLESS_NOT_GREATER_LI) X(UNLESS_EQUAL_LI) \
-    X(STEP_LONG) X(STEP_WHOLE) X(STEP_NUMBER)               /* count a up to b, jump by c */ \
+    X(UNLESS_WORD_EQUAL)                                    /* on the stack, with a sign if a */ \
+    X(STEP_LONG) X(STEP_BY) X(STEP_WHOLE) X(STEP_NUMBER)    /* count a up to b, jump by c */ \
+    X(INDEX_LONG) X(INDEX_NUMBER)                           /* push index a, its array b goes to c */ \
+    X(GET_WORD_LONG) X(GET_DWORD_LONG) X(GET_VALUE_LONG)    /* push element a of array b */ \
+    X(GET_WORD_NUMBER) X(GET_DWORD_NUMBER) X(GET_VALUE_NUMBER) \
+    X(SET_WORD_IN) X(SET_DWORD_IN) X(SET_VALUE_IN)          /* array a */ \
     X(RESULT_TO_NUMBER)                                     /* of a function */ \
     X(VALUE_PLUS)                                           /* push the script value a, b more */ \
     X(UNLESS_VALUE_LESS)                                    /* a a script value */

@@ -2,6 +2,7 @@
 
 #include "fixture.h"
 
+#include "base/value/array.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
 
@@ -180,4 +181,55 @@ TEST_CASE("a list of any length leaves the stack as it was")
             CHECK(first == integer(1));
         CHECK(machine.run(under.op(OP_ADJUST_STACK, {4}).op(OP_LEAVE_VALUE)) == integer(77));
     }
+}
+
+TEST_CASE("elements of arrays are read and written at the index, and only there")
+{
+    // The routine tells what is wrong; here it only notes that it was asked.
+    static int asked;
+    asked = 0;
+    for (const Routine routine : {Routine::ArrayGetWord, Routine::ArraySetWord})
+        routineFunctions[size_t(routine)] = +[](RoutineCall&) -> uint32_t {
+            asked++;
+            return 0;
+        };
+    TestMachine machine;
+    VALUE array;
+    const uint16_t sizes[] = {5000};
+    REQUIRE(VALUEnewArray(&environment, &array, 42, 2, 1, sizes));
+    const auto run = [&](int index, bool isNumber, int value) {
+        constexpr int variable = -16, slot = -20, arraySlot = -24;
+        const auto push = [&](Assembler& code) -> Assembler& {
+            return code.op(isNumber ? OP_LOAD_LOCAL128 : OP_LOAD_LOCAL32, {variable})
+                .op(OP_CONVERT_NATIVE, {isNumber ? 12 : 4, 0x80}).op(OP_PUSH_WORD, {0x101})
+                .op(OP_LOAD_LOCAL32, {arraySlot});
+        };
+        Assembler code;
+        code.enter(0, 24).op(OP_PUSH_NUMBER_WORD, {index}).op(OP_STORE_LOCAL128, {variable});
+        if (!isNumber)
+            code.op(OP_PUSH_WORD, {index}).op(OP_STORE_LOCAL32, {variable});
+        code.op(OP_PUSH_DWORD, {array.word}).op(OP_STORE_LOCAL32, {arraySlot});
+        push(code).op(OP_STORE_LOCAL32, {slot}).op(OP_PUSH_WORD, {value}).op(OP_LOAD_LOCAL32, {slot})
+            .op(OP_CALL_ROUTINE, {int(Routine::ArraySetWord), 16});
+        push(code).op(OP_CALL_FUNCTION, {int(Routine::ArrayGetWord), 12}).op(OP_FROM_NATIVE16, {42})
+            .op(OP_LEAVE_VALUE);
+        return machine.run(code);
+    };
+    for (const bool isNumber : {false, true}) {
+        CHECK(run(1, isNumber, 7) == integer(7));
+        CHECK(run(5000, isNumber, 8) == integer(8));
+        CHECK(run(4999, isNumber, 9) == integer(9));
+        uint16_t element = 0;
+        for (const auto& [index, value] : {std::pair<uint16_t, int>{1, 7}, {5000, 8}, {4999, 9}, {4998, 0}}) {
+            ValueArrayGet(&environment, &element, array, 1, &index);
+            CHECK(element == value);
+        }
+        CHECK(asked == 0);
+        run(5001, isNumber, 1);
+        CHECK(asked == 2);
+        run(0, isNumber, 1);
+        CHECK(asked == 4);
+        asked = 0;
+    }
+    routineFunctions[size_t(Routine::ArrayGetWord)] = routineFunctions[size_t(Routine::ArraySetWord)] = nullptr;
 }
