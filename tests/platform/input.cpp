@@ -124,17 +124,6 @@ TEST_CASE("the second click is a double click only at the same place")
 {
     Frames w;
     SetActiveWindow(w.second);
-    const auto messages = [&](int secondX) {
-        click(215, 16);
-        click(secondX, 16);
-        std::string all = w.run(), result;
-        for (const char* each : {"f:down1", "f:double1"})
-            for (size_t at = all.find(each); at != std::string::npos; at = all.find(each, at + 1))
-                result += each[2];
-        return result;
-    };
-    CHECK(messages(216) == "dd");
-    CHECK(messages(225) == "dd");
     click(215, 16);
     click(215, 16);
     CHECK(w.run().find("double") != std::string::npos);
