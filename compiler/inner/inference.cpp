@@ -28,7 +28,10 @@ public:
             if (forcesValue_)
                 type = type::Value;
         }
-        return type == type::Value ? +type::Value : decide(type);
+        if (type == type::Value)
+            return type;
+        // What is never stored remains "no value", which no native type can hold.
+        return stores_ ? decide(type) : reads_[type::Stack] ? type::Stack : type::Value;
     }
 
 private:
@@ -40,6 +43,7 @@ private:
     int typeOf(const ReferenceGroup& group)
     {
         int stored = type::Void;
+        stores_ += group.stores;
         for (const VariableReference* use = group.first; use; use = use->next) {
             forcesValue_ |= use->forcesValue;
             if (!use->store) {
@@ -89,9 +93,9 @@ private:
         for (int n = 0; n < count; n++) {
             const int common = commonType(type, candidates[size_t(n)].type);
             if (common < 0) {
-                type = common;
-                agreeing += candidates[size_t(n)].reads;
-                disagreeing -= candidates[size_t(n)].reads;
+                type = commonType(type, common);
+                agreeing += reads_[size_t(-common)];
+                disagreeing -= reads_[size_t(-common)];
             }
         }
         if (disagreeing > agreeing)
@@ -104,6 +108,7 @@ private:
     std::array<int, 128> reads_{};              // by type, in either form
     std::array<uint8_t, 128> readTypes_{};      // those that occur
     int readTypeCount_ = 0;
+    int stores_ = 0;
     bool forcesValue_ = false;
 };
 

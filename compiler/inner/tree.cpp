@@ -196,10 +196,8 @@ void SyntaxTree::finish(Statement* body, Expression* value, Span source)
     checked(unit, body, value);
 
     EmitContext& emitter = unit.emitter;
-    if (emitter.inHandler) {
-        keepVariables(unit);
+    if (emitter.inHandler)
         initialiseVariables(unit);
-    }
     generateStatements(body, emitter);
     if (value)
         value->generate(emitter);
@@ -213,6 +211,9 @@ void SyntaxTree::finish(Statement* body, Expression* value, Span source)
         emitter.finishHandler("CmdWindow", uint8_t(1 + commandWindow), source);
     else
         emitter.finishHandler("<Execute/Evaluate body>", 0, source);
+    // A text that doesn't compile leaves the running handler as it was.
+    if (emitter.inHandler)
+        keepVariables(unit);
     compilation_.close();
 }
 
