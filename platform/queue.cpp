@@ -17,7 +17,8 @@ namespace platform {
 
 namespace {
 
-std::unique_ptr<QApplication> application;
+// Not destroyed by exit(): Qt's own data would be gone before it.
+QApplication* application = nullptr;
 std::atomic<QAbstractEventDispatcher*> dispatcher = nullptr;
 uint32_t uiThread = 0;
 
@@ -48,12 +49,12 @@ void StartQt(int& argc, char** argv)
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "xcb");
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::Floor);
-    application = std::make_unique<QApplication>(argc, argv);
+    application = new QApplication(argc, argv);
     QGuiApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
     QApplication::setPalette(systemPalette());
-    QObject::connect(application.get(), &QGuiApplication::commitDataRequest, [](QSessionManager& session) {
+    QObject::connect(application, &QGuiApplication::commitDataRequest, [](QSessionManager& session) {
         // The session waits for this answer, so it can't be noted for later.
         try {
             if (!EndSession())
@@ -72,7 +73,7 @@ void EndQt()
     HideDragPicture();
     dropWindowsOf(queueOfThread());
     dispatcher = nullptr;
-    application.reset();
+    delete std::exchange(application, nullptr);
 }
 
 bool isUiThread()
