@@ -154,7 +154,8 @@ const TypeClass* findClass(uint16_t type)
 
 bool takes(const TypeClass& wanted, VALUE value)
 {
-    return typeOf(value) != KindNone && std::ranges::find(wanted.kinds, typeOf(value)) != std::end(wanted.kinds);
+    return (value == emptyValue && wanted.also.orNothing)
+        || (typeOf(value) != KindNone && std::ranges::find(wanted.kinds, typeOf(value)) != std::end(wanted.kinds));
 }
 
 bool isNumberType(uint16_t type)
