@@ -185,7 +185,7 @@ int mark(ENVPACKET* packet, VALUE value)
         if (array.isLast(level) && array.head.valueElements)
             forEachPiece(row, 0, row->count, array.head.shift, [&](std::byte* elements, uint32_t n) {
                 for (uint32_t i = 0; i < n; i++)
-                    if (const VALUE element{loadNumber<uint32_t>(elements + i * sizeof(VALUE))}; kindOf(element) > KindCPoint)
+                    if (const VALUE element{loadNumber<uint32_t>(elements + i * sizeof(VALUE))}; !isImmediate(element))
                         VALUEmark(packet, element);
             });
         for (uint32_t i = 0; i * arrayBlockBytes < row->room; i++)
@@ -290,14 +290,20 @@ Found reach(ENVPACKET* packet, VALUE value, uint16_t indexCount, const uint16_t*
         return {nullptr, refuseValue(packet, value) != 0};
     ARRAYHEAD& head = headOf(packet, value);
     const auto count = uint8_t(indexCount);
-    if (std::byte* const element = findArrayElement(packet, value, 1u << head.shift, count, indexes))
-        return {element};
     if (count != head.dimensions)
         return {nullptr, refuse(packet, 8312) != 0};
-    if (!head.dynamic || std::find(indexes, indexes + count, 0) != indexes + count)
-        return {nullptr, refuse(packet, 8272) != 0};
-
     const Array array(packet, value);
+    if (!head.dynamic) {
+        uint32_t number = 0;
+        for (uint32_t i = 0; i < count; i++) {
+            if (indexes[i] == 0 || indexes[i] > head.sizes[i])
+                return {nullptr, refuse(packet, 8272) != 0};
+            number = number * head.sizes[i] + indexes[i] - 1;
+        }
+        return {place(rowAt(head.row), number, head.shift)};
+    }
+    if (std::find(indexes, indexes + count, 0) != indexes + count)
+        return {nullptr, refuse(packet, 8272) != 0};
     std::byte* element = array.root();
     for (uint32_t level = 0; level < count; level++) {
         const ARRAYROW* row = rowAt(loadNumber<Addr32>(element));
@@ -315,13 +321,11 @@ Found reach(ENVPACKET* packet, VALUE value, uint16_t indexCount, const uint16_t*
     return {element};
 }
 
-VALUE elementAt(const std::byte* element) { return {loadNumber<uint32_t>(element)}; }
-
 // Lists and arrays are copied, so that a change of the copy doesn't reach the element.
 int giveElement(ENVPACKET* packet, VALUE* out, const std::byte* element)
 {
-    const VALUE value = element ? elementAt(element) : emptyValue;
-    if (kindOf(value) <= KindColor) {
+    const VALUE value = element ? VALUE{loadNumber<uint32_t>(element)} : emptyValue;
+    if (isImmediate(value)) {
         *out = value;
         return 1;
     }
@@ -410,6 +414,8 @@ int ValueArrayChkDims(ENVPACKET* packet, VALUE array, int16_t type, uint16_t dim
 
 int ValueArrayGet(ENVPACKET* packet, void* out, VALUE array, uint16_t indexCount, const uint16_t* indexes)
 {
+    if (const std::byte* const element = findArrayElement<VALUE>(packet, array, uint8_t(indexCount), indexes))
+        return giveElement(packet, static_cast<VALUE*>(out), element);
     const Found found = reach(packet, array, indexCount, indexes, Missing::Leave);
     if (!found.good)
         return 0;
@@ -430,6 +436,8 @@ int ValueArrayGet(ENVPACKET* packet, void* out, VALUE array, uint16_t indexCount
 int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t indexCount, const uint16_t* indexes)
 {
     alignas(8) std::byte raw[16];
+    if (const std::byte* const element = findArrayElement<VALUE>(packet, array, uint8_t(indexCount), indexes))
+        return giveElement(packet, out, element);
     if (kindOf(array) == KindArray && headOf(packet, array).valueElements)
         return ValueArrayGet(packet, out, array, indexCount, indexes);
     if (!ValueArrayGet(packet, raw, array, indexCount, indexes))
@@ -466,9 +474,14 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
 
 int ValueArraySet(ENVPACKET* packet, VALUE array, uint16_t indexCount, const uint16_t* indexes, const void* element)
 {
-    const bool values = kindOf(array) == KindArray && headOf(packet, array).valueElements;
-    VALUE value = values ? VALUE{loadNumber<uint32_t>(element)} : noValue;
-    if (kindOf(value) <= KindColor) {
+    std::byte* const quick = findArrayElement<VALUE>(packet, array, uint8_t(indexCount), indexes);
+    const bool values = quick || (kindOf(array) == KindArray && headOf(packet, array).valueElements);
+    const VALUE value = values ? VALUE{loadNumber<uint32_t>(element)} : noValue;
+    if (quick && isImmediate(value)) {
+        storeNumber<uint32_t>(quick, value.word);
+        return 1;
+    }
+    if (isImmediate(value)) {
         const Found found = reach(packet, array, indexCount, indexes, Missing::Make);
         if (!found.good)
             return 0;

@@ -5,6 +5,7 @@
 #include "base/value/heap.h"
 #include "base/value/value.h"
 
+#include <type_traits>
 #include <vector>
 
 struct ARRAYINFO {
@@ -49,24 +50,25 @@ struct [[gnu::packed, gnu::aligned(2)]] ARRAYHEAD {
     Addr32 row;                 // the elements, or the first of several levels; 0: none yet
     uint16_t plainDimensions;   // all of them while one row holds all elements, else 0
     uint8_t shift;              // log2 of the bytes per element
-    bool dynamic;
     bool valueElements;
+    bool dynamic;
     uint8_t dimensions;
     uint16_t type;
     uint16_t sizes[1];
 };
 
-// The place of an element, for loops that can't afford a call: true when the array has
-// one of that size there and doesn't keep it in levels. Else the functions above do the
-// work or tell what is wrong. The place holds until the array grows or is freed. What is
-// written there must not be a VALUE that lies in the heap.
-inline std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint32_t elementSize, uint16_t indexCount,
-                                   const uint16_t* indexes)
+// The place of an element, for loops that can't afford a call. Null unless the elements
+// are VALUEs or raw ones of that size, and this one is there and not behind several
+// levels: then the functions above do the work or tell what is wrong. The place holds
+// until the array grows or is freed. Only a VALUE that isImmediate may be written there.
+template<class Element> std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint16_t indexCount,
+                                                    const uint16_t* indexes)
 {
+    constexpr bool values = std::is_same_v<Element, VALUE>;
     if (kindOf(array) != KindArray)
         return nullptr;
     const auto& head = *static_cast<const ARRAYHEAD*>(HeapValueToPointer(packet->heap, array));
-    if (head.plainDimensions != indexCount || 1u << head.shift != elementSize)
+    if (head.plainDimensions != indexCount || head.valueElements != values || 1u << head.shift != sizeof(Element))
         return nullptr;
     uint32_t number = 0;
     for (uint32_t i = 0; i < indexCount; i++) {
@@ -75,7 +77,7 @@ inline std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint32_
             return nullptr;
         number = number * head.sizes[i] + index;
     }
-    const uint32_t at = number << head.shift;
+    const uint32_t at = number * uint32_t{sizeof(Element)};
     const auto* const row = reinterpret_cast<const ARRAYROW*>(regionBase + head.row);
     return regionBase + row->blocks[at / arrayBlockBytes] + at % arrayBlockBytes;
 }

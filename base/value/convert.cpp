@@ -513,6 +513,14 @@ ExtendedObject* objectFor(ENVPACKET* packet, uint16_t type, VALUE value)
     return type == KindExtended && kindOf(value) == KindExtended ? extendedObject(packet->heap, value) : nullptr;
 }
 
+// The usual case: a small whole number for somebody who wants one.
+bool isIntegerFor(uint16_t type, VALUE value)
+{
+    const TypeClass* const wanted = findClass(type);
+    return kindOf(value) == KindInteger && wanted && wanted->also.most && integerOf(value) >= wanted->also.least
+        && integerOf(value) <= wanted->also.most;
+}
+
 // Whether a value of that type can be taken as it is, once it is checked.
 bool isTaken(uint16_t type, VALUE value)
 {
@@ -528,7 +536,7 @@ using namespace value;
 
 int VALUEasEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value)
 {
-    if (typeOf(value) == type || (type == KindString && isString(value))) {
+    if (typeOf(value) == type || isIntegerFor(type, value) || (type == KindString && isString(value))) {
         *out = value;
         return 1;
     }
@@ -556,6 +564,10 @@ int VALUEas(ENVPACKET* packet, uint16_t type, VALUE* out, VALUE value)
 
 int VALUEasCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value)
 {
+    if (isIntegerFor(type, value)) {
+        out->number = integerOf(value);
+        return 1;
+    }
     if (isNumber(value) && isNumberType(type))
         return check(packet, type, out, value, 0);
     if (typeOf(value) == type || (type == KindString && isString(value)))

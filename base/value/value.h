@@ -57,6 +57,8 @@ constexpr bool isNumber(VALUE v)
 }
 // Kinds 9 to 25: the payload names a place in the heap. Kind 34 does too.
 constexpr bool isHeapValue(VALUE v) { return v.word >= 0x24000000 && v.word < 0x68000000; }
+// The word is all there is: no place in the heap, in code or on a stack.
+constexpr bool isImmediate(VALUE v) { return 0x18000000FULL >> kindOf(v) & 1; }
 constexpr int32_t integerOf(VALUE v) { return int32_t(v.word << 6) >> 6; }
 
 struct DATEREC {
