@@ -86,26 +86,14 @@ void append(benchmark::State& state)
     state.SetItemsProcessed(int64_t(state.iterations() * 10000));
 }
 
-void numberAsNative(benchmark::State& state)
+template<auto convert, class Result> void numberAs(benchmark::State& state)
 {
     Client client;
     VALUE numbers[2] = {makeValue(KindInteger, 7)};
     VALUEnewDOUBLE(&client.packet, &numbers[1], 2.5);
-    CDATUM datum;
+    Result result;
     for (auto _ : state) {
-        VALUEasC(&client.packet, uint16_t(state.range(0)), &datum, numbers[state.range(1)]);
-        benchmark::DoNotOptimize(datum);
-    }
-}
-
-void numberAsValue(benchmark::State& state)
-{
-    Client client;
-    VALUE numbers[2] = {makeValue(KindInteger, 7)};
-    VALUEnewDOUBLE(&client.packet, &numbers[1], 2.5);
-    VALUE result;
-    for (auto _ : state) {
-        VALUEas(&client.packet, uint16_t(state.range(0)), &result, numbers[state.range(1)]);
+        convert(&client.packet, uint16_t(state.range(0)), &result, numbers[state.range(1)]);
         benchmark::DoNotOptimize(result);
     }
 }
@@ -125,8 +113,8 @@ BENCHMARK(sieveInPlace);
 BENCHMARK(sieveOfValues);
 BENCHMARK(sieveOfValuesInPlace);
 BENCHMARK(append);
-BENCHMARK(numberAsNative)->ArgsProduct({{10, 40, IntType, LongType}, {0, 1}});
-BENCHMARK(numberAsValue)->ArgsProduct({{40, IntType}, {0, 1}});
+BENCHMARK(numberAs<VALUEasC, CDATUM>)->ArgsProduct({{10, 40, IntType, LongType}, {0, 1}});
+BENCHMARK(numberAs<VALUEas, VALUE>)->ArgsProduct({{40, IntType}, {0, 1}});
 BENCHMARK(textAsNumber);
 
 }
