@@ -321,6 +321,13 @@ Found reach(ENVPACKET* packet, VALUE value, uint16_t indexCount, const uint16_t*
     return {element};
 }
 
+// An element that can be read and written where it is, if it is a VALUE.
+std::byte* findValue(ENVPACKET* packet, VALUE array, uint16_t indexCount, const uint16_t* indexes)
+{
+    std::byte* const element = findArrayElement(packet, array, sizeof(VALUE), uint8_t(indexCount), indexes);
+    return element && headOf(packet, array).valueElements ? element : nullptr;
+}
+
 // Lists and arrays are copied, so that a change of the copy doesn't reach the element.
 int giveElement(ENVPACKET* packet, VALUE* out, const std::byte* element)
 {
@@ -414,7 +421,7 @@ int ValueArrayChkDims(ENVPACKET* packet, VALUE array, int16_t type, uint16_t dim
 
 int ValueArrayGet(ENVPACKET* packet, void* out, VALUE array, uint16_t indexCount, const uint16_t* indexes)
 {
-    if (const std::byte* const element = findArrayElement<VALUE>(packet, array, uint8_t(indexCount), indexes))
+    if (const std::byte* const element = findValue(packet, array, indexCount, indexes))
         return giveElement(packet, static_cast<VALUE*>(out), element);
     const Found found = reach(packet, array, indexCount, indexes, Missing::Leave);
     if (!found.good)
@@ -436,7 +443,7 @@ int ValueArrayGet(ENVPACKET* packet, void* out, VALUE array, uint16_t indexCount
 int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t indexCount, const uint16_t* indexes)
 {
     alignas(8) std::byte raw[16];
-    if (const std::byte* const element = findArrayElement<VALUE>(packet, array, uint8_t(indexCount), indexes))
+    if (const std::byte* const element = findValue(packet, array, indexCount, indexes))
         return giveElement(packet, out, element);
     if (kindOf(array) == KindArray && headOf(packet, array).valueElements)
         return ValueArrayGet(packet, out, array, indexCount, indexes);
@@ -474,7 +481,7 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
 
 int ValueArraySet(ENVPACKET* packet, VALUE array, uint16_t indexCount, const uint16_t* indexes, const void* element)
 {
-    std::byte* const quick = findArrayElement<VALUE>(packet, array, uint8_t(indexCount), indexes);
+    std::byte* const quick = findValue(packet, array, indexCount, indexes);
     const bool values = quick || (kindOf(array) == KindArray && headOf(packet, array).valueElements);
     const VALUE value = values ? VALUE{loadNumber<uint32_t>(element)} : noValue;
     if (quick && isImmediate(value)) {

@@ -5,7 +5,6 @@
 #include "base/value/heap.h"
 #include "base/value/value.h"
 
-#include <type_traits>
 #include <vector>
 
 struct ARRAYINFO {
@@ -58,17 +57,16 @@ struct [[gnu::packed, gnu::aligned(2)]] ARRAYHEAD {
 };
 
 // The place of an element, for loops that can't afford a call. Null unless the elements
-// are VALUEs or raw ones of that size, and this one is there and not behind several
-// levels: then the functions above do the work or tell what is wrong. The place holds
-// until the array grows or is freed. Only a VALUE that isImmediate may be written there.
-template<class Element> std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint16_t indexCount,
-                                                    const uint16_t* indexes)
+// have that size, and this one is there and not behind several levels: then the functions
+// above do the work or tell what is wrong. The place holds until the array grows or is
+// freed. Where valueElements says so, it takes nothing but a VALUE that isImmediate.
+inline std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint32_t elementSize, uint16_t indexCount,
+                                   const uint16_t* indexes)
 {
-    constexpr bool values = std::is_same_v<Element, VALUE>;
     if (kindOf(array) != KindArray)
         return nullptr;
     const auto& head = *static_cast<const ARRAYHEAD*>(HeapValueToPointer(packet->heap, array));
-    if (head.plainDimensions != indexCount || head.valueElements != values || 1u << head.shift != sizeof(Element))
+    if (head.plainDimensions != indexCount || 1u << head.shift != elementSize)
         return nullptr;
     uint32_t number = 0;
     for (uint32_t i = 0; i < indexCount; i++) {
@@ -77,7 +75,7 @@ template<class Element> std::byte* findArrayElement(const ENVPACKET* packet, VAL
             return nullptr;
         number = number * head.sizes[i] + index;
     }
-    const uint32_t at = number * uint32_t{sizeof(Element)};
+    const uint32_t at = number * elementSize;
     const auto* const row = reinterpret_cast<const ARRAYROW*>(regionBase + head.row);
     return regionBase + row->blocks[at / arrayBlockBytes] + at % arrayBlockBytes;
 }

@@ -139,7 +139,7 @@ TEST_CASE("arrays larger than a heap page keep every element apart")
         for (const auto& [at, number] : model) {
             int32_t read = 0;
             same = same && ValueArrayGet(&a.packet, &read, array, uint16_t(at.size()), at.data()) && read == number;
-            if (const std::byte* quick = findArrayElement<int32_t>(&a.packet, array, uint16_t(at.size()), at.data()))
+            if (const std::byte* quick = findArrayElement(&a.packet, array, 4, uint16_t(at.size()), at.data()))
                 same = same && quick && std::memcmp(quick, &number, 4) == 0;
         }
         CHECK(same);
