@@ -1,5 +1,12 @@
-// How fast scripts run: loops, calls and conversions, written as the compiler
-// writes them. The same in Lua takes 15 ms for the loop and 140 ms for fib 27.
+// How fast scripts run, written as the compiler writes them. For comparison, on the
+// machine where these were tuned:
+//
+//                  here      Lua 5.4     tclsh 8.6
+//     nestedLoops  2.8 ms    3.3 ms
+//     recursion    11.9 ms   11.8 ms
+//     sieve        1.45 ms   1.5 ms
+//     characters   17 us                 73 us
+//     lists        0.4 ms                0.84 ms
 
 #include "base/value/array.h"
 #include "compiler/block.h"
@@ -45,7 +52,7 @@ struct Code {
         op(OP_END, int(bytes.size()) + 3);
         for (const auto& [at, number] : jumps)
             storeNumber<uint16_t>(&bytes[at], uint16_t(labels[number] - at - 2));
-        bytes.insert(bytes.end(), {0, 0, 'f', 'i', 'b', 0});
+        bytes.insert(bytes.end(), {0, 0, 'f', 'i', 'b', 0, 'a', 0});
         auto* const memory = static_cast<uint8_t*>(GlobalLock(GlobalAlloc(GPTR, handlerHeaderBytes + bytes.size())));
         std::ranges::copy(bytes, memory + handlerHeaderBytes);
         return AddrOf(memory + handlerHeaderBytes);
@@ -102,6 +109,7 @@ void nestedLoops(benchmark::State& state)
 }
 BENCHMARK(nestedLoops)->Unit(benchmark::kMillisecond);
 
+// In the script of an object, which every handler looks up first.
 //     to get fib n
 //         if n < 2
 //             return n
@@ -110,19 +118,20 @@ BENCHMARK(nestedLoops)->Unit(benchmark::kMillisecond);
 void recursion(benchmark::State& state)
 {
     start();
-    constexpr int n = 12, real = 40;
+    constexpr int n = 12, self = -4, target = -8, real = 40;
     Code code;
     const auto call = [&](int less) {
         code.op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL32, n).op(OP_TO_NATIVE, real).op(OP_PUSH_NUMBER_BYTE, less)
             .op(OP_PUSH_STACK_ADDRESS, 32).call(Routine::Subtract).op(OP_FROM_NUMBER)
-            .op(OP_LOAD_SPECIAL, 3).op(OP_DUPLICATE, 4);
+            .op(OP_LOAD_LOCAL32, self).op(OP_DUPLICATE, 4);
         // The name lies behind the code.
         code.jump(OP_JUMP, 9);
         code.bytes[code.bytes.size() - 3] = OP_SEND_ACCESSOR;
         code.bytes.insert(code.bytes.end(), {MessageGet, 4, 0});
         code.op(OP_REJECT_ARRAY).op(OP_TO_NATIVE, real);
     };
-    code.op(OP_ENTER_ARGS, 4).op(OP_ENTER)
+    code.op(OP_ENTER_ARGS, 4).op(OP_ENTER).op(OP_ADJUST_STACK, -8)
+        .op(OP_LOAD_SPECIAL, 3).op(OP_STORE_LOCAL32, self).op(OP_LOAD_SPECIAL, 4).op(OP_STORE_LOCAL32, target)
         .op(OP_LOAD_LOCAL32, n).op(OP_TO_NATIVE, real).op(OP_PUSH_NUMBER_BYTE, 2).call(Routine::NumbersLess)
         .jump(OP_JUMP_IF_FALSE, 1).op(OP_LOAD_LOCAL32, n).jump(OP_JUMP, 2).label(1).op(OP_ADJUST_STACK, -16);
     call(1);
@@ -134,7 +143,8 @@ void recursion(benchmark::State& state)
     for (auto _ : state) {
         SCRIPTCALLREC record;
         const VALUE argument = makeValue(KindInteger, 27);
-        if (integerOf(ScriptSendProtectedByName(noValue, &argument, 1, MessageGet, "fib", ScriptCallRecInit(&record)))
+        const VALUE button = makeValue(KindCdbGraphic, 5);
+        if (integerOf(ScriptSendProtectedByName(button, &argument, 1, MessageGet, "fib", ScriptCallRecInit(&record)))
             != 196418)
             state.SkipWithError("wrong result");
     }
@@ -207,15 +217,84 @@ void sieve(benchmark::State& state)
 }
 BENCHMARK(sieve)->Unit(benchmark::kMillisecond);
 
+//     step i from 1 to 900
+//         if char i of s = "a"
+//             n = n + 1
+void characters(benchmark::State& state)
+{
+    start();
+    constexpr int i = -32, n = -48, to = -4, text = -8;
+    VALUE value;
+    std::string letters;
+    for (int n = 0; n < 100; n++)
+        letters += "abcdefgh ";
+    newString(&environment, &value, letters);
+    Code code;
+    code.op(OP_ENTER_ARGS, 0).op(OP_ENTER).op(OP_ADJUST_STACK, -48).op(OP_PUSH_DWORD, int(value.word))
+        .op(OP_STORE_LOCAL32, text).op(OP_PUSH_NUMBER_BYTE, 0).op(OP_STORE_LOCAL128, n).op(OP_PUSH_NUMBER_BYTE, 1).op(OP_STORE_LOCAL128, i).op(OP_PUSH_DWORD, 900)
+        .op(OP_STORE_LOCAL32, to).label(1)
+        .op(OP_LOAD_LOCAL32, text).op(OP_TO_NATIVE, 9).op(OP_TEXT_OF_STRING)
+        .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, 12 | 0x80 << 8).op(OP_CHUNK, 0).op(OP_STRING_OF_TEXT)
+        .op(OP_TO_NATIVE, 9).jump(OP_PUSH_POOL_ADDRESS, 9).call(Routine::TextsEqual).jump(OP_JUMP_IF_FALSE, 2)
+        .op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL128, n).op(OP_PUSH_NUMBER_BYTE, 1).op(OP_PUSH_STACK_ADDRESS, 32)
+        .call(Routine::Add).op(OP_STORE_LOCAL128, n).label(2)
+        .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, 13 | 0x83 << 8).op(OP_INCREMENT_TOP)
+        .op(OP_CONVERT_NATIVE, 7 | 0x83 << 8).op(OP_STORE_LOCAL128, i)
+        .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, 13 | 0x83 << 8).op(OP_LOAD_LOCAL32, to)
+        .op(OP_AT_LEAST).jump(OP_JUMP_IF_TRUE, 1).op(OP_LOAD_LOCAL128, n).op(OP_FROM_NUMBER).op(OP_LEAVE_VALUE).label(9);
+    // The letter of the literals.
+    code.labels[9] += 3 + 6;
+    const Addr32 address = code.load();
+    for (auto _ : state)
+        if (integerOf(run(address)) != 100)
+            state.SkipWithError("wrong result");
+}
+BENCHMARK(characters)->Unit(benchmark::kMicrosecond);
+
+//     step i from 1 to 10000
+//         push i onto lst
+//     step i from 1 to 10000
+//         pop lst into it
+void lists(benchmark::State& state)
+{
+    start();
+    constexpr int i = -32, to = -4, list = -8, it = -12;
+    Code code;
+    const auto begin = [&](int top) {
+        code.op(OP_PUSH_NUMBER_BYTE, 1).op(OP_STORE_LOCAL128, i).op(OP_PUSH_DWORD, 10000).op(OP_STORE_LOCAL32, to).label(top);
+    };
+    const auto end = [&](int top) {
+        code.op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, 13 | 0x83 << 8).op(OP_INCREMENT_TOP)
+            .op(OP_CONVERT_NATIVE, 7 | 0x83 << 8).op(OP_STORE_LOCAL128, i)
+            .op(OP_LOAD_LOCAL128, i).op(OP_CONVERT_NATIVE, 13 | 0x83 << 8).op(OP_LOAD_LOCAL32, to)
+            .op(OP_AT_LEAST).jump(OP_JUMP_IF_TRUE, top);
+    };
+    code.op(OP_ENTER_ARGS, 0).op(OP_ENTER).op(OP_ADJUST_STACK, -32).op(OP_PUSH_DWORD, int(emptyValue.word))
+        .op(OP_STORE_LOCAL32, list);
+    begin(1);
+    code.op(OP_LOAD_LOCAL32, list).op(OP_LOAD_LOCAL128, i).op(OP_FROM_NUMBER).call(Routine::PushItem)
+        .op(OP_STORE_LOCAL32, list);
+    end(1);
+    begin(2);
+    code.op(OP_LOAD_LOCAL32, list).call(Routine::PopItem).op(OP_STORE_LOCAL_VALUE, it);
+    end(2);
+    code.op(OP_LOAD_LOCAL32, it).op(OP_LEAVE_VALUE);
+    const Addr32 address = code.load();
+    for (auto _ : state)
+        if (integerOf(run(address)) != 1)
+            state.SkipWithError("wrong result");
+}
+BENCHMARK(lists)->Unit(benchmark::kMicrosecond);
+
 }
 
 // Found by the runtime library.
 #pragma GCC visibility push(default)
 
-int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char*, MessageObjects objects)
+int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char*, MessageObjects)
 {
     packet->category = category;
-    packet->target = objects.target;
+    packet->target = packet->handlerOwner = makeValue(KindCdbGraphic, 5);
     packet->code = fib;
     return 1;
 }
@@ -226,6 +305,7 @@ int SendMsgByPcodeName(int, const uint8_t*, uint16_t category, MSGPACKET* packet
 }
 
 void EndOutermostRun() {}
+uint16_t ChunkOrdinalResolve(uint16_t, uint16_t ordinal, const char*, uint16_t) { return ordinal; }
 uint32_t handlerGeneration = 1;
 
 #pragma GCC visibility pop

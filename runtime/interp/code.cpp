@@ -64,6 +64,10 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_LONG_REACHES;
     case Routine::NumberStepReaches:
         return OP_NUMBER_REACHES;
+    case Routine::TextsEqual:
+        return OP_TEXTS_EQUAL;
+    case Routine::TextsNotEqual:
+        return OP_TEXTS_DIFFER;
     case Routine::ArrayGetWord:
         return OP_GET_WORD;
     case Routine::ArrayGetDword:
@@ -388,6 +392,8 @@ bool makeOwnCode()
     add(OP_PROPERTY_REQUEST, 0);
     code.address = uint32_t{ownSlot} << 16;
     std::memcpy(PtrOf(code.address), code.bytes.data(), code.bytes.size());
+    for (unsigned letter = 0; letter < 256; letter++)
+        storeNumber<uint16_t>(PtrOf(textOfLetter(uint8_t(letter))), uint16_t(letter));
     return true;
 }
 

@@ -155,6 +155,40 @@ size_t joinElement(std::span<const Instruction> code, Instruction* made)
     return 5;
 }
 
+// What every handler begins with, and every message.
+size_t joinCalls(std::span<const Instruction> code, Instruction* made)
+{
+    if (matches(code, 0, {OP_ENTER_ARGS, OP_ENTER})) {
+        const bool hasVariables = code.size() > 2 && code[2].op == OP_ADJUST_STACK && code[2].a < 0;
+        *made = {.op = OP_BEGIN, .a = int16_t(code[0].value),
+                 .value = Instruction::pair(hasVariables ? -code[2].a : 0, 0)};
+        return hasVariables ? 3 : 2;
+    }
+    if (matches(code, 0, {OP_LOAD_SPECIAL, OP_STORE_LOCAL32, OP_LOAD_SPECIAL, OP_STORE_LOCAL32}) && code[0].value == 3
+        && code[2].value == 4) {
+        *made = {.op = OP_KEEP_OBJECTS, .a = code[1].a, .value = Instruction::pair(code[3].a, 0)};
+        return 4;
+    }
+    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_DUPLICATE}) && code[1].value == 4) {
+        *made = {.op = OP_LOAD_TWICE, .a = code[0].a};
+        return 2;
+    }
+    return 0;
+}
+
+constexpr int textType = 9;
+
+size_t joinText(std::span<const Instruction> code, Instruction* made)
+{
+    if (matches(code, 0, {OP_TO_NATIVE, OP_TEXT_OF_STRING}) && code[0].value == textType)
+        *made = {.op = OP_TEXT_OF_VALUE};
+    else if (matches(code, 0, {OP_STRING_OF_TEXT, OP_TO_NATIVE}) && code[1].value == textType)
+        *made = {.op = OP_NATIVE_TEXT};
+    else
+        return 0;
+    return 2;
+}
+
 // Arguments of handlers are script values, most often small whole numbers.
 size_t joinValues(std::span<const Instruction> code, Instruction* made)
 {
@@ -186,7 +220,8 @@ bool isJoinedJump(uint16_t op)
 
 size_t join(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinElement, joinValues})
+    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinElement, joinText, joinValues,
+                               joinCalls})
         if (const size_t used = attempt(code, made))
             return used;
     return 1;

@@ -26,6 +26,8 @@ namespace interp {
 Call calls[callLimit];
 Call* topCall = calls;
 KnownHandler knownHandlers[256];
+SharedSlot sharedSlots[2];
+uint16_t sharedLevel = 0;
 Code* runningCode = nullptr;
 double floatingResult = 0;
 
@@ -111,6 +113,13 @@ const char* textAt(Addr32 address)
     return text ? text->data() : nullptr;
 }
 
+void leaveFrame()
+{
+    if (sharedLevel >= environment.frame)
+        forgetSharedSlots(environment.frame);
+    HeapReleaseFrame(environment.heap);
+}
+
 void lowerIdleLevel()
 {
     if (environment.idleLevel && environment.idleLevel == environment.frame)
@@ -191,6 +200,32 @@ inline std::byte* elementAt(const Environment& env, const uint32_t* sp, uint32_t
 inline bool holdsValues(const Environment& env, uint32_t array)
 {
     return static_cast<const ARRAYHEAD*>(HeapValueToPointer(env.heap, {array}))->valueElements;
+}
+
+constexpr char folded(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+
+// Without regard to the case of English letters; 0 is the empty text. Behind any
+// address of the region there is a NUL sooner or later.
+inline bool areEqualTexts(Addr32 first, Addr32 second)
+{
+    const auto* a = reinterpret_cast<const char*>(first < slotBytes ? regionBase + textOfLetter(0) : regionBase + first);
+    const auto* b = reinterpret_cast<const char*>(second < slotBytes ? regionBase + textOfLetter(0) : regionBase + second);
+    while (folded(*a) == folded(*b)) {
+        if (*a == 0)
+            return true;
+        ++a;
+        ++b;
+    }
+    return false;
+}
+
+// `self` or `target` as scripts have it, when no slot has to be made for it; else {}.
+inline VALUE valueOf(const Environment& env, unsigned which, VALUE object)
+{
+    if (!isStoreReference(object))
+        return object;
+    const SharedSlot& shared = sharedSlots[which];
+    return shared.reference == object && isFilled(env.heap, shared) ? shared.value : VALUE();
 }
 
 // Native conversions between whole numbers that fit, or null. convertNative tells
@@ -591,7 +626,7 @@ L_OP_LEAVE_VALUE: {
     lowerIdleLevel();
     env.runMode = levels[env.frame].runMode;
     if (env.heap->frameCount > env.frame)
-        HeapReleaseFrame(env.heap);
+        leaveFrame();
     env.frame--;
     goto leaveWithValue;
 }
@@ -615,7 +650,7 @@ L_OP_LEAVE:
     lowerIdleLevel();
     env.runMode = levels[env.frame].runMode;
     if (env.heap->frameCount > env.frame)
-        HeapReleaseFrame(env.heap);
+        leaveFrame();
     env.frame--;
     goto leave;
 L_OP_RETURN:
@@ -774,14 +809,57 @@ L_OP_TEXT_OF_STRING:
 L_OP_TEXT_OF_OBJECT:
 L_OP_STRING_OF_TEXT:
 L_OP_STRING_OF_OBJECT_TEXT:
-L_OP_CHUNK:
 L_OP_CHUNK_B:
 L_OP_CHUNK_RANGE:
 L_OP_CHUNK_RANGE_B:
 L_OP_CHUNK_TARGET:
 L_OP_CHUNK_TARGET_B:
 L_OP_SELECTION_TEXT:
+slowChunk:
     SLOW(chunk(sp, *ip));
+
+L_OP_CHUNK: {
+    // The n-th character needs no search.
+    CHUNKRECORD record = load<CHUNKRECORD>(sp + 1);
+    const uint16_t ordinal = uint16_t(*sp);
+    if (ip->value != ChunkCharacter || !singleBytes || uint16_t(ordinal - 1) >= record.length)
+        goto slowChunk;
+    record.type = ChunkCharacter;
+    record.found = 1;
+    record.start = uint16_t(record.start + ordinal - 1);
+    record.length = 1;
+    record.missing = 0;
+    ++sp;
+    store(sp, record);
+    NEXT;
+}
+L_OP_TEXT_OF_VALUE: {
+    const VALUE value{*sp};
+    CHUNKRECORD record;
+    if (kindOf(value) == KindString) {
+        const auto* const text = static_cast<const std::byte*>(HeapValueToPointer(env.heap, value));
+        record.length = load<uint16_t>(text);
+        record.source = AddrOf(text) + 2;
+    } else if (value != emptyValue) {
+        goto plainly;
+    }
+    sp -= 3;
+    store(sp, record);
+    NEXT;
+}
+L_OP_NATIVE_TEXT: {
+    const std::string_view part = partOf(load<CHUNKRECORD>(sp));
+    if (part.size() > 1)
+        goto plainly;
+    sp += 3;
+    *sp = part.empty() ? 0 : textOfLetter(uint8_t(part[0]));
+    NEXT;
+}
+L_OP_TEXTS_EQUAL:
+L_OP_TEXTS_DIFFER:
+    sp[1] = areEqualTexts(sp[0], sp[1]) == (ip->op == OP_TEXTS_EQUAL);
+    ++sp;
+    NEXT;
 
     // Messages. The first four leave the address of the code that answers, for
     // the call that follows.
@@ -824,7 +902,7 @@ L_OP_FORWARD_ACCESSOR: {
     KnownHandler& known = knownHandler(ip);
     if (canKnow && known.sender == ip && known.objects == receivers && known.generation == handlerGeneration) {
         env.self = known.owner;
-        env.target = objects.target;
+        env.target = {uint32_t(receivers >> 32)};
         target = known.code;
         sp = arguments;
         *--sp = argumentBytes + (wantsValue ? 0u : 4u);
@@ -865,13 +943,12 @@ L_OP_QUEUE_MESSAGE:
 
     // Objects that scripts reach by a word, and system variables.
 L_OP_LOAD_SPECIAL:
-    if (ip->value == 3 || ip->value == 4) {
-        const VALUE object = ip->value == 3 ? env.self : env.target;
-        if (kindOf(object) < KindCdbBook || kindOf(object) > KindCdbGraphic) {
+    if (ip->value == 3 || ip->value == 4)
+        if (const VALUE object = valueOf(env, unsigned(ip->value - 3), ip->value == 3 ? env.self : env.target);
+            object != VALUE()) {
             *--sp = object.word;
             NEXT;
         }
-    }
     SLOW(loadSpecial(sp, *ip));
 L_OP_STORE_SPECIAL:
     SLOW(storeSpecial(sp, *ip));
@@ -1123,6 +1200,32 @@ L_OP_STEP_NUMBER: {
         goto plainly;
     JUMP_TO(notGreater(LOCAL(Number), last) ? ip->c() : 1);
 }
+L_OP_BEGIN: {
+    const uint32_t declared = uint32_t(ip->a), count = sp[1];
+    const uint32_t variables = uint16_t(ip->b());
+    if (uint8_t(count) < declared || AddrOf(sp) - lowest <= reservedBytes + variables || OUTSIDE
+        || env.frame + 1 >= heapFrames || top->entered)
+        goto plainly;
+    sp[1] = uint8_t(count) | declared << 8;
+    *--sp = AddrOf(fp);
+    fp = reinterpret_cast<uint8_t*>(sp);
+    levels[++env.frame] = {code->address, *sp, env.runMode};
+    top->entered = true;
+    sp -= variables / 4;
+    NEXT;
+}
+L_OP_KEEP_OBJECTS: {
+    const VALUE self = valueOf(env, 0, env.self), object = valueOf(env, 1, env.target);
+    if (self == VALUE() || object == VALUE())
+        goto plainly;
+    store(fp + ip->a, self);
+    store(fp + ip->b(), object);
+    NEXT;
+}
+L_OP_LOAD_TWICE:
+    sp -= 2;
+    sp[0] = sp[1] = LOCAL(uint32_t);
+    NEXT;
 L_OP_RESULT_TO_NUMBER:
     if (*sp >> 26 != KindInteger)
         goto plainly;

@@ -2,7 +2,8 @@
 
 #include "runtime/interp/inner/machine.h"
 
-#include "runtime/interp/inner/code.h"
+#include "platform/text.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/variables.h"
 
 namespace interp {
@@ -29,6 +30,9 @@ bool startMachine()
         stopMachine();
         return false;
     }
+    singleBytes = true;
+    for (unsigned byte = 0x80; byte < 0x100; byte++)
+        singleBytes = singleBytes && !IsDBCSLeadByte(uint8_t(byte));
     environment.stackLimit = (uint32_t{stackSlot} << 16) + marginBytes;
     environment.stackTop = environment.stackLimit + stackBytes;
     environment.framePointer = environment.stackTop;
@@ -40,6 +44,7 @@ void stopMachine()
 {
     NamedValueFree(&environment.systemVariables);
     forgetCodes();
+    forgetSharedSlots(0);
     if (stackSlot)
         SlotFree(stackSlot);
     stackSlot = 0;

@@ -119,9 +119,19 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
     }
 }
 
+void forgetSharedSlots(uint16_t level)
+{
+    sharedLevel = 0;
+    for (SharedSlot& slot : sharedSlots) {
+        if (slot.level >= level)
+            slot = {};
+        sharedLevel = std::max(sharedLevel, slot.level);
+    }
+}
+
 uint32_t* loadSpecial(uint32_t* sp, Instruction i)
 {
-    constexpr int environmentSlot = 8, viewerSlot = 9;
+    constexpr int selfSlot = 3, targetSlot = 4, environmentSlot = 8, viewerSlot = 9;
     if (i.value == environmentSlot) {
         *--sp = environmentToken;
         return sp;
@@ -130,14 +140,19 @@ uint32_t* loadSpecial(uint32_t* sp, Instruction i)
         raiseError(SeverityNumber, internalError);
         return nullptr;
     }
-    VALUE object = i.value == viewerSlot ? environment.currentViewer : specialSlot(unsigned(i.value));
-    // Scripts hold references to the store through slots of their heap.
-    if (kindOf(object) >= KindCdbBook && kindOf(object) <= KindCdbGraphic
-        && !HeapFindCDBValue(environment.heap, environment.frame, object, &object)) {
-        raiseError(SeverityNumber, 8058);
-        return nullptr;
+    const VALUE object = i.value == viewerSlot ? environment.currentViewer : specialSlot(unsigned(i.value));
+    VALUE value = object;
+    if (isStoreReference(object)) {
+        if (!HeapFindCDBValue(environment.heap, environment.frame, object, &value)) {
+            raiseError(SeverityNumber, 8058);
+            return nullptr;
+        }
+        if ((i.value == selfSlot || i.value == targetSlot) && environment.frame) {
+            sharedSlots[i.value - selfSlot] = {object, value, environment.frame};
+            sharedLevel = std::max(sharedLevel, environment.frame);
+        }
     }
-    *--sp = object.word;
+    *--sp = value.word;
     return sp;
 }
 

@@ -27,7 +27,6 @@ public:
         record.level = env.frame;
         record.previous = env.record;
         record.position = env.position;
-        record.suspend = env.runSuspend;
         record.translationA = env.translationA;
         record.translationB = env.translationB;
         record.translationRecord = env.translationRecord;
@@ -35,9 +34,7 @@ public:
         record.events = nullptr;
         record.stack = env.stack;
         record.frame = env.framePointer;
-        record.calls = uint32_t(topCall - calls);
         env.record = &record;
-        env.runSuspend = env.suspend;
         const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
         if (!record.previous)
             nativeTop = here;
@@ -56,7 +53,6 @@ public:
         Environment& env = environment;
         env.record = record_.previous;
         env.position = record_.position;
-        env.runSuspend = record_.suspend;
         env.translationA = record_.translationA;
         env.translationB = record_.translationB;
         env.translationRecord = record_.translationRecord;
@@ -73,6 +69,7 @@ public:
     void restoreAfterUnwind()
     {
         VLHeapRestoreCritSect(environment.heap, &section_);
+        forgetSharedSlots(uint16_t(environment.frame + 1));
         restore();
     }
 
@@ -132,7 +129,6 @@ void endScripts()
 // The outermost run was ended by an error: its caller has to hear of it.
 void reportAbort()
 {
-    environment.unwinding = false;
     endScripts();
     environment.severity = SeverityAbort;
 }
@@ -181,7 +177,6 @@ template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count,
         reportAbort();
         return emptyValue;
     }
-    env.unwinding = false;
     // The error ends everything up to the loop that waits for the user.
     if (env.record && env.idleLevel == env.record->idleLevel)
         AbortToCurrentRecord();

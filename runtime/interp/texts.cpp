@@ -10,6 +10,8 @@ using namespace compiler;
 
 namespace interp {
 
+bool singleBytes = true;
+
 namespace {
 
 constexpr unsigned recordWords = sizeof(CHUNKRECORD) / 4;
@@ -30,13 +32,6 @@ uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
 std::string_view textAt(Addr32 address)
 {
     return TextAt(address, slotBytes).value_or(std::string_view());
-}
-
-// The part that the record means, as far as the text has it.
-std::string_view partOf(const CHUNKRECORD& record)
-{
-    const std::string_view text = textAt(record.source);
-    return text.substr(std::min<size_t>(record.start, text.size()), record.length);
 }
 
 bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)

@@ -82,6 +82,19 @@ constexpr int countWord(uint16_t routine)
                                                         : -1;
 }
 
+// Whether every byte of the code page is a character of its own.
+extern bool singleBytes;
+
+// The part of a text that a record means. Scripts may name all of the region and
+// nothing else; the record was made for a text that is there.
+inline std::string_view partOf(const CHUNKRECORD& record)
+{
+    const uint64_t start = uint64_t{record.source} + record.start;
+    if (record.source < slotBytes || start + record.length > UINT32_MAX)
+        return {};
+    return {reinterpret_cast<const char*>(regionBase + start), record.length};
+}
+
 // Bytes of the lowest part of the stack that no handler may begin in.
 constexpr uint32_t reservedBytes = 40960;
 
@@ -137,11 +150,35 @@ inline KnownHandler& knownHandler(const Instruction* sender)
     return knownHandlers[(reinterpret_cast<uintptr_t>(sender) / sizeof *sender) % std::size(knownHandlers)];
 }
 
-// What two script values refer to. The same object has another value in each
-// handler.
+// Scripts hold `self` and `target` through slots of their heap. Handlers that call
+// each other share those of the outermost one: its frame outlives theirs.
+struct SharedSlot {
+    VALUE reference;            // as the store has it; {}: none
+    VALUE value;                // as scripts have it
+    uint16_t level = 0;         // handler in whose frame the slot lies
+};
+extern SharedSlot sharedSlots[2];
+extern uint16_t sharedLevel;    // the higher one
+
+inline bool isStoreReference(VALUE value)
+{
+    return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic;
+}
+// Whether the slot still holds its reference; a collection may have emptied it.
+inline bool isFilled(const VALUEHEAP* heap, const SharedSlot& slot)
+{
+    return loadNumber<uint32_t>(HeapValueToPointer(heap, slot.value)) == slot.reference.word;
+}
+// From a level on.
+void forgetSharedSlots(uint16_t level);
+
+// What two script values refer to. The same object may have several values.
 inline uint64_t identity(const VALUEHEAP* heap, MessageObjects objects)
 {
     const auto reference = [&](VALUE object) {
+        for (const SharedSlot& slot : sharedSlots)
+            if (slot.value == object && slot.reference.word)
+                return slot.reference.word;
         const KIND kind = kindOf(object);
         return (kind != KindBook && kind != KindLayer && kind != KindGraphic)
             || HeapValueToCdbValue(heap, object, &object) ? object.word : 0;

@@ -28,6 +28,7 @@ namespace interp {
     X(REJOIN)               /* in plain code: on in the joined code */ \
     X(ADD) X(SUBTRACT) X(MULTIPLY)                          /* routines, on the stack */ \
     X(LESS) X(NOT_GREATER) X(EQUAL) X(NEXT_NUMBER) X(ADD_LONGS) X(NOT) X(LONG_REACHES) X(NUMBER_REACHES) \
+    X(TEXTS_EQUAL) X(TEXTS_DIFFER) \
     X(GET_WORD) X(GET_DWORD) X(GET_NUMBER) X(GET_VALUE)     /* elements of arrays */ \
     X(SET_WORD) X(SET_DWORD) X(SET_NUMBER) X(SET_VALUE) \
     X(ADD_LL) X(SUBTRACT_LL) X(MULTIPLY_LL)                 /* a = b op c */ \
@@ -44,6 +45,11 @@ namespace interp {
     X(GET_WORD_LONG) X(GET_DWORD_LONG) X(GET_VALUE_LONG)    /* push element a of array b */ \
     X(GET_WORD_NUMBER) X(GET_DWORD_NUMBER) X(GET_VALUE_NUMBER) \
     X(SET_WORD_IN) X(SET_DWORD_IN) X(SET_VALUE_IN)          /* array a */ \
+    X(BEGIN)                                                /* a handler: a declared bytes, b of variables */ \
+    X(KEEP_OBJECTS)                                         /* self in a, target in b */ \
+    X(LOAD_TWICE)                                           /* the script value a */ \
+    X(TEXT_OF_VALUE)                                        /* a script value as a text with its length */ \
+    X(NATIVE_TEXT)                                          /* a part of a text by itself */ \
     X(RESULT_TO_NUMBER)                                     /* of a function */ \
     X(VALUE_PLUS)                                           /* push the script value a, b more */ \
     X(UNLESS_VALUE_LESS)                                    /* a a script value */
@@ -131,6 +137,9 @@ bool makeOwnCode();
 extern Code ownCode;
 Addr32 behaviourOf(uint16_t message);
 inline bool isOwnCode(Addr32 address) { return ownCode.contains(address); }
+// Texts of one character each.
+constexpr uint32_t lettersAt = 4096;
+inline Addr32 textOfLetter(uint8_t letter) { return ownCode.address + lettersAt + 2u * letter; }
 Addr32 notifyStub();
 Addr32 propertyStub();
 

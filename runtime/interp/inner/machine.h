@@ -35,7 +35,6 @@ struct SCRIPTCALLREC {
     uint16_t level = 0;                     // handlers running when it began
     SCRIPTCALLREC* previous = nullptr;
     Addr32 position = 0;                    // where the script stood
-    uint32_t suspend = 0;
     uint32_t translationA = 0;              // see Environment
     uint16_t idleLevel = 0;
     uint32_t translationB = 0;
@@ -44,7 +43,6 @@ struct SCRIPTCALLREC {
 
     uint32_t* stack = nullptr;              // top of the machine's stack
     Addr32 frame = 0;
-    uint32_t calls = 0;
 };
 
 // Ends the runs of scripts up to the innermost protected call. Thrown by
@@ -83,8 +81,6 @@ struct Environment : ENVPACKET {
     SCRIPTCALLREC* record = nullptr;        // innermost protected call
     MSGPACKET message;                      // the current one
     uint16_t idleLevel = 0;                 // level at which the nearest modal loop waits
-    uint32_t runSuspend = 0;                // `suspend` as it was when the run began
-    bool unwinding = false;
     bool scriptRan = false;                 // a script answered, so the end of the run has to clean up
     bool outermost = false;
     uint8_t runMode = 0;                    // 0 sending, 1 or 4 handler found, 2 the system answers

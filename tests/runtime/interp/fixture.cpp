@@ -168,6 +168,10 @@ VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments
 int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects)
 {
     const auto handler = machine->handlers.find({name ? name : "", category});
+    // Objects of the store travel as references.
+    for (VALUE* object : {&objects.target, &objects.searchFrom})
+        if (kindOf(*object) == KindGraphic)
+            HeapValueToCdbValue(environment.heap, *object, object);
     packet->target = objects.target;
     packet->category = category;
     packet->handlerOwner = objects.searchFrom;
@@ -251,7 +255,10 @@ template<class T = int> T refuse()
 
 }
 
-uint16_t ChunkOrdinalResolve(uint16_t, uint16_t, const char*, uint16_t) { return refuse<uint16_t>(); }
+uint16_t ChunkOrdinalResolve(uint16_t, uint16_t ordinal, const char*, uint16_t)
+{
+    return ordinal ? ordinal : refuse<uint16_t>();
+}
 VALUE StringChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse<VALUE>(); }
 int FieldChunkLocate(uint16_t, uint16_t, CHUNKRECORD*) { return refuse(); }
 VALUE FieldChunkTextGet(const CHUNKRECORD*) { return refuse<VALUE>(); }

@@ -257,6 +257,46 @@ TEST_CASE("whoever answers a property now is asked, not who did before")
     CHECK(run() == integer(3));
 }
 
+TEST_CASE("handlers of an object reach it however deep they call each other, and let it go")
+{
+    static int held;
+    held = 0;
+    HeapCountReferences(
+        [](VALUE reference) {
+            held++;
+            return reference;
+        },
+        [](VALUE) { held--; });
+    const VALUE button = makeValue(KindCdbGraphic, 5);
+    {
+        // to get me n: keeps self and target; if n < 1 then self, else me(n - 1)
+        TestMachine machine;
+        Assembler code;
+        code.enter(1, 8).op(OP_LOAD_SPECIAL, {3}).op(OP_STORE_LOCAL32, {-4}).op(OP_LOAD_SPECIAL, {4})
+            .op(OP_STORE_LOCAL32, {-8}).op(OP_LOAD_LOCAL32, {12}).op(OP_TO_NATIVE, {40}).op(OP_PUSH_NUMBER_BYTE, {1})
+            .op(OP_CALL_FUNCTION_CALLEE_POPS, {int(Routine::NumbersLess)}).to(OP_JUMP_IF_FALSE, "deeper")
+            .op(OP_LOAD_LOCAL32, {-4}).op(OP_LEAVE_VALUE).label("deeper")
+            .op(OP_ADJUST_STACK, {-16}).op(OP_LOAD_LOCAL32, {12}).op(OP_TO_NATIVE, {40}).op(OP_PUSH_NUMBER_BYTE, {1})
+            .op(OP_PUSH_STACK_ADDRESS, {32}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Subtract)})
+            .op(OP_FROM_NUMBER).op(OP_LOAD_LOCAL32, {-4}).op(OP_DUPLICATE, {4})
+            .named(OP_SEND_ACCESSOR, "me", {MessageGet, 4}).op(OP_LEAVE_VALUE);
+        machine.handle("me", code, MessageGet);
+        for (const int depth : {0, 1, 50}) {
+            CAPTURE(depth);
+            SCRIPTCALLREC record;
+            const VALUE argument = integer(depth);
+            const VALUE self = ScriptSendProtectedByName(button, &argument, 1, MessageGet, "me",
+                                                         ScriptCallRecInit(&record));
+            VALUE reference;
+            REQUIRE(HeapValueToCdbValue(environment.heap, self, &reference));
+            CHECK(reference == button);
+            HeapCdbFree(environment.heap, self);
+            CHECK(held == 0);
+        }
+    }
+    HeapCountReferences([](VALUE reference) { return reference; }, [](VALUE) {});
+}
+
 TEST_CASE("a message that no script answers reaches the system's command")
 {
     static std::vector<VALUE> received;
