@@ -46,7 +46,7 @@ VALUE listFromValues(uint16_t spread, const uint32_t* more)
 }
 
 int32_t decrement(int32_t number) { return int32_t(uint32_t(number) - 1); }
-uint16_t subtractWords(uint16_t b, uint16_t a) { return uint16_t(a - b); }
+uint16_t subtractWords(uint16_t a, uint16_t b) { return uint16_t(a - b); }
 uint16_t incrementWord(uint16_t number) { return uint16_t(number + 1); }
 
 // Layers and objects by their id or name, in the book or layer that has them.
