@@ -3,6 +3,7 @@
 #include "platform/inner/tree.h"
 
 #include "platform/inner/bar.h"
+#include "platform/draw.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -30,11 +31,11 @@ HBRUSH colourBrush(uint32_t message)
 
 POINT pointOf(LPARAM packed) { return {int16_t(LOWORD(uintptr_t(packed))), int16_t(HIWORD(uintptr_t(packed)))}; }
 
-void fillWithClassBrush(const Window& w, HDC handle)
+void fillWithClassBrush(const Window& w, HDC context)
 {
-    const std::shared_ptr<Context> context = ContextOf(handle);
-    if (context)
-        context->fill(context->clip, GetSysColor(int(w.kind->description.hbrBackground) - 1));
+    RECT area;
+    GetClipBox(context, &area);
+    FillRect(context, &area, w.kind->description.hbrBackground);
 }
 
 // Over a child the parent chooses the shape first.

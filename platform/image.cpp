@@ -1,4 +1,4 @@
-// Bitmaps, cursors and icons.
+// Bitmaps, palettes, cursors and icons.
 
 #include "platform/inner/image.h"
 
@@ -17,6 +17,11 @@ QCursor ShapeOf(HCURSOR)
 QImage PictureOf(HICON)
 {
     return QImage();
+}
+
+int PaletteSize(HPALETTE palette)
+{
+    return palette == defaultPalette ? 20 : 0;
 }
 
 }

@@ -298,7 +298,7 @@ bool takePaint(Queue& queue, MSG* message, const Filter& filter)
 HDC GetDC(HWND window)
 {
     if (window == 0)
-        return MakeContext(MakeSurface(1, 1, false), {}, {}, screenMeasures());
+        return MakeScreenContext();
     return change(window, [](Window& w) { return makeContext(w, true, nullptr); });
 }
 

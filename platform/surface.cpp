@@ -1,8 +1,10 @@
-// Surfaces, regions, and the contexts that draw on them.
+// Surfaces, and contexts as the areas of the layer use them.
 
-#include "platform/inner/surface.h"
+#include "platform/inner/draw.h"
 
 #include "platform/inner/handle.h"
+#include "platform/inner/image.h"
+#include "platform/inner/tree.h"
 
 #include <QPainter>
 
@@ -18,15 +20,25 @@ Table<Context, Kind::Context>& contexts()
     return table;
 }
 
-Table<Region, Kind::Region>& regions()
+// A region of many small pieces costs more than the pixels between them.
+constexpr int mostPieces = 64;
+
+int rounded(int64_t value, int64_t divisor)
 {
-    static Table<Region, Kind::Region> table;
-    return table;
+    if (divisor < 0) {
+        value = -value;
+        divisor = -divisor;
+    }
+    const int64_t half = value < 0 ? -divisor / 2 : divisor / 2;
+    return int(std::clamp<int64_t>((value + half) / divisor, INT32_MIN, INT32_MAX));
 }
 
-uint32_t pixelOf(COLORREF colour)
+HDC add(std::shared_ptr<Context> context)
 {
-    return 0xFF000000u | uint32_t(GetRValue(colour)) << 16 | uint32_t(GetGValue(colour)) << 8 | GetBValue(colour);
+    context->pen = stockObject<PenShape>(BLACK_PEN);
+    context->brush = stockObject<BrushShape>(WHITE_BRUSH);
+    context->font = stockObject<FontShape>(DEVICE_DEFAULT_FONT);
+    return contexts().add(std::move(context));
 }
 
 }
@@ -49,12 +61,24 @@ std::shared_ptr<Surface> MakeSurface(int width, int height, bool mono)
 
 HDC MakeContext(std::shared_ptr<Surface> surface, POINT origin, const Region& visible, const Measures& measures)
 {
+    if (!surface)
+        return 0;
     auto context = std::make_shared<Context>();
-    context->clip = visible & QRect(0, 0, surface->width, surface->height);
+    context->visible = visible & surface->rect();
+    context->clip = context->visible;
     context->surface = std::move(surface);
     context->origin = context->brushOrigin = origin;
     context->measures = measures;
-    return contexts().add(std::move(context));
+    return add(std::move(context));
+}
+
+HDC MakeScreenContext()
+{
+    auto context = std::make_shared<Context>();
+    context->kind = Context::Kind::Screen;
+    context->surface = MakeSurface(1, 1, false);
+    context->measures = screenMeasures();
+    return add(std::move(context));
 }
 
 std::shared_ptr<Context> ContextOf(HDC context)
@@ -62,47 +86,88 @@ std::shared_ptr<Context> ContextOf(HDC context)
     return contexts().get(context);
 }
 
-Region RegionOf(HRGN region)
+POINT Mapping::toDevice(POINT p) const
 {
-    const std::shared_ptr<Region> found = regions().get(region);
-    return found ? *found : Region();
+    if (windowExtent == viewportExtent)
+        return {p.x - windowOrigin.x + viewportOrigin.x, p.y - windowOrigin.y + viewportOrigin.y};
+    return {rounded((int64_t(p.x) - windowOrigin.x) * viewportExtent.cx, windowExtent.cx) + viewportOrigin.x,
+            rounded((int64_t(p.y) - windowOrigin.y) * viewportExtent.cy, windowExtent.cy) + viewportOrigin.y};
 }
 
-HRGN MakeRegion(const Region& region)
+POINT Mapping::toLogical(POINT p) const
 {
-    return regions().add(std::make_shared<Region>(region));
+    if (windowExtent == viewportExtent)
+        return {p.x - viewportOrigin.x + windowOrigin.x, p.y - viewportOrigin.y + windowOrigin.y};
+    return {rounded((int64_t(p.x) - viewportOrigin.x) * windowExtent.cx, viewportExtent.cx) + windowOrigin.x,
+            rounded((int64_t(p.y) - viewportOrigin.y) * windowExtent.cy, viewportExtent.cy) + windowOrigin.y};
 }
 
-bool SetRegion(HRGN region, const Region& shape)
+Context::~Context()
 {
-    const std::shared_ptr<Region> found = regions().get(region);
-    if (found)
-        *found = shape;
-    return found != nullptr;
+    if (picture)
+        picture->selectedIn = 0;
 }
 
 POINT Context::device(POINT logical) const
 {
-    return {logical.x + origin.x, logical.y + origin.y};
+    const POINT p = mapping.toDevice(logical);
+    return {p.x + origin.x, p.y + origin.y};
 }
 
 int Context::deviceWidth(int logical) const
 {
-    return logical;
+    return rounded(int64_t(logical) * mapping.viewportExtent.cx, mapping.windowExtent.cx);
 }
 
 int Context::deviceHeight(int logical) const
 {
-    return logical;
+    return rounded(int64_t(logical) * mapping.viewportExtent.cy, mapping.windowExtent.cy);
+}
+
+QRect Context::deviceRect(RECT logical) const
+{
+    const POINT a = device(POINT{logical.left, logical.top}), b = device(POINT{logical.right, logical.bottom});
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::abs(b.x - a.x), std::abs(b.y - a.y)};
+}
+
+uint32_t Context::pixel(COLORREF colour) const
+{
+    const uint32_t red = GetRValue(colour), green = GetGValue(colour), blue = GetBValue(colour);
+    if (surface->mono)
+        return red * 3 + green * 6 + blue >= 1275 ? 0xFFFFFFFF : 0xFF000000;
+    return 0xFF000000 | red << 16 | green << 8 | blue;
+}
+
+void Context::updateClip()
+{
+    clip = chosen ? visible & chosen->translated(origin.x, origin.y) : visible;
+}
+
+void Context::drawn(const Region& area, const std::function<void(QPainter&)>& calls)
+{
+    if (kind == Kind::Memory)
+        return;
+    surface->dirty |= area;
+    if (surface->dirty.rectCount() > mostPieces)
+        surface->dirty = surface->dirty.boundingRect();
+    if (!surface->page)
+        return;
+    if (calls) {
+        surface->page->save();
+        surface->page->setClipRegion(area);
+        calls(*surface->page);
+        surface->page->restore();
+    } else {
+        for (const QRect& r : area)
+            surface->page->drawImage(r.topLeft(), surface->image.copy(r));
+    }
 }
 
 void Context::fill(const Region& region, COLORREF colour)
 {
-    const Region area = region & clip;
-    for (const QRect& r : area)
-        for (int y = r.top(); y <= r.bottom(); y++)
-            std::fill_n(surface->row(y) + r.left(), r.width(), pixelOf(colour));
-    surface->dirty |= area;
+    Ink ink;
+    ink.colour = pixel(colour);
+    paintRegion(*this, region, ink, RasterOperation(0xF0));
 }
 
 void Context::paint(RECT touched, const std::function<void(QPainter&)>& calls)
@@ -110,11 +175,35 @@ void Context::paint(RECT touched, const std::function<void(QPainter&)>& calls)
     const Region area = clip & rectangleOf(touched);
     if (area.isEmpty())
         return;
-    QPainter painter(&surface->image);
-    painter.setClipRegion(area);
+    if (rop2 == R2_COPYPEN) {
+        QPainter painter(&surface->image);
+        painter.setClipRegion(area);
+        calls(painter);
+        painter.end();
+        drawn(area, calls);
+        return;
+    }
+    // What the calls would paint is found apart, so that outline and inside meet
+    // the ground once each.
+    const QRect box = area.boundingRect();
+    QImage apart(box.size(), QImage::Format_ARGB32_Premultiplied);
+    apart.fill(0);
+    QPainter painter(&apart);
+    painter.translate(-box.topLeft());
     calls(painter);
     painter.end();
-    surface->dirty |= area;
+    const RasterOperation operation = RasterOperation::ofPenMode(rop2);
+    std::vector<uint32_t> result;
+    for (const QRect& r : area)
+        for (int y = r.top(); y <= r.bottom(); y++) {
+            uint32_t* const target = surface->row(y) + r.left();
+            const auto* const painted = reinterpret_cast<const uint32_t*>(apart.constScanLine(y - box.top())) + r.left() - box.left();
+            result.assign(target, target + r.width());
+            operation.run(result.data(), painted, nullptr, r.width());
+            for (int x = 0; x < r.width(); x++)
+                target[x] = painted[x] ? result[size_t(x)] : target[x];
+        }
+    drawn(area);
 }
 
 }

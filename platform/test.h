@@ -23,6 +23,10 @@ void TestFailAllocation(int n);
 // Bytes that all files together may still grow by; negative: as many as fit.
 void TestFullDisk(int64_t bytes);
 
+// What GetDeviceCaps tells of the screen's colours: 8 bits have a palette. 0: the
+// truth.
+void TestDisplay(int bits);
+
 // Moves the clock of ticks, timers and sleeps on; from the first call on only
 // this and Sleep do so. Negative: the machine's clock again.
 void TestClock(int64_t milliseconds);

@@ -12,11 +12,17 @@ struct Bitmap {
     HDC selectedIn = 0;             // at most one context at a time
 };
 
+// Handles that no table gives out: the palette of a context that has no other, and
+// the one monochrome pixel that a memory context begins with.
+constexpr HPALETTE defaultPalette = 0x140;
+constexpr HBITMAP emptyBitmap = 0x141;
+
 #pragma GCC visibility push(default)
 
 std::shared_ptr<Bitmap> BitmapOf(HBITMAP bitmap);
 QCursor ShapeOf(HCURSOR cursor);
 QImage PictureOf(HICON icon);       // with alpha
+int PaletteSize(HPALETTE palette);  // entries; 0 for a dead handle
 
 #pragma GCC visibility pop
 

@@ -1,0 +1,149 @@
+// Which fonts there are, and fonts that come from files.
+
+#include "platform/inner/font.h"
+
+#include "platform/file.h"
+#include "platform/inner/path.h"
+#include "platform/inner/wide.h"
+#include "platform/text.h"
+
+#include <QFontDatabase>
+
+#include <cstring>
+#include <map>
+
+namespace platform {
+
+namespace {
+
+// Number of the outside library for each added file, and how often it was added.
+struct Added {
+    int number = -1, count = 0;
+};
+
+std::map<std::string, Added>& addedFonts()
+{
+    static std::map<std::string, Added> fonts;
+    return fonts;
+}
+
+constexpr std::string_view resourceMark = "Font file: ";
+
+// A small file of ours stands for the font that it names.
+std::string fontFileOf(const char* path)
+{
+    const std::string native = NativePath(path);
+    std::string text;
+    if (FILE* const file = native.empty() ? nullptr : std::fopen(native.c_str(), "rb")) {
+        char buffer[1024];
+        text.assign(buffer, std::fread(buffer, 1, sizeof buffer, file));
+        std::fclose(file);
+    }
+    return text.starts_with(resourceMark) ? NativePath(text.substr(resourceMark.size())) : native;
+}
+
+bool describe(HDC context, const QString& family, const QString& style, ENUMLOGFONT& font, TEXTMETRIC& metrics)
+{
+    const std::string name = Bytes(family.toStdU16String());
+    if (name.size() >= sizeof font.elfLogFont.lfFaceName)
+        return false;
+    font = {};
+    font.elfLogFont.lfHeight = 16;
+    font.elfLogFont.lfWeight = QFontDatabase::bold(family, style) ? FW_BOLD : FW_NORMAL;
+    font.elfLogFont.lfItalic = QFontDatabase::italic(family, style);
+    CopyText(font.elfLogFont.lfFaceName, sizeof font.elfLogFont.lfFaceName, name);
+    const std::string styleName = Bytes(style.toStdU16String());
+    CopyText(font.elfStyle, sizeof font.elfStyle, styleName);
+    CopyText(font.elfFullName, sizeof font.elfFullName, style == "Regular" ? name : name + ' ' + styleName);
+
+    const HDC apart = CreateCompatibleDC(context);
+    const HFONT handle = CreateFontIndirect(&font.elfLogFont);
+    const HGDIOBJ before = SelectObject(apart, handle);
+    const bool good = GetTextMetrics(apart, &metrics);
+    SelectObject(apart, before);
+    DeleteObject(handle);
+    DeleteDC(apart);
+    font.elfLogFont.lfPitchAndFamily = uint8_t((metrics.tmPitchAndFamily & 0xF0)
+                                               | (metrics.tmPitchAndFamily & TMPF_FIXED_PITCH ? VARIABLE_PITCH : FIXED_PITCH));
+    return good;
+}
+
+}
+
+int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter)
+{
+    ENUMLOGFONT font;
+    TEXTMETRIC metrics;
+    int answer = 1;
+    const QString wanted = face && *face ? QString::fromStdU16String(Wide(face)) : QString();
+    for (const QString& family : QFontDatabase::families()) {
+        if (!wanted.isNull() && family.compare(wanted, Qt::CaseInsensitive) != 0)
+            continue;
+        QStringList styles = QFontDatabase::styles(family);
+        if (wanted.isNull())
+            styles = styles.mid(0, 1);
+        for (const QString& style : styles) {
+            if (!describe(context, family, wanted.isNull() ? "Regular" : style, font, metrics))
+                continue;
+            answer = call(&font, &metrics, TRUETYPE_FONTTYPE, parameter);
+            if (answer == 0)
+                return 0;
+        }
+    }
+    return answer;
+}
+
+int EnumFonts(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter)
+{
+    return EnumFontFamilies(context, face, call, parameter);
+}
+
+int AddFontResource(const char* path)
+{
+    const std::string file = fontFileOf(path);
+    if (file.empty())
+        return 0;
+    Added& added = addedFonts()[file];
+    if (added.count == 0)
+        added.number = QFontDatabase::addApplicationFont(QString::fromStdString(file));
+    if (added.number < 0) {
+        addedFonts().erase(file);
+        return 0;
+    }
+    added.count++;
+    fontsChanged();
+    return std::max(1, int(QFontDatabase::applicationFontFamilies(added.number).size()));
+}
+
+bool RemoveFontResource(const char* path)
+{
+    const auto found = addedFonts().find(fontFileOf(path));
+    if (found == addedFonts().end())
+        return false;
+    if (--found->second.count == 0) {
+        fontsChanged();
+        QFontDatabase::removeApplicationFont(found->second.number);
+        addedFonts().erase(found);
+    }
+    return true;
+}
+
+bool CreateScalableFontResource(uint32_t, const char* resource, const char* fontFile, const char* folder)
+{
+    std::string font = fontFile;
+    if (folder && *folder)
+        font = std::string(folder) + (std::string_view(folder).ends_with('\\') ? "" : "\\") + fontFile;
+    if (NativePath(font).empty() || GetFileAttributes(font.c_str()) == 0xFFFFFFFF)
+        return false;
+    const std::string native = NativePath(resource);
+    FILE* const file = native.empty() ? nullptr : std::fopen(native.c_str(), "wxb");    // never over another
+    if (!file) {
+        SetLastError(ERROR_FILE_EXISTS);
+        return false;
+    }
+    const std::string text = std::string(resourceMark) + font;
+    const bool written = std::fwrite(text.data(), 1, text.size(), file) == text.size();
+    return std::fclose(file) == 0 && written;
+}
+
+}
