@@ -11,6 +11,7 @@
 #include "platform/inner/poison.h"
 
 #include <array>
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -22,12 +23,13 @@ namespace platform {
 namespace {
 
 constexpr size_t regionBytes = size_t{1} << 32;
+constexpr size_t guardBytes = size_t{16} << 20;
 constexpr uint32_t slotCount = regionBytes / slotBytes;
 
 std::byte* mapRegion()
 {
     // Twice the room, so that a 4 GiB boundary lies in it; the rest is given back.
-    void* room = mmap(nullptr, 2 * regionBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* room = mmap(nullptr, 2 * regionBytes + guardBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (room == MAP_FAILED) {
         std::fputs("There is no room for 4 GB of addresses.\n", stderr);
         std::abort();
@@ -37,14 +39,17 @@ std::byte* mapRegion()
     auto* const base = start + before;
     if (before)
         munmap(start, before);
-    munmap(base + regionBytes, regionBytes - before);
+    // What stays behind the end is never readable: an index that is too large ends there.
+    munmap(base + regionBytes + guardBytes, regionBytes - before);
     mprotect(base + slotBytes, regionBytes - slotBytes, PROT_READ | PROT_WRITE);
     return base;
 }
 
+// Changed under the lock, read without it: the machine checks addresses all the
+// time, and the answer counts only for blocks that somebody holds.
 struct Slot {
-    uint32_t bytes = 0;     // asked for; 0 unless a run begins here
-    uint32_t first = 0;     // slot where the run begins that this one belongs to; 0: free
+    std::atomic<uint32_t> bytes = 0;    // asked for; 0 unless a run begins here
+    std::atomic<uint32_t> first = 0;    // slot where the run begins that this one belongs to; 0: free
 };
 
 struct Slots {
@@ -110,7 +115,7 @@ void giveBack(Slots& s, uint32_t from, uint32_t count)
     madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
     poison(start, size_t{count} * slotBytes);
     for (uint32_t i = from; i < from + count; i++)
-        s.slots[i] = {};
+        s.slots[i].first = s.slots[i].bytes = 0;
 }
 
 uint16_t allocate(Slots& s, size_t bytes)
@@ -133,12 +138,11 @@ size_t roomAt(Addr32 address)
 {
     if (const auto room = roomInHeap(address))
         return *room;
-    Slots& s = all();
-    std::lock_guard hold(s.lock);
-    const uint32_t first = s.slots[address >> 16].first;
+    const Slots& s = all();
+    const uint32_t first = s.slots[address >> 16].first.load(std::memory_order_relaxed);
     if (first == 0)
         return 0;
-    const uint32_t bytes = s.slots[first].bytes;
+    const uint32_t bytes = s.slots[first].bytes.load(std::memory_order_relaxed);
     const size_t end = size_t{first} * slotBytes + (isLargeBlock(uint16_t(first)) ? bytes : size_t{slotsFor(bytes)} * slotBytes);
     return address < end ? end - address : 0;
 }
@@ -206,7 +210,7 @@ size_t SlotSize(uint16_t slot)
 {
     Slots& s = all();
     std::lock_guard hold(s.lock);
-    return isRun(s, slot) ? s.slots[slot].bytes : 0;
+    return isRun(s, slot) ? s.slots[slot].bytes.load() : 0;
 }
 
 size_t freeSlotBytes()
