@@ -26,6 +26,7 @@ enum class Status : STATUS {
     BadPath = 73,
     NoTemporaryFile = 102,
     Damaged = 116,
+    OpenFailed = 119,
     NoFileService = 120,
     NoVersion = 121,
     ScriptTooOld = 121,         // must be compiled again

@@ -7,7 +7,7 @@
 
 #include "net/inner/files.h"
 
-#include "common/locator/locator.h"
+#include "common/locator/file.h"
 #include "platform/file.h"
 
 #include <cstring>
@@ -25,22 +25,6 @@ constexpr uint32_t blockBytes = 2048;
 // Header of a book: into how many parts it is cut, and its flags.
 constexpr uint32_t partsPlace = 230, flagsPlace = 232, openReadOnly = 1 << 14;
 
-class FileReader final : public BookLocatorReader {
-public:
-    explicit FileReader(HANDLE file) : file_(file) {}
-
-    Result<void> read(uint32_t position, void* buffer, uint32_t count) override
-    {
-        uint32_t done = 0;
-        const bool whole = SetFilePointer(file_, position, FILE_BEGIN) >= 0 && ReadFile(file_, buffer, count, &done) && done == count;
-        return whole ? Status::Ok : Status::ReadFailed;
-    }
-    Result<void> write(uint32_t, const void*, uint32_t) override { return Status::ReadFailed; }
-
-private:
-    HANDLE file_;
-};
-
 struct BookOpening {
     uint8_t partKilobytes = 0;      // 0: the book is one file
     bool readOnly = false;
@@ -50,7 +34,7 @@ struct BookOpening {
 // new and empty ones too.
 Result<BookOpening> bookOpening(HANDLE file)
 {
-    FileReader reader(file);
+    FileLocatorReader reader(file);
     const auto location = reader.bookLocation();
     if (!location)
         return location.status() == Status::NotABook ? Result<BookOpening>(BookOpening()) : location.status();
