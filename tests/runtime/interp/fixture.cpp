@@ -1,5 +1,7 @@
 #include "fixture.h"
 
+#include "util/names.h"
+
 using namespace interp;
 
 namespace {
@@ -196,6 +198,9 @@ int ForwardMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, Me
 
 int SendMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects)
 {
+    char name[64];
+    if (SymLookupName(SYM_MESSAGES, symbol, name, sizeof name) && machine->handlers.contains({name, category}))
+        return SendMsgByNameStr(category, packet, name, objects);
     return ForwardMsgBySymbol(category, symbol, packet, objects);
 }
 
@@ -255,11 +260,26 @@ template<class T = int> T refuse()
 
 }
 
-uint16_t ChunkOrdinalResolve(uint16_t, uint16_t ordinal, const char*, uint16_t)
+uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length)
 {
-    return ordinal ? ordinal : refuse<uint16_t>();
+    constexpr uint16_t last = 0xFFFF;
+    CHUNKLAST all;
+    CdbCHUNKlast(type, text, length, &all);
+    return ordinal == last ? all.count : ordinal ? ordinal : refuse<uint16_t>();
 }
-VALUE StringChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse<VALUE>(); }
+
+// Position: 0 in place of the part, 1 before, 2 behind it.
+VALUE StringChunkPut(uint16_t position, const char* added, const CHUNKRECORD* chunk)
+{
+    std::string text(TextAt(chunk->source, slotBytes).value_or(""));
+    if (chunk->start + chunk->length > text.size())
+        return refuse<VALUE>();
+    const std::string missing(chunk->missing, ',');
+    text.replace(chunk->start + (position == 2 ? chunk->length : 0u), position ? 0u : chunk->length, missing + added);
+    VALUE made;
+    newString(&environment, &made, text);
+    return made;
+}
 int FieldChunkLocate(uint16_t, uint16_t, CHUNKRECORD*) { return refuse(); }
 VALUE FieldChunkTextGet(const CHUNKRECORD*) { return refuse<VALUE>(); }
 int FieldChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse(); }

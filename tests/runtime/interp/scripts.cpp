@@ -1,0 +1,310 @@
+// Scripts from their text to their result.
+
+#include "natives.h"
+#include "tests/compiler/compile.h"
+
+#include <ranges>
+
+namespace {
+
+constexpr VALUE button = makeValue(KindCdbGraphic, 5);
+
+struct Run {
+    TestMachine machine;
+    Natives natives;
+    std::vector<CompiledScript> scripts;
+
+    ~Run()
+    {
+        for (const CompiledScript& script : scripts)
+            GlobalFree(script.block);
+    }
+
+    // Makes its handlers answer messages.
+    std::string load(const std::string& source)
+    {
+        scripts.push_back(compileScript(source));
+        const CompiledScript& script = scripts.back();
+        if (!script.block)
+            return script.error;
+        REQUIRE(CompiledBlockView::check(script.bytes()));
+        const CompiledBlockView view = script.view();
+        for (unsigned n = 0; n < view.handlerCount(); n++)
+            machine.handlers[{std::string(view.handler(n).name), view.handler(n).header.kind}] = script.code(n);
+        handlerGeneration++;
+        return "";
+    }
+
+    static VALUE send(const char* message, const std::vector<VALUE>& arguments, uint16_t category)
+    {
+        SCRIPTCALLREC record;
+        return ScriptSendProtectedByName(button, arguments.data(), uint16_t(arguments.size()), category, message,
+            ScriptCallRecInit(&record));
+    }
+
+    // What "get result" answers, as text, and what happened meanwhile.
+    std::string answer(const std::vector<VALUE>& arguments)
+    {
+        const VALUE value = send("result", arguments, MessageGet);
+        VALUE text;
+        std::string shown(VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text) : "?");
+        for (const uint16_t error : machine.reported)
+            shown += " error " + std::to_string(error);
+        for (const std::string& line : natives.log)
+            shown += " | " + line;
+        return shown;
+    }
+};
+
+std::string resultOf(const std::string& body)
+{
+    Run run;
+    const std::string error = run.load("to get result a, b\n" + body + "\nend");
+    return error.empty() ? run.answer({integer(7), integer(3)}) : error;
+}
+
+}
+
+TEST_CASE("each construct does what it says")
+{
+    const struct { const char* body; std::string result; } cases[] = {
+        // Values
+        {"return 7 div 2 + 7 mod 4 * 2", "9"},
+        {"return 2 ^ 3 ^ 2 & \"x\"", "512x"},
+        {"return a - b", "4"},
+        {"return -a", "-7"},
+        {"return -5 * -a", "35"},
+        {"return \"a\" && \"b\"", "a b"},
+        {"return 1.5 * 2", "3"},
+        {"return a,b,\"x\"", "7,3,x"},
+        {"return sum(a, b, 5)", "15"},
+        {"return charCount(\"four\") + wordCount(\"a b c\")", "7"},
+        {"return \"abc\" contains \"B\"", "true"},
+        {"return a = 7", "true"},
+        {"return a <> 7", "false"},
+        {"return a > b", "true"},
+        {"return a <= b", "false"},
+        {"return a is \"7\"", "true"},
+        {"return a is null", "false"},
+        {"return \"\" <> a", "true"},
+        // And, or, not
+        {"return a = 7 and b = 3", "true"},
+        {"return a = 7 and b = 4", "false"},
+        {"return a = 1 and b = 3", "false"},
+        {"return a = 1 or b = 3", "true"},
+        {"return a = 7 or b = 4", "true"},
+        {"return a = 1 or b = 4", "false"},
+        {"return not (a = 1 or b = 4)", "true"},
+        {"return a = 7 and (b = 4 or b = 3) and not (a = b)", "true"},
+        {"return a = 1 or (b = 3 and not (a = 7))", "false"},
+        {"return char 1 of (a = 7 and b = 3)", "t"},
+        {"if a = 1 or b = 3\nreturn 1\nelse\nreturn 2\nend", "1"},
+        {"if a = 7 and not (b = 3 or b = 4)\nreturn 1\nelse\nreturn 2\nend", "2"},
+        {"if not (a = 7 and b = 4)\nreturn 1\nelse\nreturn 2\nend", "1"},
+        {"if (a = 1 and b = 3) or a = 7\nreturn 1\nelse\nreturn 2\nend", "1"},
+        {"if (a = 1 or b = 3) and a = 7\nreturn 1\nelse\nreturn 2\nend", "1"},
+        {"if (a = 1 or b = 4) and a = 7\nreturn 1\nelse\nreturn 2\nend", "2"},
+        // Parts of texts
+        {"return item 2 of \"a,b,c\"", "b"},
+        {"return char 2 of last word of \"one two\"", "w"},
+        {"return chars 2 to 3 of \"abcd\"", "bc"},
+        {"return words 1 to 2 of (a && b && 5)", "7 3"},
+        {"s = \"a,b,c\"\nput \"z\" into item 5 of s\nreturn s", "a,b,c,,z"},
+        {"s = \"a,b,c\"\nput \"Mr \" before first item of s\nreturn s", "Mr a,b,c"},
+        {"s = \"a,b,c\"\nput 5 after item 2 of s\nreturn s", "a,b5,c"},
+        {"s = \"a\"\nput b after s\nreturn s", "a3"},
+        {"s = \"a,b,c\"\nclear item 2 of s\nreturn s", "a,c"},
+        {"s = \"1,2,3\"\nincrement item 2 of s by 5\nreturn s", "1,7,3"},
+        {"s = \"1,2,3\"\ndecrement item 3 of s\nreturn s", "1,2,2"},
+        {"s = \"x;y\"\npush 5 onto char 2 of s\nreturn s", "x5,;y"},
+        // Variables
+        {"n = a\nincrement n\nincrement n by 2\ndecrement n\ndecrement n by b\nreturn n", "6"},
+        {"increment a\nreturn a", "8"},
+        {"return x", "x"},
+        {"local x\nreturn x is null", "true"},
+        {"local int n\nreturn n", "0"},
+        {"x = 5\nclear x\nreturn x is null", "true"},
+        {"system long total\ntotal = total + 5\nincrement total\nreturn total", "6"},
+        {"get a + b\nreturn it", "10"},
+        {"get a\nput 5 after it\nreturn it", "75"},
+        {"get a\nincrement it\nreturn it", "8"},
+        // Lists
+        {"local stack s\npush 1 onto s\npush 2 onto s\nreturn s", "2,1"},
+        {"s = \"a,b\"\npop s into x\nreturn x & s", "ab"},
+        {"s = \"a,b,c\"\npop s\nreturn it & s", "ab,c"},
+        {"s = \"a,b\"\nx = \"mn\"\npop s after x\nreturn x & s", "mnab"},
+        {"s = \"a,b c,d\"\npop item 2 of s into x\nreturn x & s", "b ca,,d"},
+        // Branches
+        {"if a > 5\nreturn 1\nend\nreturn 2", "1"},
+        {"conditions\nwhen a = 1\nwhen a = 7\nx = \"shared\"\nwhen a = 3\nx = 3\nelse\nx = 4\nend\nreturn x", "shared"},
+        {"conditions\nwhen a = 1\nx = 1\nwhen a = 2\nelse\nx = 4\nend\nreturn x", "4"},
+        {"x = 0\nconditions\nwhen a = 1\nx = 1\nwhen a = 7\nelse\nx = 4\nend\nreturn x", "0"},
+        // Loops
+        {"while a > 0\na = a - 2\nend\nreturn a", "-1"},
+        {"do\na = a + 1\nuntil a >= 5\nreturn a", "8"},
+        {"n = 0\nstep i from 1 to 4\nn = n + i\nend\nreturn n", "10"},
+        {"s = \"\"\nstep i from 10 to 1 by -2\nput i & \" \" after s\nend\nreturn s", "10 8 6 4 2 "},
+        {"s = \"\"\nstep i from 10 to 2 by -2\nput i & \" \" after s\nend\nreturn s", "10 8 6 4 2 "},
+        {"s = \"\"\nstep i from -3 to 3 by b\nput i & \" \" after s\nend\nreturn s", "-3 0 3 "},
+        {"local int k\nk = -1\ns = \"\"\nstep i from 2 to -1 by k\nput i & \" \" after s\nend\nreturn s", "2 1 0 -1 "},
+        {"s = \"\"\nstep i from 0.5 to b\nput i & \" \" after s\nend\nreturn s", "0.5 1.5 2.5 "},
+        {"s = \"\"\nstep i from 1 to 2 by 0.5\nput i & \" \" after s\nend\nreturn s", "1 1.5 2 "},
+        {"s = 5\nstep i from 1 to 0\ns = 6\nend\nreturn s & i", "51"},
+        {"n = 0\nstep i from 1 to wordCount(\"\")\nn = 1\nend\nreturn n", "0"},
+        {"n = 0\nstep i from 0 to 0\nn = n + 1\nend\nreturn n", "1"},
+        {"n = 0\nstep i from 1 to 9\nif i mod 2 = 0\ncontinue\nend\nif i = 7\nbreak step\nend\nn = n + i\nend\nreturn n", "9"},
+        {"n = 0\nstep i from 1 to 3\nstep j from 1 to 3\nn = n + 1\nif j = 2\ncontinue step i\nend\nend\nend\nreturn n", "6"},
+        {"n = 0\nstep i from 1 to 3\nwhile true\nn = n + 1\nbreak step i\nend\nend\nreturn n", "1"},
+        {"while a > 0\nconditions\nwhen a = 5\nbreak while\nend\na = a - 1\nend\nreturn a", "5"},
+        {"while a > 9\nreturn 1\nend", ""},
+        // Arrays
+        {"local int x[3]\nx[2] = 5\nincrement x[2]\nincrement x[2] by a\nreturn x[2] & x[1]", "130"},
+        {"local real x[3][4]\nx[2][3] = 1.5\nincrement x[2,3]\nreturn x[2][3] * 2", "5"},
+        {"local real x[3]\nx[1] = 25\nput \"4\" after x[1]\nput 1 into char 2 of x[1]\nreturn x[1]", "214"},
+        {"local x[3]\nx[a - 6] = \"text\"\nput \"s\" after x[1]\nreturn x[1]", "texts"},
+        {"local long x[2]\nlocal long y[2]\nx[1] = 5\ny = x\nx[1] = 6\nreturn y[1]", "5"},
+        {"local long x[2]\nfill x with 4\nreturn x[1] + x[2]", "8"},
+        {"local x[2]\nlocal y[2]\nx[1] = \"a,b\"\npop x[1] into y[2]\nreturn x[1] & y[2] & y[1]", "ba"},
+        // Texts that run
+        {"execute \"a = a + 1\"\nreturn a", "8"},
+        {"n = 5\nexecute \"step i from 1 to 3\" & CRLF & \"n = n + i\" & CRLF & \"end\"\nreturn n", "11"},
+        {"return evaluate(\"a * b\") + 1", "22"},
+        {"execute \"m = 5\"\nexecute \"m = m + 1\"\nreturn evaluate(\"m\")", "6"},
+        // What the runtime of these tests writes down
+        {"put \"x\"\nreturn 1", "1 | x"},
+        {"fillColor of self = red\nreturn 1", "1 | 16397 of self = 255"},
+        {"put b into char 2 of name of self\nreturn 1", "1 | 16411 of self = 13411 of self"},
+        {"format number a as \"0.00\"\nreturn a", "7 | format 7 1 <> <0.00>"},
+        {"format number a from \"0\"\nreturn a", "7 | format 7 2 <0> <>"},
+    };
+    for (const auto& [body, result] : cases) {
+        CAPTURE(body);
+        CHECK(resultOf(body) == result);
+    }
+}
+
+TEST_CASE("a script of a button")
+{
+    // "-- a is b": shown after the line. "-- needs a book": only compiled.
+    static constexpr std::string_view script = R"(
+        -- counts the long words of a text
+        to get countLong txt, minLen
+            local int n
+            step i from 1 to wordCount(txt)
+                if charCount(word i of txt) >= minLen
+                    increment n
+                end if
+            end step
+            return n
+        end countLong
+
+        to set shade to newColor
+            fillColor of self = newColor
+        end
+
+        notifyAfter keyChar code
+            system long hits
+            hits = hits + 1
+        end keyChar
+
+        to handle buttonClick
+            local long array grid[3][4]
+            local stack names
+            local who
+            put 7 div 2 + 7 mod 4 * 2 into n                        -- n is 9
+            put 2 ^ 3 ^ 2 & "x" into s                              -- s is 512x
+            put "a,b,c" into lst
+            who = item 2 of lst                                     -- who is b
+            put "z" into item 5 of lst                              -- lst is a,b,c,,z
+            put "Mr " before first item of lst                      -- lst is Mr a,b,c,,z
+            put chars 1 to 2 of lst && last item of lst into s      -- s is Mr z
+            clear item 2 of lst                                     -- lst is Mr a,c,,z
+            if s is "mr Z" and "C" is in lst
+                s = "same"
+            end if                                                  -- s is same
+            grid[2][3] = 5                                          -- grid[2, 3] is 5
+            fill grid with 1                                        -- grid[2][3] is 1
+            push "new" onto names                                   -- names is new
+            pop names into who                                      -- who is new
+            ask "Your name?" with "Ann"
+            put it into who                                         -- who is Bob
+            if it is null or who = "" then
+                request "No name." with "Stop" or "Go on"
+                if it is "Stop"
+                    break
+                end
+            end if
+            conditions
+                when who contains "ann"
+                when who is "Eve"
+                    text of field "log" = "known"
+                when charCount(who) > 20
+                    put CRLF & who after text of field "log" of this page
+                else
+                    put who into name of self
+            end conditions
+            while n > 0
+                decrement n by 3
+                if n = 6
+                    continue while
+                end if
+                if n < 4
+                    break while
+                end if
+            end while                                               -- n is 3
+            do
+                n = n + 1
+            until n >= 10                                           -- n is 10
+            get countLong("one three seven", 4)                     -- it is 2
+            shade of self = red
+            put not (n = 3) and n > 2 into flag                     -- flag is true
+            send refresh n, "a" to page 2 of this book              -- needs a book
+            send tick to self when idle                             -- needs a book
+            in viewer "side"                                        -- needs a book
+                go to next page                                     -- needs a book
+            end in                                                  -- needs a book
+            execute "n = n + 1"                                     -- n is 11
+            put evaluate("n * 2") into n                            -- n is 22
+            put -n into k                                           -- k is -22
+            linkDLL "mylib"
+                LONG addTwo = sum2(LONG, LONG)
+            end linkDLL
+            get addTwo(3, 4)                                        -- it is 7
+            format number n as "0.00"
+            forward                                                 -- needs a book
+        end buttonClick
+)";
+    std::string running, shown;
+    for (const auto part : std::views::split(script, '\n')) {
+        const std::string_view line(part.begin(), part.end());
+        const size_t comment = line.find("-- "), is = line.find(" is ", std::min(comment, line.size()));
+        if (line.ends_with("needs a book"))
+            continue;
+        running += std::string(line) + "\n";
+        if (is != line.npos) {
+            running += "put " + std::string(line.substr(comment + 3, is - comment - 3)) + "\n";
+            shown += " | " + std::string(line.substr(is + 4));
+        }
+        if (line.find("ask ") != line.npos)
+            shown += " | ask Your name?";
+        if (line.find("into name of self") != line.npos)
+            shown += " | 16411 of self = Bob";
+        if (line.find("shade of self") != line.npos)
+            shown += " | 16397 of self = 255";
+        if (line.find("end linkDLL") != line.npos)
+            shown += " | link mylib 1";
+        if (line.find("format ") != line.npos)
+            shown += " | format 22 1 <> <0.00>";
+    }
+
+    Run run;
+    CHECK(run.load(std::string(script)) == "");
+    REQUIRE(run.load(running) == "");
+    run.machine.properties["addTwo"] = integer(7);
+    run.natives.answers = {"Bob"};
+    Run::send("buttonClick", {}, MessageHandle);
+    std::string log;
+    for (const std::string& each : run.natives.log)
+        log += " | " + each;
+    CHECK(log == shown);
+}
