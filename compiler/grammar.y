@@ -663,7 +663,7 @@ media_in: %empty { $$ = p.thisPage(); } | "in" expression { $$ = $2; };
 alias: %empty { $$ = p.null(); } | "alias" expression { $$ = $2; };
 helptext: %empty { $$ = p.null(); } | "with" "helptext" expression { $$ = $3; };
 menu_position: %empty { $$ = p.number(0); } | "position" expression { $$ = $2; };
-in_menu: %empty { p.keep(p.null().expression); $$.number = 1; $$ = p.list($$); } | "in" menu_list { $$ = $2; };
+in_menu: %empty { $$ = {}; p.keep(p.null().expression); $$.number = 1; $$ = p.list($$); } | "in" menu_list { $$ = $2; };
 menu_list: menu_path { $$ = p.list($1); };
 menu_path:
   "menu" expression                     { p.keep($2.expression); $$.number = 1; }

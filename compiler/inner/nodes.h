@@ -30,6 +30,7 @@ struct Pass {
 
     Kind kind;
     CompileUnit& unit;
+    mutable int depth = 0;              // of the expression at hand
 
     bool checks() const { return kind == Check; }
 };
@@ -713,6 +714,8 @@ protected:
     void generateBody(EmitContext& emitter);
 };
 
+// One that answers a value may still come to its end without a "return": the body
+// of a loop can be skipped.
 struct HandlerNode final : BlockStatement {
     static constexpr NodeClass nodeClass = NodeClass::Handler;
 

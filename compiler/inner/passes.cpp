@@ -52,15 +52,6 @@ void requestSlots(CompileUnit& unit, const CallEnviron& environ, bool runsText)
         unit.requestMessageSlots();
 }
 
-// The statement reads the variable before it writes it.
-void markRead(Reference* target, CompileUnit& unit)
-{
-    if (auto* const node = as<VariableNode>(target)) {
-        if (VariableDescriptor* const variable = node->find(unit))
-            markReadIfUnreferenced(*variable);
-    }
-}
-
 bool isIntegral(const Expression* node)
 {
     switch (std::abs(node->delivered)) {
@@ -104,9 +95,14 @@ Expression::Expression(NodeClass is, Span source, uint16_t kind, Expression* ope
 
 Expression* Expression::visit(const Pass& pass, int expected, Use use)
 {
+    // "1 + 1 + 1 ..." fits into the parser's stack at any length, but not into ours.
+    constexpr int mostNested = 2000;
+    if (++pass.depth > mostNested)
+        throw CompileError{33276, source};
     visitOperands(pass);
     for (RangeExpression* chunk = chunks; chunk; chunk = chunk->nextChunk())
         chunk->visit(pass, -type::String);
+    pass.depth--;
     switch (pass.kind) {
     case Pass::Scan:
         scan(pass.unit, expected, use);
@@ -501,12 +497,8 @@ AssignStatement::AssignStatement(Span source, uint16_t kind, uint16_t modifier, 
 bool AssignStatement::visit(const Pass& pass)
 {
     int wanted = valueWanted, stored = storeType;
-    if (pass.checks()) {
-        if (readType || isChunkStore())
-            markRead(target, pass.unit);
-        if (isChunkStore() && !valueWanted)
-            wanted = valueWanted = -type::String;
-    }
+    if (pass.checks() && isChunkStore() && !valueWanted)
+        wanted = valueWanted = -type::String;
     if (isPlainPut() && !valueWanted) {
         const auto* const variable = target->isVariable() ? static_cast<VariableNode*>(target)->find(pass.unit) : nullptr;
         wanted = variable ? variable->type : target->declaredType;
@@ -555,10 +547,7 @@ bool ClearStatement::visit(const Pass& pass)
 {
     if (operands->isReference()) {
         auto* const target = static_cast<Reference*>(operands);
-        if (pass.checks() && target->isVariable()) {
-            target->chunksDone = true;
-            markRead(target, pass.unit);
-        }
+        target->chunksDone |= pass.checks() && target->isVariable();
         target->visit(pass, -type::String, Use::Store);
     } else {
         visitNode(operands, pass, type::Selectable);
@@ -604,12 +593,8 @@ bool ForwardStatement::visit(const Pass& pass)
 
 bool PopStatement::visit(const Pass& pass)
 {
-    if (pass.checks()) {
-        markRead(stack, pass.unit);
-        if (position || target->chunks)
-            markRead(target, pass.unit);
+    if (pass.checks())
         pass.unit.requestScratch(CompileUnit::PopSlot);
-    }
     stack->visit(pass, stack->chunks ? -type::String : +type::Stack, Use::Store);
     target->visit(pass, target->chunks ? -type::String : +type::Value, Use::Store);
     return false;
@@ -681,6 +666,7 @@ void BlockStatement::generateBody(EmitContext& emitter)
 
 bool HandlerNode::visit(const Pass& pass)
 {
+    // A loop counts for what its body does, although it may not run at all.
     if (!visitBody(pass) && kind == kind::ToGet && !pass.unit.isCommandWindow())
         throw CompileError{33299, source};
     return false;

@@ -50,7 +50,6 @@ struct VariableDescriptor {
     bool outer = false;                 // lives in the variables block of a running handler
     bool imported = false;              // exists already: is never initialised
     bool typed = false;                 // the declaration named a type
-    bool read = false;                  // the first reference reads it, or something does unseen
     bool declared = false;              // begins as "no value"; else as its own name
     uint16_t arrayRoutine = 0;          // reads an element; the next one writes it
     uint8_t nativeBytes = 4;            // of loads and stores
@@ -91,13 +90,6 @@ private:
 
 // Type of a variable and the sizes that follow from it.
 void setType(VariableDescriptor& variable, int type);
-
-// Somebody reads the variable without a reference of his own.
-inline void markReadIfUnreferenced(VariableDescriptor& variable)
-{
-    if (!variable.firstGroup)
-        variable.read = true;
-}
 
 // Slots of all variables: script values first, then the others. A handler that
 // executes texts also gets the table that tells them its variables.

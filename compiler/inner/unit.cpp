@@ -99,8 +99,6 @@ VariableDescriptor& CompileUnit::declareImplicitly(Span name)
 
 void CompileUnit::addReference(VariableDescriptor& variable, VariableReference& reference)
 {
-    if (!variable.firstGroup)
-        variable.read |= !reference.store;
     ReferenceGroup* group = variable.lastGroup;
     if (!group || group->depth != depth) {
         group = arena.make<ReferenceGroup>(depth);

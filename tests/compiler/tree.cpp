@@ -221,4 +221,9 @@ TEST_CASE("mistakes that the tree finds")
         CAPTURE(script);
         CHECK(check(script, 1).error == error);
     }
+    // Too deep for the stack of the program, not for that of the parser.
+    std::string sum = "1";
+    while (sum.size() < 60000)
+        sum += "+1";
+    CHECK(check(sum, 3).error.starts_with("33276"));
 }

@@ -1,5 +1,6 @@
 // Any text ends in a tree or in a mistake that lies within it.
 
+#include "compiler/inner/tree.h"
 #include "tests/compiler/treetext.h"
 
 #include <cstdlib>
@@ -10,8 +11,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     if (!size)
         return 0;
     const std::string source(reinterpret_cast<const char*>(data + 1), size - 1);
-    Compilation compilation(source, (data[0] & 3) | (data[0] & 4 ? COMPILE_OLD_NAMES : 0));
-    TreeText tree(compilation);
+    Compilation compilation(source,
+        (data[0] & (COMPILE_MODE | COMPILE_COMMAND_WINDOW | COMPILE_WRAP)) | (data[0] & 4 ? COMPILE_OLD_NAMES : 0));
+    SyntaxTree tree(compilation);
     KnownObjects objects;
     try {
         Parser(compilation, tree, objects).parse();
