@@ -196,7 +196,8 @@ void ObjPoolInit(BlockOwner* blockOwner, uint64_t available)
     else if (available <= 0xFFFFF)
         aligned.entriesAtMost = 50, aligned.budget = 512000;
     else
-        aligned.entriesAtMost = 100, aligned.budget = available / 4 * 3;
+        // 100 segments are 6 MB: where that is nothing, a whole book may stay in memory.
+        aligned.entriesAtMost = available < (64 << 20) ? 100 : 4096, aligned.budget = available / 4 * 3;
 }
 
 uint16_t ObjPoolAlloc(STATUS* status, uint32_t size, Pool pool, BlockKind kind)

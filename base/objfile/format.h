@@ -56,17 +56,15 @@ struct ObjFileHeader {
 
     static constexpr void layout(auto& bytes, auto& h)
     {
-        bytes.fields(h.magic, h.type);
-        for (auto& byte : h.longs)
-            bytes.fields(byte);
+        bytes.fields(h.magic, h.type, h.longs);
         bytes.unused(6);
         bytes.fields(h.hugeSize);
         bytes.unused(2);
         bytes.fields(h.hugePos, h.freePos, h.freeSize, h.rootPos, h.segments, h.full);
     }
 
-    uint32_t number(uint16_t index) const { return loadNumber<uint32_t>(&longs[index]); }
-    void setNumber(uint16_t index, uint32_t value) { storeNumber<uint32_t>(&longs[index], value); }
+    template<class T = uint32_t> T number(uint16_t index) const { return loadNumber<T>(&longs[index]); }
+    template<class T = uint32_t> void setNumber(uint16_t index, std::type_identity_t<T> value) { storeNumber<T>(&longs[index], value); }
     bool isBook() const { return magic == bookMagic && !(number(HDR_FLAGS) & BOOK_FLAGS_UNKNOWN); }
 };
 constexpr uint32_t headerBytes = 278;
@@ -79,17 +77,15 @@ constexpr bool liesWithin(uint64_t fileSize, uint64_t position, uint64_t size)
 }
 
 // Flags of stored entries. All others have a meaning only while a book is open.
-enum StoredFlags : uint16_t {
-    STORED_SMALL = 4,                   // always set for blocks of the directory
-    STORED_WITH_TABLES = 1 << 14,       // a segment's banks and handles follow it
-};
+constexpr uint16_t storedSmall = 4;                 // always set for blocks of the directory
+constexpr uint16_t storedWithTables = 1 << 14;      // a segment's banks and handles follow it
 
 constexpr int entriesOfBlock = 16;
 
 // A block of the directory, as the block above it knows it.
 struct DirEntry {
     uint32_t bookPos = 0;               // 0: none
-    uint16_t flags = STORED_SMALL;
+    uint16_t flags = storedSmall;
     uint16_t headBytes = 8;
     uint16_t storedSize = 0;
     uint16_t segments = 0;              // below this block
@@ -107,10 +103,18 @@ struct DirEntry {
 static_assert(storedSize<DirEntry>() == 20);
 constexpr uint16_t nodeBytes = 16 * 20;
 
+// Bytes of a directory as it is written into a new file: all blocks on the way
+// named by HDR_DIRECTORY and before it, level by level.
+constexpr uint32_t directoryBytes(uint16_t lastWay)
+{
+    const uint32_t one = lastWay & 15, two = 16 * one + (lastWay >> 4 & 15), three = 16 * two + (lastWay >> 8 & 15);
+    return 320 * (1 + (one + 1) + (two + 1)) + 384 * (three + 1);
+}
+
 // Where a segment lies.
 struct SegmentEntry {
     uint32_t bookPos = 0;               // 0: none
-    uint16_t flags = 0;                 // StoredFlags
+    uint16_t flags = 0;                 // storedWithTables
     uint16_t headBytes = 6;
     uint16_t storedSize = 0;            // without its tables; 0 stands for 65536
     uint16_t number = 0;

@@ -12,6 +12,7 @@
 #include "common/types.h"
 
 #include <cstddef>
+#include <span>
 
 struct ObjSegment;              // a segment in memory
 struct ObjFileStream;
@@ -61,9 +62,9 @@ ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard);
 // In place. Whatever fails, the old book or the new one is on the disk, whole.
 void ObjFileSave(STATUS* status, ObjFile file, HWND progress, int flag);
 // A copy under another name; the open book stays bound to its own file. The
-// target is replaced when the copy is complete. Stub kinds: see stubs.h.
+// target is replaced when the copy is complete. Stub kinds and icons: stubs.h.
 void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
-                   HWND progress, int checkLevel, int stubKind);
+                   HWND progress, int checkLevel, int stubKind, std::span<const std::byte> icon = {});
 void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel);
 void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel);
 

@@ -32,14 +32,14 @@ constexpr uint32_t arenaAtMost = 0xFFF8;
 // Bytes in a file, read or written one piece after the other.
 class FileRun {
 public:
-    FileRun(ObjFileStream& stream, uint32_t position) : stream_(stream), position_(position) {}
+    FileRun(BookLocatorReader& file, uint32_t position) : file_(file), position_(position) {}
 
     Result<void> read(void* to, uint32_t count);
     Result<void> write(const void* from, uint32_t count);
     uint32_t position() const { return position_; }
 
 private:
-    ObjFileStream& stream_;
+    BookLocatorReader& file_;
     uint32_t position_;
 };
 
@@ -60,7 +60,7 @@ struct ObjSegment {
     ObjSegment(const ObjSegment&) = delete;
     ObjSegment& operator=(const ObjSegment&) = delete;
 
-    // Life. The memory is there and has room for the stored image.
+    // Life. The memory is there, all 64 KB of it.
 
     // Stored size of a new segment with a principal record of that size: 16 when
     // there can be none.
@@ -94,14 +94,14 @@ struct ObjSegment {
 
     Result<uint16_t> newHandle(uint16_t classNumber, uint32_t size);
     Result<void> resizeHandle(uint16_t handle, uint32_t size);
-    Result<void> freeHandle(uint16_t handle);
+    // False: the record's class keeps it.
+    Result<bool> freeHandle(uint16_t handle);
     OP handleAddress(uint16_t handle) const;    // null: there is none
     Result<uint32_t> handleSize(uint16_t handle) const;
     // Bytes of the handle tables as ObjSegSize tells them.
     uint32_t handleTableBytes() const;
 
-    // Image, banks and handles into a new segment whose memory has room for the
-    // image; its own number stays.
+    // Image, banks and handles into a new, empty segment; its number stays.
     Result<void> copyTo(ObjSegment& target) const;
 
     std::unique_ptr<objfile::SegmentTables> tables;
@@ -121,13 +121,10 @@ inline ObjSegment* segmentOf(const void* place)
 
 // What a segment asks of its file.
 
-// Room for an image of that size: before the arena grows, after it has shrunk.
-// Contents stay and stay in place; new bytes are 0.
-Result<void> resizeImage(ObjSegment& segment, uint32_t imageBytes);
 // Before banks or tables grow: whether the book can still hold that much more.
 Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes);
 void markChanged(ObjSegment& segment);
-// Asks the record's class; a refusal is a status.
-Result<void> askBeforeFree(OP record);
+// Asks the class of a record that is about to go.
+Result<bool> mayFree(OP record);
 
 }

@@ -1,0 +1,126 @@
+// What the files of this folder share: reading and writing, and the book's space.
+
+#include "base/objfile/inner/file.h"
+
+#include "platform/file.h"
+
+#include <algorithm>
+
+namespace objfile {
+
+ObjStoreHooks hooks;
+
+Result<ObjFileRecord*> fileOf(ObjFile file)
+{
+    ObjFileRecord* const open = fileOfNumber[file];
+    return open ? Result<ObjFileRecord*>(open) : Status::NotAnOpenFile;
+}
+
+Result<void> readFrom(ObjFileStream& stream, uint32_t position, void* to, uint32_t count)
+{
+    STATUS status;
+    return ObjFileReadLong(&status, &stream, position, to, count) ? Status::Ok : Status(status);
+}
+
+Result<void> writeTo(ObjFileStream& stream, uint32_t position, const void* from, uint32_t count)
+{
+    STATUS status;
+    return ObjFileWriteLong(&status, &stream, position, from, count) ? Status::Ok : Status(status);
+}
+
+Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t count)
+{
+    if (!file.book)
+        return Status::ReadFailed;
+    if (uint64_t{position} + count > file.cachedEnd)
+        return readFrom(*file.book, position, to, count);
+    return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
+}
+
+Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorReader& from, uint32_t fromPosition, uint32_t count)
+{
+    constexpr uint32_t atOnce = 1 << 20;
+    const uint32_t bytes = std::min(count, atOnce);
+    const auto buffer = std::make_unique_for_overwrite<std::byte[]>(bytes);
+    for (uint32_t at = 0; at < count; at += bytes) {
+        const uint32_t part = std::min(count - at, bytes);
+        if (auto done = from.read(fromPosition + at, buffer.get(), part); !done)
+            return done;
+        if (auto done = to.write(toPosition + at, buffer.get(), part); !done)
+            return done;
+    }
+    return {};
+}
+
+Result<void> FileRun::read(void* to, uint32_t count)
+{
+    auto done = file_.read(position_, to, count);
+    if (done)
+        position_ += count;
+    return done;
+}
+
+Result<void> FileRun::write(const void* from, uint32_t count)
+{
+    auto done = file_.write(position_, from, count);
+    if (done)
+        position_ += count;
+    return done;
+}
+
+FreeSpace& bookSpace(ObjFileRecord& file)
+{
+    if (file.bookSpace)
+        return *file.bookSpace;
+    ObjFileHeader& header = file.header;
+    std::vector<std::byte> stored(header.freePos ? header.freeSize : 0);
+    if (readBook(file, header.freePos, stored.data(), uint32_t(stored.size())))
+        if (auto space = FreeSpace::read(stored))
+            return file.bookSpace.emplace(std::move(*space));
+    // Its place isn't believed either.
+    header.freePos = 0;
+    header.freeSize = 0;
+    const int64_t size = GetFileSize(file.book->file);
+    return file.bookSpace.emplace(FreeSpace(uint32_t(std::clamp<int64_t>(size, headerBytes, UINT32_MAX))));
+}
+
+namespace {
+
+// What the next save will take if nothing can stay where it is.
+uint64_t countUnsaved(ObjFileRecord& file)
+{
+    uint64_t sum = 0;
+    file.directory.forLoaded([&](const SegmentSlot& slot) {
+        if (needsSave(slot))
+            sum += slot.segment ? sizeOf(*slot.segment).bytes : slot.inTemporary.bytes;
+    });
+    for (const HugePage& page : file.huge.pages())
+        for (const HugeDataEntry& entry : page.entries)
+            if (entry.bookPos == 0)
+                sum += entry.size & ~hugeInTemporary;
+    return sum;
+}
+
+}
+
+Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes)
+{
+    constexpr uint64_t never = uint64_t{1} << 31;
+    file.unsavedBytes += moreBytes;
+    if (file.unsavedBytes < never && (!file.book || GetFileSize(file.book->file) < int64_t(never)))
+        return {};
+    file.unsavedBytes = countUnsaved(file) + moreBytes;
+    return file.unsavedBytes < bookSpace(file).total() ? Status::Ok : Status::NoFileSpace;
+}
+
+Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes)
+{
+    return reserveInBook(*segment.file, moreBytes);
+}
+
+void markChanged(ObjFileRecord& file)
+{
+    file.state |= OBJ_DIRTY;
+}
+
+}

@@ -1,0 +1,275 @@
+// Segments of open books: loaded when somebody asks for a record, kept while
+// somebody holds a lock, written to the temporary file when memory is short.
+//
+// Between calls:
+// - A segment in memory is entered in the cache, and segmentOfSlot knows it.
+// - What memory holds and no file does is marked as changed.
+// - A segment that was given up while somebody held a lock has no slot; its
+//   memory goes with the last lock.
+
+#include "base/objfile/inner/file.h"
+#include "common/guards.h"
+
+#include <algorithm>
+
+namespace objfile {
+
+namespace {
+
+constexpr uint32_t memoryBytes = 65536;
+
+std::vector<uint16_t> preferred;
+
+Result<void> resultOf(STATUS status)
+{
+    return Status(status);
+}
+
+uint16_t memoryOf(const ObjSegment& segment)
+{
+    return uint16_t(AddrOf(segment.memory) >> 16);
+}
+
+// Where the newest copy goes that isn't in the book.
+Result<void> takeTemporarySpace(ObjFileRecord& file, SegmentSlot& slot, uint32_t bytes)
+{
+    if (slot.tempPos != 0 && slot.inTemporary.bytes == bytes)
+        return {};
+    const auto position = file.temporarySpace.take(bytes);
+    if (!position)
+        return position.status();
+    file.temporarySpace.give(slot.tempPos, slot.inTemporary.bytes);
+    slot.tempPos = *position;
+    slot.inTemporary = {};
+    return {};
+}
+
+Result<void> writeToTemporary(ObjFileRecord& file, SegmentSlot& slot)
+{
+    const ObjSegment& segment = *slot.segment;
+    const StoredSize size = sizeOf(segment);
+    if (auto done = takeTemporarySpace(file, slot, size.bytes); !done)
+        return done;
+    slot.inTemporary = size;
+    StreamReader temporary(*file.temporary);
+    FileRun run(temporary, slot.tempPos);
+    if (auto done = run.write(segment.memory + imageStart, size.imageBytes); !done)
+        return done;
+    if (segment.hasTables)
+        if (auto done = segment.writeTables(run); !done)
+            return done;
+    slot.flags &= uint16_t(~BLOCK_DIRTY);
+    return {};
+}
+
+class SegmentOwner final : public BlockOwner {
+public:
+    bool mayDrop(ObjFileRecord*, const BlockSlot& block, BlockKind) override
+    {
+        const ObjSegment* const segment = static_cast<const SegmentSlot&>(block).segment;
+        return segment->lockCount == 0 && !isRead(block.memory);
+    }
+    bool isPreferred(const BlockSlot& block, BlockKind) override
+    {
+        return std::ranges::find(preferred, static_cast<const SegmentSlot&>(block).mainClass) != preferred.end();
+    }
+    void drop(STATUS* status, ObjFileRecord* file, BlockSlot& block, BlockKind, DropChanged) override
+    {
+        auto& slot = static_cast<SegmentSlot&>(block);
+        *status = 0;
+        if (slot.flags & BLOCK_DIRTY)
+            if (auto done = writeToTemporary(*file, slot); !done) {
+                *status = STATUS(done.status());
+                return;
+            }
+        dropSegment(slot);
+    }
+    bool isRead(uint16_t memory) override { return hooks.isRead && hooks.isRead(SlotAddress(memory)); }
+    void memoryIsShort(Pool) override
+    {
+        if (hooks.memoryIsShort)
+            hooks.memoryIsShort();
+    }
+};
+
+Result<std::unique_ptr<ObjSegment>> makeEmpty(ObjFileRecord& file, SegmentSlot& slot)
+{
+    auto segment = std::make_unique<ObjSegment>();
+    STATUS status = 0;
+    const uint16_t memory = ObjPoolAlloc(&status, memoryBytes, Pool::Aligned, BlockKind::Segment);
+    if (!memory)
+        return Status(status);
+    slot.memory = memory;
+    segment->memory = static_cast<std::byte*>(SlotAddress(memory));
+    segment->slot = &slot;
+    segment->file = &file;
+    return segment;
+}
+
+void enter(ObjFileRecord& file, SegmentSlot& slot, std::unique_ptr<ObjSegment> segment)
+{
+    segmentOfSlot[slot.memory] = segment.get();
+    slot.segment = segment.release();
+    ObjPoolEnter(&file, slot, BlockKind::Segment);
+}
+
+enum class Copy { Newest, Saved };
+
+Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segment, Copy copy)
+{
+    StreamReader temporary(*file.temporary);
+    BookReader book(file);
+    const bool isTemporary = copy == Copy::Newest && slot.tempPos != 0;
+    StoredSize& size = isTemporary ? slot.inTemporary : slot.inBook;
+    const uint32_t position = isTemporary ? slot.tempPos : slot.bookPos;
+    FileRun run(isTemporary ? static_cast<BookLocatorReader&>(temporary) : book, position);
+    if (size.imageBytes > memoryBytes - imageStart)
+        return Status::Damaged;
+    if (auto done = run.read(segment.memory + imageStart, size.imageBytes); !done)
+        return done;
+    if (segment.number() != slot.number)
+        return Status::Damaged;
+    if (auto done = segment.open(size.imageBytes); !done)
+        return done;
+    if (size.withTables)
+        if (auto done = segment.readTables(run); !done)
+            return done;
+    size.bytes = run.position() - position;
+    return {};
+}
+
+Result<ObjSegment*> loadCopy(ObjFileRecord& file, SegmentSlot& slot, Copy copy)
+{
+    auto segment = makeEmpty(file, slot);
+    if (!segment)
+        return segment.status();
+    if (auto done = readImage(file, slot, **segment, copy); !done) {
+        segment->reset();
+        ObjPoolFreeBlock(slot);
+        return done.status();
+    }
+    slot.mainClass = (*segment)->mainClass();
+    enter(file, slot, std::move(*segment));
+    return slot.segment;
+}
+
+// Its class may refuse what was read.
+Result<void> tellLoaded(ObjSegment& segment)
+{
+    if (!hooks.send || !segment.file->classTable || segment.mainClass() == 0)
+        return {};
+    constexpr int segmentLoaded = 14;
+    segment.lockCount++;
+    const AtExit release([&] { segment.lockCount--; });
+    STATUS status = 0;
+    hooks.send(&status, 0, segment.memory + principalRecord, segmentLoaded, 0, 0);
+    return resultOf(status);
+}
+
+}
+
+StoredSize sizeOf(const ObjSegment& segment)
+{
+    return {segment.imageBytes(), segment.imageBytes() + segment.tableBytes(), segment.hasTables};
+}
+
+void startCache(uint16_t count, const uint16_t* preferredClasses)
+{
+    static SegmentOwner owner;
+    preferred.assign(preferredClasses, preferredClasses + count);
+    MEMORYSTATUS memory;
+    GlobalMemoryStatus(&memory);
+    ObjPoolInit(&owner, std::min(memory.dwAvailVirtual, memory.dwTotalPhys));
+}
+
+Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot)
+{
+    if (slot.segment)
+        return slot.segment;
+    const auto segment = loadCopy(file, slot, Copy::Newest);
+    if (!segment)
+        return segment;
+    const auto accepted = tellLoaded(**segment);
+    if (accepted)
+        return segment;
+    const Status reason = accepted.status();
+    const bool hasOther = slot.tempPos != 0 && slot.bookPos != 0;
+    dropSegment(slot);
+    if (!hasOther)
+        return reason;
+    const auto saved = loadCopy(file, slot, Copy::Saved);
+    if (!saved)
+        return reason;
+    if (auto done = tellLoaded(**saved); !done) {
+        dropSegment(slot);
+        return reason;
+    }
+    markChanged(**saved);
+    return saved;
+}
+
+Result<ObjSegment*> loadSegment(ObjFileRecord& file, uint16_t number)
+{
+    const auto slot = file.directory.find(number);
+    return slot ? loadSegment(file, **slot) : slot.status();
+}
+
+Result<ObjSegment*> makeSegment(ObjFileRecord& file)
+{
+    const auto slot = file.directory.findFree();
+    if (!slot)
+        return slot.status();
+    auto segment = makeEmpty(file, **slot);
+    if (!segment)
+        return segment.status();
+    enter(file, **slot, std::move(*segment));
+    file.directory.added((*slot)->number);
+    return (*slot)->segment;
+}
+
+void dropSegment(SegmentSlot& slot)
+{
+    if (!slot.segment)
+        return;
+    ObjPoolLeave(slot);
+    segmentOfSlot[slot.memory] = nullptr;
+    delete std::exchange(slot.segment, nullptr);
+    ObjPoolFreeBlock(slot);
+}
+
+void freeSegment(ObjFileRecord& file, SegmentSlot& slot)
+{
+    file.temporarySpace.give(slot.tempPos, slot.inTemporary.bytes);
+    if (slot.bookPos != 0)
+        bookSpace(file).give(slot.bookPos, slot.inBook.bytes);
+    if (ObjSegment* const segment = slot.segment; segment && segment->lockCount > 0) {
+        ObjPoolLeave(slot);
+        segment->slot = nullptr;
+    } else {
+        dropSegment(slot);
+    }
+    const uint16_t number = slot.number;
+    slot = {};
+    slot.headBytes = imageStart;
+    file.directory.removed(number);
+    markChanged(file);
+}
+
+void unlock(ObjSegment& segment)
+{
+    if (--segment.lockCount > 0 || segment.slot)
+        return;
+    const uint16_t memory = memoryOf(segment);
+    segmentOfSlot[memory] = nullptr;
+    delete &segment;
+    ObjPoolFree(memory, Pool::Aligned);
+}
+
+void markChanged(ObjSegment& segment)
+{
+    if (segment.slot)
+        segment.slot->flags |= BLOCK_DIRTY;
+    markChanged(*segment.file);
+}
+
+}

@@ -1,0 +1,393 @@
+// Opens and closes books.
+//
+// Between calls an open book has a temporary file of its own. It begins with a
+// marker; the first bytes of a remote book may follow, so that they are read from
+// there.
+
+#include "base/objfile/inner/file.h"
+#include "base/objfile/inner/rollback.h"
+#include "base/objfile/stubs.h"
+#include "common/guards.h"
+#include "platform/file.h"
+#include "platform/text.h"
+#include "util/config.h"
+#include "util/language.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+using namespace objfile;
+
+namespace objfile {
+
+std::vector<std::unique_ptr<ObjFileRecord>> openFiles;
+ObjFileRecord* fileOfNumber[65536];
+
+namespace {
+
+constexpr size_t typesAtMost = 100;
+
+Result<void> callStream(auto function, auto&&... arguments)
+{
+    STATUS status = 0;
+    if (function(&status, std::forward<decltype(arguments)>(arguments)...))
+        return {};
+    return status ? Status(status) : Status::Failed;
+}
+
+void setSource(DOWNLOADCONTEXT& context, const char* url, const char* path)
+{
+    const auto copy = [](auto& field, std::string_view text) {
+        if (text.size() < sizeof field)
+            std::memcpy(field, text.data(), text.size() + 1);
+    };
+    if (url && std::string_view(url).find("://") != std::string_view::npos)
+        copy(context.url, url);
+    copy(context.folder, path);
+}
+
+Result<void> openTemporary(ObjFileRecord& file)
+{
+    file.temporary = newStream(0);
+    if (auto done = callStream(ObjTempCreate, file.temporary.get()); !done)
+        return done;
+    if (!ObjNetOpen(file.temporary.get(), 0, 0))
+        return Status::OpenFailed;
+    return writeTo(*file.temporary, 0, &temporaryMarker, sizeof temporaryMarker);
+}
+
+// Where the book begins, and its header there.
+Result<ObjFileHeader> readHeader(ObjFileStream& book)
+{
+    std::array<std::byte, headerBytes> bytes;
+    book.base = 0;
+    if (auto done = readFrom(book, 0, bytes.data(), headerBytes); !done)
+        return done.status();
+    if (bytes[0] == std::byte{'M'} && bytes[1] == std::byte{'Z'}) {
+        CStreamExeFile program(&book);
+        STATUS status;
+        book.base = ExeBookLocation(&status, program);
+        if (status)
+            return Status(status);
+        if (auto done = readFrom(book, book.base, bytes.data(), headerBytes); !done)
+            return done.status();
+    }
+    auto header = readRecord<ObjFileHeader>(bytes);
+    if (header && !header->isBook())
+        return Status::NotABook;
+    return header;
+}
+
+void tellInterrupted(const char* path)
+{
+    std::fprintf(stderr, "%s: %s\n", path, LocalizedString(213).c_str());
+}
+
+// Only slow places are worth a copy.
+bool isRemote(const ObjFileStream& book)
+{
+    constexpr uint16_t remoteAndFixed = STREAM_ON_NETWORK_DRIVE | STREAM_READ_ONLY;
+    return book.flags & STREAM_ON_CDROM || (book.driveFlags & remoteAndFixed) == remoteAndFixed;
+}
+
+// Copies the beginning of a book into the temporary file.
+void cacheInTemporary(ObjFileRecord& file)
+{
+    const uint32_t start = file.book->base + headerBytes;
+    const std::string_view path = file.temporary->path;
+    const int32_t room = ObjDiskFree(std::string(path.substr(0, path.find_last_of("\\/") + 1)).c_str());
+    const uint32_t limit = uint32_t(std::max(room, 0)) / 10;
+    uint32_t length = directoryBytes(file.header.number<uint16_t>(HDR_DIRECTORY));
+    if (length > limit)
+        return;
+    const uint32_t cacheable = file.header.number(HDR_CACHE_LENGTH);
+    if (cacheable > start && cacheable - start < limit)
+        length = cacheable - start;
+    StreamReader from(*file.book), to(*file.temporary);
+    constexpr uint32_t behindMarker = sizeof temporaryMarker;
+    if (!copyBytes(to, behindMarker, from, start, length))
+        return;
+    file.cachedEnd = start + length;
+    file.cacheShift = int64_t{behindMarker} - start;
+    file.temporarySpace = FreeSpace(behindMarker + length);
+}
+
+// Settings name a file beside each book that holds its beginning.
+void cacheInFile(ObjFileRecord& file)
+{
+    const std::string_view bookPath = file.book->path;
+    const std::string name(bookPath.substr(bookPath.find_last_of("\\/") + 1));
+    char path[MAX_PATH];
+    if (!GetVlkIniProfileString("Cache Files", name.c_str(), "", path, sizeof path))
+        return;
+    OemToChar(path, path);
+    auto cache = newStream(0);
+    if (!ObjStreamSetPath(cache.get(), path) || findOpen(cache->path) || !callStream(ObjStreamMarkNet, cache.get())
+        || !ObjFileExists(cache.get()) || !ObjNetOpen(cache.get(), 0, 0))
+        return;
+    constexpr uint32_t cacheMagic = 0x564C4303;
+    std::array<std::byte, headerBytes> own, book;
+    const bool isOurs = readFrom(*cache, 0, own.data(), headerBytes) && readFrom(*file.book, file.book->base, book.data(), headerBytes)
+                        && loadNumber<uint32_t>(own.data()) == cacheMagic && std::equal(own.begin() + 4, own.end(), book.begin() + 4);
+    if (!isOurs) {
+        ObjNetClose(cache.get());
+        return;
+    }
+    file.cache = std::move(cache);
+    file.cachedEnd = file.header.number(HDR_CACHE_LENGTH);
+    file.cacheShift = int64_t{headerBytes} - (int64_t{file.book->base} + headerBytes);
+}
+
+void closeStreams(ObjFileRecord& file)
+{
+    for (ObjFileStream* stream : {file.book.get(), file.cache.get(), file.temporary.get()})
+        if (stream && stream->file != INVALID_HANDLE_VALUE)
+            ObjNetClose(stream);
+    if (file.temporary && file.temporary->path[0])
+        ObjFileDelete(file.temporary.get());
+}
+
+ObjFile keep(std::unique_ptr<ObjFileRecord> file)
+{
+    static uint16_t last;
+    do
+        last++;
+    while (last == 0 || fileOfNumber[last]);
+    file->number = last;
+    fileOfNumber[last] = file.get();
+    openFiles.insert(openFiles.begin(), std::move(file));
+    return last;
+}
+
+Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
+{
+    auto book = newStream(STREAM_BOOK);
+    if (!path || !ObjStreamSetPath(book.get(), path))
+        return Status::BadArgument;
+    if (ObjFileRecord* const open = findOpen(book->path)) {
+        if (open->type != type)
+            return Status::WrongFileType;
+        open->timesOpened++;
+        return open->number;
+    }
+    if (findOpenTemporary(book->path))
+        return Status::IsTemporaryFile;
+    setSource(book->context, url, book->path);
+    if (auto done = callStream(ObjStreamMarkNet, book.get()); !done)
+        return done.status();
+    if (!ObjFileExists(book.get()))
+        return Status::BadPath;
+    if (auto done = undoBrokenSave(book->path); !done)
+        return done.status();
+
+    auto file = std::make_unique<ObjFileRecord>();
+    AtExit close([&] { closeStreams(*file); });
+    file->book = std::move(book);
+    if (!ObjNetOpen(file->book.get(), 0, 0))
+        return Status::OpenFailed;
+    const auto header = readHeader(*file->book);
+    if (!header)
+        return header.status();
+    if (header->type != type)
+        return Status::WrongFileType;
+    if (auto done = knowType(type); !done)
+        return done.status();
+    if (header->number(HDR_FLAGS) & BOOK_SAVE_RUNS)
+        tellInterrupted(file->book->path);
+
+    if (auto done = openTemporary(*file); !done)
+        return done.status();
+    file->type = type;
+    file->header = *header;
+    file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
+    if (file->book->base != 0) {
+        CStreamExeFile program(file->book.get());
+        STATUS ignored;         // a program without a version is as good
+        uint16_t major, second, third;
+        ExeGetVersion(&ignored, program, &major, &second, &third, &file->version[3]);
+    }
+    if (isRemote(*file->book)) {
+        const uint32_t kind = header->number(HDR_FLAGS) & BOOK_CACHE_KIND;
+        if (kind == 1)
+            cacheInTemporary(*file);
+        else if (kind == 2)
+            cacheInFile(*file);
+    }
+    file->directory.openRoot(header->rootPos, header->segments, header->full & 1);
+    if (header->hugeSize)
+        file->huge.open(header->hugePos, header->hugeSize);
+    // A book that can't be read at all is refused here and not at its first record.
+    if (header->rootPos != 0)
+        if (auto done = file->directory.load(0, 0); !done)
+            return done.status();
+    close.cancel();
+    return keep(std::move(file));
+}
+
+Result<ObjFile> closeBook(ObjFile number, bool discard)
+{
+    const auto found = fileOf(number);
+    if (!found)
+        return found.status();
+    ObjFileRecord& file = **found;
+    if (file.timesOpened > 1) {
+        file.timesOpened--;
+        return number;
+    }
+    if (!discard) {
+        STATUS status = 0;
+        if (hooks.reloadClassTable)
+            hooks.reloadClassTable(&status, number);
+        if (status)
+            return Status(status);
+        if (auto done = saveInPlace(file); !done)
+            return done.status();
+        if (hooks.unlinkClassTable)
+            hooks.unlinkClassTable(&status, number);
+    }
+    file.directory.forLoaded([](SegmentSlot& slot) { dropSegment(slot); });
+    // Segments that were given up under a lock: nobody may use them any more.
+    for (ObjSegment* segment : segmentOfSlot)
+        if (segment && segment->file == &file) {
+            segment->lockCount = 1;
+            unlock(*segment);
+        }
+    closeStreams(file);
+    fileOfNumber[number] = nullptr;
+    std::erase_if(openFiles, [&](const auto& open) { return open.get() == &file; });
+    return number;
+}
+
+}
+
+Result<void> knowType(uint32_t type)
+{
+    static std::vector<uint32_t> types;
+    if (std::ranges::find(types, type) != types.end())
+        return {};
+    if (types.size() == typesAtMost)
+        return Status::TableFull;
+    types.push_back(type);
+    return {};
+}
+
+std::unique_ptr<ObjFileStream> newStream(uint16_t flags)
+{
+    auto stream = std::make_unique<ObjFileStream>();
+    stream->flags = flags;
+    return stream;
+}
+
+ObjFileRecord* findOpen(const std::string& path)
+{
+    for (const auto& file : openFiles)
+        if (file->book && (lstrcmpi(file->book->path, path) == 0 || SameFile(file->book->path, path)))
+            return file.get();
+    return nullptr;
+}
+
+ObjFileRecord* findOpenTemporary(const std::string& path)
+{
+    for (const auto& file : openFiles)
+        if (SameFile(file->temporary->path, path))
+            return file.get();
+    return nullptr;
+}
+
+void emptyTemporary(ObjFileRecord& file)
+{
+    ObjNetClose(file.temporary.get());
+    if (ObjNetOpen(file.temporary.get(), 0, CREATE_ALWAYS))
+        (void)writeTo(*file.temporary, 0, &temporaryMarker, sizeof temporaryMarker);
+    file.temporarySpace = FreeSpace(sizeof temporaryMarker);
+}
+
+}
+
+ObjFileRecord::ObjFileRecord()
+    : directory([this](uint32_t position, void* to, uint32_t bytes) { return readBook(*this, position, to, bytes); }),
+      huge([this](uint32_t position, void* to, uint32_t bytes) { return readBook(*this, position, to, bytes); }),
+      temporarySpace(sizeof temporaryMarker)
+{
+}
+
+ObjFile ObjFileOpen(STATUS* status, uint32_t type, const char* path, const char* url)
+{
+    return answer(status, [&] { return openBook(type, path, url); });
+}
+
+ObjFile ObjFileNewTemp(STATUS* status, uint32_t type)
+{
+    return answer(status, [&]() -> Result<ObjFile> {
+        if (auto done = knowType(type); !done)
+            return done.status();
+        auto file = std::make_unique<ObjFileRecord>();
+        AtExit close([&] { closeStreams(*file); });
+        if (auto done = openTemporary(*file); !done)
+            return done.status();
+        file->type = type;
+        file->state = OBJ_NEW;
+        file->bookSpace = FreeSpace(headerBytes);
+        close.cancel();
+        return keep(std::move(file));
+    });
+}
+
+ObjFile ObjFileClose(STATUS* status, ObjFile file, int discard)
+{
+    return answer(status, [&] { return closeBook(file, discard != 0); });
+}
+
+void ObjSetFileType(STATUS* status, ObjFile file, uint32_t type)
+{
+    answer(status, [&]() -> Result<void> {
+        const auto open = fileOf(file);
+        if (!open)
+            return open.status();
+        if (auto done = knowType(type); !done)
+            return done;
+        (*open)->type = type;
+        markChanged(**open);
+        return {};
+    });
+}
+
+uint32_t ObjFileType(STATUS* status, const char* path)
+{
+    return answer(status, [&]() -> Result<uint32_t> {
+        const auto stream = newStream(0);
+        if (!path || !ObjStreamSetPath(stream.get(), path))
+            return Status::BadArgument;
+        if (auto done = callStream(ObjStreamMarkNet, stream.get()); !done)
+            return done.status();
+        if (!ObjFileExists(stream.get()))
+            return Status::BadArgument;
+        if (!ObjNetOpen(stream.get(), 0, 0))
+            return Status::OpenFailed;
+        const AtExit close([&] { ObjNetClose(stream.get()); });
+        StreamReader reader(*stream);
+        const auto start = reader.bookLocation();
+        if (!start)
+            return start.status();
+        const auto magic = reader.number<uint32_t>(*start);
+        if (!magic || *magic != bookMagic)
+            return Status::NotABook;
+        return reader.number<uint32_t>(uint64_t{*start} + 4);
+    });
+}
+
+uint32_t ObjBookVersion(STATUS* status, const char* path)
+{
+    const auto stream = newStream(0);
+    if (path && ObjStreamSetPath(stream.get(), path)) {
+        const ObjFileRecord* open = findOpen(stream->path);
+        if (!open)
+            open = findOpenTemporary(stream->path);
+        if (open) {
+            *status = 0;
+            return open->type;
+        }
+    }
+    return ObjFileType(status, path);
+}

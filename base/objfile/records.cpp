@@ -1,0 +1,453 @@
+// Records of open books: locks, and what can be done with the records of a
+// segment that is locked.
+
+#include "base/objfile/inner/file.h"
+
+#include "common/guards.h"
+
+#include <cstring>
+
+using namespace objfile;
+
+namespace {
+
+constexpr uint8_t locksAtMost = 255;
+
+uint16_t offsetOf(const void* place)
+{
+    return uint16_t(reinterpret_cast<uintptr_t>(place));
+}
+
+// Below the first record lies the heap's own.
+bool isRecordOffset(const ObjSegment& segment, uint16_t offset)
+{
+    return offset >= principalRecord && offset < segment.end;
+}
+
+Result<void> addLock(ObjSegment& segment)
+{
+    if (segment.lockCount == locksAtMost)
+        return Status::BadLockCount;
+    segment.lockCount++;
+    if (segment.slot)
+        ObjPoolTouch(*segment.slot);
+    return {};
+}
+
+Result<void> releaseLock(ObjSegment& segment)
+{
+    if (segment.lockCount == 0)
+        return Status::BadLockCount;
+    unlock(segment);
+    return {};
+}
+
+Result<OP> lockOffset(ObjSegment& segment, uint16_t offset)
+{
+    if (!isRecordOffset(segment, offset))
+        return Status::Damaged;
+    if (auto done = addLock(segment); !done)
+        return done.status();
+    return OP(segment.memory + offset);
+}
+
+// The segment of a pointer: none is no failure, the result is 0 then.
+template<class Work> auto withSegment(STATUS* status, const void* place, Work work)
+{
+    using Answer = decltype(answer(status, [&] { return work(*segmentOf(place)); }));
+    *status = 0;
+    ObjSegment* const segment = segmentOf(place);
+    if constexpr (std::is_void_v<Answer>) {
+        if (segment)
+            answer(status, [&] { return work(*segment); });
+    } else {
+        return segment ? answer(status, [&] { return work(*segment); }) : Answer{};
+    }
+}
+
+// Another record of the segment may be what a caller asks about; its place is
+// told by an offset that may come from a book.
+Result<OP> recordAt(const ObjSegment& segment, uint16_t offset)
+{
+    if (!isRecordOffset(segment, offset))
+        return Status::Damaged;
+    return OP(segment.memory + offset);
+}
+
+Result<int> freeRecord(ObjSegment& segment, uint16_t offset)
+{
+    const auto record = recordAt(segment, offset);
+    if (!record)
+        return record.status();
+    if (const auto size = segment.bytesFrom(*record); !size)
+        return size.status();
+    const auto allowed = mayFree(*record);
+    if (!allowed)
+        return allowed.status();
+    if (!*allowed)
+        return 0;
+    if (auto done = segment.freeRecord(offset); !done)
+        return done.status();
+    if (segment.isEmpty() && segment.slot)
+        freeSegment(*segment.file, *segment.slot);
+    return 1;
+}
+
+uint16_t classWord(const void* record)
+{
+    return loadNumber<uint16_t>(static_cast<const std::byte*>(record) - 2);
+}
+
+}
+
+Result<bool> objfile::mayFree(OP record)
+{
+    constexpr int recordGoes = 10;
+    if (!hooks.send)
+        return true;
+    STATUS status = 0;
+    const ARG refused = hooks.send(&status, 0, record, recordGoes, 0, 0);
+    if (status)
+        return Status(status);
+    return refused == 0;
+}
+
+OP ObjLock(STATUS* status, ObjFile file, OH record)
+{
+    *status = 0;
+    // What is in memory already is answered in a few nanoseconds.
+    if (const ObjFileRecord* const open = fileOfNumber[file]) {
+        SegmentSlot* const slot = open->directory.findLoaded(uint16_t(record >> 16));
+        if (slot && slot->segment) {
+            ObjSegment& segment = *slot->segment;
+            if (isRecordOffset(segment, uint16_t(record)) && segment.lockCount < locksAtMost) {
+                segment.lockCount++;
+                slot->lastUse = ++useClock;
+                return segment.memory + uint16_t(record);
+            }
+        }
+    }
+    return answer(status, [&]() -> Result<OP> {
+        const auto open = fileOf(file);
+        if (!open)
+            return open.status();
+        const auto segment = loadSegment(**open, uint16_t(record >> 16));
+        return segment ? lockOffset(**segment, uint16_t(record)) : segment.status();
+    });
+}
+
+OP ObjLockSeg(STATUS* status, ObjFile file, uint16_t segment)
+{
+    return ObjLock(status, file, OH(segment) << 16 | principalRecord);
+}
+
+OP ObjLockNear(STATUS* status, OP record, uint16_t nearOffset)
+{
+    return withSegment(status, record, [&](ObjSegment& segment) { return lockOffset(segment, nearOffset); });
+}
+
+void ObjUnlock(STATUS* status, OP record)
+{
+    *status = 0;
+    ObjSegment* const segment = segmentOf(record);
+    if (!segment)
+        return;
+    if (segment->lockCount == 0)
+        *status = STATUS(Status::BadLockCount);
+    else if (segment->lockCount > 1 || segment->slot)
+        segment->lockCount--;
+    else
+        unlock(*segment);
+}
+
+void ObjAddSegLock(STATUS* status, OP record)
+{
+    withSegment(status, record, addLock);
+}
+
+void ObjReleaseSegLock(STATUS* status, OP record)
+{
+    withSegment(status, record, releaseLock);
+}
+
+int ObjGetSegLockCount(STATUS* status, OP record)
+{
+    return withSegment(status, record, [](ObjSegment& segment) { return Result<int>(segment.lockCount); });
+}
+
+ObjFile ObjGetFile(STATUS* status, OP record)
+{
+    return withSegment(status, record, [](ObjSegment& segment) { return Result<ObjFile>(segment.file->number); });
+}
+
+OH ObjOPtoOH(STATUS* status, OP record)
+{
+    return ObjOOtoOH(status, record, offsetOf(record));
+}
+
+OH ObjOOtoOH(STATUS* status, OP anyOfSegment, uint16_t nearOffset)
+{
+    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) {
+        return Result<OH>(segment.slot ? OH(segment.number()) << 16 | nearOffset : 0);
+    });
+}
+
+OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset)
+{
+    const auto place = reinterpret_cast<uintptr_t>(anyOfSegment) & ~uintptr_t{0xFFFF};
+    return nearOffset ? reinterpret_cast<OP>(place | nearOffset) : nullptr;
+}
+
+uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment)
+{
+    return offsetOf(ObjPrincipalOP(status, anyOfSegment));
+}
+
+OP ObjPrincipalOP(STATUS* status, OP anyOfSegment)
+{
+    return withSegment(status, anyOfSegment, [](ObjSegment& segment) {
+        return Result<OP>(segment.mainClass() ? segment.memory + principalRecord : nullptr);
+    });
+}
+
+uint16_t ObjNewNear(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size)
+{
+    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.newRecord(classNumber, size); });
+}
+
+uint16_t ObjReallocNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
+{
+    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.resizeRecord(nearOffset, size); });
+}
+
+int ObjFreeNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset)
+{
+    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return freeRecord(segment, nearOffset); });
+}
+
+int ObjFree(STATUS* status, ObjFile file, OH record)
+{
+    const OP op = ObjLock(status, file, record);
+    if (!op)
+        return 0;
+    // Freed while it is locked: the memory goes with this lock.
+    const AtExit release([&] { unlock(*segmentOf(op)); });
+    return ObjFreeNear(status, op, uint16_t(record));
+}
+
+uint32_t ObjNearSize(STATUS* status, OP record)
+{
+    return withSegment(status, record, [&](ObjSegment& segment) { return segment.bytesFrom(record); });
+}
+
+int ObjNearRead(STATUS* status, const void* from, uint32_t length)
+{
+    return withSegment(status, from, [&](ObjSegment& segment) -> Result<int> {
+        const auto room = segment.bytesFrom(from);
+        if (!room || *room < length)
+            return Status::Damaged;
+        return 1;
+    });
+}
+
+int ObjSetNearTag(OP record, uint16_t classNumber)
+{
+    if (classWord(record) == classNumber)
+        return 1;
+    storeNumber<uint16_t>(static_cast<std::byte*>(record) - 2, classNumber);
+    if (ObjSegment* const segment = segmentOf(record))
+        markChanged(*segment);
+    return 0;
+}
+
+int ObjSetTagWord(OP record, uint16_t classNumber)
+{
+    return ObjSetNearTag(record, classNumber);
+}
+
+OP ObjTouch(OP record, int notify)
+{
+    ObjSegment* const segment = segmentOf(record);
+    if (!segment)
+        return record;
+    constexpr int recordChanged = 17055, setProperty = 2;
+    constexpr uint16_t bookClass = 1, pageListClass = 37, viewerClass = 38, resourceClass = 42, lastBuiltInClass = 57;
+    const uint16_t classNumber = classWord(record);
+    const bool tells = notify && hooks.send && classNumber <= lastBuiltInClass && classNumber != pageListClass && classNumber != viewerClass;
+    if (tells) {
+        STATUS ignored = 0;
+        hooks.send(&ignored, setProperty, classNumber == resourceClass ? record : segment->memory + principalRecord, recordChanged, -1, 0);
+        const OH book = segment->file->header.number(HDR_BOOK);
+        if (classNumber != bookClass && book != 0)
+            if (const OP bookRecord = ObjLock(&ignored, segment->file->number, book)) {
+                hooks.send(&ignored, setProperty, bookRecord, recordChanged, -1, 0);
+                ObjUnlock(&ignored, bookRecord);
+            }
+    }
+    markChanged(*segment);
+    return record;
+}
+
+uint16_t ObjNewNearHandle(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size)
+{
+    const uint16_t handle = withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.newHandle(classNumber, size); });
+    return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
+}
+
+uint16_t ObjReallocNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size)
+{
+    withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.resizeHandle(handle, size); });
+    return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
+}
+
+int ObjFreeNearHandle(STATUS* status, OP anyOfSegment, uint16_t handle)
+{
+    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.freeHandle(handle); });
+}
+
+OP ObjNearHandleToOP(OP anyOfSegment, uint16_t handle)
+{
+    const ObjSegment* const segment = segmentOf(anyOfSegment);
+    return segment && handle != noNearHandle ? segment->handleAddress(handle) : nullptr;
+}
+
+uint16_t ObjCopyNearToHandle(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
+{
+    const uint16_t handle = withSegment(status, anyOfSegment, [&](ObjSegment& segment) -> Result<uint16_t> {
+        const auto record = recordAt(segment, nearOffset);
+        if (!record)
+            return record.status();
+        const auto room = segment.bytesFrom(*record);
+        if (!room || *room < size)
+            return Status::Damaged;
+        const auto copy = segment.newHandle(classWord(*record), size);
+        if (copy)
+            std::memcpy(segment.handleAddress(*copy), *record, size);
+        return copy;
+    });
+    return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
+}
+
+uint16_t ObjCopyHandleToNear(STATUS* status, OP anyOfSegment, uint16_t handle, uint32_t size)
+{
+    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) -> Result<uint16_t> {
+        const OP record = segment.handleAddress(handle);
+        const auto room = segment.handleSize(handle);
+        if (!record || !room || *room < size)
+            return Status::Damaged;
+        const auto copy = segment.newRecord(classWord(record), size);
+        if (copy)
+            std::memcpy(segment.memory + *copy, segment.handleAddress(handle), size);
+        return copy;
+    });
+}
+
+// Segments
+
+OH ObjNewSeg(STATUS* status, ObjFile file, uint16_t classNumber, uint32_t size)
+{
+    return answer(status, [&]() -> Result<OH> {
+        const auto open = fileOf(file);
+        if (!open)
+            return open.status();
+        const auto bytes = ObjSegment::imageBytesFor(size);
+        if (!bytes)
+            return bytes.status();
+        if (auto done = reserveInBook(**open, *bytes); !done)
+            return done.status();
+        const auto made = makeSegment(**open);
+        if (!made)
+            return made.status();
+        ObjSegment& segment = **made;
+        if (auto done = segment.create(segment.slot->number, *bytes, classNumber, size); !done) {
+            freeSegment(**open, *segment.slot);
+            return done.status();
+        }
+        segment.slot->mainClass = classNumber;
+        markChanged(segment);
+        return OH(segment.number()) << 16 | principalRecord;
+    });
+}
+
+void ObjFreeSeg(STATUS* status, ObjFile file, OH record)
+{
+    answer(status, [&]() -> Result<void> {
+        const auto open = fileOf(file);
+        if (!open)
+            return open.status();
+        const auto slot = (*open)->directory.find(uint16_t(record >> 16));
+        if (!slot)
+            return slot.status();
+        // Only a segment that was loaded knows the place that its tables take. One
+        // that can't be loaded goes without them.
+        (void)loadSegment(**open, **slot);
+        freeSegment(**open, **slot);
+        return {};
+    });
+}
+
+OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to)
+{
+    return answer(status, [&]() -> Result<OH> {
+        const auto source = fileOf(from), target = fileOf(to);
+        if (!source || !target)
+            return Status::NotAnOpenFile;
+        const auto original = loadSegment(**source, uint16_t(record >> 16));
+        if (!original)
+            return original.status();
+        if (auto done = addLock(**original); !done)     // the copy needs room too
+            return done.status();
+        const AtExit release([&] { unlock(**original); });
+        if (auto done = reserveInBook(**target, sizeOf(**original).bytes); !done)
+            return done.status();
+        const auto made = makeSegment(**target);
+        if (!made)
+            return made.status();
+        ObjSegment& copy = **made;
+        storeNumber<uint16_t>(copy.memory + imageStart, copy.slot->number);
+        if (auto done = (*original)->copyTo(copy); !done) {
+            freeSegment(**target, *copy.slot);
+            return done.status();
+        }
+        copy.slot->mainClass = copy.mainClass();
+        markChanged(copy);
+        return OH(copy.number()) << 16 | uint16_t(record);
+    });
+}
+
+int ObjIsSegDirty(STATUS* status, OP record)
+{
+    return withSegment(status, record, [](ObjSegment& segment) { return Result<int>(segment.slot && segment.slot->flags & BLOCK_DIRTY); });
+}
+
+uint32_t ObjSegSize(STATUS* status, OP record)
+{
+    return withSegment(status, record, [](ObjSegment& segment) { return Result<uint32_t>(segment.handleTableBytes()); });
+}
+
+ObjSegment* ObjSegOfOH(STATUS* status, ObjFile file, OH record)
+{
+    return ObjSegOfNumber(status, file, uint16_t(record >> 16));
+}
+
+ObjSegment* ObjSegOfNumber(STATUS* status, ObjFile file, uint16_t segment)
+{
+    return answer(status, [&]() -> Result<ObjSegment*> {
+        const auto open = fileOf(file);
+        return open ? loadSegment(**open, segment) : open.status();
+    });
+}
+
+OP ObjSegLock(STATUS* status, ObjSegment* segment)
+{
+    return answer(status, [&]() -> Result<OP> {
+        if (auto done = addLock(*segment); !done)
+            return done.status();
+        return OP(segment->memory);
+    });
+}
+
+void ObjSegUnlock(STATUS* status, ObjSegment* segment)
+{
+    answer(status, [&] { return releaseLock(*segment); });
+}

@@ -1,0 +1,284 @@
+// The file that brings a half-saved book back:
+//
+//     header; for each range its place, its length and the old bytes; a sum of all
+//
+// - It is complete and on the disk before the first byte of the book changes. One
+//   that is not complete belongs to a book that nobody has touched.
+// - It is removed after the book is complete and on the disk.
+
+#include "base/objfile/inner/rollback.h"
+
+#include "common/types.h"
+#include "platform/file.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace objfile {
+
+namespace {
+
+constexpr uint32_t rollbackMagic = 0x4F444E55;
+constexpr uint32_t pieceBytes = 1 << 20;
+
+struct RollbackHeader {
+    uint32_t magic = rollbackMagic;
+    uint32_t ranges = 0;
+    uint64_t bookBytes = 0;
+    uint32_t base = 0;                  // where the book begins in its file
+    StoredHeader before = {}, after = {};
+
+    static constexpr void layout(auto& bytes, auto& h) { bytes.fields(h.magic, h.ranges, h.bookBytes, h.base, h.before, h.after); }
+};
+
+struct RangeHeader {
+    uint32_t position = 0, bytes = 0;
+
+    static constexpr void layout(auto& bytes, auto& r) { bytes.fields(r.position, r.bytes); }
+};
+
+// A file that is closed at the end of the scope, with a sum of what went through.
+class SummedFile {
+public:
+    SummedFile(const std::string& path, uint32_t access, uint32_t how) : file_(CreateFile(path, access, FILE_SHARE_READ, how)) {}
+    ~SummedFile()
+    {
+        if (file_ != INVALID_HANDLE_VALUE)
+            CloseHandle(file_);
+    }
+    SummedFile(const SummedFile&) = delete;
+    SummedFile& operator=(const SummedFile&) = delete;
+
+    explicit operator bool() const { return file_ != INVALID_HANDLE_VALUE; }
+    HANDLE handle() const { return file_; }
+
+    Result<void> write(std::span<const std::byte> bytes)
+    {
+        add(bytes);
+        uint32_t done = 0;
+        if (WriteFile(file_, bytes.data(), uint32_t(bytes.size()), &done) && done == bytes.size())
+            return {};
+        return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
+    }
+    bool read(std::span<std::byte> bytes)
+    {
+        uint32_t done = 0;
+        if (!ReadFile(file_, bytes.data(), uint32_t(bytes.size()), &done) || done != bytes.size())
+            return false;
+        add(bytes);
+        return true;
+    }
+    template<class R> bool readInto(R& record)
+    {
+        std::vector<std::byte> bytes(storedSize<R>());
+        if (!read(std::span(bytes)))
+            return false;
+        record = *readRecord<R>(bytes);
+        return true;
+    }
+    uint64_t sum() const { return sum_; }
+
+private:
+    void add(std::span<const std::byte> bytes)
+    {
+        const auto mix = [this](uint64_t word) {
+            sum_ = (sum_ ^ word) * 0x9E3779B97F4A7C15;
+            sum_ ^= sum_ >> 32;
+        };
+        for (; bytes.size() >= 8; bytes = bytes.subspan(8))
+            mix(loadNumber<uint64_t>(bytes.data()));
+        uint64_t rest = 0;
+        std::memcpy(&rest, bytes.data(), bytes.size());
+        mix(rest);
+    }
+
+    HANDLE file_;
+    uint64_t sum_ = 1;
+};
+
+// Beside the book; a book in a folder that takes no new file has its place among
+// the user's own files.
+std::string pathBeside(const std::string& book)
+{
+    return book + ".undo";
+}
+
+std::string pathElsewhere(const std::string& book)
+{
+    uint64_t hash = 14695981039346656037u;
+    for (const char c : book)
+        hash = (hash ^ uint8_t(c)) * 1099511628211u;
+    char name[32];
+    std::snprintf(name, sizeof name, "\\%016llx.undo", static_cast<unsigned long long>(hash));
+    return GetWindowsDirectory() + name;
+}
+
+// What was read is the sum of all that was written.
+bool isComplete(SummedFile& file, RollbackHeader& header)
+{
+    if (!file.readInto(header) || header.magic != rollbackMagic)
+        return false;
+    std::vector<std::byte> piece(pieceBytes);
+    for (uint32_t i = 0; i < header.ranges; i++) {
+        RangeHeader range;
+        if (!file.readInto(range))
+            return false;
+        for (uint32_t left = range.bytes; left > 0;) {
+            const uint32_t bytes = std::min(left, pieceBytes);
+            if (!file.read(std::span(piece).first(bytes)))
+                return false;
+            left -= bytes;
+        }
+    }
+    const uint64_t sum = file.sum();
+    std::array<std::byte, 8> stored;
+    return file.read(stored) && loadNumber<uint64_t>(stored.data()) == sum;
+}
+
+enum class Found { Complete, HalfSaved, Foreign };
+
+// The header changes last, but a crash may leave any mixture of the two. Bit 31 of
+// the flags is set while a save runs.
+Found compare(const StoredHeader& now, const RollbackHeader& header)
+{
+    if (now == header.after)
+        return Found::Complete;
+    constexpr size_t saveRuns = 235;
+    for (size_t i = 0; i < now.size(); i++) {
+        const std::byte mask = i == saveRuns ? std::byte{0x7F} : std::byte{0xFF};
+        if ((now[i] & mask) != (header.before[i] & mask) && (now[i] & mask) != (header.after[i] & mask))
+            return Found::Foreign;
+    }
+    return Found::HalfSaved;
+}
+
+Result<void> putBack(SummedFile& file, const RollbackHeader& header, const std::string& book)
+{
+    const SummedFile target(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
+    if (!target)
+        return Status::OpenFailed;
+    if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
+        return Status::ReadFailed;
+    std::vector<std::byte> piece(pieceBytes);
+    for (uint32_t i = 0; i < header.ranges; i++) {
+        RangeHeader range;
+        if (!file.readInto(range) || SetFilePointer(target.handle(), range.position, FILE_BEGIN) < 0)
+            return Status::ReadFailed;
+        for (uint32_t left = range.bytes; left > 0;) {
+            const uint32_t bytes = std::min(left, pieceBytes);
+            uint32_t done = 0;
+            if (!file.read(std::span(piece).first(bytes)))
+                return Status::ReadFailed;
+            if (!WriteFile(target.handle(), piece.data(), bytes, &done) || done != bytes)
+                return Status::WriteFailed;
+            left -= bytes;
+        }
+    }
+    const bool done = SetFilePointer(target.handle(), int64_t(header.bookBytes), FILE_BEGIN) >= 0
+                      && SetEndOfFile(target.handle()) && FlushFileBuffers(target.handle());
+    return done ? Status::Ok : Status::WriteFailed;
+}
+
+// Sorted, joined where they touch, and nothing behind the end of the book.
+std::vector<Range> tidy(std::vector<Range> ranges, uint64_t bookBytes)
+{
+    std::ranges::sort(ranges, {}, &Range::position);
+    std::vector<Range> tidied;
+    for (Range range : ranges) {
+        if (range.position >= bookBytes)
+            break;
+        range.bytes = std::min(range.bytes, bookBytes - range.position);
+        if (!tidied.empty() && range.position <= tidied.back().position + tidied.back().bytes) {
+            Range& last = tidied.back();
+            last.bytes = std::max(last.bytes, range.position + range.bytes - last.position);
+        } else {
+            tidied.push_back(range);
+        }
+    }
+    return tidied;
+}
+
+Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackHeader header, const std::vector<Range>& ranges)
+{
+    SummedFile file(path, GENERIC_READ | GENERIC_WRITE, CREATE_ALWAYS);
+    if (!file)
+        return Status::OpenFailed;
+    if (auto done = file.write(writeRecord(header)); !done)
+        return done;
+    std::vector<std::byte> piece(pieceBytes);
+    for (const Range& range : ranges) {
+        if (auto done = file.write(writeRecord(RangeHeader{range.position, uint32_t(range.bytes)})); !done)
+            return done;
+        for (uint64_t at = 0; at < range.bytes; at += pieceBytes) {
+            const auto part = std::span(piece).first(std::min<uint64_t>(range.bytes - at, pieceBytes));
+            if (auto done = reader.read(uint32_t(range.position + at), part.data(), uint32_t(part.size())); !done)
+                return done;
+            if (auto done = file.write(part); !done)
+                return done;
+        }
+    }
+    const uint64_t sum = file.sum();
+    if (auto done = file.write(std::as_bytes(std::span(&sum, 1))); !done)
+        return done;
+    return FlushFileBuffers(file.handle()) ? Status::Ok : Status::WriteFailed;
+}
+
+}
+
+Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_t bookBytes, uint32_t base,
+                     const StoredHeader& after, std::vector<Range> ranges)
+{
+    RollbackHeader header = {.bookBytes = bookBytes, .base = base, .after = after};
+    if (auto done = reader.read(base, header.before.data(), headerBytes); !done)
+        return done;
+    ranges.push_back({base, headerBytes});
+    ranges = tidy(std::move(ranges), bookBytes);
+    header.ranges = uint32_t(ranges.size());
+
+    for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
+        const auto done = write(path, reader, header, ranges);
+        if (done)
+            return done;
+        if (done.status() != Status::OpenFailed) {
+            DeleteFile(path);
+            return done;
+        }
+    }
+    return Status::WriteFailed;
+}
+
+void forgetOld(const std::string& book)
+{
+    if (!DeleteFile(pathBeside(book)))
+        DeleteFile(pathElsewhere(book));
+}
+
+Result<void> undoBrokenSave(const std::string& book)
+{
+    for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
+        Found found = Found::Complete;
+        {
+            SummedFile file(path, GENERIC_READ, OPEN_EXISTING);
+            if (!file)
+                continue;
+            RollbackHeader header;
+            if (isComplete(file, header)) {
+                SummedFile current(book, GENERIC_READ, OPEN_EXISTING);
+                StoredHeader now;
+                if (!current)
+                    return {};          // somebody has it open, and may be saving it
+                if (SetFilePointer(current.handle(), header.base, FILE_BEGIN) < 0 || !current.read(now))
+                    return Status::ReadFailed;
+                found = compare(now, header);
+            }
+            if (found == Found::HalfSaved)
+                if (auto done = putBack(file, header, book); !done)
+                    return done;
+        }
+        if (found != Found::Foreign)
+            DeleteFile(path);
+    }
+    return {};
+}
+
+}

@@ -1,0 +1,403 @@
+// Saves a book in place.
+//
+// 1. Everything gets its place in the book: changed blocks where they lay, unless
+//    their size has changed. Nothing is written yet.
+// 2. What will be overwritten is kept in a file beside the book.
+// 3. The header says that a save runs; then the blocks, then the new header.
+//
+// A failure at any step puts the old book back, and memory is as it was before.
+
+#include "base/objfile/inner/file.h"
+#include "base/objfile/inner/rollback.h"
+#include "base/objfile/stubs.h"
+#include "common/guards.h"
+#include "platform/file.h"
+#include "platform/process.h"
+
+#include <algorithm>
+#include <functional>
+
+using namespace objfile;
+
+namespace objfile {
+
+namespace {
+
+constexpr uint16_t freeListSteps = 10;
+
+// Values that go back to what they were unless the work is kept.
+class Changes {
+public:
+    ~Changes()
+    {
+        while (!undo_.empty()) {
+            undo_.back()();
+            undo_.pop_back();
+        }
+    }
+    template<class T> void set(T& variable, std::type_identity_t<T> value)
+    {
+        undo_.push_back([&variable, before = variable] { variable = before; });
+        variable = std::move(value);
+    }
+    void keep() { undo_.clear(); }
+
+private:
+    std::vector<std::function<void()>> undo_;
+};
+
+struct Write {
+    Range range;
+    std::function<Result<void>(BookLocatorReader& book)> run;
+};
+
+// Takes down what would be written into the program in front of a book.
+class PlannedProgram final : public CExeFile {
+public:
+    PlannedProgram(ObjFileStream& book, std::vector<Write>& writes) : book_(book), writes_(writes) {}
+
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override { return readFrom(book_, position, buffer, count); }
+    Result<void> write(uint32_t position, const void* buffer, uint32_t count) override
+    {
+        const auto* const from = static_cast<const std::byte*>(buffer);
+        writes_.push_back({{position, count}, [position, bytes = std::vector(from, from + count)](BookLocatorReader& book) {
+                               return book.write(position, bytes.data(), uint32_t(bytes.size()));
+                           }});
+        return {};
+    }
+
+private:
+    ObjFileStream& book_;
+    std::vector<Write>& writes_;
+};
+
+class Save {
+public:
+    explicit Save(ObjFileRecord& file) : file_(file), space_(bookSpace(file)), book_(*file.book) {}
+
+    Result<void> run()
+    {
+        if (auto done = readFrom(book_, book_.base, before_.data(), headerBytes); !done)
+            return done;
+        for (const auto step : {&Save::compact, &Save::placeSegments, &Save::placeHugeData, &Save::placeDirectory,
+                                &Save::placeFreeList, &Save::planVersion})
+            if (auto done = (this->*step)(); !done)
+                return done;
+        makeHeader();
+        if (auto done = keepWhatGoes(); !done)
+            return done;
+        if (auto done = writeAll(); !done) {
+            putOldBack();
+            return done;
+        }
+        changes_.keep();
+        forgetOld(book_.path);
+        finish();
+        return {};
+    }
+
+private:
+    void plan(uint32_t position, std::vector<std::byte> bytes)
+    {
+        const Range range = {position, bytes.size()};
+        writes_.push_back({range, [position, kept = std::move(bytes)](BookLocatorReader& book) {
+                               return book.write(position, kept.data(), uint32_t(kept.size()));
+                           }});
+    }
+
+    Result<void> place(uint32_t& position, uint64_t bytes)
+    {
+        const auto taken = space_.take(bytes);
+        if (!taken)
+            return taken.status();
+        changes_.set(position, *taken);
+        return {};
+    }
+
+    // Rebuilding a segment may load it and push others out, so it comes first.
+    Result<void> compact()
+    {
+        std::vector<SegmentSlot*> changed;
+        file_.directory.forLoaded([&](SegmentSlot& slot) {
+            if (needsSave(slot))
+                changed.push_back(&slot);
+        });
+        for (SegmentSlot* const slot : changed) {
+            if (hooks.compact) {
+                const auto segment = loadSegment(file_, *slot);
+                if (!segment)
+                    return segment.status();
+                STATUS status = 0;
+                if ((*segment)->lockCount == 0)
+                    hooks.compact(&status, file_.number, *segment);
+                if (status)
+                    return Status(status);
+            }
+        }
+        segments_ = std::move(changed);
+        return {};
+    }
+
+    Result<void> placeSegments()
+    {
+        const auto sizeNow = [](const SegmentSlot& slot) { return slot.segment ? sizeOf(*slot.segment) : slot.inTemporary; };
+        // All old places first: what has grown may fit where others have been.
+        for (SegmentSlot* const slot : segments_)
+            if (slot->bookPos != 0 && slot->inBook.bytes != sizeNow(*slot).bytes) {
+                space_.give(slot->bookPos, slot->inBook.bytes);
+                changes_.set(slot->bookPos, 0);
+            }
+        for (SegmentSlot* const slot : segments_) {
+            const StoredSize size = sizeNow(*slot);
+            if (slot->bookPos == 0)
+                if (auto done = place(slot->bookPos, size.bytes); !done)
+                    return done;
+            changes_.set(slot->inBook, size);
+            file_.directory.changed(slot->number);
+            writes_.push_back({{slot->bookPos, size.bytes}, [this, slot](BookLocatorReader& book) { return writeSegment(book, *slot); }});
+        }
+        return {};
+    }
+
+    Result<void> writeSegment(BookLocatorReader& book, const SegmentSlot& slot)
+    {
+        if (!slot.segment) {
+            StreamReader temporary(*file_.temporary);
+            return copyBytes(book, slot.bookPos, temporary, slot.tempPos, slot.inTemporary.bytes);
+        }
+        FileRun run(book, slot.bookPos);
+        if (auto done = run.write(slot.segment->memory + imageStart, slot.inBook.imageBytes); !done)
+            return done;
+        return slot.segment->hasTables ? slot.segment->writeTables(run) : Result<void>();
+    }
+
+    Result<void> placeHugeData()
+    {
+        auto& pages = file_.huge.pages();
+        const bool hasAny = std::ranges::any_of(pages, [](const HugePage& page) { return page.bookPos || page.used(); });
+        bool nextMoved = false;
+        // From the last page to the first: each tells where the next one is.
+        for (size_t i = pages.size(); hasAny && i-- > 0;) {
+            HugePage& page = pages[i];
+            for (HugeDataEntry& entry : page.entries) {
+                if (!(entry.size & hugeInTemporary))
+                    continue;
+                const uint32_t bytes = entry.size & ~hugeInTemporary;
+                if (entry.bookPos == 0) {
+                    if (auto done = place(entry.bookPos, bytes); !done)
+                        return done;
+                    changes_.set(page.isChanged, true);
+                }
+                writes_.push_back({{entry.bookPos, bytes}, [this, &entry, bytes](BookLocatorReader& book) {
+                                       StreamReader temporary(*file_.temporary);
+                                       return copyBytes(book, entry.bookPos, temporary, entry.tempPos, bytes);
+                                   }});
+            }
+            if (!page.isChanged && !nextMoved && page.bookPos != 0)
+                continue;
+            nextMoved = page.bookBytes != page.bytes();
+            if (nextMoved) {
+                space_.give(page.bookPos, page.bookBytes);
+                if (auto done = place(page.bookPos, page.bytes()); !done)
+                    return done;
+                changes_.set(page.bookBytes, page.bytes());
+            }
+            plan(page.bookPos, file_.huge.write(i));
+        }
+        return {};
+    }
+
+    Result<void> placeDirectory()
+    {
+        Directory& directory = file_.directory;
+        // From the leaves up: each block tells where those below it are.
+        for (int level = directoryLevels - 1; level >= 0; level--)
+            for (uint32_t index = 0; index < 1u << 4 * level; index++) {
+                DirBlock& block = directory.block(level, uint16_t(index));
+                if (!block.isLoaded || !block.isChanged)
+                    continue;
+                if (block.bookPos == 0) {
+                    if (auto done = place(block.bookPos, Directory::blockBytes(level)); !done)
+                        return done;
+                    if (level > 0)
+                        changes_.set(directory.block(level - 1, uint16_t(index)).isChanged, true);
+                }
+                plan(block.bookPos, directory.write(level, uint16_t(index)));
+            }
+        return {};
+    }
+
+    // Last of all: placing it may split one range and use up another.
+    Result<void> placeFreeList()
+    {
+        const auto bytesFor = [](size_t entries) { return uint16_t(4 + 8 * entries); };
+        ObjFileHeader& header = file_.header;
+        if (header.freePos == 0 || header.freeSize < bytesFor(std::min<size_t>(space_.count(), freeListEntries))) {
+            const auto entries = std::min<size_t>(space_.count() + freeListSteps, freeListEntries);
+            space_.give(header.freePos, header.freeSize);
+            if (auto done = place(header.freePos, bytesFor(entries)); !done)
+                return done;
+            changes_.set(header.freeSize, bytesFor(entries));
+        }
+        plan(header.freePos, space_.write(uint16_t((header.freeSize - 4) / 8)));
+        return {};
+    }
+
+    // A program without a version is as good.
+    Result<void> planVersion()
+    {
+        if (book_.base == 0)
+            return {};
+        PlannedProgram program(book_, writes_);
+        STATUS status = 0;
+        const auto& [a, b, c, d] = file_.version;
+        ExeSetVersion(&status, program, a, b, c, d, 1);
+        return status == STATUS(Status::NoVersion) ? Status::Ok : Status(status);
+    }
+
+    void makeHeader()
+    {
+        const auto old = readRecord<ObjFileHeader>(before_);
+        const DirBlock& root = file_.directory.block(0, 0);
+        const auto& pages = file_.huge.pages();
+        const bool hasHuge = !pages.empty() && pages[0].bookPos != 0;
+        header_ = file_.header;
+        header_.type = file_.type;
+        if (!pages.empty()) {
+            header_.hugePos = hasHuge ? pages[0].bookPos : 0;
+            header_.hugeSize = hasHuge ? pages[0].bookBytes : uint16_t(0);
+        }
+        header_.rootPos = root.bookPos;
+        header_.segments = root.segments;
+        header_.full = root.isFull;
+        // Kinds of caches reach a file only when it is made.
+        const uint32_t readOnly = file_.header.number(HDR_FLAGS) & BOOK_OPEN_READ_ONLY;
+        header_.setNumber(HDR_FLAGS, (old->number(HDR_FLAGS) & ~(BOOK_OPEN_READ_ONLY | BOOK_SAVE_RUNS)) | readOnly);
+        header_.setNumber(HDR_SAVED_AT, GetTickCount());
+    }
+
+    StoredHeader stored(const ObjFileHeader& header) const
+    {
+        StoredHeader bytes;
+        std::ranges::copy(writeRecord(header), bytes.begin());
+        return bytes;
+    }
+
+    Result<void> keepWhatGoes()
+    {
+        bookBytes_ = GetFileSize(book_.file);
+        if (bookBytes_ < 0)
+            return Status::ReadFailed;
+        std::ranges::sort(writes_, {}, [](const Write& w) { return w.range.position; });
+        std::vector<Range> ranges;
+        for (const Write& write : writes_)
+            ranges.push_back(write.range);
+        StreamReader book(book_);
+        return keepOld(book_.path, book, uint64_t(bookBytes_), book_.base, stored(header_), std::move(ranges));
+    }
+
+    Result<void> writeAll()
+    {
+        // A full disk is found out before anything is changed.
+        const uint32_t end = space_.end();
+        const std::byte zero{};
+        if (bookBytes_ < end)
+            if (auto done = writeTo(book_, end - 1, &zero, 1); !done)
+                return done;
+
+        StreamReader book(book_);
+        const auto writeFlags = [&](uint32_t flags) { return writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags); };
+        const uint32_t flags = header_.number(HDR_FLAGS);
+        if (auto done = writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | BOOK_SAVE_RUNS); !done)
+            return done;
+        for (const Write& write : writes_)
+            if (auto done = write.run(book); !done)
+                return done;
+        ObjFileHeader running = header_;
+        running.setNumber(HDR_FLAGS, flags | BOOK_SAVE_RUNS);
+        if (auto done = writeTo(book_, book_.base, stored(running).data(), headerBytes); !done)
+            return done;
+        // The flag goes when all else is on the disk, the old bytes when the flag is gone.
+        if (!FlushFileBuffers(book_.file))
+            return Status::WriteFailed;
+        if (auto done = writeFlags(flags); !done)
+            return done;
+        return FlushFileBuffers(book_.file) ? Status::Ok : Status::WriteFailed;
+    }
+
+    void putOldBack()
+    {
+        ObjNetClose(&book_);
+        file_.isHalfSaved = !undoBrokenSave(book_.path);
+        ObjNetOpen(&book_, 0, 0);
+    }
+
+    void finish()
+    {
+        for (SegmentSlot* const slot : segments_) {
+            slot->flags &= uint16_t(~BLOCK_DIRTY);
+            slot->tempPos = 0;
+            slot->inTemporary = {};
+        }
+        for (HugePage& page : file_.huge.pages()) {
+            page.isChanged = false;
+            for (HugeDataEntry& entry : page.entries) {
+                entry.size &= ~hugeInTemporary;
+                entry.tempPos = 0;
+            }
+        }
+        for (int level = 0; level < directoryLevels; level++)
+            for (uint32_t index = 0; index < 1u << 4 * level; index++)
+                file_.directory.block(level, uint16_t(index)).isChanged = false;
+        const uint32_t flags = file_.header.number(HDR_FLAGS);
+        file_.header = header_;
+        file_.header.setNumber(HDR_FLAGS, flags & ~BOOK_SAVE_RUNS);
+        file_.bookSpace = std::move(space_);
+        file_.unsavedBytes = 0;
+        file_.state &= uint16_t(~OBJ_DIRTY);
+        emptyTemporary(file_);
+    }
+
+    ObjFileRecord& file_;
+    FreeSpace space_;
+    ObjFileStream& book_;
+    Changes changes_;
+    std::vector<SegmentSlot*> segments_;
+    std::vector<Write> writes_;
+    StoredHeader before_;
+    ObjFileHeader header_;
+    int64_t bookBytes_ = 0;
+};
+
+}
+
+Result<void> saveInPlace(ObjFileRecord& file)
+{
+    if (file.state & OBJ_NEW)
+        return Status::NeverSaved;
+    if (file.state & OBJ_READ_ONLY)
+        return Status::ReadOnly;
+    if (!(file.state & OBJ_DIRTY))
+        return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
+    if (file.isHalfSaved) {
+        ObjNetClose(file.book.get());
+        const auto undone = undoBrokenSave(file.book->path);
+        ObjNetOpen(file.book.get(), 0, 0);
+        if (!undone)
+            return undone;
+        file.isHalfSaved = false;
+    }
+    if (file.book->file == INVALID_HANDLE_VALUE && !ObjNetOpen(file.book.get(), 0, 0))
+        return Status::OpenFailed;
+    return Save(file).run();
+}
+
+}
+
+void ObjFileSave(STATUS* status, ObjFile file, HWND, int)
+{
+    answer(status, [&]() -> Result<void> {
+        const auto open = fileOf(file);
+        return open ? saveInPlace(**open) : open.status();
+    });
+}

@@ -1,0 +1,16 @@
+// A disk that fails when a test says so. It stands between the program and the
+// system, so whoever writes is hit.
+#pragma once
+
+struct Disk {
+    enum Kind {
+        FailsOnce,      // one write fails, later ones succeed
+        Dies,           // nothing reaches the disk from that write on
+        Tears,          // half of that write does, and nothing later
+    };
+
+    // The n-th write from now on, flushes and changes of length included.
+    static void failAt(int n, Kind kind);
+    // Answers whether it has failed.
+    static bool repair();
+};

@@ -1,0 +1,117 @@
+// Saves that are cut short. Whatever happens, the old book or the new one opens,
+// and it is complete.
+
+#include "tests/base/objfile/books.h"
+#include "tests/base/objfile/disk.h"
+
+#include "common/guards.h"
+#include "platform/test.h"
+
+namespace {
+
+// A saved book, changed in every way that a save has to deal with.
+struct ChangedBook : Book {
+    Model old;
+
+    ChangedBook() : Book("attacked.vlk")
+    {
+        const OH page = newSegment(5, std::string(3000, 'p'));
+        const OH grows = newSegment(4, std::string(500, 'g'));
+        const OH goes = newSegment(4, std::string(4000, 'd'));
+        newHuge(std::string(30000, 'h'));
+        const uint16_t replaced = newHuge(std::string(5000, 'r'));
+        const uint16_t freed = newHuge(std::string(7000, 'f'));
+        REQUIRE(save());
+        old = model;
+
+        write(page, std::string(3000, 'P'));
+        newRecord(grows, 9, std::string(6000, 'n'));
+        newSegment(5, std::string(2000, 's'));
+        ObjFreeSeg(&status, file, goes);
+        model.records.erase(goes);
+        HugePutData(&status, file, replaced, std::string(5000, 'R').data(), 5000);
+        model.huge[replaced] = std::string(5000, 'R');
+        HugeFreeData(&status, file, freed);
+        model.huge.erase(freed);
+        newHuge(std::string(20000, 'H'));
+        ObjSetHdrLong(&status, file, HDR_BOOK, page);
+    }
+
+    bool holds(const Model& expected) { return read(expected) == expected; }
+    // Of what the disk has now: exactly one of the two.
+    bool isOldOrNew(bool mustBeNew)
+    {
+        const bool isNew = ObjGetHdrLong(&status, file, HDR_BOOK) != 0;
+        return (isNew || !mustBeNew) && holds(isNew ? model : old);
+    }
+};
+
+// Runs a save again and again, each time with a later failure, until it gets
+// through. `repair` answers whether the disk has failed at all.
+template<class Break, class Repair> int attack(Break breakDisk, Repair repair)
+{
+    for (int n = 1;; n++) {
+        CAPTURE(n);
+        ChangedBook book;
+        breakDisk(n);
+        const bool saved = book.save();
+        const bool reached = repair();
+        REQUIRE(book.holds(book.model));        // nothing of what the user did is lost
+        if (!saved && n % 2) {
+            REQUIRE(book.save());               // the disk is well again
+            book.close(1);
+            book.open();
+            REQUIRE(book.isOldOrNew(true));
+        } else {
+            book.close(1);
+            book.open();
+            REQUIRE(book.isOldOrNew(saved));
+            // And it can be worked with.
+            book.newSegment(5, "later");
+            REQUIRE(book.save());
+        }
+        if (saved && !reached)
+            return n - 1;
+    }
+}
+
+}
+
+TEST_CASE("whichever write fails, the old book or the new one opens")
+{
+    const Store store;
+    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::Tears}) {
+        CAPTURE(kind);
+        CHECK(attack([&](int n) { Disk::failAt(n, kind); }, Disk::repair) > 20);
+    }
+}
+
+TEST_CASE("a disk that is full at any point costs no book")
+{
+    const Store store;
+    constexpr int step = 1501;
+    CHECK(attack([](int n) { TestFullDisk(int64_t{n} * step); }, [] { TestFullDisk(-1); return false; }) > 10);
+}
+
+TEST_CASE("a copy that fails leaves the file that it was to replace")
+{
+    const Store store;
+    const std::string target = testPath("target.vlk");
+    for (const auto kind : {Disk::Dies, Disk::Tears})
+        for (int n = 1;; n++) {
+            CAPTURE(n);
+            ChangedBook book;
+            writeFile(target, "somebody's work");
+            Disk::failAt(n, kind);
+            ObjFileCOPY(&book.status, book.file, target.c_str(), 1, 0, currentBookType, 0);
+            const bool copied = book.status == 0;
+            const bool reached = Disk::repair();
+            if (!copied)
+                REQUIRE(contentsOf(target) == "somebody's work");
+            REQUIRE(book.holds(book.model));
+            if (!reached) {
+                REQUIRE(copied);
+                break;
+            }
+        }
+}

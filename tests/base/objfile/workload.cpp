@@ -1,0 +1,123 @@
+// A book under random work, against a plain model.
+
+#include "tests/base/objfile/books.h"
+
+#include "common/guards.h"
+
+namespace {
+
+template<class Map> auto anyOf(Map& map, std::mt19937& random)
+{
+    return std::next(map.begin(), ptrdiff_t(random() % map.size()));
+}
+
+void change(Book& book, std::mt19937& random)
+{
+    auto& records = book.model.records;
+    auto& huge = book.model.huge;
+    const auto length = [&] { return size_t(random() % (random() % 20 ? 200 : 20000)) + 1; };
+    const auto record = anyOf(records, random);
+    switch (random() % 10) {
+    case 0:
+        book.newSegment(uint16_t(random() % 57 + 1), randomText(random, length()));
+        break;
+    case 1:
+    case 2:
+    case 3:
+        book.newRecord(record->first, uint16_t(random() % 57 + 1), randomText(random, length()));
+        break;
+    case 4:
+    case 5:
+        book.write(record->first, randomText(random, record->second.bytes.size()));
+        break;
+    case 6: {
+        const OP op = ObjLock(&book.status, book.file, record->first);
+        REQUIRE(op);
+        auto& [classNumber, bytes] = record->second;
+        const size_t size = length();
+        if (const uint16_t offset = ObjReallocNear(&book.status, op, uint16_t(record->first), uint32_t(size))) {
+            bytes.resize(std::min(bytes.size(), size));
+            auto node = records.extract(record);
+            node.key() = (node.key() & 0xFFFF0000) | offset;
+            records.insert(std::move(node));
+        }
+        ObjUnlock(&book.status, op);
+        break;
+    }
+    case 7:
+        if (records.size() > 1) {
+            REQUIRE(ObjFree(&book.status, book.file, record->first));
+            records.erase(record);
+        }
+        break;
+    case 8:
+        book.newHuge(randomText(random, random() % 100000 + 1));
+        break;
+    default:
+        if (huge.empty())
+            break;
+        const auto data = anyOf(huge, random);
+        if (random() % 2) {
+            REQUIRE(HugeFreeData(&book.status, book.file, data->first));
+            huge.erase(data);
+        } else {
+            // A part of it: the rest stays.
+            const std::string part = randomText(random, random() % data->second.size() + 1);
+            REQUIRE(HugePutData(&book.status, book.file, data->first, part.data(), uint32_t(part.size())) == part.size());
+            data->second.replace(0, part.size(), part);
+        }
+    }
+}
+
+}
+
+TEST_CASE("a book holds what was put into it, through saves, closes and copies")
+{
+    const Store store;
+    const char* const longRun = std::getenv("VELLUMIA_LONG_TESTS");
+    for (int seed = 0; seed < (longRun ? 200 : 6); seed++) {
+        CAPTURE(seed);
+        std::mt19937 random(seed);
+        Book book("workload.vlk");
+        Model saved = book.model;
+        for (int step = 0; step < 60; step++) {
+            CAPTURE(step);
+            for (int i = 0; i < 40; i++)
+                change(book, random);
+            REQUIRE(book.isAsExpected());
+            switch (random() % 6) {
+            case 0:
+            case 1:
+                REQUIRE(book.save());
+                saved = book.model;
+                break;
+            case 2:
+                book.close(0);
+                saved = book.model;
+                book.open();
+                break;
+            case 3:
+                book.close(1);
+                book.model = saved;
+                book.open();
+                break;
+            case 4: {
+                const std::string copy = testPath("copy.vlk");
+                ObjFileCOPY(&book.status, book.file, copy.c_str(), 1, 0, currentBookType, 0);
+                REQUIRE(book.status == 0);
+                book.close(1);
+                const std::string original = std::exchange(book.path, copy);
+                book.open();
+                REQUIRE(book.isAsExpected());
+                book.close(1);
+                writeFile(original, contentsOf(copy));
+                book.path = original;
+                saved = book.model;
+                book.open();
+                break;
+            }
+            }
+            REQUIRE(book.isAsExpected());
+        }
+    }
+}
