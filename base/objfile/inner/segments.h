@@ -15,6 +15,7 @@
 #pragma once
 
 #include "base/objfile/format.h"
+#include "base/objfile/inner/arena.h"
 #include "base/objfile/objfile.h"
 #include "platform/memory.h"
 
@@ -28,6 +29,7 @@ struct SegmentSlot;
 struct SegmentTables;           // banks and handles; most segments have none
 
 constexpr uint32_t arenaAtMost = 0xFFF8;
+constexpr uint32_t recordHead = 4;      // of a block in the arena: link and class
 
 // Bytes in a file, read or written one piece after the other.
 class FileRun {
@@ -79,6 +81,8 @@ struct ObjSegment {
     uint32_t imageBytes() const { return end - imageStart; }
     uint32_t tableBytes() const;                // with the banks' contents; 0 without tables
     bool isEmpty() const;                       // no record is left
+    // Whether a record begins there: offsets in books may be anything.
+    bool hasRecord(uint32_t nearOffset) const { return nearOffset >= principalRecord && starts.has(nearOffset - objfile::recordHead); }
 
     // Records by offset, in the arena. A bad offset is Damaged, no room TooLarge.
     // They mark the segment as changed.
@@ -104,7 +108,14 @@ struct ObjSegment {
     // Image, banks and handles into a new, empty segment; its number stays.
     Result<void> copyTo(ObjSegment& target) const;
 
+    // Whether much is lost between the records of banks, and what helps. Records
+    // move: nobody may hold a lock.
+    bool needsCompaction() const;
+    Result<void> compactBanks();
+
     std::unique_ptr<objfile::SegmentTables> tables;
+    mutable objfile::BlockStarts starts;        // belongs to the contents, as `memory` does
+    objfile::Arena arena() const { return {memory, starts}; }
 };
 
 namespace objfile {
