@@ -18,12 +18,6 @@ uint16_t offsetOf(const void* place)
     return uint16_t(reinterpret_cast<uintptr_t>(place));
 }
 
-// Below the first record lies the heap's own.
-bool isRecordOffset(const ObjSegment& segment, uint16_t offset)
-{
-    return offset >= principalRecord && offset < segment.end;
-}
-
 Result<void> addLock(ObjSegment& segment)
 {
     if (segment.lockCount == locksAtMost)
@@ -44,7 +38,7 @@ Result<void> releaseLock(ObjSegment& segment)
 
 Result<OP> lockOffset(ObjSegment& segment, uint16_t offset)
 {
-    if (!isRecordOffset(segment, offset))
+    if (!segment.hasRecord(offset))
         return Status::Damaged;
     if (auto done = addLock(segment); !done)
         return done.status();
@@ -69,7 +63,7 @@ template<class Work> auto withSegment(STATUS* status, const void* place, Work wo
 // told by an offset that may come from a book.
 Result<OP> recordAt(const ObjSegment& segment, uint16_t offset)
 {
-    if (!isRecordOffset(segment, offset))
+    if (!segment.hasRecord(offset))
         return Status::Damaged;
     return OP(segment.memory + offset);
 }
@@ -120,7 +114,7 @@ OP ObjLock(STATUS* status, ObjFile file, OH record)
         SegmentSlot* const slot = open->directory.findLoaded(uint16_t(record >> 16));
         if (slot && slot->segment) {
             ObjSegment& segment = *slot->segment;
-            if (isRecordOffset(segment, uint16_t(record)) && segment.lockCount < locksAtMost) {
+            if (segment.hasRecord(uint16_t(record)) && segment.lockCount < locksAtMost) {
                 segment.lockCount++;
                 slot->lastUse = ++useClock;
                 return segment.memory + uint16_t(record);

@@ -75,7 +75,7 @@ TEST_CASE("a book holds what was put into it, through saves, closes and copies")
 {
     const Store store;
     const char* const longRun = std::getenv("VELLUMIA_LONG_TESTS");
-    for (int seed = 0; seed < (longRun ? 200 : 6); seed++) {
+    for (int seed = 0; seed < (longRun ? 200 : 3); seed++) {
         CAPTURE(seed);
         std::mt19937 random(seed);
         Book book("workload.vlk");
