@@ -273,14 +273,26 @@ ArenaFree ObjArenaFreeBytes(const Arena& a)
     return free;
 }
 
-Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
+Result<uint32_t> ObjArenaFreeRun(const Arena& a)
 {
-    if (bytesRead < firstBlock - arenaStart + smallestBlock || a.word(arenaSize) > bytesRead || a.word(arenaSize) % 2)
-        return Status::Damaged;
     const uint32_t end = a.end();
-    if (end < firstBlock + smallestBlock || end > 65536)
-        return Status::Damaged;
+    uint32_t run = 0, largest = 0, behind = firstBlock;
+    for (uint32_t block = firstBlock; block; block = nextOf(a, block)) {
+        behind = endOf(a, block);
+        if (behind <= block || behind > end)
+            return Status::Damaged;
+        run = isFree(a, block) ? run + behind - block : 0;
+        largest = std::max(largest, run);
+    }
+    const uint32_t growsBy = arenaGrowsTo - std::min(arenaGrowsTo, end - arenaStart);
+    return std::max(largest, run + growsBy);
+}
 
+Result<void> ObjArenaCheck(const Arena& a, uint32_t upTo)
+{
+    const uint32_t end = a.end();
+    if (end % 2 || end < firstBlock + smallestBlock || end > 65536)
+        return Status::Damaged;
     a.starts.clear();
     BlockStarts free;
     uint32_t used = 0, freeBlocks = 0, block = firstBlock;
@@ -298,6 +310,8 @@ Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
         }
         if (!next)
             break;
+        if (next > upTo)
+            return {};
         block = next;
     }
     if (used != (a.word(blockCount) & 0x7FFFu) || a.word(lastBlock) != (block | (a.word(block) & inUse)))
@@ -309,8 +323,16 @@ Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
             return Status::Damaged;
         previous = at;
     }
-    if (freeBlocks != 0)
+    return freeBlocks == 0 ? Status::Ok : Status::Damaged;
+}
+
+Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
+{
+    if (bytesRead < firstBlock - arenaStart + smallestBlock || a.word(arenaSize) > bytesRead)
         return Status::Damaged;
+    if (auto done = ObjArenaCheck(a, wholeArena); !done)
+        return done;
+    const uint32_t end = a.end();
     unpoison(a.memory, end);
     poison(a.memory + end, 65536 - end);
     return {};

@@ -407,19 +407,28 @@ Result<void> ObjSegment::writeTables(FileRun& to) const
     return to.write(second.out.data(), uint32_t(second.out.size()));
 }
 
+std::optional<ObjSegment::Heap> ObjSegment::heapOf(const void* place) const
+{
+    const auto* const start = static_cast<const std::byte*>(place) - uint16_t(reinterpret_cast<uintptr_t>(place));
+    if (start == memory)
+        return Heap{arena(), end, recordHead};
+    if (tables)
+        for (const Bank& bank : tables->banks)
+            if (bank.state == BankState::Heap && start == bank.memory)
+                return Heap{bank.arena(), imageStart + bank.bytes, blockHead};
+    return {};
+}
+
 Result<uint32_t> ObjSegment::bytesFrom(const void* place) const
 {
-    const auto at = static_cast<const std::byte*>(place);
-    const auto offset = uint16_t(reinterpret_cast<uintptr_t>(place));
     uint32_t bytes = 0;
-    if (at - offset == memory) {
-        bytes = ObjArenaBytesFrom(arena(), offset, recordHead);
+    if (const auto heap = heapOf(place)) {
+        bytes = ObjArenaBytesFrom(heap->arena, uint16_t(reinterpret_cast<uintptr_t>(place)), heap->headBytes);
     } else if (tables) {
         for (const Bank& bank : tables->banks) {
-            if (bank.state == BankState::Heap && at - offset == bank.memory)
-                bytes = ObjArenaBytesFrom(bank.arena(), offset, blockHead);
-            else if (bank.state == BankState::Single && at >= bank.memory + singleOffset && at < bank.memory + imageStart + bank.bytes)
-                bytes = uint32_t(bank.memory + imageStart + bank.bytes - at);
+            const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory, behind = ptrdiff_t{imageStart} + bank.bytes;
+            if (bank.state == BankState::Single && at >= singleOffset && at < behind)
+                bytes = uint32_t(behind - at);
         }
     }
     return bytes ? Result(bytes) : Status::Damaged;

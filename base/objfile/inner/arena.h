@@ -76,6 +76,13 @@ struct ArenaFree {
 };
 ArenaFree ObjArenaFreeBytes(const Arena& arena);
 
+// Bytes that are free in a row, with those by which the arena can still grow.
+Result<uint32_t> ObjArenaFreeRun(const Arena& arena);
+
+// Whether all is as described above; makes `starts`. A check up to a block leaves
+// out what can only be told at the end.
+constexpr uint32_t wholeArena = 65536;
+Result<void> ObjArenaCheck(const Arena& arena, uint32_t upTo);
 // Makes an arena that was read from a file safe to work with, or answers Damaged.
 Result<void> ObjArenaOpen(const Arena& arena, uint32_t bytesRead);
 // Bytes from a place to the end of the record that holds it, 0 when none does. The

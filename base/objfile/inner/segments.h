@@ -20,6 +20,7 @@
 #include "platform/memory.h"
 
 #include <memory>
+#include <optional>
 
 struct ObjFileRecord;
 
@@ -93,6 +94,14 @@ struct ObjSegment {
     // Bytes from there to the end of the record that holds this place, in the arena
     // or in a bank.
     Result<uint32_t> bytesFrom(const void* place) const;
+
+    // The heap that a place belongs to: the segment's own, or that of a bank.
+    struct Heap {
+        objfile::Arena arena;
+        uint32_t end;
+        uint32_t headBytes;                     // of a record: what stands in front of its data
+    };
+    std::optional<Heap> heapOf(const void* place) const;
 
     // Records by handle
 

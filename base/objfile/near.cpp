@@ -1,0 +1,82 @@
+#include "base/objfile/near.h"
+
+#include "base/objfile/inner/segments.h"
+
+using namespace objfile;
+
+namespace {
+
+void report(const NearCensus* census, OP record, const char* what, uint32_t value)
+{
+    if (census && census->report)
+        census->report(census->context, record, what, value);
+}
+
+bool knowsClasses(const ObjSegment::Heap& heap, uint32_t upTo, const NearCensus* census)
+{
+    if (!census || !census->isClass)
+        return true;
+    uint32_t next = 0;
+    for (uint32_t block = firstBlock; block && block <= upTo; block = next) {
+        next = heap.arena.word(block) & ~1u;
+        if (heap.arena.starts.has(block) && !census->isClass(census->context, heap.arena.word(block + heap.headBytes - 2)))
+            return false;
+    }
+    return true;
+}
+
+Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t flags, const NearCensus* census)
+{
+    constexpr uint32_t lastBlock = 12;
+    Arena& arena = heap.arena;
+    if (arena.end() > heap.end) {
+        report(census, record, "ArenaSize to Big", arena.end() - arenaStart);
+        if (!(flags & nearRepairsSize))
+            return Status::Damaged;
+        arena.setWord(arenaStart, heap.end - arenaStart);
+    }
+    if (arena.word(lastBlock) >= arena.end()) {
+        report(census, record, "ArenaSize to Small", arena.end() - arenaStart);
+        return Status::Damaged;
+    }
+    // What the segment knows of its blocks is not asked: the heap itself is checked.
+    BlockStarts found;
+    const ObjSegment::Heap checked{{arena.memory, found}, heap.end, heap.headBytes};
+    if (auto done = ObjArenaCheck(checked.arena, upTo); !done)
+        return done.status();
+    const uint32_t block = uint16_t(reinterpret_cast<uintptr_t>(record)) - heap.headBytes;
+    if (!found.has(block) || !knowsClasses(checked, upTo, census))
+        return Status::Damaged;
+    return 1;
+}
+
+}
+
+uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH record)
+{
+    const ObjSegment* const segment = ObjSegOfOH(status, file, record);
+    if (!segment)
+        return 0;
+    return answer(status, [&]() -> Result<uint32_t> {
+        const auto run = ObjArenaFreeRun(segment->arena());
+        return run ? Result(*run * 100 / arenaGrowsTo) : run.status();
+    });
+}
+
+int ObjNearCheck(STATUS* status, OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census)
+{
+    return answer(status, [&]() -> Result<int> {
+        const ObjSegment* const segment = segmentOf(record);
+        if (!segment)
+            return Status::Damaged;
+        if (const auto heap = segment->heapOf(record)) {
+            const uint32_t upTo = walkAll ? wholeArena : uint16_t(reinterpret_cast<uintptr_t>(record));
+            if (const auto sound = checkHeap(*heap, record, upTo, flags, census); !sound)
+                return sound;
+        }
+        const auto size = segment->bytesFrom(record);
+        if (!size || *size < minimumSize)
+            return Status::Damaged;
+        return 1;
+    });
+}

@@ -1,0 +1,27 @@
+// The heap of a segment, for those who want to know how it is. Both set *status to
+// 0 first; their result counts only while it is still 0.
+#pragma once
+
+#include "base/objfile/objfile.h"
+
+// What a check of a whole book wants to be asked and told. Each may be null.
+struct NearCensus {
+    void* context = nullptr;
+    bool (*isClass)(void* context, uint16_t classNumber) = nullptr;
+    void (*report)(void* context, OP record, const char* what, uint32_t value) = nullptr;
+};
+
+constexpr uint32_t nearRepairsSize = 1 << 16;
+
+#pragma GCC visibility push(default)
+
+// The largest room that is free in a row or could be added, in per cent of what a
+// segment can have. Only the segment's number counts.
+uint32_t ObjSegNearHeapFree(STATUS* status, ObjFile file, OH segment);
+
+// 1 when the heap is sound and the record is there with at least that size; if not,
+// status 116. Looks no further than the record, unless told to walk all of it.
+// nearRepairsSize puts a size right that the heap can't have.
+int ObjNearCheck(STATUS* status, OP record, uint32_t minimumSize, int walkAll, uint32_t flags, const NearCensus* census);
+
+#pragma GCC visibility pop

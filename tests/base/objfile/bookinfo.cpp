@@ -1,0 +1,115 @@
+// Saved books before a witness that shares no code with the store.
+
+#include "tests/base/objfile/books.h"
+
+#include <filesystem>
+
+namespace {
+
+struct Finding {
+    int code = 0;
+    std::string text;
+
+    // Where a block begins in the file.
+    size_t positionOf(const std::string& name) const
+    {
+        const size_t at = text.find(" " + name);
+        REQUIRE(at != std::string::npos);
+        return std::stoul(text.substr(text.rfind('\n', at) + 1));
+    }
+};
+
+Finding inspect(const std::string& name)
+{
+    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::string command = (folder / "bookinfo").string() + " '" + std::getenv("VELLUMIA_HOME") + "/" + name + "'";
+    FILE* const output = popen(command.c_str(), "r");
+    REQUIRE(output);
+    Finding finding;
+    char line[500];
+    while (std::fgets(line, sizeof line, output))
+        finding.text += line;
+    finding.code = WEXITSTATUS(pclose(output));
+    return finding;
+}
+
+}
+
+TEST_CASE("a book that was changed and saved many times is sound to a witness")
+{
+    const Store store;
+    Book book("witness.vlk");
+    std::mt19937 random(1);
+    for (int round = 0; round < 8; round++) {
+        CAPTURE(round);
+        const OH segment = book.newSegment(5, randomText(random, 100));
+        const OP op = ObjLock(&book.status, book.file, segment);
+        for (int i = 0; i < 20; i++)
+            REQUIRE(ObjNewNearHandle(&book.status, op, 7, random() % 300) != noNearHandle);
+        REQUIRE(ObjNewNearHandle(&book.status, op, 7, 70'000) != noNearHandle);
+        REQUIRE(ObjFreeNearHandle(&book.status, op, 3));
+        ObjUnlock(&book.status, op);
+        for (int i = 0; i < 30; i++)
+            book.newRecord(segment, 7, randomText(random, random() % 500 + 1));
+        book.newHuge(randomText(random, 5000));
+        if (round > 2)
+            ObjFreeSeg(&book.status, book.file, std::prev(book.model.records.end())->first);
+        REQUIRE(book.save());
+        const Finding finding = inspect("witness.vlk");
+        CAPTURE(finding.text);
+        REQUIRE(finding.code == 0);
+    }
+}
+
+TEST_CASE("the witness finds what was damaged")
+{
+    const Store store;
+    Book book("damage.vlk");
+    const OH segment = book.newSegment(5, "principal");
+    const OP op = ObjLock(&book.status, book.file, segment);
+    REQUIRE(ObjNewNearHandle(&book.status, op, 7, 20) == 1);
+    ObjUnlock(&book.status, op);
+    const OH freed = book.newRecord(segment, 7, "a record that is freed");
+    book.newRecord(segment, 7, "another");
+    REQUIRE(ObjFree(&book.status, book.file, freed));
+    book.newHuge("huge");
+    REQUIRE(book.save());
+    book.close(1);
+
+    const std::string path = testPath("damage.vlk"), sound = contentsOf(path);
+    const Finding before = inspect("damage.vlk");
+    CAPTURE(before.text);
+    REQUIRE(before.code == 0);
+    char name[20];
+    std::snprintf(name, sizeof name, "segment %04x", segment >> 16);
+    const size_t header = before.positionOf("header"), leaf = before.positionOf("directory 3/000"), image = before.positionOf(name),
+                 huge = before.positionOf("huge page 0"), hugeData = before.positionOf("huge data");
+    const size_t entry = leaf + 24 * (segment >> 28), tables = image + loadNumber<uint16_t>(&sound[entry + 12]);
+
+    const struct { const char* name; size_t at; uint16_t value; const char* found; } cases[] = {
+        {"number of segments", header + 274, 9, "9 are counted"},
+        {"unknown flag", header + 234, 1, "flags"},
+        {"root of the directory", header + 272, 0xFFFF, "behind the file"},
+        {"free list", header + 268, 8, "free list has"},
+        {"number of a segment", image, 5, "is called"},
+        {"class of a segment", entry + 22, 6, "its class is 5"},
+        {"size of a segment", entry + 12, 40, "hold a heap"},
+        {"place of a segment", entry, uint16_t(image + 4), "damaged"},
+        {"link of a block", image + 10, 0xFFF1, "leads to"},
+        {"free block", image + 4, 16, "list of free blocks breaks"},
+        {"blocks in use", image + 8, 0x8007, "blocks are in use"},
+        {"version of the tables", tables, 2, "tables have version 2"},
+        {"place in the directory", leaf - 0, uint16_t(hugeData), "damaged"},
+        {"size of huge data", huge + 12, 0xFFFF, "huge data"},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(std::string(c.name));
+        std::string bytes = sound;
+        storeNumber<uint16_t>(&bytes[c.at], c.value);
+        writeFile(path, bytes);
+        const Finding finding = inspect("damage.vlk");
+        CAPTURE(finding.text);
+        CHECK(finding.code == 1);
+        CHECK(finding.text.find(c.found) != std::string::npos);
+    }
+}
