@@ -68,6 +68,7 @@ struct Model {
         friend bool operator==(const Record&, const Record&) = default;
     };
     std::map<OH, Record> records;
+    std::map<OH, Record> handled;           // by segment << 16 | near handle
     std::map<uint16_t, std::string> huge;
     friend bool operator==(const Model&, const Model&) = default;
 };
@@ -155,6 +156,11 @@ struct Book {
         return id;
     }
 
+    static Model::Record recordAt(OP op, size_t size)
+    {
+        return {loadNumber<uint16_t>(static_cast<char*>(op) - 2), std::string(static_cast<char*>(op), size)};
+    }
+
     // What the store holds of all that a model names.
     Model read(const Model& expected)
     {
@@ -164,10 +170,16 @@ struct Book {
             if (!op)
                 continue;
             if (ObjNearSize(&status, op) >= wanted.bytes.size())
-                found.records[record] = {loadNumber<uint16_t>(static_cast<char*>(op) - 2),
-                                         std::string(static_cast<char*>(op), wanted.bytes.size())};
+                found.records[record] = recordAt(op, wanted.bytes.size());
             ObjUnlock(&status, op);
         }
+        for (const auto& [record, wanted] : expected.handled)
+            if (ObjSegment* const segment = ObjSegOfOH(&status, file, record)) {
+                const OP op = ObjNearHandleToOP(ObjSegLock(&status, segment), uint16_t(record));
+                if (op && ObjNearSize(&status, op) >= wanted.bytes.size())
+                    found.handled[record] = recordAt(op, wanted.bytes.size());
+                ObjSegUnlock(&status, segment);
+            }
         for (const auto& [id, wanted] : expected.huge) {
             std::string bytes(HugeGetData(&status, file, id, nullptr, 0), 0);
             HugeGetData(&status, file, id, bytes.data(), uint32_t(bytes.size()));

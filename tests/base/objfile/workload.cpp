@@ -11,13 +11,45 @@ template<class Map> auto anyOf(Map& map, std::mt19937& random)
     return std::next(map.begin(), ptrdiff_t(random() % map.size()));
 }
 
+// A record with a handle more, less or of another size, in this segment.
+void changeHandled(Book& book, OH anyOfSegment, std::mt19937& random)
+{
+    auto& handled = book.model.handled;
+    const OH segment = anyOfSegment & 0xFFFF0000;
+    const auto first = handled.lower_bound(segment), behind = handled.upper_bound(segment | 0xFFFF);
+    const auto count = size_t(std::distance(first, behind));
+    const auto size = uint32_t(random() % (random() % 10 ? 400 : 100'000) + 1);
+    const OP op = ObjLock(&book.status, book.file, anyOfSegment);
+    REQUIRE(op);
+    const AtExit unlock([&] { ObjUnlock(&book.status, op); });
+    const size_t chosen = random() % (count + 3);
+    uint16_t handle = 0;
+    if (chosen >= count) {
+        handle = ObjNewNearHandle(&book.status, op, 7, size);
+        REQUIRE(handle != noNearHandle);
+        REQUIRE(!handled.contains(segment | handle));
+    } else {
+        const OH record = std::next(first, ptrdiff_t(chosen))->first;
+        handle = uint16_t(record);
+        if (random() % 3 == 0) {
+            REQUIRE(ObjFreeNearHandle(&book.status, op, handle));
+            handled.erase(record);
+            return;
+        }
+        REQUIRE(ObjReallocNearHandle(&book.status, op, handle, size) == handle);
+    }
+    Model::Record& record = handled[segment | handle];
+    record = {7, randomText(random, size)};
+    std::memcpy(ObjNearHandleToOP(op, handle), record.bytes.data(), size);
+}
+
 void change(Book& book, std::mt19937& random)
 {
     auto& records = book.model.records;
     auto& huge = book.model.huge;
     const auto length = [&] { return size_t(random() % (random() % 20 ? 200 : 20000)) + 1; };
     const auto record = anyOf(records, random);
-    switch (random() % 10) {
+    switch (random() % 11) {
     case 0:
         book.newSegment(uint16_t(random() % 57 + 1), randomText(random, length()));
         break;
@@ -47,11 +79,19 @@ void change(Book& book, std::mt19937& random)
     case 7:
         if (records.size() > 1) {
             REQUIRE(ObjFree(&book.status, book.file, record->first));
+            const OH segment = record->first & 0xFFFF0000;
             records.erase(record);
+            // The last one takes the segment with it.
+            const auto next = records.lower_bound(segment);
+            if (next == records.end() || next->first > (segment | 0xFFFF))
+                std::erase_if(book.model.handled, [&](const auto& handled) { return (handled.first & 0xFFFF0000) == segment; });
         }
         break;
     case 8:
         book.newHuge(randomText(random, random() % 100000 + 1));
+        break;
+    case 9:
+        changeHandled(book, record->first, random);
         break;
     default:
         if (huge.empty())
