@@ -119,61 +119,88 @@ void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, cons
     to.drawn(area);
 }
 
-// First pixel of the source for each of the target, and one behind the last.
-std::vector<int> shares(int target, int source, bool mirrored, bool joins)
-{
-    std::vector<int> result(size_t(target) + 1);
-    for (int i = 0; i <= target; i++)
-        result[size_t(i)] = int(joins ? int64_t(i) * source / target : (int64_t(2 * i + 1) * source) / (2 * int64_t(target)));
-    if (mirrored)
-        std::reverse(result.begin(), result.end());
-    return result;
-}
+// The part of the source that a target's pixel stands for.
+struct Share {
+    int first, behind;
+};
 
-// A picture of the source in the size of the target.
-std::shared_ptr<Surface> stretched(const Context& from, const QRect& source, const QRect& wanted, QSize whole, bool mirrorX,
-                                   bool mirrorY, int mode)
+class Shares {
+public:
+    // Only those that lie within the source surface, which has so many pixels.
+    Shares(int target, int source, int from, int surface, bool mirrored, bool joins)
+        : target_(target), source_(source), from_(from), mirrored_(mirrored), joins_(joins)
+    {
+        const int start = search([&](Share share) { return share.first >= 0; });
+        const int end = search([&](Share share) { return share.behind > surface; });
+        first = mirrored ? target - end : start;
+        behind = mirrored ? target - start : end;
+    }
+
+    Share operator[](int i) const { return plain(mirrored_ ? target_ - 1 - i : i); }
+
+    int first = 0, behind = 0;
+
+private:
+    Share plain(int i) const
+    {
+        if (!joins_) {
+            const int pixel = from_ + int((2 * int64_t(i) + 1) * source_ / (2 * int64_t(target_)));
+            return {pixel, pixel + 1};
+        }
+        const int pixel = from_ + int(int64_t(i) * source_ / target_);
+        return {pixel, std::max(pixel + 1, from_ + int((int64_t(i) + 1) * source_ / target_))};
+    }
+
+    // The first whose share is far enough to the right.
+    template<class Test> int search(Test test) const
+    {
+        int low = 0, high = target_;
+        while (low < high) {
+            const int middle = low + (high - low) / 2;
+            if (test(plain(middle)))
+                high = middle;
+            else
+                low = middle + 1;
+        }
+        return low;
+    }
+
+    int target_, source_, from_;
+    bool mirrored_, joins_;
+};
+
+// The wanted part of the source in another size, from the top left of the part on.
+std::shared_ptr<Surface> stretched(const Surface& source, const Shares& columns, const Shares& rows, const QRect& wanted, int mode)
 {
-    const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), from.surface->mono);
+    const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), source.mono);
     if (!result)
         return nullptr;
     const bool joins = mode == BLACKONWHITE || mode == WHITEONBLACK;
-    const std::vector<int> columns = shares(whole.width(), source.width(), mirrorX, joins);
-    const std::vector<int> rows = shares(whole.height(), source.height(), mirrorY, joins);
-    const Surface& s = *from.surface;
-    const QRect bounds = s.rect();
-    const auto span = [&](const std::vector<int>& edges, int i, bool mirrored) {
-        const int first = edges[size_t(mirrored ? i + 1 : i)];
-        const int behind = joins ? std::max(first + 1, edges[size_t(mirrored ? i : i + 1)]) : first + 1;
-        return std::pair(first, behind);
-    };
-    int lastRow = INT32_MIN;
+    std::vector<Share> across;
+    for (int x = 0; x < wanted.width(); x++)
+        across.push_back(columns[x + wanted.left()]);
+    int lastRow = -1;
     for (int y = 0; y < wanted.height(); y++) {
-        const auto [top, bottom] = span(rows, y + wanted.top(), mirrorY);
-        if (!joins && top == lastRow) {
-            std::copy_n(result->row(y - 1), wanted.width(), result->row(y));
-            continue;
-        }
-        lastRow = top;
+        const Share down = rows[y + wanted.top()];
         uint32_t* const to = result->row(y);
-        for (int x = 0; x < wanted.width(); x++) {
-            const auto [left, right] = span(columns, x + wanted.left(), mirrorX);
-            if (!joins) {
-                const QPoint at(source.left() + left, source.top() + top);
-                to[x] = bounds.contains(at) ? s.bits[size_t(at.y()) * size_t(s.width) + size_t(at.x())] : 0xFFFFFFFF;
-                continue;
+        const uint32_t* const from = &source.bits[size_t(down.first) * size_t(source.width)];
+        if (!joins && down.first == lastRow) {
+            std::copy_n(to - wanted.width(), wanted.width(), to);
+        } else if (!joins) {
+            for (size_t x = 0; x < across.size(); x++)
+                to[x] = from[across[x].first];
+        } else {
+            for (size_t x = 0; x < across.size(); x++) {
+                uint32_t joined = from[across[x].first];
+                for (int v = down.first; v < down.behind; v++)
+                    for (int u = across[x].first; u < across[x].behind; u++) {
+                        const uint32_t pixel = source.bits[size_t(v) * size_t(source.width) + size_t(u)];
+                        joined = mode == BLACKONWHITE ? joined & pixel : joined | pixel;
+                    }
+                to[x] = joined;
             }
-            uint32_t joined = mode == BLACKONWHITE ? 0xFFFFFFFF : 0xFF000000;
-            for (int v = top; v < bottom; v++)
-                for (int u = left; u < right; u++) {
-                    const QPoint at(source.left() + u, source.top() + v);
-                    if (!bounds.contains(at))
-                        continue;
-                    const uint32_t pixel = s.bits[size_t(at.y()) * size_t(s.width) + size_t(at.x())];
-                    joined = mode == BLACKONWHITE ? joined & pixel : joined | pixel;
-                }
-            to[x] = joined;
         }
+        lastRow = down.first;
     }
     return result;
 }
@@ -246,12 +273,17 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     }
     if (t.rect.isEmpty() || s.rect.isEmpty())
         return true;
+    const Surface& bits = *source->surface;
+    const bool joins = target->stretch == BLACKONWHITE || target->stretch == WHITEONBLACK;
+    const Shares columns(t.rect.width(), s.rect.width(), s.rect.left(), bits.width, mirrorX, joins);
+    const Shares rows(t.rect.height(), s.rect.height(), s.rect.top(), bits.height, mirrorY, joins);
     // Only the part that shows is made.
-    const QRect wanted = (Region(t.rect) & target->clip).boundingRect();
+    const QRect known(t.rect.left() + columns.first, t.rect.top() + rows.first, columns.behind - columns.first, rows.behind - rows.first);
+    const QRect wanted = (target->clip & known).boundingRect();
     if (wanted.isEmpty())
         return true;
     Context middle;
-    middle.surface = stretched(*source, s.rect, wanted.translated(-t.rect.topLeft()), t.rect.size(), mirrorX, mirrorY, target->stretch);
+    middle.surface = stretched(bits, columns, rows, wanted.translated(-t.rect.topLeft()), target->stretch);
     if (!middle.surface) {
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return false;

@@ -126,14 +126,14 @@ int averageWidth(const std::vector<double>& widths)
     return int(std::lround(sum / 1000));
 }
 
-QRawFont rawFont(const QString& family, const Key& key, int size, bool smooth)
+QRawFont rawFont(const QString& family, const Key& key, int size, bool smooth, bool hinted = true)
 {
     QFont font(family);
     font.setPixelSize(std::max(1, size));
     font.setKerning(false);
     font.setBold(key.bold);
     font.setItalic(key.italic);
-    font.setHintingPreference(QFont::PreferFullHinting);
+    font.setHintingPreference(hinted ? QFont::PreferFullHinting : QFont::PreferNoHinting);
     font.setStyleStrategy(smooth ? QFont::PreferAntialias : QFont::NoAntialias);
     return QRawFont::fromFont(font);
 }
@@ -143,18 +143,20 @@ Typeface make(const LOGFONT& font, const Key& key)
     const Choice choice = choose(font);
     Typeface face;
     face.name = choice.name;
-    int size = -key.height;
-    if (key.height > 0) {
-        const QRawFont large = rawFont(choice.family, key, 1000, false);
-        size = std::max(1, int(std::lround(key.height * 1000 / (large.ascent() + large.descent()))));
+    // Of the design, like the widths: lines must be as high everywhere.
+    const QRawFont large = rawFont(choice.family, key, 1000, false);
+    const double above = large.ascent() / 1000, below = large.descent() / 1000;
+    const int size = key.height < 0 ? -key.height : std::max(1, int(std::lround(key.height / (above + below))));
+    if (key.height < 0) {
+        face.ascent = int(std::ceil(above * size - 0.01));      // room for accents
+        face.descent = int(std::lround(below * size));
+    } else {
+        face.ascent = std::min(int(std::lround(above * size)), key.height);
+        face.descent = key.height - face.ascent;
     }
     face.sharp = rawFont(choice.family, key, size, false);
-    static const bool smoothing = LayerSetting("Fonts", "Smooth", "1") != "0";
+    const bool smoothing = LayerSetting("Fonts", "Smooth", "1") != "0";
     face.smooth = smoothing ? rawFont(choice.family, key, size, true) : face.sharp;
-    face.ascent = int(std::lround(face.sharp.ascent()));
-    face.descent = int(std::lround(face.sharp.descent()));
-    if (key.height > 0)
-        face.descent = key.height - (face.ascent = std::min(face.ascent, key.height));
     face.leading = std::max(0, face.height() - size);
 
     std::string bytes(256, ' ');
@@ -169,6 +171,11 @@ Typeface make(const LOGFONT& font, const Key& key)
         exact[size_t(i)] = known ? advances[i].x() : 0;
         face.widths[size_t(i)] = int(std::lround(exact[size_t(i)]));
     }
+    // Hinting lifts the accents of small capitals out of their cells, where they
+    // would be cut off.
+    face.soft = rawFont(choice.family, key, size, smoothing, false);
+    for (size_t i = 0x80; i < 256; i++)
+        face.lifted[i] = face.sharp.boundingRect(face.glyphs[i]).top() < -face.ascent;
     face.average = std::max(1, averageWidth(exact));
     face.widest = *std::max_element(face.widths.begin(), face.widths.end());
     face.fixed = QFontInfo(QFont(choice.family)).fixedPitch();

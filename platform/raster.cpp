@@ -100,17 +100,26 @@ void paintRegion(Context& context, const Region& region, const Ink& ink, const R
     if (area.isEmpty())
         return;
     Surface& surface = *context.surface;
-    std::vector<uint32_t> before;
-    for (const QRect& r : area) {
-        if (ink.isSolid() && operation.copiesPattern()) {
+    if (ink.isSolid() && operation.copiesPattern()) {
+        for (const QRect& r : area)
             for (int y = r.top(); y <= r.bottom(); y++)
                 std::fill_n(surface.row(y) + r.left(), r.width(), ink.colour);
-            continue;
-        }
-        const InkRows rows(ink, context.brushOrigin, r);
+        context.drawn(area, [&](QPainter& sheet) {
+            for (const QRect& r : area)
+                sheet.fillRect(r, QColor::fromRgb(ink.colour));
+        });
+        return;
+    }
+    std::optional<InkRows> rows;
+    if (ink.isSolid())
+        rows.emplace(ink, context.brushOrigin, area.boundingRect());
+    std::vector<uint32_t> before;
+    for (const QRect& r : area) {
+        if (!ink.isSolid())
+            rows.emplace(ink, context.brushOrigin, r);
         for (int y = r.top(); y <= r.bottom(); y++) {
             uint32_t* const target = surface.row(y) + r.left();
-            const uint32_t* const pattern = rows.row(y);
+            const uint32_t* const pattern = rows->row(y);
             if (ink.gaps)
                 before.assign(target, target + r.width());
             operation.run(target, pattern, nullptr, r.width());
@@ -119,13 +128,7 @@ void paintRegion(Context& context, const Region& region, const Ink& ink, const R
                     target[x] = pattern[x] ? target[x] : before[size_t(x)];
         }
     }
-    if (ink.isSolid() && operation.copiesPattern())
-        context.drawn(area, [&](QPainter& sheet) {
-            for (const QRect& r : area)
-                sheet.fillRect(r, QColor::fromRgb(ink.colour));
-        });
-    else
-        context.drawn(area);
+    context.drawn(area);
 }
 
 }

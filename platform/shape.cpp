@@ -1,11 +1,14 @@
-// Lines and shapes. Lines of one pixel are walked here, since each must leave out
-// its last pixel and go on with the dashes of the one before.
+// Lines and shapes. Each is worked out as sets of pixels: the line, the gaps of its
+// dashes and the inside. They don't overlap, so every pen mode meets the ground once.
 
 #include "platform/inner/draw.h"
+
+#include "platform/inner/outline.h"
 
 #include <QPainter>
 
 #include <cmath>
+#include <numeric>
 
 namespace platform {
 
@@ -19,7 +22,7 @@ std::shared_ptr<Context> contextOf(HDC handle)
     return context;
 }
 
-// Lengths of lines and gaps in turn.
+// Lengths of dashes and gaps in turn.
 std::vector<int> dashesOf(uint32_t style)
 {
     switch (style) {
@@ -31,185 +34,248 @@ std::vector<int> dashesOf(uint32_t style)
     return {};
 }
 
-// Each pixel from the first to the last but one, the longer way step by step.
-// from and to limit the steps.
-template<class Visit> void walk(POINT a, POINT b, int64_t from, int64_t to, Visit visit)
-{
-    const int64_t dx = int64_t(b.x) - a.x, dy = int64_t(b.y) - a.y;
-    const int64_t across = std::abs(dx), down = std::abs(dy), steps = std::max(across, down);
-    const int64_t other = std::min(across, down);
-    for (int64_t i = from; i < std::min(to, steps); i++) {
-        const int64_t aside = (2 * i * other + steps - (dx > 0 ? 1 : 0)) / (2 * steps);
-        const int64_t x = across >= down ? i : aside, y = across >= down ? aside : i;
-        visit(int(a.x + (dx < 0 ? -x : x)), int(a.y + (dy < 0 ? -y : y)));
-    }
-}
-
-int lengthOf(POINT a, POINT b) { return int(std::min<int64_t>(INT32_MAX, std::max(std::abs(int64_t(b.x) - a.x), std::abs(int64_t(b.y) - a.y)))); }
-
-// Lines of one pixel, one after the other.
-class ThinLine {
-public:
-    explicit ThinLine(Context& context)
-        : context_(context), operation_(RasterOperation::ofPenMode(context.rop2)),
-          dashes_(dashesOf(context.pen.object->description.lopnStyle)),
-          line_(context.pixel(context.pen.object->description.lopnColor)), gap_(context.pixel(context.back)),
-          fillsGaps_(context.backMode == OPAQUE)
+// The context's pen at its scale.
+struct Pen {
+    explicit Pen(const Context& context)
     {
-        for (const int length : dashes_)
-            period_ += length;
+        const LOGPEN& pen = context.pen.object->description;
+        if (pen.lopnStyle == PS_NULL)
+            return;
+        width = pen.lopnWidth.x <= 1 ? 1 : std::max(1, std::abs(context.deviceWidth(pen.lopnWidth.x)));
+        inside = pen.lopnStyle == PS_INSIDEFRAME;
+        if (width == 1)
+            dashes = dashesOf(pen.lopnStyle);
     }
 
-    void draw(POINT a, POINT b)
-    {
-        const QRect touched = QRect(QPoint(std::min(a.x, b.x), std::min(a.y, b.y)), QPoint(std::max(a.x, b.x), std::max(a.y, b.y)));
-        const Region area = context_.clip & touched;
-        if (!area.isEmpty()) {
-            // Only steps that can show: a line may be much longer than the surface.
-            const QRect box = area.boundingRect();
-            const bool flat = std::abs(int64_t(b.x) - a.x) >= std::abs(int64_t(b.y) - a.y);
-            const int64_t start = flat ? a.x : a.y, end = flat ? b.x : b.y;
-            const int64_t low = flat ? box.left() : box.top(), high = flat ? box.right() : box.bottom();
-            const int64_t from = start <= end ? low - start : start - high, to = start <= end ? high - start : start - low;
-            int64_t step = std::max<int64_t>(0, from);
-            const bool whole = area.rectCount() == 1;
-            walk(a, b, step, to + 1, [&](int x, int y) {
-                const QPoint at(x, y);
-                if (whole ? box.contains(at) : area.contains(at))
-                    put(x, y, (done_ + step) % std::max(1, period_));
-                step++;
-            });
-            context_.drawn(area);
-        }
-        done_ += lengthOf(a, b);
-    }
-
-private:
-    void put(int x, int y, int64_t phase)
-    {
-        uint32_t colour = line_;
-        for (size_t i = 0; i < dashes_.size(); phase -= dashes_[i++])
-            if (phase < dashes_[i]) {
-                if (i % 2 == 1 && !fillsGaps_)
-                    return;
-                colour = i % 2 ? gap_ : line_;
-                break;
-            }
-        operation_.run(context_.surface->row(y) + x, &colour, nullptr, 1);
-    }
-
-    Context& context_;
-    const RasterOperation operation_;
-    const std::vector<int> dashes_;
-    const uint32_t line_, gap_;
-    const bool fillsGaps_;
-    int period_ = 0;
-    int64_t done_ = 0;
+    int width = 0;                  // 0: no line
+    bool inside = false;            // closed shapes keep it within their rectangle
+    std::vector<int> dashes;
 };
 
-int widthOf(const Context& context)
+struct Marks {
+    Pixels line, gaps;
+    Region inside;
+};
+
+// Whether a step of a dashed line lies in a gap.
+bool isGap(const std::vector<int>& dashes, int64_t step)
 {
-    const LOGPEN& pen = context.pen.object->description;
-    return pen.lopnWidth.x <= 1 ? 1 : std::max(1, std::abs(context.deviceWidth(pen.lopnWidth.x)));
+    if (dashes.empty())
+        return false;
+    step %= std::accumulate(dashes.begin(), dashes.end(), 0);
+    size_t i = 0;
+    while (step >= dashes[i])
+        step -= dashes[i++];
+    return i % 2 == 1;
 }
 
-bool isNull(const Context& context) { return context.pen.object->description.lopnStyle == PS_NULL; }
-
-QPen penFor(const Context& context, int width)
+void markLines(Marks& marks, const QRect& limit, const Pen& pen, const std::vector<POINT>& points)
 {
-    const LOGPEN& description = context.pen.object->description;
-    QPen pen(QColor::fromRgb(context.pixel(description.lopnColor)), width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
-    if (width == 1) {
-        pen.setCosmetic(true);
-        const std::vector<int> dashes = dashesOf(description.lopnStyle);
-        if (!dashes.empty()) {
-            pen.setCapStyle(Qt::FlatCap);
-            pen.setDashPattern(QList<qreal>(dashes.begin(), dashes.end()));
+    int64_t done = 0;
+    for (size_t i = 1; i < points.size() && pen.width > 0; i++) {
+        const POINT a = points[i - 1], b = points[i];
+        if (pen.width > 1) {
+            addBand(marks.line, limit, QPointF(a.x, a.y), QPointF(b.x, b.y), pen.width);
+            continue;
         }
+        walkLine(a, b, limit, [&](int x, int y, int64_t step) {
+            (isGap(pen.dashes, done + step) ? marks.gaps : marks.line).add(y, x, x + 1);
+        });
+        done += std::max(std::abs(int64_t(b.x) - a.x), std::abs(int64_t(b.y) - a.y));
     }
-    return pen;
+}
+
+// Paints what was marked. A sheet gets the calls instead, with pen and brush set.
+void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& onSheet)
+{
+    const RasterOperation operation = RasterOperation::ofPenMode(context.rop2);
+    const LOGPEN& pen = context.pen.object->description;
+    const Region line = marks.line.region(), gaps = marks.gaps.region();
+    const std::optional<Ink> inside = marks.inside.isEmpty() ? std::nullopt : inkOf(context, *context.brush.object);
+    Ink ink;
+    QPainter* const page = std::exchange(context.surface->page, nullptr);
+    if (inside)
+        paintRegion(context, marks.inside - line - gaps, *inside, operation);
+    ink.colour = context.pixel(pen.lopnColor);
+    paintRegion(context, line, ink, operation);
+    ink.colour = context.pixel(context.back);
+    if (context.backMode == OPAQUE)
+        paintRegion(context, gaps, ink, operation);
+    context.surface->page = page;
+    if (!page)
+        return;
+    const Region area = context.clip & (line | gaps | marks.inside);
+    if (context.rop2 != R2_COPYPEN || (inside && !inside->isSolid())) {
+        context.drawn(area);
+        return;
+    }
+    const Pen shape(context);
+    context.drawn(context.clip, [&](QPainter& painter) {
+        QPen outline(QColor::fromRgb(context.pixel(pen.lopnColor)), shape.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+        if (!shape.dashes.empty()) {
+            outline.setCapStyle(Qt::FlatCap);
+            outline.setDashPattern(QList<qreal>(shape.dashes.begin(), shape.dashes.end()));
+        }
+        painter.setPen(shape.width ? outline : QPen(Qt::NoPen));
+        painter.setBrush(inside ? QBrush(QColor::fromRgb(inside->colour)) : QBrush());
+        onSheet(painter);
+    });
 }
 
 void drawLines(Context& context, const std::vector<POINT>& points)
 {
-    if (isNull(context))
-        return;
-    const int width = widthOf(context);
-    if (width == 1) {
-        ThinLine line(context);
-        for (size_t i = 1; i < points.size(); i++)
-            line.draw(points[i - 1], points[i]);
-        return;
-    }
-    QPolygonF way;
-    for (const POINT p : points)
-        way << QPointF(p.x, p.y);
-    const QRect touched = way.boundingRect().toAlignedRect().adjusted(-width, -width, width, width);
-    context.paint(rectOf(touched), [&](QPainter& painter) {
-        painter.setPen(penFor(context, width));
+    Marks marks;
+    markLines(marks, context.clip.boundingRect(), Pen(context), points);
+    put(context, marks, [&](QPainter& painter) {
+        QPolygon way;
+        for (const POINT p : points)
+            way << QPoint(p.x, p.y);
         painter.drawPolyline(way);
     });
 }
 
-// Outline and inside of a closed shape. draw gets a painter with pen and brush set,
-// and the rectangle that the middle of the pen follows.
-void drawShape(Context& context, const QRect& rect, const std::function<void(QPainter&, const QRectF&)>& draw)
-{
-    if (rect.isEmpty())
-        return;
-    const int width = isNull(context) ? 0 : widthOf(context);
-    const std::optional<Ink> ink = inkOf(context, *context.brush.object);
-    // Without a pen the last row and column stay free as well.
-    QRectF middle = QRectF(rect).adjusted(0, 0, -1, -1);
-    if (width > 1 && context.pen.object->description.lopnStyle == PS_INSIDEFRAME) {
-        const double inner = (width - 1) / 2.0;
-        middle.adjust(inner, inner, -inner, -inner);
+// The part of an ellipse between two directions from its middle, counter-clockwise.
+struct Wedge {
+    QPointF middle, from, to;       // the directions
+
+    static double turn(QPointF a, QPointF b) { return a.y() * b.x() - a.x() * b.y(); }   // above 0: b lies counter-clockwise of a
+
+    bool holds(int x, int y) const
+    {
+        const QPointF p = QPointF(x, y) - middle;
+        if (turn(from, to) > 0 || (turn(from, to) == 0 && QPointF::dotProduct(from, to) < 0))
+            return turn(from, p) >= 0 && turn(p, to) >= 0;
+        return turn(to, p) <= 0 || turn(p, from) <= 0;
     }
-    context.paint(rectOf(rect.adjusted(-width, -width, width, width)), [&](QPainter& painter) {
-        painter.setPen(Qt::NoPen);
-        if (ink) {
-            if (ink->isSolid()) {
-                painter.setBrush(QColor::fromRgb(ink->colour));
-            } else {
-                const QImage cells(reinterpret_cast<const uchar*>(ink->cells.data()), ink->width, ink->height, ink->width * 4,
-                                   QImage::Format_ARGB32_Premultiplied);
-                painter.setBrush(QBrush(cells.copy()));
-                painter.setBrushOrigin(context.brushOrigin.x, context.brushOrigin.y);
-            }
-            draw(painter, middle);
-        }
-        if (width == 0)
-            return;
-        painter.setBrush(Qt::NoBrush);
-        QPen pen = penFor(context, width);
-        if (pen.style() == Qt::CustomDashLine && context.backMode == OPAQUE) {
-            painter.setPen(QPen(QColor::fromRgb(context.pixel(context.back)), 0));
-            draw(painter, middle);
-        }
-        painter.setPen(pen);
-        draw(painter, middle);
-    });
-}
-
-// Angle of a point seen from the middle of an ellipse, in sixteenths of a degree,
-// counter-clockwise, measured on the circle that the ellipse comes from.
-int angleOf(const QRect& rect, POINT point)
-{
-    const double x = (point.x - rect.left() - rect.width() / 2.0) / rect.width();
-    const double y = (point.y - rect.top() - rect.height() / 2.0) / rect.height();
-    return int(std::lround(std::atan2(-y, x) * 180 * 16 / M_PI));
-}
-
-struct Turn {
-    int start, length;
 };
 
-Turn turnOf(const Context& context, const QRect& rect, int x1, int y1, int x2, int y2)
+// The line of a rounded shape goes round a closed way; where it begins matters for
+// dashes only.
+void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double across, double down, const Pen& pen, const Wedge* wedge)
 {
-    const int start = angleOf(rect, context.device(POINT{x1, y1})), end = angleOf(rect, context.device(POINT{x2, y2}));
-    const int whole = 360 * 16;
-    const int length = ((end - start) % whole + whole) % whole;
-    return {start, length ? length : whole};
+    // Without a pen the last row and column stay free as well.
+    const int before = pen.inside ? 0 : pen.width / 2, behind = pen.width ? pen.width - 1 - before : -1;
+    Rounded outer{pen.inside ? rect : rect.adjusted(-before, -before, behind, behind), across, down};
+    if (!pen.inside) {
+        outer.across += (pen.width - 1) / 2.0;
+        outer.down += (pen.width - 1) / 2.0;
+    }
+    outer.across = std::min(outer.across, outer.box.width() / 2.0);
+    outer.down = std::min(outer.down, outer.box.height() / 2.0);
+    const Rounded inner = outer.shrunk(pen.width);
+    Pixels inside;
+    std::vector<POINT> way;
+    const auto add = [&](Pixels& pixels, int y, int left, int right) {
+        left = std::max(left, limit.left());
+        right = std::min(right, limit.right() + 1);
+        if (!wedge && (&pixels == &inside || pen.dashes.empty())) {
+            pixels.add(y, left, right);
+            return;
+        }
+        for (int x = left; x < right; x++)
+            if (!wedge || wedge->holds(x, y)) {
+                if (&pixels == &inside || pen.dashes.empty())
+                    pixels.add(y, x, x + 1);
+                else
+                    way.push_back({x, y});
+            }
+    };
+    for (int y = std::max(outer.box.top(), limit.top()); y <= std::min(outer.box.bottom(), limit.bottom()); y++) {
+        const Run whole = outer.row(y), free = pen.width == 1 ? thinInside(outer, y) : inner.row(y);
+        if (free.isEmpty()) {
+            add(pen.width ? marks.line : inside, y, whole.left, whole.right);
+            continue;
+        }
+        add(marks.line, y, whole.left, free.left);
+        add(inside, y, free.left, free.right);
+        add(marks.line, y, free.right, whole.right);
+    }
+    marks.inside = inside.region();
+    if (way.empty())
+        return;
+    // Round the middle, each pixel is one step.
+    const QPointF middle = QRectF(outer.box).center() - QPointF(0.5, 0.5);
+    const auto angle = [&](POINT p) { return std::atan2(p.y - middle.y(), p.x - middle.x()); };
+    std::sort(way.begin(), way.end(), [&](POINT a, POINT b) { return angle(a) < angle(b); });
+    for (size_t i = 0; i < way.size(); i++)
+        (isGap(pen.dashes, int64_t(i)) ? marks.gaps : marks.line).add(way[i].y, way[i].x, way[i].x + 1);
+}
+
+// Where a direction from the middle meets the ellipse that the pen follows.
+QPointF onEllipse(const QRect& rect, QPointF direction)
+{
+    const double across = (rect.width() - 1) / 2.0, down = (rect.height() - 1) / 2.0;
+    const double far = std::hypot(across ? direction.x() / across : 0, down ? direction.y() / down : 0);
+    return QPointF(rect.left() + across, rect.top() + down) + (far > 0 ? direction / far : QPointF());
+}
+
+double angleOf(const QRect& rect, QPointF direction)
+{
+    return std::atan2(-direction.y() * rect.width(), direction.x() * rect.height()) * 180 / M_PI;
+}
+
+bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
+{
+    const std::shared_ptr<Context> context = contextOf(handle);
+    if (!context)
+        return false;
+    const QRect rect = context->deviceRect(logical);
+    const Pen pen(*context);
+    if (rect.isEmpty() || (!pie && pen.width == 0))
+        return true;
+    const QRect limit = context->clip.boundingRect();
+    const auto rounded = [](QPointF p) { return POINT{int(std::lround(p.x())), int(std::lround(p.y()))}; };
+    const auto direction = [&](POINT p) {
+        const POINT at = context->device(p);
+        return QPointF(at.x - rect.left() - (rect.width() - 1) / 2.0, at.y - rect.top() - (rect.height() - 1) / 2.0);
+    };
+    // All goes by whole pixels from here on, so that lines and inside meet.
+    const POINT middle{rect.left() + rect.width() / 2, rect.top() + rect.height() / 2};
+    const POINT ends[] = {rounded(onEllipse(rect, direction(first))), rounded(onEllipse(rect, direction(last)))};
+    const auto from = [&](POINT p) { return QPointF(p.x - middle.x, p.y - middle.y); };
+    const Wedge wedge{QPointF(middle.x, middle.y), from(ends[0]), from(ends[1])};
+    const bool whole = Wedge::turn(wedge.from, wedge.to) == 0 && QPointF::dotProduct(wedge.from, wedge.to) >= 0;
+    const double start = angleOf(rect, wedge.from);
+    double length = angleOf(rect, wedge.to) - start;
+    length = whole ? 360 : length <= 0 ? length + 360 : length;
+
+    Marks marks;
+    if (pen.width <= 1) {
+        markRounded(marks, limit, rect, rect.width() / 2.0, rect.height() / 2.0, pen, whole ? nullptr : &wedge);
+    } else {
+        // Short pieces with round ends; the inside is that of a thin line.
+        Marks thin;
+        Pen fine = pen;
+        fine.width = 1;
+        fine.inside = false;
+        markRounded(thin, limit, rect, rect.width() / 2.0, rect.height() / 2.0, fine, whole ? nullptr : &wedge);
+        marks.inside = thin.inside;
+        const double across = (rect.width() - 1) / 2.0, down = (rect.height() - 1) / 2.0;
+        const int pieces = std::clamp(int(std::max(across, down) * length / 180), 8, 720);
+        const QPointF centre(rect.left() + across, rect.top() + down);
+        QPointF before = onEllipse(rect, wedge.from);
+        for (int i = 1; i <= pieces; i++) {
+            const double angle = (start + length * i / pieces) * M_PI / 180;
+            const QPointF next = centre + QPointF(across * std::cos(angle), -down * std::sin(angle));
+            addBand(marks.line, limit, before, next, pen.width);
+            before = next;
+        }
+    }
+    if (pie) {
+        markLines(marks, limit, pen, {ends[0], middle, ends[1], ends[1]});
+        if (pen.width == 1)
+            marks.line.add(ends[1].y, ends[1].x, ends[1].x + 1);
+    } else {
+        marks.inside = {};
+    }
+    put(*context, marks, [&](QPainter& painter) {
+        const QRectF way = QRectF(rect).adjusted(0, 0, -1, -1);
+        if (pie)
+            painter.drawPie(way, int(std::lround(start * 16)), int(std::lround(length * 16)));
+        else
+            painter.drawArc(way, int(std::lround(start * 16)), int(std::lround(length * 16)));
+    });
+    return true;
 }
 
 }
@@ -249,7 +315,8 @@ bool Polyline(HDC handle, const POINT* points, int count)
 
 bool LineDDA(int x1, int y1, int x2, int y2, LINEDDAPROC call, LPARAM parameter)
 {
-    walk({x1, y1}, {x2, y2}, 0, INT64_MAX, [&](int x, int y) { call(x, y, parameter); });
+    const QRect everywhere(QPoint(INT32_MIN, INT32_MIN), QPoint(INT32_MAX, INT32_MAX));
+    walkLine({x1, y1}, {x2, y2}, everywhere, [&](int x, int y, int64_t) { call(x, y, parameter); });
     return true;
 }
 
@@ -258,13 +325,22 @@ bool Polygon(HDC handle, const POINT* points, int count)
     const std::shared_ptr<Context> context = contextOf(handle);
     if (!context || count < 2)
         return false;
-    QPolygon polygon;
-    for (int i = 0; i < count; i++) {
-        const POINT p = context->device(points[i]);
-        polygon << QPoint(p.x, p.y);
-    }
-    // The outline runs through the points themselves.
-    drawShape(*context, polygon.boundingRect(), [&](QPainter& painter, const QRectF&) { painter.drawPolygon(polygon, Qt::OddEvenFill); });
+    std::vector<POINT> way;
+    for (int i = 0; i < count; i++)
+        way.push_back(context->device(points[i]));
+    const QRect limit = context->clip.boundingRect();
+    Marks marks;
+    Pixels inside;
+    addPolygon(inside, limit, way);
+    marks.inside = inside.region();
+    way.push_back(way.front());
+    markLines(marks, limit, Pen(*context), way);
+    put(*context, marks, [&](QPainter& painter) {
+        QPolygon polygon;
+        for (const POINT p : way)
+            polygon << QPoint(p.x, p.y);
+        painter.drawPolygon(polygon, Qt::OddEvenFill);
+    });
     return true;
 }
 
@@ -273,7 +349,19 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
     const std::shared_ptr<Context> context = contextOf(handle);
     if (!context)
         return false;
-    drawShape(*context, context->deviceRect({left, top, right, bottom}), [](QPainter& painter, const QRectF& r) { painter.drawRect(r); });
+    const QRect rect = context->deviceRect({left, top, right, bottom});
+    const Pen pen(*context);
+    Marks marks;
+    if (rect.isEmpty())
+        return true;
+    if (pen.dashes.empty()) {
+        markRounded(marks, context->clip.boundingRect(), rect, -pen.width, -pen.width, pen, nullptr);
+    } else {
+        marks.inside = rect.adjusted(1, 1, -1, -1);
+        markLines(marks, context->clip.boundingRect(), pen, {{rect.left(), rect.top()}, {rect.right(), rect.top()},
+                  {rect.right(), rect.bottom()}, {rect.left(), rect.bottom()}, {rect.left(), rect.top()}});
+    }
+    put(*context, marks, [&](QPainter& painter) { painter.drawRect(QRectF(rect).adjusted(0, 0, -1, -1)); });
     return true;
 }
 
@@ -282,10 +370,11 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
     const std::shared_ptr<Context> context = contextOf(handle);
     if (!context)
         return false;
+    const QRect rect = context->deviceRect({left, top, right, bottom});
     const double across = std::abs(context->deviceWidth(width)) / 2.0, down = std::abs(context->deviceHeight(height)) / 2.0;
-    drawShape(*context, context->deviceRect({left, top, right, bottom}), [&](QPainter& painter, const QRectF& r) {
-        painter.drawRoundedRect(r, std::min(across, r.width() / 2), std::min(down, r.height() / 2));
-    });
+    Marks marks;
+    markRounded(marks, context->clip.boundingRect(), rect, across, down, Pen(*context), nullptr);
+    put(*context, marks, [&](QPainter& painter) { painter.drawRoundedRect(QRectF(rect).adjusted(0, 0, -1, -1), across, down); });
     return true;
 }
 
@@ -294,38 +383,21 @@ bool Ellipse(HDC handle, int left, int top, int right, int bottom)
     const std::shared_ptr<Context> context = contextOf(handle);
     if (!context)
         return false;
-    drawShape(*context, context->deviceRect({left, top, right, bottom}), [](QPainter& painter, const QRectF& r) { painter.drawEllipse(r); });
+    const QRect rect = context->deviceRect({left, top, right, bottom});
+    Marks marks;
+    markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, Pen(*context), nullptr);
+    put(*context, marks, [&](QPainter& painter) { painter.drawEllipse(QRectF(rect).adjusted(0, 0, -1, -1)); });
     return true;
 }
 
-bool Arc(HDC handle, int left, int top, int right, int bottom, int x1, int y1, int x2, int y2)
+bool Arc(HDC context, int left, int top, int right, int bottom, int x1, int y1, int x2, int y2)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
-    if (!context)
-        return false;
-    const QRect rect = context->deviceRect({left, top, right, bottom});
-    if (rect.isEmpty() || isNull(*context))
-        return true;
-    const Turn turn = turnOf(*context, rect, x1, y1, x2, y2);
-    const int width = widthOf(*context);
-    context->paint(rectOf(rect.adjusted(-width, -width, width, width)), [&](QPainter& painter) {
-        painter.setPen(penFor(*context, width));
-        painter.drawArc(QRectF(rect).adjusted(0, 0, -1, -1), turn.start, turn.length);
-    });
-    return true;
+    return drawArc(context, {left, top, right, bottom}, {x1, y1}, {x2, y2}, false);
 }
 
-bool Pie(HDC handle, int left, int top, int right, int bottom, int x1, int y1, int x2, int y2)
+bool Pie(HDC context, int left, int top, int right, int bottom, int x1, int y1, int x2, int y2)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
-    if (!context)
-        return false;
-    const QRect rect = context->deviceRect({left, top, right, bottom});
-    if (rect.isEmpty())
-        return true;
-    const Turn turn = turnOf(*context, rect, x1, y1, x2, y2);
-    drawShape(*context, rect, [&](QPainter& painter, const QRectF& r) { painter.drawPie(r, turn.start, turn.length); });
-    return true;
+    return drawArc(context, {left, top, right, bottom}, {x1, y1}, {x2, y2}, true);
 }
 
 COLORREF SetPixel(HDC handle, int x, int y, COLORREF colour)

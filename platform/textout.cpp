@@ -56,20 +56,29 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
                  const std::vector<int>& advances, bool smooth)
 {
     const LOGFONT& font = context.font.object->description;
-    std::vector<quint32> glyphs(text.size());
-    std::vector<QPointF> places(text.size());
+    std::vector<quint32> glyphs, softGlyphs;
+    std::vector<QPointF> places, softPlaces;
+    glyphs.reserve(text.size());
+    places.reserve(text.size());
     int at = 0;
     for (size_t i = 0; i < text.size(); i++) {
-        glyphs[i] = face.glyphs[uint8_t(text[i])];
-        places[i] = QPointF(at, 0);
+        const uint8_t c = uint8_t(text[i]);
+        const bool soft = smooth && face.lifted[c];
+        (soft ? softGlyphs : glyphs).push_back(face.glyphs[c]);
+        (soft ? softPlaces : places).emplace_back(at, 0);
         at += advances[i];
     }
-    QGlyphRun run;
-    run.setRawFont(smooth ? face.smooth : face.sharp);
-    run.setRawData(glyphs.data(), places.data(), int(text.size()));
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
     painter.setPen(colour);
-    painter.drawGlyphRun(QPointF(x, baseline), run);
+    const auto draw = [&](const QRawFont& raw, const std::vector<quint32>& which, const std::vector<QPointF>& where) {
+        QGlyphRun run;
+        run.setRawFont(raw);
+        run.setRawData(which.data(), where.data(), int(which.size()));
+        if (!which.empty())
+            painter.drawGlyphRun(QPointF(x, baseline), run);
+    };
+    draw(smooth ? face.smooth : face.sharp, glyphs, places);
+    draw(face.soft, softGlyphs, softPlaces);
     const int thickness = std::max(1, face.height() / 16);
     if (font.lfUnderline)
         painter.fillRect(x, baseline + std::max(1, face.descent / 3), at, thickness, colour);
@@ -89,7 +98,8 @@ void drawRun(Context& context, const Typeface& face, POINT at, std::string_view 
     if (font.lfEscapement % 3600 == 0) {
         if (ground)
             context.fill(QRect(at.x, at.y, width, face.height()), context.back);
-        // Slanted letters lean out of their cells.
+        // Slanted letters lean out of their cells sideways. Up and down nothing may, or
+        // it would stay when the line is painted again.
         const int beyond = face.height() / 2;
         context.paint({at.x - beyond, at.y, at.x + width + beyond, at.y + face.height()}, [&](QPainter& painter) {
             paintGlyphs(context, painter, face, at.x, at.y + face.ascent, text, advances, smooth);

@@ -8,6 +8,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 // Memory that libraries keep until the process ends.
 extern "C" const char* __lsan_default_suppressions()
@@ -40,6 +41,9 @@ int main(int argc, char** argv)
     setenv("QT_QPA_PLATFORM", "offscreen", 0);
     setenv("QT_ENABLE_HIGHDPI_SCALING", "0", 1);
     setenv("QT_FONT_DPI", "96", 1);
+    // Letters of two colours, so that stored pictures hold on every machine.
+    std::filesystem::create_directories(home + "/config/Vellumia");
+    std::ofstream(home + "/config/Vellumia/platform.ini") << "[Fonts]\nSmooth=0\n";
 
     const int result = platform::PlatformRun(argc, argv, runCases);
     std::error_code ignored;

@@ -7,6 +7,7 @@
 #include <QRawFont>
 
 #include <array>
+#include <bitset>
 
 namespace platform {
 
@@ -19,6 +20,8 @@ struct FontShape {
 struct Typeface {
     std::string name;               // that GetTextFace answers
     QRawFont smooth, sharp;         // sharp: two colours only
+    QRawFont soft;                  // for those that the others draw too high
+    std::bitset<256> lifted;
     std::array<uint32_t, 256> glyphs;
     std::array<int, 256> widths;
     int ascent = 0, descent = 0, leading = 0, average = 0, widest = 0;

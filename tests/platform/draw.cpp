@@ -4,8 +4,12 @@
 
 #include "platform/draw.h"
 #include "platform/inner/surface.h"
+#include "platform/test.h"
+#include "platform/window.h"
 
-#include "common/guards.h"
+#include "tests/platform/picture.h"
+
+#include <functional>
 
 using namespace platform;
 
@@ -25,7 +29,84 @@ struct Canvas {
     HDC context;
 };
 
+// The colours of a row, one letter for each pixel.
+std::string rowOf(Surface& surface, int y)
+{
+    std::string result;
+    for (int x = 0; x < surface.width; x++)
+        switch (surface.row(y)[x] & 0xFFFFFF) {
+        case 0: result += '.'; break;
+        case 0xFFFFFF: result += ' '; break;
+        case 0xFF0000: result += 'r'; break;
+        case 0x00FF00: result += 'g'; break;
+        case 0x0000FF: result += 'b'; break;
+        default: result += '?';
+        }
+    return result;
+}
+
+void setRow(Surface& surface, int y, std::string_view letters)
+{
+    for (size_t x = 0; x < letters.size(); x++)
+        surface.row(y)[x] = letters[x] == '.' ? 0xFF000000 : letters[x] == 'r' ? 0xFFFF0000 : letters[x] == 'g' ? 0xFF00FF00
+            : letters[x] == 'b' ? 0xFF0000FF : 0xFFFFFFFF;
+}
+
+constexpr COLORREF red = RGB(255, 0, 0), green = RGB(0, 255, 0), blue = RGB(0, 0, 255);
 constexpr uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
+
+struct Unit {
+    int pixel;                      // how many make one
+    int operator()(int pixels) const { return pixels * pixel; }
+};
+
+// One of each kind in a cell; sizes change with the column.
+const std::function<void(HDC, Unit, int x, int y, int size)> shapes[] = {
+    [](HDC c, Unit u, int x, int y, int s) {
+        MoveToEx(c, u(x + 4), u(y + 4), nullptr);
+        LineTo(c, u(x + s), u(y + s / 2));
+        LineTo(c, u(x + 6), u(y + s));
+    },
+    [](HDC c, Unit u, int x, int y, int s) {
+        const POINT points[] = {{u(x + 5), u(y + 5)}, {u(x + s), u(y + 5)}, {u(x + s), u(y + s)}, {u(x + 9), u(y + 12)}};
+        Polyline(c, points, 4);
+    },
+    [](HDC c, Unit u, int x, int y, int s) {
+        const POINT points[] = {{u(x + s / 2), u(y + 4)}, {u(x + s - 4), u(y + s)}, {u(x + 4), u(y + 14)}, {u(x + s), u(y + 14)}, {u(x + 8), u(y + s)}};
+        Polygon(c, points, 5);
+    },
+    [](HDC c, Unit u, int x, int y, int s) { Rectangle(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6)); },
+    [](HDC c, Unit u, int x, int y, int s) { RoundRect(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(12), u(12)); },
+    [](HDC c, Unit u, int x, int y, int s) { Ellipse(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6)); },
+    [](HDC c, Unit u, int x, int y, int s) { Arc(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(x + s), u(y), u(x), u(y + 5)); },
+    [](HDC c, Unit u, int x, int y, int s) { Pie(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(x), u(y + s), u(x + s), u(y + s / 2)); },
+};
+
+constexpr LOGPEN pens[] = {
+    {PS_SOLID, {0, 0}, RGB(0, 0, 160)}, {PS_SOLID, {1, 0}, 0}, {PS_DOT, {1, 0}, 0}, {PS_DASHDOT, {1, 0}, RGB(160, 0, 0)},
+    {PS_SOLID, {2, 0}, 0}, {PS_SOLID, {3, 0}, RGB(0, 0, 160)}, {PS_SOLID, {4, 0}, 0}, {PS_SOLID, {6, 0}, 0},
+    {PS_SOLID, {8, 0}, RGB(0, 96, 0)}, {PS_INSIDEFRAME, {4, 0}, 0}, {PS_INSIDEFRAME, {5, 0}, 0}, {PS_NULL, {0, 0}, 0},
+};
+constexpr int cell = 40;
+
+void drawSheet(HDC context, Unit unit)
+{
+    const HBRUSH brush = CreateSolidBrush(RGB(255, 220, 120));
+    SelectObject(context, brush);
+    for (size_t column = 0; column < std::size(pens); column++) {
+        LOGPEN wanted = pens[column];
+        if (wanted.lopnWidth.x > 1)
+            wanted.lopnWidth.x = unit(wanted.lopnWidth.x);
+        const HPEN pen = CreatePenIndirect(&wanted);
+        const HGDIOBJ before = SelectObject(context, pen);
+        for (size_t row = 0; row < std::size(shapes); row++)
+            shapes[row](context, unit, int(column) * cell, int(row) * cell, 35 - int(column) % 3);
+        SelectObject(context, before);
+        CHECK(DeleteObject(pen));
+    }
+    SelectObject(context, GetStockObject(WHITE_BRUSH));
+    DeleteObject(brush);
+}
 
 }
 
@@ -53,4 +134,191 @@ TEST_CASE("each raster operation follows its truth table")
                     FAIL_CHECK("operation " << table << ", mix " << i << ", mono " << mono);
         }
     }
+}
+
+TEST_CASE("shapes look alike in every mapping, and leave nothing when drawn twice by exclusive or")
+{
+    Canvas canvas(int(std::size(pens)) * cell, int(std::size(shapes)) * cell);
+    drawSheet(canvas.context, {1});
+    CHECK(looksLike(canvas.surface->image, "shapes"));
+
+    Canvas scaled(canvas.surface->width, canvas.surface->height);
+    SetMapMode(scaled.context, MM_ANISOTROPIC);
+    SetWindowExtEx(scaled.context, 1440, 1440, nullptr);
+    SetViewportExtEx(scaled.context, 96, 96, nullptr);
+    drawSheet(scaled.context, {15});
+    CHECK(scaled.surface->bits == canvas.surface->bits);
+
+    const std::vector<uint32_t> before = canvas.surface->bits;
+    SetROP2(canvas.context, R2_XORPEN);
+    drawSheet(canvas.context, {1});
+    CHECK(canvas.surface->bits != before);
+    drawSheet(canvas.context, {1});
+    CHECK(canvas.surface->bits == before);
+}
+
+TEST_CASE("bits take the target's colours on a colour surface, and the source's ground turns white on a monochrome one")
+{
+    Canvas mono(6, 1, true), colours(6, 1), back(6, 1, true);
+    setRow(*mono.surface, 0, ".. .  ");
+    SetTextColor(colours.context, red);
+    SetBkColor(colours.context, green);
+    BitBlt(colours.context, 0, 0, 6, 1, mono.context, 0, 0, SRCCOPY);
+    CHECK(rowOf(*colours.surface, 0) == "rrgrgg");
+    setRow(*colours.surface, 0, "rgb. g");
+    BitBlt(back.context, 0, 0, 6, 1, colours.context, 0, 0, SRCCOPY);
+    CHECK(rowOf(*back.surface, 0) == ". ... ");
+}
+
+TEST_CASE("pixels moved within a surface arrive whole, whichever way and clip")
+{
+    const int size = 40;
+    for (const POINT way : {POINT{3, 0}, POINT{-3, 0}, POINT{0, 2}, POINT{0, -2}, POINT{5, -1}, POINT{-1, 7}, POINT{2, 2}, POINT{-4, -4}, POINT{50, 0}}) {
+        CAPTURE(way.x);
+        CAPTURE(way.y);
+        Canvas canvas(size, size);
+        for (int i = 0; i < size * size; i++)
+            canvas.surface->bits[size_t(i)] = black | uint32_t(i) * 7919;
+        const std::vector<uint32_t> before = canvas.surface->bits;
+        // A hole makes several rectangles that read each other's pixels.
+        const RECT hole{12, 15, 20, 22};
+        ExcludeClipRect(canvas.context, hole.left, hole.top, hole.right, hole.bottom);
+        const HRGN uncovered = CreateRectRgn(0, 0, 0, 0);
+        RECT box;
+        CHECK(ScrollDC(canvas.context, way.x, way.y, nullptr, nullptr, uncovered, &box));
+        int wrong = 0;
+        for (int y = 0; y < size; y++)
+            for (int x = 0; x < size; x++) {
+                const POINT from{x - way.x, y - way.y};
+                const bool free = !PtInRect(&hole, {x, y});
+                const bool moved = free && from.x >= 0 && from.x < size && from.y >= 0 && from.y < size && !PtInRect(&hole, from);
+                wrong += canvas.surface->row(y)[x] != before[size_t(moved ? from.y * size + from.x : y * size + x)];
+                wrong += PtInRegion(uncovered, x, y) != (free && !moved);
+            }
+        CHECK(wrong == 0);
+        DeleteObject(uncovered);
+    }
+}
+
+TEST_CASE("stretched bits are dropped, repeated, joined and mirrored, never mixed")
+{
+    Canvas source(4, 1), target(8, 1);
+    setRow(*source.surface, 0, "rg b");
+    const auto stretch = [&](int x, int width, int fromX, int fromWidth, int mode) {
+        setRow(*target.surface, 0, "........");
+        SetStretchBltMode(target.context, mode);
+        CHECK(StretchBlt(target.context, x, 0, width, 1, source.context, fromX, 0, fromWidth, 1, SRCCOPY));
+        return rowOf(*target.surface, 0);
+    };
+    CHECK(stretch(0, 8, 0, 4, COLORONCOLOR) == "rrgg  bb");
+    CHECK(stretch(8, -8, 0, 4, COLORONCOLOR) == "bb  ggrr");
+    CHECK(stretch(1, 4, 4, -4, COLORONCOLOR) == ".b gr...");
+    CHECK(stretch(0, 2, 0, 4, BLACKONWHITE) == ".b......");
+    CHECK(stretch(0, 2, 2, 2, WHITEONBLACK) == " b......");
+    CHECK(stretch(0, 1, 2, 2, WHITEONBLACK) == " .......");
+    CHECK(stretch(0, 8, 2, 4, COLORONCOLOR) == "  bb....");      // nothing comes from outside the source
+}
+
+TEST_CASE("patterns meet from the brush origin on, and hatches let the ground through when told so")
+{
+    Canvas canvas(16, 8);
+    const HBRUSH brush = CreateHatchBrush(HS_VERTICAL, red);
+    const RECT left{0, 0, 5, 1}, right{5, 0, 16, 1};
+    SetBkColor(canvas.context, green);
+    FillRect(canvas.context, &left, brush);
+    FillRect(canvas.context, &right, brush);
+    CHECK(rowOf(*canvas.surface, 0) == "ggggrgggggggrggg");
+    POINT before;
+    SetBrushOrgEx(canvas.context, -1, 0, &before);
+    CHECK(before == POINT{0, 0});
+    SetBkMode(canvas.context, TRANSPARENT);
+    const RECT all{0, 0, 16, 1};
+    FillRect(canvas.context, &all, brush);
+    CHECK(rowOf(*canvas.surface, 0) == "gggrrggggggrrggg");
+    DeleteObject(brush);
+}
+
+TEST_CASE("saved states come back whole, and what they hold cannot be deleted")
+{
+    Canvas canvas(10, 1);
+    const HDC c = canvas.context;
+    const HPEN pen = CreatePen(PS_SOLID, 1, red);
+    const HGDIOBJ black = SelectObject(c, pen);
+    CHECK(black == GetStockObject(BLACK_PEN));
+    CHECK(SaveDC(c) == 1);
+    IntersectClipRect(c, 2, 0, 8, 1);
+    SetTextColor(c, blue);
+    CHECK(SaveDC(c) == 2);
+    SelectObject(c, black);
+    CHECK_FALSE(DeleteObject(pen));
+    ExcludeClipRect(c, 4, 0, 5, 1);
+    SetWindowOrgEx(c, 5, 5, nullptr);
+    CHECK(RestoreDC(c, -1));
+    RECT box;
+    CHECK(GetClipBox(c, &box) == SIMPLEREGION);
+    CHECK(box == RECT{2, 0, 8, 1});
+    CHECK(GetCurrentObject(c, OBJ_PEN) == pen);
+    SaveDC(c);
+    CHECK(RestoreDC(c, 1));
+    CHECK_FALSE(RestoreDC(c, 1));
+    CHECK(GetTextColor(c) == 0);
+    GetClipBox(c, &box);
+    CHECK(box == RECT{0, 0, 10, 1});
+    SelectObject(c, black);
+    CHECK(DeleteObject(pen));
+    CHECK(SelectObject(c, pen) == 0);
+    CHECK(GetObjectType(pen) == 0);
+    CHECK(DeleteObject(black));
+    CHECK(GetObjectType(black) == OBJ_PEN);
+}
+
+TEST_CASE("lines leave out their last pixel, also those that reach far beyond the surface")
+{
+    Canvas canvas(6, 6);
+    MoveToEx(canvas.context, 1, 1, nullptr);
+    LineTo(canvas.context, 4, 1);
+    MoveToEx(canvas.context, 4, 3, nullptr);
+    LineTo(canvas.context, 1, 3);
+    LineTo(canvas.context, 1, 3);
+    MoveToEx(canvas.context, -2000000000, 5, nullptr);
+    LineTo(canvas.context, 2000000000, 5);
+    CHECK(rowOf(*canvas.surface, 1) == " ...  ");
+    CHECK(rowOf(*canvas.surface, 3) == "  ... ");
+    CHECK(rowOf(*canvas.surface, 5) == "......");
+    std::string places;
+    LineDDA(0, 0, -4, 2, [](int x, int y, LPARAM to) { *reinterpret_cast<std::string*>(to) += std::to_string(x) + ',' + std::to_string(y) + ' '; },
+            reinterpret_cast<LPARAM>(&places));
+    CHECK(places == "0,0 -1,1 -2,1 -3,2 ");
+}
+
+TEST_CASE("clips and patterns of a window begin at its client area, and the screen can be read")
+{
+    const WNDCLASS description{.lpfnWndProc = DefWindowProc, .hbrBackground = CreateSolidBrush(blue), .lpszClassName = "Drawn"};
+    REQUIRE(RegisterClass(&description));
+    const HWND top = CreateWindowEx(0, "Drawn", "", WS_POPUP | WS_VISIBLE, 30, 20, 40, 30, 0, 0, 0, nullptr);
+    const HWND child = CreateWindowEx(0, "Drawn", "", WS_CHILD | WS_VISIBLE, 5, 6, 20, 10, top, 0, 0, nullptr);
+    TestPump(100);
+    const HDC context = GetDC(child);
+    const HRGN region = CreateRectRgn(2, 1, 50, 50);
+    CHECK(SelectClipRgn(context, region) == SIMPLEREGION);
+    RECT box;
+    GetClipBox(context, &box);
+    CHECK(box == RECT{2, 1, 20, 10});
+    const RECT all{0, 0, 100, 100};
+    FillRect(context, &all, HBRUSH(GetStockObject(BLACK_BRUSH)));
+    ReleaseDC(child, context);
+    DeleteObject(region);
+
+    const HDC screen = GetDC(0);
+    CHECK(GetPixel(screen, 30, 20) == blue);
+    CHECK(GetPixel(screen, 30 + 5 + 1, 20 + 6 + 1) == blue);
+    CHECK(GetPixel(screen, 30 + 5 + 2, 20 + 6 + 1) == 0);
+    PatBlt(screen, 0, 0, 100, 100, WHITENESS);
+    CHECK(GetPixel(screen, 30, 20) == blue);
+    CHECK(GetDeviceCaps(screen, RASTERCAPS) == 0x2801);
+    TestDisplay(8);
+    CHECK(GetDeviceCaps(screen, RASTERCAPS) == 0x2901);
+    TestDisplay(0);
+    ReleaseDC(0, screen);
+    DestroyWindow(top);
 }

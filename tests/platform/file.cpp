@@ -351,10 +351,10 @@ TEST_CASE("a drive letter stands for the folder that the settings name")
     const TestFolder folder;
     std::filesystem::create_directories(folder.native + "/Disc/Books");
     const std::string settings = FolderPath(Folder::Roaming) + "/Vellumia";
-    std::filesystem::create_directories(settings);
+    std::filesystem::rename(settings + "/platform.ini", settings + "/kept.ini");
     std::ofstream(settings + "/platform.ini") << "[Drives]\nD=" << folder.native << "/Disc,cdrom\n";
     Partner other;
     CHECK(other.ask("drive d:\\BOOKS") == std::to_string(DRIVE_CDROM) + " D:\\Books D:\\Books");
     CHECK(other.ask("drive E:\\") == std::to_string(DRIVE_NO_ROOT_DIR) + "  ");
-    std::filesystem::remove(settings + "/platform.ini");
+    std::filesystem::rename(settings + "/kept.ini", settings + "/platform.ini");
 }

@@ -6,9 +6,8 @@
 #include "platform/input.h"
 #include "platform/test.h"
 
-#include <QImage>
+#include "tests/platform/picture.h"
 
-#include <cstdlib>
 #include <functional>
 #include <map>
 #include <sstream>
@@ -54,16 +53,10 @@ void registerRecording()
     REQUIRE(registered != 0);
 }
 
-
-// Compares with a picture that was looked at; VELLUMIA_PICTURES=<folder> writes
-// what is shown now.
 bool looksLike(HWND window, const char* name)
 {
     const TestPicture shown = TestPixels(window);
-    const QImage now(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32);
-    if (const char* folder = std::getenv("VELLUMIA_PICTURES"))
-        now.save(QString("%1/%2.png").arg(folder, name));
-    return now == QImage(QString(TEST_FOLDER "/pictures/%1.png").arg(name)).convertToFormat(QImage::Format_RGB32);
+    return looksLike(QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32), name);
 }
 
 HWND make(const char* className, const char* title, uint32_t style, RECT r, HWND parent)

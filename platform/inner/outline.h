@@ -1,0 +1,71 @@
+// Which pixels lines and shapes cover. Coordinates name pixels, not the edges
+// between them. Nothing is made outside a limit, however large a shape is.
+#pragma once
+
+#include "platform/inner/region.h"
+
+#include <vector>
+
+namespace platform {
+
+// Pixels gathered in any order, also more than once.
+class Pixels {
+public:
+    void add(int y, int left, int right)        // right lies outside
+    {
+        if (left < right)
+            runs_.push_back({y, left, right});
+    }
+    Region region();
+
+private:
+    struct Run {
+        int y, left, right;
+    };
+    std::vector<Run> runs_;
+};
+
+struct Run {
+    int left = 0, right = 0;
+
+    bool isEmpty() const { return left >= right; }
+};
+
+// A rectangle whose corners are quarters of an ellipse; at the largest radii it is
+// an ellipse.
+struct Rounded {
+    QRect box;
+    double across = 0, down = 0;                // radii
+
+    Run row(int y) const;
+    Rounded shrunk(int by) const { return {box.adjusted(by, by, -by, -by), across - by, down - by}; }
+};
+
+// One pixel wide, connected; the second form is what it encloses.
+Run thinInside(const Rounded& shape, int y);
+
+// Each pixel from a to the last but one before b, the longer way step by step.
+template<class Visit> void walkLine(POINT a, POINT b, const QRect& limit, Visit visit)
+{
+    const int64_t dx = int64_t(b.x) - a.x, dy = int64_t(b.y) - a.y;
+    const int64_t across = std::abs(dx), down = std::abs(dy), steps = std::max(across, down), aside = std::min(across, down);
+    const bool flat = across >= down;
+    // Only steps that can show.
+    const int64_t start = flat ? a.x : a.y, low = flat ? limit.left() : limit.top(), high = flat ? limit.right() : limit.bottom();
+    const bool forward = (flat ? dx : dy) >= 0;
+    const int64_t first = std::max<int64_t>(0, forward ? low - start : start - high);
+    const int64_t behind = std::min(steps, 1 + (forward ? high - start : start - low));
+    for (int64_t i = first; i < behind; i++) {
+        // Halves go the same way for both directions of a line.
+        const int64_t side = (2 * i * aside + steps - (forward ? 1 : 0)) / (2 * steps);
+        const int64_t x = flat ? i : side, y = flat ? side : i;
+        visit(int(a.x + (dx < 0 ? -x : x)), int(a.y + (dy < 0 ? -y : y)), i);
+    }
+}
+
+// A line with round ends, its middle on the way from a to b.
+void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width);
+// What a closed line encloses an odd number of times.
+void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points);
+
+}

@@ -1,0 +1,108 @@
+// Which pixels lines and shapes cover.
+
+#include "platform/inner/outline.h"
+
+#include <cmath>
+#include <limits>
+
+namespace platform {
+
+Region Pixels::region()
+{
+    std::sort(runs_.begin(), runs_.end(), [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.left < b.left; });
+    std::vector<QRect> rects;
+    for (const Run& run : runs_) {
+        QRect* const last = rects.empty() ? nullptr : &rects.back();
+        if (last && last->top() == run.y && run.left <= last->right() + 1)
+            last->setRight(std::max(last->right(), run.right - 1));
+        else
+            rects.emplace_back(run.left, run.y, run.right - run.left, 1);
+    }
+    Region region;
+    if (!rects.empty())
+        region.setRects(rects.data(), int(rects.size()));
+    return region;
+}
+
+Run Rounded::row(int y) const
+{
+    if (y < box.top() || y > box.bottom() || box.isEmpty())
+        return {};
+    int inset = 0;
+    const double depth = std::min(y - box.top(), box.bottom() - y) + 0.5;
+    if (across > 0 && depth < down) {
+        const double side = (down - depth) / down;
+        // A pixel belongs to it when its middle does; the outermost row is never empty.
+        inset = std::min(int(std::ceil(across - across * std::sqrt(1 - side * side) - 0.5)), (box.width() - 1) / 2);
+    }
+    return {box.left() + inset, box.right() + 1 - inset};
+}
+
+Run thinInside(const Rounded& shape, int y)
+{
+    const Run own = shape.row(y), above = shape.row(y - 1), below = shape.row(y + 1);
+    if (above.isEmpty() || below.isEmpty())
+        return {};
+    return {std::max({own.left + 1, above.left, below.left}), std::min({own.right - 1, above.right, below.right})};
+}
+
+void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width)
+{
+    constexpr double almost = 1e-9;
+    const double half = width / 2.0;
+    if (width % 2 == 0) {           // as much to the left as to the right of an edge
+        a -= QPointF(0.5, 0.5);
+        b -= QPointF(0.5, 0.5);
+    }
+    const double length = std::hypot(b.x() - a.x(), b.y() - a.y());
+    const QPointF aside = length > 0 ? QPointF(a.y() - b.y(), b.x() - a.x()) * (half / length) : QPointF();
+    const QPointF corners[] = {a + aside, b + aside, b - aside, a - aside};
+    const double top = std::max<double>(limit.top(), std::min(a.y(), b.y()) - half);
+    const double bottom = std::min<double>(limit.bottom(), std::max(a.y(), b.y()) + half);
+    for (int y = int(std::ceil(top)); y <= bottom; y++) {
+        double left = std::numeric_limits<double>::max(), right = -left;
+        const auto reach = [&](double from, double to) {
+            left = std::min(left, from);
+            right = std::max(right, to);
+        };
+        for (const QPointF& end : {a, b})
+            if (const double away = std::abs(y - end.y()); away < half) {
+                const double wide = std::sqrt(half * half - away * away);
+                reach(end.x() - wide, end.x() + wide);
+            }
+        for (int i = 0; i < 4; i++) {
+            const QPointF& from = corners[i];
+            const QPointF& to = corners[(i + 1) % 4];
+            if ((from.y() <= y) != (to.y() <= y)) {
+                const double x = from.x() + (y - from.y()) * (to.x() - from.x()) / (to.y() - from.y());
+                reach(x, x);
+            }
+        }
+        left = std::max<double>(left, limit.left());
+        right = std::min<double>(right, limit.right() + 1);
+        if (left < right)
+            pixels.add(y, int(std::ceil(left + almost)), int(std::floor(right - almost)) + 1);
+    }
+}
+
+void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points)
+{
+    struct Crossing {
+        int y;
+        double x;
+    };
+    std::vector<Crossing> crossings;
+    for (size_t i = 0; i < points.size(); i++) {
+        POINT from = points[i], to = points[(i + 1) % points.size()];
+        if (from.y > to.y)
+            std::swap(from, to);
+        for (int y = std::max(from.y, limit.top()); y < std::min(to.y, limit.bottom() + 1); y++)
+            crossings.push_back({y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y)});
+    }
+    std::sort(crossings.begin(), crossings.end(), [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
+    const auto column = [&](double x) { return int(std::ceil(std::clamp<double>(x, limit.left(), limit.right() + 1))); };
+    for (size_t i = 0; i + 1 < crossings.size(); i += 2)
+        pixels.add(crossings[i].y, column(crossings[i].x), column(crossings[i + 1].x));
+}
+
+}

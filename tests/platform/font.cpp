@@ -1,0 +1,130 @@
+// Fonts and text output.
+
+#include <doctest/doctest.h>
+
+#include "platform/font.h"
+#include "platform/inner/surface.h"
+
+#include "tests/platform/picture.h"
+
+using namespace platform;
+
+namespace {
+
+struct Page {
+    explicit Page(int width, int height)
+        : surface(MakeSurface(width, height, false)), context(MakeContext(surface, {}, surface->rect(), {}))
+    {
+    }
+    ~Page() { DeleteDC(context); }
+    Page(const Page&) = delete;
+    Page& operator=(const Page&) = delete;
+
+    void select(int height, const char* face, int weight = FW_NORMAL, bool italic = false, int turned = 0)
+    {
+        const HFONT font = CreateFont(height, 0, turned, 0, weight, italic, 0, 0, 0, 0, 0, 0, 0, face);
+        const HGDIOBJ before = SelectObject(context, font);
+        DeleteObject(before);
+    }
+
+    void write(int x, int y, std::string_view text) { CHECK(TextOut(context, x, y, text.data(), int(text.size()))); }
+
+    std::shared_ptr<Surface> surface;
+    HDC context;
+};
+
+}
+
+TEST_CASE("text stands where its alignment, format and turn put it")
+{
+    Page page(340, 166);
+    const HDC c = page.context;
+    SetBkColor(c, RGB(255, 240, 160));
+    page.select(-13, "Arial");
+    const auto cross = [&](int x, int y) {
+        PatBlt(c, x - 3, y, 7, 1, PATINVERT);
+        PatBlt(c, x, y - 3, 1, 7, PATINVERT);
+    };
+    int y = 12;
+    for (const uint32_t align : {TA_LEFT | TA_TOP, TA_CENTER | TA_BASELINE, TA_RIGHT | TA_BOTTOM}) {
+        SetTextAlign(c, align);
+        page.write(60, y, "Align\xE9");
+        cross(60, y);
+        y += 28;
+    }
+    SetTextAlign(c, TA_LEFT);
+    SetTextColor(c, RGB(160, 0, 0));
+    SetTextJustification(c, 20, 3);
+    page.write(4, 88, "three gaps are wide");
+    SetTextJustification(c, 0, 0);
+    const int steps[] = {12, 14, 16, 18, 20};
+    CHECK(ExtTextOut(c, 4, 108, 0, nullptr, "steps", 5, steps));
+    const RECT part{4, 130, 60, 140};
+    CHECK(ExtTextOut(c, 8, 127, ETO_OPAQUE | ETO_CLIPPED, &part, "clipped text", 12, nullptr));
+
+    SetBkMode(c, TRANSPARENT);
+    SetTextColor(c, 0);
+    const struct { RECT place; uint32_t format; const char* text; } boxes[] = {
+        {{130, 4, 240, 60}, DT_WORDBREAK | DT_CENTER, "words that break where the box ends"},
+        {{130, 66, 240, 90}, DT_SINGLELINE | DT_VCENTER | DT_RIGHT, "&File && more"},
+        {{130, 96, 240, 120}, DT_SINGLELINE | DT_BOTTOM | DT_NOPREFIX, "&File cut at the end"},
+        {{130, 126, 240, 160}, DT_EXPANDTABS, "a\tb\tc\r\nlonger\tb"},
+    };
+    for (const auto& box : boxes) {
+        FrameRect(c, &box.place, HBRUSH(GetStockObject(LTGRAY_BRUSH)));
+        RECT place = box.place;
+        CHECK(DrawText(c, box.text, -1, &place, box.format) % 15 == 0);
+    }
+    page.select(-13, "Times New Roman", FW_BOLD, true);
+    page.write(4, 150, "Slanted, bold");
+    page.select(-13, "Courier New", FW_NORMAL, false, 2700);
+    page.write(280, 10, "downwards");
+    page.select(-13, "Arial", FW_NORMAL, false, 450);
+    page.write(290, 100, "upwards");
+    CHECK(looksLike(page.surface->image, "text"));
+}
+
+TEST_CASE("cells hold what is drawn, and their widths add up")
+{
+    std::string all;
+    for (int i = 33; i < 256; i++)
+        all += char(i);
+    for (const char* face : {"Arial", "Times New Roman", "Courier New"})
+        for (int size = 8; size <= 72; size += size < 20 ? 1 : 13)
+            for (const int height : {size, -size}) {
+                CAPTURE(face);
+                CAPTURE(height);
+                Page page(size * 260, size * 3);
+                page.select(height, face);
+                TEXTMETRIC metrics;
+                REQUIRE(GetTextMetrics(page.context, &metrics));
+                CHECK(metrics.tmAscent + metrics.tmDescent == metrics.tmHeight);
+                if (height > 0)
+                    CHECK(metrics.tmHeight == height);
+                int widths[256], sum = 0;
+                REQUIRE(GetCharWidth32(page.context, 0, 255, widths));
+                for (const char c : all)
+                    sum += widths[uint8_t(c)];
+                SIZE extent;
+                REQUIRE(GetTextExtentPoint32(page.context, all.data(), int(all.size()), &extent));
+                CHECK(extent == SIZE{sum, metrics.tmHeight});
+
+                page.write(0, size, all);
+                const auto drawn = [&](int from, int to) {
+                    return std::any_of(page.surface->row(from), page.surface->row(to), [](uint32_t p) { return p != 0xFFFFFFFF; });
+                };
+                CHECK_FALSE(drawn(0, size));
+                CHECK(drawn(size, size + metrics.tmHeight));
+                CHECK_FALSE(drawn(size + metrics.tmHeight, size * 3));
+
+                if (size == 8)
+                    continue;
+                // Accents of capitals must not be lost on the way.
+                Page plain(size * 2, size * 2), accent(size * 2, size * 2);
+                plain.select(height, face);
+                accent.select(height, face);
+                plain.write(0, 0, "O");
+                accent.write(0, 0, "\xD6");
+                CHECK(plain.surface->bits != accent.surface->bits);
+            }
+}
