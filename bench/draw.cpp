@@ -148,25 +148,6 @@ void fillSmall(benchmark::State& state)
 }
 BENCHMARK(fillSmall);
 
-void ellipse(benchmark::State& state)
-{
-    const Screen screen;
-    for (auto _ : state)
-        Ellipse(screen.context, 10, 10, 310, 210);
-}
-BENCHMARK(ellipse);
-
-void ellipseByPainter(benchmark::State& state)
-{
-    QImage to(width, height, QImage::Format_RGB32);
-    for (auto _ : state) {
-        QPainter painter(&to);
-        painter.setBrush(Qt::white);
-        painter.drawEllipse(10, 10, 299, 199);
-    }
-}
-BENCHMARK(ellipseByPainter);
-
 int measure(HMODULE, const char*, int)
 {
     benchmark::RunSpecifiedBenchmarks();

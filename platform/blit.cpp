@@ -90,6 +90,7 @@ void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, cons
     Surface& target = *to.surface;
     Surface& source = *from.surface;
     const bool within = &target == &source;
+    const bool overlaps = within && area.boundingRect().intersects(area.boundingRect().translated(-way));
     const Conversion conversion(to, from);
     const bool patterned = operation.usesPattern();
     const std::optional<Ink> ink = patterned ? inkOf(to, *to.brush.object) : std::nullopt;
@@ -101,15 +102,11 @@ void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, cons
             const int y = within && way.y() > 0 ? r.bottom() - i : r.top() + i;
             uint32_t* const pixels = target.row(y) + r.left();
             const uint32_t* bits = source.row(y - way.y()) + r.left() - way.x();
-            if (conversion.kind == Conversion::None && !within && operation.copiesSource()) {
-                std::memcpy(pixels, bits, size_t(r.width()) * 4);
-                continue;
-            }
-            if (within && operation.copiesSource()) {
+            if (conversion.kind == Conversion::None && operation.copiesSource()) {
                 std::memmove(pixels, bits, size_t(r.width()) * 4);
                 continue;
             }
-            if (within || conversion.kind != Conversion::None) {
+            if (overlaps || conversion.kind != Conversion::None) {
                 conversion.run(row.data(), bits, r.width());
                 bits = row.data();
             }

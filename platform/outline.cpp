@@ -38,9 +38,8 @@ Run Rounded::row(int y) const
     return {box.left() + inset, box.right() + 1 - inset};
 }
 
-Run thinInside(const Rounded& shape, int y)
+Run thinInside(Run above, Run own, Run below)
 {
-    const Run own = shape.row(y), above = shape.row(y - 1), below = shape.row(y + 1);
     if (above.isEmpty() || below.isEmpty())
         return {};
     return {std::max({own.left + 1, above.left, below.left}), std::min({own.right - 1, above.right, below.right})};

@@ -17,7 +17,7 @@ namespace platform {
 namespace {
 
 template<bool usesPattern, bool usesSource>
-void combine(uint32_t* __restrict target, const uint32_t* __restrict pattern, const uint32_t* __restrict source,
+[[gnu::always_inline]] inline void combine(uint32_t* __restrict target, const uint32_t* __restrict pattern, const uint32_t* __restrict source,
              int count, const uint32_t (&terms)[8])
 {
     const uint32_t t0 = terms[0], t1 = terms[1], t2 = terms[2], t3 = terms[3];
@@ -33,6 +33,23 @@ void combine(uint32_t* __restrict target, const uint32_t* __restrict pattern, co
             result ^= pattern[i] & source[i] & (t6 ^ (t7 & d));
         target[i] = result | 0xFF000000;
     }
+}
+
+// Newer processors work on twice as many pixels at a time. (The sanitizers cannot
+// start a program that asks which processor it has.)
+#if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__)
+[[gnu::target_clones("avx2", "default")]]
+#endif
+void combineAny(uint32_t* target, const uint32_t* pattern, const uint32_t* source, int count, const uint32_t (&terms)[8])
+{
+    if (pattern && source)
+        combine<true, true>(target, pattern, source, count, terms);
+    else if (pattern)
+        combine<true, false>(target, pattern, source, count, terms);
+    else if (source)
+        combine<false, true>(target, pattern, source, count, terms);
+    else
+        combine<false, false>(target, pattern, source, count, terms);
 }
 
 }
@@ -52,18 +69,12 @@ RasterOperation::RasterOperation(uint8_t table) : table_(table)
 
 void RasterOperation::run(uint32_t* target, const uint32_t* pattern, const uint32_t* source, int count) const
 {
-    if (copiesSource())
+    if (copiesSource() && source)
         std::memcpy(target, source, size_t(count) * 4);
-    else if (copiesPattern())
+    else if (copiesPattern() && pattern)
         std::memcpy(target, pattern, size_t(count) * 4);
-    else if (usesPattern() && usesSource())
-        combine<true, true>(target, pattern, source, count, terms_);
-    else if (usesPattern())
-        combine<true, false>(target, pattern, source, count, terms_);
-    else if (usesSource())
-        combine<false, true>(target, pattern, source, count, terms_);
     else
-        combine<false, false>(target, pattern, source, count, terms_);
+        combineAny(target, usesPattern() ? pattern : nullptr, usesSource() ? source : nullptr, count, terms_);
 }
 
 InkRows::InkRows(const Ink& ink, POINT brushOrigin, const QRect& rect)

@@ -55,6 +55,7 @@ struct Pen {
 struct Marks {
     Pixels line, gaps;
     Region inside;
+    bool apart = false;             // the inside keeps clear of the line already
 };
 
 // Whether a step of a dashed line lies in a gap.
@@ -95,7 +96,7 @@ void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& o
     Ink ink;
     QPainter* const page = std::exchange(context.surface->page, nullptr);
     if (inside)
-        paintRegion(context, marks.inside - line - gaps, *inside, operation);
+        paintRegion(context, marks.apart ? marks.inside : marks.inside - line - gaps, *inside, operation);
     ink.colour = context.pixel(pen.lopnColor);
     paintRegion(context, line, ink, operation);
     ink.colour = context.pixel(context.back);
@@ -180,8 +181,11 @@ void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double acr
                     way.push_back({x, y});
             }
     };
-    for (int y = std::max(outer.box.top(), limit.top()); y <= std::min(outer.box.bottom(), limit.bottom()); y++) {
-        const Run whole = outer.row(y), free = pen.width == 1 ? thinInside(outer, y) : inner.row(y);
+    const int first = std::max(outer.box.top(), limit.top()), last = std::min(outer.box.bottom(), limit.bottom());
+    Run above = outer.row(first - 1), whole = outer.row(first), below;
+    for (int y = first; y <= last; y++, above = whole, whole = below) {
+        below = outer.row(y + 1);
+        const Run free = pen.width == 1 ? thinInside(above, whole, below) : inner.row(y);
         if (free.isEmpty()) {
             add(pen.width ? marks.line : inside, y, whole.left, whole.right);
             continue;
@@ -191,6 +195,7 @@ void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double acr
         add(marks.line, y, free.right, whole.right);
     }
     marks.inside = inside.region();
+    marks.apart = !wedge;
     if (way.empty())
         return;
     // Round the middle, each pixel is one step.

@@ -147,7 +147,10 @@ void Context::drawn(const Region& area, const std::function<void(QPainter&)>& ca
 {
     if (kind == Kind::Memory)
         return;
-    surface->dirty |= area;
+    if (area.rectCount() > mostPieces)
+        surface->dirty |= area.boundingRect();
+    else
+        surface->dirty |= area;
     if (surface->dirty.rectCount() > mostPieces)
         surface->dirty = surface->dirty.boundingRect();
     if (!surface->page)

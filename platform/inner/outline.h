@@ -41,8 +41,8 @@ struct Rounded {
     Rounded shrunk(int by) const { return {box.adjusted(by, by, -by, -by), across - by, down - by}; }
 };
 
-// One pixel wide, connected; the second form is what it encloses.
-Run thinInside(const Rounded& shape, int y);
+// What a connected line of one pixel leaves free of a row.
+Run thinInside(Run above, Run own, Run below);
 
 // Each pixel from a to the last but one before b, the longer way step by step.
 template<class Visit> void walkLine(POINT a, POINT b, const QRect& limit, Visit visit)
