@@ -164,8 +164,8 @@ void sieve(benchmark::State& state)
 {
     start();
     constexpr int c = -48, i = -64, j = -68, array = -4, element = -8, to = -12, toJ = -16, by = -20, down = -24;
-    constexpr int numberToWord = 12 | 0x80 << 8, numberToLong = 13 | 0x83 << 8, longToNumber = 7 | 0x83 << 8;
-    constexpr int longToWord = 4 | 0x80 << 8, wordToNumber = 3 | 0x03 << 8;
+    constexpr int numberToWord = 12 | 0x82 << 8, numberToLong = 13 | 0x83 << 8, longToNumber = 7 | 0x83 << 8;
+    constexpr int longToWord = 4 | 0x82 << 8, wordToNumber = 3 | 0x03 << 8;
     constexpr int size = 60000, indexes = 0x101;
     VALUE numbers;
     const uint16_t sizes[] = {size};

@@ -13,7 +13,7 @@ namespace compiler {
 namespace {
 
 constexpr uint32_t unbound = 0x04000000;
-constexpr int selectedText = 16898, textProperty = 16430;
+constexpr int textProperty = 16430;
 constexpr uint16_t ownerProperty = 17002;           // whose script comes after that of an object
 constexpr unsigned mostArguments = 63;              // the machine counts their bytes in 8 bits
 
@@ -63,15 +63,9 @@ void callForProperty(EmitContext& emitter, const Cfun& routine, uint16_t propert
 
 }
 
-bool isSelectedText(const Expression& node)
-{
-    const auto* const reference = as<PropertyReference>(&node);
-    return reference && reference->property == selectedText;
-}
-
 void pushObjectText(EmitContext& emitter, Reference& text)
 {
-    if (isSelectedText(text)) {
+    if (text.isSelectedText()) {
         emitter.recordExpression(text.source);
         emitter.emit(OP_SELECTION_TEXT);
     } else {
@@ -86,7 +80,7 @@ void store(EmitContext& emitter, Reference& target, unsigned position, int type,
 {
     if (target.chunks) {
         emitter.convert(type, -type::String);
-        if (livesInObject(target)) {
+        if (target.isTextValue()) {
             emitter.emit(OP_CHUNK_TARGET_B, position);
             return;
         }

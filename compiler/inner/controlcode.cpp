@@ -199,7 +199,7 @@ public:
     {
         if (counter_.isArray())
             throw CompileError{33293, step_.variable->source};
-        const bool isWhole = isIntegral(step_.from) && isIntegral(step_.to) && (!step_.by || isIntegral(step_.by));
+        const bool isWhole = step_.from->isIntegral() && step_.to->isIntegral() && (!step_.by || step_.by->isIntegral());
         int32_t by = 1;
         const bool isConstant = !step_.by || constant(step_.by, &by);
         request(step_.from, counter_.type);
@@ -218,17 +218,12 @@ public:
     }
 
 private:
-    static bool isIntegral(const Expression* node)
-    {
-        const int id = std::abs(node->delivered);
-        return id == type::Int || id == type::PlusInt || id == type::Word || id == type::Dword || id == type::Long;
-    }
     static void request(Expression* node, int type) { node->requested = int16_t(type); }
 
     // A whole number.
     bool constant(Expression* node, int32_t* value) const
     {
-        return node->isConstant() && isIntegral(node)
+        return node->isConstant() && node->isIntegral()
             && asInteger(emitter_.unit.compilation, static_cast<LiteralExpression*>(node)->literal, value);
     }
 

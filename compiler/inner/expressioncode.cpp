@@ -72,6 +72,22 @@ void callFor(EmitContext& emitter, Expression& node, const Cfun& routine, Expres
     emitCall(routine, node, emitter, bytes, node.produced(), use);
 }
 
+// Two sides that are known to be numbers: the machine compares these by itself.
+bool comparesNumbers(const OperatorExpression& node)
+{
+    const auto isNumber = [](const Expression& side) { return side.delivered < 0 && valueType(side.delivered).numeric(); };
+    return (node.routine.id == uint16_t(Routine::ValuesEqual) || node.routine.id == uint16_t(Routine::ValuesNotEqual))
+        && !node.comparesEmpty && isNumber(*node.operands) && isNumber(*node.operands->sibling);
+}
+
+void emitEqual(EmitContext& emitter, const OperatorExpression& node)
+{
+    for (Expression* side = node.operands; side; side = side->sibling)
+        side->requested = -type::Number;
+    callWith(emitter, getCfun(Routine::NumbersEqual), node.operands);
+    emitter.recordExpression(node.source);
+}
+
 }
 
 // --- Shared with the other files
@@ -98,7 +114,8 @@ unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists)
         if (auto* const variable = as<VariableNode>(*each))
             variable->isArgument = true;
         (*each)->generate(emitter);
-        if (lists == Lists::Copied)
+        const bool isNative = (*each)->delivered < 0;       // then it was made into a value just now
+        if (lists == Lists::Copied && !isNative)
             emitter.emit(OP_COPY_IF_SHARED);
     }
     return unsigned(all.size());
@@ -106,7 +123,7 @@ unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists)
 
 void emitChunks(EmitContext& emitter, const Expression& text)
 {
-    const bool inObject = livesInObject(text);
+    const bool inObject = text.isTextValue();
     for (const RangeExpression* chunk = text.chunks; chunk; chunk = chunk->nextChunk()) {
         if (takesAll(emitter, *chunk))
             continue;
@@ -133,7 +150,7 @@ void discardChunks(EmitContext& emitter, const Expression& text)
 
 void emitText(EmitContext& emitter, const Expression& text, int wanted)
 {
-    emitter.emit(livesInObject(text) ? OP_STRING_OF_OBJECT_TEXT : OP_STRING_OF_TEXT);
+    emitter.emit(text.isTextValue() ? OP_STRING_OF_OBJECT_TEXT : OP_STRING_OF_TEXT);
     emitter.convert(type::String, wanted);
 }
 
@@ -227,6 +244,14 @@ void evaluate(OperatorExpression& node, EmitContext& emitter, ResultUse use)
         emitter.recordExpression(node.source);
         callRoutine(emitter, getCfun(isEqual ? Routine::IsEmpty : Routine::IsNotEmpty), valueBytes, node.type,
             node.produced(), use);
+    } else if (comparesNumbers(node)) {
+        emitEqual(emitter, node);
+        if (routine == Routine::ValuesNotEqual)
+            callRoutine(emitter, Routine::Not);
+        if (use == ResultUse::Discarded)
+            drop(emitter, valueBytes);
+        else
+            emitter.convert(node.type, node.produced());
     } else {
         callFor(emitter, node, node.routine, first, use);
     }
@@ -251,7 +276,13 @@ void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLab
         logical->generate(emitter);
         return;
     }
-    condition->generate(emitter);
+    const auto* const comparison = as<OperatorExpression>(condition);
+    if (comparison && !comparison->chunks && comparesNumbers(*comparison)) {
+        emitEqual(emitter, *comparison);
+        outcome ^= comparison->kind == kind::NotEqual;
+    } else {
+        condition->generate(emitter);
+    }
     emitter.record(jumpMark, {});
     emitter.emit(outcome ? OP_JUMP_IF_TRUE : OP_JUMP_IF_FALSE, target);
 }
@@ -387,6 +418,13 @@ void ImplicitObjectExpression::generate(EmitContext& emitter)
         emitter.loadTarget();
     else
         emitter.loadSpecial(uint8_t(which));
+    // A single object from the store is all of these already.
+    switch (produced()) {
+    case type::FileObject:
+    case type::FileObjects:
+    case type::Objects:
+        return;
+    }
     emitter.convert(type, produced());
     takeChunks(emitter, *this);
 }
@@ -525,7 +563,7 @@ void Reference::generate(EmitContext& emitter)
         callRoutine(emitter, Routine::StackItemGet, 0, requested);
         return;
     }
-    if (chunks && livesInObject(*this)) {
+    if (chunks && isTextValue()) {
         pushObjectText(emitter, *this);
     } else {
         emitGet(emitter, ResultUse::Wanted);
@@ -540,7 +578,7 @@ void Reference::generate(EmitContext& emitter)
 
 void Reference::generateDiscard(EmitContext& emitter)
 {
-    if (!chunks || !livesInObject(*this))
+    if (!chunks || !isTextValue())
         emitGet(emitter, ResultUse::Discarded);
     else if (auto* const contents = as<ContentsReference>(this))
         contents->object->generateDiscard(emitter);

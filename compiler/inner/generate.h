@@ -47,11 +47,6 @@ void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLab
 // --- Texts and their parts. On the stack a text that is taken apart is a record of
 // 16 bytes: what holds it, and which part is meant.
 
-// The selection of the window, which has a record without an object in front of it.
-bool isSelectedText(const Expression& node);
-// The text of an object, not a copy of it: changing a part of it keeps the rest as it is.
-inline bool livesInObject(const Expression& node) { return node.isTextValue(); }
-
 // Narrow the record to what the chunks name.
 void emitChunks(EmitContext& emitter, const Expression& text);
 void discardChunks(EmitContext& emitter, const Expression& text);

@@ -101,10 +101,12 @@ struct Expression : Node {
     bool isImplicitObject() const { return is == NodeClass::ImplicitObject; }
     bool isConstant() const { return is == NodeClass::Literal && !chunks; }
     bool isCommandWindowRef() const { return is == NodeClass::Special && kind == kind::CommandWindow; }
-    // Texts that live in an object: their chunks keep the text's attributes.
-    bool isTextValue() const;
-    bool isSharedScript() const;
-    bool isObjectText() const { return isTextValue() || isSharedScript(); }
+    // Texts that live in an object: their chunks keep the text's attributes. The
+    // selection is one that is found without naming the object.
+    bool isTextValue() const { return is == NodeClass::Contents || isSelectedText(); }
+    bool isSelectedText() const;
+    // Known to be a whole number.
+    bool isIntegral() const;
 
     // For calls of routines, see routinecode.h.
     static constexpr bool isExpression() { return true; }
@@ -307,7 +309,7 @@ struct Reference : Expression {
 
     int storedType() const { return declaredType == -type::String ? +type::String : declaredType; }
     bool isStoreTarget() const { return use == Use::Store; }
-    bool mustBeReadFirst() const { return alsoRead || (chunks && isStoreTarget() && !isSharedScript()); }
+    bool mustBeReadFirst() const { return alsoRead || (chunks && isStoreTarget() && !isSelectedText()); }
 
     // What finds the place is pushed once, before the value is read and written.
     virtual void emitContainer(EmitContext&) {}
@@ -407,7 +409,6 @@ struct ContentsReference final : Reference {
     static constexpr NodeClass nodeClass = NodeClass::Contents;
 
     Expression* object;
-    bool deliversText = false;          // a range of the object's text, not a copy
 
     ContentsReference(Span source, Expression* object) : Reference(nodeClass, source, 534, -type::String), object(object) {}
     void emitContainer(EmitContext&) override;

@@ -52,28 +52,6 @@ void requestSlots(CompileUnit& unit, const CallEnviron& environ, bool runsText)
         unit.requestMessageSlots();
 }
 
-bool isIntegral(const Expression* node)
-{
-    switch (std::abs(node->delivered)) {
-    case type::Int:
-    case type::PlusInt:
-    case type::Word:
-    case type::Dword:
-    case type::Long:
-        return true;
-    default:
-        return false;
-    }
-}
-
-constexpr int selectedText = 16898, sharedScript = 16987;
-
-bool isProperty(const Expression* node, int property)
-{
-    const auto* const reference = as<PropertyReference>(node);
-    return reference && reference->property == property;
-}
-
 }
 
 // --- Expressions
@@ -118,8 +96,26 @@ Expression* Expression::visit(const Pass& pass, int expected, Use use)
     return this;
 }
 
-bool Expression::isTextValue() const { return is == NodeClass::Contents || isProperty(this, selectedText); }
-bool Expression::isSharedScript() const { return isProperty(this, sharedScript); }
+bool Expression::isSelectedText() const
+{
+    constexpr int selectedText = 16898;
+    const auto* const reference = as<PropertyReference>(this);
+    return reference && reference->property == selectedText;
+}
+
+bool Expression::isIntegral() const
+{
+    switch (std::abs(delivered)) {
+    case type::Int:
+    case type::PlusInt:
+    case type::Word:
+    case type::Dword:
+    case type::Long:
+        return true;
+    default:
+        return false;
+    }
+}
 
 void Expression::emitConstant(EmitContext& emitter, int as)
 {
@@ -359,7 +355,7 @@ bool PropertyReference::isTextAttribute() const
     switch (property) {
     case 16398: case 16399: case 16400:         // font face, size and style
     case 16427: case 16758: case 16890:
-        return object->isObjectText();
+        return object->isTextValue();
     default:
         return false;
     }
@@ -367,8 +363,6 @@ bool PropertyReference::isTextAttribute() const
 
 void PropertyReference::visitOperands(const Pass& pass)
 {
-    if (auto* const contents = as<ContentsReference>(object); contents && isTextAttribute())
-        contents->deliversText = true;
     visitNode(object, pass, !isStoreTarget() || mustBeReadFirst() || chunks ? type::PropObject : type::Objects);
 }
 
@@ -703,7 +697,7 @@ bool StepStatement::visit(const Pass& pass)
     int counter = -type::Long;
     if (pass.checks()) {
         EmitContext& emitter = pass.unit.emitter;
-        const bool isReal = !isIntegral(from) || !isIntegral(to) || (by && !isIntegral(by));
+        const bool isReal = !from->isIntegral() || !to->isIntegral() || (by && !by->isIntegral());
         const unsigned bytes = isReal ? 16 : 4;
         if (isReal)
             counter = -type::Number;

@@ -271,7 +271,7 @@ void ClearStatement::generate(EmitContext& emitter)
         return;
     }
     auto& what = *static_cast<Reference*>(operands);
-    if (what.chunks && livesInObject(what)) {
+    if (what.chunks && what.isTextValue()) {
         pushObjectText(emitter, what);
         callRoutine(emitter, Routine::FieldChunkClear);
     } else if (what.chunks) {
@@ -292,7 +292,7 @@ void ClearStatement::generate(EmitContext& emitter)
 void SelectStatement::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
-    if (kind == kind::Select && livesInObject(*operands)) {
+    if (kind == kind::Select && operands->isTextValue()) {
         pushObjectText(emitter, *static_cast<Reference*>(operands));
         callRoutine(emitter, Routine::FieldChunkSelect);
         return;
@@ -309,7 +309,7 @@ void SelectStatement::generate(EmitContext& emitter)
 
 void InsertStatement::generate(EmitContext& emitter)
 {
-    if (!livesInObject(*destination))
+    if (!destination->isTextValue())
         throw CompileError{33267, destination->source};
     emitter.recordStatement(source);
     emitter.pushSmallInteger(position);

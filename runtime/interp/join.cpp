@@ -14,7 +14,7 @@ namespace interp {
 namespace {
 
 // Operands of conversions.
-constexpr int realType = 40, signedCheck = 0x83, unsignedCheck = 0x80;
+constexpr int realType = 40, signedCheck = 0x83, positiveCheck = 0x82;
 constexpr int numberToLong = 13, longToNumber = 7, numberToWord = 12, longToWord = 4, wordToNumber = 3;
 
 bool matches(std::span<const Instruction> code, size_t from, std::initializer_list<int> ops)
@@ -122,6 +122,12 @@ size_t joinStep(std::span<const Instruction> code, Instruction* made)
                           OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_NOT_GREATER, OP_JUMP_IF_TRUE})
         && code[0].a == -16 && code[2].a == 16 && code[4].value == 16 && code[5].a == code[1].a)
         return step(OP_STEP_NUMBER, code[1].a, code[6].a, 9);
+
+    if (matches(code, 0, {OP_ADJUST_STACK, OP_LOAD_LOCAL128, OP_LOAD_LOCAL128, OP_PUSH_STACK_ADDRESS, OP_ADD, OP_DUPLICATE,
+                          OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_LOAD_LOCAL16, OP_NUMBER_REACHES, OP_JUMP_IF_TRUE})
+        && code[0].a == -16 && code[3].a == 32 && code[5].value == 16 && code[6].a == code[1].a
+        && code[2].a == code[7].a - 16 && code[8].a == code[7].a - 20)
+        return step(OP_STEP_NUMBER_BY, code[1].a, code[7].a, 11);
     return 0;
 }
 
@@ -137,11 +143,18 @@ size_t joinElement(std::span<const Instruction> code, Instruction* made)
     }
     const bool isLong = matches(code, 0, {OP_LOAD_LOCAL32, OP_CONVERT_NATIVE}) && code[1].a == longToWord;
     const bool isNumber = matches(code, 0, {OP_LOAD_LOCAL128, OP_CONVERT_NATIVE}) && code[1].a == numberToWord;
-    if ((!isLong && !isNumber) || code[1].value != unsignedCheck || code.size() < 5
+    if ((!isLong && !isNumber) || code[1].value != positiveCheck || code.size() < 5
         || (code[2].op != OP_PUSH_BYTE && code[2].op != OP_PUSH_WORD) || uint8_t(code[2].value) != 1
         || code[3].op != OP_LOAD_LOCAL32)
         return 0;
     const int16_t index = code[0].a, array = code[3].a;
+    // A small constant into an element.
+    if (matches(code, 4, {OP_STORE_LOCAL32, OP_PUSH_BYTE, OP_LOAD_LOCAL32}) && code[2].value == 0x101 && code.size() > 7
+        && (code[7].op == OP_SET_WORD || code[7].op == OP_SET_DWORD) && code[6].a == code[4].a) {
+        *made = {.op = uint16_t((isLong ? OP_PUT_WORD_LONG : OP_PUT_WORD_NUMBER) + (code[7].op == OP_SET_DWORD)), .a = index,
+                 .value = Instruction::pair(array, code[5].value)};
+        return 8;
+    }
     if (code[4].op == OP_STORE_LOCAL32 && code[2].value == 0x101) {
         *made = {.op = uint16_t(isLong ? OP_INDEX_LONG : OP_INDEX_NUMBER), .a = index,
                  .value = Instruction::pair(array, code[4].a)};
@@ -215,7 +228,7 @@ size_t joinValues(std::span<const Instruction> code, Instruction* made)
 
 bool isJoinedJump(uint16_t op)
 {
-    return (op >= OP_JUMP_LESS_LL && op <= OP_STEP_NUMBER) || op == OP_UNLESS_VALUE_LESS;
+    return (op >= OP_JUMP_LESS_LL && op <= OP_STEP_NUMBER_BY) || op == OP_UNLESS_VALUE_LESS;
 }
 
 size_t join(std::span<const Instruction> code, Instruction* made)

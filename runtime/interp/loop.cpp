@@ -1186,6 +1186,22 @@ L_OP_##name: { \
     SET_IN(SET_DWORD_IN, 4, uint32_t, true)
     SET_IN(SET_VALUE_IN, 4, uint32_t, holdsValues(env, array) && isPlain(*sp))
 #undef SET_IN
+#define PUT(name, index, type) \
+L_OP_##name: { \
+    const uint32_t number = index; \
+    const auto small = uint16_t(number); \
+    std::byte* const element = number != small ? nullptr \
+        : findArrayElement(&env, {load<uint32_t>(fp + ip->b())}, sizeof(type), 1, &small); \
+    if (!element) \
+        goto plainly; \
+    store(element, type(ip->c())); \
+    NEXT; \
+}
+    PUT(PUT_WORD_LONG, LOCAL(uint32_t), uint16_t)
+    PUT(PUT_DWORD_LONG, LOCAL(uint32_t), uint32_t)
+    PUT(PUT_WORD_NUMBER, wholeOf(LOCAL(Number)), uint16_t)
+    PUT(PUT_DWORD_NUMBER, wholeOf(LOCAL(Number)), uint32_t)
+#undef PUT
 L_OP_STEP_WHOLE: {
     const Number number = LOCAL(Number);
     if (!number.isWhole || number.integer() == INT32_MAX)
@@ -1199,6 +1215,13 @@ L_OP_STEP_NUMBER: {
     if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), Number::of(1), fp + ip->a))
         goto plainly;
     JUMP_TO(notGreater(LOCAL(Number), last) ? ip->c() : 1);
+}
+L_OP_STEP_NUMBER_BY: {
+    const Number last = load<Number>(fp + ip->b());
+    if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), load<Number>(fp + ip->b() - 16), fp + ip->a))
+        goto plainly;
+    const bool down = load<uint16_t>(fp + ip->b() - 20) != 0;
+    JUMP_TO((down ? notGreater(last, LOCAL(Number)) : notGreater(LOCAL(Number), last)) ? ip->c() : 1);
 }
 L_OP_BEGIN: {
     const uint32_t declared = uint32_t(ip->a), count = sp[1];

@@ -40,11 +40,12 @@ namespace interp {
     X(UNLESS_LESS_LL) X(UNLESS_NOT_GREATER_LL) X(UNLESS_EQUAL_LL) \
     X(UNLESS_LESS_LI) X(UNLESS_NOT_GREATER_LI) X(UNLESS_EQUAL_LI) \
     X(UNLESS_WORD_EQUAL)                                    /* on the stack, with a sign if a */ \
-    X(STEP_LONG) X(STEP_BY) X(STEP_WHOLE) X(STEP_NUMBER)    /* count a up to b, jump by c */ \
+    X(STEP_LONG) X(STEP_BY) X(STEP_WHOLE) X(STEP_NUMBER) X(STEP_NUMBER_BY)    /* count a up to b, jump by c */ \
     X(INDEX_LONG) X(INDEX_NUMBER)                           /* push index a, its array b goes to c */ \
     X(GET_WORD_LONG) X(GET_DWORD_LONG) X(GET_VALUE_LONG)    /* push element a of array b */ \
     X(GET_WORD_NUMBER) X(GET_DWORD_NUMBER) X(GET_VALUE_NUMBER) \
     X(SET_WORD_IN) X(SET_DWORD_IN) X(SET_VALUE_IN)          /* array a */ \
+    X(PUT_WORD_LONG) X(PUT_DWORD_LONG) X(PUT_WORD_NUMBER) X(PUT_DWORD_NUMBER)   /* b[a] = c */ \
     X(BEGIN)                                                /* a handler: a declared bytes, b of variables */ \
     X(KEEP_OBJECTS)                                         /* self in a, target in b */ \
     X(LOAD_TWICE)                                           /* the script value a */ \

@@ -201,7 +201,7 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
         constexpr int variable = -16, slot = -20, arraySlot = -24;
         const auto push = [&](Assembler& code) -> Assembler& {
             return code.op(isNumber ? OP_LOAD_LOCAL128 : OP_LOAD_LOCAL32, {variable})
-                .op(OP_CONVERT_NATIVE, {isNumber ? 12 : 4, 0x80}).op(OP_PUSH_WORD, {0x101})
+                .op(OP_CONVERT_NATIVE, {isNumber ? 12 : 4, 0x82}).op(OP_PUSH_WORD, {0x101})
                 .op(OP_LOAD_LOCAL32, {arraySlot});
         };
         Assembler code;
@@ -227,8 +227,9 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
         CHECK(asked == 0);
         run(5001, isNumber, 1);
         CHECK(asked == 2);
-        run(0, isNumber, 1);
-        CHECK(asked == 4);
+        run(0, isNumber, 1);            // fails before anything is asked
+        CDBresetPLErr(&environment);
+        CHECK(asked == 2);
         asked = 0;
     }
     routineFunctions[size_t(Routine::ArrayGetWord)] = routineFunctions[size_t(Routine::ArraySetWord)] = nullptr;
