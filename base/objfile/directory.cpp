@@ -55,7 +55,6 @@ Result<void> Directory::load(int level, uint16_t index)
         int sound = 0, foreign = 0;
         for (int digit = 0; digit < entriesOfBlock; digit++) {
             SegmentSlot& slot = leaf->slots[digit];
-            slot.headBytes = imageStart;
             if (loaded.bookPos == 0)
                 continue;
             SegmentEntry entry;
@@ -143,7 +142,6 @@ Result<SegmentSlot*> Directory::findFree()
                 SegmentSlot& slot = leaves_[index]->slots[digit];
                 if (slot.isEmpty()) {
                     slot = {};
-                    slot.headBytes = imageStart;
                     slot.number = uint16_t(index | digit << 12);
                     return &slot;
                 }

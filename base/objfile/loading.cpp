@@ -16,8 +16,6 @@ namespace objfile {
 
 namespace {
 
-constexpr uint32_t memoryBytes = 65536;
-
 std::vector<uint16_t> preferred;
 
 Result<void> resultOf(STATUS status)
@@ -64,28 +62,28 @@ Result<void> writeToTemporary(ObjFileRecord& file, SegmentSlot& slot)
 
 class SegmentOwner final : public BlockOwner {
 public:
-    bool mayDrop(ObjFileRecord*, const BlockSlot& block, BlockKind) override
+    bool mayDrop(const BlockSlot& block) override
     {
         const ObjSegment* const segment = static_cast<const SegmentSlot&>(block).segment;
         return segment->lockCount == 0 && !isRead(block.memory);
     }
-    bool isPreferred(const BlockSlot& block, BlockKind) override
+    bool isPreferred(const BlockSlot& block) override
     {
         return std::ranges::find(preferred, static_cast<const SegmentSlot&>(block).mainClass) != preferred.end();
     }
-    void drop(STATUS* status, ObjFileRecord* file, BlockSlot& block, BlockKind, DropChanged) override
+    void drop(STATUS* status, BlockSlot& block) override
     {
         auto& slot = static_cast<SegmentSlot&>(block);
         *status = 0;
         if (slot.flags & BLOCK_DIRTY)
-            if (auto done = writeToTemporary(*file, slot); !done) {
+            if (auto done = writeToTemporary(*slot.segment->file, slot); !done) {
                 *status = STATUS(done.status());
                 return;
             }
         dropSegment(slot);
     }
     bool isRead(uint16_t memory) override { return hooks.isRead && hooks.isRead(SlotAddress(memory)); }
-    void memoryIsShort(Pool) override
+    void memoryIsShort() override
     {
         if (hooks.memoryIsShort)
             hooks.memoryIsShort();
@@ -96,7 +94,7 @@ Result<std::unique_ptr<ObjSegment>> makeEmpty(ObjFileRecord& file, SegmentSlot& 
 {
     auto segment = std::make_unique<ObjSegment>();
     STATUS status = 0;
-    const uint16_t memory = ObjPoolAlloc(&status, memoryBytes, Pool::Aligned, BlockKind::Segment);
+    const uint16_t memory = ObjPoolAlloc(&status);
     if (!memory)
         return Status(status);
     slot.memory = memory;
@@ -106,11 +104,11 @@ Result<std::unique_ptr<ObjSegment>> makeEmpty(ObjFileRecord& file, SegmentSlot& 
     return segment;
 }
 
-void enter(ObjFileRecord& file, SegmentSlot& slot, std::unique_ptr<ObjSegment> segment)
+void enter(SegmentSlot& slot, std::unique_ptr<ObjSegment> segment)
 {
     segmentOfSlot[slot.memory] = segment.get();
     slot.segment = segment.release();
-    ObjPoolEnter(&file, slot, BlockKind::Segment);
+    ObjPoolEnter(slot);
 }
 
 enum class Copy { Newest, Saved };
@@ -123,7 +121,7 @@ Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segme
     StoredSize& size = isTemporary ? slot.inTemporary : slot.inBook;
     const uint32_t position = isTemporary ? slot.tempPos : slot.bookPos;
     FileRun run(isTemporary ? static_cast<BookLocatorReader&>(temporary) : book, position);
-    if (size.imageBytes > memoryBytes - imageStart)
+    if (size.imageBytes > slotBytes - imageStart)
         return Status::Damaged;
     if (auto done = run.read(segment.memory + imageStart, size.imageBytes); !done)
         return done;
@@ -149,7 +147,7 @@ Result<ObjSegment*> loadCopy(ObjFileRecord& file, SegmentSlot& slot, Copy copy)
         return done.status();
     }
     slot.mainClass = (*segment)->mainClass();
-    enter(file, slot, std::move(*segment));
+    enter(slot, std::move(*segment));
     return slot.segment;
 }
 
@@ -222,7 +220,7 @@ Result<ObjSegment*> makeSegment(ObjFileRecord& file)
     auto segment = makeEmpty(file, **slot);
     if (!segment)
         return segment.status();
-    enter(file, **slot, std::move(*segment));
+    enter(**slot, std::move(*segment));
     file.directory.added((*slot)->number);
     return (*slot)->segment;
 }
@@ -250,7 +248,6 @@ void freeSegment(ObjFileRecord& file, SegmentSlot& slot)
     }
     const uint16_t number = slot.number;
     slot = {};
-    slot.headBytes = imageStart;
     file.directory.removed(number);
     markChanged(file);
 }
@@ -262,7 +259,7 @@ void unlock(ObjSegment& segment)
     const uint16_t memory = memoryOf(segment);
     segmentOfSlot[memory] = nullptr;
     delete &segment;
-    ObjPoolFree(memory, Pool::Aligned);
+    ObjPoolFree(memory);
 }
 
 void markChanged(ObjSegment& segment)

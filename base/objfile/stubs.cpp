@@ -114,6 +114,9 @@ Result<void> replaceIcon32(CExeFile& file, CExeFormat& format, const std::vector
                 return old.status();
             if (old->size != image->data.size())
                 continue;
+            // A place behind the end would blow the file up.
+            if (!file.number<uint8_t>(uint64_t{old->data} + old->size - 1))
+                return Status::NotABook;
             if (auto done = file.write(old->data, image->data.data(), old->size); !done)
                 return done;
             group[i].look = image->look;
@@ -140,9 +143,10 @@ struct NePlace {
 Result<void> replaceIcon16(CExeFile& file, CExeFormat& format, const std::vector<IconImage>& images, uint32_t* length)
 {
     constexpr size_t imagesAtMost = 4;
+    constexpr uint32_t unitAtMost = 65536;      // larger ones would blow the file up
     const auto unit = format.unit();
-    if (!unit)
-        return unit.status();
+    if (!unit || *unit > unitAtMost)
+        return Status::NotABook;
     const auto units = [&](uint64_t bytes) { return (bytes + *unit - 1) / *unit; };
     const size_t count = std::min(images.size(), imagesAtMost);
 
@@ -398,6 +402,8 @@ void ExeWriteBookLocation(STATUS* status, CExeFile& file, uint32_t location)
         const auto place = marker(file, bookLocationMarker);
         if (!place)
             return place.status();
+        if (const auto old = file.number<uint32_t>(place->data); !old)
+            return old.status();
         return file.write(place->data, &location, sizeof location);
     });
 }

@@ -206,25 +206,27 @@ TEST_CASE("what is no book is refused, each with its reason")
     }
 }
 
-// Every byte of the tables is changed; reading must end, and inside the file.
-TEST_CASE("damaged stubs are read without harm")
+// Every byte of the tables is changed; what comes of it stays near the file.
+TEST_CASE("damaged stubs are read and edited without harm")
 {
     const auto icon = iconFile({{32, 16, 4, 744}, {16, 16, 4, 296}}, 'n');
     for (const int kind : {0, 2}) {
         const std::string whole = stub(kind);
         const size_t tables = kind == 2 ? 0x200 : 0x6A0;
+        size_t largest = 0;
         for (size_t i = 0; i < tables; i++) {
             for (const char value : {'\0', '\x7F', '\xFF'}) {
                 MemoryFile file(whole);
                 file.bytes[i] = value;
                 STATUS status;
                 auto length = uint32_t(whole.size());
-                ExeBookLocation(&status, file);
+                ExeWriteBookLocation(&status, file, length);
                 ExeSetVersion(&status, file, 1, 2, 3, 4, 1);
-                if (file.bytes.size() < 1 << 20)
-                    ExeReplaceIcon(&status, file, icon, &length);
+                ExeReplaceIcon(&status, file, icon, &length);
+                largest = std::max(largest, file.bytes.size());
             }
         }
+        CHECK(largest < 1 << 20);
     }
 }
 
