@@ -164,8 +164,15 @@ uint16_t SlotResize(uint16_t slot, size_t bytes)
 uint16_t takeSlots(size_t bytes)
 {
     Slots& s = all();
-    std::lock_guard hold(s.lock);
-    return allocate(s, bytes);
+    uint16_t slot;
+    {
+        std::lock_guard hold(s.lock);
+        slot = allocate(s, bytes);
+    }
+    // Who asks for a whole slot fills it: one call instead of a fault for each page.
+    if (slot && bytes == slotBytes)
+        madvise(SlotAddress(slot), slotBytes, MADV_POPULATE_WRITE);
+    return slot;
 }
 
 uint16_t resizeSlots(uint16_t slot, size_t bytes)
