@@ -13,12 +13,7 @@ namespace {
 
 constexpr uint16_t tooDeep = 8118;
 
-struct Effect {
-    int takes = 0, leaves = 0;
-};
-
-// Numbers that the last instructions pushed, the newest first.
-using Literals = std::array<uint32_t, 3>;
+}
 
 Effect effectOf(const uint8_t* at, const Literals& pushed)
 {
@@ -78,6 +73,8 @@ Effect effectOf(const uint8_t* at, const Literals& pushed)
     }
     return effect;
 }
+
+namespace {
 
 // Walks through one statement after the other.
 struct Walk {

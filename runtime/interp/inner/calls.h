@@ -95,6 +95,14 @@ inline std::string_view partOf(const CHUNKRECORD& record)
     return {reinterpret_cast<const char*>(regionBase + start), record.length};
 }
 
+// What an instruction of compiled code does to the stack, in bytes. Some take as much
+// as the numbers say that were pushed before them, the newest first.
+struct Effect {
+    int takes = 0, leaves = 0;
+};
+using Literals = std::array<uint32_t, 3>;
+Effect effectOf(const uint8_t* instruction, const Literals& pushed);
+
 // Bytes of the lowest part of the stack that no handler may begin in.
 constexpr uint32_t reservedBytes = 40960;
 

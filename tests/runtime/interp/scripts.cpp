@@ -188,6 +188,153 @@ TEST_CASE("each construct does what it says")
     }
 }
 
+namespace {
+
+// Follows every way through a handler: the stack must be the same at a place however
+// one gets there, and empty at the end but for what the handler answers.
+std::string unbalanced(const CompiledScript& script)
+{
+    struct Way {
+        size_t at;
+        int depth;
+        interp::Literals pushed;
+    };
+    const auto* const code = static_cast<const uint8_t*>(PtrOf(script.code()));
+    std::map<size_t, int> depths;
+    std::vector<Way> ways{{script.view().handler(0).header.bodyOffset, 0, {}}};
+    while (!ways.empty()) {
+        auto [at, depth, pushed] = ways.back();
+        ways.pop_back();
+        for (bool goesOn = true; goesOn;) {
+            const uint8_t op = code[at];
+            const auto [known, isNew] = depths.try_emplace(at, depth);
+            if (known->second != depth || depth < 0)
+                return std::string(opcodes[op].name) + " at " + std::to_string(at) + ": " + std::to_string(depth) + " bytes";
+            if (!isNew)
+                break;
+            if (op == OP_LEAVE || op == OP_LEAVE_VALUE) {
+                if (depth != (op == OP_LEAVE_VALUE ? 4 : 0))
+                    return "end: " + std::to_string(depth) + " bytes";
+                break;
+            }
+            if (op == OP_PUSH_BYTE || op == OP_PUSH_WORD || op == OP_PUSH_DWORD) {
+                uint32_t number = 0;
+                std::memcpy(&number, code + at + 1, opcodes[op].length() - 1);
+                pushed = {number, pushed[0], pushed[1]};
+            }
+            const interp::Effect effect = interp::effectOf(code + at, pushed);
+            depth += effect.leaves - effect.takes;
+            at += opcodes[op].length();
+            if (op >= OP_JUMP && op <= OP_JUMP_IF_ZERO)
+                ways.push_back({at + size_t(int16_t(loadNumber<uint16_t>(code + at - 2))), depth, pushed});
+            goesOn = op != OP_JUMP;
+        }
+    }
+    return "";
+}
+
+}
+
+TEST_CASE("statements leave the stack as they found it")
+{
+    const char* const bodies[] = {
+        // Objects
+        "get button \"a\" of page 2 of book \"b\"",
+        "get button id 5 of background \"a\"",
+        "get first page of this book",
+        "get next page",
+        "get icon \"a\" of this book",
+        "get viewer \"a\"",
+        "get thing \"a\" of page \"b\" of book \"c\"",
+        "get isObject(field \"a\" of page 5 of book \"b\")",
+        "get isObject(last page)",
+        // Properties
+        "bounds of self = 1,2,3,4",
+        "increment lineStyle of self",
+        "decrement fillColor of self by 5",
+        "increment sysGridSpacing",
+        "put name of self after caption of self",
+        "put \"a\" before item 2 of caption of self",
+        "push 5 onto vertices of self",
+        "clear caption of self",
+        "clear word 2 of caption of self",
+        "format number pageNumber of self as \"0\"",
+        // Texts of objects
+        "get text of field \"a\"",
+        "get word 2 of text of field \"a\"",
+        "put 5 after text of field \"a\"",
+        "increment word 2 of text of field \"a\"",
+        "increment text of field \"a\" by 2",
+        "clear word 2 of text of field \"a\"",
+        "clear text of field \"a\"",
+        "select chars 2 to 5 of text of field \"a\"",
+        "select text of field \"a\"",
+        "select button \"a\"",
+        "select all",
+        "select all from 1,2 to 3,4",
+        "fontSize of word 2 of text of field \"a\" = 12",
+        "increment fontSize of text of field \"a\"",
+        "get fontFace of selectedText",
+        "fontStyle of char 2 of selectedText = \"bold\"",
+        "get char 1 of selectedText",
+        "put 5 into char 1 of selectedText",
+        "put 5 into selectedText",
+        "clear char 1 of selectedText",
+        "select selectedText",
+        "insert graphic bitmap \"a\" after word 2 of text of field \"b\"",
+        "get word 2 of commandWindow",
+        "put 5 after commandWindow",
+        // Properties of users
+        "f of self = 5",
+        "f(1, 2) of self = f(3)",
+        "increment f of self",
+        "increment f(1, 2) of self by 2",
+        "put 5 after f(1) of self",
+        "push 5 onto f of self",
+        "pop f of self into f(2) of self",
+        "local int x[3]\nf of self = x",
+        "local int x[3]\nx = f(1)",
+        // Elements
+        "local real x[3]\nincrement x[1] by 2\nput 5 into char 1 of x[2]\npush 1 onto x[3]",
+        "local x[3]\nincrement x[1]\npop x[1] into x[2]\nclear x[1]\nclear x",
+        "local string array x[]\nreset x\nx[5] = \"a\"",
+        "system long array x[2][3]\nx[1][2] = 5",
+        // Messages
+        "send a 1, 2 to page 2 in viewer \"b\"",
+        "send a 1, 2 to self when idle",
+        "send (\"a\" & 5) 1, 2",
+        "send buttonClick to system",
+        "sendNotifyBefore a 1",
+        "forward",
+        "forward to parent",
+        "forward to system",
+        "forward a 1, 2",
+        // Others
+        "go to page 5 with password \"a\"",
+        "sort by text name of button \"a\", descending number 5",
+        "sort pages 2 to 5",
+        "draw irregularPolygon from 1,2 to 3,4 to 5,6 with shift",
+        "start spooler\nprint 1\nend",
+        "in viewer \"a\"\nin viewer \"b\"\nwhile x\nbreak in\nend\nbreak\nend\nend",
+        "execute \"a\"",
+        "ask \"a\"",
+        "get sum(1, 2, 3) + isType(int, 5, \"0\", \"1\") + round(5)",
+        "get expandString(\"a\", 1, 2)",
+        "get pmt(1, 2, 3) + sin(5)",
+        "x = b and (a or not (b and c)) or char 1 of (a or b)",
+        "translateWindowMessage for sysWindowHandle\non 5 send a to self\nend",
+    };
+    for (const char* const body : bodies) {
+        CAPTURE(body);
+        const CompiledScript script = compileScript("to handle a b\n" + std::string(body) + "\nend");
+        CHECK(script.error == "");
+        if (script.block) {
+            CHECK(unbalanced(script) == "");
+            GlobalFree(script.block);
+        }
+    }
+}
+
 TEST_CASE("a script of a button")
 {
     // "-- a is b": shown after the line. "-- needs a book": only compiled.
