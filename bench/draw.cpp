@@ -139,6 +139,22 @@ void textExtent(benchmark::State& state)
 }
 BENCHMARK(textExtent);
 
+// A page opens with many of them.
+void newFont(benchmark::State& state)
+{
+    const Screen screen;
+    int size = 1;
+    TEXTMETRIC metrics;
+    for (auto _ : state) {
+        const HFONT font = CreateFont(-++size, 0, 0, 0, FW_NORMAL, 0, 0, 0, 0, 0, 0, 0, 0, "Arial");
+        const HGDIOBJ before = SelectObject(screen.context, font);
+        GetTextMetrics(screen.context, &metrics);
+        SelectObject(screen.context, before);
+        DeleteObject(font);
+    }
+}
+BENCHMARK(newFont)->Iterations(200);
+
 void fillSmall(benchmark::State& state)
 {
     const Screen screen;

@@ -49,7 +49,9 @@ constexpr struct {
 
 constexpr int defaultHeight = -16;      // 12 points
 
-// What decides how a font looks.
+constexpr int designSize = 2048;
+
+// What decides how a font looks. Without a height it names a design.
 struct Key {
     char face[32];
     int height;
@@ -68,18 +70,25 @@ std::atomic<uint32_t> generation = 0;   // counts added and removed fonts
 // Raw fonts belong to the thread that made them, and must go before the outside
 // library does.
 struct Cache {
+    std::map<Key, Design> designs;
     std::map<Key, Typeface> faces;
     uint32_t generation = 0;
+
+    void clear()
+    {
+        faces.clear();
+        designs.clear();
+    }
 };
 
 Cache& cache()
 {
     thread_local Cache own;
-    static const bool once = (qAddPostRoutine([] { cache().faces.clear(); }), true);
+    static const bool once = (qAddPostRoutine([] { cache().clear(); }), true);
     (void)once;
     const uint32_t now = generation;
     if (own.generation != now) {
-        own.faces.clear();
+        own.clear();
         own.generation = now;
     }
     return own;
@@ -117,72 +126,100 @@ Choice choose(const LOGFONT& font)
 
 // Letters by how often they occur, in thousandths: the average width that layouts
 // of dialogs and fields were made for.
-int averageWidth(const std::vector<double>& widths)
+double averageWidth(const std::array<double, 256>& widths)
 {
     constexpr int often[26] = {64, 14, 27, 35, 100, 20, 14, 42, 63, 3, 6, 35, 20, 56, 56, 17, 4, 49, 56, 71, 31, 10, 18, 3, 18, 2};
     double sum = widths[' '] * 166;
     for (size_t i = 0; i < 26; i++)
         sum += widths['a' + i] * often[i];
-    return int(std::lround(sum / 1000));
+    return sum / 1000;
 }
 
-QRawFont rawFont(const QString& family, const Key& key, int size, bool smooth, bool hinted = true)
+QRawFont rawFont(const Design& design, int size, Look look, QFont::HintingPreference hinting)
 {
-    QFont font(family);
-    font.setPixelSize(std::max(1, size));
+    QFont font(design.family);
+    font.setPixelSize(size);
     font.setKerning(false);
-    font.setBold(key.bold);
-    font.setItalic(key.italic);
-    font.setHintingPreference(hinted ? QFont::PreferFullHinting : QFont::PreferNoHinting);
-    font.setStyleStrategy(smooth ? QFont::PreferAntialias : QFont::NoAntialias);
+    font.setBold(design.bold);
+    font.setItalic(design.italic);
+    font.setHintingPreference(hinting);
+    font.setStyleStrategy(look == Look::Sharp ? QFont::NoAntialias : QFont::PreferAntialias);
     return QRawFont::fromFont(font);
 }
 
-Typeface make(const LOGFONT& font, const Key& key)
+Design makeDesign(const LOGFONT& font, const Key& key)
 {
     const Choice choice = choose(font);
-    Typeface face;
-    face.name = choice.name;
-    // Of the design, like the widths: lines must be as high everywhere.
-    const QRawFont large = rawFont(choice.family, key, 1000, false);
-    const double above = large.ascent() / 1000, below = large.descent() / 1000;
-    const int size = key.height < 0 ? -key.height : std::max(1, int(std::lround(key.height / (above + below))));
-    if (key.height < 0) {
-        face.ascent = int(std::ceil(above * size - 0.01));      // room for accents
-        face.descent = int(std::lround(below * size));
-    } else {
-        face.ascent = std::min(int(std::lround(above * size)), key.height);
-        face.descent = key.height - face.ascent;
-    }
-    face.sharp = rawFont(choice.family, key, size, false);
-    const bool smoothing = LayerSetting("Fonts", "Smooth", "1") != "0";
-    face.smooth = smoothing ? rawFont(choice.family, key, size, true) : face.sharp;
-    face.leading = std::max(0, face.height() - size);
+    Design design;
+    design.name = choice.name;
+    design.family = choice.family;
+    design.bold = key.bold;
+    design.italic = key.italic;
+    const QRawFont raw = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
+    design.ascent = raw.ascent();
+    design.descent = raw.descent();
 
     std::string bytes(256, ' ');
     for (int i = 32; i < 256; i++)
         bytes[size_t(i)] = char(i);
-    const QList<quint32> glyphs = face.sharp.glyphIndexesForString(text(bytes));
-    const QList<QPointF> advances = face.sharp.advancesForGlyphIndexes(glyphs, QRawFont::UseDesignMetrics);
-    std::vector<double> exact(256);
+    const QList<quint32> glyphs = raw.glyphIndexesForString(text(bytes));
+    const QList<QPointF> advances = raw.advancesForGlyphIndexes(glyphs, QRawFont::UseDesignMetrics);
     for (int i = 0; i < 256; i++) {
-        const bool known = i < glyphs.size();
-        face.glyphs[size_t(i)] = known ? glyphs[i] : 0;
-        exact[size_t(i)] = known ? advances[i].x() : 0;
-        face.widths[size_t(i)] = int(std::lround(exact[size_t(i)]));
+        design.glyphs[size_t(i)] = i < glyphs.size() ? glyphs[i] : 0;
+        design.widths[size_t(i)] = i < advances.size() ? advances[i].x() : 0;
     }
-    // Hinting lifts the accents of small capitals out of their cells, where they
-    // would be cut off.
-    face.soft = rawFont(choice.family, key, size, smoothing, false);
-    for (size_t i = 0x80; i < 256; i++)
-        face.lifted[i] = face.sharp.boundingRect(face.glyphs[i]).top() < -face.ascent;
-    face.average = std::max(1, averageWidth(exact));
-    face.widest = *std::max_element(face.widths.begin(), face.widths.end());
-    face.fixed = QFontInfo(QFont(choice.family)).fixedPitch();
-    face.family = face.fixed ? FF_MODERN : choice.family.contains("Serif") ? FF_ROMAN : FF_SWISS;
-    return face;
+    design.average = averageWidth(design.widths);
+    design.fixed = QFontInfo(QFont(choice.family)).fixedPitch();
+    design.group = design.fixed ? FF_MODERN : choice.family.contains("Serif") ? FF_ROMAN : FF_SWISS;
+    return design;
 }
 
+}
+
+// Heights come from the design too: lines must be as high everywhere.
+Typeface::Typeface(const Design& from, int height) : design(from)
+{
+    size = height < 0 ? -height : std::max(1, int(std::lround(height * designSize / (design.ascent + design.descent))));
+    const auto scaled = [&](double units) { return units * size / designSize; };
+    if (height < 0) {
+        ascent = int(std::ceil(scaled(design.ascent) - 0.01));      // room for accents
+        descent = int(std::lround(scaled(design.descent)));
+    } else {
+        ascent = std::min(int(std::lround(scaled(design.ascent))), height);
+        descent = height - ascent;
+    }
+    leading = std::max(0, this->height() - size);
+    for (size_t i = 0; i < widths.size(); i++)
+        widths[i] = int(std::lround(scaled(design.widths[i])));
+    average = std::max(1, int(std::lround(scaled(design.average))));
+    widest = *std::max_element(widths.begin(), widths.end());
+}
+
+const QRawFont& Typeface::font(Look look) const
+{
+    QRawFont& font = fonts_[size_t(look)];
+    if (!font.isValid())
+        font = rawFont(design, size, look, QFont::PreferFullHinting);
+    return font;
+}
+
+const QRawFont& Typeface::plainFont(Look look) const
+{
+    QRawFont& font = plainFonts_[size_t(look)];
+    if (!font.isValid())
+        font = rawFont(design, size, look, QFont::PreferNoHinting);
+    return font;
+}
+
+bool Typeface::isLifted(uint8_t c) const
+{
+    if (c < 0x80)
+        return false;
+    if (!asked_[c]) {
+        asked_[c] = true;
+        lifted_[c] = font(Look::Smooth).boundingRect(design.glyphs[c]).top() < -ascent;
+    }
+    return lifted_[c];
 }
 
 std::shared_ptr<const FontShape> fontOf(HFONT font)
@@ -232,9 +269,20 @@ const Typeface& typefaceOf(const Context& context)
     key.bold = font.lfWeight > 550;
     key.italic = font.lfItalic != 0;
     key.family = font.lfPitchAndFamily;
-    auto& faces = cache().faces;
-    const auto found = faces.find(key);
-    return found != faces.end() ? found->second : faces.emplace(key, make(font, key)).first->second;
+    Cache& known = cache();
+    if (const auto found = known.faces.find(key); found != known.faces.end())
+        return found->second;
+    Key name = key;
+    name.height = 0;
+    auto design = known.designs.find(name);
+    if (design == known.designs.end())
+        design = known.designs.emplace(name, makeDesign(font, name)).first;
+    return known.faces.try_emplace(key, design->second, key.height).first->second;
+}
+
+bool smoothsText()
+{
+    return LayerSetting("Fonts", "Smooth", "1") != "0";
 }
 
 void fontsChanged()

@@ -12,6 +12,8 @@
 
 #include <array>
 #include <cstring>
+#include <map>
+#include <mutex>
 
 namespace platform {
 
@@ -65,6 +67,27 @@ constexpr uint8_t hatches[6][8] = {
     {0xF7, 0xF7, 0xF7, 0xF7, 0x00, 0xF7, 0xF7, 0xF7},       // across and down
     {0x7E, 0xBD, 0xDB, 0xE7, 0xE7, 0xDB, 0xBD, 0x7E},       // both slants
 };
+
+// Brushes keep a copy of their pattern, since programs delete the bitmap at once.
+// The number of that bitmap in a brush's description still leads to the copy.
+std::shared_ptr<const Surface> patternOf(HBITMAP handle)
+{
+    static std::mutex lock;
+    static std::map<HBITMAP, std::weak_ptr<const Surface>> copies;
+    std::lock_guard hold(lock);
+    std::erase_if(copies, [](const auto& copy) { return copy.second.expired(); });
+    const std::shared_ptr<Bitmap> bitmap = BitmapOf(handle);
+    if (!bitmap) {
+        const auto found = copies.find(handle);
+        return found == copies.end() ? nullptr : found->second.lock();
+    }
+    const Surface& from = *bitmap->surface;
+    const std::shared_ptr<Surface> copy = MakeSurface(from.width, from.height, from.mono);
+    if (copy)
+        std::copy(from.bits.begin(), from.bits.end(), copy->bits.begin());
+    copies[handle] = copy;
+    return copy;
+}
 
 template<class T> int describe(const T& description, int size, void* buffer)
 {
@@ -214,10 +237,9 @@ HBRUSH CreateBrushIndirect(const LOGBRUSH* description)
     BrushShape brush{*description, nullptr};
     brush.description.lbColor &= 0xFFFFFF;
     if (description->lbStyle == BS_PATTERN) {
-        const std::shared_ptr<Bitmap> bitmap = BitmapOf(HBITMAP(description->lbHatch));
-        if (!bitmap)
+        brush.pattern = patternOf(HBITMAP(description->lbHatch));
+        if (!brush.pattern)
             return 0;
-        brush.pattern = bitmap->surface;
     } else if (description->lbStyle > BS_HATCHED || (description->lbStyle == BS_HATCHED && description->lbHatch > HS_DIAGCROSS)) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;

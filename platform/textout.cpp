@@ -53,19 +53,19 @@ int logicalWidth(const Context& c, int pixels) { return c.mapping.toLogical({pix
 int logicalHeight(const Context& c, int pixels) { return c.mapping.toLogical({0, pixels + c.mapping.viewportOrigin.y}).y - c.mapping.windowOrigin.y; }
 
 void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int x, int baseline, std::string_view text,
-                 const std::vector<int>& advances, bool smooth)
+                 const std::vector<int>& advances, Look look)
 {
     const LOGFONT& font = context.font.object->description;
-    std::vector<quint32> glyphs, softGlyphs;
-    std::vector<QPointF> places, softPlaces;
+    std::vector<quint32> glyphs, plainGlyphs;
+    std::vector<QPointF> places, plainPlaces;
     glyphs.reserve(text.size());
     places.reserve(text.size());
     int at = 0;
     for (size_t i = 0; i < text.size(); i++) {
         const uint8_t c = uint8_t(text[i]);
-        const bool soft = smooth && face.lifted[c];
-        (soft ? softGlyphs : glyphs).push_back(face.glyphs[c]);
-        (soft ? softPlaces : places).emplace_back(at, 0);
+        const bool plain = face.isLifted(c);
+        (plain ? plainGlyphs : glyphs).push_back(face.design.glyphs[c]);
+        (plain ? plainPlaces : places).emplace_back(at, 0);
         at += advances[i];
     }
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
@@ -77,8 +77,9 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
         if (!which.empty())
             painter.drawGlyphRun(QPointF(x, baseline), run);
     };
-    draw(smooth ? face.smooth : face.sharp, glyphs, places);
-    draw(face.soft, softGlyphs, softPlaces);
+    draw(face.font(look), glyphs, places);
+    if (!plainGlyphs.empty())
+        draw(face.plainFont(look), plainGlyphs, plainPlaces);
     const int thickness = std::max(1, face.height() / 16);
     if (font.lfUnderline)
         painter.fillRect(x, baseline + std::max(1, face.descent / 3), at, thickness, colour);
@@ -94,7 +95,8 @@ void drawRun(Context& context, const Typeface& face, POINT at, std::string_view 
     const int width = sum(advances);
     const LOGFONT& font = context.font.object->description;
     const int mode = std::exchange(context.rop2, R2_COPYPEN);
-    const bool smooth = mode == R2_COPYPEN && !context.surface->mono;
+    static const bool wanted = smoothsText();
+    const Look look = wanted && mode == R2_COPYPEN && !context.surface->mono ? Look::Smooth : Look::Sharp;
     if (font.lfEscapement % 3600 == 0) {
         if (ground)
             context.fill(QRect(at.x, at.y, width, face.height()), context.back);
@@ -102,7 +104,7 @@ void drawRun(Context& context, const Typeface& face, POINT at, std::string_view 
         // it would stay when the line is painted again.
         const int beyond = face.height() / 2;
         context.paint({at.x - beyond, at.y, at.x + width + beyond, at.y + face.height()}, [&](QPainter& painter) {
-            paintGlyphs(context, painter, face, at.x, at.y + face.ascent, text, advances, smooth);
+            paintGlyphs(context, painter, face, at.x, at.y + face.ascent, text, advances, look);
         });
     } else {
         const int reach = width + face.height();
@@ -111,7 +113,7 @@ void drawRun(Context& context, const Typeface& face, POINT at, std::string_view 
             painter.rotate(-font.lfEscapement / 10.0);
             if (ground)
                 painter.fillRect(0, 0, width, face.height(), QColor::fromRgb(context.pixel(context.back)));
-            paintGlyphs(context, painter, face, 0, face.ascent, text, advances, smooth);
+            paintGlyphs(context, painter, face, 0, face.ascent, text, advances, look);
         });
     }
     context.rop2 = mode;
@@ -235,7 +237,7 @@ bool GetTextMetrics(HDC handle, TEXTMETRIC* metrics)
     metrics->tmItalic = font.lfItalic;
     metrics->tmUnderlined = font.lfUnderline;
     metrics->tmStruckOut = font.lfStrikeOut;
-    metrics->tmPitchAndFamily = uint8_t(face.family | TMPF_VECTOR | TMPF_TRUETYPE | (face.fixed ? 0 : TMPF_FIXED_PITCH));
+    metrics->tmPitchAndFamily = uint8_t(face.design.group | TMPF_VECTOR | TMPF_TRUETYPE | (face.design.fixed ? 0 : TMPF_FIXED_PITCH));
     return true;
 }
 
@@ -248,7 +250,7 @@ int GetTextFace(HDC handle, int size, char* buffer)
 std::string GetTextFace(HDC handle)
 {
     const std::shared_ptr<Context> context = contextOf(handle);
-    return context ? typefaceOf(*context).name : "";
+    return context ? typefaceOf(*context).design.name : "";
 }
 
 bool GetCharWidth32(HDC handle, uint32_t first, uint32_t last, int* widths)

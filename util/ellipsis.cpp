@@ -2,6 +2,8 @@
 
 #include "util/inner/ellipsis.h"
 
+#include "common/guards.h"
+#include "platform/font.h"
 #include "util/blocks.h"
 #include "util/inner/paths.h"
 #include "util/paths.h"
@@ -95,4 +97,24 @@ using namespace util;
 OSSTRING32 GetEllipsisByCharCount32(int limit, const char* path, int keepFileName, int wholeFolders)
 {
     return shortened(path, limit, {keepFileName != 0, wholeFolders != 0}, [](std::string_view text) { return text.size(); });
+}
+
+OSSTRING32 GetEllipsisByFont32(const char* face, int points, int bold, int italic, const char* path, int widthTwips,
+                               int keepFileName, int wholeFolders)
+{
+    const HDC context = CreateCompatibleDC(0);
+    const HFONT font = CreateFont(-MulDiv(points, GetDeviceCaps(context, LOGPIXELSY), 72), 0, 0, 0, bold ? FW_BOLD : FW_NORMAL,
+                                  italic != 0, 0, 0, 0, 0, 0, 0, 0, face);
+    const HGDIOBJ before = SelectObject(context, font);
+    const AtExit release([&] {
+        SelectObject(context, before);
+        DeleteObject(font);
+        DeleteDC(context);
+    });
+    const int limit = int(int64_t{GetDeviceCaps(context, LOGPIXELSX)} * widthTwips / 1440);
+    return shortened(path, limit, {keepFileName != 0, wholeFolders != 0}, [&](std::string_view text) {
+        SIZE extent;
+        GetTextExtentPoint(context, text.data(), int(text.size()), &extent);
+        return size_t(extent.cx);
+    });
 }

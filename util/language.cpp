@@ -2,6 +2,7 @@
 
 #include "util/language.h"
 
+#include "platform/font.h"
 #include "platform/module.h"
 #include "platform/settings.h"
 #include "util/config.h"
@@ -146,6 +147,16 @@ HGLOBAL LoadLocalizedResource(STATUS* status, uint32_t id, uint32_t type)
 int LocalizeLogFont(int kind, LOGFONT* font)
 {
     return callEntry<int>(Entry::RuntimeLanguage_LocalizeLogFont, nothing, kind, font);
+}
+
+HFONT CreateLocalizedFontFromStockFont(int kind, int stockObject)
+{
+    const HFONT stock = GetStockObject(stockObject);
+    LOGFONT description;
+    if (GetObject(stock, sizeof description, &description) == 0 || !LocalizeLogFont(kind, &description))
+        return stock;
+    const HFONT font = CreateFontIndirect(&description);
+    return font ? font : stock;
 }
 
 int IsDBCS(uint32_t characterSet)

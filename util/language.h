@@ -20,6 +20,8 @@ HGLOBAL LoadLocalizedResource(STATUS* status, uint32_t id, uint32_t type);
 
 // Gives a font of one of 15 kinds the face that suits the language.
 int LocalizeLogFont(int kind, LOGFONT* font);
+// A stock font in that face; the stock font itself when there is no other.
+HFONT CreateLocalizedFontFromStockFont(int kind, int stockObject);
 int IsDBCS(uint32_t characterSet);
 // Of the author's library.
 int InternatRegPaletteControl(ARG first, ARG second);

@@ -2,6 +2,8 @@
 
 #include "util/units.h"
 
+#include "platform/draw.h"
+
 #include <algorithm>
 
 namespace util {
@@ -79,7 +81,8 @@ HDC SetConversionDC(HDC device)
     const HDC before = metrics.device;
     if (device) {
         metrics.device = device;
-        metrics.perInchX = metrics.perInchY = 96;
+        metrics.perInchX = GetDeviceCaps(device, LOGPIXELSX);
+        metrics.perInchY = GetDeviceCaps(device, LOGPIXELSY);
         metrics.halfInchX = metrics.perInchX / 2;
         metrics.halfInchY = metrics.perInchY / 2;
     }

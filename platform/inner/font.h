@@ -16,19 +16,40 @@ struct FontShape {
     LOGFONT description;
 };
 
-// A font at one size in pixels.
-struct Typeface {
-    std::string name;               // that GetTextFace answers
-    QRawFont smooth, sharp;         // sharp: two colours only
-    QRawFont soft;                  // for those that the others draw too high
-    std::bitset<256> lifted;
-    std::array<uint32_t, 256> glyphs;
-    std::array<int, 256> widths;
-    int ascent = 0, descent = 0, leading = 0, average = 0, widest = 0;
-    bool fixed = false;
-    uint8_t family = 0;
+// Smooth letters are grey at their edges, sharp ones have two colours.
+enum class Look { Smooth, Sharp };
 
+// What a face looks like at any size, in units of 2,048 to its height.
+struct Design {
+    std::string name;               // that GetTextFace answers
+    QString family;
+    bool bold = false, italic = false, fixed = false;
+    uint8_t group = 0;              // FF_...
+    double ascent = 0, descent = 0, average = 0;
+    std::array<uint32_t, 256> glyphs;
+    std::array<double, 256> widths;
+};
+
+// A font at one size in pixels. The outside library's fonts are made when text is
+// drawn: most sizes are only measured.
+class Typeface {
+public:
+    Typeface(const Design& design, int height);
+
+    // Hinting lifts the accents of small capitals out of their cells, where they
+    // would be cut off; those are drawn with plain outlines.
+    const QRawFont& font(Look look) const;
+    const QRawFont& plainFont(Look look) const;
+    bool isLifted(uint8_t c) const;
     int height() const { return ascent + descent; }
+
+    const Design& design;
+    std::array<int, 256> widths;
+    int size = 0, ascent = 0, descent = 0, leading = 0, average = 0, widest = 0;
+
+private:
+    mutable std::array<QRawFont, 2> fonts_, plainFonts_;
+    mutable std::bitset<256> asked_, lifted_;
 };
 
 template<> Selected<FontShape> stockObject(int which);
@@ -40,6 +61,8 @@ std::shared_ptr<const FontShape> fontOf(HFONT font);
 // Of the selected font. Valid on this thread until fonts are added or removed.
 const Typeface& typefaceOf(const Context& context);
 
+// The user's choice.
+bool smoothsText();
 // Typefaces made so far are out of date.
 void fontsChanged();
 

@@ -3,9 +3,14 @@
 #include <doctest/doctest.h>
 
 #include "platform/font.h"
+#include "platform/inner/path.h"
 #include "platform/inner/surface.h"
 
 #include "tests/platform/picture.h"
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 
 using namespace platform;
 
@@ -127,4 +132,74 @@ TEST_CASE("cells hold what is drawn, and their widths add up")
                 accent.write(0, 0, "\xD6");
                 CHECK(plain.surface->bits != accent.surface->bits);
             }
+}
+
+namespace {
+
+// A font that nobody has: a copy of one with letters of equal width, renamed.
+std::string makeFontFile(const std::string& folder)
+{
+    for (const auto& file : std::filesystem::recursive_directory_iterator("/usr/share/fonts"))
+        if (file.path().filename() == "LiberationMono-Regular.ttf") {
+            std::ostringstream read;
+            read << std::ifstream(file.path(), std::ios::binary).rdbuf();
+            std::string bytes = read.str();
+            const std::string before = "Liberation Mono", after = "Vellumia Script";
+            const auto rename = [&](const std::string& from, const std::string& to) {
+                for (size_t at = 0; (at = bytes.find(from, at)) != std::string::npos; at += to.size())
+                    bytes.replace(at, from.size(), to);
+            };
+            const auto wide = [](const std::string& text) {
+                std::string result;
+                for (const char c : text)
+                    result += {0, c};
+                return result;
+            };
+            rename(before, after);
+            rename(wide(before), wide(after));
+            std::ofstream(folder + "/script.ttf", std::ios::binary) << bytes;
+            return DrivePath(folder + "/script.ttf");
+        }
+    return {};
+}
+
+int countFamily(const ENUMLOGFONT* font, const TEXTMETRIC* metrics, uint32_t type, LPARAM count)
+{
+    if (std::string_view(font->elfLogFont.lfFaceName) == "Vellumia Script" && !(metrics->tmPitchAndFamily & TMPF_FIXED_PITCH) && type == TRUETYPE_FONTTYPE)
+        ++*reinterpret_cast<int*>(count);
+    return 1;
+}
+
+}
+
+TEST_CASE("a font from a file changes texts at once, and its removal brings them back")
+{
+    const std::string folder = FolderPath(Folder::Temporary) + "/fonts";
+    std::filesystem::create_directories(folder);
+    const std::string file = makeFontFile(folder), resource = DrivePath(folder + "/script.fot");
+    REQUIRE_MESSAGE(!file.empty(), "the Liberation fonts are needed");
+    CHECK(CreateScalableFontResource(0, resource.c_str(), file.c_str(), nullptr));
+
+    Page page(200, 20);
+    page.select(-13, "Vellumia Script");
+    const auto seen = [&] {
+        SIZE extent;
+        GetTextExtentPoint32(page.context, "iiiMMM", 6, &extent);
+        int listed = 0;
+        EnumFontFamilies(page.context, nullptr, countFamily, reinterpret_cast<LPARAM>(&listed));
+        return GetTextFace(page.context) + ' ' + std::to_string(extent.cx) + ' ' + std::to_string(listed);
+    };
+    const std::string missing = "Liberation Sans 42 0", there = "Vellumia Script 48 1";
+    CHECK(seen() == missing);
+    for (const std::string& path : {file, resource}) {
+        CHECK(AddFontResource(path.c_str()) == 1);
+        CHECK(seen() == there);
+        CHECK(AddFontResource(path.c_str()) == 1);      // counted
+        CHECK(RemoveFontResource(path.c_str()));
+        CHECK(seen() == there);
+        CHECK(RemoveFontResource(path.c_str()));
+        CHECK(seen() == missing);
+        CHECK_FALSE(RemoveFontResource(path.c_str()));
+    }
+    CHECK(AddFontResource("C:\\missing.ttf") == 0);
 }

@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include "platform/font.h"
 #include "platform/module.h"
 #include "util/config.h"
 #include "util/language.h"
@@ -108,6 +109,13 @@ TEST_CASE("a font gets the face that its kind needs")
         CHECK(font.lfWidth == c.width);
         CHECK(font.lfCharSet == c.set);
     }
+    const HFONT font = CreateLocalizedFontFromStockFont(1, SYSTEM_FONT);
+    LOGFONT made, stock;
+    GetObject(font, sizeof made, &made);
+    GetObject(GetStockObject(SYSTEM_FONT), sizeof stock, &stock);
+    CHECK(std::string(made.lfFaceName) == "MS Shell Dlg");
+    CHECK(made.lfHeight == stock.lfHeight);
+    CHECK(DeleteObject(font));
     CHECK(IsDBCS(0x180) == 1);
     CHECK(IsDBCS(0x100) == 0);
 }

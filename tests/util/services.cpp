@@ -95,6 +95,13 @@ TEST_CASE("a long path is shown by its root, a gap and as much of its end as fit
         CHECK(std::string(text ? text : "null") == (c.result ? c.result : "null"));
         OSSTRING32_Free(result);
     }
+    // The same by the widths of a font: an inch and a half.
+    const OSSTRING32 drawn = GetEllipsisByFont32("Arial", 10, 0, 0, sample, 2160, 0, 1);
+    CHECK(std::string(OSSTRING32_GetString(drawn)) == "C:\\...\\Sample\\readme.txt");
+    OSSTRING32_Free(drawn);
+    const OSSTRING32 bold = GetEllipsisByFont32("Arial", 10, 1, 0, sample, 2160, 0, 1);
+    CHECK(std::string(OSSTRING32_GetString(bold)) == "C:\\...\\readme.txt");
+    OSSTRING32_Free(bold);
     const std::string tooLong = "C:\\" + std::string(257, 'x');
     CHECK(int16_t(GetEllipsisByCharCount32(5, tooLong.c_str(), 0, 0)) == -19);
 }

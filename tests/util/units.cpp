@@ -1,5 +1,7 @@
 #include "util/units.h"
 
+#include "platform/draw.h"
+
 #include <doctest/doctest.h>
 
 namespace {
@@ -84,4 +86,8 @@ TEST_CASE("a device brings its resolution, none changes nothing")
     CHECK(GetPPIXY() == (120 << 16 | 120));
     CHECK(SetConversionDC(0) == 1);
     CHECK(GetPPIXY() == (120 << 16 | 120));
+    const platform::HDC screen = platform::CreateIC("DISPLAY", nullptr, nullptr, nullptr);
+    CHECK(SetConversionDC(screen) == 1);
+    CHECK(GetPPIXY() == (96 << 16 | 96));
+    platform::DeleteDC(screen);
 }
