@@ -286,7 +286,7 @@ Expression* SyntaxTree::operatorExpression(Span span, uint16_t kind, Expressions
         return make<OperatorExpression>(span, kind, comparison(kind, operands[0]), link(operands.subspan(1)));
     // "-2" is a constant, so that loops can count by it.
     if (const auto* const number = as<LiteralExpression>(operands[0]);
-        kind == kind::Negate && number && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
+        kind == kind::Negate && operands.size() == 1 && number && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
         Literal negative = number->literal;
         negative.source = {span.start, uint16_t(number->source.start + number->source.length - span.start)};
         negative.text = arena_.keep("-" + std::string(negative.text));

@@ -72,6 +72,7 @@ TEST_CASE("each construct does what it says")
         {"return 7 div 2 + 7 mod 4 * 2", "9"},
         {"return 2 ^ 3 ^ 2 & \"x\"", "512x"},
         {"return a - b", "4"},
+        {"return 7 - 3 - a", "-3"},
         {"return -a", "-7"},
         {"return -5 * -a", "35"},
         {"return \"a\" && \"b\"", "a b"},
