@@ -1,0 +1,34 @@
+// Dialogs, for the files that make and work them.
+#pragma once
+
+#include "platform/control.h"
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+// A line of a dialog template.
+struct TemplateLine {
+    std::string className;          // "dialog" on the first line
+    int id = 0;
+    int x = 0, y = 0, width = 0, height = 0;
+    std::string text;
+    uint32_t style = 0;
+    std::optional<uint32_t> exStyle;
+    int points = 0;                 // of the dialog's font; 0: the system font
+    std::string face;
+};
+
+// The dialog first. Nothing when a line can't be read.
+std::optional<std::vector<TemplateLine>> readTemplate(std::string_view text);
+
+// What WM_GETDLGCODE answers without a key.
+int dialogCode(HWND control);
+// By keyboard: an edit has all its text selected.
+void focusByKeyboard(HWND control);
+// 0: none.
+HWND defaultButton(HWND dialog);
+
+}

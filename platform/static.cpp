@@ -1,0 +1,130 @@
+// Texts, pictures and lines that a dialog only shows.
+
+#include "platform/inner/control.h"
+#include "platform/inner/image.h"
+
+#include "platform/input.h"
+
+#include <QPainter>
+
+namespace platform {
+
+namespace {
+
+class Static final : public Control {
+public:
+    using Control::Control;
+
+    LRESULT handle(uint32_t message, WPARAM wParam, LPARAM lParam) override;
+
+private:
+    uint32_t kind() const { return style() & SS_TYPEMASK; }
+    HANDLE setPicture(HANDLE picture);
+    QImage image() const;
+    void paint() const;
+    void paintText(HDC dc, RECT r) const;
+
+    HANDLE picture_ = 0;            // an icon or a bitmap; the program's
+};
+
+const ATOM registered = controlClass<Static>("Static", IDC_ARROW);
+
+QImage Static::image() const
+{
+    if (kind() == SS_ICON)
+        return PictureOf(picture_);
+    const std::shared_ptr<Bitmap> bitmap = BitmapOf(picture_);
+    return bitmap ? bitmap->surface->image.copy() : QImage();
+}
+
+// The control takes the picture's size, unless it shall stay in the middle.
+HANDLE Static::setPicture(HANDLE picture)
+{
+    const HANDLE before = std::exchange(picture_, picture);
+    const QImage now = image();
+    if (!now.isNull() && !has(SS_CENTERIMAGE))
+        SetWindowPos(window, 0, 0, 0, now.width(), now.height(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    repaint();
+    return before;
+}
+
+void Static::paintText(HDC dc, RECT r) const
+{
+    constexpr uint32_t leftWrapped = DT_LEFT | DT_WORDBREAK | DT_EXPANDTABS;
+    uint32_t format = leftWrapped;
+    switch (kind()) {
+    case SS_CENTER: format = DT_CENTER | DT_WORDBREAK | DT_EXPANDTABS; break;
+    case SS_RIGHT: format = DT_RIGHT | DT_WORDBREAK | DT_EXPANDTABS; break;
+    case SS_SIMPLE: format = DT_LEFT | DT_SINGLELINE; break;
+    case SS_LEFTNOWORDWRAP: format = DT_LEFT | DT_EXPANDTABS; break;
+    }
+    if (has(SS_CENTERIMAGE))
+        format = (format & ~DT_WORDBREAK) | DT_VCENTER | DT_SINGLELINE;
+    if (has(SS_NOPREFIX))
+        format |= DT_NOPREFIX;
+    drawLabel(dc, r, GetWindowText(window), format, isEnabled());
+}
+
+void Static::paint() const
+{
+    const ControlContext dc(window, font, WM_CTLCOLORSTATIC);
+    RECT r = client();
+    switch (kind()) {
+    case SS_BLACKRECT: fill(dc, r, COLOR_3DDKSHADOW); return;
+    case SS_GRAYRECT: fill(dc, r, COLOR_BTNSHADOW); return;
+    case SS_WHITERECT: fill(dc, r, COLOR_WINDOW); return;
+    // Frames let what lies inside show.
+    case SS_BLACKFRAME: drawEdge(dc, r, COLOR_3DDKSHADOW, COLOR_3DDKSHADOW); return;
+    case SS_GRAYFRAME: drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW); return;
+    case SS_WHITEFRAME: drawEdge(dc, r, COLOR_WINDOW, COLOR_WINDOW); return;
+    case SS_ETCHEDHORZ:
+        fill(dc, {r.left, r.top, r.right, r.top + 1}, COLOR_BTNSHADOW);
+        fill(dc, {r.left, r.top + 1, r.right, r.top + 2}, COLOR_BTNHIGHLIGHT);
+        return;
+    case SS_ETCHEDVERT:
+        fill(dc, {r.left, r.top, r.left + 1, r.bottom}, COLOR_BTNSHADOW);
+        fill(dc, {r.left + 1, r.top, r.left + 2, r.bottom}, COLOR_BTNHIGHLIGHT);
+        return;
+    case SS_ETCHEDFRAME: drawEdge(dc, drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_BTNHIGHLIGHT, COLOR_BTNSHADOW); return;
+    }
+    dc.erase(r);
+    if (kind() != SS_ICON && kind() != SS_BITMAP) {
+        paintText(dc, r);
+        return;
+    }
+    const QImage now = image();
+    const std::shared_ptr<Context> context = ContextOf(dc);
+    if (now.isNull() || !context)
+        return;
+    const QPoint at = has(SS_CENTERIMAGE) ? QPoint((r.right - now.width()) / 2, (r.bottom - now.height()) / 2) : QPoint();
+    OffsetRect(&r, context->origin.x, context->origin.y);
+    context->paint(r, [&](QPainter& painter) { painter.drawImage(at + QPoint(r.left, r.top), now); });
+}
+
+LRESULT Static::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    switch (message) {
+    case WM_PAINT: paint(); return 0;
+    case WM_GETDLGCODE: return DLGC_STATIC;
+    case WM_NCHITTEST:
+        if (!has(SS_NOTIFY))
+            return HTTRANSPARENT;
+        break;
+    case WM_LBUTTONDOWN: notify(STN_CLICKED); return 0;
+    case WM_LBUTTONDBLCLK: notify(STN_DBLCLK); return 0;
+    case WM_SETTEXT: {
+        const LRESULT result = DefWindowProc(window, message, wParam, lParam);
+        repaint();
+        return result;
+    }
+    case STM_SETICON: return setPicture(HANDLE(wParam));
+    case STM_SETIMAGE: return setPicture(HANDLE(lParam));
+    case STM_GETICON:
+    case STM_GETIMAGE: return picture_;
+    }
+    return handleOthers(message, wParam, lParam);
+}
+
+}
+
+}

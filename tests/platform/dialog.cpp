@@ -1,0 +1,152 @@
+// Dialogs as users and their procedures meet them.
+
+#include <doctest/doctest.h>
+
+#include "platform/control.h"
+#include "platform/input.h"
+#include "platform/test.h"
+
+#include "tests/platform/picture.h"
+
+#include <sstream>
+#include <stdexcept>
+
+using namespace platform;
+
+namespace {
+
+constexpr const char* sample = R"(dialog 0 0 220 110 "Sample" style=0x80C800C0 font=8,"MS Shell Dlg"
+static -1 8 9 60 8 "Fi&nd what:"
+button 1 160 7 50 14 "OK" style=0x10001
+button 2 160 24 50 14 "Cancel" style=0x10000
+button 3 160 41 50 14 "He&lp" style=0x08010000
+button 10 8 24 100 10 "&Match case" style=0x10003
+button 11 8 36 100 10 "Whole &words" style=0x10003
+button -1 8 50 140 50 "Direction" style=0x20007
+button 12 14 62 60 10 "&Up" style=0x30009
+button 13 14 74 60 10 "&Down" style=0x10009
+button 14 14 86 60 10 "Nowhere" style=0x08000009
+static -1 80 62 60 30 "A longer text that goes over several lines" style=0x20001
+static -1 160 70 50 1 "" style=0x10
+)";
+
+std::ostringstream heard;
+
+std::string takeHeard()
+{
+    std::string result = heard.str();
+    heard.str("");
+    return result;
+}
+
+void key(int code, bool shift = false)
+{
+    if (shift)
+        TestKey(VK_LSHIFT, true);
+    TestKey(code, true);
+    TestKey(code, false);
+    if (shift)
+        TestKey(VK_LSHIFT, false);
+}
+
+void altKey(int code)
+{
+    TestKey(VK_LMENU, true);
+    key(code);
+    TestKey(VK_LMENU, false);
+}
+
+bool looksLike(HWND window, const char* name)
+{
+    const TestPicture shown = TestPixels(window);
+    return looksLike(QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32), name);
+}
+
+intptr_t listening(HWND dialog, uint32_t message, WPARAM wParam, LPARAM parameter)
+{
+    if (message == WM_INITDIALOG) {
+        heard << "first" << GetDlgCtrlID(HWND(wParam)) << ',' << parameter << ' ';
+        CheckRadioButton(dialog, 12, 14, 12);
+        return 1;
+    }
+    if (message != WM_COMMAND)
+        return 0;
+    heard << LOWORD(wParam) << ':' << HIWORD(wParam) << ' ';
+    if (LOWORD(wParam) <= IDCANCEL)
+        EndDialog(dialog, 0x123456789A + LOWORD(wParam));
+    return 1;
+}
+
+HWND makeOwner()
+{
+    return CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 10, 10, 600, 400, 0, 0, 0, nullptr);
+}
+
+}
+
+TEST_CASE("buttons, groups and labels are drawn as their state says")
+{
+    const HWND dialog = CreateDialogIndirectParam(0, sample, 0, listening, 0);
+    REQUIRE(dialog);
+    CheckDlgButton(dialog, 10, 1);
+    ShowWindow(dialog, SW_SHOW);
+    TestPump(500);
+    CHECK(looksLike(dialog, "dialog"));
+    DestroyWindow(dialog);
+    takeHeard();
+}
+
+TEST_CASE("keys alone work the buttons of a modal dialog")
+{
+    const struct {
+        const char* reason;
+        void (*type)();
+        const char* heard;
+        intptr_t result;
+    } cases[] = {
+        {"Return presses the default button", [] { key(VK_RETURN); }, "1:0 ", 1},
+        {"Escape cancels", [] { key(VK_ESCAPE); }, "2:0 ", 2},
+        {"Return presses the button with the focus", [] { key(VK_TAB), key(VK_RETURN); }, "2:0 ", 2},
+        {"the Tab leaves out what is disabled, the space bar checks", [] { key(VK_TAB), key(VK_TAB), key(VK_SPACE), key(VK_RETURN); },
+         "10:0 1:0 ", 1},
+        {"back to the checked one of a group, where arrows choose",
+         [] { key(VK_TAB, true), key(VK_DOWN), key(VK_DOWN), key(VK_DOWN), key(VK_ESCAPE); }, "13:0 12:0 13:0 2:0 ", 2},
+        {"a letter with Alt, or alone among buttons", [] { altKey('W'), key('M'), key('L'), key(VK_ESCAPE); }, "11:0 10:0 2:0 ", 2},
+    };
+    const HWND owner = makeOwner();
+    for (const auto& c : cases) {
+        CAPTURE(c.reason);
+        c.type();
+        CHECK(DialogBoxIndirectParam(0, sample, owner, listening, 7) == 0x123456789A + c.result);
+        CHECK(takeHeard() == std::string("first1,7 ") + c.heard);
+        CHECK(IsWindowEnabled(owner));
+        CHECK(GetActiveWindow() == owner);
+        TestPump(100);
+    }
+    DestroyWindow(owner);
+}
+
+TEST_CASE("a script error in the procedure leaves no dialog and an owner that works")
+{
+    const HWND owner = makeOwner();
+    key(VK_RETURN);
+    const auto failing = [](HWND, uint32_t message, WPARAM, LPARAM) -> intptr_t {
+        if (message == WM_COMMAND)
+            throw std::runtime_error("script");
+        return message == WM_INITDIALOG;
+    };
+    CHECK_THROWS_AS(DialogBoxIndirectParam(0, sample, owner, failing, 0), std::runtime_error);
+    CHECK(IsWindowEnabled(owner));
+    CHECK(FindWindow("#32770", "Sample") == 0);
+    DestroyWindow(owner);
+}
+
+TEST_CASE("a template that can't be read makes no dialog")
+{
+    for (const char* text : {"", "edit 1 0 0 1 1 \"\"", "dialog 0 0 10 10 \"open", "dialog 0 0 10 \"\"", "dialog 0 0 10 10 \"\" styl=3",
+                             "dialog 0 0 10 10 \"\"\nunknown 1 0 0 5 5 \"\"", "dialog 0 0 99999 10 \"\""}) {
+        CAPTURE(text);
+        CHECK(DialogBoxIndirectParam(0, text, 0, listening, 0) == -1);
+    }
+    CHECK(takeHeard() == "");
+}
