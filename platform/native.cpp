@@ -446,8 +446,7 @@ void titleChanged(Window& w)
         return;
     w.native->setTitle(QString::fromStdU16String(Wide(w.text)));
     const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
-    if (icon)
-        w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon))));
+    w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon))));
 }
 
 namespace {

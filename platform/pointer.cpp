@@ -4,6 +4,7 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
 #include "platform/inner/native.h"
+#include "platform/module.h"
 
 #include <QApplication>
 #include <QBitmap>
@@ -92,14 +93,12 @@ HCURSOR LoadCursor(HMODULE module, uint32_t id)
 {
     if (!module && findShape(id))
         return id;
-    SetLastError(ERROR_CALL_NOT_IMPLEMENTED);
-    return 0;
+    return iconOfResource(module, FindResource(module, int(id), RT_GROUP_CURSOR));
 }
 
-HCURSOR LoadCursor(HMODULE, const char*)
+HCURSOR LoadCursor(HMODULE module, const char* name)
 {
-    SetLastError(ERROR_CALL_NOT_IMPLEMENTED);
-    return 0;
+    return iconOfResource(module, FindResource(module, name, RT_GROUP_CURSOR));
 }
 
 int ShowCursor(bool show)

@@ -2,10 +2,14 @@
 
 #include "util/palette.h"
 
+#include "platform/image.h"
+
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <span>
 #include <unordered_set>
+#include <vector>
 
 namespace util {
 namespace {
@@ -33,10 +37,18 @@ COLORREF colourOfQuad(uint32_t quad)
 }
 
 // What every screen shows at 0 to 9 and at 246 to 255 of a palette.
-constexpr std::array<uint32_t, 20> systemEntries = {
-    0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000, 0xC0C0C0, 0xC0DCC0, 0xF0C8A4,
-    0xF0FCFF, 0xA4A0A0, 0x808080, 0x0000FF, 0x00FF00, 0x00FFFF, 0xFF0000, 0xFF00FF, 0xFFFF00, 0xFFFFFF,
-};
+constexpr uint16_t systemCount = 20, lowerCount = systemCount / 2;
+using SystemColours = std::array<uint32_t, systemCount>;
+
+SystemColours systemColours()
+{
+    std::array<PALETTEENTRY, systemCount> entries;
+    GetPaletteEntries(GetStockObject(DEFAULT_PALETTE), 0, systemCount, entries.data());
+    return std::bit_cast<SystemColours>(entries);
+}
+
+constexpr uint16_t paletteSize = 256;
+using Entries = std::array<PALETTEENTRY, paletteSize>;
 
 }
 }
@@ -61,9 +73,36 @@ int ClrMgrGetBaseLast12(COLORREF* colours)
     return 1;
 }
 
+HPALETTE ClrMgrBuildPalette(const COLORREF* colours, uint16_t count)
+{
+    if (count == 0)
+        return 0;
+    std::vector<uint32_t> entries(count);
+    std::transform(colours, colours + count, entries.begin(), [](COLORREF c) { return c & colourBits; });
+    return ClrMgrCreateIdentityPalette(entries.data(), ClrMgrStripSystemColors(entries.data(), count));
+}
+
+HPALETTE ClrMgrCreateIdentityPalette(const uint32_t* entries, uint16_t count)
+{
+    const SystemColours system = systemColours();
+    std::array<uint32_t, paletteSize> palette = {};
+    std::copy_n(system.begin(), lowerCount, palette.begin());
+    std::copy_n(entries, std::min<uint16_t>(count, paletteSize - systemCount), palette.begin() + lowerCount);
+    std::copy_n(system.end() - lowerCount, lowerCount, palette.end() - lowerCount);
+    return CreatePalette(std::bit_cast<Entries>(palette));
+}
+
+HPALETTE ClrMgrDuplicatePalette(HPALETTE palette, uint16_t first, uint16_t count)
+{
+    Entries entries;
+    const uint32_t read = GetPaletteEntries(palette, first, std::min(count, paletteSize), entries.data());
+    return read ? CreatePalette(std::span(entries).first(read)) : 0;
+}
+
 uint16_t ClrMgrStripSystemColors(uint32_t* entries, uint16_t count)
 {
-    return ClrMgrRemoveCommonEntries(systemEntries.data(), systemEntries.size(), entries, count);
+    const SystemColours system = systemColours();
+    return ClrMgrRemoveCommonEntries(system.data(), systemCount, entries, count);
 }
 
 uint16_t ClrMgrRemoveCommonEntries(const uint32_t* reference, uint16_t referenceCount, uint32_t* entries, uint16_t count)

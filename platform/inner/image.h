@@ -7,9 +7,12 @@
 
 namespace platform {
 
+struct Section;
+
 struct Bitmap {
     std::shared_ptr<Surface> surface;
-    HDC selectedIn = 0;             // at most one context at a time
+    HDC selectedIn = 0;                 // at most one context at a time
+    std::shared_ptr<Section> section;   // rows that the program reads, or null
 };
 
 // Handles that no table gives out: the palette of a context that has no other, and
@@ -25,5 +28,8 @@ QImage PictureOf(HICON icon);       // with alpha
 int PaletteSize(HPALETTE palette);  // entries; 0 for a dead handle
 
 #pragma GCC visibility pop
+
+// A cursor or icon of a module, made once; 0 with the last error set.
+HICON iconOfResource(HMODULE module, HRSRC resource);
 
 }

@@ -1,5 +1,7 @@
 #include "util/palette.h"
 
+#include "platform/image.h"
+
 #include <doctest/doctest.h>
 
 #include <vector>
@@ -33,4 +35,35 @@ TEST_CASE("stock colours are known whatever their top byte is")
     const uint32_t blackWhite[] = {0, 0xFFFFFF}, other[] = {0, 0x01FFFFFF};
     CHECK(ClrMgrIsStockPalette(blackWhite, 2));
     CHECK(!ClrMgrIsStockPalette(other, 2));
+}
+
+TEST_CASE("palettes keep the system's colours in their places and take what fits between")
+{
+    const auto entriesOf = [](HPALETTE palette) {
+        std::vector<PALETTEENTRY> entries(GetPaletteEntries(palette, 0, 0, nullptr));
+        GetPaletteEntries(palette, 0, uint32_t(entries.size()), entries.data());
+        CHECK(DeleteObject(palette));
+        return entries;
+    };
+    CHECK(ClrMgrBuildPalette(nullptr, 0) == 0);
+    // White is a system colour whatever flags it bears.
+    const COLORREF colours[] = {0x02FFFFFF, 0x02030201};
+    std::vector<PALETTEENTRY> entries = entriesOf(ClrMgrBuildPalette(colours, 2));
+    REQUIRE(entries.size() == 256);
+    CHECK(entries[9] == PALETTEENTRY{0xA4, 0xC8, 0xF0, 0});
+    CHECK(entries[10] == PALETTEENTRY{1, 2, 3, 0});
+    CHECK(entries[11] == PALETTEENTRY{});
+    CHECK(entries[246] == PALETTEENTRY{0xFF, 0xFC, 0xF0, 0});
+    CHECK(entries[255] == PALETTEENTRY{0xFF, 0xFF, 0xFF, 0});
+
+    std::vector<uint32_t> many(300);
+    for (uint32_t i = 0; i < many.size(); i++)
+        many[i] = 0x04000000 | i;
+    const HPALETTE full = ClrMgrCreateIdentityPalette(many.data(), uint16_t(many.size()));
+    entries = entriesOf(ClrMgrDuplicatePalette(full, 244, 300));
+    REQUIRE(entries.size() == 12);
+    CHECK(entries[1] == PALETTEENTRY{235, 0, 0, 4});
+    CHECK(entries[2] == PALETTEENTRY{0xFF, 0xFC, 0xF0, 0});
+    CHECK(ClrMgrDuplicatePalette(full, 256, 1) == 0);
+    CHECK(DeleteObject(full));
 }

@@ -1,0 +1,270 @@
+// Cursors and icons: a mask that keeps or clears the ground, and a picture that is
+// XORed onto it.
+
+#include "platform/inner/dib.h"
+#include "platform/inner/handle.h"
+#include "platform/inner/image.h"
+#include "platform/module.h"
+
+#include <map>
+
+#include <QPixmap>
+
+namespace platform {
+
+namespace {
+
+constexpr int iconSide = 32;
+constexpr uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
+
+struct Icon {
+    std::shared_ptr<Surface> mask, picture;     // in colours, of one size
+    POINT hot;
+    bool isCursor = false;
+    bool stays = false;                         // made from a module's resource, for all who ask
+};
+
+Table<Icon, Kind::Icon>& icons()
+{
+    static Table<Icon, Kind::Icon> table;
+    return table;
+}
+
+std::shared_ptr<Icon> iconOf(HICON handle)
+{
+    std::shared_ptr<Icon> icon = icons().get(handle);
+    if (!icon)
+        SetLastError(ERROR_INVALID_HANDLE);
+    return icon;
+}
+
+std::shared_ptr<Surface> pixelsOf(int width, int height, const void* bits, bool oneBit)
+{
+    std::shared_ptr<Surface> surface = makePixels(width, height, false);
+    const size_t rowBytes = deviceRowBytes(width, oneBit);
+    if (surface && !Bytes(bits).has(rowBytes * size_t(height))) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return nullptr;
+    }
+    for (int y = 0; surface && y < height; y++)
+        readDeviceRow(surface->row(y), width, static_cast<const uint8_t*>(bits) + size_t(y) * rowBytes, oneBit);
+    return surface;
+}
+
+HICON addIcon(Icon icon)
+{
+    return icon.mask && icon.picture ? icons().add(std::make_shared<Icon>(std::move(icon))) : 0;
+}
+
+HICON create(int width, int height, uint64_t depth, const void* mask, const void* picture, POINT hot, bool isCursor)
+{
+    if (width < 1 || height < 1 || (depth != 1 && depth != 32)) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    return addIcon({pixelsOf(width, height, mask, true), pixelsOf(width, height, picture, depth == 1), hot, isCursor, false});
+}
+
+// An entry of a file's directory.
+struct Entry {
+    uint8_t width, height, colours, unused;     // 0 stands for 256
+    uint16_t planesOrX, bitsOrY;
+    uint32_t size, offset;
+};
+static_assert(sizeof(Entry) == 16);
+
+// The image that is nearest to the size of icons, of equal ones that with most colours.
+std::optional<Entry> bestEntry(const Bytes& file, bool isCursor)
+{
+    constexpr size_t header = 6;
+    const uint16_t count = file.has(header) ? file.at<uint16_t>(4) : 0;
+    if (!file.has(header + count * sizeof(Entry)))
+        return std::nullopt;
+    const auto rank = [&](const Entry& e) {
+        const auto off = [](uint8_t side) { return std::abs((side ? side : 256) - iconSide); };
+        return std::pair(off(e.width) + off(e.height), isCursor ? 0 : -int(e.bitsOrY));
+    };
+    std::optional<Entry> best;
+    for (size_t i = 0; i < count; i++) {
+        const auto entry = file.at<Entry>(header + i * sizeof(Entry));
+        if (!best || rank(entry) < rank(*best))
+            best = entry;
+    }
+    return best;
+}
+
+// Its images have the picture above the mask, under one header for both.
+std::optional<Icon> readFile(const Bytes& file)
+{
+    constexpr uint16_t cursorFile = 2;
+    const bool isCursor = file.has(4) && file.at<uint16_t>(2) == cursorFile;
+    const std::optional<Entry> entry = bestEntry(file, isCursor);
+    if (!entry || !file.has(size_t{entry->offset} + entry->size))
+        return std::nullopt;
+    const Bytes image(file.data() + entry->offset, entry->size);
+    std::optional<Dib> picture = Dib::read(image);
+    if (!picture || picture->isPacked() || picture->topDown || picture->height % 2)
+        return std::nullopt;
+    picture->height /= 2;
+    Dib mask;
+    mask.width = picture->width;
+    mask.height = picture->height;
+    mask.bits = 1;
+    mask.colours = {black, white};
+    const size_t maskPlace = picture->headerBytes + picture->imageBytes();
+    if (!image.has(maskPlace + mask.imageBytes()))
+        return std::nullopt;
+    Icon icon;
+    icon.picture = unpackRows(*picture, image.from(picture->headerBytes), picture->height);
+    icon.mask = unpackRows(mask, image.from(maskPlace), mask.height);
+    icon.isCursor = isCursor;
+    icon.hot = isCursor ? POINT{entry->planesOrX, entry->bitsOrY} : POINT{picture->width / 2, picture->height / 2};
+    return icon;
+}
+
+bool destroy(HICON handle)
+{
+    const std::shared_ptr<Icon> icon = iconOf(handle);
+    return icon && (icon->stays || icons().remove(handle));
+}
+
+}
+
+HICON iconOfResource(HMODULE module, HRSRC resource)
+{
+    static std::mutex lock;
+    static std::map<HRSRC, HICON> made;
+    const Bytes file(LockResource(LoadResource(module, resource)), SizeofResource(module, resource));
+    if (!file.has(1))
+        return 0;
+    std::lock_guard hold(lock);
+    if (const auto found = made.find(resource); found != made.end())
+        return found->second;
+    std::optional<Icon> icon = readFile(file);
+    if (!icon) {
+        SetLastError(ERROR_INVALID_DATA);
+        return 0;
+    }
+    icon->stays = true;
+    const HICON handle = addIcon(std::move(*icon));
+    if (handle)
+        made[resource] = handle;
+    return handle;
+}
+
+QImage PictureOf(HICON handle)
+{
+    const std::shared_ptr<Icon> icon = icons().get(handle);
+    if (!icon)
+        return QImage();
+    QImage result(icon->mask->width, icon->mask->height, QImage::Format_ARGB32);
+    for (int y = 0; y < result.height(); y++) {
+        auto* const to = reinterpret_cast<uint32_t*>(result.scanLine(y));
+        const uint32_t* const mask = icon->mask->row(y);
+        const uint32_t* const picture = icon->picture->row(y);
+        // Nothing can invert what lies below; such pixels are black.
+        for (int x = 0; x < result.width(); x++)
+            to[x] = mask[x] == black ? picture[x] : picture[x] == black ? 0 : black;
+    }
+    return result;
+}
+
+QCursor ShapeOf(HCURSOR handle)
+{
+    const std::shared_ptr<Icon> icon = icons().get(handle);
+    return icon ? QCursor(QPixmap::fromImage(PictureOf(handle)), icon->hot.x, icon->hot.y) : QCursor(Qt::ArrowCursor);
+}
+
+HICON CreateIcon(HMODULE, int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* mask, const void* picture)
+{
+    return create(width, height, uint64_t(planes) * bitsPerPixel, mask, picture, {width / 2, height / 2}, false);
+}
+
+HCURSOR CreateCursor(HMODULE, int hotX, int hotY, int width, int height, const void* mask, const void* picture)
+{
+    return create(width, height, 1, mask, picture, {hotX, hotY}, true);
+}
+
+HICON CreateIconIndirect(const ICONINFO* description)
+{
+    const std::shared_ptr<Bitmap> mask = BitmapOf(description->hbmMask);
+    const std::shared_ptr<Bitmap> colour = description->hbmColor ? BitmapOf(description->hbmColor) : mask;
+    if (!mask || !colour) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return 0;
+    }
+    const int width = colour->surface->width, height = colour->surface->height / (colour == mask ? 2 : 1);
+    if (mask->surface->width != width || mask->surface->height < height || height == 0) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    const auto part = [&](Surface& from, int top) {
+        std::shared_ptr<Surface> copy = makePixels(width, height, false);
+        if (copy)
+            std::copy_n(from.row(top), copy->bits.size(), copy->bits.begin());
+        return copy;
+    };
+    Icon icon{part(*mask->surface, 0), part(*colour->surface, colour == mask ? height : 0), {}, !description->fIcon, false};
+    icon.hot = icon.isCursor ? POINT{LONG(description->xHotspot), LONG(description->yHotspot)} : POINT{width / 2, height / 2};
+    return addIcon(std::move(icon));
+}
+
+HICON LoadIcon(HMODULE module, uint32_t id)
+{
+    return iconOfResource(module, FindResource(module, int(id), RT_GROUP_ICON));
+}
+
+HICON LoadIcon(HMODULE module, const char* name)
+{
+    return iconOfResource(module, FindResource(module, name, RT_GROUP_ICON));
+}
+
+bool DrawIcon(HDC handle, int x, int y, HICON which)
+{
+    const std::shared_ptr<Context> context = ContextOf(handle);
+    const std::shared_ptr<Icon> icon = iconOf(which);
+    if (!context || !icon) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return false;
+    }
+    const PlainUnits plain(*context);
+    const POINT corner = plain.place(x, y);
+    const auto draw = [&](const std::shared_ptr<Surface>& part, uint32_t operation) {
+        const std::shared_ptr<Surface> picture = suitedTo(*context, part);
+        return picture
+            && StretchBlt(handle, corner.x, corner.y, iconSide, iconSide, SourceContext(picture), 0, 0, part->width, part->height, operation);
+    };
+    return draw(icon->mask, SRCAND) && draw(icon->picture, SRCINVERT);
+}
+
+bool GetIconInfo(HICON handle, ICONINFO* description)
+{
+    const std::shared_ptr<Icon> icon = iconOf(handle);
+    if (!icon)
+        return false;
+    const auto copy = [](const Surface& from, bool mono) -> HBITMAP {
+        std::shared_ptr<Surface> to = makePixels(from.width, from.height, mono);
+        if (!to)
+            return 0;
+        std::copy(from.bits.begin(), from.bits.end(), to->bits.begin());
+        return addBitmap(std::move(to));
+    };
+    *description = {!icon->isCursor, uint32_t(icon->hot.x), uint32_t(icon->hot.y), copy(*icon->mask, true), copy(*icon->picture, false)};
+    if (description->hbmMask && description->hbmColor)
+        return true;
+    DeleteObject(description->hbmMask);
+    DeleteObject(description->hbmColor);
+    return false;
+}
+
+bool DestroyIcon(HICON icon)
+{
+    return destroy(icon);
+}
+
+bool DestroyCursor(HCURSOR cursor)
+{
+    return destroy(cursor);
+}
+
+}

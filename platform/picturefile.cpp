@@ -1,0 +1,152 @@
+// Pictures from files.
+
+#include "platform/image.h"
+
+#include "platform/inner/dib.h"
+#include "platform/inner/path.h"
+#include "platform/memory.h"
+
+#include <QBuffer>
+#include <QFile>
+#include <QImageReader>
+#include <QPainter>
+
+namespace platform {
+
+namespace {
+
+constexpr int mostMegabytes = 256;
+
+HGLOBAL refused()
+{
+    SetLastError(ERROR_INVALID_DATA);
+    return 0;
+}
+
+bool isSmall(int64_t width, int64_t height)
+{
+    return width * height * 4 <= int64_t{mostMegabytes} << 20;
+}
+
+// The short header, masks, colours and rows in one block. Rows are given as they
+// follow each other there.
+HGLOBAL pack(const Dib& dib, const auto& rowAt)
+{
+    BITMAPINFOHEADER header;
+    header.biWidth = dib.width;
+    header.biHeight = dib.height;
+    header.biBitCount = uint16_t(dib.bits);
+    header.biCompression = dib.compression;
+    header.biSizeImage = uint32_t(dib.imageBytes());
+    header.biClrUsed = uint32_t(dib.colours.size());
+    const size_t masks = dib.compression == BI_BITFIELDS ? sizeof dib.masks : 0;
+    const size_t colours = dib.colours.size() * 4;
+    const HGLOBAL block = GlobalAlloc(GHND, sizeof header + masks + colours + dib.imageBytes());
+    auto* to = static_cast<uint8_t*>(GlobalLock(block));
+    if (!to)
+        return 0;
+    const auto add = [&](const void* from, size_t bytes) {
+        if (bytes)
+            std::memcpy(to, from, bytes);
+        to += bytes;
+    };
+    add(&header, sizeof header);
+    add(dib.masks.data(), masks);
+    for (const uint32_t colour : dib.colours) {
+        const uint32_t entry = colour & 0xFFFFFF;
+        add(&entry, 4);
+    }
+    if (dib.isPacked())
+        add(rowAt(0), dib.packedBytes);
+    else
+        for (int y = 0; y < dib.height; y++)
+            add(rowAt(y), dib.rowBytes());
+    GlobalUnlock(block);
+    return block;
+}
+
+// Kept as it is, but standing on its bottom row.
+HGLOBAL readBitmapFile(const Bytes& file, size_t size)
+{
+    constexpr size_t fileHeader = 14;
+    const std::optional<Dib> found = file.has(fileHeader) ? Dib::read(file.from(fileHeader)) : std::nullopt;
+    const size_t place = found ? file.at<uint32_t>(10) : 0;
+    if (!found || place < fileHeader || place > size || !isSmall(found->width, found->height))
+        return refused();
+    Dib dib = *found;
+    if (dib.isPacked() && dib.packedBytes == 0)
+        dib.packedBytes = size - place;
+    const Bytes rows = file.from(place);
+    if (!rows.has(dib.imageBytes()) || (dib.isPacked() && !unpackRows(dib, rows, dib.height)))
+        return refused();
+    return pack(dib, [&](int y) { return rows.data() + size_t(dib.topDown ? dib.height - 1 - y : y) * dib.rowBytes(); });
+}
+
+uint32_t onWhite(QRgb colour)
+{
+    const auto blend = [&](int value) { return uint32_t(value * qAlpha(colour) + 255 * (255 - qAlpha(colour))) / 255; };
+    return 0xFF000000 | blend(qRed(colour)) << 16 | blend(qGreen(colour)) << 8 | blend(qBlue(colour));
+}
+
+HGLOBAL packImage(QImage image)
+{
+    Dib dib;
+    dib.width = image.width();
+    dib.height = image.height();
+    if (image.depth() <= 8) {
+        image.convertTo(image.depth() == 1 ? QImage::Format_Mono : QImage::Format_Indexed8);
+        dib.bits = image.depth();
+        for (const QRgb colour : image.colorTable())
+            dib.colours.push_back(onWhite(colour));
+        return pack(dib, [&](int y) { return image.constScanLine(dib.height - 1 - y); });
+    }
+    dib.bits = 24;
+    if (image.hasAlphaChannel()) {
+        QImage ground(image.size(), QImage::Format_RGB32);
+        ground.fill(Qt::white);
+        QPainter(&ground).drawImage(0, 0, image);
+        image = std::move(ground);
+    }
+    image.convertTo(QImage::Format_RGB32);
+    NearestColour none({});
+    std::vector<uint8_t> row(dib.rowBytes());
+    return pack(dib, [&](int y) {
+        packRow(dib, none, reinterpret_cast<const uint32_t*>(image.constScanLine(dib.height - 1 - y)), dib.width, row.data());
+        return row.data();
+    });
+}
+
+}
+
+HGLOBAL ReadPictureFile(std::string_view path)
+{
+    const std::string native = NativePath(path);
+    if (native.empty())
+        return 0;
+    QFile file(QString::fromStdString(native));
+    if (!file.open(QIODevice::ReadOnly)) {
+        SetLastError(file.exists() ? ERROR_ACCESS_DENIED : ERROR_FILE_NOT_FOUND);
+        return 0;
+    }
+    if (file.size() > int64_t{mostMegabytes} << 20)
+        return refused();
+    QByteArray data = file.readAll();
+    if (data.startsWith("BM"))
+        return readBitmapFile(Bytes(data.constData(), size_t(data.size())), size_t(data.size()));
+
+    // The reader fills up what is missing of a photograph.
+    if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") < data.lastIndexOf("\xFF\xDA"))
+        return refused();
+    QBuffer buffer(&data);
+    QImageReader reader(&buffer);
+    reader.setDecideFormatFromContent(true);
+    const QByteArray format = reader.format();
+    const QSize size = reader.size();
+    if ((format != "png" && format != "jpeg" && format != "gif") || !size.isValid() || !isSmall(size.width(), size.height()))
+        return refused();
+    QImageReader::setAllocationLimit(mostMegabytes);
+    const QImage image = reader.read();
+    return image.isNull() ? refused() : packImage(image);
+}
+
+}
