@@ -70,8 +70,8 @@ public:
     }
     template<class R> bool readInto(R& record)
     {
-        std::vector<std::byte> bytes(storedSize<R>());
-        if (!read(std::span(bytes)))
+        std::array<std::byte, storedSize<R>()> bytes;
+        if (!read(bytes))
             return false;
         record = *readRecord<R>(bytes);
         return true;
@@ -113,23 +113,31 @@ std::string pathElsewhere(const std::string& book)
     return GetWindowsDirectory() + name;
 }
 
-// What was read is the sum of all that was written.
-bool isComplete(SummedFile& file, RollbackHeader& header)
+// Hands over the old bytes of all ranges, piece by piece, until one isn't taken.
+template<class Take> bool forPieces(SummedFile& file, uint32_t ranges, Take take)
 {
-    if (!file.readInto(header) || header.magic != rollbackMagic)
-        return false;
-    std::vector<std::byte> piece(pieceBytes);
-    for (uint32_t i = 0; i < header.ranges; i++) {
+    std::vector<std::byte> buffer;
+    for (uint32_t i = 0; i < ranges; i++) {
         RangeHeader range;
         if (!file.readInto(range))
             return false;
-        for (uint32_t left = range.bytes; left > 0;) {
-            const uint32_t bytes = std::min(left, pieceBytes);
-            if (!file.read(std::span(piece).first(bytes)))
+        for (uint32_t at = 0; at < range.bytes; at += pieceBytes) {
+            const uint32_t bytes = std::min(range.bytes - at, pieceBytes);
+            buffer.resize(std::max<size_t>(buffer.size(), bytes));
+            const auto piece = std::span(buffer).first(bytes);
+            if (!file.read(piece) || !take(range.position + at, piece))
                 return false;
-            left -= bytes;
         }
     }
+    return true;
+}
+
+// The sum at its end is that of all the rest.
+bool isComplete(SummedFile& file, RollbackHeader& header)
+{
+    if (!file.readInto(header) || header.magic != rollbackMagic
+        || !forPieces(file, header.ranges, [](uint32_t, std::span<const std::byte>) { return true; }))
+        return false;
     const uint64_t sum = file.sum();
     std::array<std::byte, 8> stored;
     return file.read(stored) && loadNumber<uint64_t>(stored.data()) == sum;
@@ -159,22 +167,12 @@ Result<void> putBack(SummedFile& file, const RollbackHeader& header, const std::
         return Status::OpenFailed;
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
         return Status::ReadFailed;
-    std::vector<std::byte> piece(pieceBytes);
-    for (uint32_t i = 0; i < header.ranges; i++) {
-        RangeHeader range;
-        if (!file.readInto(range) || SetFilePointer(target.handle(), range.position, FILE_BEGIN) < 0)
-            return Status::ReadFailed;
-        for (uint32_t left = range.bytes; left > 0;) {
-            const uint32_t bytes = std::min(left, pieceBytes);
-            uint32_t done = 0;
-            if (!file.read(std::span(piece).first(bytes)))
-                return Status::ReadFailed;
-            if (!WriteFile(target.handle(), piece.data(), bytes, &done) || done != bytes)
-                return Status::WriteFailed;
-            left -= bytes;
-        }
-    }
-    const bool done = SetFilePointer(target.handle(), int64_t(header.bookBytes), FILE_BEGIN) >= 0
+    const auto write = [&](uint32_t position, std::span<const std::byte> piece) {
+        uint32_t written = 0;
+        return SetFilePointer(target.handle(), position, FILE_BEGIN) >= 0
+               && WriteFile(target.handle(), piece.data(), uint32_t(piece.size()), &written) && written == piece.size();
+    };
+    const bool done = forPieces(file, header.ranges, write) && SetFilePointer(target.handle(), int64_t(header.bookBytes), FILE_BEGIN) >= 0
                       && SetEndOfFile(target.handle()) && FlushFileBuffers(target.handle());
     return done ? Status::Ok : Status::WriteFailed;
 }
@@ -205,8 +203,9 @@ Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackH
         return Status::OpenFailed;
     if (auto done = file.write(writeRecord(header)); !done)
         return done;
-    std::vector<std::byte> piece(pieceBytes);
+    std::vector<std::byte> piece;
     for (const Range& range : ranges) {
+        piece.resize(std::max<size_t>(piece.size(), std::min<uint64_t>(range.bytes, pieceBytes)));
         if (auto done = file.write(writeRecord(RangeHeader{range.position, uint32_t(range.bytes)})); !done)
             return done;
         for (uint64_t at = 0; at < range.bytes; at += pieceBytes) {

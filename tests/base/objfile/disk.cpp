@@ -63,14 +63,15 @@ ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
     return -1;
 }
 
-int fsync(int file)
+// Nobody pulls the plug on a test, so nothing has to wait for the disk.
+int fsync(int)
 {
-    return int(unlessBroken(SYS_fsync, file));
+    return nextWrite() == Fate::Works ? 0 : (errno = EIO, -1);
 }
 
-int fdatasync(int file)
+int fdatasync(int)
 {
-    return int(unlessBroken(SYS_fdatasync, file));
+    return fsync(0);
 }
 
 int ftruncate(int file, off_t length) noexcept
