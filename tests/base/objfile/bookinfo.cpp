@@ -2,39 +2,6 @@
 
 #include "tests/base/objfile/books.h"
 
-#include <filesystem>
-
-namespace {
-
-struct Finding {
-    int code = 0;
-    std::string text;
-
-    // Where a block begins in the file.
-    size_t positionOf(const std::string& name) const
-    {
-        const size_t at = text.find(" " + name);
-        REQUIRE(at != std::string::npos);
-        return std::stoul(text.substr(text.rfind('\n', at) + 1));
-    }
-};
-
-Finding inspect(const std::string& name)
-{
-    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const std::string command = (folder / "bookinfo").string() + " '" + std::getenv("VELLUMIA_HOME") + "/" + name + "'";
-    FILE* const output = popen(command.c_str(), "r");
-    REQUIRE(output);
-    Finding finding;
-    char line[500];
-    while (std::fgets(line, sizeof line, output))
-        finding.text += line;
-    finding.code = WEXITSTATUS(pclose(output));
-    return finding;
-}
-
-}
-
 TEST_CASE("a book that was changed and saved many times is sound to a witness")
 {
     const Store store;

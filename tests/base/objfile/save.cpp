@@ -7,6 +7,10 @@
 #include "common/guards.h"
 #include "platform/test.h"
 
+#include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
+
 namespace {
 
 // A saved book, changed in every way that a save has to deal with.
@@ -70,6 +74,11 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair)
             book.newSegment(5, "later");
             REQUIRE(book.save());
         }
+        if (n % 10 == 0) {
+            const Finding finding = inspect("attacked.vlk");
+            CAPTURE(finding.text);
+            REQUIRE(finding.code == 0);
+        }
         if (saved && !reached)
             return n - 1;
     }
@@ -91,6 +100,67 @@ TEST_CASE("a disk that is full at any point costs no book")
     const Store store;
     constexpr int step = 1501;
     CHECK(attack([](int n) { TestFullDisk(int64_t{n} * step); }, [] { TestFullDisk(-1); return false; }) > 10);
+}
+
+TEST_CASE("a program that is killed while it saves costs no book, and no save that was done")
+{
+    const Store store;
+    Book book("killed.vlk");
+    OH next = 0;
+    for (int i = 0; i < 20; i++) {
+        std::string bytes(size_t(i) * 500 + 8, 0);
+        std::memcpy(&bytes[4], &next, sizeof next);
+        next = book.newSegment(5, bytes);
+    }
+    ObjSetHdrLong(&book.status, book.file, HDR_BOOK, next);
+    book.newHuge(std::string(40000, 0));
+    REQUIRE(book.save());
+
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "save-book";
+    std::mt19937 random(1);
+    uint32_t saves = 0;
+    for (int round = 0; round < (std::getenv("VELLUMIA_LONG_TESTS") ? 100 : 8); round++) {
+        CAPTURE(round);
+        book.close(1);
+        int output[2];
+        REQUIRE(pipe(output) == 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            dup2(output[1], 1);
+            setenv("TMPDIR", std::getenv("VELLUMIA_HOME"), 1);
+            execl(program.c_str(), program.c_str(), book.path.c_str(), nullptr);
+            _exit(127);
+        }
+        close(output[1]);
+        char dots[1000];
+        REQUIRE(read(output[0], dots, 1) == 1);
+        usleep(random() % 50'000);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        saves++;
+        for (ssize_t count; (count = read(output[0], dots, sizeof dots)) > 0;)
+            saves += uint32_t(count);
+        close(output[0]);
+
+        book.open();
+        const uint32_t save = ObjGetHdrLong(&book.status, book.file, 0);
+        REQUIRE(save >= saves);
+        REQUIRE(save <= saves + 1);
+        saves = save;
+        for (OH record = next; record != 0;) {
+            const OP op = ObjLock(&book.status, book.file, record);
+            REQUIRE(op);
+            REQUIRE(loadNumber<uint32_t>(op) == save);
+            record = loadNumber<OH>(static_cast<char*>(op) + 4);
+            ObjUnlock(&book.status, op);
+        }
+        std::vector<uint32_t> picture(10000);
+        REQUIRE(HugeGetData(&book.status, book.file, 1, picture.data(), 40000) == 40000);
+        REQUIRE(picture == std::vector<uint32_t>(10000, save));
+        const Finding finding = inspect("killed.vlk");
+        CAPTURE(finding.text);
+        REQUIRE(finding.code == 0);
+    }
 }
 
 TEST_CASE("a copy that fails leaves the file that it was to replace")
