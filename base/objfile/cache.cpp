@@ -80,7 +80,8 @@ void ObjPoolInit(BlockOwner* blockOwner, uint64_t available)
     else if (available <= 0xFFFFF)
         blocksAtMost = 50, budget = 512000;
     else
-        blocksAtMost = 100, budget = available / 4 * 3;
+        // 100 segments are 6 MB: where that is nothing, a whole book may stay in memory.
+        blocksAtMost = available < (64 << 20) ? 100 : 4096, budget = available / 4 * 3;
 }
 
 uint16_t ObjPoolAlloc(STATUS* status)

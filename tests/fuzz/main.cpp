@@ -7,6 +7,12 @@
 #include <cstdlib>
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
+// Two libraries hold a copy of the part that finds books inside programs.
+extern "C" const char* __asan_default_options()
+{
+    return "detect_odr_violation=0";
+}
+
 extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*test)(const uint8_t* data, size_t size));
 
 namespace {
