@@ -8,6 +8,9 @@
 
 #include "base/value/errors.h"
 
+#include <string>
+#include <vector>
+
 // What a handler answers to. Numbers of the compiler, stored in scripts.
 enum MessageCategory : uint16_t {
     MessageHandle = 0,
@@ -31,9 +34,28 @@ enum HandlerKind : uint16_t {
     HandlerInSharedScript = 6,
 };
 
-// Objects that want to hear of a message before or after it is handled. Made by
-// the store's search, told one after the other by the runtime.
-struct NotificationRecord;
+// Objects of a page and its background that want to hear of a message before or
+// after it is handled. Made with new by the store's search, told one after the
+// other by the runtime, which deletes it.
+struct NotificationRecord {
+    struct Listener {
+        uint32_t id = 0;
+        uint16_t objectClass = 0;
+        uint16_t layerClass = 0;    // 5: on the page, else on the background
+    };
+
+    std::string message;
+    std::vector<Listener> listeners;
+    size_t firstAfter = 0;          // those before it hear of the message first
+    size_t next = 0;
+
+    // Of the message itself. References are counted.
+    bool done = false;              // it was sent, or nobody handles it
+    VALUE owner = noValue;          // whose script handles it
+    VALUE page = noValue;
+    VALUE background = noValue;
+    NotificationRecord* link = nullptr;
+};
 
 struct MSGPACKET {
     uint16_t mode = SearchWithoutCache;
