@@ -291,21 +291,15 @@ BENCHMARK(lists)->Unit(benchmark::kMicrosecond);
 // Found by the runtime library.
 #pragma GCC visibility push(default)
 
-int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char*, MessageObjects)
+int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
 {
-    packet->category = category;
-    packet->target = packet->handlerOwner = makeValue(KindCdbGraphic, 5);
+    *status = 0;
+    packet->handlerOwner = packet->searchFrom;
     packet->code = fib;
+    packet->codeValid = true;
     return 1;
 }
 
-int SendMsgByPcodeName(int, const uint8_t*, uint16_t category, MSGPACKET* packet, MessageObjects objects)
-{
-    return SendMsgByNameStr(category, packet, nullptr, objects);
-}
-
-void EndOutermostRun() {}
-uint16_t ChunkOrdinalResolve(uint16_t, uint16_t ordinal, const char*, uint16_t) { return ordinal; }
 uint32_t handlerGeneration = 1;
 
 #pragma GCC visibility pop

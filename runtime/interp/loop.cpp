@@ -761,7 +761,7 @@ L_OP_NATIVE_FLOAT_RESULT: {
 }
 L_OP_STRING_RESULT:
     save();
-    *sp = LinkedTextResult ? LinkedTextResult(*sp).word : emptyValue.word;
+    *sp = ExtResultRecordToVALUE(*sp).word;
     NEXT;
 
     // Conversions.

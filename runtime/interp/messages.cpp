@@ -38,6 +38,10 @@ void noteReceiver(SendResult result)
     if (result == SendResult::Found)
         env.self = env.message.handlerOwner;
     env.target = env.message.target;
+    if (NotificationRecord* const event = env.message.event) {
+        event->link = env.record->events;
+        env.record->events = event;
+    }
 }
 
 uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
@@ -169,9 +173,9 @@ uint32_t* storeSpecial(uint32_t* sp, Instruction i)
         return nullptr;
     }
     VALUE& slot = specialSlot(unsigned(i.value));
-    if (isReference(slot) && CdbDerefVALUE)
+    if (isReference(slot))
         CdbDerefVALUE(slot);
-    slot = isReference(value) && CdbRefVALUE ? CdbRefVALUE(value) : value;
+    slot = isReference(value) ? CdbRefVALUE(value) : value;
     return sp + 1;
 }
 

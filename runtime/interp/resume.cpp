@@ -202,7 +202,9 @@ Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, ui
             CDBresetPLErr(&env);
     }
     const Resumption on = findResumption(*code, code->placeOf(ip), begun, HeapGetHandler(env.heap, env.frame));
-    if (!on.place.next)
+    // Damaged code may end where it can't: it would fail there for ever.
+    const bool stands = on.place.next && on.place.code->addressOf(on.place.next) == code->addressOf(ip);
+    if (!on.place.next || (stands && begun && (!on.needsValue || *sp == emptyValue.word)))
         stopRun();
     uint32_t* top = sp + on.dropped / 4;
     if (on.dropped < 0 || reinterpret_cast<uint8_t*>(top) > fp)

@@ -28,6 +28,9 @@
 #include "base/value/message.h"
 #include "base/value/value.h"
 
+#include <string>
+#include <vector>
+
 #pragma GCC visibility push(default)
 
 // One for each protected call: what the machine gets back when it ends.
@@ -51,6 +54,14 @@ struct ScriptUnwind {};
 
 namespace interp {
 
+enum SendOutcome : uint8_t {
+    Unanswered = 0,
+    AnsweredByScript = 1,
+    AnsweredBySystem = 2,
+    AnsweredByLibrary = 3,
+    AnsweredBySharedScript = 4,
+};
+
 struct NamedValues;
 
 // What the running scripts have in common, and the packet of all value
@@ -64,6 +75,12 @@ struct Environment : ENVPACKET {
     VALUE targetWindow = noValue;           // 6
     VALUE special7 = noValue;
     VALUE currentViewer = noValue;          // 9
+
+    // Where messages go when no object of the book answers, in this order. A
+    // script forwards from one to the next: the object that was asked for its
+    // parent last, and has none, tells where it stands.
+    std::vector<VALUE> systemBooks;
+    VALUE lastOrphan = emptyValue;
 
     // Settings of scripts.
     uint32_t suspendMessages = 0;           // sysSuspendMessages: only the system answers messages
@@ -83,7 +100,9 @@ struct Environment : ENVPACKET {
     uint16_t idleLevel = 0;                 // level at which the nearest modal loop waits
     bool scriptRan = false;                 // a script answered, so the end of the run has to clean up
     bool outermost = false;
-    uint8_t runMode = 0;                    // 0 sending, 1 or 4 handler found, 2 the system answers
+    uint8_t runMode = 0;                    // who answers: SendOutcome
+    uint8_t* reportTo = nullptr;            // where the next reported send leaves its outcome
+    std::string methodName;                 // that an object is asked to run
 
     // Window messages that are being sent as script messages.
     uint32_t translationA = 0;
@@ -123,9 +142,6 @@ inline VALUE& specialSlot(unsigned number)
 }
 
 // Records a script error, unless one is pending: the first one is reported.
-inline int raiseError(uint16_t severity, uint16_t code, ErrorArgument argument = {})
-{
-    return environment.severity ? 0 : CDBsetPLErr(&environment, severity, code, argument);
-}
+int raiseError(uint16_t severity, uint16_t code, ErrorArgument argument = {});
 
 }

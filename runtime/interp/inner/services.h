@@ -1,6 +1,7 @@
 // What the machine asks of the rest of the runtime.
 #pragma once
 
+#include "base/store/store.h"
 #include "base/value/chunks.h"
 #include "runtime/interp/inner/machine.h"
 
@@ -84,12 +85,12 @@ struct LinkedCall {
 };
 SERVICE int CallLinkedFunction(uint32_t number, LinkedCall* call);
 SERVICE int IsLinkedStubPointer(Addr32 address);
-// The result of a function that answers text.
-SERVICE VALUE LinkedTextResult(uint32_t result);
+// The code that calls a linked function of this name; 0: there is none.
+SERVICE Addr32 FindLinkedFunction(const char* name);
+// What a function of an extension library answered: an error number below 65536,
+// or the address of a record with a text and an error, which is freed.
+SERVICE VALUE ExtResultRecordToVALUE(uint32_t result);
 
-// References of the store.
-SERVICE VALUE CdbRefVALUE(VALUE reference);
-SERVICE void CdbDerefVALUE(VALUE reference);
 SERVICE int CDBbreakpointState(int mode);
 // which: a number, or the address of a name.
 SERVICE int VALUEnewLAYER(ENVPACKET* packet, VALUE* out, VALUE book, uint16_t kind, uint16_t how, ARG which);

@@ -123,15 +123,16 @@ TestMachine::TestMachine()
 {
     machine = this;
     handlerGeneration++;
-    environment = {};
-    environment.heap = HeapRegister(nullptr);
-    REQUIRE(startMachine());
+    REQUIRE(InitScriptRuntime());
+    showErrorBox = [](HWND, const char*, const char*, uint32_t) {
+        machine->reported.push_back(environment.sysErrorNumber);
+        return 1;
+    };
 }
 
 TestMachine::~TestMachine()
 {
-    stopMachine();
-    HeapDeregister(environment.heap);
+    ShutdownScriptRuntime();
     for (const HGLOBAL block : blocks)
         GlobalFree(block);
     machine = nullptr;
@@ -146,10 +147,15 @@ Addr32 TestMachine::load(const Assembler& code)
     return AddrOf(memory) + handlerHeaderBytes;
 }
 
+void TestMachine::handle(VALUE object, const std::string& message, const Assembler& code, uint16_t category)
+{
+    handle(object, message, load(code), category);
+    handlerGeneration++;
+}
+
 void TestMachine::handle(const std::string& message, const Assembler& code, uint16_t category)
 {
-    handlers[{message, category}] = load(code);
-    handlerGeneration++;
+    handle(book, message, code, category);
 }
 
 VALUE TestMachine::run(const Assembler& code)
@@ -158,50 +164,11 @@ VALUE TestMachine::run(const Assembler& code)
     return PcodeRun(load(code), ScriptCallRecInit(&record));
 }
 
-VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments, uint16_t category)
+VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments, uint16_t category, VALUE object)
 {
     SCRIPTCALLREC record;
-    return ScriptSendProtectedByName(noValue, arguments.data(), uint16_t(arguments.size()), category, message.c_str(),
+    return ScriptSendProtectedByName(object, arguments.data(), uint16_t(arguments.size()), category, message.c_str(),
                                      ScriptCallRecInit(&record));
-}
-
-// The rest of the runtime.
-
-int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, MessageObjects objects)
-{
-    const auto handler = machine->handlers.find({name ? name : "", category});
-    // Objects of the store travel as references.
-    for (VALUE* object : {&objects.target, &objects.searchFrom})
-        if (kindOf(*object) == KindGraphic)
-            HeapValueToCdbValue(environment.heap, *object, object);
-    packet->target = objects.target;
-    packet->category = category;
-    packet->handlerOwner = objects.searchFrom;
-    packet->code = handler == machine->handlers.end() ? 0 : handler->second;
-    if (!packet->code && category == MessageHandle)
-        raiseError(SeverityText, 8029, name);
-    return packet->code != 0;
-}
-
-int SendMsgByPcodeName(int, const uint8_t* name, uint16_t category, MSGPACKET* packet, MessageObjects objects)
-{
-    return SendMsgByNameStr(category, packet, reinterpret_cast<const char*>(name + 2), objects);
-}
-
-int ForwardMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects)
-{
-    packet->target = objects.target;
-    packet->category = category;
-    packet->code = BuiltinMsgSnippet(symbol);
-    return 1;
-}
-
-int SendMsgBySymbol(uint16_t category, uint16_t symbol, MSGPACKET* packet, MessageObjects objects)
-{
-    char name[64];
-    if (SymLookupName(SYM_MESSAGES, symbol, name, sizeof name) && machine->handlers.contains({name, category}))
-        return SendMsgByNameStr(category, packet, name, objects);
-    return ForwardMsgBySymbol(category, symbol, packet, objects);
 }
 
 VALUE PropFallbackGetArgs(VALUE, const char* name, uint16_t, const VALUE*)
@@ -214,74 +181,3 @@ int PropFallbackSetArgs(VALUE, const char* name, VALUE value, uint16_t, const VA
     machine->properties[name] = value;
     return 1;
 }
-
-void ReportScriptError()
-{
-    if (environment.severity == 0)
-        return;
-    machine->reported.push_back(environment.code);
-    environment.sysErrorNumber = environment.code;
-    if (environment.suspend) {
-        CDBresetPLErr(&environment);
-        AbortToCurrentRecord();
-    }
-    CDBresetPLErr(&environment);
-}
-
-void ReportPendingScriptError()
-{
-    if (environment.severity > SeverityAbort)
-        machine->reported.push_back(environment.code);
-    CDBresetPLErr(&environment);
-}
-
-void ResetScriptError() { CDBresetPLErr(&environment); }
-
-void AbortToCurrentRecord()
-{
-    while (environment.frame > environment.record->level) {
-        HeapReleaseFrame(environment.heap);
-        environment.frame--;
-    }
-    throw ScriptUnwind();
-}
-
-void EndOutermostRun() {}
-
-// Texts and windows, of which this runtime has none.
-
-namespace {
-
-template<class T = int> T refuse()
-{
-    raiseError(SeverityNumber, 8005);
-    return T();
-}
-
-}
-
-uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length)
-{
-    constexpr uint16_t last = 0xFFFF;
-    CHUNKLAST all;
-    CdbCHUNKlast(type, text, length, &all);
-    return ordinal == last ? all.count : ordinal ? ordinal : refuse<uint16_t>();
-}
-
-// Position: 0 in place of the part, 1 before, 2 behind it.
-VALUE StringChunkPut(uint16_t position, const char* added, const CHUNKRECORD* chunk)
-{
-    std::string text(TextAt(chunk->source, slotBytes).value_or(""));
-    if (chunk->start + chunk->length > text.size())
-        return refuse<VALUE>();
-    const std::string missing(chunk->missing, ',');
-    text.replace(chunk->start + (position == 2 ? chunk->length : 0u), position ? 0u : chunk->length, missing + added);
-    VALUE made;
-    newString(&environment, &made, text);
-    return made;
-}
-int FieldChunkLocate(uint16_t, uint16_t, CHUNKRECORD*) { return refuse(); }
-VALUE FieldChunkTextGet(const CHUNKRECORD*) { return refuse<VALUE>(); }
-int FieldChunkPut(uint16_t, const char*, const CHUNKRECORD*) { return refuse(); }
-void SelectionChunkGet(CHUNKRECORD*) { refuse(); }
-uint16_t FieldTextLength(VALUE) { return refuse<uint16_t>(); }

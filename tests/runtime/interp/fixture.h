@@ -1,17 +1,16 @@
-// Scripts written as instructions, and a runtime around the machine that knows
-// only what the tests tell it.
+// Scripts written as instructions, and a runtime with a small world of objects to
+// run them in.
 #pragma once
 
 #include "compiler/block.h"
 #include "compiler/routinecalls.h"
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/errors.h"
 #include "runtime/interp/interp.h"
+#include "world.h"
 
 #include <doctest/doctest.h>
-
-#include <functional>
-#include <map>
 
 using namespace compiler;
 using interp::environment;
@@ -41,20 +40,22 @@ private:
     uint16_t body_ = 0;
 };
 
-// A machine with nothing running. Messages are answered by handlers of the table.
-struct TestMachine {
+// A machine with nothing running. Unless told otherwise, messages go to the book.
+struct TestMachine : World {
     TestMachine();
     ~TestMachine();
 
     Addr32 load(const Assembler& code);
+    using World::handle;
+    void handle(VALUE object, const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
     void handle(const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
     VALUE run(const Assembler& code);
-    VALUE send(const std::string& message, std::vector<VALUE> arguments = {}, uint16_t category = MessageHandle);
+    VALUE send(const std::string& message, std::vector<VALUE> arguments = {}, uint16_t category = MessageHandle,
+               VALUE object = book);
 
-    std::map<std::pair<std::string, uint16_t>, Addr32> handlers;
-    std::map<std::string, VALUE> properties;
+    std::map<std::string, VALUE> properties;    // that no handler answers
     std::vector<HGLOBAL> blocks;
-    std::vector<uint16_t> reported;     // script errors
+    std::vector<uint16_t> reported;             // script errors that were shown
 };
 
 constexpr VALUE integer(int32_t number) { return makeValue(KindInteger, uint32_t(number)); }

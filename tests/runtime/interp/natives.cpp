@@ -77,24 +77,11 @@ uint16_t countOf(uint16_t type, const char* text)
 int16_t charCount(const char* text) { return int16_t(view(text).size()); }
 int16_t wordCount(const char* text) { return int16_t(countOf(ChunkWord, text)); }
 
-VALUE removeChunk(CHUNKRECORD chunk)
-{
-    std::string text(static_cast<const char*>(PtrOf(chunk.source)));
-    const uint32_t range = CdbCHUNKremove(chunk.type, text.data(), uint16_t(text.size()), chunk.start, chunk.length);
-    return newText(text.erase(uint16_t(range), range >> 16));
-}
-
 VALUE formatNumber(uint16_t mode, const char* to, const char* from, VALUE value)
 {
     natives->log.push_back("format " + textOf(value) + " " + std::to_string(mode) + " <" + std::string(view(from)) + "> <"
         + std::string(view(to)) + ">");
     return value;
-}
-
-VALUE listItem(uint16_t index, VALUE list)
-{
-    VALUE item;
-    return index && STACKelement(&environment, &item, list, index - 1u) ? item : emptyValue;
 }
 
 // --- Arrays
@@ -267,9 +254,7 @@ Natives::Natives() : before_(routineFunctions)
     provide<Routine::IsNotEmpty, isNotEmpty>();
     provide<Routine::CharCount, charCount>();
     provide<Routine::WordCount, wordCount>();
-    provide<Routine::StringChunkRemove, removeChunk>();
     provide<Routine::ConvertNumber, formatNumber>();
-    provide<Routine::StackItemGet, listItem>();
     provide<Routine::ArrayCreate, createArray>();
     provide<Routine::ArrayRedeclare, redeclareArray>();
     provide<Routine::ArrayGetWord, getElement<uint16_t>>();

@@ -7,11 +7,10 @@
 
 namespace {
 
-constexpr VALUE button = makeValue(KindCdbGraphic, 5);
-
 struct Run {
     TestMachine machine;
     Natives natives;
+    const VALUE button = machine.add("button", World::page);
     std::vector<CompiledScript> scripts;
 
     ~Run()
@@ -30,16 +29,14 @@ struct Run {
         REQUIRE(CompiledBlockView::check(script.bytes()));
         const CompiledBlockView view = script.view();
         for (unsigned n = 0; n < view.handlerCount(); n++)
-            machine.handlers[{std::string(view.handler(n).name), view.handler(n).header.kind}] = script.code(n);
+            machine.handle(button, std::string(view.handler(n).name), script.code(n), view.handler(n).header.kind);
         handlerGeneration++;
         return "";
     }
 
-    static VALUE send(const char* message, const std::vector<VALUE>& arguments, uint16_t category)
+    VALUE send(const char* message, const std::vector<VALUE>& arguments, uint16_t category)
     {
-        SCRIPTCALLREC record;
-        return ScriptSendProtectedByName(button, arguments.data(), uint16_t(arguments.size()), category, message,
-            ScriptCallRecInit(&record));
+        return machine.send(message, arguments, category, button);
     }
 
     // What "get result" answers, as text, and what happened meanwhile.
@@ -455,7 +452,7 @@ TEST_CASE("a script of a button")
     REQUIRE(run.load(running) == "");
     run.machine.properties["addTwo"] = integer(7);
     run.natives.answers = {"Bob"};
-    Run::send("buttonClick", {}, MessageHandle);
+    run.send("buttonClick", {}, MessageHandle);
     std::string log;
     for (const std::string& each : run.natives.log)
         log += " | " + each;

@@ -1,0 +1,30 @@
+// Start and end of running scripts.
+
+#include "runtime/interp/inner/errors.h"
+
+#include "base/value/value.h"
+
+#include <cfenv>
+#include <utility>
+
+using namespace interp;
+
+bool InitScriptRuntime()
+{
+    environment = {};
+    environment.heap = HeapRegister(nullptr);
+    if (!environment.heap || !VALUEinit(&environment) || !startMachine()) {
+        ShutdownScriptRuntime();
+        return false;
+    }
+    // Faults of mathematics never stop the program; CheckFloatStatus reports them.
+    std::fesetenv(FE_DFL_ENV);
+    return true;
+}
+
+void ShutdownScriptRuntime()
+{
+    stopMachine();
+    if (environment.heap)
+        HeapDeregister(std::exchange(environment.heap, nullptr));
+}

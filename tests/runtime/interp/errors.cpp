@@ -1,0 +1,176 @@
+// What becomes of script errors, and what is known about the handlers that run.
+
+#include "fixture.h"
+
+#include "runtime/interp/inner/frames.h"
+
+#include <cfenv>
+#include <cmath>
+
+using namespace interp;
+
+TEST_CASE("an error is shown, recorded or ends the script as its settings say")
+{
+    using enum ErrorOutcome;
+    constexpr uint16_t stack = 8118, media = 225, other = 8110;
+    // One letter for each setting: s suspend, f stack full, m media; r a script
+    // runs, n native code wants it shown now, h an earlier one is handed over.
+    const struct {
+        uint16_t severity, code;
+        std::string_view settings;
+        ErrorOutcome outcome;
+    } cases[] = {
+        {0, other, "sr", Nothing},
+        {2, other, "sr", ShowAndUnwind},
+        {4, other, "r", Record},
+        {2, other, "s", Show},
+        {2, other, "", Record},
+        {2, other, "srn", Show},
+        {2, other, "rn", Show},
+        {2, other, "srh", Record},
+        {1, 0, "sr", Unwind},
+        {1, 0, "r", HandOver},
+        {2, stack, "fr", ShowAndUnwind},
+        {2, stack, "r", Record},
+        {2, other, "fr", Record},
+        {2, media, "sr", Record},
+        {2, media, "smr", ShowAndUnwind},
+        {2, media, "mr", Record},
+        {2, 13000, "sr", Record},
+        {2, 13001, "sr", ShowAndUnwind},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.severity);
+        CAPTURE(c.code);
+        CAPTURE(c.settings);
+        const auto has = [&](char setting) { return c.settings.find(setting) != std::string_view::npos; };
+        CHECK(outcomeOf({.severity = c.severity, .code = c.code, .handedOver = has('h'), .suspend = has('s'),
+                         .suspendStackFull = has('f'), .mediaSuspend = has('m'), .scriptRuns = has('r'),
+                         .showNow = has('n')}) == c.outcome);
+    }
+}
+
+TEST_CASE("the first error is the one that scripts and users see")
+{
+    TestMachine machine;
+    raiseError(SeverityText, 8029, "first");
+    raiseError(SeverityText, 8029, "second");
+    environment.suspend = 0;
+    ReportScriptError();
+    CHECK(textOf(&environment, environment.sysError) == "No handler for message first.");
+    CHECK(environment.severity == 0);
+}
+
+TEST_CASE("messages that scripts send stay out while an error is shown")
+{
+    static uint32_t suspended;
+    const auto before = std::exchange(routineFunctions[size_t(Routine::Beep)], [](RoutineCall&) -> uint32_t {
+        raiseError(SeverityNumber, 8110);
+        return 0;
+    });
+    TestMachine machine;
+    showErrorBox = [](HWND, const char* text, const char* caption, uint32_t) {
+        suspended = environment.suspendMessages;
+        CHECK(environment.severity == 0);
+        CHECK(std::string_view(caption) == "Error");
+        CHECK(std::string_view(text).starts_with("Error: "));
+        return 1;
+    };
+    machine.handle("failing", Assembler().enter(0).op(OP_PUSH_BYTE, {1})
+                                  .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Beep)}).op(OP_LEAVE).op(OP_RETURN));
+    machine.send("failing");
+    CHECK(suspended == 1);
+    CHECK(environment.suspendMessages == 0);
+    CHECK(environment.severity == SeverityAbort);
+    routineFunctions[size_t(Routine::Beep)] = before;
+}
+
+TEST_CASE("every running handler tells where it stands, through native code too")
+{
+    static TestMachine* current;
+    static std::vector<std::pair<Addr32, uint8_t>> seen;     // handler, and the instruction that comes next
+    seen.clear();
+    const auto before = std::exchange(routineFunctions[size_t(Routine::Beep)], [](RoutineCall& call) -> uint32_t {
+        if (call.stack[0]) {
+            current->send("inner");
+            return 0;
+        }
+        for (uint16_t level = environment.frame; level > 0; level--) {
+            ScriptFrame frame;
+            REQUIRE(ScriptFrameInfo(level, &frame));
+            seen.push_back({frame.handler + handlerHeaderBytes, *static_cast<uint8_t*>(PtrOf(frame.position))});
+        }
+        return 0;
+    });
+    TestMachine machine;
+    current = &machine;
+    const auto beeps = [](Assembler& code, int number) -> Assembler& {
+        return code.op(OP_PUSH_BYTE, {number}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Beep)});
+    };
+    Assembler inner, middle, outer;
+    beeps(inner.enter(0), 0).op(OP_LEAVE).op(OP_RETURN);
+    beeps(middle.enter(0), 1).op(OP_LEAVE).op(OP_RETURN);
+    outer.enter(0).op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4}).named(OP_SEND_NAMED, "middle", {0})
+        .op(OP_PUSH_BYTE, {0}).op(OP_CALL_LOCAL).op(OP_PUSH_WORD, {5}).op(OP_ADJUST_STACK, {4}).op(OP_LEAVE).op(OP_RETURN);
+    machine.handle("inner", inner);
+    machine.handle("middle", middle);
+    machine.handle("outer", outer);
+    machine.send("outer");
+    const auto codeOf = [&](const char* message) { return machine[World::book].handlers.at({message, MessageHandle}); };
+    CHECK(seen == std::vector<std::pair<Addr32, uint8_t>>{{codeOf("inner"), OP_CALL_ROUTINE_CALLEE_POPS},
+                                                          {codeOf("middle"), OP_CALL_ROUTINE_CALLEE_POPS},
+                                                          {codeOf("outer"), OP_PUSH_WORD}});
+    routineFunctions[size_t(Routine::Beep)] = before;
+}
+
+TEST_CASE("faults of mathematics become errors with their names")
+{
+    TestMachine machine;
+    volatile double zero = 0;
+    volatile double quotient = 1 / zero;
+    CheckFloatStatus();
+    CHECK(std::isinf(quotient));
+    CHECK(textOf(&environment, environment.text) == "Error: Divide by zero.");
+    ResetScriptError();
+    CheckFloatStatus();
+    CHECK(environment.severity == 0);
+    raiseMathError(MathFaultKind::Domain, "pow", 2, 3);
+    CHECK(environment.code == 8022);
+    CHECK(textOf(&environment, environment.text) == "Domain error in pow(2,3)");
+}
+
+TEST_CASE("extension libraries answer a text, an error or both")
+{
+    TestMachine machine;
+    const auto text = [](std::string_view characters) {
+        if (characters.empty())
+            return Addr32{0};
+        void* const block = HeapAlloc(GetProcessHeap(), HEAP_ZERO_MEMORY, characters.size() + 1);
+        std::memcpy(block, characters.data(), characters.size());
+        return AddrOf(block);
+    };
+    const struct {
+        const char *text, *errorText;
+        uint16_t error;
+        const char* sysError;
+    } cases[] = {
+        {"done", "", 0, ""},
+        {"", "broken", 7, "broken"},
+        {"half", "", 9, "9"},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.text);
+        environment.sysError = emptyValue;
+        const uint32_t words[] = {0, text(c.text), text(c.errorText), c.error};
+        void* const record = HeapAlloc(GetProcessHeap(), 0, sizeof words);
+        std::memcpy(record, words, sizeof words);
+        CHECK(textOf(&environment, ExtResultRecordToVALUE(AddrOf(record))) == c.text);
+        VALUE error;
+        VALUEtoSTRING(&environment, &error, environment.sysError);
+        CHECK(textOf(&environment, error) == c.sysError);
+        CHECK_FALSE(HeapValidate(GetProcessHeap(), 0, record));
+    }
+    CHECK(ExtResultRecordToVALUE(31) == emptyValue);
+    CHECK(environment.sysErrorNumber == 31);
+    CHECK(environment.sysError == integer(31));
+}
