@@ -24,7 +24,7 @@ std::nullopt_t damaged()
 struct Channel {
     explicit Channel(uint32_t bits) : mask(bits), shift(bits ? std::countr_zero(bits) : 0), most(bits >> shift) {}
 
-    uint32_t read(uint32_t pixel) const { return most ? uint32_t(uint64_t(pixel & mask) / (uint64_t{1} << shift) * 255 / most) : 0; }
+    uint32_t read(uint32_t pixel) const { return most ? uint32_t(uint64_t((pixel & mask) >> shift) * 255 / most) : 0; }
     uint32_t write(uint32_t value) const { return uint32_t((uint64_t(value) * most + 127) / 255 << shift) & mask; }
 
     uint32_t mask;
@@ -72,23 +72,25 @@ void unpackRow(const Dib& dib, const Channels& channels, const uint8_t* row, uin
         break;
     case 32:
         std::memcpy(pixels, row, size_t(width) * 4);
-        for (int x = 0; x < width; x++)
-            pixels[x] = dib.masks == masks32 ? pixels[x] | black : channels.read(pixels[x]);
+        if (dib.masks == masks32)
+            std::transform(pixels, pixels + width, pixels, [](uint32_t pixel) { return pixel | black; });
+        else
+            std::transform(pixels, pixels + width, pixels, [&](uint32_t pixel) { return channels.read(pixel); });
         break;
     }
 }
 
 // Runs of equal pixels, pixels as they are, ends of rows and jumps. Pixels that are
 // jumped over have the first colour. The bottom row comes first.
-bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, std::vector<uint8_t>& pixels)
+bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, Surface& picture)
 {
     const bool halves = dib.compression == BI_RLE4;
     const int width = dib.width, height = dib.height;
-    pixels.assign(size_t(width) * size_t(height), 0);
+    std::fill(picture.bits.begin(), picture.bits.end(), dib.colours[0]);
     int x = 0, y = 0;
     size_t at = 0;
     const auto fits = [&](int count) { return y < height && x + count <= width; };
-    const auto put = [&](uint8_t index) { pixels[size_t(y) * size_t(width) + size_t(x++)] = index; };
+    const auto put = [&](int index) { picture.row(height - 1 - y)[x++] = dib.colours[size_t(index)]; };
     while (at + 2 <= size) {
         const int count = data[at], value = data[at + 1];
         at += 2;
@@ -96,7 +98,7 @@ bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, std::vector<ui
             if (!fits(count))
                 return false;
             for (int i = 0; i < count; i++)
-                put(uint8_t(!halves ? value : i % 2 ? value & 15 : value >> 4));
+                put(!halves ? value : i % 2 ? value & 15 : value >> 4);
         } else if (value == 0) {
             x = 0;
             y++;
@@ -114,8 +116,10 @@ bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, std::vector<ui
             const size_t bytes = size_t(halves ? (value + 1) / 2 : value);
             if (!fits(value) || at + bytes > size)
                 return false;
-            for (int i = 0; i < value; i++)
-                put(uint8_t(!halves ? data[at + size_t(i)] : i % 2 ? data[at + size_t(i) / 2] & 15 : data[at + size_t(i) / 2] >> 4));
+            for (int i = 0; i < value; i++) {
+                const int byte = data[at + size_t(halves ? i / 2 : i)];
+                put(!halves ? byte : i % 2 ? byte & 15 : byte >> 4);
+            }
             at += bytes + bytes % 2;
         }
     }
@@ -207,23 +211,18 @@ std::shared_ptr<Surface> unpackRows(const Dib& dib, const Bytes& rows, int count
         return nullptr;
 
     // An index beyond the colour table is black.
-    Dib format = dib;
+    Dib known = dib;
     if (dib.bits <= 8)
-        format.colours.resize(size_t{1} << dib.bits, black);
-    std::vector<uint8_t> expanded;
+        known.colours.resize(size_t{1} << dib.bits, black);
     if (dib.isPacked()) {
-        if (!expandRuns(dib, rows.data(), bytes, expanded)) {
-            SetLastError(ERROR_INVALID_DATA);
-            return nullptr;
-        }
-        format.colours.resize(256, black);
-        format.bits = 8;
+        if (expandRuns(known, rows.data(), bytes, *picture))
+            return picture;
+        SetLastError(ERROR_INVALID_DATA);
+        return nullptr;
     }
-    const uint8_t* const from = dib.isPacked() ? expanded.data() : rows.data();
-    const size_t rowBytes = dib.isPacked() ? size_t(dib.width) : dib.rowBytes();
     const Channels channels(dib);
     for (int i = 0; i < count; i++)
-        unpackRow(format, channels, from + size_t(i) * rowBytes, picture->row(dib.topDown ? i : count - 1 - i));
+        unpackRow(known, channels, rows.data() + size_t(i) * dib.rowBytes(), picture->row(dib.topDown ? i : count - 1 - i));
     return picture;
 }
 
