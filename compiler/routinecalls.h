@@ -7,7 +7,7 @@
 // Its parameters are those of the row CopyObject in routines.def; a function
 // with other ones doesn't compile. They have these C++ types:
 //
-//     -String                  const char*, null when the script gave none
+//     -String                  const char* or std::string_view, null when the script gave none
 //     other native types       the number of that size (Bool: bool, Double: double,
 //                              Number: the 16-byte record, Point: POINT)
 //     script values, ARG_IT    VALUE
@@ -55,7 +55,7 @@ template<int Type, class T> constexpr bool fits()
     else if constexpr (isSupplied(Type) || Type == -type::Pointer)
         return std::is_same_v<T, uint32_t>;
     else if constexpr (Type == -type::String)
-        return std::is_same_v<T, const char*>;
+        return std::is_same_v<T, const char*> || std::is_same_v<T, std::string_view>;
     else if constexpr (Type == -type::Point)
         return std::is_same_v<T, POINT>;
     else if constexpr (Type == -type::Double)
@@ -66,10 +66,11 @@ template<int Type, class T> constexpr bool fits()
 
 template<class T> T load(const uint32_t* word)
 {
-    if constexpr (std::is_same_v<T, const char*>) {
+    if constexpr (std::is_same_v<T, std::string_view>) {
         // Compiled code may come from anywhere: an address is checked before use.
-        const auto text = TextAt(*word, slotBytes);
-        return text ? text->data() : nullptr;
+        return TextAt(*word, slotBytes).value_or(std::string_view());
+    } else if constexpr (std::is_same_v<T, const char*>) {
+        return load<std::string_view>(word).data();
     } else if constexpr (std::is_same_v<T, POINT>) {
         return {int16_t(*word), int16_t(*word >> 16)};
     } else if constexpr (std::is_same_v<T, bool>) {

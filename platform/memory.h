@@ -34,6 +34,8 @@ extern std::byte* const regionBase;
 
 // Whether these bytes lie inside one run of slots that is handed out.
 bool InRegion(Addr32 address, size_t bytes);
+// Whether they lie inside one live block of a heap, a global one for example.
+bool InHeapBlock(Addr32 address, size_t bytes);
 // The text at an address, when a NUL follows within the limit.
 std::optional<std::string_view> TextAt(Addr32 address, size_t limit);
 

@@ -241,6 +241,12 @@ bool InRegion(Addr32 address, size_t bytes)
     return room != 0 && bytes <= room;
 }
 
+bool InHeapBlock(Addr32 address, size_t bytes)
+{
+    const uint32_t first = all().slots[address >> 16].first.load(std::memory_order_relaxed);
+    return InRegion(address, bytes) && (isLargeBlock(uint16_t(first)) || roomInHeap(address));
+}
+
 std::optional<std::string_view> TextAt(Addr32 address, size_t limit)
 {
     const size_t room = std::min(limit, roomAt(address));

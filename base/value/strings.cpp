@@ -67,27 +67,36 @@ int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t len
         const size_t measured = std::strlen(text);
         length = uint32_t(std::min<size_t>(measured, 0xFFFFFFFF));
     }
-    if (length > longestString) {
-        packet->heap->lastError = 8191;
-        CDBsetPLErr(packet, SeverityNumber, 8191);
+    char* const copy = VALUEreserveSTRING(packet, out, length);
+    if (!copy)
         return 0;
-    }
-    auto* const object = static_cast<std::byte*>(
-        newObject(packet, out, packet->frame, KindString, length + lengthWord + 1));
-    if (!object)
-        return 0;
-    storeNumber<uint16_t>(object, uint16_t(length));
     if (text)
-        std::memcpy(object + lengthWord, text, length);
+        std::memcpy(copy, text, length);
     else
-        std::memset(object + lengthWord, 0, length);
-    object[lengthWord + length] = {};
+        std::memset(copy, 0, length);
     return 1;
 }
 
 int VALUEnewSTRINGex(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length)
 {
     return VALUEnewSTRING(packet, out, text, length);
+}
+
+char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
+{
+    *out = noValue;
+    if (length > longestString) {
+        packet->heap->lastError = 8191;
+        CDBsetPLErr(packet, SeverityNumber, 8191);
+        return nullptr;
+    }
+    auto* const object = static_cast<std::byte*>(
+        newObject(packet, out, packet->frame, KindString, length + lengthWord + 1));
+    if (!object)
+        return nullptr;
+    storeNumber<uint16_t>(object, uint16_t(length));
+    object[lengthWord + length] = {};
+    return reinterpret_cast<char*>(object) + lengthWord;
 }
 
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset)

@@ -153,6 +153,8 @@ int VALUEvalue(ENVPACKET* packet, CDATUM* out, VALUE value);
 // A length of 0 means up to the NUL. Without a text the string is NULs.
 int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length);
 int VALUEnewSTRINGex(ENVPACKET* packet, VALUE* out, const char* text, uint32_t length);
+// A string for the caller to write, ended by its NUL; null: no room for it.
+char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length);
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset);
 int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack);
 

@@ -14,9 +14,8 @@
 #include "compiler/routinecalls.h"
 #include "base/value/array.h"
 #include "base/value/simple.h"
-#include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/arithmetic.h"
 
-#include <bit>
 #include <cmath>
 
 using namespace compiler;
@@ -126,27 +125,7 @@ void lowerIdleLevel()
         environment.idleLevel--;
 }
 
-// Arithmetic as far as there is nothing to report. The routines do the rest. What
-// grows out of 32 bits is no whole number any more.
-
-constexpr bool isOrdinary(double number)
-{
-    const auto bits = std::bit_cast<uint64_t>(number);
-    return (bits >> 52 & 0x7FF) - 1 < 0x7FE || bits << 1 == 0;
-}
-
-struct Add {
-    static bool whole(int32_t a, int32_t b, int32_t* sum) { return !__builtin_add_overflow(a, b, sum); }
-    static double real(double a, double b) { return a + b; }
-};
-struct Subtract {
-    static bool whole(int32_t a, int32_t b, int32_t* difference) { return !__builtin_sub_overflow(a, b, difference); }
-    static double real(double a, double b) { return a - b; }
-};
-struct Multiply {
-    static bool whole(int32_t a, int32_t b, int32_t* product) { return !__builtin_mul_overflow(a, b, product); }
-    static double real(double a, double b) { return a * b; }
-};
+// Arithmetic as far as there is nothing to report. The routines do the rest.
 
 template<class Op> inline bool compute(const Number& a, const Number& b, void* result)
 {
@@ -155,7 +134,7 @@ template<class Op> inline bool compute(const Number& a, const Number& b, void* r
         return true;
     }
     const double real = Op::real(a.asReal(), b.asReal());
-    if (!isOrdinary(real))
+    if (!Op::complete(real))
         return false;
     store(result, Number::of(real));
     return true;
@@ -167,19 +146,6 @@ inline uint32_t wholeOf(const Number& number) { return number.isWhole ? uint32_t
 inline bool areComparable(const Number& a, const Number& b)
 {
     return (a.isWhole && b.isWhole) || (isOrdinary(a.asReal()) && isOrdinary(b.asReal()));
-}
-
-inline bool less(const Number& a, const Number& b)
-{
-    return a.isWhole && b.isWhole ? a.integer() < b.integer() : a.asReal() < b.asReal();
-}
-inline bool notGreater(const Number& a, const Number& b)
-{
-    return a.isWhole && b.isWhole ? a.integer() <= b.integer() : a.asReal() <= b.asReal();
-}
-inline bool equal(const Number& a, const Number& b)
-{
-    return a.isWhole && b.isWhole ? a.integer() == b.integer() : a.asReal() == b.asReal();
 }
 
 // Values that lie in their word alone.
@@ -1057,7 +1023,7 @@ L_OP_##name: \
     } \
     goto callRoutine;
     GET(GET_WORD, 2, uint16_t, true)
-    GET(GET_DWORD, 4, uint32_t, true)
+    GET(GET_DWORD, 4, uint32_t, !holdsValues(env, *sp))
     GET(GET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(load<uint32_t>(element)))
 #undef GET
 L_OP_GET_NUMBER:
@@ -1078,7 +1044,7 @@ L_OP_##name: \
     } \
     goto callRoutine;
     SET(SET_WORD, 2, uint16_t, true)
-    SET(SET_DWORD, 4, uint32_t, true)
+    SET(SET_DWORD, 4, uint32_t, !holdsValues(env, *sp))
     SET(SET_NUMBER, 16, Number, true)
     SET(SET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(sp[1]))
 #undef SET
@@ -1155,7 +1121,7 @@ L_OP_INDEX_##name: { \
     NEXT; \
 } \
     ELEMENT(GET_WORD_##name, index, 2, uint16_t, true) \
-    ELEMENT(GET_DWORD_##name, index, 4, uint32_t, true) \
+    ELEMENT(GET_DWORD_##name, index, 4, uint32_t, !holdsValues(env, array)) \
     ELEMENT(GET_VALUE_##name, index, 4, uint32_t, holdsValues(env, array) && isPlain(load<uint32_t>(element)))
 #define ELEMENT(name, index, bytes, type, good) \
 L_OP_##name: { \
@@ -1183,7 +1149,7 @@ L_OP_##name: { \
     NEXT; \
 }
     SET_IN(SET_WORD_IN, 2, uint16_t, true)
-    SET_IN(SET_DWORD_IN, 4, uint32_t, true)
+    SET_IN(SET_DWORD_IN, 4, uint32_t, !holdsValues(env, array))
     SET_IN(SET_VALUE_IN, 4, uint32_t, holdsValues(env, array) && isPlain(*sp))
 #undef SET_IN
 #define PUT(name, index, type) \

@@ -88,6 +88,8 @@ struct Environment : ENVPACKET {
     uint32_t suspendStackFull = 0;          // sysSuspendStackFull
     uint32_t mediaSuspend = 0;              // sysMediaSuspend
     bool noScripts = false;                 // protected calls do nothing and answer 1
+    bool secureMode = false;                // no files, programs or pointers for scripts
+    VALUE numberFormat = emptyValue;        // sysNumberFormat, in the global frame
 
     // Errors. The severity in the packet tells whether one is pending.
     VALUE sysError = emptyValue;            // in the global frame

@@ -1,0 +1,34 @@
+// What the routines about numbers, texts and dates lend to other routines.
+#pragma once
+
+#include "base/value/value.h"
+
+namespace interp {
+
+// Values under pictures, as scripts see them by `date`, `time` and `number`. A
+// null picture is none. emptyValue (date, time) or noValue: a script error.
+VALUE dateUnderPicture(const char* source, const char* target, VALUE value);
+VALUE timeUnderPicture(const char* source, const char* target, VALUE value);
+// mode: 1 there is a target picture, 2 a source picture.
+VALUE numberUnderPicture(uint16_t mode, const char* source, const char* target, VALUE value);
+
+// Whether two values are the same to a script: as numbers, if both are some.
+bool areEqual(VALUE a, VALUE b);
+bool isEmpty(VALUE value);
+
+}
+
+// Each answers 1, or 0 with a script error. NumberFormat has a number without a
+// picture; the text of NumberPictureRender ends in a NUL.
+int NumberFromText(double* out, const char* text, const char* picture);
+int NumberFormat(VALUE* out, double number, const char* picture);
+int NumberPictureRender(double number, const char* picture, char* buffer, uint32_t size);
+int NumberPictureParse(double* out, const char* text, const char* picture);
+
+// Change a text in place.
+void StrRemoveChar(char* text, char character);
+void StrReplaceChar(char* text, char character, char replacement);
+void StrReverse(char* text);
+
+// 1: no size that a page or an object can have, in page units.
+int SizeValueInvalid(int32_t width, int32_t height);
