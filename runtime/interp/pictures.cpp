@@ -484,7 +484,7 @@ template<> struct Form<TIMEREC> {
     static constexpr auto write = STRINGfromTIMEwithFmt;
 };
 
-template<class Record> VALUE underPicture(const char* source, const char* target, VALUE value)
+template<class Record> VALUE underPicture(const char* target, const char* source, VALUE value)
 {
     Environment& env = environment;
     VALUE moment = value, text;
@@ -508,17 +508,17 @@ template<class Record> VALUE underPicture(const char* source, const char* target
 
 }
 
-VALUE dateUnderPicture(const char* source, const char* target, VALUE value)
+VALUE dateUnderPicture(const char* target, const char* source, VALUE value)
 {
-    return underPicture<DATEREC>(source, target, value);
+    return underPicture<DATEREC>(target, source, value);
 }
 
-VALUE timeUnderPicture(const char* source, const char* target, VALUE value)
+VALUE timeUnderPicture(const char* target, const char* source, VALUE value)
 {
-    return underPicture<TIMEREC>(source, target, value);
+    return underPicture<TIMEREC>(target, source, value);
 }
 
-VALUE numberUnderPicture(uint16_t mode, const char* source, const char* target, VALUE value)
+VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, VALUE value)
 {
     Environment& env = environment;
     enum : uint16_t { HasTarget = 1, HasSource = 2 };

@@ -5,12 +5,11 @@
 
 namespace interp {
 
-// Values under pictures, as scripts see them by `date`, `time` and `number`. A
-// null picture is none. emptyValue (date, time) or noValue: a script error.
-VALUE dateUnderPicture(const char* source, const char* target, VALUE value);
-VALUE timeUnderPicture(const char* source, const char* target, VALUE value);
+// Values that were written under one picture, under another. A null picture is none. emptyValue (date, time) or noValue: a script error.
+VALUE dateUnderPicture(const char* target, const char* source, VALUE value);
+VALUE timeUnderPicture(const char* target, const char* source, VALUE value);
 // mode: 1 there is a target picture, 2 a source picture.
-VALUE numberUnderPicture(uint16_t mode, const char* source, const char* target, VALUE value);
+VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, VALUE value);
 
 // Whether two values are the same to a script: as numbers, if both are some.
 bool areEqual(VALUE a, VALUE b);

@@ -5,31 +5,14 @@
 #include "base/value/array.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
+#include "common/guards.h"
 
 #include <cmath>
 
 using namespace interp;
 
-namespace {
-
-// What the routines of the runtime answer where the machine doesn't compute.
-uint32_t addSlowly(RoutineCall& call)
-{
-    Number operands[2];
-    std::memcpy(static_cast<void*>(operands), call.stack + 1, sizeof operands);
-    const Number sum = Number::of(operands[1].asReal() + operands[0].asReal());
-    std::memcpy(PtrOf(call.stack[0]), &sum, sizeof sum);
-    return 0;
-}
-
-uint32_t lessSlowly(RoutineCall&) { return 0; }     // infinity is less than nothing
-
-}
-
 TEST_CASE("joined instructions compute what their parts do")
 {
-    routineFunctions[size_t(Routine::Add)] = addSlowly;
-    routineFunctions[size_t(Routine::NumbersLess)] = lessSlowly;
     const double huge = 1e308;
     for (const Number first : {Number::of(3), Number::of(-3), Number::of(INT32_MAX), Number::of(2.5), Number::of(huge)})
         for (const Number second : {Number::of(7), Number::of(3), Number::of(0.25), Number::of(huge)}) {
@@ -78,7 +61,6 @@ TEST_CASE("joined instructions compute what their parts do")
             }
             CHECK(answers[0] == answers[1]);
         }
-    routineFunctions[size_t(Routine::Add)] = routineFunctions[size_t(Routine::NumbersLess)] = nullptr;
 }
 
 TEST_CASE("a native number is checked against what its new type may hold")
@@ -188,11 +170,12 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
     // The routine tells what is wrong; here it only notes that it was asked.
     static int asked;
     asked = 0;
-    for (const Routine routine : {Routine::ArrayGetWord, Routine::ArraySetWord})
-        routineFunctions[size_t(routine)] = +[](RoutineCall&) -> uint32_t {
-            asked++;
-            return 0;
-        };
+    const RoutineFunction count = [](RoutineCall&) -> uint32_t {
+        asked++;
+        return 0;
+    };
+    const Replaced reading(routineFunctions[size_t(Routine::ArrayGetWord)], count);
+    const Replaced writing(routineFunctions[size_t(Routine::ArraySetWord)], count);
     TestMachine machine;
     VALUE array;
     const uint16_t sizes[] = {5000};
@@ -232,5 +215,4 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
         CHECK(asked == 2);
         asked = 0;
     }
-    routineFunctions[size_t(Routine::ArrayGetWord)] = routineFunctions[size_t(Routine::ArraySetWord)] = nullptr;
 }

@@ -1,66 +1,8 @@
 // Scripts from their text to their result.
 
-#include "natives.h"
-#include "tests/compiler/compile.h"
+#include "run.h"
 
 #include <ranges>
-
-namespace {
-
-struct Run {
-    TestMachine machine;
-    Natives natives;
-    const VALUE button = machine.add("button", World::page);
-    std::vector<CompiledScript> scripts;
-
-    ~Run()
-    {
-        for (const CompiledScript& script : scripts)
-            GlobalFree(script.block);
-    }
-
-    // Makes its handlers answer messages.
-    std::string load(const std::string& source)
-    {
-        scripts.push_back(compileScript(source));
-        const CompiledScript& script = scripts.back();
-        if (!script.block)
-            return script.error;
-        REQUIRE(CompiledBlockView::check(script.bytes()));
-        const CompiledBlockView view = script.view();
-        for (unsigned n = 0; n < view.handlerCount(); n++)
-            machine.handle(button, std::string(view.handler(n).name), script.code(n), view.handler(n).header.kind);
-        handlerGeneration++;
-        return "";
-    }
-
-    VALUE send(const char* message, const std::vector<VALUE>& arguments, uint16_t category)
-    {
-        return machine.send(message, arguments, category, button);
-    }
-
-    // What "get result" answers, as text, and what happened meanwhile.
-    std::string answer(const std::vector<VALUE>& arguments)
-    {
-        const VALUE value = send("result", arguments, MessageGet);
-        VALUE text;
-        std::string shown(VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text) : "?");
-        for (const uint16_t error : machine.reported)
-            shown += " error " + std::to_string(error);
-        for (const std::string& line : natives.log)
-            shown += " | " + line;
-        return shown;
-    }
-};
-
-std::string resultOf(const std::string& body)
-{
-    Run run;
-    const std::string error = run.load("to get result a, b\n" + body + "\nend");
-    return error.empty() ? run.answer({integer(7), integer(3)}) : error;
-}
-
-}
 
 TEST_CASE("each construct does what it says")
 {
@@ -177,8 +119,8 @@ TEST_CASE("each construct does what it says")
         {"put \"x\"\nreturn 1", "1 | x"},
         {"fillColor of self = red\nreturn 1", "1 | 16397 of self = 255"},
         {"put b into char 2 of name of self\nreturn 1", "1 | 16411 of self = 13411 of self"},
-        {"format number a as \"0.00\"\nreturn a", "7 | format 7 1 <> <0.00>"},
-        {"format number a from \"0\"\nreturn a", "7 | format 7 2 <0> <>"},
+        {"format number a as \"0.00\"\nreturn a", "7.00"},
+        {"format number a from \"0\"\nreturn a", "7"},
     };
     for (const auto& [body, result] : cases) {
         CAPTURE(body);
@@ -420,7 +362,7 @@ TEST_CASE("a script of a button")
                 LONG addTwo = sum2(LONG, LONG)
             end linkDLL
             get addTwo(3, 4)                                        -- it is 7
-            format number n as "0.00"
+            format number n as "0.00"                               -- n is 22.00
             forward                                                 -- needs a book
         end buttonClick
 )";
@@ -443,8 +385,6 @@ TEST_CASE("a script of a button")
             shown += " | 16397 of self = 255";
         if (line.find("end linkDLL") != line.npos)
             shown += " | link mylib 1";
-        if (line.find("format ") != line.npos)
-            shown += " | format 22 1 <> <0.00>";
     }
 
     Run run;

@@ -1,0 +1,59 @@
+// Scripts from their text to what they answer.
+#pragma once
+
+#include "natives.h"
+#include "tests/compiler/compile.h"
+
+struct Run {
+    TestMachine machine;
+    Natives natives;
+    const VALUE button = machine.add("button", World::page);
+    std::vector<CompiledScript> scripts;
+
+    ~Run()
+    {
+        for (const CompiledScript& script : scripts)
+            GlobalFree(script.block);
+    }
+
+    // Makes its handlers answer messages.
+    std::string load(const std::string& source)
+    {
+        scripts.push_back(compileScript(source));
+        const CompiledScript& script = scripts.back();
+        if (!script.block)
+            return script.error;
+        REQUIRE(CompiledBlockView::check(script.bytes()));
+        const CompiledBlockView view = script.view();
+        for (unsigned n = 0; n < view.handlerCount(); n++)
+            machine.handle(button, std::string(view.handler(n).name), script.code(n), view.handler(n).header.kind);
+        handlerGeneration++;
+        return "";
+    }
+
+    VALUE send(const char* message, const std::vector<VALUE>& arguments, uint16_t category)
+    {
+        return machine.send(message, arguments, category, button);
+    }
+
+    // What "get result" answers, as text, and what happened meanwhile.
+    std::string answer(const std::vector<VALUE>& arguments)
+    {
+        const VALUE value = send("result", arguments, MessageGet);
+        VALUE text;
+        std::string shown(VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text) : "?");
+        for (const uint16_t error : machine.reported)
+            shown += " error " + std::to_string(error);
+        for (const std::string& line : natives.log)
+            shown += " | " + line;
+        return shown;
+    }
+};
+
+// ... of a handler with the arguments a = 7 and b = 3.
+inline std::string resultOf(const std::string& body)
+{
+    Run run;
+    const std::string error = run.load("to get result a, b\n" + body + "\nend");
+    return error.empty() ? run.answer({integer(7), integer(3)}) : error;
+}
