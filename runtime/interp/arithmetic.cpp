@@ -6,7 +6,7 @@
 #include "runtime/interp/inner/arithmetic.h"
 
 #include "compiler/routinecalls.h"
-#include "platform/text.h"
+#include "runtime/interp/inner/errors.h"
 #include "util/messages.h"
 
 #include <cmath>
@@ -16,29 +16,16 @@ using namespace compiler;
 
 namespace interp {
 
-namespace {
-
-std::string textOf(MathProblem problem)
+void raiseMathError(ArithmeticFault fault)
 {
-    return MessageText(uint16_t(5550 + int(problem)));
-}
-
-}
-
-void raiseMathError(MathProblem problem)
-{
-    raiseError(SeverityText, 8110, textOf(problem).c_str());
-}
-
-void raiseMathError(MathProblem problem, const char* function, double first, double second)
-{
-    raiseError(SeverityText, 8022, Format(MessageText(8031), textOf(problem), function, first, second).c_str());
+    constexpr int firstName = 5550;
+    raiseError(SeverityText, 8110, MessageText(firstName + int(fault)).c_str());
 }
 
 double checked(double result)
 {
     if (!std::isfinite(result))
-        raiseMathError(std::isnan(result) ? MathProblem::Invalid : MathProblem::Overflow);
+        raiseMathError(std::isnan(result) ? ArithmeticFault::Invalid : ArithmeticFault::Overflow);
     return result;
 }
 
@@ -63,7 +50,7 @@ double report(double result, double a, double b)
 double reportSmall(double result, double a, double b)
 {
     if (std::fabs(result) < std::numeric_limits<double>::min() && a != 0 && std::isfinite(b))
-        raiseMathError(MathProblem::Underflow);
+        raiseMathError(ArithmeticFault::Underflow);
     return report(result, a, b);
 }
 
@@ -82,7 +69,7 @@ template<class Op> Number calculate(Number second, Number first)
 double quotient(double a, double b)
 {
     if (b == 0 && a != 0 && std::isfinite(a)) {
-        raiseMathError(MathProblem::DivideByZero);
+        raiseMathError(ArithmeticFault::DivideByZero);
         return 0;
     }
     return reportSmall(a / b, a, b);
@@ -126,11 +113,11 @@ Number power(Number exponent, Number base)
     const double a = base.asReal(), b = exponent.asReal(), result = std::pow(a, b);
     if (std::isfinite(a) && std::isfinite(b)) {
         if (std::isnan(result))
-            raiseMathError(MathProblem::Domain, "pow", a, b);
+            raiseMathError(MathFaultKind::Domain, "pow", a, b);
         else if (std::isinf(result))
-            raiseMathError(a == 0 ? MathProblem::Singularity : MathProblem::Overflow, "pow", a, b);
+            raiseMathError(a == 0 ? MathFaultKind::Singularity : MathFaultKind::Overflow, "pow", a, b);
         else if (result == 0 && a != 0)
-            raiseMathError(MathProblem::Underflow, "pow", a, b);
+            raiseMathError(MathFaultKind::Underflow, "pow", a, b);
     }
     return like(base, Number::of(result));
 }
@@ -146,7 +133,7 @@ int32_t bitsOf(const Number& number)
         return number.integer();
     const double whole = std::trunc(number.real);
     if (!(std::fabs(whole) < 0x1p63)) {
-        raiseMathError(MathProblem::Invalid);
+        raiseMathError(ArithmeticFault::Invalid);
         return 0;
     }
     return int32_t(int64_t(whole));

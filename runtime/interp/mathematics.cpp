@@ -5,6 +5,7 @@
 // argument first.
 
 #include "runtime/interp/inner/arithmetic.h"
+#include "runtime/interp/inner/errors.h"
 #include "runtime/interp/inner/random.h"
 
 #include "base/value/convert.h"
@@ -38,13 +39,13 @@ template<double (*function)(double, double)> Number ofTwo(Number b, Number a)
 double reportDomain(const char* name, double x, double result)
 {
     if (std::isnan(result) && !std::isnan(x))
-        raiseMathError(MathProblem::Domain, name, x, 0);
+        raiseMathError(MathFaultKind::Domain, name, x, 0);
     return result;
 }
 double reportRange(const char* name, double a, double b, double result)
 {
     if (std::isinf(result) && std::isfinite(a) && std::isfinite(b))
-        raiseMathError(MathProblem::Overflow, name, a, b);
+        raiseMathError(MathFaultKind::Overflow, name, a, b);
     return result;
 }
 
@@ -148,7 +149,7 @@ double growth(double rate, double factor) { return (factor - 1) / rate; }
 double divided(double a, double b)
 {
     if (b == 0 && a != 0)
-        raiseMathError(MathProblem::DivideByZero);
+        raiseMathError(ArithmeticFault::DivideByZero);
     return a / b;
 }
 

@@ -49,13 +49,10 @@ inline bool equal(const Number& a, const Number& b)
     return a.isWhole && b.isWhole ? a.integer() == b.integer() : a.asReal() == b.asReal();
 }
 
-// Script errors of the mathematics. Kinds of them, as their texts are numbered.
-enum class MathProblem : int {
-    Invalid = -3, DivideByZero = -1, Domain = 1, Singularity = 2, Overflow = 3, Underflow = 4,
-};
-void raiseMathError(MathProblem problem);
-// In a function that scripts know by this name.
-void raiseMathError(MathProblem problem, const char* function, double first, double second);
+// What an operator can do wrong, as the texts are numbered. For functions there is
+// another error, see errors.h.
+enum class ArithmeticFault : int { Invalid = -3, DivideByZero = -1, Overflow = 3, Underflow = 4 };
+void raiseMathError(ArithmeticFault fault);
 
 // Answers the result, with an error when it is no number.
 double checked(double result);

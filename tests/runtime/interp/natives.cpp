@@ -23,7 +23,6 @@ std::string textOf(VALUE value)
     return VALUEtoSTRING(&environment, &text, value) ? std::string(textOf(&environment, text)) : "?";
 }
 
-
 // --- The user, and objects
 
 VALUE ask(const char*, const char* prompt)

@@ -233,9 +233,9 @@ TEST_CASE("arrays")
     REQUIRE(run.load("to handle first\nsystem long x[3]\nx[2] = 70000\nend\n"
                      "to get result\nsystem long x[3]\nreturn x[2]\nend\n"
                      "to handle other\nsystem long x[4]\nend") == "");
-    Run::send("first", {}, MessageHandle);
+    run.send("first", {}, MessageHandle);
     CHECK(run.answer({}) == "70000");
-    Run::send("other", {}, MessageHandle);
+    run.send("other", {}, MessageHandle);
     CHECK(run.machine.reported == std::vector<uint16_t>{8275});
 }
 
