@@ -1,8 +1,9 @@
-// Buttons: to push, to check, and the frame around a group.
+// Buttons: to push, to check, with a picture, and the frame around a group.
 
 #include "platform/inner/dialog.h"
 #include "platform/inner/control.h"
 
+#include "platform/image.h"
 #include "platform/input.h"
 
 #include <utility>
@@ -34,6 +35,7 @@ int colourOf(char c, bool sleeps)
 class Button final : public Control {
 public:
     using Control::Control;
+    ~Button() override { setPicture(0); }
 
     LRESULT handle(uint32_t message, WPARAM wParam, LPARAM lParam) override;
 
@@ -57,13 +59,19 @@ private:
     void paintBox(HDC dc, RECT r) const;
     void paintGroup(HDC dc, HBRUSH ground, RECT r) const;
     void drawByParent(HDC dc, uint32_t action) const;
+    void setPicture(HBITMAP picture);
+    void drawPicture(HDC dc, RECT r) const;
 
+    HBITMAP picture_ = 0;
     uint32_t checked_ = 0;
     bool pressed_ = false;
     bool byKey_ = false;            // the space bar holds it
 };
 
 const ATOM registered = controlClass<Button>("Button", IDC_ARROW);
+// Its text names a bitmap of the module that made it.
+constexpr const char* pictureClass = "BRIS_BMPBTN";
+const ATOM pictureRegistered = controlClass<Button>(pictureClass, IDC_ARROW);
 
 // The button that Return presses: the one with the focus, else the default one.
 bool Button::looksDefault() const
@@ -86,6 +94,24 @@ int Button::code() const
     return isRadio() ? DLGC_BUTTON | DLGC_RADIOBUTTON : DLGC_BUTTON;
 }
 
+void Button::setPicture(HBITMAP picture)
+{
+    if (const HBITMAP before = std::exchange(picture_, picture))
+        DeleteObject(before);
+}
+
+// In the middle. Its white lets the button's face show.
+void Button::drawPicture(HDC dc, RECT r) const
+{
+    BITMAP size;
+    GetObject(picture_, sizeof size, &size);
+    const HDC from = CreateCompatibleDC(dc);
+    SelectObject(from, picture_);
+    BitBlt(dc, (r.left + r.right - size.bmWidth) / 2, (r.top + r.bottom - size.bmHeight) / 2, size.bmWidth, size.bmHeight, from, 0, 0,
+           SRCAND);
+    DeleteDC(from);
+}
+
 void Button::paintPush(HDC dc, RECT r) const
 {
     if (looksDefault())
@@ -97,7 +123,10 @@ void Button::paintPush(HDC dc, RECT r) const
     } else {
         drawRaised(dc, r);
     }
-    drawLabel(dc, label, GetWindowText(window), DT_CENTER | DT_VCENTER | DT_SINGLELINE, isEnabled());
+    if (picture_)
+        drawPicture(dc, label);
+    else
+        drawLabel(dc, label, GetWindowText(window), DT_CENTER | DT_VCENTER | DT_SINGLELINE, isEnabled());
     if (hasFocus()) {
         InflateRect(&r, -3, -3);
         DrawFocusRect(dc, &r);
@@ -242,6 +271,10 @@ void Button::focusMoved()
 LRESULT Button::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     switch (message) {
+    case WM_CREATE:
+        if (GetClassName(window) == pictureClass)
+            setPicture(LoadBitmap(HMODULE(GetWindowLong(window, GWL_HINSTANCE)), GetWindowText(window).c_str()));
+        break;
     case WM_PAINT: paint(); return 0;
     case WM_GETDLGCODE: return code();
     case WM_NCHITTEST:

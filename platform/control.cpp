@@ -14,7 +14,7 @@ RECT Control::client() const
 
 LRESULT Control::notify(int code) const
 {
-    return SendMessage(GetParent(window), WM_COMMAND, MAKELONG(number(), uintptr_t(code)), window);
+    return SendMessage(listener(), WM_COMMAND, MAKELONG(number(), uintptr_t(code)), window);
 }
 
 LRESULT Control::handleOthers(uint32_t message, WPARAM wParam, LPARAM lParam)

@@ -3,9 +3,13 @@
 #include "platform/inner/control.h"
 #include "platform/inner/image.h"
 
+#include "platform/image.h"
 #include "platform/input.h"
 
 #include <QPainter>
+
+#include <cstdlib>
+#include <utility>
 
 namespace platform {
 
@@ -14,17 +18,24 @@ namespace {
 class Static final : public Control {
 public:
     using Control::Control;
+    ~Static() override
+    {
+        if (own_)
+            DeleteObject(own_);
+    }
 
     LRESULT handle(uint32_t message, WPARAM wParam, LPARAM lParam) override;
 
 private:
     uint32_t kind() const { return style() & SS_TYPEMASK; }
+    void load();
     HANDLE setPicture(HANDLE picture);
     QImage image() const;
     void paint() const;
     void paintText(HDC dc, RECT r) const;
 
-    HANDLE picture_ = 0;            // an icon or a bitmap; the program's
+    HANDLE picture_ = 0;            // an icon or a bitmap
+    HBITMAP own_ = 0;               // one that the control has loaded itself
 };
 
 const ATOM registered = controlClass<Static>("Static", IDC_ARROW);
@@ -46,6 +57,22 @@ HANDLE Static::setPicture(HANDLE picture)
         SetWindowPos(window, 0, 0, 0, now.width(), now.height(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     repaint();
     return before;
+}
+
+// The text names a resource of the module that made the control: "name" or "#40".
+void Static::load()
+{
+    const std::string name = GetWindowText(window);
+    if (name.empty() || (kind() != SS_ICON && kind() != SS_BITMAP))
+        return;
+    const HMODULE module = HMODULE(GetWindowLong(window, GWL_HINSTANCE));
+    const uint32_t id = name[0] == '#' ? uint32_t(std::atoi(name.c_str() + 1)) : 0;
+    if (kind() == SS_ICON) {
+        setPicture(id ? LoadIcon(module, id) : LoadIcon(module, name.c_str()));
+    } else {
+        own_ = id ? LoadBitmap(module, id) : LoadBitmap(module, name.c_str());
+        setPicture(own_);
+    }
 }
 
 void Static::paintText(HDC dc, RECT r) const
@@ -104,6 +131,7 @@ void Static::paint() const
 LRESULT Static::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     switch (message) {
+    case WM_CREATE: load(); break;
     case WM_PAINT: paint(); return 0;
     case WM_GETDLGCODE: return DLGC_STATIC;
     case WM_NCHITTEST:

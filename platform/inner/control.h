@@ -29,8 +29,9 @@ protected:
     uint32_t number() const { return uint32_t(GetWindowLong(window, GWL_ID)); }
     RECT client() const;
     void repaint() const { InvalidateRect(window, nullptr, false); }
-    // To the parent, as WM_COMMAND.
+    // As WM_COMMAND.
     LRESULT notify(int code) const;
+    virtual HWND listener() const { return GetParent(window); }
     // Font, enabling, erasing: what all classes do alike.
     LRESULT handleOthers(uint32_t message, WPARAM wParam, LPARAM lParam);
 };

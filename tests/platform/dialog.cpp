@@ -3,11 +3,15 @@
 #include <doctest/doctest.h>
 
 #include "platform/control.h"
+#include "platform/font.h"
+#include "platform/inner/dialog.h"
 #include "platform/input.h"
+#include "platform/module.h"
 #include "platform/test.h"
 
 #include "tests/platform/picture.h"
 
+#include <filesystem>
 #include <sstream>
 #include <stdexcept>
 
@@ -149,4 +153,76 @@ TEST_CASE("a template that can't be read makes no dialog")
         CHECK(DialogBoxIndirectParam(0, text, 0, listening, 0) == -1);
     }
     CHECK(takeHeard() == "");
+}
+
+namespace {
+
+// What users would see wrong in a dialog: controls that reach out of it, and texts
+// that are cut off.
+std::string faultsOf(HMODULE module, const char* text)
+{
+    const auto lines = readTemplate(text);
+    if (!lines)
+        return "unreadable";
+    // Classes that the program registers later.
+    for (size_t i = 1; i < lines->size(); i++) {
+        const WNDCLASS standIn{.lpfnWndProc = DefWindowProc, .lpszClassName = (*lines)[i].className.c_str()};
+        WNDCLASS known;
+        if (!GetClassInfo(0, standIn.lpszClassName, &known))
+            RegisterClass(&standIn);
+    }
+    const HWND dialog = CreateDialogIndirectParam(module, text, 0, [](HWND, uint32_t, WPARAM, LPARAM) -> intptr_t { return 0; }, 0);
+    if (!dialog)
+        return "refused";
+    std::ostringstream faults;
+    RECT inside;
+    GetClientRect(dialog, &inside);
+    const HDC dc = GetDC(dialog);
+    SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
+    for (HWND control = GetWindow(dialog, GW_CHILD); control; control = GetWindow(control, GW_HWNDNEXT)) {
+        const std::string name = GetWindowText(control), kind = GetClassName(control);
+        const uint32_t style = uint32_t(GetWindowLong(control, GWL_STYLE)), type = style & BS_TYPEMASK;
+        RECT r, both;
+        GetWindowRect(control, &r);
+        MapWindowPoints(0, dialog, reinterpret_cast<POINT*>(&r), 2);
+        if (!IsRectEmpty(&r) && !(IntersectRect(&both, &r, &inside) && both == r))
+            faults << GetDlgCtrlID(control) << " \"" << name << "\" lies outside\n";
+        const bool isButton = kind == "Button", isLabel = kind == "Static" && (style & SS_TYPEMASK) <= SS_RIGHT;
+        if (name.empty() || !(isButton || isLabel))
+            continue;
+        RECT needed = {0, 0, r.right - r.left, 0};
+        DrawText(dc, name.c_str(), -1, &needed, DT_CALCRECT | (isButton ? DT_SINGLELINE : DT_WORDBREAK));
+        const int beside = !isButton ? 0 : type <= BS_DEFPUSHBUTTON ? 8 : 18;
+        if (needed.right + beside > r.right - r.left || needed.bottom > r.bottom - r.top)
+            faults << GetDlgCtrlID(control) << " \"" << name << "\" is cut off\n";
+    }
+    ReleaseDC(dialog, dc);
+    DestroyWindow(dialog);
+    return faults.str();
+}
+
+}
+
+TEST_CASE("in every dialog of the system the controls lie inside and their texts fit")
+{
+    CHECK(faultsOf(0, sample) == "");
+    CHECK(faultsOf(0, "dialog 0 0 100 50 \"\" font=8,\"MS Shell Dlg\"\nstatic 1 60 9 41 8 \"a\"\nbutton 2 0 0 20 14 \"&Cancel\"")
+          == "1 \"a\" lies outside\n2 \"&Cancel\" is cut off\n");
+
+    std::vector<HMODULE> modules;
+    for (const auto& file : std::filesystem::directory_iterator(std::filesystem::read_symlink("/proc/self/exe").parent_path()))
+        if (const std::string name = file.path().stem(); name.starts_with("libvl") && name != "libvltestmodule" && file.path().extension() == ".so")
+            if (const HMODULE module = LoadLibrary(name.substr(3).c_str()))
+                modules.push_back(module);
+    CHECK(modules.size() > 5);
+    for (const HMODULE module : modules) {
+        for (const ResourceName& name : ResourceNames(module, RT_DIALOG)) {
+            CAPTURE(GetModuleFileName(module));
+            CAPTURE(name.id);
+            CAPTURE(std::string(name.name ? name.name : ""));
+            const HRSRC found = name.name ? FindResource(module, name.name, RT_DIALOG) : FindResource(module, name.id, RT_DIALOG);
+            CHECK(faultsOf(module, static_cast<const char*>(LockResource(LoadResource(module, found)))) == "");
+        }
+        FreeLibrary(module);
+    }
 }
