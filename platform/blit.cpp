@@ -12,14 +12,6 @@ namespace platform {
 
 namespace {
 
-std::shared_ptr<Context> contextOf(HDC handle)
-{
-    std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context)
-        SetLastError(ERROR_INVALID_HANDLE);
-    return context;
-}
-
 // The layer's own windows as they lie on the screen.
 void readScreen(Context& context)
 {
@@ -209,7 +201,8 @@ struct Place {
 
 Place placeOf(const Context& context, int x, int y, int width, int height)
 {
-    const POINT a = context.device(POINT{x, y}), b = context.device(POINT{x + width, y + height});
+    const auto behind = [](int place, int size) { return int(std::clamp<int64_t>(int64_t(place) + size, INT32_MIN, INT32_MAX)); };
+    const POINT a = context.device(POINT{x, y}), b = context.device(POINT{behind(x, width), behind(y, height)});
     return {{std::min(a.x, b.x), std::min(a.y, b.y), std::abs(b.x - a.x), std::abs(b.y - a.y)}, b.x < a.x, b.y < a.y};
 }
 
@@ -217,7 +210,7 @@ Place placeOf(const Context& context, int x, int y, int width, int height)
 
 COLORREF GetPixel(HDC handle, int x, int y)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || context->kind == Context::Kind::Information)
         return 0xFFFFFFFF;
     const bool screen = context->kind == Context::Kind::Screen;
@@ -233,7 +226,7 @@ COLORREF GetPixel(HDC handle, int x, int y)
 
 bool PatBlt(HDC handle, int x, int y, int width, int height, uint32_t code)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     const RasterOperation operation{uint8_t(code >> 16)};
     if (!context || operation.usesSource())
         return false;
@@ -254,7 +247,7 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     const RasterOperation operation{uint8_t(code >> 16)};
     if (!operation.usesSource())
         return PatBlt(to, x, y, width, height, code);
-    const std::shared_ptr<Context> target = contextOf(to), source = contextOf(from);
+    const std::shared_ptr<Context> target = ContextOf(to), source = ContextOf(from);
     if (!target || !source || source->kind == Context::Kind::Information)
         return false;
     if (operation.usesPattern() && !inkOf(*target, *target->brush.object))
@@ -292,7 +285,7 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
 
 bool ScrollDC(HDC handle, int dx, int dy, const RECT* area, const RECT* clip, HRGN uncovered, RECT* uncoveredBox)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     Region part = context->clip;
@@ -302,18 +295,11 @@ bool ScrollDC(HDC handle, int dx, int dy, const RECT* area, const RECT* clip, HR
     const QPoint way(context->deviceWidth(dx), context->deviceHeight(dy));
     const Region moved = part.translated(way) & limit;
     copyBits(*context, moved, *context, way, RasterOperation(0xCC));
-    const Region open = ((part | part.translated(way)) & limit) - moved;
-    const Region told = open.translated(-context->origin.x, -context->origin.y);
+    const Region open = (part & limit) - moved;
     if (uncovered)
-        SetRegion(uncovered, told);
-    if (uncoveredBox) {
-        *uncoveredBox = {};
-        if (!told.isEmpty()) {
-            const RECT box = rectOf(told.boundingRect());
-            const POINT a = context->mapping.toLogical({box.left, box.top}), b = context->mapping.toLogical({box.right, box.bottom});
-            *uncoveredBox = {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-        }
-    }
+        SetRegion(uncovered, open.translated(-context->origin.x, -context->origin.y));
+    if (uncoveredBox)
+        *uncoveredBox = context->logicalRect(open.boundingRect());
     return true;
 }
 

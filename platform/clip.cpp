@@ -35,13 +35,19 @@ template<class Change> int change(HRGN handle, Change act)
 template<class Change> int changeClip(HDC handle, Change act)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context) {
-        SetLastError(ERROR_INVALID_HANDLE);
+    if (!context)
         return 0;
-    }
     act(*context);
     context->updateClip();
     return kindOf(context->clip);
+}
+
+Region rectangle(int left, int top, int right, int bottom)
+{
+    const auto limited = [](int place) { return std::clamp(place, -farthestPixel, farthestPixel); };
+    const auto [x1, x2] = std::minmax({limited(left), limited(right)});
+    const auto [y1, y2] = std::minmax({limited(top), limited(bottom)});
+    return QRect(x1, y1, x2 - x1, y2 - y1);
 }
 
 Region chosenOf(const Context& context)
@@ -74,8 +80,7 @@ bool SetRegion(HRGN region, const Region& shape)
 
 HRGN CreateRectRgn(int left, int top, int right, int bottom)
 {
-    const RECT rect{std::min(left, right), std::min(top, bottom), std::max(left, right), std::max(top, bottom)};
-    return MakeRegion(rectangleOf(rect));
+    return MakeRegion(rectangle(left, top, right, bottom));
 }
 
 HRGN CreateRectRgnIndirect(const RECT* rect)
@@ -85,8 +90,7 @@ HRGN CreateRectRgnIndirect(const RECT* rect)
 
 bool SetRectRgn(HRGN region, int left, int top, int right, int bottom)
 {
-    const RECT rect{std::min(left, right), std::min(top, bottom), std::max(left, right), std::max(top, bottom)};
-    return SetRegion(region, rectangleOf(rect));
+    return SetRegion(region, rectangle(left, top, right, bottom));
 }
 
 int CombineRgn(HRGN result, HRGN a, HRGN b, int how)
@@ -123,7 +127,7 @@ int GetRgnBox(HRGN region, RECT* box)
 
 bool RectInRegion(HRGN region, const RECT* rect)
 {
-    return RegionOf(region).intersects(rectangleOf(*rect));
+    return RegionOf(region).intersects(rectangle(rect->left, rect->top, rect->right, rect->bottom));
 }
 
 bool PtInRegion(HRGN region, int x, int y)
@@ -165,14 +169,7 @@ int ExcludeClipRect(HDC context, int left, int top, int right, int bottom)
 int GetClipBox(HDC context, RECT* box)
 {
     *box = {};
-    return changeClip(context, [&](const Context& c) {
-        if (c.clip.isEmpty())
-            return;
-        const QRect r = c.clip.boundingRect().translated(-c.origin.x, -c.origin.y);
-        const POINT a = c.mapping.toLogical({r.left(), r.top()});
-        const POINT b = c.mapping.toLogical({r.left() + r.width(), r.top() + r.height()});
-        *box = {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
-    });
+    return changeClip(context, [&](const Context& c) { *box = c.logicalRect(c.clip.boundingRect()); });
 }
 
 }

@@ -17,29 +17,21 @@ namespace {
 
 std::atomic<int> displayBits = 0;       // a test's; 0: the real ones
 
-std::shared_ptr<Context> contextOf(HDC handle)
-{
-    std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context)
-        SetLastError(ERROR_INVALID_HANDLE);
-    return context;
-}
-
 template<class T> T exchange(HDC handle, T ContextState::* member, T value, T failed = T())
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? std::exchange((*context).*member, value) : failed;
 }
 
 template<class T> T read(HDC handle, T ContextState::* member, T failed = T())
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? (*context).*member : failed;
 }
 
 template<class T> bool exchangeMapping(HDC handle, T Mapping::* member, T value, T* before)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const T old = std::exchange(context->mapping.*member, value);
@@ -50,7 +42,7 @@ template<class T> bool exchangeMapping(HDC handle, T Mapping::* member, T value,
 
 template<class T> bool readMapping(HDC handle, T Mapping::* member, T* result)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     *result = context->mapping.*member;
@@ -59,7 +51,7 @@ template<class T> bool readMapping(HDC handle, T Mapping::* member, T* result)
 
 bool setExtent(HDC handle, SIZE Mapping::* member, SIZE value, SIZE* before)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     Mapping& m = context->mapping;
@@ -108,7 +100,7 @@ HDC CreateIC(const char* driver, const char* device, const char* port, const voi
 
 HDC CreateCompatibleDC(HDC like)
 {
-    const std::shared_ptr<Context> model = like ? contextOf(like) : nullptr;
+    const std::shared_ptr<Context> model = like ? ContextOf(like) : nullptr;
     if (like && !model)
         return 0;
     std::shared_ptr<Surface> surface = MakeSurface(1, 1, true);
@@ -126,12 +118,12 @@ HDC CreateCompatibleDC(HDC like)
 
 bool DeleteDC(HDC context)
 {
-    return contextOf(context) && CloseAny(context);
+    return ContextOf(context) && CloseAny(context);
 }
 
 int SaveDC(HDC handle)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return 0;
     context->saved.push_back(*context);
@@ -140,7 +132,7 @@ int SaveDC(HDC handle)
 
 bool RestoreDC(HDC handle, int level)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const int count = int(context->saved.size());
@@ -170,7 +162,7 @@ bool RestoreDC(HDC handle, int level)
 
 int GetDeviceCaps(HDC handle, int index)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return 0;
     const Measures& m = context->measures;
@@ -261,12 +253,12 @@ int GetStretchBltMode(HDC context)
 
 COLORREF GetNearestColor(HDC context, COLORREF colour)
 {
-    return contextOf(context) ? colour & 0xFFFFFF : 0xFFFFFFFF;
+    return ContextOf(context) ? colour & 0xFFFFFF : 0xFFFFFFFF;
 }
 
 int SetMapMode(HDC handle, int mode)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return 0;
     Mapping& m = context->mapping;
@@ -291,7 +283,7 @@ int SetMapMode(HDC handle, int mode)
 
 int GetMapMode(HDC handle)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? context->mapping.mode : 0;
 }
 
@@ -337,7 +329,7 @@ bool GetViewportExtEx(HDC context, SIZE* extent)
 
 bool LPtoDP(HDC handle, POINT* points, int count)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     for (int i = 0; context && i < count; i++)
         points[i] = context->mapping.toDevice(points[i]);
     return context != nullptr;
@@ -345,7 +337,7 @@ bool LPtoDP(HDC handle, POINT* points, int count)
 
 bool DPtoLP(HDC handle, POINT* points, int count)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     for (int i = 0; context && i < count; i++)
         points[i] = context->mapping.toLogical(points[i]);
     return context != nullptr;

@@ -292,10 +292,8 @@ uint32_t GetObjectType(HGDIOBJ object)
 HGDIOBJ SelectObject(HDC handle, HGDIOBJ object)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context) {
-        SetLastError(ERROR_INVALID_HANDLE);
+    if (!context)
         return 0;
-    }
     switch (GetObjectType(object)) {
     case OBJ_PEN: return select(context->pen, object, penOf(object));
     case OBJ_BRUSH: return select(context->brush, object, brushOf(object));

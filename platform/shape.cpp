@@ -14,14 +14,6 @@ namespace platform {
 
 namespace {
 
-std::shared_ptr<Context> contextOf(HDC handle)
-{
-    std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context)
-        SetLastError(ERROR_INVALID_HANDLE);
-    return context;
-}
-
 // Lengths of dashes and gaps in turn.
 std::vector<int> dashesOf(uint32_t style)
 {
@@ -221,7 +213,7 @@ double angleOf(const QRect& rect, QPointF direction)
 
 bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const QRect rect = context->deviceRect(logical);
@@ -287,7 +279,7 @@ bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
 
 bool MoveToEx(HDC handle, int x, int y, POINT* before)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const POINT old = std::exchange(context->position, POINT{x, y});
@@ -298,7 +290,7 @@ bool MoveToEx(HDC handle, int x, int y, POINT* before)
 
 bool LineTo(HDC handle, int x, int y)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const POINT from = std::exchange(context->position, POINT{x, y});
@@ -308,7 +300,7 @@ bool LineTo(HDC handle, int x, int y)
 
 bool Polyline(HDC handle, const POINT* points, int count)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || count < 2)
         return false;
     std::vector<POINT> way;
@@ -327,7 +319,7 @@ bool LineDDA(int x1, int y1, int x2, int y2, LINEDDAPROC call, LPARAM parameter)
 
 bool Polygon(HDC handle, const POINT* points, int count)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || count < 2)
         return false;
     std::vector<POINT> way;
@@ -351,7 +343,7 @@ bool Polygon(HDC handle, const POINT* points, int count)
 
 bool Rectangle(HDC handle, int left, int top, int right, int bottom)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const QRect rect = context->deviceRect({left, top, right, bottom});
@@ -372,7 +364,7 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
 
 bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, int height)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const QRect rect = context->deviceRect({left, top, right, bottom});
@@ -385,7 +377,7 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
 
 bool Ellipse(HDC handle, int left, int top, int right, int bottom)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const QRect rect = context->deviceRect({left, top, right, bottom});
@@ -407,7 +399,7 @@ bool Pie(HDC context, int left, int top, int right, int bottom, int x1, int y1, 
 
 COLORREF SetPixel(HDC handle, int x, int y, COLORREF colour)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return 0xFFFFFFFF;
     const POINT at = context->device(POINT{x, y});
@@ -419,7 +411,7 @@ COLORREF SetPixel(HDC handle, int x, int y, COLORREF colour)
 
 bool FillRect(HDC handle, const RECT* rect, HBRUSH brush)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     const std::shared_ptr<const BrushShape> shape = brushOf(brush);
     if (!context || !shape)
         return false;
@@ -430,7 +422,7 @@ bool FillRect(HDC handle, const RECT* rect, HBRUSH brush)
 
 bool FrameRect(HDC handle, const RECT* rect, HBRUSH brush)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     const std::shared_ptr<const BrushShape> shape = brushOf(brush);
     if (!context || !shape)
         return false;
@@ -442,7 +434,7 @@ bool FrameRect(HDC handle, const RECT* rect, HBRUSH brush)
 
 bool FillRgn(HDC handle, HRGN region, HBRUSH brush)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     const std::shared_ptr<const BrushShape> shape = brushOf(brush);
     if (!context || !shape || GetObjectType(region) != OBJ_REGION)
         return false;
@@ -456,7 +448,7 @@ bool FillRgn(HDC handle, HRGN region, HBRUSH brush)
 
 bool InvertRect(HDC handle, const RECT* rect)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (context)
         paintRegion(*context, context->deviceRect(*rect), Ink(), RasterOperation(0x55));
     return context != nullptr;
@@ -464,7 +456,7 @@ bool InvertRect(HDC handle, const RECT* rect)
 
 bool DrawFocusRect(HDC handle, const RECT* rect)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const QRect r = context->deviceRect(*rect);

@@ -23,15 +23,19 @@ Table<Context, Kind::Context>& contexts()
 // A region of many small pieces costs more than the pixels between them.
 constexpr int mostPieces = 64;
 
-int rounded(int64_t value, int64_t divisor)
+int limited(int64_t value) { return int(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX)); }
+
+// Half a unit goes away from zero.
+int64_t rounded(int64_t value, int64_t divisor)
 {
     if (divisor < 0) {
         value = -value;
         divisor = -divisor;
     }
-    const int64_t half = value < 0 ? -divisor / 2 : divisor / 2;
-    return int(std::clamp<int64_t>((value + half) / divisor, INT32_MIN, INT32_MAX));
+    return (value + (value < 0 ? -divisor / 2 : divisor / 2)) / divisor;
 }
+
+int onDevice(int64_t value) { return int(std::clamp<int64_t>(value, -farthestPixel, farthestPixel)); }
 
 HDC add(std::shared_ptr<Context> context)
 {
@@ -81,25 +85,32 @@ HDC MakeScreenContext()
     return add(std::move(context));
 }
 
-std::shared_ptr<Context> ContextOf(HDC context)
+std::shared_ptr<Context> ContextOf(HDC handle)
 {
-    return contexts().get(context);
+    std::shared_ptr<Context> context = contexts().get(handle);
+    if (!context)
+        SetLastError(ERROR_INVALID_HANDLE);
+    return context;
 }
 
 POINT Mapping::toDevice(POINT p) const
 {
-    if (windowExtent == viewportExtent)
-        return {p.x - windowOrigin.x + viewportOrigin.x, p.y - windowOrigin.y + viewportOrigin.y};
-    return {rounded((int64_t(p.x) - windowOrigin.x) * viewportExtent.cx, windowExtent.cx) + viewportOrigin.x,
-            rounded((int64_t(p.y) - windowOrigin.y) * viewportExtent.cy, windowExtent.cy) + viewportOrigin.y};
+    int64_t x = int64_t(p.x) - windowOrigin.x, y = int64_t(p.y) - windowOrigin.y;
+    if (windowExtent != viewportExtent) {
+        x = rounded(x * viewportExtent.cx, windowExtent.cx);
+        y = rounded(y * viewportExtent.cy, windowExtent.cy);
+    }
+    return {onDevice(x + viewportOrigin.x), onDevice(y + viewportOrigin.y)};
 }
 
 POINT Mapping::toLogical(POINT p) const
 {
-    if (windowExtent == viewportExtent)
-        return {p.x - viewportOrigin.x + windowOrigin.x, p.y - viewportOrigin.y + windowOrigin.y};
-    return {rounded((int64_t(p.x) - viewportOrigin.x) * windowExtent.cx, viewportExtent.cx) + windowOrigin.x,
-            rounded((int64_t(p.y) - viewportOrigin.y) * windowExtent.cy, viewportExtent.cy) + windowOrigin.y};
+    int64_t x = int64_t(p.x) - viewportOrigin.x, y = int64_t(p.y) - viewportOrigin.y;
+    if (windowExtent != viewportExtent) {
+        x = rounded(x * windowExtent.cx, viewportExtent.cx);
+        y = rounded(y * windowExtent.cy, viewportExtent.cy);
+    }
+    return {limited(x + windowOrigin.x), limited(y + windowOrigin.y)};
 }
 
 Context::~Context()
@@ -116,18 +127,27 @@ POINT Context::device(POINT logical) const
 
 int Context::deviceWidth(int logical) const
 {
-    return rounded(int64_t(logical) * mapping.viewportExtent.cx, mapping.windowExtent.cx);
+    return onDevice(rounded(int64_t(logical) * mapping.viewportExtent.cx, mapping.windowExtent.cx));
 }
 
 int Context::deviceHeight(int logical) const
 {
-    return rounded(int64_t(logical) * mapping.viewportExtent.cy, mapping.windowExtent.cy);
+    return onDevice(rounded(int64_t(logical) * mapping.viewportExtent.cy, mapping.windowExtent.cy));
 }
 
 QRect Context::deviceRect(RECT logical) const
 {
     const POINT a = device(POINT{logical.left, logical.top}), b = device(POINT{logical.right, logical.bottom});
     return {std::min(a.x, b.x), std::min(a.y, b.y), std::abs(b.x - a.x), std::abs(b.y - a.y)};
+}
+
+RECT Context::logicalRect(const QRect& onSurface) const
+{
+    if (onSurface.isEmpty())
+        return {};
+    const RECT r = rectOf(onSurface.translated(-origin.x, -origin.y));
+    const POINT a = mapping.toLogical({r.left, r.top}), b = mapping.toLogical({r.right, r.bottom});
+    return {std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)};
 }
 
 uint32_t Context::pixel(COLORREF colour) const

@@ -15,14 +15,6 @@ namespace platform {
 
 namespace {
 
-std::shared_ptr<Context> contextOf(HDC handle)
-{
-    std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context)
-        SetLastError(ERROR_INVALID_HANDLE);
-    return context;
-}
-
 // Distances from one character to the next, in pixels.
 std::vector<int> advancesOf(const Context& context, const Typeface& face, std::string_view text)
 {
@@ -213,7 +205,7 @@ void DrawRun(Context& context, int x, int y, std::string_view bytes, const int* 
 
 bool GetTextMetrics(HDC handle, TEXTMETRIC* metrics)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const Typeface& face = typefaceOf(*context);
@@ -249,13 +241,13 @@ int GetTextFace(HDC handle, int size, char* buffer)
 
 std::string GetTextFace(HDC handle)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? typefaceOf(*context).design.name : "";
 }
 
 bool GetCharWidth32(HDC handle, uint32_t first, uint32_t last, int* widths)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     // Ranges of two bytes would need fonts that have them.
     if (!context || first > last || last > 255)
         return false;
@@ -268,7 +260,7 @@ bool GetCharWidth32(HDC handle, uint32_t first, uint32_t last, int* widths)
 bool GetTextExtentPoint32(HDC handle, const char* text, int length, SIZE* extent)
 {
     *extent = {};
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || length < 0)
         return false;
     const Typeface& face = typefaceOf(*context);
@@ -289,13 +281,13 @@ bool GetTextExtentPoint(HDC handle, const char* text, int length, SIZE* extent)
 
 uint32_t SetTextAlign(HDC handle, uint32_t align)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? uint32_t(std::exchange(context->align, int(align))) : 0xFFFFFFFF;
 }
 
 bool SetTextJustification(HDC handle, int extra, int blanks)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     context->blankExtra = extra;
@@ -305,7 +297,7 @@ bool SetTextJustification(HDC handle, int extra, int blanks)
 
 int SetTextCharacterExtra(HDC handle, int extra)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? std::exchange(context->extra, extra) : int(0x80000000);
 }
 
@@ -317,7 +309,7 @@ bool TextOut(HDC handle, int x, int y, const char* text, int length)
 bool ExtTextOut(HDC handle, int x, int y, uint32_t options, const RECT* rect, const char* text, uint32_t length,
                 const int* advances)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return false;
     const std::string_view bytes(text ? text : "", text ? length : 0);
@@ -364,7 +356,7 @@ bool ExtTextOut(HDC handle, int x, int y, uint32_t options, const RECT* rect, co
 
 int DrawText(HDC handle, const char* text, int length, RECT* rect, uint32_t format)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
         return 0;
     const Typeface& face = typefaceOf(*context);
@@ -413,7 +405,7 @@ int DrawText(HDC handle, const char* text, int length, RECT* rect, uint32_t form
 
 uint32_t TabbedTextOut(HDC handle, int x, int y, const char* text, int length, int tabCount, const int* tabs, int tabOrigin)
 {
-    const std::shared_ptr<Context> context = contextOf(handle);
+    const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || length < 0)
         return 0;
     const int usual = logicalWidth(*context, tabWidth(typefaceOf(*context)));

@@ -51,6 +51,9 @@ template<class T> struct Selected {
 
 template<class T> Selected<T> stockObject(int which);
 
+// Places beyond are moved here, so that sums and differences of them stay numbers.
+constexpr int farthestPixel = 0x7FFFFFF;
+
 struct Mapping {
     int mode = 1;
     POINT windowOrigin, viewportOrigin;
@@ -100,6 +103,8 @@ struct Context : ContextState {
     int deviceHeight(int logical) const;
     QRect deviceRect(RECT logical) const;   // left to right and top to bottom
 
+    RECT logicalRect(const QRect& onSurface) const;
+
     // The colour as a pixel of this surface.
     uint32_t pixel(COLORREF colour) const;
     // After any change of visible, chosen or origin.
@@ -123,6 +128,7 @@ std::shared_ptr<Surface> MakeSurface(int width, int height, bool mono);
 HDC MakeContext(std::shared_ptr<Surface> surface, POINT origin, const Region& visible, const Measures& measures);
 // The whole screen: measures, and the pixels of the layer's own windows.
 HDC MakeScreenContext();
+// Null for a dead handle, which is the last error then.
 std::shared_ptr<Context> ContextOf(HDC context);
 
 #pragma GCC visibility pop

@@ -2,12 +2,14 @@
 
 #include <doctest/doctest.h>
 
-#include "platform/draw.h"
+#include "platform/font.h"
 #include "platform/inner/surface.h"
 #include "platform/test.h"
 #include "platform/window.h"
 
 #include "tests/platform/picture.h"
+
+#include <QPainter>
 
 #include <functional>
 
@@ -321,4 +323,67 @@ TEST_CASE("clips and patterns of a window begin at its client area, and the scre
     TestDisplay(0);
     ReleaseDC(0, screen);
     DestroyWindow(top);
+}
+
+TEST_CASE("a sheet shows what its surface shows, operations that need the ground included")
+{
+    Canvas canvas(120, 60);
+    QImage sheet(canvas.surface->image.size(), QImage::Format_RGB32);
+    sheet.fill(Qt::white);
+    QPainter painter(&sheet);
+    canvas.surface->page = &painter;
+    const HDC c = canvas.context;
+    const RECT box{5, 5, 60, 40};
+    FillRect(c, &box, COLOR_HIGHLIGHT + 1);
+    SetBkColor(c, green);
+    TextOut(c, 20, 10, "Sheet", 5);
+    const HBRUSH hatch = CreateHatchBrush(HS_CROSS, red);
+    SelectObject(c, hatch);
+    PatBlt(c, 40, 20, 50, 30, PATINVERT);
+    Rectangle(c, 70, 5, 110, 25);
+    SelectObject(c, GetStockObject(NULL_BRUSH));
+    Rectangle(c, 65, 2, 115, 30);
+    SetROP2(c, R2_NOT);
+    Ellipse(c, 10, 10, 100, 55);
+    BitBlt(c, 80, 30, 30, 20, c, 10, 10, SRCINVERT);
+    DeleteObject(hatch);
+    painter.end();
+    canvas.surface->page = nullptr;
+    CHECK(sheet == canvas.surface->image);
+}
+
+TEST_CASE("no place or size is too large for a shape")
+{
+    Canvas canvas(8, 8);
+    const HDC c = canvas.context;
+    const int far = INT32_MAX, near = INT32_MIN;
+    const HPEN wide = CreatePen(PS_SOLID, far, 0), dotted = CreatePen(PS_DOT, 1, 0);
+    const POINT points[] = {{near, near}, {far, near}, {far, far}, {3, 3}, {near, far}};
+    for (const int mode : {MM_TEXT, MM_TWIPS, MM_ANISOTROPIC}) {
+        SetMapMode(c, mode);
+        SetWindowExtEx(c, 1, -1, nullptr);
+        SetViewportExtEx(c, 100, 7, nullptr);
+        for (const HGDIOBJ pen : {GetStockObject(BLACK_PEN), HGDIOBJ(wide), HGDIOBJ(dotted), GetStockObject(NULL_PEN)}) {
+            const HGDIOBJ before = SelectObject(c, pen);
+            Rectangle(c, near, near, far, far);
+            Ellipse(c, near, near, far, 4);
+            RoundRect(c, near, 0, far, far, far, near);
+            Arc(c, near, near, far, far, 0, 0, far, near);
+            Pie(c, 0, 0, far, far, near, near, 5, 5);
+            Polygon(c, points, 5);
+            Polyline(c, points, 5);
+            BitBlt(c, near, near, far, far, c, far, far, SRCCOPY);
+            StretchBlt(c, near, near, far, far, c, 0, 0, 8, 8, SRCCOPY);
+            StretchBlt(c, 0, 0, far, near, c, near, near, far, far, SRCCOPY);
+            ScrollDC(c, far, near, nullptr, nullptr, 0, nullptr);
+            ExtTextOut(c, near, far, 0, nullptr, "far", 3, nullptr);
+            IntersectClipRect(c, near, near, far, far);
+            SelectObject(c, before);
+        }
+    }
+    const HRGN all = CreateRectRgn(near, near, far, far);
+    CHECK(PtInRegion(all, 1000000, -1000000));
+    CHECK(SelectClipRgn(c, all) == SIMPLEREGION);
+    for (const HGDIOBJ object : {HGDIOBJ(all), HGDIOBJ(wide), HGDIOBJ(dotted)})
+        CHECK(DeleteObject(object));
 }

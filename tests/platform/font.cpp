@@ -89,6 +89,23 @@ TEST_CASE("text stands where its alignment, format and turn put it")
     CHECK(looksLike(page.surface->image, "text"));
 }
 
+TEST_CASE("a scaled context draws and measures fonts at its scale")
+{
+    Page plain(200, 40), scaled(200, 40);
+    SetMapMode(scaled.context, MM_ANISOTROPIC);
+    SetWindowExtEx(scaled.context, 1440, 1440, nullptr);
+    SetViewportExtEx(scaled.context, 96, 96, nullptr);
+    plain.select(-16, "Arial");
+    scaled.select(-16 * 15, "Arial");
+    plain.write(10, 5, "Page units");
+    scaled.write(150, 75, "Page units");
+    CHECK(scaled.surface->bits == plain.surface->bits);
+    SIZE pixels, units;
+    GetTextExtentPoint32(plain.context, "Page", 4, &pixels);
+    GetTextExtentPoint32(scaled.context, "Page", 4, &units);
+    CHECK(units == SIZE{pixels.cx * 15, pixels.cy * 15});
+}
+
 TEST_CASE("cells hold what is drawn, and their widths add up")
 {
     std::string all;
