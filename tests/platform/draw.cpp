@@ -221,6 +221,32 @@ TEST_CASE("stretched bits are dropped, repeated, joined and mirrored, never mixe
     CHECK(stretch(0, 8, 2, 4, COLORONCOLOR) == "  bb....");      // nothing comes from outside the source
 }
 
+TEST_CASE("regions are combined into any handle, their own sources too")
+{
+    const struct { int how, answer; RECT box; bool left, common, right; } cases[] = {
+        {RGN_AND, SIMPLEREGION, {5, 0, 10, 10}, false, true, false},
+        {RGN_OR, SIMPLEREGION, {0, 0, 20, 10}, true, true, true},
+        {RGN_XOR, COMPLEXREGION, {0, 0, 20, 10}, true, false, true},
+        {RGN_DIFF, SIMPLEREGION, {0, 0, 5, 10}, true, false, false},
+        {RGN_COPY, SIMPLEREGION, {0, 0, 10, 10}, true, true, false},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.how);
+        const HRGN a = CreateRectRgn(0, 0, 10, 10), b = CreateRectRgn(5, 0, 20, 10);
+        CHECK(CombineRgn(b, a, b, c.how) == c.answer);
+        RECT box;
+        CHECK(GetRgnBox(b, &box) == c.answer);
+        CHECK(box == c.box);
+        CHECK(PtInRegion(b, 2, 2) == c.left);
+        CHECK(PtInRegion(b, 7, 2) == c.common);
+        CHECK(PtInRegion(b, 15, 2) == c.right);
+        CHECK(CombineRgn(b, b, b, RGN_XOR) == NULLREGION);
+        DeleteObject(a);
+        CHECK(CombineRgn(b, a, b, RGN_OR) == 0);
+        DeleteObject(b);
+    }
+}
+
 TEST_CASE("patterns meet from the brush origin on, and hatches let the ground through when told so")
 {
     Canvas canvas(16, 8);
