@@ -95,10 +95,10 @@ uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, 
 {
     if (!isPlace(ordinal))
         return 0;
-    if (ordinal < Middle || !text)
+    if (ordinal < Middle)
         return ordinal;
     CHUNKLAST last;
-    CdbCHUNKlast(type, text, length, &last);
+    CdbCHUNKlast(type, text ? text : "", length, &last);
     return resolve(ordinal, last.count);
 }
 

@@ -6,14 +6,14 @@
 
 #include "runtime/interp/inner/dispatch.h"
 
+#include "common/guards.h"
+#include "common/records.h"
 #include "runtime/interp/inner/code.h"
+#include "runtime/interp/inner/monitor.h"
 #include "runtime/interp/inner/services.h"
 #include "runtime/interp/inner/storecalls.h"
 #include "runtime/interp/interp.h"
 #include "util/names.h"
-
-#include "common/guards.h"
-#include "common/records.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -184,22 +184,29 @@ bool canAnswer(VALUE object)
         || object == emptyValue;
 }
 
+bool findHandler(MSGPACKET& packet)
+{
+    if (packet.searchFrom == noValue || kindOf(packet.target) == KindExtended)
+        return false;
+    // The search goes on from object to object; the message stays where it began.
+    const Replaced start(packet.searchFrom, VALUE(packet.searchFrom));
+    return MsgLookupHandler(packet);
+}
+
 bool findAnswer(MSGPACKET& packet)
 {
     environment.runMode = Unanswered;
-    if (packet.searchFrom != noValue) {
-        if (!canAnswer(packet.searchFrom)) {
-            raiseError(SeverityValue, notAnObject, packet.searchFrom);
-            return false;
-        }
-        // The search goes on from object to object; the message stays where it began.
-        const Replaced start(packet.searchFrom, VALUE(packet.searchFrom));
-        if (kindOf(packet.target) != KindExtended && MsgLookupHandler(packet)) {
-            environment.runMode = packet.handlerKind == HandlerInSharedScript ? AnsweredBySharedScript : AnsweredByScript;
-            if (packet.mode == SearchReported && environment.reportTo)
-                *std::exchange(environment.reportTo, nullptr) = environment.runMode;
-            return true;
-        }
+    if (packet.searchFrom != noValue && !canAnswer(packet.searchFrom)) {
+        raiseError(SeverityValue, notAnObject, packet.searchFrom);
+        return false;
+    }
+    const bool found = findHandler(packet);
+    TraceMessageToMonitor(packet, found);
+    if (found) {
+        environment.runMode = packet.handlerKind == HandlerInSharedScript ? AnsweredBySharedScript : AnsweredByScript;
+        if (packet.mode == SearchReported && environment.reportTo)
+            *std::exchange(environment.reportTo, nullptr) = environment.runMode;
+        return true;
     }
     if (environment.severity)
         return false;

@@ -39,4 +39,7 @@ Addr32 BuiltinMsgSnippet(uint16_t message);
 // A block of compiled code has moved, and a script may stand in it.
 void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length);
 
+// Older tools call it. It does nothing.
+ARG ToolNotify(ARG, ARG);
+
 #pragma GCC visibility pop

@@ -3,6 +3,7 @@
 #include "runtime/interp/inner/errors.h"
 
 #include "base/value/value.h"
+#include "runtime/interp/interp.h"
 
 #include <cfenv>
 #include <utility>
@@ -27,4 +28,9 @@ void ShutdownScriptRuntime()
     stopMachine();
     if (environment.heap)
         HeapDeregister(std::exchange(environment.heap, nullptr));
+}
+
+ARG ToolNotify(ARG, ARG)
+{
+    return 0;
 }

@@ -9,108 +9,89 @@ using namespace interp;
 
 namespace {
 
-constexpr int last = 0xFFFF, any = 0xFFFE, middle = 0xFFFD;
-constexpr int into = 0, before = 1, after = 2;
-
-// The script's texts lie where its code could have them.
-struct Text {
-    explicit Text(std::string_view text) : block(GlobalAlloc(GPTR, text.size() + 1))
-    {
-        std::memcpy(GlobalLock(block), text.data(), text.size());
-    }
-    ~Text() { GlobalFree(block); }
-    Addr32 address() const { return AddrOf(GlobalLock(block)); }
-    HGLOBAL block;
+struct Change {
+    std::string text;
+    std::string statement;      // "..." stands for the text
+    std::string result;
 };
+
+std::string with(std::string_view statement, const std::string& container)
+{
+    std::string text(statement);
+    return text.replace(text.find("..."), 3, container);
+}
+
+// The same statement changes a variable, and the text of a field.
+void check(const Change& c)
+{
+    CAPTURE(c.text);
+    CAPTURE(c.statement);
+    TestMachine machine;
+    VALUE text;
+    newString(&environment, &text, c.text);
+    REQUIRE(machine.script(World::book, "to get changed s\n" + with(c.statement, "s") + "\nreturn s\nend\n"
+                                        "to get fieldChanged f\n" + with(c.statement, "text of f") + "\nreturn 1\nend") == "");
+    CHECK(textOf(&environment, machine.send("changed", {text}, MessageGet)) == c.result);
+    const VALUE field = machine.add("field", World::page, 10);
+    machine[field].text = c.text;
+    VALUE argument;
+    REQUIRE(HeapFindCDBValue(environment.heap, 0, field, &argument));
+    machine.send("fieldChanged", {argument}, MessageGet);
+    CHECK(*machine[field].text == c.result);
+    CHECK(environment.sysErrorNumber == 0);
+}
 
 }
 
 TEST_CASE("a part of a text is written where the script says, in a variable and in a field")
 {
-    const struct {
-        std::string text;
-        uint16_t type;
-        int ordinal, preposition;
-        std::string result;     // with "z" put there
-    } cases[] = {
-        {"a,b,c", ChunkItem, 2, into, "a,z,c"},
-        {"a,b,c", ChunkItem, 2, before, "a,zb,c"},
-        {"a,b,c", ChunkItem, 2, after, "a,bz,c"},
-        {"a,b", ChunkItem, 5, into, "a,b,,,z"},
-        {"a,b", ChunkItem, 4, after, "a,b,,z"},
-        {"", ChunkItem, 3, into, ",,z"},
-        {"one", ChunkLine, 3, before, "one\r\n\r\nz"},
-        {"one\r\n", ChunkLine, 2, into, "one\r\nz"},
-        {"a b", ChunkWord, 5, into, "a bz"},
-        {"a b", ChunkCharacter, 9, into, "a bz"},
-        {" one  two ", ChunkWord, last, into, " one  z "},
-        {"a,b,c,d", ChunkItem, middle, into, "a,z,c,d"},
-        {"a,b,c,d,e", ChunkItem, middle, into, "a,b,z,d,e"},
-        {"\"a,b\",c", ChunkItem, last, into, "\"a,b\",z"},
-        {"a,b,", ChunkItem, last, into, "a,b,z"},
-        {"", ChunkItem, any, into, "z"},
+    const Change cases[] = {
+        {"a,b,c", "put \"z\" into item 2 of ...", "a,z,c"},
+        {"a,b,c", "put \"z\" before item 2 of ...", "a,zb,c"},
+        {"a,b,c", "put \"z\" after item 2 of ...", "a,bz,c"},
+        {"a,b,c", "put \"z\" into items 2 to 3 of ...", "a,z"},
+        {"a,b", "put \"z\" into item 5 of ...", "a,b,,,z"},
+        {"a,b", "put \"z\" after item 4 of ...", "a,b,,z"},
+        {"", "put \"z\" into item 3 of ...", ",,z"},
+        {"one", "put \"z\" before textline 3 of ...", "one\r\n\r\nz"},
+        {"one\r\n", "put \"z\" into textline 2 of ...", "one\r\nz"},
+        {"a b", "put \"z\" into word 5 of ...", "a bz"},
+        {"a b", "put \"z\" into char 9 of ...", "a bz"},
+        {"a b,c d", "put \"z\" into word 2 of item 2 of ...", "a b,c z"},
+        {" one  two ", "put \"z\" into last word of ...", " one  z "},
+        {"a,b,c,d", "put \"z\" into middle item of ...", "a,z,c,d"},
+        {"a,b,c,d,e", "put \"z\" into middle item of ...", "a,b,z,d,e"},
+        {"\"a,b\",c", "put \"z\" into last item of ...", "\"a,b\",z"},
+        {"a,b,", "put \"z\" into last item of ...", "a,b,z"},
+        {"", "put \"z\" into any item of ...", "z"},
     };
-    for (const auto& c : cases) {
-        CAPTURE(c.text);
-        CAPTURE(c.type);
-        CAPTURE(c.ordinal);
-        CAPTURE(c.preposition);
-        const Text text(c.text), z("z");
-        TestMachine machine;
-        const VALUE put = machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {text.address()}).op(OP_TEXT_OF_STRING)
-                                          .op(OP_PUSH_WORD, {c.ordinal}).op(OP_CHUNK, {c.type})
-                                          .op(OP_PUSH_DWORD, {z.address()}).op(OP_CHUNK_TARGET, {c.preposition})
-                                          .op(OP_LEAVE_VALUE));
-        CHECK(textOf(&environment, put) == c.result);
-
-        const VALUE field = machine.add("field", World::page, 10);
-        machine[field].text = c.text;
-        machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {field.word}).op(OP_TEXT_OF_OBJECT)
-                        .op(OP_PUSH_WORD, {c.ordinal}).op(OP_CHUNK_B, {c.type})
-                        .op(OP_PUSH_DWORD, {z.address()}).op(OP_CHUNK_TARGET_B, {c.preposition})
-                        .op(OP_PUSH_DWORD, {0}).op(OP_LEAVE_VALUE));
-        CHECK(*machine[field].text == c.result);
-        CHECK(machine.reported.empty());
-    }
+    for (const Change& c : cases)
+        check(c);
 }
 
 TEST_CASE("a part of a text that is removed takes one separator with it")
 {
-    const struct {
-        std::string text;
-        uint16_t type;
-        int ordinal;
-        std::string result;
-    } cases[] = {
-        {"a,b,c", ChunkItem, 2, "a,c"}, {"a,b", ChunkItem, last, "a"},       {"x  y", ChunkWord, last, "x"},
-        {"a", ChunkItem, 1, ""},        {"a,b", ChunkItem, 7, "a,b"},        {"x\r\ny", ChunkLine, 1, "y"},
+    const Change cases[] = {
+        {"a,b,c", "clear item 2 of ...", "a,c"},
+        {"a,b", "clear last item of ...", "a"},
+        {"a", "clear item 1 of ...", ""},
+        {"a,b", "clear item 7 of ...", "a,b"},
+        {"x  y", "clear last word of ...", "x"},
+        {"x\r\ny", "clear textline 1 of ...", "y"},
     };
-    for (const auto& c : cases) {
-        CAPTURE(c.text);
-        CAPTURE(c.ordinal);
-        const Text text(c.text);
-        TestMachine machine;
-        const VALUE rest = machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {text.address()}).op(OP_TEXT_OF_STRING)
-                                           .op(OP_PUSH_WORD, {c.ordinal}).op(OP_CHUNK, {c.type})
-                                           .op(OP_CALL_FUNCTION_CALLEE_POPS_B, {int(Routine::StringChunkRemove)})
-                                           .op(OP_LEAVE_VALUE));
-        CHECK(textOf(&environment, rest) == c.result);
-    }
+    for (const Change& c : cases)
+        check(c);
 }
 
-TEST_CASE("a text that would grow too long, or a part number 0, is an error")
+TEST_CASE("a text that would grow too long stays as it is")
 {
-    const Text longText(std::string(65000, 'x')), more(std::string(600, 'y'));
     TestMachine machine;
-    const auto put = [&](int ordinal) {
-        machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {longText.address()}).op(OP_TEXT_OF_STRING)
-                        .op(OP_PUSH_WORD, {ordinal}).op(OP_CHUNK, {ChunkItem})
-                        .op(OP_PUSH_DWORD, {more.address()}).op(OP_CHUNK_TARGET, {after}).op(OP_LEAVE_VALUE));
-        ResetScriptError();
-    };
-    put(1);
-    put(0);
-    CHECK(machine.reported == std::vector<uint16_t>{8191, 8253});
+    environment.suspend = 0;
+    VALUE text;
+    newString(&environment, &text, std::string(65000, 'x'));
+    REQUIRE(machine.script(World::book, "to get longer s\nput chars 1 to 600 of s after item 1 of s\nreturn s\nend") == "");
+    CHECK(textOf(&environment, machine.send("longer", {text}, MessageGet)).size() == 65000);
+    CHECK(environment.sysErrorNumber == 8191);
 }
 
 TEST_CASE("items of a list are there when something is put behind its end")

@@ -2,61 +2,48 @@
 
 #include "fixture.h"
 
+#include "platform/window.h"
 #include "runtime/interp/inner/dispatch.h"
+#include "runtime/interp/inner/monitor.h"
 
 using namespace interp;
 
 namespace {
 
-std::vector<int> noted;
-constexpr auto noting = Routine::Beep;          // one word
 constexpr Addr32 linkedFunction = 0x7654321;
 
-// Scripts that note who they are, and ask for the object above theirs.
+std::vector<std::string> noted;
+
+// "put" notes its text, and scripts can ask for the object above theirs: that is
+// how they forward.
 struct Notes {
     Notes()
     {
         noted.clear();
-        routineFunctions[size_t(noting)] = +[](RoutineCall& call) -> uint32_t {
-            noted.push_back(int(call.stack[0]));
-            return 0;
-        };
-        routineFunctions[size_t(Routine::PropGetValue)] = +[](RoutineCall& call) -> uint32_t {
-            VALUE object, parent;
-            HeapValueToCdbValue(environment.heap, VALUE{call.stack[1]}, &object);
-            STATUS status;
-            const VALUE above = CdbParentVALUE(&status, object);
-            if (above == noValue) {
-                environment.lastOrphan = object;
-                return emptyValue.word;
-            }
-            HeapFindCDBValue(environment.heap, environment.frame, above, &parent);
-            CdbDerefVALUE(above);
-            return parent.word;
-        };
+        const calls::Entry<Routine::CommandWindowSet, note> noting;
+        const calls::Entry<Routine::PropGetValue, objectAbove> forwarding;
     }
-    ~Notes() { routineFunctions[size_t(noting)] = routineFunctions[size_t(Routine::PropGetValue)] = nullptr; }
+    ~Notes() { routineFunctions = before_; }
+
+    static void note(const char* text) { noted.push_back(text); }
+    static VALUE objectAbove(uint16_t, VALUE slot)
+    {
+        VALUE object, parent;
+        STATUS status;
+        HeapValueToCdbValue(environment.heap, slot, &object);
+        const VALUE above = CdbParentVALUE(&status, object);
+        if (above == noValue) {
+            environment.lastOrphan = object;
+            return emptyValue;
+        }
+        HeapFindCDBValue(environment.heap, environment.frame, above, &parent);
+        CdbDerefVALUE(above);
+        return parent;
+    }
+
+private:
+    std::array<RoutineFunction, routines.size()> before_ = routineFunctions;
 };
-
-Assembler& notes(Assembler& code, int number)
-{
-    return code.op(OP_PUSH_BYTE, {number}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(noting)});
-}
-
-Assembler& callsIt(Assembler& code)
-{
-    return code.op(OP_PUSH_BYTE, {0}).op(OP_CALL_LOCAL);
-}
-
-// forward
-Assembler& forwards(Assembler& code, const std::string& message)
-{
-    constexpr int self = 3, target = 4, above = 17002;
-    code.op(OP_LOAD_SPECIAL, {self}).op(OP_PUSH_WORD, {above})
-        .op(OP_CALL_FUNCTION_CALLEE_POPS_B, {int(Routine::PropGetValue)}).op(OP_LOAD_SPECIAL, {target})
-        .named(OP_FORWARD_NAMED, message, {0});
-    return callsIt(code);
-}
 
 }
 
@@ -67,51 +54,48 @@ Addr32 FindLinkedFunction(const char* name)
 
 TEST_CASE("a message is forwarded from the button to the system book, past those without a handler")
 {
-    const Notes notes_;
+    const Notes notes;
     for (const bool suspend : {true, false}) {
         CAPTURE(suspend);
         TestMachine machine;
         environment.suspend = suspend;
         const VALUE group = machine.add("group", World::page), button = machine.add("button", group);
-        const VALUE first = machine.addBook("first system book"), second = machine.addBook("second system book");
-        environment.systemBooks = {first, second};
-        const VALUE path[] = {button, group, World::page, World::background, World::book, first};
-        std::vector<int> expected;
-        for (int i = 0; i < 6; i++) {
-            Assembler handler;
-            notes(handler.enter(0), i);
-            if (i < 5)
-                forwards(handler, "tell");
-            machine.handle(path[i], "tell", handler.op(OP_LEAVE).op(OP_RETURN));
-            expected.push_back(i);
+        environment.systemBooks = {machine.addBook("system book"), machine.addBook("other system book")};
+        const VALUE path[] = {button, group, World::page, World::background, World::book, environment.systemBooks[0]};
+        std::vector<std::string> expected;
+        for (const VALUE object : path) {
+            const std::string name = machine[object].name;
+            const std::string forward = name == "system book" ? "" : "forward\n";
+            REQUIRE(machine.script(object, "to handle tell\nput \"" + name + "\"\n" + forward + "end") == "");
+            expected.push_back(name);
         }
-        Assembler click;
-        click.enter(0).op(OP_LOAD_SPECIAL, {3}).op(OP_DUPLICATE, {4}).named(OP_SEND_NAMED, "tell", {0});
-        notes(callsIt(click), 100).op(OP_LEAVE).op(OP_RETURN);
-        machine.handle(button, "ButtonClick", click);
+        REQUIRE(machine.script(button, "to handle buttonClick\nsend tell\nput \"next\"\nend") == "");
 
-        for (int removed = 0; removed <= 6; removed++) {
-            CAPTURE(removed);
+        for (const VALUE object : path) {
+            CAPTURE(expected.size());
             noted.clear();
-            machine.send("ButtonClick", {}, MessageHandle, button);
-            ResetScriptError();
-            std::vector<int> seen = expected;
-            const bool answered = removed < 6;
-            if (answered || !suspend)
-                seen.push_back(100);
-            CHECK(noted == seen);
-            CHECK(machine.reported == std::vector<uint16_t>(!answered && suspend ? 1 : 0, 8029));
-            CHECK(environment.sysErrorNumber == (answered ? 0 : 8029));
+            machine.send("buttonClick", {}, MessageHandle, button);
+            expected.push_back("next");
+            CHECK(noted == expected);
             CHECK(machine.held().empty());
-            if (answered) {
-                machine[path[removed]].handlers.erase({"tell", MessageHandle});
-                expected.erase(expected.begin());
-            }
+            expected.pop_back();
+            expected.erase(expected.begin());
+            machine[object].handlers.erase({"tell", MessageHandle});
         }
-        // What the system knows needs no handler.
-        machine.reported.clear();
-        CHECK(machine.send("ButtonStillDown", {}, MessageHandle, button) == VALUE{0});
         CHECK(machine.reported.empty());
+        CHECK(environment.sysErrorNumber == 0);
+
+        // Nobody is left.
+        noted.clear();
+        machine.send("buttonClick", {}, MessageHandle, button);
+        CHECK(noted == std::vector<std::string>(suspend ? 0 : 1, "next"));
+        CHECK(machine.reported == std::vector<uint16_t>(suspend ? 1 : 0, 8029));
+        CHECK(environment.sysErrorNumber == 8029);
+        ResetScriptError();
+
+        // What the system knows needs no handler.
+        CHECK(machine.send("buttonStillDown", {}, MessageHandle, button) == VALUE{0});
+        CHECK(machine.reported.size() == size_t(suspend));
     }
 }
 
@@ -179,33 +163,26 @@ TEST_CASE("what no script answers: the object itself, a linked library, the syst
 
 TEST_CASE("a window message that was translated reaches its default from its own handler only")
 {
-    static uint16_t found[2];
-    const Notes notes_;
-    TestMachine machine;
-    const auto tellAndForward = [](const char* next) {
-        Assembler code;
-        code.enter(0);
-        if (next)
-            callsIt(code.op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4}).named(OP_SEND_NAMED, next, {0}));
-        return forwards(code, "deviceChanged").op(OP_LEAVE).op(OP_RETURN);
-    };
-    found[0] = found[1] = 0;
+    static int defaults;
+    defaults = 0;
     constexpr size_t defaultOfTranslated = 139;
     const CommandFunction before = std::exchange(commandFunctions[defaultOfTranslated], [](const CommandCall&) -> uint32_t {
-        return ++found[0];
+        return uint32_t(++defaults);
     });
-    machine.handle("deviceChanged", tellAndForward(nullptr));
+    const Notes notes;
+    TestMachine machine;
+    REQUIRE(machine.script(World::book, "to handle deviceChanged\nforward\nend\n"
+                                        "to handle deviceGone\nsend tell\nforward\nend\n"
+                                        "to handle tell\nforward\nend") == "");
     environment.translationA = 1;
     machine.send("deviceChanged");
-    CHECK(found[0] == 1);
+    CHECK(defaults == 1);
     CHECK(machine.reported.empty());
 
-    // A message that this handler sends is one of the scripts.
-    machine.handle("inner", tellAndForward(nullptr));
-    machine.handle("deviceChanged", tellAndForward("inner"));
+    // What it sends is a message like any other.
     environment.translationA = 1;
-    machine.send("deviceChanged");
-    CHECK(found[0] == 1);
+    machine.send("deviceGone");
+    CHECK(defaults == 1);
     CHECK(machine.reported == std::vector<uint16_t>{8029});
     commandFunctions[defaultOfTranslated] = before;
 }
@@ -259,4 +236,60 @@ TEST_CASE("a handler's text is replaced in its place, whatever ends the lines ar
         const VALUE text = ReplaceHandlerInText(c.handler, c.script, c.start < 0 ? nullptr : &found);
         CHECK(textOf(&environment, text) == c.result);
     }
+}
+
+TEST_CASE("a tool sees the messages that it asked for, and not its own")
+{
+    static TestMachine* current;
+    static std::vector<std::string> seen;
+    seen.clear();
+    constexpr uint32_t number = 0xC123;
+    const auto watch = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+        if (message != number)
+            return DefWindowProc(window, message, wParam, lParam);
+        const auto& record = *reinterpret_cast<const MONITORRECORD*>(lParam);
+        seen.push_back(std::string(record.category) + " " + record.name + " to " + record.target[1]
+                       + (record.owner[0] ? std::string(" by ") + record.owner[0] : ""));
+        current->send("idle");
+        return 0;
+    };
+    const WNDCLASS description{.lpfnWndProc = watch, .lpszClassName = "TestMonitor"};
+    REQUIRE(RegisterClass(&description));
+    const HWND window = CreateWindowEx(0, "TestMonitor", "", 0, 0, 0, 9, 9, 0, 0, 0, nullptr);
+    REQUIRE(window);
+    TestMachine machine;
+    current = &machine;
+    const VALUE button = machine.add("button", World::page);
+    REQUIRE(machine.script(button, "to handle tell\nend") == "");
+    const auto sendAll = [&] {
+        seen.clear();
+        for (const VALUE object : {World::book, button}) {
+            machine.send("idle", {}, MessageHandle, object);
+            machine.send("enterPage", {}, MessageHandle, object);
+            machine.send("shade", {}, MessageGet, object);
+        }
+        machine.send("tell", {}, MessageHandle, button);
+        return seen;
+    };
+    MessageMonitorControl(0, number << 16 | uint32_t(window));
+    CHECK(sendAll().empty());
+    const struct {
+        uint8_t kinds, objects, categories;
+        std::vector<std::string> reported;
+    } cases[] = {
+        {MonitorIdle, 0, 1, {"Send idle to book"}},
+        {MonitorSystem, MonitorObjects, 1, {"Send enterPage to book", "Send enterPage to button"}},
+        {MonitorOther, MonitorObjects, 3, {"Get shade to book", "Get shade to button", "Send tell to button by button"}},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.kinds);
+        MessageMonitorControl(3, c.kinds);
+        MessageMonitorControl(5, c.objects);
+        MessageMonitorControl(7, c.categories);
+        CHECK(sendAll() == c.reported);
+    }
+    DestroyWindow(window);
+    CHECK(sendAll().empty());
+    CHECK(MessageMonitorControl(1, 0) == 0);
+    UnregisterClass("TestMonitor", 0);
 }

@@ -1,6 +1,6 @@
 // What becomes of script errors, and what is known about the handlers that run.
 
-#include "fixture.h"
+#include "natives.h"
 
 #include "runtime/interp/inner/frames.h"
 
@@ -76,8 +76,7 @@ TEST_CASE("messages that scripts send stay out while an error is shown")
         CHECK(std::string_view(text).starts_with("Error: "));
         return 1;
     };
-    machine.handle("failing", Assembler().enter(0).op(OP_PUSH_BYTE, {1})
-                                  .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Beep)}).op(OP_LEAVE).op(OP_RETURN));
+    REQUIRE(machine.script(World::book, "to handle failing\nbeep 1\nend") == "");
     machine.send("failing");
     CHECK(suspended == 1);
     CHECK(environment.suspendMessages == 0);
@@ -85,42 +84,34 @@ TEST_CASE("messages that scripts send stay out while an error is shown")
     routineFunctions[size_t(Routine::Beep)] = before;
 }
 
-TEST_CASE("every running handler tells where it stands, through native code too")
+TEST_CASE("every running handler tells where it stands, through native code and texts that run")
 {
     static TestMachine* current;
-    static std::vector<std::pair<Addr32, uint8_t>> seen;     // handler, and the instruction that comes next
+    static std::string script, seen;
+    script = "to handle inner\n beep 0\nend\n\nto handle middle a\n beep 1\n beep 2\nend\n\n"
+             "to handle outer\n beep 2\n execute \"send middle 5\"\n beep 2\nend";
     seen.clear();
-    const auto before = std::exchange(routineFunctions[size_t(Routine::Beep)], [](RoutineCall& call) -> uint32_t {
-        if (call.stack[0]) {
+    const Natives natives;
+    routineFunctions[size_t(Routine::Beep)] = [](RoutineCall& call) -> uint32_t {
+        if (call.stack[0] == 1)
             current->send("inner");
-            return 0;
-        }
-        for (uint16_t level = environment.frame; level > 0; level--) {
-            ScriptFrame frame;
-            REQUIRE(ScriptFrameInfo(level, &frame));
-            seen.push_back({frame.handler + handlerHeaderBytes, *static_cast<uint8_t*>(PtrOf(frame.position))});
+        ScriptFrame frame;
+        for (uint16_t level = environment.frame; call.stack[0] == 0 && ScriptFrameInfo(level, &frame); level--) {
+            // Beeps behind the place where it stands: those that are still to come.
+            int left = 0;
+            const auto* const code = static_cast<const uint8_t*>(PtrOf(frame.handler + handlerHeaderBytes));
+            for (uint32_t at = frame.offset; code[at] != OP_END; at += PcodeOpLength(code[at]))
+                left += code[at] == OP_CALL_ROUTINE_CALLEE_POPS && loadNumber<uint16_t>(code + at + 1) == uint16_t(Routine::Beep);
+            CHECK(script.substr(frame.sourceStart, frame.sourceLength).starts_with("to handle " + std::string(frame.name)));
+            seen += std::string(frame.name) + " " + std::to_string(left) + ", ";
         }
         return 0;
-    });
+    };
     TestMachine machine;
     current = &machine;
-    const auto beeps = [](Assembler& code, int number) -> Assembler& {
-        return code.op(OP_PUSH_BYTE, {number}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Beep)});
-    };
-    Assembler inner, middle, outer;
-    beeps(inner.enter(0), 0).op(OP_LEAVE).op(OP_RETURN);
-    beeps(middle.enter(0), 1).op(OP_LEAVE).op(OP_RETURN);
-    outer.enter(0).op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4}).named(OP_SEND_NAMED, "middle", {0})
-        .op(OP_PUSH_BYTE, {0}).op(OP_CALL_LOCAL).op(OP_PUSH_WORD, {5}).op(OP_ADJUST_STACK, {4}).op(OP_LEAVE).op(OP_RETURN);
-    machine.handle("inner", inner);
-    machine.handle("middle", middle);
-    machine.handle("outer", outer);
+    REQUIRE(machine.script(World::book, script) == "");
     machine.send("outer");
-    const auto codeOf = [&](const char* message) { return machine[World::book].handlers.at({message, MessageHandle}); };
-    CHECK(seen == std::vector<std::pair<Addr32, uint8_t>>{{codeOf("inner"), OP_CALL_ROUTINE_CALLEE_POPS},
-                                                          {codeOf("middle"), OP_CALL_ROUTINE_CALLEE_POPS},
-                                                          {codeOf("outer"), OP_PUSH_WORD}});
-    routineFunctions[size_t(Routine::Beep)] = before;
+    CHECK(seen == "inner 1, middle 2, outer 1, ");
 }
 
 TEST_CASE("faults of mathematics become errors with their names")

@@ -1,5 +1,7 @@
 #include "fixture.h"
 
+#include "tests/compiler/compile.h"
+
 #include "util/names.h"
 
 using namespace interp;
@@ -156,6 +158,20 @@ void TestMachine::handle(VALUE object, const std::string& message, const Assembl
 void TestMachine::handle(const std::string& message, const Assembler& code, uint16_t category)
 {
     handle(book, message, code, category);
+}
+
+std::string TestMachine::script(VALUE object, const std::string& text)
+{
+    const CompiledScript script = compileScript(text);
+    if (!script.block)
+        return script.error;
+    blocks.push_back(script.block);
+    REQUIRE(CompiledBlockView::check(script.bytes()));
+    const CompiledBlockView view = script.view();
+    for (unsigned n = 0; n < view.handlerCount(); n++)
+        handle(object, std::string(view.handler(n).name), script.code(n), view.handler(n).header.kind);
+    handlerGeneration++;
+    return "";
 }
 
 VALUE TestMachine::run(const Assembler& code)

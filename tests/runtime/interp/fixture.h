@@ -49,6 +49,8 @@ struct TestMachine : World {
     using World::handle;
     void handle(VALUE object, const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
     void handle(const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
+    // Gives an object the handlers of this text; the mistake in it, if there is one.
+    std::string script(VALUE object, const std::string& text);
     VALUE run(const Assembler& code);
     VALUE send(const std::string& message, std::vector<VALUE> arguments = {}, uint16_t category = MessageHandle,
                VALUE object = book);

@@ -2,35 +2,14 @@
 #pragma once
 
 #include "natives.h"
-#include "tests/compiler/compile.h"
 
 struct Run {
     TestMachine machine;
     Natives natives;
     const VALUE button = machine.add("button", World::page);
-    std::vector<CompiledScript> scripts;
-
-    ~Run()
-    {
-        for (const CompiledScript& script : scripts)
-            GlobalFree(script.block);
-    }
 
     // Makes its handlers answer messages.
-    std::string load(const std::string& source)
-    {
-        scripts.push_back(compileScript(source));
-        const CompiledScript& script = scripts.back();
-        if (!script.block)
-            return script.error;
-        REQUIRE(CompiledBlockView::check(script.bytes()));
-        const CompiledBlockView view = script.view();
-        for (unsigned n = 0; n < view.handlerCount(); n++)
-            machine.handle(button, std::string(view.handler(n).name), script.code(n), view.handler(n).header.kind);
-        handlerGeneration++;
-        return "";
-    }
-
+    std::string load(const std::string& source) { return machine.script(button, source); }
     VALUE send(const char* message, const std::vector<VALUE>& arguments, uint16_t category)
     {
         return machine.send(message, arguments, category, button);

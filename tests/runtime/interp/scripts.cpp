@@ -1,6 +1,7 @@
 // Scripts from their text to their result.
 
 #include "run.h"
+#include "tests/compiler/compile.h"
 
 #include <ranges>
 

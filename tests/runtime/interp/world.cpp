@@ -92,6 +92,15 @@ template<class Action> ARG ask(STATUS* status, VALUE reference, Action action)
 
 }
 
+bool World::ByMessage::operator()(const Key& a, const Key& b) const
+{
+    const auto fold = [](char c) { return characterTable[uint8_t(c)].folded; };
+    const auto isBefore = [&](const Key& x, const Key& y) {
+        return std::ranges::lexicographical_compare(x.first, y.first, {}, fold, fold);
+    };
+    return isBefore(a, b) || (!isBefore(b, a) && a.second < b.second);
+}
+
 World::World()
 {
     REQUIRE(world == nullptr);
@@ -196,7 +205,7 @@ ARG CdbSetVALUEex(STATUS* status, uint16_t, VALUE reference, uint16_t property, 
     });
 }
 
-ARG CdbSendVALUEex(STATUS* status, uint16_t, VALUE reference, uint16_t message, ARG first, ARG)
+ARG CdbSendVALUEex(STATUS* status, uint16_t, VALUE reference, uint16_t message, ARG first, ARG second)
 {
     return ask(status, reference, [&](World::Object& object) -> ARG {
         if (message == 12637)
@@ -204,7 +213,9 @@ ARG CdbSendVALUEex(STATUS* status, uint16_t, VALUE reference, uint16_t message, 
         if (message == 12659)
             return object.indexed.contains(reinterpret_cast<const char*>(first));
         if (message == 12398 && object.text) {
-            FieldText{*object.text}.replace(uint32_t(first), "");
+            std::string& text = *object.text;
+            FieldText{text}.replace(CdbCHUNKremove(uint16_t(second), text.data(), uint16_t(text.size()), uint16_t(first),
+                                                   uint16_t(first >> 16)), "");
             return 1;
         }
         *status = notSupported;

@@ -16,10 +16,15 @@
 #include <set>
 
 struct World {
+    // The case of letters doesn't matter in names of messages.
+    struct ByMessage {
+        using Key = std::pair<std::string, uint16_t>;
+        bool operator()(const Key& a, const Key& b) const;
+    };
     struct Object {
         std::string name;
         VALUE parent = noValue;
-        std::map<std::pair<std::string, uint16_t>, Addr32> handlers{};  // by message and category
+        std::map<ByMessage::Key, Addr32, ByMessage> handlers{};         // by message and category
         std::map<uint16_t, ARG> properties{};
         std::set<std::string> methods{};                                // names that it runs itself
         std::set<std::string> indexed{};                                // ... properties that take arguments
