@@ -16,28 +16,6 @@ using namespace objfile;
 
 namespace {
 
-class NewBookFile final : public CExeFile {
-public:
-    explicit NewBookFile(HANDLE file) : file_(file) {}
-
-    Result<void> read(uint32_t position, void* buffer, uint32_t count) override
-    {
-        uint32_t done = 0;
-        const bool whole = SetFilePointer(file_, position, FILE_BEGIN) >= 0 && ReadFile(file_, buffer, count, &done) && done == count;
-        return whole ? Status::Ok : Status::ReadFailed;
-    }
-    Result<void> write(uint32_t position, const void* buffer, uint32_t count) override
-    {
-        uint32_t done = 0;
-        if (SetFilePointer(file_, position, FILE_BEGIN) >= 0 && WriteFile(file_, buffer, count, &done) && done == count)
-            return {};
-        return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
-    }
-
-private:
-    HANDLE file_;
-};
-
 class CopyWriter {
 public:
     CopyWriter(ObjFileRecord& file, HANDLE target) : file_(file), target_(target) {}
@@ -204,7 +182,7 @@ private:
     }
 
     ObjFileRecord& file_;
-    NewBookFile target_;
+    HandleFile target_;
     uint64_t end_ = 0;
 };
 

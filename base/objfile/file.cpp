@@ -37,6 +37,21 @@ Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t
     return readFrom(file.cache ? *file.cache : *file.temporary, uint32_t(position + file.cacheShift), to, count);
 }
 
+Result<void> HandleFile::read(uint32_t position, void* buffer, uint32_t count)
+{
+    uint32_t done = 0;
+    const bool whole = SetFilePointer(file_, position, FILE_BEGIN) >= 0 && ReadFile(file_, buffer, count, &done) && done == count;
+    return whole ? Status::Ok : Status::ReadFailed;
+}
+
+Result<void> HandleFile::write(uint32_t position, const void* buffer, uint32_t count)
+{
+    uint32_t done = 0;
+    if (SetFilePointer(file_, position, FILE_BEGIN) >= 0 && WriteFile(file_, buffer, count, &done) && done == count)
+        return {};
+    return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
+}
+
 Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorReader& from, uint32_t fromPosition, uint32_t count)
 {
     constexpr uint32_t atOnce = 1 << 20;

@@ -297,6 +297,8 @@ ObjFileRecord* findOpenTemporary(const std::string& path)
 
 void emptyTemporary(ObjFileRecord& file)
 {
+    if (file.temporarySpace.end() == sizeof temporaryMarker)
+        return;
     ObjNetClose(file.temporary.get());
     if (ObjNetOpen(file.temporary.get(), 0, CREATE_ALWAYS))
         (void)writeTo(*file.temporary, 0, &temporaryMarker, sizeof temporaryMarker);

@@ -8,11 +8,12 @@
 
 #include "base/objfile/inner/rollback.h"
 
-#include "common/types.h"
+#include "base/objfile/inner/file.h"
 #include "platform/file.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 
 namespace objfile {
 
@@ -160,21 +161,33 @@ Found compare(const StoredHeader& now, const RollbackHeader& header)
     return Found::HalfSaved;
 }
 
-Result<void> putBack(SummedFile& file, const RollbackHeader& header, const std::string& book)
+Result<void> putBack(SummedFile& file, const RollbackHeader& header, HANDLE book)
 {
-    const SummedFile target(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
-    if (!target)
-        return Status::OpenFailed;
     if (SetFilePointer(file.handle(), storedSize<RollbackHeader>(), FILE_BEGIN) < 0)
         return Status::ReadFailed;
+    HandleFile target(book);
     const auto write = [&](uint32_t position, std::span<const std::byte> piece) {
-        uint32_t written = 0;
-        return SetFilePointer(target.handle(), position, FILE_BEGIN) >= 0
-               && WriteFile(target.handle(), piece.data(), uint32_t(piece.size()), &written) && written == piece.size();
+        return bool(target.write(position, piece.data(), uint32_t(piece.size())));
     };
-    const bool done = forPieces(file, header.ranges, write) && SetFilePointer(target.handle(), int64_t(header.bookBytes), FILE_BEGIN) >= 0
-                      && SetEndOfFile(target.handle()) && FlushFileBuffers(target.handle());
+    const bool done = forPieces(file, header.ranges, write) && SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) >= 0
+                      && SetEndOfFile(book) && FlushFileBuffers(book);
     return done ? Status::Ok : Status::WriteFailed;
+}
+
+// Puts the old bytes back when they are needed. True: they are of no use any more.
+Result<bool> undoWith(SummedFile& file, HANDLE book)
+{
+    RollbackHeader header;
+    if (!isComplete(file, header))
+        return true;
+    StoredHeader now;
+    if (auto done = HandleFile(book).read(header.base, now.data(), headerBytes); !done)
+        return done.status();
+    const Found found = compare(now, header);
+    if (found == Found::HalfSaved)
+        if (auto done = putBack(file, header, book); !done)
+            return done.status();
+    return found != Found::Foreign;
 }
 
 // Sorted, joined where they touch, and nothing behind the end of the book.
@@ -252,29 +265,32 @@ void forgetOld(const std::string& book)
         DeleteFile(pathElsewhere(book));
 }
 
-Result<void> undoBrokenSave(const std::string& book)
+Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
 {
     for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
-        Found found = Found::Complete;
+        bool isUseless = false;
         {
             SummedFile file(path, GENERIC_READ, OPEN_EXISTING);
             if (!file)
                 continue;
-            RollbackHeader header;
-            if (isComplete(file, header)) {
-                SummedFile current(book, GENERIC_READ, OPEN_EXISTING);
-                StoredHeader now;
-                if (!current)
+            std::optional<SummedFile> closed;
+            if (!open) {
+                closed.emplace(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
+                if (!*closed)
+                    closed.emplace(book, GENERIC_READ, OPEN_EXISTING);
+                if (!*closed)
                     return {};          // somebody has it open, and may be saving it
-                if (SetFilePointer(current.handle(), header.base, FILE_BEGIN) < 0 || !current.read(now))
-                    return Status::ReadFailed;
-                found = compare(now, header);
             }
-            if (found == Found::HalfSaved)
-                if (auto done = putBack(file, header, book); !done)
-                    return done;
+            const HANDLE handle = open ? open->file : closed->handle();
+            // The file service knows where the handle stood.
+            const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);
+            const auto undone = undoWith(file, handle);
+            SetFilePointer(handle, place, FILE_BEGIN);
+            if (!undone)
+                return undone.status();
+            isUseless = *undone;
         }
-        if (found != Found::Foreign)
+        if (isUseless)
             DeleteFile(path);
     }
     return {};

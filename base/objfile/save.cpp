@@ -327,9 +327,7 @@ private:
 
     void putOldBack()
     {
-        ObjNetClose(&book_);
-        file_.isHalfSaved = !undoBrokenSave(book_.path);
-        ObjNetOpen(&book_, 0, 0);
+        file_.isHalfSaved = !undoBrokenSave(book_.path, &book_);
     }
 
     void finish()
@@ -379,16 +377,12 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
-    if (file.isHalfSaved) {
-        ObjNetClose(file.book.get());
-        const auto undone = undoBrokenSave(file.book->path);
-        ObjNetOpen(file.book.get(), 0, 0);
-        if (!undone)
-            return undone;
-        file.isHalfSaved = false;
-    }
     if (file.book->file == INVALID_HANDLE_VALUE && !ObjNetOpen(file.book.get(), 0, 0))
         return Status::OpenFailed;
+    if (file.isHalfSaved)
+        if (auto done = undoBrokenSave(file.book->path, file.book.get()); !done)
+            return done;
+    file.isHalfSaved = false;
     return Save(file).run();
 }
 

@@ -11,6 +11,7 @@
 #include "base/objfile/inner/space.h"
 #include "base/objfile/objfile.h"
 #include "base/objfile/streams.h"
+#include "base/objfile/stubs.h"
 
 #include <optional>
 #include <string>
@@ -78,6 +79,17 @@ public:
 
 private:
     ObjFileStream& stream_;
+};
+
+// An open file of this process, whoever reads or writes it besides.
+class HandleFile final : public CExeFile {
+public:
+    explicit HandleFile(HANDLE file) : file_(file) {}
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override;
+    Result<void> write(uint32_t position, const void* buffer, uint32_t count) override;
+
+private:
+    HANDLE file_;
 };
 
 // Segments in memory (loading.cpp)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/objfile/format.h"
+#include "base/objfile/streams.h"
 
 #include <span>
 #include <string>
@@ -23,8 +24,9 @@ Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_
                      const StoredHeader& after, std::vector<Range> ranges);
 // The save is complete.
 void forgetOld(const std::string& book);
-// Puts back what a save has left half done; nothing when there is no such save. The
-// book is closed. A failure leaves everything as it is, to be tried again.
-Result<void> undoBrokenSave(const std::string& book);
+// Puts back what a save has left half done; nothing when there is no such save. A
+// book that this process has open is changed through its stream. A failure leaves
+// everything as it is, to be tried again.
+Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open = nullptr);
 
 }

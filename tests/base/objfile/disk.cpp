@@ -1,5 +1,7 @@
 #include "tests/base/objfile/disk.h"
 
+#include "platform/file.h"
+
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/syscall.h>
@@ -36,6 +38,9 @@ template<class... A> long unlessBroken(long call, A... arguments)
 
 }
 
+bool Disk::isCdrom;
+std::atomic<uint64_t> Disk::read, Disk::written;
+
 void Disk::failAt(int n, Kind kind)
 {
     writesLeft = n;
@@ -50,10 +55,23 @@ bool Disk::repair()
 }
 
 // The libraries find these before the system's own.
+
+uint32_t platform::GetDriveType(std::string_view)
+{
+    return Disk::isCdrom ? DRIVE_CDROM : DRIVE_FIXED;
+}
+
 extern "C" {
+
+ssize_t pread(int file, void* bytes, size_t count, off_t position)
+{
+    Disk::read += count;
+    return syscall(SYS_pread64, file, bytes, count, position);
+}
 
 ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
 {
+    Disk::written += count;
     const Fate fate = nextWrite();
     if (fate == Fate::Works)
         return syscall(SYS_pwrite64, file, bytes, count, position);

@@ -1,6 +1,9 @@
-// A disk that fails when a test says so. It stands between the program and the
+// A disk that counts, and fails when a test says so. It stands between the program and the
 // system, so whoever writes is hit.
 #pragma once
+
+#include <atomic>
+#include <cstdint>
 
 struct Disk {
     enum Kind {
@@ -13,4 +16,10 @@ struct Disk {
     static void failAt(int n, Kind kind);
     // Answers whether it has failed.
     static bool repair();
+
+    // Whether books seem to lie on a slow disc that nobody can write.
+    static bool isCdrom;
+
+    // Bytes that went through so far.
+    static std::atomic<uint64_t> read, written;
 };

@@ -95,6 +95,32 @@ TEST_CASE("whichever write fails, the old book or the new one opens")
     }
 }
 
+TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't hold it")
+{
+    const Store store;
+    // One more letter, and the path is too long.
+    Book book(std::string(254 - testPath("").size(), 'n') + ".vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const Model old = book.model;
+    int halfSaved = 0;
+    for (int n = 1;; n++) {
+        CAPTURE(n);
+        book.write(record, "new");
+        Disk::failAt(n, Disk::Dies);
+        const bool saved = book.save();
+        Disk::repair();
+        if (saved)
+            break;
+        book.close(1);
+        halfSaved += contentsOf(book.path).find("new") != std::string::npos;
+        book.open();
+        // Only the last flush can fail when all is written.
+        REQUIRE((book.read(old) == old || book.isAsExpected()));
+    }
+    CHECK(halfSaved > 1);
+}
+
 TEST_CASE("a disk that is full at any point costs no book")
 {
     const Store store;
@@ -161,6 +187,25 @@ TEST_CASE("a program that is killed while it saves costs no book, and no save th
         CAPTURE(finding.text);
         REQUIRE(finding.code == 0);
     }
+}
+
+TEST_CASE("opening and saving cost what changes, whatever the size of the book")
+{
+    const Store store;
+    Book book("large.vlk");
+    const int segments = std::getenv("VELLUMIA_LONG_TESTS") ? 3300 : 300;       // 200 MB, 18 MB
+    OH last = 0;
+    for (int i = 0; i < segments; i++)
+        REQUIRE((last = ObjNewSeg(&book.status, book.file, 5, 62000)));
+    REQUIRE(book.save());
+    book.close(1);
+    const uint64_t readBefore = Disk::read;
+    book.open();
+    book.write(last, "changed");
+    CHECK(Disk::read - readBefore < 100'000);
+    const uint64_t writtenBefore = Disk::written;
+    REQUIRE(book.save());
+    CHECK(Disk::written - writtenBefore < 200'000);
 }
 
 TEST_CASE("a copy that fails leaves the file that it was to replace")

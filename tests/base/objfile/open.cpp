@@ -1,0 +1,141 @@
+// Opening books: who may open what, and books that are read through a copy of
+// their beginning.
+
+#include "tests/base/objfile/books.h"
+#include "tests/base/objfile/disk.h"
+
+#include <fstream>
+
+TEST_CASE("a book that is opened twice is one file until both have closed it")
+{
+    const Store store;
+    Book book("twice.vlk");
+    STATUS status;
+    CHECK(ObjFileOpen(&status, currentBookType, book.path.c_str(), nullptr) == book.file);
+    CHECK(ObjGetFileState(&status, book.file) == (OBJ_SHARED | 2 << 8));
+    CHECK(ObjFileClose(&status, book.file, 1));
+    CHECK(ObjGetFileState(&status, book.file) == 1 << 8);
+    CHECK(ObjFileOpen(&status, 0x08000001, book.path.c_str(), nullptr) == 0);
+    CHECK(status == 9);
+}
+
+TEST_CASE("each reason not to open, save or reach something has its status")
+{
+    const Store store;
+    Book book("refused.vlk");
+    const std::string bytes = contentsOf(book.path);
+    const size_t start = bytes.find("\x03JBO");
+    const auto changed = [&](size_t at, char value) {
+        std::string copy = bytes;
+        copy[start + at] = value;
+        return copy;
+    };
+    const struct { const char* name; std::string bytes; STATUS status; } cases[] = {
+        {"no book", "This is a letter. It is long enough to hold the header of a book, but it doesn't." + std::string(300, '.'), 3},
+        {"a program without a book", "MZ" + std::string(300, 0), 3},
+        {"another type", changed(7, 8), 9},
+        {"a flag that nobody sets", changed(234, 1), 3},
+        {"too short", "short", 11},
+    };
+    STATUS status;
+    for (const auto& c : cases) {
+        CAPTURE(c.name);
+        writeFile(testPath("case.vlk"), c.bytes);
+        CHECK(ObjFileOpen(&status, currentBookType, testPath("case.vlk").c_str(), nullptr) == 0);
+        CHECK(status == c.status);
+    }
+    CHECK(ObjFileOpen(&status, currentBookType, testPath("missing.vlk").c_str(), nullptr) == 0);
+    CHECK(status == 2);
+
+    const ObjFile fresh = ObjFileNewTemp(&status, currentBookType);
+    ObjFileSave(&status, fresh, 0, 0);
+    CHECK(status == 17);
+    ObjFileCOPY(&status, fresh, book.path.c_str(), 1, 0, currentBookType, 0);
+    CHECK(status == 77);
+    ObjFileCOPY(&status, fresh, testPath("case.vlk").c_str(), 0, 0, currentBookType, 0);
+    CHECK(status == 43);
+    CHECK(ObjFileClose(&status, fresh, 1));
+    CHECK(ObjGetHdrLong(&status, fresh, 0) == 0);
+    CHECK(status == 5);
+
+    CHECK(ObjGetHdrLong(&status, book.file, 239) == 0);
+    CHECK(status == 4);
+    CHECK(ObjLock(&status, book.file, 0x12340014) == nullptr);
+    CHECK(status == 6);
+    const OH record = book.model.records.begin()->first;
+    const OP op = ObjLock(&status, book.file, record);
+    for (int i = 1; i < 255; i++)
+        ObjLock(&status, book.file, record);
+    CHECK(ObjLock(&status, book.file, record) == nullptr);
+    CHECK(status == 44);
+    CHECK(ObjGetSegLockCount(&status, op) == 255);
+    CHECK(HugeNewData(&status, book.file, 0) == 0);
+    CHECK(status == 2);
+}
+
+TEST_CASE("a book that can't be written opens for reading, and its changes are refused")
+{
+    const Store store;
+    Book book("fixed.vlk");
+    book.close(1);
+    REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
+    book.open();
+    CHECK(ObjGetFileState(&book.status, book.file) == (OBJ_READ_ONLY | 1 << 8));
+    CHECK(book.isAsExpected());
+    book.write(book.model.records.begin()->first, "changed");
+    CHECK(ObjFileClose(&book.status, book.file, 0) == 0);
+    CHECK(book.status == 34);
+    CHECK(book.isAsExpected());
+    book.close(1);
+    SetFileAttributes(book.path, FILE_ATTRIBUTE_NORMAL);
+}
+
+// Reads a book on a slow disc whose own bytes have changed since the copy was made.
+TEST_CASE("the beginning of a book on a slow disc is read from its copy")
+{
+    const Store store;
+    for (const uint32_t kind : {1, 2}) {
+        CAPTURE(kind);
+        Book book("slow.vlk");
+        const OH record = book.newSegment(5, "from the copy");
+        // Twice: the first copy tells how long the second will be.
+        ObjSetHdrLong(&book.status, book.file, HDR_FLAGS, kind);
+        const std::string disc = testPath("disc.vlk");
+        for (int i = 0; i < 2; i++) {
+            ObjFileCOPY(&book.status, book.file, disc.c_str(), 1, 0, currentBookType, 0);
+            REQUIRE(book.status == 0);
+            ObjSetHdrLong(&book.status, book.file, HDR_CACHE_LENGTH, uint32_t(contentsOf(disc).size()));
+        }
+        book.close(1);
+
+        std::string bytes = contentsOf(disc);
+        const size_t start = bytes.find("\x03JBO");
+        const std::string copy = testPath("disc.cache");
+        writeFile(copy, "\x03\x43LV" + bytes.substr(start + 4));
+        WriteVlkIniProfileString("Cache Files", "disc.vlk", kind == 2 ? copy.c_str() : nullptr);
+        const auto changeDisc = [&] {
+            std::fstream file(std::string(std::getenv("VELLUMIA_HOME")) + "/disc.vlk", std::ios::in | std::ios::out | std::ios::binary);
+            file.seekp(std::streamoff(bytes.find("from the copy")));
+            file << "from the disc";
+        };
+
+        if (kind == 2)
+            changeDisc();
+        Disk::isCdrom = true;
+        book.path = disc;
+        book.open();
+        Disk::isCdrom = false;
+        if (kind == 1)
+            changeDisc();
+        const char* name = nullptr;
+        ObjGetCacheFileName(&book.status, book.file, &name);
+        CHECK(std::string(name).ends_with(kind == 1 ? "temporary" : "\\disc.cache"));
+        const OP op = ObjLock(&book.status, book.file, record);
+        REQUIRE(op);
+        CHECK(std::string(static_cast<char*>(op), 13) == "from the copy");
+        ObjUnlock(&book.status, op);
+        // Changes go behind the copy in the temporary file.
+        book.newHuge(std::string(5000, 'h'));
+        CHECK(book.isAsExpected());
+    }
+}
