@@ -213,6 +213,10 @@ bool IsDialogMessage(HWND dialog, MSG* message)
         return false;
     const MSG m = *message;
     switch (m.message) {
+    case WM_SYSKEYDOWN:             // without Alt: nobody has the focus
+        if (!(m.lParam >> 29 & 1) && workKey(dialog, m))
+            return true;
+        break;
     case WM_KEYDOWN:
         if (workKey(dialog, m))
             return true;

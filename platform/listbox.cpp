@@ -64,6 +64,7 @@ private:
     void show(int index);
     void layoutChanged();
     void scrollBar(WPARAM how);
+    int height() const;                     // of the window
     void fitHeight();
 
     int add(const char* text, int index);
@@ -97,7 +98,7 @@ private:
     std::vector<Item> items_;
     int top_ = 0, caret_ = 0, anchor_ = noItem;
     int lineHeight_ = 13, unitX_ = 6, columnWidth_ = 0;
-    int givenHeight_ = 0;                   // of the window, by the program
+    int givenHeight_ = 0, fittedHeight_ = 0;    // of the window, by the program and by itself
     std::vector<int> tabs_;
     bool wantsBar_ = false, laysOut_ = false, redraws_ = true;
     HWND combo_ = 0;
@@ -115,6 +116,7 @@ void ListBox::create(const CREATESTRUCT& made)
 {
     if (GetClassName(window) == "ComboLBox")
         combo_ = HWND(reinterpret_cast<uintptr_t>(made.lpCreateParams));
+    givenHeight_ = height();
     wantsBar_ = has(hasColumns() ? WS_HSCROLL : WS_VSCROLL);
     measure();
     if (has(LBS_OWNERDRAWFIXED))
@@ -247,12 +249,14 @@ void ListBox::layoutChanged()
     if (laysOut_)
         return;
     laysOut_ = true;
+    bool barMoved = false;
     const int which = hasColumns() ? SB_HORZ : SB_VERT;
     const auto last = [&] { return hasColumns() ? lastTop() / linesPerColumn() : lastTop(); };
     if (wantsBar_ && redraws_) {
         const bool shown = has(hasColumns() ? WS_HSCROLL : WS_VSCROLL);
         const bool needed = last() > 0 || has(LBS_DISABLENOSCROLL);
-        if (needed != shown)
+        barMoved = needed != shown;
+        if (barMoved)
             ShowScrollBar(window, which, needed);
         if (needed) {
             int least, most;
@@ -262,8 +266,17 @@ void ListBox::layoutChanged()
         }
     }
     laysOut_ = false;
+    if (barMoved && hasColumns())
+        fitHeight();                // it takes room from the lines
     scrollTo(top_);
     repaint();
+}
+
+int ListBox::height() const
+{
+    RECT r;
+    GetWindowRect(window, &r);
+    return r.bottom - r.top;
 }
 
 // No line is shown half, unless the program wants its size kept.
@@ -271,13 +284,18 @@ void ListBox::fitHeight()
 {
     if (laysOut_ || has(LBS_NOINTEGRALHEIGHT) || has(LBS_OWNERDRAWVARIABLE))
         return;
-    RECT r;
-    GetWindowRect(window, &r);
-    const int frame = r.bottom - r.top - client().bottom, room = givenHeight_ - frame;
-    if (room < lineHeight_)
-        return;
     laysOut_ = true;
-    SetWindowPos(window, 0, 0, 0, r.right - r.left, frame + room - room % lineHeight_, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    const auto resize = [&](int height) {
+        RECT r;
+        GetWindowRect(window, &r);
+        if (r.bottom - r.top != height)
+            SetWindowPos(window, 0, 0, 0, r.right - r.left, height, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    };
+    resize(givenHeight_);
+    const int inside = client().bottom;
+    if (inside >= lineHeight_)
+        resize(givenHeight_ - inside % lineHeight_);
+    fittedHeight_ = height();
     laysOut_ = false;
 }
 
@@ -823,11 +841,8 @@ LRESULT ListBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         layoutChanged();
         return 0;
     case WM_SIZE:
-        if (!laysOut_) {
-            RECT r;
-            GetWindowRect(window, &r);
-            givenHeight_ = r.bottom - r.top;
-        }
+        if (!laysOut_ && height() != fittedHeight_)
+            givenHeight_ = height();
         fitHeight();
         layoutChanged();
         return 0;

@@ -3,7 +3,9 @@
 #include <doctest/doctest.h>
 
 #include "platform/control.h"
+#include "platform/font.h"
 #include "platform/input.h"
+#include "platform/module.h"
 #include "platform/test.h"
 
 #include "tests/platform/picture.h"
@@ -298,6 +300,75 @@ TEST_CASE("lists keep their items sorted, found and chosen while they change")
     CHECK(s.ask(13, LB_DELETESTRING, 0) == 5);
     CHECK(s.ask(13, LB_GETCURSEL) == 2);
     CHECK(s.ask(13, LB_GETTEXTLEN, 9) == LB_ERR);
-    s.ask(13, LB_RESETCONTENT);
-    CHECK(s.ask(13, LB_GETCOUNT) == 0);
+
+    // One that is taken out of its dialog lives on.
+    const HWND list = GetDlgItem(s.dialog, 13);
+    SetParent(list, 0);
+    DestroyWindow(s.dialog);
+    CHECK(SendMessage(list, LB_GETCOUNT, 0, 0) == 5);
+    SendMessage(list, LB_RESETCONTENT, 0, 0);
+    CHECK(SendMessage(list, LB_GETCOUNT, 0, 0) == 0);
+    DestroyWindow(list);
+}
+
+namespace {
+
+// Draws its items as grey plates with their number.
+intptr_t drawing(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    switch (message) {
+    case WM_INITDIALOG:
+        for (int i = 0; i < 5; i++) {
+            SendDlgItemMessage(dialog, 3, LB_ADDSTRING, 0, i);
+            SendDlgItemMessage(dialog, 4, LB_ADDSTRING, 0, i);
+            SendDlgItemMessage(dialog, 5, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>("item"));
+        }
+        SendDlgItemMessage(dialog, 3, LB_SETCOLUMNWIDTH, 30, 0);
+        SendDlgItemMessage(dialog, 3, LB_SETCURSEL, 1, 0);
+        SendDlgItemMessage(dialog, 5, CB_SETCURSEL, 1, 0);
+        return 1;
+    case WM_MEASUREITEM: {
+        auto& item = *reinterpret_cast<MEASUREITEMSTRUCT*>(lParam);
+        heard << 'm' << item.CtlID << ',' << int(item.itemID) << ' ';
+        item.itemHeight = item.CtlID == 3 ? 15 : uint32_t(8 + 4 * item.itemID);
+        return 1;
+    }
+    case WM_DELETEITEM: {
+        const auto& item = *reinterpret_cast<const DELETEITEMSTRUCT*>(lParam);
+        heard << 'd' << item.CtlID << ',' << item.itemData << ' ';
+        return 1;
+    }
+    case WM_DRAWITEM: {
+        const auto& item = *reinterpret_cast<const DRAWITEMSTRUCT*>(lParam);
+        if (wParam != item.CtlID || item.itemAction == ODA_FOCUS)
+            return 0;
+        FillRect(item.hDC, &item.rcItem, HBRUSH((item.itemState & ODS_SELECTED ? COLOR_HIGHLIGHT : COLOR_BTNFACE) + 1));
+        FrameRect(item.hDC, &item.rcItem, HBRUSH(COLOR_BTNTEXT + 1));
+        const std::string text = std::to_string(item.itemData);
+        TextOut(item.hDC, item.rcItem.left + 8, item.rcItem.top, text.data(), int(text.size()));
+        return 1;
+    }
+    }
+    return 0;
+}
+
+}
+
+TEST_CASE("a dialog of a module shows its pictures, and the program draws items of its own")
+{
+    heard.str("");
+    const HMODULE module = LoadLibrary("VL90DEU1.DLL");
+    REQUIRE(module);
+    const HWND dialog = CreateDialogParam(module, 716, 0, drawing, 0);
+    REQUIRE(dialog);
+    SetFocus(GetDlgItem(dialog, 3));
+    pump(dialog);
+    CHECK(heard.str() == "m3,0 m4,0 m4,1 m4,2 m4,3 m4,4 ");
+    CHECK(looksLike(dialog, "drawn"));
+    heard.str("");
+    SendDlgItemMessage(dialog, 4, LB_DELETESTRING, 1, 0);
+    DestroyWindow(dialog);
+    CHECK(heard.str() == "d4,1 d3,4 d3,3 d3,2 d3,1 d3,0 d4,4 d4,3 d4,2 d4,0 ");
+    heard.str("");
+    FreeLibrary(module);
 }

@@ -130,6 +130,33 @@ TEST_CASE("keys alone work the buttons of a modal dialog")
     DestroyWindow(owner);
 }
 
+TEST_CASE("programs choose the default button and the control with the focus")
+{
+    const HWND dialog = CreateDialogIndirectParam(0, sample, 0, listening, 0);
+    REQUIRE(dialog);
+    ShowWindow(dialog, SW_SHOW);
+    takeHeard();
+    const auto press = [&](int code) {
+        key(code);
+        for (MSG m; PeekMessage(&m, 0, 0, 0, PM_REMOVE);)
+            if (!IsDialogMessage(dialog, &m))
+                DispatchMessage(&m);
+        return takeHeard();
+    };
+    PostMessage(dialog, WM_NEXTDLGCTL, GetDlgItem(dialog, 11), 1);
+    CHECK(press(VK_SPACE) == "11:0 ");
+    SendMessage(dialog, DM_SETDEFID, 3, 0);
+    CHECK(SendMessage(dialog, DM_GETDEFID, 0, 0) == MAKELONG(3, DC_HASDEFID));
+    CHECK(press(VK_RETURN) == "");      // it is disabled
+    EnableWindow(GetDlgItem(dialog, 3), true);
+    CHECK(press(VK_RETURN) == "3:0 ");
+    // Who loses the focus by being disabled leaves the keys to the dialog.
+    EnableWindow(GetDlgItem(dialog, 11), false);
+    press(VK_TAB);
+    CHECK(GetFocus() == GetDlgItem(dialog, 1));
+    DestroyWindow(dialog);
+}
+
 TEST_CASE("a script error in the procedure leaves no dialog and an owner that works")
 {
     const HWND owner = makeOwner();
