@@ -243,6 +243,8 @@ LRESULT ComboBox::heard(int code, HWND from)
     if (from == list_) {
         if (drops())
             close(code == LBN_SELCHANGE);
+        else if (code == LBN_SETFOCUS)
+            SetFocus(edit_);        // keys go there, also after a click on the list
         else if (code == LBN_SELCHANGE || code == LBN_DBLCLK) {
             showText(int(askList(LB_GETCURSEL)));
             notify(code == LBN_DBLCLK ? CBN_DBLCLK : CBN_SELCHANGE);

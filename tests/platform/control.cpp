@@ -365,6 +365,16 @@ TEST_CASE("a dialog of a module shows its pictures, and the program draws items 
     pump(dialog);
     CHECK(heard.str() == "m3,0 m4,0 m4,1 m4,2 m4,3 m4,4 ");
     CHECK(looksLike(dialog, "drawn"));
+
+    // A click on a list that always stands open leaves the keys in the line above.
+    const HWND simple = GetDlgItem(dialog, 5);
+    SendMessage(simple, WM_SETTEXT, 0, reinterpret_cast<LPARAM>(""));
+    POINT at = {20, 30};
+    ClientToScreen(simple, &at);
+    TestMouse(WM_LBUTTONDOWN, at.x, at.y);
+    TestMouse(WM_LBUTTONUP, at.x, at.y);
+    type(dialog, "End s");
+    CHECK(GetWindowText(simple) == "items");
     heard.str("");
     SendDlgItemMessage(dialog, 4, LB_DELETESTRING, 1, 0);
     DestroyWindow(dialog);
