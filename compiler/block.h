@@ -13,6 +13,7 @@
 #pragma once
 
 #include "common/records.h"
+#include "common/types.h"
 #include "compiler/opcodes.h"
 #include "compiler/routines.h"
 
@@ -61,6 +62,17 @@ struct HandlerHeader {
 };
 constexpr uint32_t handlerHeaderBytes = 29;
 static_assert(storedSize<HandlerHeader>() == handlerHeaderBytes);
+
+// In the frame of a handler that executes texts, at its recordSlot: the variables
+// that these texts have made. Compiled code clears it, the compiler fills it. Both
+// blocks lie in the heap of the scripts, in the handler's frame there.
+struct VariablesRecord {
+    Addr32 values = 0;              // the variables block: their slots, and room that texts work in
+    Addr32 table = 0;               // names and types (compiler/inner/symbols.h)
+    uint16_t bytes = 0;             // of the block
+    uint16_t reserved = 0;
+};
+static_assert(sizeof(VariablesRecord) == 12);
 
 // Where code comes from. Only stubs of linked functions call native ones.
 enum class CodeOrigin { Script, Stub };

@@ -9,6 +9,11 @@
 struct COMPILECTX;
 struct ENVPACKET;
 struct DownloadRequest;
+struct EXPANDEDTEXT;
+struct PROPERTYINFO;
+namespace compiler {
+struct VariablesRecord;
+}
 
 #pragma GCC visibility push(default)
 

@@ -75,6 +75,11 @@ struct ENVPACKET {
     VALUE currentPage = noValue;
     uint32_t inSharedScript = 0;
     VALUE sharedScript = noValue;
+
+    // Of the running script, for the compiler and the debugger too.
+    VALUE target = noValue;             // object that the message was sent to
+    VALUE targetWindow = noValue;
+    VALUE sysError = emptyValue;        // in the global frame
 };
 
 #pragma GCC visibility push(default)

@@ -5,6 +5,8 @@
 
 #include "compiler/inner/bindings.h"
 
+#include "compiler/inner/trace.h"
+
 #include <array>
 
 namespace compiler {
@@ -170,7 +172,10 @@ const PropertyEnviron* FindSysPropertyEnviron(unsigned number)
 
 const CallEnviron* FindTokenEnviron(unsigned token)
 {
-    return find(tokens, firstToken, token, &CallEnviron::bound);
+    const CallEnviron* const found = find(tokens, firstToken, token, &CallEnviron::bound);
+    if (!found)
+        compAnnotate(TRACE_BINDINGS, "Missing token %d", int(token));
+    return found;
 }
 
 const CallEnviron* FindFunctionEnviron(unsigned function)

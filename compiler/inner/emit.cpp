@@ -31,7 +31,7 @@ EmitContext::EmitContext(CompileUnit& unit)
         message_ = running->messageSlot;
         record_ = running->variablesSlot;
         // An offset of 0 would say that there is no slot.
-        frameBytes_ = std::max<int>(running->variables->bytes, 4);
+        keepRoom(std::max<int>(running->frameExtent, 4));
     }
 }
 
@@ -135,6 +135,14 @@ void EmitContext::writeLiterals()
     }
 }
 
+void EmitContext::pushTextRecord()
+{
+    if (inHandler)
+        emit(OP_PUSH_DWORD, pair(record_, frameBytes_));
+    else
+        pushSmallInteger(uint16_t(record_));
+}
+
 void EmitContext::pushVariableTable()
 {
     if (variableTable_)
@@ -165,6 +173,12 @@ int EmitContext::allocateScalar()
         return frameBytes_ - 4;
     scalarBytes_ += 4;
     return -scalarBytes_;
+}
+
+void EmitContext::keepRoom(int bytes)
+{
+    frameBytes_ = std::max(frameBytes_, bytes);
+    checkFrame();
 }
 
 int EmitContext::allocateBlock(unsigned bytes)

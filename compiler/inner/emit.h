@@ -183,6 +183,9 @@ public:
 
     LiteralEntry& literal(std::string_view bytes, bool addNul);
     LiteralEntry& nameLiteral(std::string_view name, uint8_t seed = 0);
+    // For routines that compile a text: the handler's record for them, and in the
+    // upper half what of the variables block the text at hand works with itself.
+    void pushTextRecord();
     void pushVariableTable();
     void setVariableTable(std::string_view stored) { variableTable_ = &literal(stored, false); }
 
@@ -194,6 +197,8 @@ public:
 
     int allocateScalar();
     int allocateBlock(unsigned bytes);
+    // In a handler: new slots begin behind so many bytes.
+    void keepRoom(int bytes);
     int nextParameter() { return 12 + 4 * parameters_++; }
     unsigned parameterCount() const { return parameters_; }
     int rebase(int blockSlot) const { return blockSlot + std::max(firstBlock_, 0) - scalarBytes_; }

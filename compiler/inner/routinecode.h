@@ -5,7 +5,8 @@
 //     emit(opcode, operand)            one operand, as wide as opcodes.def says
 //     emitCall(kind, routine, bytes)   the call instruction itself
 //     pushSmallInteger(number)
-//     itSlot(), textRecordSlot()       frame offsets in the running handler
+//     itSlot()                         frame offset in the running handler
+//     pushTextRecord()                 where the variables of texts are
 //     pushVariableTable()              its address in the pool, or 0
 //     pushContinuation(), placeContinuation()
 //     convert(from, to), convertExternalResult(from, to)
@@ -65,7 +66,7 @@ template<class Emitter> void pushSupplied(Emitter& emitter, int type, int given,
         emitter.emit(OP_LOAD_LOCAL32, uint32_t(emitter.itSlot()));
         break;
     case ARG_TEXT_RECORD_SLOT:
-        emitter.pushSmallInteger(uint16_t(emitter.textRecordSlot()));
+        emitter.pushTextRecord();
         break;
     case ARG_VARIABLE_TABLE:
         emitter.pushVariableTable();

@@ -111,8 +111,6 @@ HGLOBAL HandlerArea::makeBlock(bool withSource, uint16_t* size) const
 
 HGLOBAL HandlerArea::makeDebugTable(uint16_t* size) const
 {
-    if (debug_.empty())
-        return 0;
     *size = uint16_t(debug_.size() + 2);
     return newBlock(*size, [&](uint8_t* table) {
         copyTo(table, debug_.data(), debug_.size());

@@ -18,12 +18,15 @@ public:
                        std::span<const DebugRecord> debug);
 
     uint16_t count() const { return uint16_t(index_.size()); }
+    // Of the first handler, with its literals and its name.
+    std::span<const uint8_t> code() const { return std::span(area_).subspan(handlerHeaderBytes); }
+    bool hasDebugTable() const { return !debug_.empty(); }
 
     // The compiled script, movable. 0: no memory. Raises 33274 when it would be
     // too large.
     HGLOBAL makeBlock(bool withSource, uint16_t* size) const;
     // Groups of records, one for each handler: their number, the records. The word
-    // 0xFFFF ends them. 0 also when there are none.
+    // 0xFFFF ends them.
     HGLOBAL makeDebugTable(uint16_t* size) const;
 
 private:

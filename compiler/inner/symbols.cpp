@@ -315,24 +315,22 @@ std::vector<std::byte> storeVariables(const VariableTable& table)
 
 // --- Texts in a running handler
 
-namespace {
-
-std::span<const std::byte> keptTable(const VariablesRecord& record)
+std::span<const std::byte> variableTable(Addr32 address)
 {
-    if (!record.table || !InRegion(record.table, 4))
+    if (!address || !InRegion(address, 4))
         return {};
-    const auto* const table = static_cast<const std::byte*>(PtrOf(record.table));
+    const auto* const table = static_cast<const std::byte*>(PtrOf(address));
     const size_t size = loadNumber<uint16_t>(table);
-    return InRegion(record.table, size) ? std::span(table, size) : std::span<const std::byte>();
-}
-
+    return InRegion(address, size) ? std::span(table, size) : std::span<const std::byte>();
 }
 
 void importVariables(CompileUnit& unit)
 {
     const RunningHandler& running = *unit.compilation.running;
-    for (const std::span<const std::byte> table : {running.table, keptTable(*running.variables)}) {
+    for (const std::span<const std::byte> table : {running.table, variableTable(running.variables->table)}) {
         for (const auto& [record, name] : readVariables(table)) {
+            if (record.outer())
+                unit.emitter.keepRoom(record.slot + record.stackBytes);
             if (unit.variables.find(name))
                 continue;
             unit.variables.add(unit.emitter, {
@@ -354,11 +352,27 @@ void importVariables(CompileUnit& unit)
     }
 }
 
+namespace {
+
+// Code from a damaged book may have left anything in the record.
+bool isBlockOf(const VALUEHEAP* heap, Addr32 address)
+{
+    if (!InRegion(address & 0xFFFF0000, (address & 0xFFFF) + size_t{1}) || (address & 0xFFFF) < 8)
+        return false;
+    const VALUE value = HeapPointerToValue(heap, PtrOf(address));
+    return HeapValidateValue(heap, value) && HeapValueToPointer(heap, value) == PtrOf(address);
+}
+
+}
+
 void keepVariables(CompileUnit& unit)
 {
     const RunningHandler& running = *unit.compilation.running;
     VariablesRecord& record = *running.variables;
     VALUEHEAP* const heap = running.packet->heap;
+    if ((record.values && !(isBlockOf(heap, record.values) && InRegion(record.values, record.bytes)))
+        || (record.table && !isBlockOf(heap, record.table)))
+        record = {};
     const HeapSection section(heap);
     // A copy with room for more; the old block goes.
     const auto replace = [&](Addr32& address, std::span<const std::byte> contents, size_t size) {
@@ -371,7 +385,7 @@ void keepVariables(CompileUnit& unit)
         address = AddrOf(block);
     };
 
-    std::vector<NamedVariable> variables = readVariables(keptTable(record));
+    std::vector<NamedVariable> variables = readVariables(variableTable(record.table));
     const size_t before = variables.size();
     for (const VariableDescriptor& v : unit.variables)
         if (isNewValue(v))

@@ -9,6 +9,7 @@
 #include "common/characters.h"
 #include "common/records.h"
 #include "common/types.h"
+#include "compiler/block.h"
 #include "compiler/inner/emit.h"
 
 #include <string>
@@ -164,15 +165,8 @@ std::vector<std::byte> writeVariables(std::span<const NamedVariable> variables);
 // All but those of a running handler's block.
 std::vector<std::byte> storeVariables(const VariableTable& variables);
 
-// 12 bytes in the frame of a handler that executes texts: the variables that these
-// texts have made. The machine clears it; the compiler fills it.
-struct VariablesRecord {
-    Addr32 values = 0;              // the variables block
-    Addr32 table = 0;
-    uint16_t bytes = 0;             // of the block
-    uint16_t reserved = 0;
-};
-static_assert(sizeof(VariablesRecord) == 12);
+// The table that lies at an address; empty when there is none.
+std::span<const std::byte> variableTable(Addr32 address);
 
 // Those of a running handler and of the texts that it has executed before.
 void importVariables(CompileUnit& unit);

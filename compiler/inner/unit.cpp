@@ -80,6 +80,8 @@ void CompileUnit::requestAllSlots()
     emitter.ensureMessageSlots();
     // In a running handler its record serves for this text too.
     runsText = !emitter.inHandler;
+    if (const RunningHandler* const running = compilation.running; !runsText && !running->table.empty())
+        emitter.setVariableTable({reinterpret_cast<const char*>(running->table.data()), running->table.size()});
 }
 
 int CompileUnit::requestScratch(Scratch which)

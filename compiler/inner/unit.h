@@ -11,7 +11,7 @@
 // way. Where memory is short std::bad_alloc comes there instead (error 33266).
 #pragma once
 
-#include "base/value/value.h"
+#include "compiler/compiler.h"
 #include "compiler/inner/emit.h"
 #include "compiler/inner/scriptblock.h"
 #include "compiler/inner/symbols.h"
@@ -23,32 +23,10 @@ namespace compiler {
 
 struct Node;            // of the syntax tree
 
-enum CompileFlag : uint32_t {
-    COMPILE_MODE = 3,                   // 0, 1 handler definitions, 2 statements, 3 an expression
-    COMPILE_VARIABLES = 0x04,           // hand out the variable table
-    COMPILE_IN_HANDLER = 0x08,          // the text runs inside a handler and uses its variables
-    COMPILE_COMMAND_WINDOW = 0x10,
-    COMPILE_BLOCK = 0x20,               // else the code is only counted
-    COMPILE_DEBUG = 0x40,
-    COMPILE_WRAP = 0x80,                // make a handler of the body
-    COMPILE_OLD_NAMES = 0x100,          // words that are new in the language are names in this text
-};
-
 struct CompileError {
     uint16_t number = 0;
     Span source = {};
     std::string text = {};              // 33268: why the value can't be converted
-};
-
-// The handler in whose frame the compiled text will run.
-struct RunningHandler {
-    ENVPACKET* packet = nullptr;                // what the text leaves behind lives in its heap
-    VariablesRecord* variables = nullptr;       // in the handler's frame
-    int16_t variablesSlot = 0;                  // where it lies there
-    int16_t itSlot = 0;
-    int16_t messageSlot = 0;
-    std::span<const std::byte> table = {};      // the handler's own variables, as stored; may be empty
-    uint32_t resume = 0;                        // where the handler goes on
 };
 
 // What a statement inside a block can leave or continue. The block's node has it.

@@ -1,9 +1,9 @@
-// Compiles whole scripts for tests that run them.
+// Compiles scripts as the rest of the system does, for tests that look at the
+// result or run it.
 #pragma once
 
-#include "compiler/inner/tree.h"
+#include "compiler/compiler.h"
 #include "platform/memory.h"
-#include "tests/compiler/treetext.h"
 
 #include <string>
 
@@ -23,21 +23,20 @@ struct CompiledScript {
     Addr32 code(unsigned handler = 0) const { return AddrOf(bytes().data()) + view().handler(handler).codeOffset; }
 };
 
+// The object that scripts of the tests belong to.
+constexpr VALUE anyBook{uint32_t{KindCdbBook} << 26 | 1};
+
 // Flags: 1 handlers, 2 statements, 3 an expression.
-inline CompiledScript compileScript(std::string_view source, uint32_t flags = 1, const RunningHandler* running = nullptr)
+inline CompiledScript compileScript(const std::string& source, uint32_t flags = 1)
 {
-    const std::string text(source);
-    Compilation compilation(text, flags | COMPILE_BLOCK, running);
-    SyntaxTree tree(compilation);
-    KnownObjects objects;
-    try {
-        Parser(compilation, tree, objects).parse();
-        uint16_t size = 0;
-        return {compilation.handlers.makeBlock(false, &size)};
-    } catch (const CompileError& error) {
-        return {0, std::to_string(error.number) + " at " + std::to_string(error.source.start) + " <"
-                + std::string(compilation.text(error.source)) + ">"};
+    ENVPACKET packet;
+    COMPILECTX context{.packet = &packet};
+    if (CompilerCompileText(&context, anyBook, source.c_str(), flags | COMPILE_BLOCK)) {
+        GlobalFree(context.source);
+        return {context.block};
     }
+    return {0, std::to_string(context.errorNumber) + " at " + std::to_string(context.errorPosition) + " <"
+            + source.substr(context.errorPosition, context.errorLength) + ">"};
 }
 
 }

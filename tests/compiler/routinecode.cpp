@@ -24,7 +24,7 @@ struct Recorder {
     }
     void pushSmallInteger(unsigned number) { add(std::to_string(number)); }
     int itSlot() const { return -4; }
-    int textRecordSlot() const { return -16; }
+    void pushTextRecord() { add("65520"); }
     void pushVariableTable() { add("variables"); }
     void pushContinuation() { add("continuation"); }
     void placeContinuation() { add("label"); }

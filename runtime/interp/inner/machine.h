@@ -68,11 +68,10 @@ struct NamedValues;
 // functions that are called for them.
 struct Environment : ENVPACKET {
     // Objects that scripts reach by a word. The compiler knows them by number:
-    // 0 to 2 are currentBook, currentBackground and currentPage of the packet.
+    // 0 to 2 are currentBook, currentBackground and currentPage of the packet, 4 and
+    // 6 its target and targetWindow.
     VALUE self = noValue;                   // 3: owner of the running handler
-    VALUE target = noValue;                 // 4: object that the message was sent to
     VALUE commandIt = emptyValue;           // 5: It of the command window
-    VALUE targetWindow = noValue;           // 6
     VALUE special7 = noValue;
     VALUE currentViewer = noValue;          // 9
 
@@ -92,7 +91,6 @@ struct Environment : ENVPACKET {
     VALUE numberFormat = emptyValue;        // sysNumberFormat, in the global frame
 
     // Errors. The severity in the packet tells whether one is pending.
-    VALUE sysError = emptyValue;            // in the global frame
     uint16_t sysErrorNumber = 0;
     bool errorPending = false;              // handed over for reporting, and the script still runs
 

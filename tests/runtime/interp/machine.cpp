@@ -308,7 +308,8 @@ TEST_CASE("a message that no script answers reaches the system's command")
 TEST_CASE("a text that a handler runs comes back to it")
 {
     static Addr32 text;
-    routineFunctions[size_t(Routine::CFUNevaluate)] = +[](RoutineCall&) -> uint32_t { return text; };
+    const RoutineFunction before = std::exchange(routineFunctions[size_t(Routine::CFUNevaluate)],
+        [](RoutineCall&) -> uint32_t { return text; });
     TestMachine machine;
     Assembler handler;
     handler.enter(0);
@@ -320,7 +321,7 @@ TEST_CASE("a text that a handler runs comes back to it")
     const auto back = std::ranges::find(bytes, uint8_t(OP_JUMP_TO_ADDRESS)) - bytes.begin() + 1 - handlerHeaderBytes;
     text = machine.load(Assembler().op(OP_PUSH_DWORD, {integer(12).word}).op(OP_PUSH_BYTE, {back}).op(OP_JUMP_TO_OFFSET));
     CHECK(machine.run(handler) == integer(12));
-    routineFunctions[size_t(Routine::CFUNevaluate)] = nullptr;
+    routineFunctions[size_t(Routine::CFUNevaluate)] = before;
 }
 
 TEST_CASE("code that moves while it runs goes on at its new place")

@@ -2,7 +2,7 @@
 
 #include "base/value/chunks.h"
 #include "base/value/stack.h"
-#include "tests/compiler/compile.h"
+#include "common/characters.h"
 
 namespace {
 
@@ -64,41 +64,6 @@ void linkLibrary(uint32_t table, const char* library)
     natives->log.push_back("link " + std::string(view(library)) + " " + std::to_string(loadNumber<uint16_t>(PtrOf(table))));
 }
 
-// --- Texts that run
-
-uint32_t runText(uint32_t flags, uint32_t resume, const char* text, uint32_t table, uint32_t itSlot, uint32_t recordSlot)
-{
-    auto* const frame = regionBase + environment.framePointer;
-    const std::byte* const code = regionBase + HeapGetHandler(environment.heap, environment.frame);
-    const HandlerHeader header = *readRecord<HandlerHeader>({code - handlerHeaderBytes, handlerHeaderBytes});
-    compiler::RunningHandler running{
-        .packet = &environment,
-        .variables = reinterpret_cast<compiler::VariablesRecord*>(frame + int16_t(recordSlot)),
-        .variablesSlot = int16_t(recordSlot),
-        .itSlot = int16_t(itSlot),
-        .messageSlot = int16_t(header.messageSlot),
-        .resume = resume,
-    };
-    if (table)
-        running.table = {regionBase + table, loadNumber<uint16_t>(regionBase + table)};
-    const compiler::CompiledScript script = compiler::compileScript(view(text), flags | compiler::COMPILE_IN_HANDLER, &running);
-    if (!script.block) {
-        natives->log.push_back(script.error);
-        interp::raiseError(SeverityNumber, 8005);
-        return 0;
-    }
-    return script.code();
-}
-
-uint32_t execute(uint32_t resume, const char* text, uint32_t table, uint32_t itSlot, uint32_t recordSlot, uint32_t)
-{
-    return runText(2, resume, text, table, itSlot, recordSlot);
-}
-VALUE evaluate(uint32_t resume, const char* text, uint32_t table, uint32_t itSlot, uint32_t recordSlot, uint32_t)
-{
-    return {runText(3, resume, text, table, itSlot, recordSlot)};
-}
-
 // In place of what the runtime has.
 template<Routine name, auto function> void replace() { const calls::Entry<name, function> entry; }
 
@@ -118,8 +83,6 @@ Natives::Natives() : before_(routineFunctions)
     replace<Routine::CommandWindowSet, setCommandWindow>();
     replace<Routine::Go, go>();
     replace<Routine::LinkLibrary, linkLibrary>();
-    replace<Routine::CFUNexecute, execute>();
-    replace<Routine::CFUNevaluate, evaluate>();
     replace<Routine::GraphicByName, named>();
 }
 

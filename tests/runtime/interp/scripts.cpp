@@ -115,6 +115,7 @@ TEST_CASE("each construct does what it says")
         {"execute \"a = a + 1\"\nreturn a", "8"},
         {"n = 5\nexecute \"step i from 1 to 3\" & CRLF & \"n = n + i\" & CRLF & \"end\"\nreturn n", "11"},
         {"return evaluate(\"a * b\") + 1", "22"},
+        {"n = 5\nexecute \"execute \"\"n = n + 1\"\"\"\nreturn n", "6"},
         {"execute \"m = 5\"\nexecute \"m = m + 1\"\nreturn evaluate(\"m\")", "6"},
         // What the runtime of these tests writes down
         {"put \"x\"\nreturn 1", "1 | x"},
