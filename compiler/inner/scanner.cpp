@@ -283,7 +283,7 @@ int Scanner::propertyOfTarget(std::string_view name, const char* behind)
         return -1;
     const int property = objects_.property(objectClass, name);
     if (property >= 0x9000 && property <= 0x9FFF)
-        MakeExtensionPropertyEntry(unsigned(property), unsigned(objects_.propertyType(property)));
+        MakeExtensionPropertyEntry(unsigned(property), unsigned(objects_.propertyType(objectClass, property)));
     return property;
 }
 

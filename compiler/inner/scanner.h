@@ -19,7 +19,7 @@ public:
 
     virtual int objectClass(std::string_view) { return -1; }
     virtual int property(int /* objectClass */, std::string_view) { return -1; }
-    virtual int propertyType(int /* property */) { return -1; }
+    virtual int propertyType(int /* objectClass */, int /* property */) { return -1; }
 
     // Of any object: those that can be drawn and selected.
     virtual int anyObjectClass(std::string_view name);

@@ -9,14 +9,20 @@ namespace compiler {
 class TargetNames final : public ObjectNames {
 public:
     // Without a packet nobody can be asked.
-    TargetNames(const ENVPACKET* packet, VALUE target) : packet_(packet), target_(target) {}
+    TargetNames(const ENVPACKET* packet, VALUE target);
 
     int objectClass(std::string_view name) override;
     int property(int objectClass, std::string_view name) override;
-    int propertyType(int property) override;
+    int propertyType(int objectClass, int property) override;
 
 private:
-    const ENVPACKET* packet_;
+    struct Answer {
+        int number = -1;
+        bool hasStore = true;
+    };
+    Answer ask(uint16_t property, ARG first, ARG second) const;
+
+    uint16_t instance_ = 0;
     VALUE target_;
 };
 

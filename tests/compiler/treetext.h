@@ -218,7 +218,7 @@ struct TreeText : TreeBuilder {
 struct KnownObjects : ObjectNames {
     int objectClass(std::string_view name) override { return name == "clock" ? 700 : anyObjectClass(name); }
     int property(int objectClass, std::string_view name) override { return objectClass == 700 && name == "rate" ? 0x9005 : -1; }
-    int propertyType(int) override { return 15; }
+    int propertyType(int, int) override { return 15; }
 };
 
 // What the grammar makes of a text; or the number of the mistake, and the text at
