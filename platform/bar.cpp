@@ -2,23 +2,32 @@
 
 #include "platform/inner/bar.h"
 
+#include "platform/inner/menu.h"
+#include "platform/inner/tree.h"
+
 namespace platform {
 
-int BarHeight(HMENU, int)
+int BarHeight(HMENU handle, int width)
 {
-    return 0;
+    const std::shared_ptr<Menu> menu = menuOf(handle);
+    return menu ? layOutBar(*menu, width).size.cy : 0;
 }
 
-void DrawBar(HWND, HDC, RECT) {}
-
-bool BarPress(HWND, POINT)
+void DrawBar(HWND frame, HDC context, RECT place)
 {
-    return false;
+    if (const std::shared_ptr<Menu> menu = menuOf(GetMenu(frame)))
+        drawBarItems(context, *menu, place, selectedInBar(frame));
 }
 
-bool BarKey(HWND, uint32_t)
+void drawBarNow(HWND frame)
 {
-    return false;
+    Window* const w = ownWindow(frame);
+    const RECT place = w && w->has(WS_VISIBLE) ? barPlace(*w) : RECT{};
+    if (IsRectEmpty(&place))
+        return;
+    const HDC context = makeContext(*w, false, nullptr);
+    DrawBar(frame, context, place);
+    ReleaseDC(frame, context);
 }
 
 }

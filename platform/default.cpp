@@ -86,6 +86,7 @@ LRESULT systemCommand(Window& w, uint32_t command, LPARAM lParam)
     case SC_MAXIMIZE: ShowWindow(w.id, SW_MAXIMIZE); return 0;
     case SC_RESTORE: ShowWindow(w.id, SW_RESTORE); return 0;
     case SC_KEYMENU: BarKey(w.id, uint32_t(lParam)); return 0;
+    case SC_MOUSEMENU: SystemMenu(w.id); return 0;
     }
     frameCommand(w, command, pointOf(lParam));
     return 0;

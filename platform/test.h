@@ -3,6 +3,8 @@
 
 #include "platform/types.h"
 
+#include <functional>
+#include <optional>
 #include <vector>
 
 namespace platform {
@@ -14,7 +16,25 @@ struct TestPicture {
     uint32_t at(int x, int y) const { return pixels.at(size_t(y) * size_t(width) + size_t(x)); }
 };
 
+// What a program is about to ask its user.
+struct TestQuestion {
+    enum class Kind { Box, Menu };
+
+    Kind kind = Kind::Box;
+    std::string title, text;        // of a box
+    uint32_t flags = 0;
+    int usual = 0;                  // number of its default button
+    HMENU menu = 0;                 // that pops up
+};
+
 #pragma GCC visibility push(default)
+
+// Asked before a message box or a pop-up menu shows. Answers in the user's place
+// with the number of a button or command (0: none), or nothing: then it shows. No
+// function: all show. The function before.
+using TestAnswers = std::function<std::optional<int>(const TestQuestion&)>;
+TestAnswers TestAnswer(TestAnswers function);
+
 
 // Lets the n-th allocation from now on fail: heaps, global blocks and slots. 0:
 // none.

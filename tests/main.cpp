@@ -5,7 +5,9 @@
 #include <doctest/doctest.h>
 
 #include "platform/process.h"
+#include "platform/test.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -23,6 +25,11 @@ char** arguments;
 
 int runCases(platform::HMODULE, const char*, int)
 {
+    // Nobody is there to answer a box that a case didn't expect.
+    platform::TestAnswer([](const platform::TestQuestion& question) {
+        std::fprintf(stderr, "%s: %s\n", question.title.c_str(), question.text.c_str());
+        return question.usual;
+    });
     return doctest::Context(argumentCount, arguments).run();
 }
 

@@ -1,4 +1,5 @@
-// The menu line of a frame: made by the menus, drawn and worked by the windows.
+// What the windows show and start of menus: the menu line of a frame, and the
+// system menu of a caption that the layer draws.
 #pragma once
 
 #include "platform/types.h"
@@ -7,10 +8,13 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
+// 0 without items.
 int BarHeight(HMENU menu, int width);
 void DrawBar(HWND frame, HDC context, RECT place);
+// These run the menu to its end. False when there was none to run.
 bool BarPress(HWND frame, POINT screen);
-bool BarKey(HWND frame, uint32_t key);
+bool BarKey(HWND frame, uint32_t key);          // a letter; 0: Alt or F10 alone
+bool SystemMenu(HWND window);
 
 #pragma GCC visibility pop
 

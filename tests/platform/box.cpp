@@ -1,0 +1,140 @@
+// Message boxes, answered like a user does.
+
+#include <doctest/doctest.h>
+
+#include "platform/choose.h"
+#include "platform/control.h"
+#include "platform/file.h"
+#include "platform/process.h"
+
+#include "tests/platform/asked.h"
+
+using namespace platform;
+
+namespace {
+
+HWND makeWindow(int x = 10)
+{
+    const HWND window = CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, x, 10, 600, 400, 0, 0, 0, nullptr);
+    TestPump(100);
+    return window;
+}
+
+// Runs once the box with this title is open and waits.
+void whileOpen(const char* title, std::function<void()> act)
+{
+    static const char* awaited;
+    static std::function<void()> next;
+    awaited = title;
+    next = std::move(act);
+    SetTimer(0, 0, 10, [](HWND, uint32_t, uintptr_t id, uint32_t) {
+        if (!IsWindowVisible(FindWindow("#32770", awaited)))
+            return;
+        KillTimer(0, id);
+        std::exchange(next, nullptr)();
+    });
+}
+
+}
+
+TEST_CASE("keys choose the buttons of a box")
+{
+    const struct {
+        std::string reason;
+        uint32_t flags;
+        void (*type)();
+        int answer;
+    } cases[] = {
+        {"Return takes the default", MB_YESNOCANCEL, [] { RealUser::key(VK_RETURN); }, IDYES},
+        {"which may be another", MB_YESNOCANCEL | MB_DEFBUTTON2, [] { RealUser::key(VK_RETURN); }, IDNO},
+        {"letters without Alt", MB_YESNO, [] { RealUser::key('N'); }, IDNO},
+        {"arrows go along the buttons", MB_RETRYCANCEL, [] { RealUser::key(VK_RIGHT), RealUser::key(VK_SPACE); }, IDCANCEL},
+        {"Escape cancels", MB_OKCANCEL, [] { RealUser::key(VK_ESCAPE); }, IDCANCEL},
+        {"and is the only OK", MB_OK, [] { RealUser::key(VK_ESCAPE); }, IDOK},
+        {"but never Yes or No", MB_YESNO, [] { RealUser::key(VK_ESCAPE), RealUser::key('Y'); }, IDYES},
+    };
+    const RealUser user;
+    const HWND owner = makeWindow();
+    for (const auto& c : cases) {
+        CAPTURE(c.reason);
+        c.type();
+        CHECK(MessageBox(owner, "Text", "Title", c.flags) == c.answer);
+        CHECK(GetActiveWindow() == owner);
+    }
+    DestroyWindow(owner);
+}
+
+TEST_CASE("a box shows its text, icon and buttons, and the mouse presses them")
+{
+    const RealUser user;
+    const struct {
+        std::string picture;
+        uint32_t flags;
+        const char* text;
+        int button, answer;
+    } cases[] = {
+        {"box-stop", MB_ICONHAND | MB_OKCANCEL, "A internal error has occurred in File 'Unknown' line 5.\nPlease report this error.", 2, IDCANCEL},
+        {"box-question", MB_ICONQUESTION | MB_YESNOCANCEL, "Save changes to \"Harbour && Sea\"?", IDNO, IDNO},
+        {"box-exclamation", MB_ICONEXCLAMATION | MB_RETRYCANCEL, "Short", IDRETRY, IDRETRY},
+        {"box-information", MB_ICONASTERISK, "One\ntwo\nthree\nfour", IDOK, IDOK},
+        {"box-plain", MB_OK,
+         "A text without line ends that is far too long for one line goes on in the next, so that a box is never wider than the better part of the screen.",
+         IDOK, IDOK},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.picture);
+        bool looksRight = false;
+        whileOpen("Vellumia", [&] {
+            const HWND box = FindWindow("#32770", "Vellumia");
+            looksRight = user.sees(box, c.picture.c_str());
+            RECT r;
+            GetWindowRect(GetDlgItem(box, c.button), &r);
+            user.click({r.left + 5, r.top + 5});
+        });
+        CHECK(MessageBox(0, c.text, "Vellumia", c.flags) == c.answer);
+        CHECK(looksRight);
+    }
+}
+
+TEST_CASE("a box that stops the program disables its windows and puts them back as they were")
+{
+    const RealUser user;
+    const HWND first = makeWindow(), second = makeWindow(300), disabled = makeWindow(500);
+    EnableWindow(disabled, false);
+    SetActiveWindow(first);
+    SetCapture(first);
+    bool allDisabled = false;
+    whileOpen("Outer", [&] {
+        allDisabled = !IsWindowEnabled(first) && !IsWindowEnabled(second) && GetCapture() == 0;
+        // Another one inside it, in which the owner of the outer one dies.
+        whileOpen("Inner", [&] {
+            DestroyWindow(second);
+            user.key(VK_RETURN);
+        });
+        CHECK(MessageBox(0, "", "Inner", MB_TASKMODAL) == IDOK);
+        allDisabled = allDisabled && !IsWindowEnabled(first);
+        user.key(VK_ESCAPE);
+    });
+    CHECK(MessageBox(second, "", "Outer", MB_SYSTEMMODAL | MB_OKCANCEL) == 0);
+    CHECK(allDisabled);
+    CHECK(IsWindowEnabled(first));
+    CHECK(!IsWindowEnabled(disabled));
+    CHECK(GetActiveWindow() == first);
+    CHECK(MessageBox(second, "Nobody is left to ask", "", MB_OK) == 0);
+    TestPump(100);
+    DestroyWindow(first);
+    DestroyWindow(disabled);
+}
+
+TEST_CASE("another thread's box is shown by the user-interface thread")
+{
+    const RealUser user;
+    static int answer;
+    answer = 0;
+    const HANDLE thread = CreateThread(0, [](void*) -> uint32_t { return uint32_t(answer = MessageBox(0, "", "From afar", MB_YESNO)); }, nullptr);
+    whileOpen("From afar", [&] { user.key('N'); });
+    while (!answer)
+        TestPump(10);
+    CHECK(answer == IDNO);
+    CloseHandle(thread);
+}
