@@ -4,11 +4,11 @@
 
 #include "common/guards.h"
 #include "common/locator/file.h"
+#include "platform/choose.h"
 #include "platform/module.h"
 #include "platform/text.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <string>
 
 namespace {
@@ -69,6 +69,6 @@ uint16_t CheckBookVersion(HMODULE instance, const char* fileName, STATUS* status
         return version;
     const auto reason = Status(*status);
     const uint32_t text = reason == Status::BadPath ? notFoundText : reason == Status::OpenFailed ? inUseText : otherVersionText;
-    std::fprintf(stderr, "%s: %s\n", LoadString(instance, captionText).c_str(), Format(LoadString(instance, text), fileName).c_str());
+    MessageBox(0, Format(LoadString(instance, text), fileName).c_str(), LoadString(instance, captionText).c_str(), MB_ICONHAND);
     return 0xFFFF;
 }

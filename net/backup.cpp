@@ -3,7 +3,10 @@
 
 #include "net/inner/files.h"
 
+#include "platform/choose.h"
 #include "platform/file.h"
+#include "platform/input.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/language.h"
@@ -68,10 +71,13 @@ bool copyTo(const std::string& base, ObjFileStream& stream, int count)
     return ReplaceFile(backupName(base, 0), [&](HANDLE file) { return copyWhole(stream.file, file) && rotate(base, count); });
 }
 
-// To standard error: this thread has no windows that users see.
 void tellNoBackup(std::string_view fileName)
 {
-    std::fprintf(stderr, "%s\n", Format(LocalizedString(1270), fileName).c_str());
+    // Only the user-interface thread knows which window the user works with.
+    CallOnUiThread([&] {
+        MessageBox(GetActiveWindow(), Format(LocalizedString(1270), fileName).c_str(), LocalizedString(275).c_str(),
+                   MB_SYSTEMMODAL | MB_ICONHAND);
+    });
 }
 
 }

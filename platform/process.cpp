@@ -2,6 +2,7 @@
 
 #include "platform/process.h"
 
+#include "platform/choose.h"
 #include "platform/inner/made.h"
 #include "platform/inner/program.h"
 #include "platform/inner/queue.h"
@@ -58,7 +59,11 @@ void CallOnUiThread(const std::function<void()>& call)
 
 void FatalAppExit(std::string_view text)
 {
-    std::fprintf(stderr, "%.*s\n", int(text.size()), text.data());
+    try {
+        MessageBox(0, std::string(text).c_str(), "", MB_SYSTEMMODAL | MB_ICONHAND);
+    } catch (...) {
+        // A script error in some other window doesn't hold up the end.
+    }
     std::fflush(nullptr);
     _exit(1);
 }

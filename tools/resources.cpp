@@ -18,6 +18,12 @@
 //     dialog 2921                  (or a name) taken as it stands, line by line
 //     dialog 0 0 210 90 "Find"
 //     end
+//     menu 803                     caption, command and what else there is, a "-" for
+//     "&File" file                 a line; what is indented belongs to the menu above
+//         "&Open...\tCtrl+O" open key=Ctrl+O help="Opens a book."
+//         -
+//         "E&xit\tAlt+F4" exit key=Alt+F4
+//     end
 //     bytes 301 4                  type and number, then hexadecimal bytes
 //     01 02 ff
 //     end
@@ -31,6 +37,7 @@
 #include "common/characters.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -43,7 +50,7 @@
 
 namespace {
 
-enum ResourceType { Dialog = 5, Strings = 6, Months = 10, Symbols = 100, Messages = 213 };
+enum ResourceType { Dialog = 5, Strings = 6, Months = 10, Symbols = 100, Messages = 213, MenuBar = 700 };
 
 struct Row {
     int number;
@@ -180,6 +187,116 @@ std::string monthTable(std::vector<Row> rows)
     return names;
 }
 
+// A menu bar as books and libraries hold it. Readers put 8 bytes in front and
+// count the places of the texts from there.
+class MenuText {
+public:
+    explicit MenuText(const std::string& lines)
+    {
+        std::istringstream in(lines);
+        for (std::string line; std::getline(in, line);)
+            if (line.find_first_not_of(' ') != line.npos)
+                rows_.push_back(read(line));
+    }
+
+    std::string data() const
+    {
+        std::string entries, texts;
+        const size_t textsAt = inFront + 8 + 10 * (rows_.size() + 1);
+        const auto put = [&](const std::string& text) {
+            putWord(entries, text.empty() ? 0 : textsAt + texts.size());
+            texts += text.empty() ? "" : text + '\0';
+        };
+        for (size_t i = 0; i < rows_.size(); i++) {
+            const Row& row = rows_[i];
+            put(row.caption);
+            put(row.command);
+            put(row.help);
+            putWord(entries, row.flags | (isPopup(i) ? popup : 0) | (isLast(i) ? last : 0));
+            putWord(entries, row.key);
+        }
+        std::string out;
+        for (const size_t word : {size_t{1}, size_t{3}, size_t{1}, rows_.size()})
+            putWord(out, word);
+        return out + entries + std::string(10, '\0') + texts;
+    }
+
+private:
+    static constexpr size_t inFront = 8, popup = 0x10, last = 0x80, separator = 0x800;
+
+    struct Row {
+        size_t level;
+        std::string caption, command, help;
+        size_t flags = 0, key = 0;
+    };
+
+    bool isPopup(size_t i) const { return i + 1 < rows_.size() && rows_[i + 1].level > rows_[i].level; }
+    bool isLast(size_t i) const
+    {
+        size_t next = i + 1;
+        while (next < rows_.size() && rows_[next].level > rows_[i].level)
+            next++;
+        return next == rows_.size() || rows_[next].level < rows_[i].level;
+    }
+
+    Row read(const std::string& line) const
+    {
+        Row row{line.find_first_not_of(' ') / 4, {}, {}, {}};
+        if (row.level > (rows_.empty() ? 0 : rows_.back().level + 1))
+            complain("indented too far");
+        size_t at = row.level * 4;
+        if (line[at] == '-') {
+            row.caption = " ";
+            row.flags = separator;
+            return row;
+        }
+        row.caption = quoted(line, at);
+        while ((at = line.find_first_not_of(' ', at)) != line.npos) {
+            if (line.compare(at, 5, "help=") == 0) {
+                row.help = quoted(line, at += 5);
+                continue;
+            }
+            const std::string word = line.substr(at, line.find(' ', at) - at);
+            at += word.size();
+            if (word.starts_with("key="))
+                row.key = keyOf(word.substr(4));
+            else
+                row.command = word;
+        }
+        return row;
+    }
+
+    static std::string quoted(const std::string& line, size_t& at)
+    {
+        const size_t begin = at;
+        if (begin >= line.size() || line[begin] != '"')
+            complain("a text in quotes is expected");
+        for (at++; at < line.size() && line[at] != '"'; at++)
+            at += line[at] == '\\';
+        return unquoted(line.substr(begin, ++at - begin), 0);
+    }
+
+    // The virtual key, and above it Alt, Shift and Ctrl.
+    static size_t keyOf(std::string_view text)
+    {
+        size_t key = 0;
+        for (const auto& [name, bit] : {std::pair<std::string_view, size_t>{"Ctrl+", 0x400}, {"Shift+", 0x200}, {"Alt+", 0x100}})
+            if (text.starts_with(name)) {
+                key |= bit;
+                text.remove_prefix(name.size());
+            }
+        if (text.size() == 1 && isalnum(uint8_t(text[0])))
+            return key | size_t(toupper(text[0]));
+        int number = 0;
+        if (!text.starts_with('F') || std::from_chars(text.data() + 1, text.data() + text.size(), number).ptr != text.data() + text.size()
+            || number < 1 || number > 24)
+            complain("a letter, a digit or F1 to F24 is expected, with Ctrl+, Shift+ and Alt+ in this order");
+        return key | size_t(0x6F + number);
+    }
+
+    std::vector<Row> rows_;
+};
+
 std::string bytesOf(const std::string& lines)
 {
     std::string out;
@@ -222,7 +339,7 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
         const bool isTable = kind == "strings" || kind == "messages" || kind == "symbols" || kind == "months";
         if (kind == "bytes")
             words >> resource.type;
-        else if (!isTable && kind != "dialog")
+        else if (!isTable && kind != "dialog" && kind != "menu")
             complain("unknown kind of block: " + kind);
         std::string id = "1";
         words >> id;
@@ -246,6 +363,8 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
             complain("the last block has no end");
         if (kind == "dialog")
             resource.type = Dialog, resource.data = codePageText(lines);
+        else if (kind == "menu")
+            resource.type = MenuBar, resource.data = MenuText(lines).data();
         else if (kind == "bytes")
             resource.data = bytesOf(lines);
         else

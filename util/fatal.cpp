@@ -2,10 +2,10 @@
 
 #include "util/config.h"
 
+#include "platform/choose.h"
+#include "platform/control.h"
 #include "platform/process.h"
 #include "platform/text.h"
-
-#include <cstdio>
 
 void VellumiaFatal(const char* source, int line, int mayContinue)
 {
@@ -17,7 +17,7 @@ void VellumiaFatal(const char* source, int line, int mayContinue)
                                                   "Do not save other books before quitting.\n"
                                                   "A fatal error is usually an isolated incident and will not recur.",
                                     source ? source : "Unknown", line);
-    std::fprintf(stderr, "%s\n", text.c_str());
-    if (!mayContinue)
+    const int answer = MessageBox(0, text.c_str(), "Vellumia", MB_SYSTEMMODAL | MB_ICONHAND | (mayContinue ? MB_OKCANCEL : MB_OK));
+    if (!mayContinue || answer == IDCANCEL)
         FatalAppExit("Vellumia:  Application Fatal Exit");
 }

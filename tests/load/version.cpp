@@ -4,6 +4,7 @@
 #include "load/version.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/test.h"
 
 #include <doctest/doctest.h>
 
@@ -72,13 +73,21 @@ TEST_CASE("the version of a book is known wherever the book lies in the file")
         {"cut off", "\x03JBO", 0xFFFF, 3},
     };
     const std::string path = pathOf("version.vlk");
+    std::string told;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        told = question.title + ": " + question.text;
+        return question.usual;
+    });
     for (const auto& c : cases) {
         CAPTURE(c.name);
         write(path, c.bytes);
+        told = "";
         STATUS status;
         CHECK(CheckBookVersion(GetModuleHandle("VLLOAD.EXE"), path.c_str(), &status) == c.version);
         CHECK(status == c.status);
+        CHECK(told == (c.status ? "Vellumia Version Loader: VLLOAD:  Error loading file: '" + path + "'.  File is from another version of Vellumia." : ""));
     }
+    TestAnswer(before);
     DeleteFile(path);
 }
 

@@ -255,9 +255,16 @@ TEST_CASE("before a book changes the older copies move on, but only for a whole 
     };
     for (const char* contents : {"1", "2", "3", "4"})
         change(contents);
+    std::string told;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        told += question.title + ": " + question.text;
+        return question.usual;
+    });
     TestFullDisk(0);
     change("5");
     TestFullDisk(-1);
+    TestAnswer(before);
+    CHECK(told == "Vellumia Error: Can't create backup file for 'book.vlk'. Your data will not be backed up.");
     CHECK(contentsOf(path) == "5");
     CHECK(contentsOf(path + ".bak") == "3");
     CHECK(contentsOf(path + ".001") == "2");
