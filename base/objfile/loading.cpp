@@ -171,13 +171,11 @@ StoredSize sizeOf(const ObjSegment& segment)
     return {segment.imageBytes(), segment.imageBytes() + segment.tableBytes(), segment.hasTables};
 }
 
-void startCache(uint16_t count, const uint16_t* preferredClasses)
+void startCache(std::span<const uint16_t> preferredClasses, uint64_t availableMemory)
 {
     static SegmentOwner owner;
-    preferred.assign(preferredClasses, preferredClasses + count);
-    MEMORYSTATUS memory;
-    GlobalMemoryStatus(&memory);
-    ObjPoolInit(&owner, std::min(memory.dwAvailVirtual, memory.dwTotalPhys));
+    preferred.assign(preferredClasses.begin(), preferredClasses.end());
+    ObjPoolInit(&owner, availableMemory);
 }
 
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot)

@@ -61,7 +61,9 @@ int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses)
     *status = 0;
     if (!std::exchange(hasStarted, true)) {
         ObjNetReadSettings();
-        startCache(count, preferredClasses);
+        MEMORYSTATUS memory;
+        GlobalMemoryStatus(&memory);
+        startCache({preferredClasses, count}, std::min(memory.dwAvailVirtual, memory.dwTotalPhys));
     }
     return 1;
 }

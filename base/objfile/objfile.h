@@ -127,6 +127,8 @@ int ObjNearRead(STATUS* status, const void* from, uint32_t length);
 // The class word in front of a record. 1 when it was that already.
 int ObjSetNearTag(OP record, uint16_t classNumber);
 int ObjSetTagWord(OP record, uint16_t classNumber);
+// Sets a property through the record's class.
+ARG ObjSendPropMsgOP(STATUS* status, OP record, int property, ARG value, ARG extra);
 // Marks a record's segment and file as changed, and tells the classes when asked.
 OP ObjTouch(OP record, int notify);
 

@@ -249,8 +249,11 @@ int ObjSetNearTag(OP record, uint16_t classNumber)
     if (classWord(record) == classNumber)
         return 1;
     storeNumber<uint16_t>(static_cast<std::byte*>(record) - 2, classNumber);
-    if (ObjSegment* const segment = segmentOf(record))
+    if (ObjSegment* const segment = segmentOf(record)) {
+        if (segment->slot && offsetOf(record) == principalRecord)
+            segment->slot->mainClass = classNumber;
         markChanged(*segment);
+    }
     return 0;
 }
 
@@ -259,22 +262,29 @@ int ObjSetTagWord(OP record, uint16_t classNumber)
     return ObjSetNearTag(record, classNumber);
 }
 
+ARG ObjSendPropMsgOP(STATUS* status, OP record, int property, ARG value, ARG extra)
+{
+    constexpr int setProperty = 2;
+    *status = 0;
+    return hooks.send ? hooks.send(status, setProperty, record, property, value, extra) : 0;
+}
+
 OP ObjTouch(OP record, int notify)
 {
     ObjSegment* const segment = segmentOf(record);
     if (!segment)
         return record;
-    constexpr int recordChanged = 17055, setProperty = 2;
-    constexpr uint16_t bookClass = 1, pageListClass = 37, viewerClass = 38, resourceClass = 42, lastBuiltInClass = 57;
+    constexpr int recordChanged = 17055;
+    constexpr uint16_t bookClass = 1, windowClass = 37, viewerClass = 38, resourceClass = 42, lastBuiltInClass = 57;
     const uint16_t classNumber = classWord(record);
-    const bool tells = notify && hooks.send && classNumber <= lastBuiltInClass && classNumber != pageListClass && classNumber != viewerClass;
+    const bool tells = notify && classNumber <= lastBuiltInClass && classNumber != windowClass && classNumber != viewerClass;
     if (tells) {
         STATUS ignored = 0;
-        hooks.send(&ignored, setProperty, classNumber == resourceClass ? record : segment->memory + principalRecord, recordChanged, -1, 0);
+        ObjSendPropMsgOP(&ignored, classNumber == resourceClass ? record : segment->memory + principalRecord, recordChanged, -1, 0);
         const OH book = segment->file->header.number(HDR_BOOK);
         if (classNumber != bookClass && book != 0)
             if (const OP bookRecord = ObjLock(&ignored, segment->file->number, book)) {
-                hooks.send(&ignored, setProperty, bookRecord, recordChanged, -1, 0);
+                ObjSendPropMsgOP(&ignored, bookRecord, recordChanged, -1, 0);
                 ObjUnlock(&ignored, bookRecord);
             }
     }

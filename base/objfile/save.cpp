@@ -243,16 +243,16 @@ private:
         return {};
     }
 
-    // A program without a version is as good.
+    // A program that has no version, or none that can be changed, is as good.
     Result<void> planVersion()
     {
         if (book_.base == 0)
             return {};
         PlannedProgram program(book_, writes_);
-        STATUS status = 0;
+        STATUS ignored;
         const auto& [a, b, c, d] = file_.version;
-        ExeSetVersion(&status, program, a, b, c, d, 1);
-        return status == STATUS(Status::NoVersion) ? Status::Ok : Status(status);
+        ExeSetVersion(&ignored, program, a, b, c, d, 1);
+        return {};
     }
 
     void makeHeader()

@@ -7,7 +7,6 @@
 #include "net/service.h"
 #include "platform/file.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -37,8 +36,7 @@ void writeAll(const std::vector<uint8_t>& bytes)
 
 void prepare()
 {
-    const char* const folder = std::getenv("TMPDIR");
-    path = std::string("C:") + (folder ? folder : "/tmp") + "/fuzz-" + std::to_string(std::rand()) + ".vlk";
+    path = GetTempFileName(GetTempPath(), "FUZ");
     StartVlkNet3Thread();
     STATUS status;
     ObjInit(&status, 0, nullptr);

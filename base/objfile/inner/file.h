@@ -94,7 +94,7 @@ private:
 
 // Segments in memory (loading.cpp)
 
-void startCache(uint16_t count, const uint16_t* preferredClasses);
+void startCache(std::span<const uint16_t> preferredClasses, uint64_t availableMemory);
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, uint16_t number);
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot);
 // A new one, empty: its memory is there and it has a number.

@@ -25,13 +25,16 @@ inline std::string testPath(const std::string& name)
 
 // The store's files work while it lives.
 struct Store {
-    Store()
+    // Little memory: 15 segments at a time.
+    enum Memory : uint64_t { Little = 0x3FFFF, Enough = 1 << 30 };
+
+    explicit Store(Memory memory = Enough)
     {
         STATUS status = 0;
         InitConfig(&status, 0, testPath("").c_str(), 0, nullptr, nullptr);
         REQUIRE(StartVlkNet3Thread() == 1);
         REQUIRE(ObjInit(&status, 0, nullptr));
-        objfile::startCache(0, nullptr);        // other tests leave a cache of their own
+        objfile::startCache({}, memory);        // other tests leave a cache of their own
     }
     ~Store()
     {

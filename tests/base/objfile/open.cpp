@@ -139,3 +139,59 @@ TEST_CASE("the beginning of a book on a slow disc is read from its copy")
         CHECK(book.isAsExpected());
     }
 }
+
+// Who is told that a record has changed.
+TEST_CASE("a change tells the segment's principal record and the book")
+{
+    const Store store;
+    Book book("told.vlk");
+    const OH bookRecord = book.newSegment(1, "book");
+    ObjSetHdrLong(&book.status, book.file, HDR_BOOK, bookRecord);
+    const OH page = book.newSegment(5, "page");
+
+    static std::vector<OH> told;
+    ObjStoreHooks hooks;
+    hooks.send = [](STATUS* status, int slot, OP record, int number, ARG value, ARG) -> ARG {
+        if (slot == 2 && number == 17055 && value == -1)
+            told.push_back(ObjOPtoOH(status, record));
+        return 0;
+    };
+    ObjSetStoreHooks(hooks);
+    const struct { uint16_t classNumber; bool tellsItself, tells; } cases[] = {
+        {9, false, true}, {42, true, true}, {57, false, true}, {58, false, false}, {37, false, false},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.classNumber);
+        const OH record = book.newRecord(page, c.classNumber, "record");
+        const OP op = ObjLock(&book.status, book.file, record);
+        told.clear();
+        ObjTouch(op, 1);
+        ObjUnlock(&book.status, op);
+        CHECK(told == (c.tells ? std::vector<OH>{c.tellsItself ? record : page, bookRecord} : std::vector<OH>{}));
+    }
+    ObjSetStoreHooks({});
+}
+
+TEST_CASE("a segment that its class refuses is read from the book as it was saved")
+{
+    const Store store(Store::Little);
+    Book book("refusing.vlk");
+    const OH record = book.newSegment(5, "good");
+    REQUIRE(book.save());
+    int table = 0;
+    ObjSetClassTable(&book.status, book.file, &table);
+    ObjStoreHooks hooks;
+    hooks.send = [](STATUS* status, int, OP segment, int number, ARG, ARG) -> ARG {
+        *status = number == 14 && std::memcmp(segment, "bad", 3) == 0 ? 116 : 0;
+        return 0;
+    };
+    ObjSetStoreHooks(hooks);
+    book.write(record, "bad");
+    for (int i = 0; i < 20; i++)
+        book.newSegment(5, "others need the memory");
+    const OP op = ObjLock(&book.status, book.file, record);
+    REQUIRE(op);
+    CHECK(std::string(static_cast<char*>(op), 4) == "good");
+    ObjUnlock(&book.status, op);
+    ObjSetStoreHooks({});
+}
