@@ -1,57 +1,19 @@
 // Menus at work: one loop that has the mouse and the keyboard until the user has
 // chosen or turned away. Painting, timers and sent messages go on meanwhile.
-//
-// While it runs:
-// - The first level is the frame's menu line or a pop-up; each other level is the
-//   pop-up of an item of the level before it.
-// - The owner holds the capture. Whoever takes it away ends the menu.
-// - Procedures may change or destroy menus at any time, so items are looked up
-//   again after each message that was sent.
+// Whoever takes the capture away ends the menu.
 
-#include "platform/inner/menu.h"
+#include "platform/inner/openmenus.h"
 
 #include "platform/inner/answer.h"
 #include "platform/inner/bar.h"
-#include "platform/inner/native.h"
-#include "platform/input.h"
-
-#include <QGuiApplication>
-#include <QScreen>
+#include "platform/inner/tree.h"
 
 namespace platform {
 
 namespace {
 
-constexpr const char* className = "#32768";         // scripts look for it
 constexpr uint32_t openDelay = 250;                 // the pointer may cut a corner on its way into a pop-up
 constexpr int stillNear = 4;
-constexpr int overlap = 3;                          // of a pop-up and the one it belongs to
-constexpr uint32_t closed = 0xFFFF;                 // flags of the last WM_MENUSELECT
-
-struct Level {
-    HMENU menu = 0;
-    HWND window = 0;                // 0: the frame's menu line
-    MenuLayout layout;
-    POINT corner;                   // on the screen
-    int selected = -1;
-    int opened = -1;                // item that the next level belongs to
-};
-
-RECT screenAround(POINT at)
-{
-    if (desktopFrames())
-        if (const QScreen* screen = QGuiApplication::screenAt(QPoint(at.x, at.y)))
-            return rectOf(screen->geometry());
-    const SIZE size = screenSize();
-    return {0, 0, size.cx, size.cy};
-}
-
-HWND topOf(HWND window)
-{
-    while (GetWindowLong(window, GWL_STYLE) & WS_CHILD)
-        window = GetParent(window);
-    return window;
-}
 
 // What the owner does with a letter that no item has.
 LRESULT offerLetter(HWND owner, HMENU menu, char letter, uint32_t flags)
@@ -62,54 +24,32 @@ LRESULT offerLetter(HWND owner, HMENU menu, char letter, uint32_t flags)
     return answer;
 }
 
-class MenuLoop {
+class MenuLoop : public OpenMenus {
 public:
-    enum class Kind { Bar, Popup, System };
+    MenuLoop(HWND owner, HMENU menu, Kind kind, uint32_t flags = 0)
+        : OpenMenus(owner, menu, kind), flags_(flags), activeBefore_(GetActiveWindow()), last_(lastPointer())
+    {
+    }
 
-    MenuLoop(HWND owner, HMENU menu, Kind kind, uint32_t flags);
-    ~MenuLoop();
-    MenuLoop(const MenuLoop&) = delete;
-    MenuLoop& operator=(const MenuLoop&) = delete;
-
-    bool begin();
-    bool openAt(POINT corner, uint32_t flags, const RECT* keptFree);
     void press(POINT at) { mouse(WM_LBUTTONDOWN, at); }
-    void selectFirst();
     void letter(char letter);
-    int levelAt(POINT at) const;    // -1: beside the menus
+    void selectFirst();
     // Runs to the end and posts what was chosen.
     void run();
 
-    const HWND owner;
-    const Kind kind;
-    std::vector<Level> levels;
-    MenuLoop* const before;         // one that a procedure started this one from
-
 private:
-    const MenuItem* item(size_t level, int position) const;
-    size_t deepest() const { return levels.size() - 1; }
-    bool isBar(size_t level) const { return kind == Kind::Bar && level == 0; }
-    bool onlyBar() const { return kind == Kind::Bar && levels.size() == 1; }
     bool isOurs(const MSG& m) const { return m.hwnd == owner && m.message >= WM_MOUSEFIRST && m.message <= WM_MOUSELAST; }
-
-    void placeBar();
-    void redraw(size_t level) const;
-    void select(size_t level, int position, uint32_t how = 0);
-    void tell(size_t level, uint32_t how = 0) const;
-    void open(size_t level, int position);
-    void show(Level next, POINT corner);
-    void closeBelow(size_t level);
     void work(size_t level, int position);
+    void workByKey(size_t level, int position);
 
-    int itemAt(size_t level, POINT at) const;
     void mouse(uint32_t message, POINT at);
     void hover(POINT at);
     void release(POINT at);
-    void pause(Level& level);
+    void pause(OpenMenu& level);
 
     void key(const MSG& m);
-    void step(int by);
     void goAcross(int by);
+    int besideIn(size_t level, int by) const;
     void back();
 
     const uint32_t flags_;
@@ -123,196 +63,6 @@ private:
     uint16_t chosen_ = 0;
     bool hasChosen_ = false;
 };
-
-MenuLoop* running = nullptr;
-
-LRESULT popupProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    switch (message) {
-    case WM_PAINT: {
-        PAINTSTRUCT paint;
-        const HDC dc = BeginPaint(window, &paint);
-        for (const MenuLoop* loop = running; loop; loop = loop->before)
-            for (const Level& level : loop->levels)
-                if (level.window == window)
-                    if (const std::shared_ptr<Menu> menu = menuOf(level.menu))
-                        drawPopup(dc, *menu, level.layout, level.selected);
-        EndPaint(window, &paint);
-        return 0;
-    }
-    case WM_ERASEBKGND: return 1;
-    case WM_MOUSEACTIVATE: return MA_NOACTIVATE;
-    }
-    return DefWindowProc(window, message, wParam, lParam);
-}
-
-const WNDCLASS description{.style = CS_SAVEBITS | CS_GLOBALCLASS,
-                           .lpfnWndProc = popupProcedure,
-                           .hCursor = IDC_ARROW,
-                           .lpszClassName = className};
-const ATOM registered = RegisterClass(&description);
-
-MenuLoop::MenuLoop(HWND menuOwner, HMENU menu, Kind which, uint32_t flags)
-    : owner(menuOwner), kind(which), before(running), flags_(flags), activeBefore_(GetActiveWindow()), last_(lastPointer())
-{
-    running = this;
-    levels.push_back({.menu = menu, .layout = {}, .corner = {}});
-}
-
-MenuLoop::~MenuLoop()
-{
-    running = before;
-    for (auto level = levels.rbegin(); level != levels.rend(); ++level)
-        if (level->window)
-            DestroyWindow(level->window);
-    if (GetCapture() == owner)
-        ReleaseCapture();
-    if (kind == Kind::Bar)
-        drawBarNow(owner);
-}
-
-// False when the owner is gone or busy with something else.
-bool MenuLoop::begin()
-{
-    SetCapture(owner);
-    SetCursor(LoadCursor(0, IDC_ARROW));
-    SendMessage(owner, WM_INITMENU, levels[0].menu, 0);
-    placeBar();
-    return GetCapture() == owner && menuOf(levels[0].menu);
-}
-
-const MenuItem* MenuLoop::item(size_t level, int position) const
-{
-    const std::shared_ptr<Menu> menu = level < levels.size() ? menuOf(levels[level].menu) : nullptr;
-    return menu && position >= 0 && size_t(position) < menu->items.size() ? &menu->items[size_t(position)] : nullptr;
-}
-
-void MenuLoop::placeBar()
-{
-    const Window* const frame = ownWindow(owner);
-    if (kind != Kind::Bar || !frame)
-        return;
-    const RECT place = barPlace(*frame);
-    if (const std::shared_ptr<Menu> menu = menuOf(levels[0].menu))
-        levels[0].layout = layOutBar(*menu, place.right - place.left);
-    levels[0].corner = {frame->rect.left + frame->shift.x + place.left, frame->rect.top + frame->shift.y + place.top};
-}
-
-void MenuLoop::redraw(size_t level) const
-{
-    if (isBar(level)) {
-        drawBarNow(owner);
-    } else {
-        InvalidateRect(levels[level].window, nullptr, false);
-        UpdateWindow(levels[level].window);
-    }
-}
-
-void MenuLoop::select(size_t level, int position, uint32_t how)
-{
-    if (levels[level].selected == position)
-        return;
-    levels[level].selected = position;
-    redraw(level);
-    tell(level, how);
-}
-
-void MenuLoop::tell(size_t level, uint32_t how) const
-{
-    int position = levels[level].selected;
-    // Without an item of its own, a pop-up stands for the one it belongs to.
-    if (position < 0 && level > 0)
-        position = levels[--level].opened;
-    if (const MenuItem* selected = item(level, position)) {
-        const uint32_t number = selected->isPopup() ? uint32_t(position) : selected->number;
-        const uint32_t flags = selected->flags | MF_HILITE | how | (kind == Kind::System ? MF_SYSMENU : 0);
-        SendMessage(owner, WM_MENUSELECT, MAKELONG(number, flags), levels[level].menu);
-    }
-}
-
-void MenuLoop::open(size_t level, int position)
-{
-    closeBelow(level);
-    const MenuItem* const opener = item(level, position);
-    if (!opener || !opener->isPopup() || !opener->isEnabled())
-        return;
-    Level next{.menu = opener->popup, .layout = {}, .corner = {}};
-    SendMessage(owner, WM_INITMENUPOPUP, next.menu, MAKELONG(uintptr_t(position), kind == Kind::System));
-    placeBar();                     // the procedure may have changed it
-    const std::shared_ptr<Menu> menu = menuOf(next.menu);
-    if (!menu || menu->items.empty() || GetCapture() != owner || size_t(position) >= levels[level].layout.items.size())
-        return;
-
-    RECT from = levels[level].layout.items[size_t(position)];
-    OffsetRect(&from, levels[level].corner.x, levels[level].corner.y);
-    const RECT screen = screenAround({from.left, from.top});
-    next.layout = layOutPopup(*menu, screen.bottom - screen.top);
-    const SIZE size = next.layout.size;
-    POINT corner = isBar(level) ? POINT{from.left, from.bottom} : POINT{from.right - overlap + 1, from.top - overlap};
-    if (isBar(level) && corner.y + size.cy > screen.bottom && from.top - size.cy >= screen.top)
-        corner.y = from.top - size.cy;
-    if (!isBar(level) && corner.x + size.cx > screen.right)
-        corner.x = from.left - size.cx + overlap - 1;
-    levels[level].opened = position;
-    show(std::move(next), corner);
-}
-
-void MenuLoop::show(Level next, POINT corner)
-{
-    const RECT screen = screenAround(corner);
-    const SIZE size = next.layout.size;
-    next.corner = {std::max(screen.left, std::min(corner.x, screen.right - size.cx)),
-                   std::max(screen.top, std::min(corner.y, screen.bottom - size.cy))};
-    next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x, next.corner.y, size.cx, size.cy,
-                                 topOf(owner), 0, 0, nullptr);
-    levels.push_back(std::move(next));
-    const HWND window = levels.back().window;
-    ShowWindow(window, SW_SHOWNOACTIVATE);
-    UpdateWindow(window);
-    // An owner that isn't on the desktop can't watch the pointer there.
-    if (QWindow* const native = NativeOf(window); native && desktopFrames() && !NativeOf(owner))
-        native->setMouseGrabEnabled(true);
-}
-
-// A pop-up menu of its own, at a point and beside what must stay free.
-bool MenuLoop::openAt(POINT corner, uint32_t flags, const RECT* keptFree)
-{
-    SendMessage(owner, WM_INITMENUPOPUP, levels[0].menu, MAKELONG(0, kind == Kind::System));
-    const std::shared_ptr<Menu> menu = menuOf(levels[0].menu);
-    if (!menu || menu->items.empty() || GetCapture() != owner)
-        return false;
-    const RECT screen = screenAround(corner);
-    Level first = std::move(levels[0]);
-    levels.clear();
-    first.layout = layOutPopup(*menu, screen.bottom - screen.top);
-    const SIZE size = first.layout.size;
-    if (flags & (TPM_CENTERALIGN | TPM_RIGHTALIGN))
-        corner.x -= flags & TPM_RIGHTALIGN ? size.cx : size.cx / 2;
-    if (keptFree) {
-        const POINT places[] = {corner, {corner.x, keptFree->bottom}, {corner.x, keptFree->top - size.cy}, {keptFree->right, corner.y},
-                                {keptFree->left - size.cx, corner.y}};
-        for (const POINT& place : places) {
-            const RECT covered = {place.x, place.y, place.x + size.cx, place.y + size.cy};
-            RECT common;
-            if (!IntersectRect(&common, &covered, keptFree) && IntersectRect(&common, &covered, &screen) && common == covered) {
-                corner = place;
-                break;
-            }
-        }
-    }
-    show(std::move(first), corner);
-    return true;
-}
-
-void MenuLoop::closeBelow(size_t level)
-{
-    while (levels.size() > level + 1) {
-        const HWND window = levels.back().window;
-        levels.pop_back();
-        DestroyWindow(window);
-    }
-    levels[level].opened = -1;
-}
 
 void MenuLoop::selectFirst()
 {
@@ -335,27 +85,12 @@ void MenuLoop::work(size_t level, int position)
     hasChosen_ = done_ = true;
 }
 
-int MenuLoop::levelAt(POINT at) const
+// A pop-up that the keyboard opens has its first item selected.
+void MenuLoop::workByKey(size_t level, int position)
 {
-    for (size_t i = levels.size(); i-- > 0;) {
-        const Level& level = levels[i];
-        const RECT place = {level.corner.x, level.corner.y, level.corner.x + level.layout.size.cx, level.corner.y + level.layout.size.cy};
-        if (PtInRect(&place, at) && (!isBar(i) || itemAt(i, at) >= 0))
-            return int(i);
-    }
-    return -1;
-}
-
-int MenuLoop::itemAt(size_t level, POINT at) const
-{
-    const std::vector<RECT>& items = levels[level].layout.items;
-    at = {at.x - levels[level].corner.x, at.y - levels[level].corner.y};
-    for (size_t i = 0; i < items.size(); i++)
-        if (PtInRect(&items[i], at)) {
-            const MenuItem* const found = item(level, int(i));
-            return found && !found->isSeparator() ? int(i) : -1;
-        }
-    return -1;
+    work(level, position);
+    if (levels.size() > level + 1)
+        selectFirst();
 }
 
 void MenuLoop::mouse(uint32_t message, POINT at)
@@ -403,15 +138,20 @@ void MenuLoop::hover(POINT at)
     const auto level = size_t(found);
     const int position = itemAt(level, at);
     // On the way into a pop-up the pointer may have touched other items.
+    bool strayed = false;
     for (size_t i = 0; i < level; i++)
         if (levels[i].selected != levels[i].opened) {
+            strayed = true;
             levels[i].selected = levels[i].opened;
             redraw(i);
             if (levels[i].window)
                 KillTimer(levels[i].window, 1);
         }
-    if (position == levels[level].selected)
+    if (position == levels[level].selected) {
+        if (strayed)
+            tell(level, MF_MOUSESELECT);
         return;
+    }
     closesOnRelease_ = false;
     const bool wasOpen = levels.size() > 1;
     select(level, position, MF_MOUSESELECT);
@@ -422,7 +162,7 @@ void MenuLoop::hover(POINT at)
 }
 
 // The pointer has rested on an item.
-void MenuLoop::pause(Level& resting)
+void MenuLoop::pause(OpenMenu& resting)
 {
     KillTimer(resting.window, 1);
     if (resting.selected != resting.opened && resting.selected >= 0)
@@ -459,13 +199,10 @@ void MenuLoop::key(const MSG& m)
     case VK_ESCAPE: back(); break;
     case VK_UP:
     case VK_DOWN:
-        if (onlyBar()) {
-            open(0, selected);
-            if (levels.size() > 1)
-                selectFirst();
-        } else {
+        if (onlyBar())
+            workByKey(0, selected);
+        else
             step(m.wParam == VK_DOWN ? 1 : -1);
-        }
         break;
     case VK_HOME:
     case VK_END:
@@ -474,33 +211,11 @@ void MenuLoop::key(const MSG& m)
         break;
     case VK_LEFT: goAcross(-1); break;
     case VK_RIGHT: goAcross(1); break;
-    case VK_RETURN:
-        work(level, selected);
-        if (levels.size() > level + 1)
-            selectFirst();
-        break;
+    case VK_RETURN: workByKey(level, selected); break;
     default:
         // A key that is still held from opening the menu must not choose in it.
         if (!again)
             TranslateMessage(&m);
-    }
-}
-
-// To the next item that is no separator, round the ends.
-void MenuLoop::step(int by)
-{
-    const size_t level = deepest();
-    const std::shared_ptr<Menu> menu = menuOf(levels[level].menu);
-    const int count = menu ? int(menu->items.size()) : 0;
-    int position = levels[level].selected;
-    if (position < 0 && by < 0)
-        position = 0;
-    for (int i = 0; i < count; i++) {
-        position = (position + by + count) % count;
-        if (!menu->items[size_t(position)].isSeparator()) {
-            select(level, position);
-            return;
-        }
     }
 }
 
@@ -514,27 +229,12 @@ void MenuLoop::goAcross(int by)
     const int selected = levels[level].selected;
     const MenuItem* const here = item(level, selected);
     if (by > 0 && here && here->isPopup() && here->isEnabled()) {
-        work(level, selected);
-        if (levels.size() > level + 1)
-            selectFirst();
+        workByKey(level, selected);
         return;
     }
-    // Another column of the same menu, at about the same height.
-    if (selected >= 0 && size_t(selected) < levels[level].layout.items.size()) {
-        const std::vector<RECT>& items = levels[level].layout.items;
-        const RECT from = items[size_t(selected)];
-        int best = -1;
-        for (size_t i = 0; i < items.size(); i++) {
-            const bool beside = by > 0 ? items[i].left >= from.right : items[i].right <= from.left;
-            const auto distance = [&](const RECT& r) { return std::abs(r.left - from.left) * 10000 + std::abs(r.top - from.top); };
-            if (beside && item(level, int(i)) && !item(level, int(i))->isSeparator()
-                && (best < 0 || distance(items[i]) < distance(items[size_t(best)])))
-                best = int(i);
-        }
-        if (best >= 0) {
-            select(level, best);
-            return;
-        }
+    if (const int beside = besideIn(level, by); beside >= 0) {
+        select(level, beside);
+        return;
     }
     if (by < 0 && level > (kind == Kind::Bar ? 1u : 0u)) {
         back();
@@ -547,15 +247,33 @@ void MenuLoop::goAcross(int by)
     }
 }
 
+// In another column of the same menu, at about the same height; -1: none.
+int MenuLoop::besideIn(size_t level, int by) const
+{
+    const std::vector<RECT>& items = levels[level].layout.items;
+    const int selected = levels[level].selected;
+    if (selected < 0 || size_t(selected) >= items.size())
+        return -1;
+    const RECT from = items[size_t(selected)];
+    const auto distance = [&](size_t i) { return std::abs(items[i].left - from.left) * 10000 + std::abs(items[i].top - from.top); };
+    int best = -1;
+    for (size_t i = 0; i < items.size(); i++) {
+        const bool isBeside = by > 0 ? items[i].left >= from.right : items[i].right <= from.left;
+        const MenuItem* const there = item(level, int(i));
+        if (isBeside && there && !there->isSeparator() && (best < 0 || distance(i) < distance(size_t(best))))
+            best = int(i);
+    }
+    return best;
+}
+
 void MenuLoop::back()
 {
     if (levels.size() == 1) {
         done_ = true;
         return;
     }
-    const size_t above = deepest() - 1;
-    closeBelow(above);
-    tell(above);
+    closeBelow(deepest() - 1);
+    tell(deepest());
 }
 
 void MenuLoop::letter(char letter)
@@ -575,11 +293,8 @@ void MenuLoop::letter(char letter)
             return;
     }
     select(level, found.position);
-    if (!found.isOnly)
-        return;
-    work(level, found.position);
-    if (levels.size() > level + 1)
-        selectFirst();
+    if (found.isOnly)
+        workByKey(level, found.position);
 }
 
 void MenuLoop::run()
@@ -605,20 +320,13 @@ void MenuLoop::run()
             letter(char(m.wParam));
         else if (m.message == WM_KEYUP || m.message == WM_SYSKEYUP)
             continue;
-        else if (const auto resting = std::ranges::find(levels, m.hwnd, &Level::window);
+        else if (const auto resting = std::ranges::find(levels, m.hwnd, &OpenMenu::window);
                  m.message == WM_TIMER && m.hwnd && resting != levels.end())
             pause(*resting);
         else
             DispatchMessage(&m);
     }
-    while (levels.size() > 1)
-        closeBelow(levels.size() - 2);
-    if (levels[0].window)
-        DestroyWindow(std::exchange(levels[0].window, 0));
-    levels[0].selected = -1;
-    if (GetCapture() == owner)
-        ReleaseCapture();
-    SendMessage(owner, WM_MENUSELECT, MAKELONG(0, closed), 0);
+    end();
     if (!hasChosen_)
         return;
     if (kind == Kind::System)
@@ -631,17 +339,9 @@ void MenuLoop::run()
 
 }
 
-int selectedInBar(HWND frame)
-{
-    for (const MenuLoop* loop = running; loop; loop = loop->before)
-        if (loop->owner == frame && loop->kind == MenuLoop::Kind::Bar)
-            return loop->levels[0].selected;
-    return -1;
-}
-
 bool BarPress(HWND frame, POINT screen)
 {
-    MenuLoop loop(frame, GetMenu(frame), MenuLoop::Kind::Bar, 0);
+    MenuLoop loop(frame, GetMenu(frame), MenuLoop::Kind::Bar);
     if (!loop.begin() || loop.levelAt(screen) < 0)
         return false;
     loop.press(screen);
@@ -660,7 +360,7 @@ bool BarKey(HWND frame, uint32_t key)
     }
     if (IsIconic(frame))
         return false;
-    MenuLoop loop(frame, menu, MenuLoop::Kind::Bar, 0);
+    MenuLoop loop(frame, menu, MenuLoop::Kind::Bar);
     if (!loop.begin())
         return false;
     if (key)
@@ -678,7 +378,7 @@ bool SystemMenu(HWND window)
     const Window* const w = ownWindow(window);
     if (!w || w->framed || !w->has(WS_CAPTION | WS_SYSMENU))
         return false;
-    MenuLoop loop(window, systemMenuOf(window), MenuLoop::Kind::System, 0);
+    MenuLoop loop(window, systemMenuOf(window), MenuLoop::Kind::System);
     RECT r;
     GetWindowRect(window, &r);
     const int border = w->has(WS_THICKFRAME) ? GetSystemMetrics(SM_CXFRAME) : GetSystemMetrics(SM_CXDLGFRAME);

@@ -60,7 +60,7 @@ void CallOnUiThread(const std::function<void()>& call)
 void FatalAppExit(std::string_view text)
 {
     try {
-        MessageBox(0, std::string(text).c_str(), "", MB_SYSTEMMODAL | MB_ICONHAND);
+        MessageBox(0, std::string(text).c_str(), nullptr, MB_SYSTEMMODAL | MB_ICONHAND);
     } catch (...) {
         // A script error in some other window doesn't hold up the end.
     }

@@ -50,7 +50,7 @@ void drawPopup(HDC dc, const Menu& menu, const MenuLayout& layout, int selected)
 
 // bar.cpp
 void drawBarNow(HWND frame);
-// menuloop.cpp: the item of the frame's menu line that is selected; -1: none.
+// openmenus.cpp: the item of the frame's menu line that is selected; -1: none.
 int selectedInBar(HWND frame);
 // systemmenu.cpp: with states that suit the window now.
 HMENU systemMenuOf(HWND window);

@@ -1,4 +1,4 @@
-// One real window on a desktop of its own, worked from outside like a user does.
+// Real windows on a desktop of their own, worked from outside like a user does.
 // Everything else is tested without a display.
 
 #include <doctest/doctest.h>
@@ -11,6 +11,7 @@
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -32,9 +33,19 @@ public:
     }
     ~Started()
     {
-        kill(process_, SIGTERM);
-        waitpid(process_, nullptr, 0);
+        if (process_ > 0) {
+            kill(process_, SIGTERM);
+            waitpid(process_, nullptr, 0);
+        }
         close(output_);
+    }
+
+    // Once it has ended by itself.
+    int code()
+    {
+        int status = 0;
+        waitpid(std::exchange(process_, -1), &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     }
 
     std::string line()
@@ -70,23 +81,38 @@ int run(const std::string& command)
     return std::system((command + " >/dev/null 2>&1").c_str());
 }
 
+// With a window manager.
+class Desktop {
+public:
+    Desktop() : there_("DISPLAY=:" + server_.line() + " "), manager_("env " + there_ + "openbox")
+    {
+        REQUIRE_MESSAGE(there_ != "DISPLAY=: ", "Xvfb is needed");
+        for (int tries = 0; run(there_ + "xprop -root _NET_SUPPORTING_WM_CHECK | grep -q '#'") != 0 && tries < 100; tries++)
+            usleep(50000);
+    }
+
+    std::string command(const char* program) const
+    {
+        const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        return "env -u QT_QPA_PLATFORM " + there_ + programs + '/' + program;
+    }
+    bool work(const std::string& command) const { return run(there_ + "xdotool " + command) == 0; }
+
+private:
+    Started server_{"Xvfb -displayfd 1 -screen 0 1024x768x24"};
+    const std::string there_;
+    Started manager_;
+};
+
 }
 
 TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
 {
-    const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    Started server("Xvfb -displayfd 1 -screen 0 1024x768x24");
-    const std::string display = server.line();
-    REQUIRE_MESSAGE(!display.empty(), "Xvfb is needed");
-    const std::string there = "DISPLAY=:" + display + " ";
-    Started manager("env " + there + "openbox");
-    for (int tries = 0; run(there + "xprop -root _NET_SUPPORTING_WM_CHECK | grep -q '#'") != 0 && tries < 100; tries++)
-        usleep(50000);
-
-    Started frame("env -u QT_QPA_PLATFORM " + there + programs + "/desktop-window");
+    const Desktop desktop;
+    Started frame(desktop.command("desktop-window"));
     CHECK(frame.tells("place 100 80"));
     CHECK(frame.tells("client 101 100"));           // inside the manager's frame
-    const auto work = [&](const std::string& command) { return run(there + "xdotool " + command) == 0; };
+    const auto work = [&](const std::string& command) { return desktop.work(command); };
     const std::string window = "search --name 'Frame on the desktop' ";
 
     CHECK(work("mousemove 200 200 click 1"));
@@ -113,4 +139,52 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(work("key alt+F4"));
     CHECK(frame.tells("command 61536 0"));
     CHECK(frame.tells("end 0 0"));
+}
+
+TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
+{
+    const Desktop desktop;
+    Started frame(desktop.command("desktop-menus"));
+    REQUIRE(frame.tells("ready"));
+    const auto work = [&](const std::string& command) { CHECK(desktop.work(command)); };
+    // The desktop needs a while for each window that comes or goes.
+    const auto settle = [] { usleep(500000); };
+    settle();
+
+    work("mousemove 115 110 click 1");              // "File"
+    settle();
+    work("mousemove 140 130 click 1");              // "Name..."
+    settle();
+    work("type 'Hi!'");
+    work("key Tab space Tab Return");
+    CHECK(frame.tells("name Hi! loud"));
+    CHECK(frame.tells("dialog 1"));
+    settle();
+    work("key alt+f");
+    settle();
+    work("key Down Up Return");
+    settle();
+    work("key Escape");
+    CHECK(frame.tells("dialog 2"));
+    settle();
+
+    work("mousemove 200 200 mousedown 1");
+    work("mousemove 60 40 mouseup 1");
+    CHECK(frame.tells("dropped -41 -80"));          // outside of the window
+    work("mousemove 300 300 click 3");
+    settle();
+    work("mousemove 320 330 click 1");
+    CHECK(frame.tells("chosen 22"));
+    work("mousemove 300 300 click 3");
+    settle();
+    work("mousemove 700 600 click 1");              // beside the menu
+    CHECK(frame.tells("chosen 0"));
+
+    work("key F10 f f");                            // "Fail": an internal error
+    settle();
+    work("key Escape");                             // no, don't go on
+    settle();
+    work("key Return");
+    CHECK(frame.line() == "");
+    CHECK(frame.code() == 1);
 }
