@@ -11,10 +11,13 @@
 
 #include <cstring>
 #include <fcntl.h>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace platform {
 
@@ -94,6 +97,88 @@ std::string pathOf(const char* file)
     if (name.find_first_of("\\/:") != name.npos)
         return std::string(name);
     return GetWindowsDirectory() + "\\" + std::string(name);
+}
+
+// What the disk tells of a file or folder. Whatever changes in it changes this
+// too, unless it does so within a tick of the disk's clock.
+struct Mark {
+    dev_t device = 0;
+    ino_t node = 0;                     // 0: there is none
+    off_t size = 0;
+    int64_t written = 0, changed = 0;   // ns
+
+    static Mark of(const std::string& nativePath)
+    {
+        const auto nanoseconds = [](const timespec& time) { return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec; };
+        struct stat state;
+        if (stat(nativePath.c_str(), &state) != 0)
+            return {};
+        return {state.st_dev, state.st_ino, state.st_size, nanoseconds(state.st_mtim), nanoseconds(state.st_ctim)};
+    }
+    bool operator==(const Mark&) const = default;
+
+    // The next change will show. Some disks count in steps of 2 s.
+    bool isSettled() const
+    {
+        timespec now;
+        clock_gettime(CLOCK_REALTIME, &now);
+        return node != 0 && written / 1'000'000'000 + 3 < now.tv_sec;
+    }
+};
+
+// The file if it is there, else the folder that would get it, or get the first
+// missing folder on the way to it.
+std::string placeToWatch(std::string_view path, const std::string& native)
+{
+    if (Mark::of(native).node)
+        return native;
+    for (size_t end = path.find_last_of("\\/"); end != path.npos && end > 0; end = path.find_last_of("\\/", end - 1))
+        if (std::string folder = NativePath(path.substr(0, end + 1)); Mark::of(folder).node)
+            return folder;
+    return {};
+}
+
+// Settings are read often and from many places, most of which have no file.
+// Profiles are kept until the disk shows a change.
+class RecentProfiles {
+public:
+    std::shared_ptr<const Profile> read(const std::string& path)
+    {
+        const std::lock_guard hold(lock_);
+        const auto known = profiles_.find(path);
+        if (known != profiles_.end() && Mark::of(known->second.place) == known->second.mark)
+            return known->second.profile;
+
+        const std::string native = NativePath(path);
+        Kept kept{.place = placeToWatch(path, native), .mark = {}, .profile = nullptr};
+        kept.mark = Mark::of(kept.place);
+        kept.profile = std::make_shared<Profile>(Profile::load(native));
+        const bool isFull = path.find(':') == 1 && path.size() > 2 && (path[2] == '\\' || path[2] == '/');
+        if (known != profiles_.end())
+            profiles_.erase(known);
+        if (profiles_.size() == mostKept)
+            profiles_.clear();
+        if (isFull && kept.mark.isSettled())
+            profiles_[path] = kept;
+        return kept.profile;
+    }
+
+private:
+    struct Kept {
+        std::string place;              // native
+        Mark mark;
+        std::shared_ptr<const Profile> profile;
+    };
+    static constexpr size_t mostKept = 100;
+
+    std::mutex lock_;
+    std::unordered_map<std::string, Kept> profiles_;
+};
+
+std::shared_ptr<const Profile> profileAt(const char* file)
+{
+    static RecentProfiles recent;
+    return recent.read(pathOf(file));
 }
 
 // A list of names ends with a second NUL, also when it is cut.
@@ -259,12 +344,12 @@ void Profile::removeSection(std::string_view section)
 
 std::string GetPrivateProfileString(const char* section, const char* key, const char* otherwise, const char* file)
 {
-    const Profile profile = Profile::load(NativePath(pathOf(file)));
+    const std::shared_ptr<const Profile> profile = profileAt(file);
     if (!section)
-        return joined(profile.sections());
+        return joined(profile->sections());
     if (!key)
-        return joined(profile.keys(section));
-    if (const auto value = profile.find(section, key))
+        return joined(profile->keys(section));
+    if (const auto value = profile->find(section, key))
         return std::string(unquoted(*value));
     return otherwise ? otherwise : "";
 }
@@ -279,8 +364,8 @@ int GetPrivateProfileInt(const char* section, const char* key, int otherwise, co
 {
     if (!section || !key)
         return otherwise;
-    const Profile profile = Profile::load(NativePath(pathOf(file)));
-    const auto value = profile.find(section, key);
+    const std::shared_ptr<const Profile> profile = profileAt(file);
+    const auto value = profile->find(section, key);
     return value ? IntegerOfText(unquoted(*value), 10, nullptr, Excess::LowBits) : otherwise;
 }
 
@@ -328,21 +413,21 @@ void OfferProfile(const char* section, std::function<std::map<std::string, std::
 
 std::string GetProfileString(const char* section, const char* key, const char* otherwise)
 {
-    const Profile profile = Profile::load(NativePath(pathOf(nullptr)));
+    const std::shared_ptr<const Profile> profile = profileAt(nullptr);
     if (!section) {
-        std::vector<std::string> names = profile.sections();
+        std::vector<std::string> names = profile->sections();
         std::lock_guard hold(offers().lock);
         for (const auto& [name, values] : offers().sections)
             addName(names, name);
         return joined(names);
     }
     if (!key) {
-        std::vector<std::string> names = profile.keys(section);
+        std::vector<std::string> names = profile->keys(section);
         for (const auto& [name, value] : offered(section))
             addName(names, name);
         return joined(names);
     }
-    if (const auto value = profile.find(section, key))
+    if (const auto value = profile->find(section, key))
         return std::string(unquoted(*value));
     for (const auto& [name, value] : offered(section))
         if (sameLetters(name, key))

@@ -6,6 +6,7 @@
 #include <doctest/doctest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <sanitizer/lsan_interface.h>
 #include <spawn.h>
@@ -134,6 +135,35 @@ TEST_CASE("a profile is read leniently, and a change touches only its line")
 
     CHECK_FALSE(WritePrivateProfileString("a", "b", "c\r\nd=e", "proof.ini"));
     CHECK_FALSE(WritePrivateProfileString("a", "b", "c", "C:\\no such folder\\proof.ini"));
+}
+
+TEST_CASE("a profile that was read before shows what others change, make and delete")
+{
+    namespace fs = std::filesystem;
+    const fs::path folder = FolderPath(Folder::Windows) + "/kept", sub = folder / "sub";
+    const std::string path = DrivePath(sub.string()) + "\\kept.ini";
+    const auto value = [&] { return GetPrivateProfileString("s", "k", "none", path.c_str()); };
+    // Only what has been left alone for a while is kept in memory.
+    const auto leaveAlone = [&] {
+        for (const fs::path& place : {sub / "Kept.ini", sub, folder})
+            if (fs::exists(place))
+                fs::last_write_time(place, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    };
+    fs::create_directories(folder);
+    leaveAlone();
+    CHECK(value() == "none");
+    fs::create_directory(sub);
+    leaveAlone();
+    CHECK(value() == "none");
+    std::ofstream(sub / "Kept.ini") << "[s]\nk=1\n";
+    leaveAlone();
+    CHECK(value() == "1");
+    std::ofstream(sub / "Kept.ini") << "[s]\nk=2\n";
+    CHECK(value() == "2");
+    leaveAlone();
+    CHECK(value() == "2");
+    fs::remove_all(sub);
+    CHECK(value() == "none");
 }
 
 TEST_CASE("texts and lists that don't fit are cut with their ends")
