@@ -159,39 +159,33 @@ private:
 
 #pragma GCC visibility pop
 
-// Text into a buffer of that size, as the forms below hand it over.
-inline uint32_t FillBuffer(std::string_view text, char* buffer, uint32_t size)
-{
-    return uint32_t(CopyText(buffer, size, text));
-}
-
 inline uint32_t GetFullPathName(std::string_view path, uint32_t size, char* buffer)
 {
-    return FillBuffer(GetFullPathName(path), buffer, size);
+    return CopyText(buffer, size, GetFullPathName(path));
 }
 inline uint32_t GetLongPathName(std::string_view path, char* buffer, uint32_t size)
 {
-    return FillBuffer(GetLongPathName(path), buffer, size);
+    return CopyText(buffer, size, GetLongPathName(path));
 }
 inline uint32_t GetShortPathName(std::string_view path, char* buffer, uint32_t size)
 {
-    return FillBuffer(GetShortPathName(path), buffer, size);
+    return CopyText(buffer, size, GetShortPathName(path));
 }
 inline uint32_t GetTempPath(uint32_t size, char* buffer)
 {
-    return FillBuffer(GetTempPath(), buffer, size);
+    return CopyText(buffer, size, GetTempPath());
 }
 inline uint32_t GetCurrentDirectory(uint32_t size, char* buffer)
 {
-    return FillBuffer(GetCurrentDirectory(), buffer, size);
+    return CopyText(buffer, size, GetCurrentDirectory());
 }
 inline uint32_t GetSystemDirectory(char* buffer, uint32_t size)
 {
-    return FillBuffer(GetSystemDirectory(), buffer, size);
+    return CopyText(buffer, size, GetSystemDirectory());
 }
 inline uint32_t GetWindowsDirectory(char* buffer, uint32_t size)
 {
-    return FillBuffer(GetWindowsDirectory(), buffer, size);
+    return CopyText(buffer, size, GetWindowsDirectory());
 }
 
 }

@@ -54,12 +54,12 @@ int GetTemporaryFileName(const char* prefix, char* buffer, uint32_t size)
     if (!made)
         name = folder + prefix + "0.TMP";
     if (name.size() < size) {
-        FillBuffer(name, buffer, size);
+        CopyText(buffer, size, name);
         return made;
     }
     if (made)
         DeleteFile(name);
-    FillBuffer("", buffer, size);
+    CopyText(buffer, size, "");
     return 0;
 }
 
@@ -70,7 +70,7 @@ uint32_t GetSystemDirectoryOld(char* buffer, uint32_t size)
         return uint32_t(folder.size());
     const size_t parent = folder.rfind('\\');
     const bool fits = parent != folder.npos && parent + 8 < size;
-    return FillBuffer(fits ? folder.substr(0, parent + 1) + "SYSTEM\\" : "", buffer, size);
+    return CopyText(buffer, size, fits ? folder.substr(0, parent + 1) + "SYSTEM\\" : "");
 }
 
 int FileInWinPath(const char* name, const char* basePath, char* buffer)
@@ -99,6 +99,6 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
     found = GetLongPathName(found);
     if (found.empty() || found.size() >= MAX_PATH)
         return 0;
-    FillBuffer(found, buffer, MAX_PATH);
+    CopyText(buffer, MAX_PATH, found);
     return 1;
 }
