@@ -39,9 +39,8 @@ std::string fileName(const std::string& code, int number)
 
 bool isBeside(const std::string& name)
 {
-    const std::string own = GetModuleFileName(ownModule());
     int exists = 0;
-    BRIS_FileExists((own.substr(0, own.rfind('\\') + 1) + name).c_str(), 0, nullptr, &exists);
+    BRIS_FileExists((ownFolder() + name).c_str(), 0, nullptr, &exists);
     return exists;
 }
 

@@ -99,7 +99,8 @@ HMODULE ensureLibrary(Library library)
     Bound& bound = libraries[size_t(library)];
     if (bound.module)
         return bound.module;
-    bound.module = LoadLibrary(fileOf(library).c_str());
+    // By its whole path: a book's folder could bring a library of the same name.
+    bound.module = LoadLibrary((ownFolder() + fileOf(library)).c_str());
     if (bound.module && !resolveAll(library, bound.module))
         releaseLibrary(library);
     if (bound.module && library == Library::Hosting && !std::exchange(bound.started, true))

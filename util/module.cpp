@@ -15,6 +15,12 @@ HMODULE ownModule()
     return self;
 }
 
+std::string ownFolder()
+{
+    const std::string file = GetModuleFileName(self);
+    return file.substr(0, file.rfind('\\') + 1);
+}
+
 }
 
 int UtilEntry(HMODULE module, uint32_t reason)

@@ -6,6 +6,7 @@
 #include "platform/memory.h"
 #include "platform/module.h"
 #include "platform/text.h"
+#include "util/inner/module.h"
 #include "util/numbers.h"
 
 #include <array>
@@ -67,9 +68,8 @@ const SymTable* builtInTable(int selector)
     if (selector < 0 || size_t(selector) >= ids.size())
         return nullptr;
     const SymTable*& table = tables[selector];
-    if (!table) {
+    if (const HMODULE module = ownModule(); module && !table) {
         constexpr uint16_t symbols = 100;
-        const HMODULE module = GetModuleHandle("VLUTIL.DLL");
         table = static_cast<const SymTable*>(LockResource(LoadResource(module, FindResource(module, ids[selector], symbols))));
     }
     return table;

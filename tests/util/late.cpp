@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include "platform/file.h"
 #include "platform/module.h"
 #include "util/late.h"
 #include "util/spelling.h"
@@ -13,6 +14,17 @@ TEST_CASE("a missing library gives each function's own failing answer")
     CHECK(std::string(OSSTRING32_GetString(result)) == "");
     CHECK(OSSTRING32_GetError(result) == libraryMissing);
     OSSTRING32_Free(result);
+}
+
+TEST_CASE("the folder of a book can't bring a library that we look for")
+{
+    const std::string before = GetCurrentDirectory(), folder = GetTempPath() + "book";
+    REQUIRE(CreateDirectory(folder));
+    CloseHandle(CreateFile(folder + "\\URLMON.DLL", GENERIC_WRITE, 0, CREATE_NEW));
+    REQUIRE(SetCurrentDirectory(folder));
+    CHECK(UrlDownloadToFileA(nullptr, "http://host/a", "a", 0, nullptr) == int32_t(0x80004005));
+    CHECK(GetLastError() == ERROR_MOD_NOT_FOUND);       // and not "no library"
+    SetCurrentDirectory(before);
 }
 
 TEST_CASE("a call passes its arguments on, also after the library was released")

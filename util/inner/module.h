@@ -6,6 +6,8 @@
 namespace util {
 
 HMODULE ownModule();
+// With a separator at its end.
+std::string ownFolder();
 
 // "VL90enu1.DLL"; 1 is the library that everybody has, 2 the author's.
 std::string languageFile(int number);
