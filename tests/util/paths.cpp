@@ -3,6 +3,7 @@
 #include "platform/file.h"
 #include "util/inner/filelist.h"
 #include "util/inner/files.h"
+#include "util/inner/filetime.h"
 #include "util/inner/paths.h"
 
 #include <doctest/doctest.h>
@@ -191,4 +192,26 @@ TEST_CASE("file lists are filtered, sorted and limited")
     std::string list;
     CHECK(listFiles({.pattern = pattern}, &list) == FILE_LONG_LIST);
     CHECK(listFiles({.pattern = folder.path + "\\*.none"}, &list) == FILE_NOT_FOUND);
+}
+
+TEST_CASE("dates and times of files are read whole or not at all")
+{
+    const struct {
+        const char *date, *time;
+        int dateBits, timeBits;
+    } cases[] = {
+        {"12/31/99", "23:59:58", 19 << 9 | 12 << 5 | 31, 23 << 11 | 59 << 5 | 29},
+        {"1/2/2005", "8:05:01", 25 << 9 | 1 << 5 | 2, 8 << 11 | 5 << 5},
+        {"1/2", "8:05", -1, -1},
+        {"1/2/79", "24:00:00", -1, -1},
+        {"13/1/2005", "8.05.01", -1, -1},
+        {"1/2/2005x", "8:05:01 ", -1, -1},
+        {"", "", -1, -1},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.date);
+        const auto date = dosDateOf(c.date), time = dosTimeOf(c.time);
+        CHECK((date ? int(*date) : -1) == c.dateBits);
+        CHECK((time ? int(*time) : -1) == c.timeBits);
+    }
 }
