@@ -8,6 +8,7 @@
 #include "util/inner/module.h"
 #include "util/spelling.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cstring>
 #include <iterator>
@@ -21,7 +22,7 @@ struct Bound {
     bool started = false;           // controls only: once in a process
 };
 Bound libraries[size_t(Library::Count)];
-void* functions[size_t(Entry::Count)];
+void* functions[size_t(Entry::Count)];      // those that were called
 
 struct Row {
     Library library;
@@ -84,12 +85,11 @@ char kindOf(char letter)
     return true;
 }
 
-bool resolveAll(Library library, HMODULE module)
+bool hasAll(Library library, HMODULE module)
 {
-    for (size_t i = 0; i < std::size(rows); i++)
-        if (rows[i].library == library && !(functions[i] = GetProcAddress(module, rows[i].name)))
-            return false;
-    return true;
+    return std::all_of(std::begin(rows), std::end(rows), [&](const Row& row) {
+        return row.library != library || GetProcAddress(module, row.name);
+    });
 }
 
 }
@@ -101,7 +101,7 @@ HMODULE ensureLibrary(Library library)
         return bound.module;
     // By its whole path: a book's folder could bring a library of the same name.
     bound.module = LoadLibrary((ownFolder() + fileOf(library)).c_str());
-    if (bound.module && !resolveAll(library, bound.module))
+    if (bound.module && !hasAll(library, bound.module))
         releaseLibrary(library);
     if (bound.module && library == Library::Hosting && !std::exchange(bound.started, true))
         callEntry<int>(Entry::Hosting_OCXOleInitialize, [] { return 0; }, 0);
@@ -119,10 +119,13 @@ void releaseLibrary(Library library)
 
 void* findEntry(Entry entry, [[maybe_unused]] const char* signature)
 {
-    const size_t row = size_t(entry);
-    if (!functions[row] && ensureLibrary(rows[row].library))
-        assert(fits(signature, GetProcSignature(libraries[size_t(rows[row].library)].module, rows[row].name)));
-    return functions[row];
+    const Row& row = rows[size_t(entry)];
+    void*& function = functions[size_t(entry)];
+    if (const HMODULE module = function ? 0 : ensureLibrary(row.library)) {
+        assert(fits(signature, GetProcSignature(module, row.name)));
+        function = GetProcAddress(module, row.name);
+    }
+    return function;
 }
 
 namespace {
