@@ -188,10 +188,9 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         SetWindowText(dialog, made.title);
         SetDlgItemText(dialog, textId, made.text);
         layOut(dialog, made);
-        // Hidden windows get no focus.
-        PostMessage(dialog, WM_NEXTDLGCTL, GetDlgItem(dialog, usualOf(made.flags, made.buttons)), 1);
         MessageBeep(made.icon());
-        return 1;
+        SetFocus(GetDlgItem(dialog, usualOf(made.flags, made.buttons)));
+        return 0;
     }
     case WM_ERASEBKGND: {
         if (!box || !box->icon())
