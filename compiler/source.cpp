@@ -34,7 +34,7 @@ struct WordCode {
     uint16_t code;
 };
 
-constexpr auto writtenWords = [] {
+const auto writtenWords = [] {
     constexpr std::string_view former[] = {
 #define SOURCEWORDS(...)
 #define FORMERWORDS(...) __VA_ARGS__,

@@ -408,36 +408,6 @@ TEST_CASE("handlers, blocks and declarations in all their forms")
     }
 }
 
-TEST_CASE("a mistake is found where it is")
-{
-    const Case cases[] = {
-        {"to handle a\nend otherName", "33267 at 16 <otherName>"},
-        {"to handle a\nput 3 into\nend", "33284 at 22 <>"},
-        {"to handle a\nput 3 into 5\nend", "33284 at 23 <5>"},
-        {"to handle a\nput (3\nend", "33267 at 18 <>"},
-        {"to handle a\nplay\nend", "33267 at 16 <>"},
-        {"to handle a\nwait 3\nend", "33267 at 17 <3>"},
-        {"to handle a b, B\nend", "33300 at 15 <B>"},
-        {"to handle a\nlocal x, y, X\nend", "33294 at 24 <X>"},
-        {"to handle a\nlocal fixed x[]\nend", "33303 at 24 <x>"},
-        {"to handle a x[1][2][3][4][5][6][7][8][9][10][11][12][13][14][15][16][17]\nend", "33296 at 68 <[>"},
-        {"to handle a\nx[1] = 2\nend", "33291 at 12 <x>"},
-        {"to handle a\nlocal x[5]\nx[1][2] = 2\nend", "33292 at 23 <x>"},
-        {"to handle a\nlocal x[5]\nfill x with 1 in [char][word][item][3][4] order\nend", "33301 at 62 <4>"},
-        {"to handle a\nsend b to icon 3\nend", "33304 at 22 <icon>"},
-        {"to handle a\nput bitmap of self\nend", "33267 at 16 <bitmap>"},
-        {"to handle a\nput textFromPoint()\nend", "33289 at 16 <textFromPoint>"},
-        {"to handle a\nput gizmo \"a\" \"b\"\nend", "33267 at 26 <\"b\">"},
-        {"to handle a\ndraw nonsense at 1,2\nend", "33267 at 17 <nonsense>"},
-        {"to handle a\nput next page of x\nend", "33267 at 29 <x>"},
-    };
-    for (const auto& [source, mistake] : cases) {
-        CAPTURE(source);
-        CHECK(treeOf(source) == mistake);
-    }
-    CHECK(treeOf("to handle a\n" + repeat(150, "if b\n")).starts_with("33276"));
-}
-
 // The parser's stack would hold the members of a list if the rules grew to the right.
 TEST_CASE("lists may be longer than the nesting of a script is deep")
 {

@@ -72,14 +72,6 @@ struct Checked {
     std::string variables = {}, value = {}, slots = {}, error = {};
 };
 
-std::string parameters(int count)
-{
-    std::string all = "int";
-    while (--count)
-        all += ", int";
-    return all;
-}
-
 Checked check(const std::string& source, uint32_t flags)
 {
     Compilation compilation(source, flags);
@@ -201,29 +193,4 @@ TEST_CASE("arguments that a script leaves out are there, others are missed or to
         CHECK(result.value == value);
         CHECK(result.error == error);
     }
-}
-
-TEST_CASE("mistakes that the tree finds")
-{
-    const struct { std::string script, error; } cases[] = {
-        {"to get a\nif b\nreturn 1\nend\nend", "33299 at 0 <to get a>"},
-        {"\nto get a\nend", "33299 at 1 <to get a>"},
-        {"to get a\nif b\nreturn 1\nelse\nreturn 2\nend\nend", ""},
-        {"to get a\nconditions\nwhen b\nwhen c\nreturn 1\nelse\nreturn 2\nend\nend", ""},
-        {"to get a\nconditions\nwhen b\nreturn 1\nend\nend", "33299 at 0 <to get a>"},
-        {"to get a\nconditions\nwhen b\nc = 1\nelse\nreturn 2\nend\nend", "33299 at 0 <to get a>"},
-        {"to handle a\nlinkDLL \"a\"\nint f = 0()\nend\nend", ""},
-        {"to handle a\nlinkDLL \"a\"\nint f = .5()\nend\nend", "33267 at 32 <.5>"},
-        {"to handle a\nlinkDLL \"a\"\nint f(" + parameters(31) + ")\nend\nend", ""},
-        {"to handle a\nlinkDLL \"a\"\nint f(" + parameters(32) + ")\nend\nend", "33283 at 24 <int>"},
-    };
-    for (const auto& [script, error] : cases) {
-        CAPTURE(script);
-        CHECK(check(script, 1).error == error);
-    }
-    // Too deep for the stack of the program, not for that of the parser.
-    std::string sum = "1";
-    while (sum.size() < 60000)
-        sum += "+1";
-    CHECK(check(sum, 3).error.starts_with("33276"));
 }

@@ -201,21 +201,21 @@ TEST_CASE("the debugger lists variables and changes them")
     static std::vector<std::string> rows;
     WNDCLASS description;
     description.lpszClassName = "RowsOfTheTest";
-    description.lpfnWndProc = [](HWND window, uint32_t message, WPARAM first, LPARAM second) -> LRESULT {
+    description.lpfnWndProc = [](HWND list, uint32_t message, WPARAM first, LPARAM second) -> LRESULT {
         if (message == addRowMessage) {
             const auto& row = *reinterpret_cast<const VariableRow*>(second);
             rows.push_back(std::string(row.label) + " = " + row.text);
             return LRESULT(rows.size()) - 1;
         }
-        return DefWindowProc(window, message, first, second);
+        return DefWindowProc(list, message, first, second);
     };
     REQUIRE(RegisterClass(&description));
-    const HWND list = CreateWindowEx(0, "RowsOfTheTest", "", 0, 0, 0, 9, 9, 0, 0, 0, nullptr);
-    REQUIRE(list);
+    const HWND window = CreateWindowEx(0, "RowsOfTheTest", "", 0, 0, 0, 9, 9, 0, 0, 0, nullptr);
+    REQUIRE(window);
 
     Machine machine;
     ENVPACKET* const packet = &interp::environment;
-    std::byte cells[64] = {};
+    std::byte cells[88] = {};
     storeNumber<uint32_t>(cells, 0x0800000C);
     storeNumber<uint32_t>(cells + 4, 0xFFFFFFFF);       // no value at all
     storeNumber<int32_t>(cells + 8, -5);
@@ -233,13 +233,51 @@ TEST_CASE("the debugger lists variables and changes them")
         {{.type = -type::Number, .flags = 1, .slot = 32}, "real"},
         {{.type = -type::Point, .flags = 1, .slot = 48}, "point"},
     };
+    std::vector<NamedVariable> variables;
     for (const auto& c : cases)
-        listVariable(packet, list, {c.variable, c.name}, cells);
-    CHECK(rows == std::vector<std::string>{"A  a = 12", "L  broken = ", "L  long = -5", "L  word = 65520",
-                                           "L  whole = -7", "L  real = 0.5", "L  point = 1,-2"});
+        variables.push_back({c.variable, c.name});
+    const auto keep = [&](std::span<const std::byte> bytes) {
+        machine.blocks.push_back(GlobalAlloc(GPTR, bytes.size()));
+        void* const memory = GlobalLock(machine.blocks.back());
+        std::ranges::copy(bytes, static_cast<std::byte*>(memory));
+        return memory;
+    };
+    const void* const table = keep(writeVariables(variables));
 
-    CHECK(setVariable(packet, {cases[0].variable, "a"}, cells, makeValue(KindInteger, 3)));
-    CHECK(loadNumber<uint32_t>(cells) == 0x08000003);
-    DestroyWindow(list);
+    // The frame: the variables above, then It, target and self, and the record of a
+    // text that has made a variable.
+    const StoredVariable ofText{.type = type::Value, .stackBytes = 4, .flags = 5, .slot = 4};
+    const std::array textVariables{NamedVariable{ofText, "made"}};
+    constexpr uint32_t textValues[] = {0, 0x08000009};
+    auto* const frame = static_cast<std::byte*>(keep(std::span(cells)));
+    storeNumber<uint32_t>(frame + 64, 0x08000011);
+    storeNumber<uint32_t>(frame + 68, 0x08000012);
+    const VariablesRecord record{AddrOf(keep(std::as_bytes(std::span(textValues)))), AddrOf(keep(writeVariables(textVariables))), 8};
+    std::memcpy(frame + 76, &record, sizeof record);
+    const std::vector<std::byte> handler = writeRecord(HandlerHeader{.recordSlot = 76, .messageSlot = 72, .itSlot = 64});
+
+    packet->sysError = makeValue(KindInteger, 7);
+    const auto list = [&] {
+        rows.clear();
+        const uint32_t count = CompilerGetVariables(packet, handler.data(), AddrOf(frame), window, table);
+        CHECK(count == rows.size());
+        return rows;
+    };
+    CHECK(list() == std::vector<std::string>{"   IT = 17", "   Target = 18", "   TargetWindow = unbound", "   sysError = 7", "A  a = 12",
+                        "L  broken = ", "L  long = -5", "L  word = 65520", "L  whole = -7", "L  real = 0.5", "L  point = 1,-2",
+                        "L  made = 9"});
+
+    const struct { const char* name; int result; size_t row; std::string shown; } changes[] = {
+        {"it", 1, 0, "   IT = 3"}, {"SysError", 1, 3, "   sysError = 3"}, {"A", 1, 4, "A  a = 3"}, {"long", 1, 6, "L  long = 3"},
+        {"made", 1, 11, "L  made = 3"}, {"TARGET", 0, 1, "   Target = 18"}, {"nobody", 1, 2, "   TargetWindow = unbound"},
+    };
+    for (const auto& [name, result, row, shown] : changes) {
+        CAPTURE(name);
+        CHECK(CompilerSetVariable(packet, handler.data(), AddrOf(frame), table, name, makeValue(KindInteger, 3)) == result);
+        CHECK(packet->code == (result ? 0 : 8034));
+        CDBresetPLErr(packet);
+        CHECK(list()[row] == shown);
+    }
+    DestroyWindow(window);
     UnregisterClass("RowsOfTheTest", 0);
 }

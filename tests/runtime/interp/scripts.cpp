@@ -116,6 +116,10 @@ TEST_CASE("each construct does what it says")
         {"n = 5\nexecute \"step i from 1 to 3\" & CRLF & \"n = n + i\" & CRLF & \"end\"\nreturn n", "11"},
         {"return evaluate(\"a * b\") + 1", "22"},
         {"n = 5\nexecute \"execute \"\"n = n + 1\"\"\"\nreturn n", "6"},
+        // Loops of texts that run inside each other
+        {"n = 0\nexecute \"step i from 1 to 3\" & CRLF & \"execute \"\"step j from 1 to 2\"\" & CRLF & \"\"n = n + i\"\" & CRLF "
+         "& \"\"end\"\"\" & CRLF & \"end\"\nreturn n", "12"},
+        {"n = 0\nstep i from 1 to 3000\nexecute \"step j from 1 to a\" & CRLF & \"n = n + 1\" & CRLF & \"end\"\nend\nreturn n", "21000"},
         {"execute \"m = 5\"\nexecute \"m = m + 1\"\nreturn evaluate(\"m\")", "6"},
         // What the runtime of these tests writes down
         {"put \"x\"\nreturn 1", "1 | x"},
