@@ -100,7 +100,7 @@ public:
         if (!block)
             throw std::bad_alloc();
     }
-    explicit Block(std::span<const std::byte> bytes) : Block(GlobalAlloc(GHND, bytes.size()))
+    explicit Block(std::span<const std::byte> bytes) : Block(GlobalAlloc(GMEM_MOVEABLE, bytes.size()))
     {
         std::ranges::copy(bytes, static_cast<std::byte*>(GlobalLock(block_)));
         GlobalUnlock(block_);

@@ -29,31 +29,55 @@ constexpr auto words = std::to_array<std::string_view>({
 });
 static_assert(words.size() == 994);
 
-struct WordCode {
-    std::string_view word;
-    uint16_t code;
-};
+// Codes of words, in the slot that a word's hash tells or behind it.
+class WrittenWords {
+public:
+    static constexpr uint16_t none = 0xFFFF;
 
-const auto writtenWords = [] {
-    constexpr std::string_view former[] = {
-#define SOURCEWORDS(...)
-#define FORMERWORDS(...) __VA_ARGS__,
+    WrittenWords()
+    {
+        slots_.fill(none);
+        uint16_t code = 0;
+        // Of two equal words the first one is written.
+        const auto add = [&](std::initializer_list<std::string_view> each) {
+            for (const std::string_view word : each) {
+                size_t slot = hash(word);
+                while (slots_[slot] != none && words[slots_[slot]] != word)
+                    slot = next(slot);
+                if (slots_[slot] == none)
+                    slots_[slot] = code;
+                code++;
+            }
+        };
+#define SOURCEWORDS(...) add({__VA_ARGS__});
+#define FORMERWORDS(...) code = uint16_t(code + std::initializer_list<std::string_view>{__VA_ARGS__}.size());
 #include "compiler/sourcewords.def"
 #undef SOURCEWORDS
 #undef FORMERWORDS
-    };
-    constexpr size_t firstFormer = 969;
-    static_assert(words[firstFormer] == former[0] && words[firstFormer - 1] == "textrightoverflow");
-    std::array<WordCode, words.size() - std::size(former)> all;
-    size_t n = 0;
-    for (uint16_t code = 0; code < words.size(); code++)
-        if (code < firstFormer || code >= firstFormer + std::size(former))
-            all[n++] = {words[code], code};
-    std::ranges::sort(all, [](const WordCode& a, const WordCode& b) {
-        return a.word != b.word ? a.word < b.word : a.code < b.code;
-    });
-    return all;
-}();
+    }
+
+    uint16_t find(std::string_view word) const
+    {
+        size_t slot = hash(word);
+        while (slots_[slot] != none && words[slots_[slot]] != word)
+            slot = next(slot);
+        return slots_[slot];
+    }
+
+private:
+    static constexpr size_t size = 4096;
+
+    static size_t next(size_t slot) { return (slot + 1) % size; }
+    static size_t hash(std::string_view word)
+    {
+        uint32_t hash = 0;
+        for (const char c : word)
+            hash = hash * 31 + uint8_t(c);
+        return hash % size;
+    }
+
+    std::array<uint16_t, size> slots_;
+};
 
 constexpr bool startsWord(char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_'; }
 constexpr bool isInWord(char c) { return startsWord(c) || (c >= '0' && c <= '9'); }
@@ -136,17 +160,17 @@ private:
         while (end < text_.size() && isInWord(text_[end]))
             end++;
         const std::string_view word = text_.substr(at_, end - at_);
-        const auto known = std::ranges::lower_bound(writtenWords, word, {}, &WordCode::word);
-        if (known != writtenWords.end() && known->word == word) {
+        static const WrittenWords written;
+        if (const uint16_t code = written.find(word); code != WrittenWords::none) {
             at_ = end;
             const bool blank = at_ < text_.size() && text_[at_] == ' ';
             at_ += blank;
             const uint8_t form = blank ? WordAndBlank : Word;
-            if (known->code < shortNumbers) {
-                put(form + known->code);
+            if (code < shortNumbers) {
+                put(form + code);
             } else {
-                put(form + LongNumber + known->code / 256u);
-                put(known->code % 256u);
+                put(form + LongNumber + code / 256u);
+                put(code % 256u);
             }
         } else if (word.size() < shortest || !putReference(word.size())) {
             out_.insert(out_.end(), word.begin(), word.end());
@@ -166,16 +190,15 @@ private:
             const size_t from = piece - 1u;
             const bool isNear = written - from <= reach;
             const size_t most = std::min({isNear ? longestNear : longestFar, written - from, text_.size() - at_});
+            size_t& best = isNear ? near : far;
+            if (best >= most || out_[from + best] != uint8_t(text_[at_ + best]))
+                continue;
             size_t length = 0;
             while (length < most && out_[from + length] == uint8_t(text_[at_ + length]))
                 length++;
-            if (length < shortest)
-                continue;
-            if (isNear) {
-                if (length > near)
-                    near = length, nearAt = from;
-            } else if (length > far) {
-                far = length, farAt = from;
+            if (length >= shortest && length > best) {
+                best = length;
+                (isNear ? nearAt : farAt) = from;
             }
         }
         if (near >= far && near >= std::min(word, longestNear)) {

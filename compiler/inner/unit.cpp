@@ -7,10 +7,27 @@
 
 namespace compiler {
 
+namespace {
+
+// Kept between compilations, for a fresh page costs more than a small script.
+// Frame 1 stays open: those of compilations lie in its page.
+struct ValueHeap {
+    VALUEHEAP* const heap = HeapRegister(nullptr);
+    const bool ready = heap && HeapCreateFrame(heap, 0, 0);
+
+    ~ValueHeap()
+    {
+        if (heap)
+            HeapDeregister(heap);
+    }
+};
+
+}
+
 Compilation::~Compilation()
 {
     if (values_)
-        HeapDeregister(values_->heap);
+        HeapReleaseFrame(values_->heap);
 }
 
 CompileUnit& Compilation::open(uint32_t mode)
@@ -20,16 +37,16 @@ CompileUnit& Compilation::open(uint32_t mode)
 
 void Compilation::close() { unit = unit->outer; }
 
-// Few scripts have constants that need a heap.
 ENVPACKET* Compilation::values()
 {
     if (!values_) {
-        VALUEHEAP* const heap = HeapRegister(nullptr);
-        if (!heap)
+        static const ValueHeap kept;
+        if (!kept.ready || !HeapCreateFrame(kept.heap, 0, 0))
             throw std::bad_alloc();
         values_.emplace();
         VALUEinit(&*values_);
-        values_->heap = heap;
+        values_->heap = kept.heap;
+        values_->frame = uint16_t(kept.heap->frameCount - 1);
     }
     return &*values_;
 }
