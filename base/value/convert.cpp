@@ -40,6 +40,9 @@ constexpr uint16_t typeOf(VALUE value)
     return isWord ? keywordType(value) : uint16_t(kindOf(value));
 }
 
+// Keywords have a type of their own beside their kind.
+constexpr bool isOf(uint16_t type, VALUE value) { return kindOf(value) == type || typeOf(value) == type; }
+
 // Conditions beyond the kind. A slot shows the store's reference that it holds,
 // which tells the class.
 
@@ -381,21 +384,20 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
     return give(packet, type, out, value, asValue);
 }
 
-// Whether a text that should have been numbers has something else in it.
+// Whether a text that should have been numbers has something else in their places.
 bool lacksNumbers(ENVPACKET* packet, const TypeClass& wanted, std::string_view text)
 {
-    if (wanted.kinds[0] == KindInteger)
-        return !numberIn(packet, text);
-    if (wanted.kinds[0] != KindPoint && wanted.kinds[0] != KindRect)
-        return false;
-    for (;;) {
-        const size_t comma = text.find(',');
+    const KIND kind = KIND(wanted.kinds[0]);
+    int numbers = kind == KindInteger ? 1 : kind == KindPoint ? 2 : kind == KindRect ? 4 : 0;
+    for (; numbers > 0; numbers--) {
+        const size_t comma = kind == KindInteger ? text.npos : text.find(',');
         if (!numberIn(packet, text.substr(0, comma)))
             return true;
         if (comma == text.npos)
             return false;
         text.remove_prefix(comma + 1);
     }
+    return false;
 }
 
 int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, VALUE value, int asValue)
@@ -478,7 +480,7 @@ int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* ou
                 return 1;
         }
     // Text would lose something, or there is none.
-    if ((typeOf(value) == type && type != KindString) || (kindOf(value) == KindCPoint && type == KindPoint))
+    if ((isOf(type, value) && type != KindString) || (kindOf(value) == KindCPoint && type == KindPoint))
         return asValue ? VALUEcopy(packet, &out->reference, currentFrame, value) : check(packet, type, out, value, 0);
     if (type == KindStack && asValue && !isString(value)) {
         const HeapSection section(packet->heap);
@@ -536,7 +538,7 @@ using namespace value;
 
 int VALUEasEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value)
 {
-    if (typeOf(value) == type || isIntegerFor(type, value) || (type == KindString && isString(value))) {
+    if (isOf(type, value) || isIntegerFor(type, value) || (type == KindString && isString(value))) {
         *out = value;
         return 1;
     }
@@ -570,7 +572,7 @@ int VALUEasCEx(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM*
     }
     if (isNumber(value) && isNumberType(type))
         return check(packet, type, out, value, 0);
-    if (typeOf(value) == type || (type == KindString && isString(value)))
+    if (isOf(type, value) || (type == KindString && isString(value)))
         return explained(packet, type, value, [&] { return check(packet, type, out, value, 0); });
     {
         const ErrorsOff off;

@@ -18,7 +18,7 @@ namespace value {
 
 namespace {
 
-constexpr uint16_t notAValue = 8017, noTextForm = 8047;
+constexpr uint16_t notAValue = 8017, noTextForm = 8047, noKeyword = 8357;
 constexpr size_t longestName = 261;
 
 enum : uint16_t { LineStyle = 134, Pattern = 135, LineSpacing = 137, Cursor = 143 };
@@ -231,6 +231,8 @@ int keywordToString(ENVPACKET* packet, VALUE* out, VALUE value)
 
 int keywordToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t type)
 {
+    if (!isKeywordType(type))
+        return CDBsetPLErr(packet, SeverityValue, noKeyword, text), 0;
     char name[longestName] = "";
     if (const std::string_view given = textOf(packet, text); !given.empty())
         VALUEcleanSTRING(name, sizeof name, given.data(), uint32_t(given.size()));
@@ -276,7 +278,7 @@ int constantToString(ENVPACKET* packet, VALUE* out, VALUE value)
     }
     const std::string name = nameOfSymbol(SYM_SPECIAL, number);
     if (name.empty())
-        return CDBsetPLErr(packet, SeverityNumber, notAValue, int{number}), 0;
+        return CDBsetPLErr(packet, SeverityValue, notAValue, makeValue(KindInteger, number)), 0;
     return newString(packet, out, name);
 }
 

@@ -11,7 +11,7 @@
 
 #include "base/value/stack.h"
 
-#include "base/value/dates.h"
+#include "base/value/convert.h"
 #include "base/value/inner/chunks.h"
 #include "base/value/inner/heap.h"
 #include "base/value/inner/kinds.h"
@@ -337,7 +337,7 @@ int fromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
     const HeapSection section(packet->heap);
     VALUE made;
     Stack* const stack = newStack(packet, &made, packet->frame, smallBlock);
-    if (!stack || (text != emptyValue && !pushItems(packet, *stack, text)))
+    if (!stack || (!textOf(packet, text).empty() && !pushItems(packet, *stack, text)))
         return 0;
     *out = made;
     return 1;
@@ -392,28 +392,6 @@ template<VALUE (*take)(ENVPACKET*, Stack&)> int takeOut(ENVPACKET* packet, VALUE
         return CDBsetPLErr(packet, SeverityNumber, 8098), 0;
     *out = take(packet, stackOf(packet, stack));
     return 1;
-}
-
-// An element as C++ data of a number kind.
-int numberOf(ENVPACKET* packet, KIND kind, CDATUM* out, VALUE element)
-{
-    if (isNumber(element)) {
-        out->real = realOf(packet, element);
-        int32_t whole;
-        if (kind == KindDouble)
-            return 1;
-        if (!VALUEround(packet, &whole, out->real, 1))
-            return 0;
-        out->number = whole;
-        return 1;
-    }
-    VALUE text;
-    if (!VALUEtoSTRING(packet, &text, element))
-        return 0;
-    const int done = VALUEtoC(packet, kind, out, text);
-    if (text != element)
-        VALUEfree(packet, text);
-    return done;
 }
 
 int internalError(int number)
@@ -567,7 +545,7 @@ int VALUEstackToIntegerArray(ENVPACKET* packet, VALUE stack, void* array, uint16
             return true;
         left--;
         CDATUM datum;
-        if (!numberOf(packet, size == 4 && !isSigned ? KindDouble : KindLong, &datum, element))
+        if (!VALUEasC(packet, size == 4 && !isSigned ? KindDouble : KindLong, &datum, element))
             return false;
         if (size == 1)
             storeNumber<uint8_t>(entry, uint8_t(datum.number));

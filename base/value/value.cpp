@@ -202,6 +202,7 @@ int VALUEstoreToStream(ENVPACKET* packet, VALUE value, std::span<std::byte> stre
     const Kind* const kind = findKind(kindOf(value));
     if (!kind || !kind->store || stream.size() < 2)
         return 0;
-    storeNumber<uint16_t>(stream.data(), kindOf(value));
+    // What stands for a property enumeration is its name, a text like others.
+    storeNumber<uint16_t>(stream.data(), kindOf(value) == KindPropEnum ? KindString : kindOf(value));
     return kind->store(packet, value, stream.subspan(2));
 }

@@ -135,6 +135,8 @@ int VALUEfree(ENVPACKET* packet, VALUE value);
 void* VALUEnew(ENVPACKET* packet, uint32_t size);
 int VALUEdispose(ENVPACKET* packet, void* data);
 int VALUEvalidate(ENVPACKET* packet, VALUE value);
+// References to the store are marked in the packet's frame only: before a sweep
+// that must be the frame to sweep.
 int VALUEmark(ENVPACKET* packet, VALUE value);
 
 // Into a frame, or one of the two names above. What lies there already is shared.

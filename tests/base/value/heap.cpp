@@ -301,6 +301,26 @@ TEST_CASE("65462 bytes are the largest value")
     }
 }
 
+TEST_CASE("a sweep keeps what an address points into, in the frame that was named")
+{
+    TestHeap test;
+    HeapCreateFrame(test.heap, 0x10000, 0);
+    test.make(1, 10);
+    void* const data = test.make(1, 40);
+    const VALUE kept = HeapPointerToValue(test.heap, data);
+    CHECK_FALSE(HeapMarkPointer(test.heap, 0, AddrOf(data) + 20));
+    CHECK_FALSE(HeapMarkPointer(test.heap, 1, AddrOf(data) + 40));
+    CHECK(HeapMarkPointer(test.heap, 1, AddrOf(data) + 39));
+    VALUE slot;
+    CHECK(HeapFindCDBValue(test.heap, 1, makeValue(KindCdbBook, 8), &slot));
+    CHECK_FALSE(HeapCdbFree(test.heap, slot));          // only the global frame's
+    CHECK(HeapValidateCdbValue(test.heap, slot));
+    HeapSweepFrame(test.heap, 1);
+    CHECK(test.isAlive(kept));
+    CHECK_FALSE(HeapValidateCdbValue(test.heap, slot));
+    CHECK(counts.empty());
+}
+
 TEST_CASE("1024 nested handlers have frames, one more is refused")
 {
     TestHeap test;

@@ -1,5 +1,6 @@
 #include "base/value/keywords.h"
 
+#include "base/value/convert.h"
 #include "tests/base/value/client.h"
 
 TEST_CASE("words become keywords and are shown as their vocabulary writes them")
@@ -76,6 +77,12 @@ TEST_CASE("keywords that no vocabulary has are refused")
         CHECK(keyword == noValue);
         CHECK(client.packet.code == c.error);
     }
+    // Without a vocabulary no word is one, but a keyword stays what it is.
+    CHECK(client.as(KindKeyword, "true") == "error 8357");
+    VALUE keyword, same;
+    REQUIRE(VALUEnewKEYWORD(&client.packet, &keyword, 128, 1));
+    CHECK(VALUEas(&client.packet, KindKeyword, &same, keyword));
+    CHECK(same == keyword);
     // One that a damaged book may hold.
     CHECK(client.text(makeValue(KindKeyword, 128 << 16 | 7)) == "error 8047");
     CHECK(!VALUEvalidate(&client.packet, makeValue(KindKeyword, 5 << 16 | 7)));

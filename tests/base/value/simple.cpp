@@ -276,6 +276,9 @@ TEST_CASE("values of every simple kind are copied, stored and loaded whole")
         std::vector<std::byte> stream(VALUEstreamSize(packet, values[i]));
         CHECK(VALUEstoreToStream(packet, values[i], stream));
         CHECK(client.text(VALUEloadFromStream(packet, stream)) == client.text(values[i]));
+        // Stored, a property enumeration is nothing but its name.
+        if (kindOf(values[i]) == KindPropEnum)
+            CHECK(uint8_t(stream[0]) == KindString);
         CHECK(VALUEloadFromStream(packet, std::span(stream).first(stream.size() - 1)) == noValue);
         VALUE copy;
         CHECK(VALUEcopy(packet, &copy, globalFrame, values[i]));

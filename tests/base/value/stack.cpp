@@ -67,6 +67,10 @@ TEST_CASE("a value is pushed as what it consists of, the first part on top")
     CHECK(VALUEfromSTRING(packet, KindStack, &stack, emptyValue));
     CHECK(STACKgetSize(packet, stack) == 0);
     CHECK(client.text(stack).empty());
+    VALUE noCharacters;
+    CHECK(VALUEnewSTRING(packet, &noCharacters, "", 0));
+    CHECK(VALUEfromSTRING(packet, KindStack, &stack, noCharacters));
+    CHECK(STACKgetSize(packet, stack) == 0);
     // A list can be pushed on itself.
     CHECK(STACKpush(packet, numbers, numbers));
     CHECK(client.text(numbers) == "3,2,1,3,2,1");
@@ -210,9 +214,15 @@ TEST_CASE("arrays of numbers become lists and lists arrays")
     CHECK(VALUEstackFromIntegerArray(packet, &stack, nullptr, 0, 4, 0));
     CHECK(stack == emptyValue);
     uint32_t array[2];
+    VALUE number;
     CHECK(VALUEfromSTRING(packet, KindStack, &stack, client.string("7,x")));
     CHECK_FALSE(VALUEstackToIntegerArray(packet, stack, array, 4, 0, 2));
     CHECK(array[0] == 7);
+    CHECK(VALUEfromSTRING(packet, KindStack, &stack, emptyValue));
+    VALUEnewDOUBLE(packet, &number, 3e9);
+    CHECK(STACKpushOne(packet, stack, number));
+    CHECK_FALSE(VALUEstackToIntegerArray(packet, stack, array, 4, 1, 2));
+    CHECK(client.error() == "error 8140");
 }
 
 // What scripts do all day with a line of data.
