@@ -1,16 +1,6 @@
 #include "base/value/convert.h"
 
-#include "base/value/array.h"
-#include "base/value/dates.h"
-#include "base/value/keywords.h"
-#include "base/value/simple.h"
-#include "base/value/stack.h"
-#include "common/records.h"
-#include "platform/memory.h"
-#include "tests/base/value/client.h"
-
-#include <algorithm>
-#include <cstring>
+#include "tests/base/value/samples.h"
 
 TEST_CASE("numbers are checked against what the type can hold")
 {
@@ -80,171 +70,153 @@ TEST_CASE("the C form of a number fits the type")
     CHECK(client.packet.code == 8142);
 }
 
-namespace {
-
-// One value of each kind, and of each class of objects that types tell apart.
-struct Samples : Client {
-    Samples()
-    {
-        REQUIRE(VALUELoadIntlPkt(&packet));
-        packet.stackTop = AddrOf(memory) + slotBytes;
-        HeapCreateFrame(heap, AddrOf(memory), 0);
-        packet.frame = 1;
-        std::strcpy(memory + 16, "12");
-        storeNumber<double>(memory + 32, 2.5);
-        storeNumber<int32_t>(memory + 48, 3);
-        storeNumber<int32_t>(memory + 52, 4);
-
-        all = {{"empty", emptyValue}};
-        add("INTEGER", ValuenewINTEGER(&packet, &made, 7));
-        add("COLOR", VALUEnewCOLOR(&packet, &made, 0x102030, 0));
-        add("LITSTR", ValuenewLITSTR(&packet, &made, 16));
-        add("LITDBL", ValuenewLITDBL(&packet, &made, 32));
-        add("CSTR", ValuenewCSTR(&packet, &made, memory + 16));
-        add("CDBL", ValuenewCDBL(&packet, &made, memory + 32));
-        add("CPOINT", ValuenewCPOINT(&packet, &made, memory + 48));
-        add("STRING", newString(&packet, &made, "abc"));
-        add("DOUBLE", VALUEnewDOUBLE(&packet, &made, 2.5));
-        add("LONG", VALUEnewLONG(&packet, &made, 70000000));
-        add("POINT", VALUEnewPOINT(&packet, &made, 3, 4));
-        add("RECT", VALUEnewRECT(&packet, &made, 1, 2, 3, 4));
-        const DATEREC date{.year = 2001, .month = 2, .day = 3};
-        add("DATE", VALUEnewDATE(&packet, &made, &date));
-        const TIMEREC time{.hour = 4, .minute = 5, .second = 6};
-        add("TIME", VALUEnewTIME(&packet, &made, &time));
-        add("STACK", VALUEfromSTRING(&packet, KindStack, &made, string("5,6")));
-        add("ARRAY", VALUEnewArray(&packet, &made, 0, 4, 1, nullptr));
-        add("COLORTABLE", VALUEnewCOLORTABLE(&packet, &made, nullptr, 0));
-        add("ICON", VALUEnewICON(&packet, &made, "abc", 3));
-        add("KEYWORD", VALUEnewKEYWORD(&packet, &made, 128, 1));
-        add("line", VALUEnewKEYWORD(&packet, &made, 136, 14));
-        add("tool", VALUEnewKEYWORD(&packet, &made, 144, 4));
-        add("RGBCOLOR", VALUEnewCOLOR(&packet, &made, 0x102030, 1));
-        add("PROPENUM", VALUEnewPROPENUM(&packet, &made, 5, "abc"));
-        firstObject = all.size();
-        object("book", KindCdbBook, 1);
-        object("page", KindCdbLayer, 5);
-        object("background", KindCdbLayer, 4);
-        object("button", KindCdbGraphic, 9);
-        object("field", KindCdbGraphic, 10);
-        object("hotword", KindCdbGraphic, 23);
-        object("viewer", KindCdbGraphic, 38);
-    }
-    ~Samples()
-    {
-        HeapReleaseFrame(heap);
-        SlotFree(slot);
-    }
-
-    void add(const char* name, int done)
-    {
-        REQUIRE(done);
-        all.emplace_back(name, made);
-    }
-
-    void object(const char* name, KIND kind, uint32_t classNumber)
-    {
-        add(name, HeapFindCDBValue(heap, 1, makeValue(kind, classNumber << 16 | 8), &made));
-    }
-
-    const uint16_t slot = SlotAlloc(slotBytes);
-    char* const memory = static_cast<char*>(SlotAddress(slot));
-    VALUE made;
-    std::vector<std::pair<std::string, VALUE>> all;
-    size_t firstObject;
-};
-
-}
-
 TEST_CASE("every class of types takes what it should and names its error for the rest")
 {
-    // Behind ">" the kind that the value becomes.
-    const struct { uint16_t type; std::vector<uint16_t> errors; std::string_view taken; } cases[] = {
-        {40, {8144}, "INTEGER LITSTR>2 LITDBL CSTR>2 CDBL DOUBLE LONG"},
-        {41, {8142}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 PROPENUM>2"},
-        {42, {8018}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2"},
-        {43, {8143}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2"},
-        {44, {8140}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 LONG"},
-        {45, {8215}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 LONG"},
-        {46, {8141}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 LONG"},
-        {47, {8151}, "tool book page background button field hotword viewer"},
-        {48, {8148}, "tool button field viewer"},
-        {49, {8019}, "tool book page background button field hotword viewer"},
-        {50, {8016}, "button field viewer"},
-        {51, {8230}, "field"},
-        {52, {8231}, ""},
-        {53, {8232}, "button field"},
-        {54, {8233}, "book button"},
-        {55, {8234}, "button"},
-        {56, {8235}, "button hotword"},
-        {57, {8040}, "button field viewer"},
-        {58, {8236}, "background button field viewer"},
-        {59, {8016}, ""},
-        {60, {8025}, "page"},
-        {61, {8135}, "book page"},
-        {62, {8242}, "background"},
-        {63, {8134}, "book background"},
-        {64, {8019, 8243}, "tool book page background button field hotword viewer"},
-        {65, {8146, 8244}, ""},
-        {66, {8151}, "empty tool book page background button field hotword viewer"},
-        {67, {8230}, "empty field"},
-        {68, {8248}, "line"},
-        {69, {8079}, "page background field"},
-        {70, {8043}, "line"},
-        {71, {8043}, ""},
-        {72, {8043}, ""},
-        {73, {8311}, "CPOINT>12 POINT STACK>12"},
-        {74, {8283}, ""},
-        {75, {8227}, "viewer"},
-        {76, {8226}, "INTEGER>31 LITSTR>31 CSTR>31"},
-        {77, {8294}, ""},
-        {78, {8298}, "empty KEYWORD tool"},
-        {79, {8144, 8153}, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2"},
-        {80, {8309}, ""},
-        {81, {8310}, "CPOINT>16 POINT>16 STACK"},
-        {82, {8144, 8310}, "INTEGER LITDBL>2 CDBL>2 DOUBLE>2"},
-        {83, {8320}, "button field hotword viewer"},
-        {84, {8321}, "button field hotword viewer"},
-        {85, {8314}, "CPOINT>12 POINT STACK>12"},
-        {86, {8317, 8144}, "CPOINT>12 POINT STACK>12"},
-        {87, {8318, 8144}, "RECT"},
-        {88, {8319}, "STRING"},
-        {89, {8147}, "book page background"},
-        {90, {8326}, "tool button field hotword viewer"},
-        {91, {8329}, "page button field hotword viewer"},
-        {92, {8326}, "tool button field hotword viewer"},
-        {93, {8343}, "viewer"},
-        {94, {8341}, "CPOINT>12 POINT STACK>12"},
-        {95, {8342}, "CPOINT>12 POINT STACK>12"},
-        {96, {8344}, "CPOINT>12 POINT STACK>12"},
-        {99, {8363}, "button field viewer"},
-        {100, {8144}, "INTEGER LITSTR>2 LITDBL>10 CSTR>2 CDBL>10 DOUBLE LONG"},
-        {101, {8227}, "empty viewer"},
-        {102, {8144}, "INTEGER LITSTR>2 LITDBL>10 CSTR>2 CDBL>10 DOUBLE LONG"},
+    // Behind ">" the kind that a value becomes, behind ":" an error of its own: that of
+    // the elements when a text was taken for a list, or 8144 where numbers were expected.
+    const struct { uint16_t type, error; std::string_view taken, others = ""; } cases[] = {
+        {40, 8144, "INTEGER LITSTR>2 LITDBL CSTR>2 CDBL DOUBLE LONG"},
+        {41, 8142, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 PROPENUM>2"},
+        {42, 8018, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2"},
+        {43, 8143, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2"},
+        {44, 8140, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 LONG"},
+        {45, 8215, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 LONG"},
+        {46, 8141, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 LONG"},
+        {47, 8151, "tool"},
+        {48, 8148, "tool"},
+        {49, 8019, "tool"},
+        {50, 8016, ""},
+        {51, 8230, ""},
+        {52, 8231, ""},
+        {53, 8232, ""},
+        {54, 8233, ""},
+        {55, 8234, ""},
+        {56, 8235, ""},
+        {57, 8040, ""},
+        {58, 8236, ""},
+        {59, 8016, ""},
+        {60, 8025, ""},
+        {61, 8135, ""},
+        {62, 8242, ""},
+        {63, 8134, ""},
+        {64, 8019, "tool", "empty:8243"},
+        {65, 8146, "", "empty:8244"},
+        {66, 8151, "empty tool"},
+        {67, 8230, "empty"},
+        {68, 8248, "line"},
+        {69, 8079, ""},
+        {70, 8043, "line"},
+        {71, 8043, ""},
+        {72, 8043, ""},
+        {73, 8311, "CPOINT>12 POINT STACK>12"},
+        {74, 8283, ""},
+        {75, 8227, ""},
+        {76, 8226, "INTEGER>31 LITSTR>31 CSTR>31"},
+        {77, 8294, ""},
+        {78, 8298, "empty KEYWORD tool"},
+        {79, 8144, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2", "LONG:8153"},
+        {80, 8309, ""},
+        {81, 8310, "CPOINT>16 POINT>16 STACK"},
+        {82, 8144, "INTEGER LITDBL>2 CDBL>2 DOUBLE>2", "LITSTR:8310 CSTR:8310 LONG:8310"},
+        {83, 8320, ""},
+        {84, 8321, ""},
+        {85, 8314, "CPOINT>12 POINT STACK>12"},
+        {86, 8317, "CPOINT>12 POINT STACK>12",
+         "empty:8144 STRING:8144 DATE:8144 TIME:8144 ICON:8144 KEYWORD:8144 line:8144 tool:8144 PROPENUM:8144"},
+        {87, 8318, "RECT",
+         "empty:8144 STRING:8144 DATE:8144 TIME:8144 COLORTABLE:8144 ICON:8144 KEYWORD:8144 line:8144 tool:8144 PROPENUM:8144"},
+        {88, 8319, "STRING"},
+        {89, 8147, ""},
+        {90, 8326, "tool"},
+        {91, 8329, ""},
+        {92, 8326, "tool"},
+        {93, 8343, ""},
+        {94, 8341, "CPOINT>12 POINT STACK>12"},
+        {95, 8342, "CPOINT>12 POINT STACK>12"},
+        {96, 8344, "CPOINT>12 POINT STACK>12"},
+        {97, 0, "empty>16 INTEGER>16 COLOR>16 LITSTR>16 LITDBL>16 CSTR>16 CDBL>16 CPOINT>16 STRING>16 DOUBLE>16 LONG>16 "
+                "POINT>16 RECT>16 DATE>16 TIME>16 STACK ARRAY COLORTABLE>16 ICON>16 KEYWORD>16 line>16 tool>16 "
+                "RGBCOLOR>16 PROPENUM>16"},
+        {98, 8017, ""},
+        {99, 8363, ""},
+        {100, 8144, "INTEGER LITSTR>2 LITDBL>10 CSTR>2 CDBL>10 DOUBLE LONG"},
+        {101, 8227, "empty"},
+        {102, 8144, "INTEGER LITSTR>2 LITDBL>10 CSTR>2 CDBL>10 DOUBLE LONG"},
     };
-    Samples samples;
     for (const auto& c : cases) {
-        std::string taken;
-        for (size_t i = 0; i < samples.all.size(); i++) {
-            const auto& [name, value] = samples.all[i];
-            CAPTURE(c.type);
-            CAPTURE(name);
+        Samples samples;                // lists are converted where they are
+        std::string taken, others;
+        const auto note = [](std::string& list, const std::string& what) { list += (list.empty() ? "" : " ") + what; };
+        for (const auto& [name, value] : samples.all) {
             VALUE result;
             CDBresetPLErr(&samples.packet);
-            if (VALUEas(&samples.packet, c.type, &result, value)) {
-                taken += (taken.empty() ? "" : " ") + name;
-                if (kindOf(result) != kindOf(value))
-                    taken += ">" + std::to_string(kindOf(result));
-                continue;
-            }
-            CHECK(result == noValue);
-            // Why an object has no text is for the store to say.
+            const int done = VALUEas(&samples.packet, c.type, &result, value);
             const uint16_t error = samples.packet.code;
-            if (i < samples.firstObject && name != "ARRAY")
-                CHECK(std::ranges::find(c.errors, error) != c.errors.end());
-            else
-                CHECK(error != 0);
+            // An array has no text to go through.
+            const uint16_t expected = name == "ARRAY" ? uint16_t{8385} : c.error;
+            if (done)
+                note(taken, kindOf(result) == kindOf(value) ? name : name + ">" + std::to_string(kindOf(result)));
+            else if (error != expected || result != noValue)
+                note(others, name + ":" + std::to_string(error));
         }
+        CAPTURE(c.type);
+        CHECK(taken == c.taken);
+        CHECK(others == c.others);
+    }
+}
+
+TEST_CASE("types tell books, layers and objects apart by their class")
+{
+    const struct { uint16_t type; std::string_view taken; } cases[] = {
+        {47, "book page background button field hotword viewer"},
+        {48, "button field viewer"},
+        {49, "book page background button field hotword viewer"},
+        {50, "button field viewer"},
+        {51, "field"},
+        {52, ""},
+        {53, "button field"},
+        {54, "book button"},
+        {55, "button"},
+        {56, "button hotword"},
+        {57, "button field viewer"},
+        {58, "background button field viewer"},
+        {59, "button field viewer"},
+        {60, "page"},
+        {61, "book page"},
+        {62, "background"},
+        {63, "book background"},
+        {64, "book page background button field hotword viewer"},
+        {66, "book page background button field hotword viewer"},
+        {67, "field"},
+        {69, "page background field"},
+        {75, "viewer"},
+        {83, "button field hotword viewer"},
+        {89, "book page background"},
+        {90, "button field hotword viewer"},
+        {91, "page button field hotword viewer"},
+        {92, "button field hotword viewer"},
+        {99, "button field viewer"},
+        {101, "viewer"},
+    };
+    const struct { std::string_view name; KIND kind; uint32_t number; } objects[] = {
+        {"book", KindCdbBook, 1},       {"page", KindCdbLayer, 5},      {"background", KindCdbLayer, 4},
+        {"button", KindCdbGraphic, 9},  {"field", KindCdbGraphic, 10},  {"hotword", KindCdbGraphic, 23},
+        {"viewer", KindCdbGraphic, 38},
+    };
+    Client client;
+    client.packet.quiet = 1;            // no object here has a text for the message
+    for (const auto& c : cases) {
+        std::string taken;
+        for (const auto& object : objects) {
+            VALUE value;
+            CDATUM datum;
+            REQUIRE(HeapFindCDBValue(client.heap, 0, makeValue(object.kind, object.number << 16 | 8), &value));
+            if (VALUEcheck(&client.packet, c.type, &datum, value, 1)) {
+                CHECK(datum.reference == value);
+                taken += (taken.empty() ? "" : " ") + std::string(object.name);
+            }
+        }
+        CAPTURE(c.type);
         CHECK(taken == c.taken);
     }
 }

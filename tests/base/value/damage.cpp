@@ -1,13 +1,8 @@
 // Stored values from damaged books.
 
-#include "base/value/array.h"
-#include "base/value/dates.h"
-#include "base/value/keywords.h"
-#include "base/value/simple.h"
-#include "base/value/stack.h"
-#include "tests/base/value/client.h"
+#include "common/guards.h"
+#include "tests/base/value/samples.h"
 
-#include <cstring>
 #include <memory>
 
 namespace {
@@ -15,75 +10,56 @@ namespace {
 // Loads a copy that ends where the sanitizer sees it, and uses what comes.
 void load(Client& client, std::span<const std::byte> stored)
 {
+    ENVPACKET* const packet = &client.packet;
+    REQUIRE(HeapCreateFrame(client.heap, 0, 0));
+    const Replaced own(packet->frame, uint16_t(client.heap->frameCount - 1));
+    const AtExit close([&] { HeapReleaseFrame(client.heap); });
     const std::unique_ptr<std::byte[]> copy(new std::byte[stored.size()]);
     std::ranges::copy(stored, copy.get());
-    const VALUE value = VALUEloadFromStream(&client.packet, {copy.get(), stored.size()});
+    const VALUE value = VALUEloadFromStream(packet, {copy.get(), stored.size()});
     if (value == noValue || value == emptyValue)
         return;
     VALUE text, other;
-    VALUEvalidate(&client.packet, value);
-    VALUEtoSTRING(&client.packet, &text, value);
-    REQUIRE(VALUEcopy(&client.packet, &other, currentFrame, value));
-    std::vector<std::byte> again(VALUEstreamSize(&client.packet, other));
+    VALUEvalidate(packet, value);
+    VALUEtoSTRING(packet, &text, value);
+    REQUIRE(VALUEcopy(packet, &other, currentFrame, value));
+    std::vector<std::byte> again(VALUEstreamSize(packet, other));
     if (!again.empty())
-        CHECK(VALUEstoreToStream(&client.packet, other, again));
-    VALUEmark(&client.packet, other);
+        CHECK(VALUEstoreToStream(packet, other, again));
+    VALUEmark(packet, other);
 }
 
-std::vector<VALUE> oneOfEachKind(Client& client)
+void addArrays(Samples& samples)
 {
-    ENVPACKET* const packet = &client.packet;
-    REQUIRE(VALUELoadIntlPkt(packet));
-    std::vector<VALUE> all{emptyValue, makeValue(KindInteger, 77)};
-    VALUE value;
-    const auto add = [&](int made) {
-        REQUIRE(made);
-        all.push_back(value);
-    };
-    add(VALUEnewCOLOR(packet, &value, 0x102030, 0));
-    add(VALUEnewCOLOR(packet, &value, 0x102030, 1));
-    add(VALUEnewKEYWORD(packet, &value, 128, 1));
-    add(newString(packet, &value, "some text"));
-    add(VALUEnewDOUBLE(packet, &value, 2.5));
-    add(VALUEnewLONG(packet, &value, 123456789));
-    add(VALUEnewPOINT(packet, &value, 3, -4));
-    add(VALUEnewRECT(packet, &value, 1, 2, 3, 4));
-    const DATEREC date{.year = 2001, .month = 2, .day = 3};
-    add(VALUEnewDATE(packet, &value, &date));
-    const TIMEREC time{.hour = 4, .minute = 5, .second = 6};
-    add(VALUEnewTIME(packet, &value, &time));
-    add(VALUEfromSTRING(packet, KindStack, &value, client.string("a,b,c")));
-    add(VALUEnewICON(packet, &value, "icon", 4));
-    add(VALUEnewPROPENUM(packet, &value, 5, "five"));
-
+    ENVPACKET* const packet = &samples.packet;
     const uint16_t two[] = {2, 2}, at[] = {1, 2};
-    add(VALUEnewArray(packet, &value, 0, 4, 2, two));
-    REQUIRE(ValueArraySet(packet, value, 2, at, &all[5]));
-    const VALUE fixed = value;
-    add(VALUEnewArray(packet, &value, 0, 4, 2, nullptr));
-    REQUIRE(ValueArraySet(packet, value, 2, at, &all[5]));
-    REQUIRE(ValueArraySet(packet, value, 2, two, &fixed));
-    add(VALUEnewArray(packet, &value, 41, 2, 1, two));
-    return all;
+    const VALUE text = samples.string("some text");
+    samples.add("fixed", VALUEnewArray(packet, &samples.made, 0, 4, 2, two));
+    const VALUE fixed = samples.made;
+    REQUIRE(ValueArraySet(packet, fixed, 2, at, &text));
+    samples.add("dynamic", VALUEnewArray(packet, &samples.made, 0, 4, 2, nullptr));
+    REQUIRE(ValueArraySet(packet, samples.made, 2, at, &text));
+    REQUIRE(ValueArraySet(packet, samples.made, 2, two, &fixed));
+    samples.add("raw", VALUEnewArray(packet, &samples.made, 41, 2, 1, two));
 }
 
 }
 
 TEST_CASE("a damaged value is an empty one or an error, whatever byte is wrong")
 {
-    Client client;
-    for (const VALUE value : oneOfEachKind(client)) {
-        const KIND kind = kindOf(value);
-        CAPTURE(kind);
-        std::vector<std::byte> stored(VALUEstreamSize(&client.packet, value));
-        REQUIRE(VALUEstoreToStream(&client.packet, value, stored));
+    Samples samples;
+    addArrays(samples);
+    for (const auto& [name, value] : samples.all) {
+        CAPTURE(name);
+        std::vector<std::byte> stored(VALUEstreamSize(&samples.packet, value));
+        REQUIRE(VALUEstoreToStream(&samples.packet, value, stored));
         for (size_t length = 0; length < stored.size(); length++)
-            load(client, std::span(stored).first(length));
+            load(samples, std::span(stored).first(length));
         for (std::byte& byte : stored) {
             const std::byte good = byte;
             for (int wrong = 0; wrong < 256; wrong++) {
                 byte = std::byte(wrong);
-                load(client, stored);
+                load(samples, stored);
             }
             byte = good;
         }
