@@ -1,7 +1,7 @@
 // Which version wrote a book, and what keeps that from being found out.
 
 #include "base/objfile/stubs.h"
-#include "load/version.h"
+#include "launch/version.h"
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/test.h"
