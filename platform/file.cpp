@@ -336,7 +336,7 @@ int64_t GetFileSize(HANDLE file)
 bool FlushFileBuffers(HANDLE file)
 {
     const auto opened = findFile(file);
-    return opened && (fsync(opened->descriptor) == 0 || fail(ErrorOf(errno)));
+    return opened && (fdatasync(opened->descriptor) == 0 || fail(ErrorOf(errno)));
 }
 
 bool CloseHandle(HANDLE handle)

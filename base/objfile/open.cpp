@@ -8,13 +8,13 @@
 #include "base/objfile/inner/rollback.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
+#include "platform/choose.h"
 #include "platform/file.h"
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/language.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 using namespace objfile;
@@ -81,7 +81,7 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book)
 
 void tellInterrupted(const char* path)
 {
-    std::fprintf(stderr, "%s: %s\n", path, LocalizedString(213).c_str());
+    MessageBox(0, LocalizedString(213).c_str(), path, MB_TASKMODAL | MB_ICONHAND);
 }
 
 // Only slow places are worth a copy.

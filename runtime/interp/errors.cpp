@@ -7,12 +7,11 @@
 
 #include "base/value/dates.h"
 #include "common/guards.h"
+#include "platform/choose.h"
 #include "platform/input.h"
 #include "runtime/interp/inner/frames.h"
 #include "runtime/interp/inner/services.h"
 #include "util/messages.h"
-
-#include <cstdio>
 
 namespace interp {
 
@@ -57,18 +56,12 @@ void recordError()
     CDBresetPLErr(&env);
 }
 
-int showNothing(HWND, const char* text, const char* caption, uint32_t)
-{
-    return std::fprintf(stderr, "%s: %s\n", caption, text);
-}
-
 // Nothing is pending while the box is open: messages run below it.
 void show()
 {
-    constexpr uint32_t taskModal = 0x2000, informationIcon = 0x40;
     recordError();
     const std::string text(textOf(&environment, environment.sysError));
-    showErrorBox(0, text.c_str(), MessageText(5026).c_str(), taskModal | informationIcon);
+    MessageBox(0, text.c_str(), MessageText(5026).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
 void report(bool showNow)
@@ -120,8 +113,6 @@ void report(bool showNow)
 }
 
 }
-
-ErrorBox showErrorBox = showNothing;
 
 ErrorOutcome outcomeOf(const ErrorSituation& error)
 {

@@ -1,6 +1,7 @@
 // main() of every fuzz target: the fuzzer's loop runs inside the platform layer.
 
 #include "platform/process.h"
+#include "platform/test.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -22,6 +23,7 @@ char** arguments;
 
 int runFuzzer(platform::HMODULE, const char*, int)
 {
+    platform::TestAnswer([](const platform::TestQuestion& question) { return question.usual; });
     return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);
 }
 

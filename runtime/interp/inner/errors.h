@@ -27,10 +27,6 @@ enum class ErrorOutcome {
 
 ErrorOutcome outcomeOf(const ErrorSituation& error);
 
-// The box that tells the user. Answers when it is closed.
-using ErrorBox = int (*)(HWND owner, const char* text, const char* caption, uint32_t style);
-extern ErrorBox showErrorBox;
-
 // An error that is a fault of mathematics in a function, by its name.
 enum class MathFaultKind { Domain = 1, Singularity, Overflow, Underflow, TotalLoss, PartialLoss };
 void raiseMathError(MathFaultKind kind, const char* function, double first, double second);

@@ -69,13 +69,13 @@ TEST_CASE("messages that scripts send stay out while an error is shown")
         return 0;
     });
     TestMachine machine;
-    showErrorBox = [](HWND, const char* text, const char* caption, uint32_t) {
+    TestAnswer([](const TestQuestion& box) {
         suspended = environment.suspendMessages;
         CHECK(environment.severity == 0);
-        CHECK(std::string_view(caption) == "Error");
-        CHECK(std::string_view(text).starts_with("Error: "));
+        CHECK(box.title == "Error");
+        CHECK(box.text.starts_with("Error: "));
         return 1;
-    };
+    });
     REQUIRE(machine.script(World::book, "to handle failing\nbeep 1\nend") == "");
     machine.send("failing");
     CHECK(suspended == 1);

@@ -126,15 +126,16 @@ TestMachine::TestMachine()
     machine = this;
     handlerGeneration++;
     REQUIRE(InitScriptRuntime());
-    showErrorBox = [](HWND, const char*, const char*, uint32_t) {
+    answersBefore_ = TestAnswer([](const TestQuestion&) {
         machine->reported.push_back(environment.sysErrorNumber);
         return 1;
-    };
+    });
 }
 
 TestMachine::~TestMachine()
 {
     ShutdownScriptRuntime();
+    TestAnswer(std::move(answersBefore_));
     for (const HGLOBAL block : blocks)
         GlobalFree(block);
     machine = nullptr;

@@ -4,6 +4,7 @@
 
 #include "compiler/block.h"
 #include "compiler/routinecalls.h"
+#include "platform/test.h"
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/errors.h"
@@ -58,6 +59,9 @@ struct TestMachine : World {
     std::map<std::string, VALUE> properties;    // that no handler answers
     std::vector<HGLOBAL> blocks;
     std::vector<uint16_t> reported;             // script errors that were shown
+
+private:
+    TestAnswers answersBefore_;
 };
 
 constexpr VALUE integer(int32_t number) { return makeValue(KindInteger, uint32_t(number)); }
