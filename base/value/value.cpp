@@ -65,11 +65,6 @@ int newObject(ENVPACKET* packet, VALUE* out, uint16_t frame, KIND kind, const vo
     return 1;
 }
 
-std::byte* inHeap(const ENVPACKET* packet, VALUE value)
-{
-    return static_cast<std::byte*>(HeapValueToPointer(packet->heap, value));
-}
-
 const std::byte* onStack(const ENVPACKET* packet, VALUE value)
 {
     return regionBase + Addr32(packet->stackTop - (value.word & 0x3FFFFFF));

@@ -6,6 +6,7 @@
 // the output to noValue beforehand.
 #pragma once
 
+#include "base/value/heap.h"
 #include "base/value/value.h"
 
 namespace value {
@@ -91,7 +92,10 @@ int copyElement(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value);
 
 // What the value names: in the heap, on the machine's stack, or in the code of
 // its frame's handler.
-std::byte* inHeap(const ENVPACKET*, VALUE value);
+inline std::byte* inHeap(const ENVPACKET* packet, VALUE value)
+{
+    return static_cast<std::byte*>(HeapValueToPointer(packet->heap, value));
+}
 const std::byte* onStack(const ENVPACKET*, VALUE value);
 const std::byte* inHandler(const ENVPACKET*, VALUE value);
 
