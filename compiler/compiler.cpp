@@ -14,6 +14,8 @@
 #include "platform/module.h"
 #include "util/language.h"
 
+#include <cassert>
+
 using namespace compiler;
 
 namespace {
@@ -214,6 +216,7 @@ int CompilerEntry(HMODULE module, uint32_t reason)
 
 int CompilerCompileText(COMPILECTX* context, VALUE target, const char* text, uint32_t flags)
 {
+    assert(!(flags & COMPILE_IN_HANDLER) || context->handler);
     clearOutput(context);
     return compile(context, target, text, flags, [&](const Compilation& compilation) { handOut(compilation, context); });
 }
