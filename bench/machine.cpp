@@ -6,6 +6,8 @@
 //     recursion    11.9 ms   11.8 ms
 //     sieve        1.45 ms   1.5 ms
 //     characters   17 us                 73 us
+//     joins        30 us                  68 us (append), 86 us ("$t$i,")
+//     items        30 us                  94 us (split once)
 //     lists        0.4 ms                0.84 ms
 
 #include "base/value/array.h"
@@ -250,6 +252,65 @@ void characters(benchmark::State& state)
             state.SkipWithError("wrong result");
 }
 BENCHMARK(characters)->Unit(benchmark::kMicrosecond);
+
+//     step i from 1 to 1000
+//         t = t & i & ","
+void joins(benchmark::State& state)
+{
+    start();
+    constexpr int i = -4, t = -8, to = -12, textType = 9, longType = 44;
+    Code code;
+    const auto next = [&] { code.op(OP_LOAD_LOCAL32, i).op(OP_TO_NATIVE, longType); };
+    const auto join = [&] { code.call(Routine::Concatenate); };
+    code.op(OP_ENTER_ARGS, 0).op(OP_ENTER).op(OP_ADJUST_STACK, -12).op(OP_PUSH_DWORD, int(emptyValue.word))
+        .op(OP_STORE_LOCAL32, t).op(OP_PUSH_DWORD, int(makeValue(KindInteger, 1).word)).op(OP_STORE_LOCAL32, i)
+        .op(OP_PUSH_DWORD, 1000).op(OP_STORE_LOCAL32, to).label(1)
+        .op(OP_LOAD_LOCAL32, t).op(OP_TO_NATIVE, textType).op(OP_LOAD_LOCAL32, i).op(OP_TO_NATIVE, textType);
+    join();
+    code.op(OP_TO_NATIVE, textType).jump(OP_PUSH_POOL_ADDRESS, 9);
+    join();
+    code.op(OP_STORE_LOCAL_VALUE, t);
+    next();
+    code.op(OP_INCREMENT_TOP).op(OP_FROM_NATIVE32, longType).op(OP_STORE_LOCAL32, i);
+    next();
+    code.op(OP_LOAD_LOCAL32, to).op(OP_AT_LEAST).jump(OP_JUMP_IF_TRUE, 1).op(OP_LOAD_LOCAL32, t).op(OP_LEAVE_VALUE).label(9);
+    code.labels[9] += 3 + 6;        // the letter of the literals
+    const Addr32 address = code.load();
+    for (auto _ : state) {
+        const VALUE joined = run(address);
+        if (VALUEstringLENGTH(&environment, joined) != 3893)
+            state.SkipWithError("wrong result");
+        VALUEfree(&environment, joined);
+    }
+}
+BENCHMARK(joins)->Unit(benchmark::kMicrosecond);
+
+//     step i from 1 to 1000
+//         n = n + item i of s
+void items(benchmark::State& state)
+{
+    start();
+    constexpr int n = -20, i = -24, to = -4, text = -28, real = 40;
+    std::string digits;
+    for (int item = 1; item <= 1000; item++)
+        digits += std::to_string(item % 10) + ",";
+    VALUE value;
+    newString(&environment, &value, digits);
+    Code code;
+    code.op(OP_ENTER_ARGS, 0).op(OP_ENTER).op(OP_ADJUST_STACK, -28).op(OP_PUSH_DWORD, int(value.word))
+        .op(OP_STORE_LOCAL32, text).op(OP_PUSH_NUMBER_BYTE, 0).op(OP_STORE_LOCAL128, n).op(OP_PUSH_DWORD, 1)
+        .op(OP_STORE_LOCAL32, i).op(OP_PUSH_DWORD, 1000).op(OP_STORE_LOCAL32, to).label(1)
+        .op(OP_ADJUST_STACK, -16).op(OP_LOAD_LOCAL128, n).op(OP_LOAD_LOCAL32, text).op(OP_TO_NATIVE, 9)
+        .op(OP_TEXT_OF_STRING).op(OP_LOAD_LOCAL32, i).op(OP_CONVERT_NATIVE, 4 | 0x82 << 8).op(OP_CHUNK, 1)
+        .op(OP_STRING_OF_TEXT).op(OP_TO_NATIVE, real).op(OP_PUSH_STACK_ADDRESS, 32).call(Routine::Add)
+        .op(OP_STORE_LOCAL128, n).op(OP_INCREMENT_LOCAL, i).op(OP_LOAD_LOCAL32, i).op(OP_LOAD_LOCAL32, to)
+        .op(OP_AT_LEAST).jump(OP_JUMP_IF_TRUE, 1).op(OP_LOAD_LOCAL128, n).op(OP_FROM_NUMBER).op(OP_LEAVE_VALUE);
+    const Addr32 address = code.load();
+    for (auto _ : state)
+        if (integerOf(run(address)) != 4500)
+            state.SkipWithError("wrong result");
+}
+BENCHMARK(items)->Unit(benchmark::kMicrosecond);
 
 //     step i from 1 to 10000
 //         push i onto lst

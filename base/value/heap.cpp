@@ -473,6 +473,7 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     const uint16_t frameWord = number16(block + 4);
     const uint16_t frame = frameWord & frameMask;
     assert(number16(block) & 1);
+    heap.reuses++;
     if (frameWord & protectedBit)
         unprotect(heap, AddrOf(block + 2));
 
@@ -544,6 +545,7 @@ void HeapReleaseFrame(VALUEHEAP* clientHeap)
     Heap& heap = heapOf(clientHeap);
     assert(heap.frameCount > 1);
     const uint16_t frame = heap.frameCount - 1;
+    heap.reuses++;
     dropFrame(heap, frame);
     heap.frameCount = frame;
     heap.protectedCount = heap.state[frame].savedProtectedCount;
@@ -629,6 +631,7 @@ void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)
     Heap& heap = heapOf(clientHeap);
     if (frame >= heap.frameCount)
         return;
+    heap.reuses++;
     if (frame == 0)
         heap.globalGrowth = 0;
 

@@ -27,6 +27,7 @@ struct VALUEHEAP {
     uint32_t protectedCount = 0;
     uint32_t globalGrowth = 0;          // bytes that frame 0 has grown since it was swept
     uint16_t lastError = 0;             // of VLHeapAlloc: 8191 too large, 8058 no memory
+    uint32_t reuses = 0;                // changes before memory of an object is used again
     uint16_t pageTable[heapPages] = {}; // page number to slot of the address region; 0: free
     Frame frames[heapFrames] = {};
 };

@@ -1,6 +1,7 @@
 // Texts: in the heap, in the code of a handler, on the machine's stack.
 
 #include "base/value/heap.h"
+#include "base/value/inner/heap.h"
 #include "base/value/inner/kinds.h"
 #include "common/records.h"
 
@@ -12,6 +13,17 @@ namespace {
 
 constexpr uint32_t lengthWord = 2;
 constexpr uint32_t longestString = heapObjectLimit - 4;
+
+// What stands in front of an object.
+constexpr int frameWordBefore = 2, sizeBefore = blockHeader;
+
+bool isGrowing(const std::byte* object) { return loadNumber<uint16_t>(object - frameWordBefore) & growingBit; }
+void setGrowing(std::byte* object, bool grows)
+{
+    const uint16_t frame = loadNumber<uint16_t>(object - frameWordBefore);
+    storeNumber<uint16_t>(object - frameWordBefore, uint16_t(grows ? frame | growingBit : frame & ~growingBit));
+}
+uint32_t roomOf(const std::byte* object) { return (loadNumber<uint16_t>(object - sizeBefore) & ~1u) - blockHeader; }
 
 int toString(ENVPACKET*, VALUE* out, VALUE value)
 {
@@ -97,6 +109,47 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
     storeNumber<uint16_t>(object, uint16_t(length));
     object[lengthWord + length] = {};
     return reinterpret_cast<char*>(object) + lengthWord;
+}
+
+char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second,
+                        uint32_t spare)
+{
+    std::byte* object = kindOf(*text) == KindString ? inHeap(packet, *text) : nullptr;
+    const std::string_view old = object ? std::string_view(reinterpret_cast<char*>(object) + lengthWord, loadNumber<uint16_t>(object))
+                                        : textOf(packet, *text);
+    const size_t length = old.size() + first.size() + second.size();
+    if (length > longestString) {
+        packet->heap->lastError = 8191;
+        CDBsetPLErr(packet, SeverityNumber, 8191);
+        return nullptr;
+    }
+    const auto size = uint32_t(lengthWord + length + 1);
+    if (!object || !isGrowing(object) || roomOf(object) < size) {
+        VALUE larger;
+        object = static_cast<std::byte*>(
+            newObject(packet, &larger, packet->frame, KindString, std::min(size + spare, heapObjectLimit)));
+        if (!object)
+            return nullptr;
+        old.copy(reinterpret_cast<char*>(object) + lengthWord, old.size());
+        *text = larger;
+        setGrowing(object, spare != 0);
+    } else if (spare == 0) {
+        setGrowing(object, false);
+    }
+    // A part may be the old text itself, so the end is written last.
+    char* const whole = reinterpret_cast<char*>(object) + lengthWord;
+    first.copy(whole + old.size(), first.size());
+    second.copy(whole + old.size() + first.size(), second.size());
+    whole[length] = 0;
+    storeNumber<uint16_t>(object, uint16_t(length));
+    return whole;
+}
+
+void VALUEshareSTRING(ENVPACKET* packet, VALUE text)
+{
+    if (kindOf(text) != KindString)
+        return;
+    setGrowing(inHeap(packet, text), false);
 }
 
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset)

@@ -160,6 +160,13 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length);
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset);
 int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack);
 
+// Adds to a text that a variable holds. As long as no other place holds it too,
+// it grows where it is: whoever copies the value from the variable says so first.
+// A new one gets room for so many bytes more; with 0 it is complete. The text as it
+// is then; null: no room.
+char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second, uint32_t spare);
+void VALUEshareSTRING(ENVPACKET* packet, VALUE text);
+
 // Of strings, emptyValue among them: null and 0. Only those in the heap may be written.
 char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text);
 char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text);

@@ -68,6 +68,12 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_TEXTS_EQUAL;
     case Routine::TextsNotEqual:
         return OP_TEXTS_DIFFER;
+    case Routine::ValuesEqual:
+        return OP_VALUES_EQUAL;
+    case Routine::ValuesNotEqual:
+        return OP_VALUES_DIFFER;
+    case Routine::Concatenate:
+        return OP_JOIN_TEXTS;
     case Routine::ArrayGetWord:
         return OP_GET_WORD;
     case Routine::ArrayGetDword:
@@ -192,6 +198,8 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
             places.push_back(uint16_t(at));
             plain.push_back(translateOne(code->bytes.data(), uint16_t(at)));
         }
+
+    findAppends(*code, plain, places);
 
     code->index.assign(checked.length(), Code::none);
     std::vector<uint16_t> targets = code->index;        // where jumps to a place go

@@ -114,6 +114,12 @@ uint32_t* toNative(uint32_t* sp, Instruction i)
         *sp = uint16_t(value.word);
         return sp;
     }
+    if (VALUE text; type == CodeText && isNumber(value)) {
+        if (!VALUEtoSTRING(&environment, &text, value))
+            return nullptr;
+        *sp = AddrOf(VALUEstringPOINTER(&environment, text));
+        return sp;
+    }
     CDATUM datum;
     if (!VALUEasC(&environment, type, &datum, value))
         return nullptr;

@@ -193,10 +193,20 @@ constexpr int textType = 9;
 
 size_t joinText(std::span<const Instruction> code, Instruction* made)
 {
+    if (matches(code, 0, {OP_STRING_OF_TEXT, OP_PUSH_CODE_ADDRESS, OP_LITERAL_STRING, OP_VALUES_EQUAL})) {
+        *made = {.op = OP_PART_IS, .value = code[1].value};
+        return 4;
+    }
+    if (matches(code, 0, {OP_PUSH_CODE_ADDRESS, OP_LITERAL_STRING, OP_VALUES_EQUAL})) {
+        *made = {.op = OP_VALUE_IS, .value = code[0].value};
+        return 3;
+    }
     if (matches(code, 0, {OP_TO_NATIVE, OP_TEXT_OF_STRING}) && code[0].value == textType)
         *made = {.op = OP_TEXT_OF_VALUE};
     else if (matches(code, 0, {OP_STRING_OF_TEXT, OP_TO_NATIVE}) && code[1].value == textType)
         *made = {.op = OP_NATIVE_TEXT};
+    else if (matches(code, 0, {OP_STRING_OF_TEXT, OP_TO_NATIVE}) && code[1].value == realType)
+        *made = {.op = OP_PART_TO_NUMBER};
     else
         return 0;
     return 2;

@@ -16,6 +16,7 @@
 #include "base/value/simple.h"
 #include "runtime/interp/inner/arithmetic.h"
 
+#include <charconv>
 #include <cmath>
 
 using namespace compiler;
@@ -29,11 +30,12 @@ SharedSlot sharedSlots[2];
 uint16_t sharedLevel = 0;
 Code* runningCode = nullptr;
 double floatingResult = 0;
+static uint32_t briefText = 0;
 
 namespace {
 
 constexpr uint16_t tooDeep = 8118, noMemory = 8058, internalError = 8005;
-constexpr int realType = 40;
+constexpr int textType = 9, realType = 40, longType = 44, dwordType = 45;
 
 // Handlers that are running, by level. Most end without ever using their frame
 // in the heap, so it is made when the first native code runs under them.
@@ -89,6 +91,13 @@ bool copyOwned(uint32_t* word, uint16_t frame)
         return false;
     *word = copy.word;
     return true;
+}
+
+// Somebody else will hold the text of a variable too. Its place may also hold a number.
+void share(Environment& env, VALUE value)
+{
+    if (kindOf(value) == KindString && HeapValidateValue(env.heap, value))
+        VALUEshareSTRING(&env, value);
 }
 
 constexpr bool isStack(uint32_t word) { return word >> 26 == KindStack; }
@@ -183,6 +192,21 @@ inline bool areEqualTexts(Addr32 first, Addr32 second)
         ++b;
     }
     return false;
+}
+
+// Whether a text is a literal of the code; -1 when both may be numbers. A literal
+// without digits is none.
+inline int isLiteral(std::string_view text, Addr32 address)
+{
+    const auto* const literal = reinterpret_cast<const char*>(regionBase + address);
+    bool same = true;
+    size_t length = 0;
+    for (; literal[length]; length++) {
+        if (uint8_t(literal[length] - '0') <= 9)
+            return -1;
+        same = same && length < text.size() && folded(literal[length]) == folded(text[length]);
+    }
+    return same && length == text.size();
 }
 
 // `self` or `target` as scripts have it, when no slot has to be made for it; else {}.
@@ -287,6 +311,10 @@ L_OP_LOAD_LOCAL16:
 L_OP_LOAD_LOCAL32:
     *--sp = LOCAL(uint32_t);
     NEXT;
+L_OP_LOAD_SHARED:
+    *--sp = LOCAL(uint32_t);
+    share(env, {*sp});
+    NEXT;
 L_OP_LOAD_LOCAL64:
     sp -= 2;
     store(sp, LOCAL(uint64_t));
@@ -363,6 +391,7 @@ L_OP_LOAD_OUTER16:
 L_OP_LOAD_OUTER32:
     if (const std::byte* const from = outer(fp, *ip, 4)) {
         *--sp = load<uint32_t>(from);
+        share(env, {*sp});
         NEXT;
     }
     goto failed;
@@ -735,16 +764,48 @@ L_OP_CONVERT:
     if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
         NEXT;
     SLOW(convertValue(sp, *ip));
+L_OP_BRIEF_TEXT:
+    if (*sp >> 26 == KindInteger) {
+        const uint32_t number = briefText++ % briefTexts;
+        const Addr32 text = ownCode.address + briefTextsAt + number * briefTextBytes;
+        auto* const characters = reinterpret_cast<char*>(regionBase + text);
+        *std::to_chars(characters, characters + briefTextBytes, integerOf({*sp})).ptr = 0;
+        *sp = text;
+        NEXT;
+    }
 L_OP_TO_NATIVE:
     if (ip->value == realType && *sp >> 26 == KindInteger) {
         sp -= 3;
         store(sp, Number::of(integerOf({sp[3]})));
         NEXT;
     }
+    if (ip->value == longType && *sp >> 26 == KindInteger) {
+        *sp = uint32_t(integerOf({*sp}));
+        NEXT;
+    }
+    if (ip->value == textType) {
+        const VALUE value{*sp};
+        if (kindOf(value) == KindString) {
+            *sp = AddrOf(HeapValueToPointer(env.heap, value)) + 2;
+            NEXT;
+        }
+        if (value == emptyValue) {
+            *sp = 0;
+            NEXT;
+        }
+        if (kindOf(value) == KindLitStr) {
+            *sp = levels[value.word >> 16 & (heapFrames - 1)].owner + uint16_t(value.word);
+            NEXT;
+        }
+    }
     SLOW(toNative(sp, *ip));
+L_OP_FROM_NATIVE32:
+    if ((ip->value == longType && isSmall(int32_t(*sp))) || (ip->value == dwordType && *sp < 0x2000000)) {
+        *sp = makeValue(KindInteger, *sp).word;
+        NEXT;
+    }
 L_OP_FROM_NATIVE8:
 L_OP_FROM_NATIVE16:
-L_OP_FROM_NATIVE32:
     SLOW(fromNative(sp, *ip));
 L_OP_FROM_NUMBER:
     if (const Number number = load<Number>(sp); number.isWhole && isSmall(number.integer())) {
@@ -788,7 +849,15 @@ L_OP_CHUNK: {
     // The n-th character needs no search.
     CHUNKRECORD record = load<CHUNKRECORD>(sp + 1);
     const uint16_t ordinal = uint16_t(*sp);
-    if (ip->value != ChunkCharacter || !singleBytes || uint16_t(ordinal - 1) >= record.length)
+    if (!singleBytes)
+        goto slowChunk;
+    if (ip->value != ChunkCharacter && uint16_t(ordinal - 1) < 0xFFF0) {
+        findChunk(&record, uint16_t(ip->value), ordinal);
+        ++sp;
+        store(sp, record);
+        NEXT;
+    }
+    if (uint16_t(ordinal - 1) >= record.length)
         goto slowChunk;
     record.type = ChunkCharacter;
     record.found = 1;
@@ -819,6 +888,61 @@ L_OP_NATIVE_TEXT: {
         goto plainly;
     sp += 3;
     *sp = part.empty() ? 0 : textOfLetter(uint8_t(part[0]));
+    NEXT;
+}
+L_OP_JOIN_TEXTS:
+    SLOW(joinTexts(sp, *ip));
+L_OP_APPEND: {
+    VALUE text = LOCAL(VALUE);
+    save();
+    uint32_t* const after = append(sp, *ip, &text);
+    if (!after)
+        goto failed;
+    store(fp + ip->a, text);
+    sp = after;
+    NEXT;
+}
+L_OP_NOTHING:
+    NEXT;
+L_OP_PART_TO_NUMBER: {
+    // Up to eight digits are a whole number, whatever stands in front of the part.
+    const std::string_view part = partOf(load<CHUNKRECORD>(sp));
+    int32_t number = 0;
+    size_t digits = 0;
+    while (digits < part.size() && uint8_t(part[digits] - '0') <= 9)
+        number = number * 10 + part[digits++] - '0';
+    if (part.empty() || part.size() > 8 || digits < part.size())
+        goto plainly;
+    store(sp, Number::of(number));
+    NEXT;
+}
+L_OP_PART_IS: {
+    const int same = isLiteral(partOf(load<CHUNKRECORD>(sp)), code->address + uint32_t(ip->value));
+    if (same < 0)
+        goto plainly;
+    sp += 3;
+    *sp = uint32_t(same);
+    NEXT;
+}
+L_OP_VALUE_IS: {
+    const VALUE value{*sp};
+    if (kindOf(value) != KindString)
+        goto plainly;
+    const auto* const text = static_cast<const char*>(HeapValueToPointer(env.heap, value));
+    const int same = isLiteral({text + 2, load<uint16_t>(text)}, code->address + uint32_t(ip->value));
+    if (same < 0)
+        goto plainly;
+    *sp = uint32_t(same);
+    NEXT;
+}
+L_OP_VALUES_EQUAL:
+L_OP_VALUES_DIFFER: {
+    save();
+    const int same = compareAtOnce({sp[1]}, {sp[0]});
+    if (same < 0)
+        goto callRoutine;
+    ++sp;
+    *sp = same == (ip->op == OP_VALUES_EQUAL);
     NEXT;
 }
 L_OP_TEXTS_EQUAL:

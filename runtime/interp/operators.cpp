@@ -78,6 +78,15 @@ bool isSameWord(uint16_t type, VALUE word, VALUE other)
     return VALUEas(&environment, type, &converted, other) && converted == word;
 }
 
+// A text without digits is no number, whatever stands around.
+bool mayBeNumber(VALUE value)
+{
+    const char* text = isString(value) ? VALUEstringPOINTER(&environment, value) : "0";
+    while (*text && uint8_t(*text - '0') > 9)
+        text++;
+    return *text;
+}
+
 bool areSameNumbers(VALUE a, VALUE b, bool* are)
 {
     constexpr uint16_t real = 40;
@@ -98,12 +107,21 @@ bool isEmpty(VALUE value)
     return value == emptyValue || (kindOf(value) == KindStack && STACKgetSize(&environment, value) == 0);
 }
 
-bool areEqual(VALUE a, VALUE b)
+int compareAtOnce(VALUE a, VALUE b)
 {
     if (a == b && (isImmediate(a) || isString(a)))
-        return true;
+        return 1;
     if (kindOf(a) == KindInteger && kindOf(b) == KindInteger)
-        return false;
+        return 0;
+    if (isString(a) && isString(b) && (!mayBeNumber(b) || !mayBeNumber(a)))
+        return compareTexts(VALUEstringPOINTER(&environment, a), VALUEstringPOINTER(&environment, b)) == 0;
+    return -1;
+}
+
+bool areEqual(VALUE a, VALUE b)
+{
+    if (const int same = compareAtOnce(a, b); same >= 0)
+        return same;
 
     Environment& env = environment;
     const ErrorsOff off;

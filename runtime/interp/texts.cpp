@@ -48,6 +48,54 @@ bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
     return !environment.severity;
 }
 
+// Scripts ask for item 1, item 2, item 3 ... of a text. While no memory of the heap
+// is used again, a text in it begins as it did, and the search goes on from there.
+struct {
+    Addr32 source = 0;
+    uint32_t reuses = 0;
+    uint16_t type = 0, number = 0, start = 0;
+} lastChunk;
+
+constexpr bool ends(uint16_t type, char c)
+{
+    return type == ChunkItem ? c == ',' : c == ' ' || c == '\t' || c == '\r' || c == '\n';
+}
+
+// The item or word behind the one with which the text begins. False: the search for
+// longer ones has to tell.
+bool findNextShort(uint16_t type, std::string_view text, uint16_t* start, uint16_t* length)
+{
+    constexpr size_t shortEnough = 40;
+    if (type != ChunkItem && type != ChunkWord)
+        return false;
+    size_t at = 0;
+    const size_t limit = std::min(text.size(), shortEnough);
+    const auto skip = [&] {
+        while (at < limit && !ends(type, text[at]) && text[at] != '"')
+            at++;
+        return at == text.size() || (at < limit && text[at] != '"');
+    };
+    if (!skip())
+        return false;
+    do
+        at++;
+    while (type == ChunkWord && at < limit && ends(type, text[at]));
+    if (at >= limit)
+        return false;
+    *start = uint16_t(at);
+    if (!skip())
+        return false;
+    *length = uint16_t(at - *start);
+    return true;
+}
+
+bool isInHeap(Addr32 address)
+{
+    const VALUEHEAP* const heap = environment.heap;
+    const uint16_t page = loadNumber<uint16_t>(regionBase + (address & 0xFFFF0000));
+    return page < heapPages && heap->pageTable[page] == address >> 16;
+}
+
 bool isPlace(uint16_t ordinal)
 {
     if (ordinal)
@@ -63,6 +111,29 @@ VALUE newText(std::string_view text)
     return value;
 }
 
+}
+
+void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
+{
+    auto& last = lastChunk;
+    const uint32_t reuses = environment.heap->reuses;
+    const bool isKnown = record->source == last.source && record->start == 0 && type == last.type && number >= last.number
+        && reuses == last.reuses && last.start < record->length;
+    const uint16_t skipped = isKnown ? last.start : uint16_t{0};
+    const std::string_view part = partOf(*record).substr(skipped);
+    CHUNKFOUND found;
+    if (isKnown && number == last.number + 1 && findNextShort(type, part, &found.start, &found.length))
+        found.found = 1;
+    else
+        CdbCHUNKfind(type, uint16_t(isKnown ? number - last.number + 1 : number), 0, part.data(), uint16_t(part.size()), &found);
+    const bool isWhole = record->start == 0;
+    record->type = type;
+    record->found = found.found;
+    record->start = uint16_t(record->start + skipped + found.start);
+    record->length = found.length;
+    record->missing = found.missing;
+    if (found.found && isWhole && isInHeap(record->source))
+        last = {record->source, reuses, type, number, record->start};
 }
 
 uint32_t* chunk(uint32_t* sp, Instruction i)

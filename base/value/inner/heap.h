@@ -7,7 +7,8 @@
 //
 // Objects lie side by side from an arena's start to its top. In front of the
 // data: u16 size of the whole block (even; bit 0: in use), u16 kind (bit 15:
-// marked), u16 frame (bit 15: may be in the protected list). A free block has
+// marked), u16 frame (bit 15: may be in the protected list, bit 14: a text that
+// may grow). A free block has
 // its size and the place of the next free one; the rest of it is poisoned.
 #pragma once
 
@@ -25,6 +26,7 @@ constexpr uint16_t pageHeader = 8;          // the page's number is in the first
 constexpr uint16_t pageEnd = 65520;
 constexpr uint16_t markBit = 0x8000;
 constexpr uint16_t protectedBit = 0x8000;
+constexpr uint16_t growingBit = 0x4000;         // a text that only one variable holds
 constexpr uint16_t frameMask = heapFrames - 1;
 constexpr uint16_t slotNodeKind = 0x4DBF;
 

@@ -43,6 +43,17 @@ bool isJoinedJump(uint16_t op);
 // the count word and the return address are on the stack.
 uint32_t run(Place place, uint32_t* sp, uint8_t* fp);
 
+// Finds where a script adds to a text in a variable ("t = t & x", "put x after t")
+// and makes instructions of it that need no copy of the text.
+void findAppends(const Code& code, std::vector<Instruction>& instructions, std::span<const uint16_t> places);
+// Adds the texts on top to the one in a variable.
+uint32_t* append(uint32_t* sp, Instruction, VALUE* variable);
+uint32_t* joinTexts(uint32_t* sp, Instruction);
+// The n-th item, line or word of a text that is in the heap.
+void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number);
+// 1 or 0 when it is plain at once whether two values are the same to a script, else -1.
+int compareAtOnce(VALUE a, VALUE b);
+
 // A number of the script language: whole, or with a fraction. 16 bytes on the
 // stack and in variables.
 struct Number {

@@ -53,7 +53,16 @@ namespace interp {
     X(NATIVE_TEXT)                                          /* a part of a text by itself */ \
     X(RESULT_TO_NUMBER)                                     /* of a function */ \
     X(VALUE_PLUS)                                           /* push the script value a, b more */ \
-    X(UNLESS_VALUE_LESS)                                    /* a a script value */
+    X(UNLESS_VALUE_LESS)                                    /* a a script value */ \
+    X(JOIN_TEXTS)                                           /* of two native texts */ \
+    X(APPEND)                                               /* b texts to that in a; see findAppends */ \
+    X(LOAD_SHARED)                                          /* the text a, which others will hold too */ \
+    X(NOTHING) \
+    X(BRIEF_TEXT)                                           /* a native text that is soon joined */ \
+    X(PART_TO_NUMBER)                                       /* a part of a text */ \
+    X(PART_IS)                                              /* ... is the literal at this place */ \
+    X(VALUE_IS)                                             /* a script value */ \
+    X(VALUES_EQUAL) X(VALUES_DIFFER)
 
 enum Joined : uint16_t {
     firstJoined = 126,
@@ -140,6 +149,8 @@ Addr32 behaviourOf(uint16_t message);
 inline bool isOwnCode(Addr32 address) { return ownCode.contains(address); }
 // Texts of one character each.
 constexpr uint32_t lettersAt = 4096;
+// Texts of numbers that are joined at once, used in turn.
+constexpr uint32_t briefTextsAt = 8192, briefTexts = 64, briefTextBytes = 16;
 inline Addr32 textOfLetter(uint8_t letter) { return ownCode.address + lettersAt + 2u * letter; }
 Addr32 notifyStub();
 Addr32 propertyStub();

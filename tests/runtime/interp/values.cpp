@@ -76,6 +76,53 @@ TEST_CASE("operators on texts and other values")
     check(cases);
 }
 
+TEST_CASE("a text that grows in its variable changes nowhere else")
+{
+    // t is "123" and grows in place.
+    static const Case cases[] = {
+        {"s = t\nt = t & 4\nreturn s && t", "123 1234"},
+        {"s = t\nput 4 after t\nreturn s && t", "123 1234"},
+        {"local stack s\npush t onto s\nt = t & 4 & 5\nreturn s && t", "123 12345"},
+        {"local s[2]\ns[1] = t\nt = t & 4\nreturn s[1] && t", "123 1234"},
+        {"execute \"s = t\"\nt = t & 4\nreturn s && t", "123 1234"},
+        {"execute \"t = t & 4\"\ns = t\nt = t & 5\nreturn s && t", "1234 12345"},
+        {"t = t & t\nt = t & \",\" & t\nreturn t", "123123,123123"},
+        {"t = t & charCount(t) & t\nreturn t", "1233123"},
+        {"t = t & (a & b)\nreturn t", "12373"},
+        {"put t & t after t\nreturn t", "123123123"},
+        {"t = t & \"\"\nt = t & item 2 of \"x,y\" & a + b\nreturn t", "123y10"},
+        {"t = 5\nt = t & a\nreturn t + 1", "58"},
+        {"t = \"\"\nt = t & \"\"\nreturn t is null", "true"},
+        {"s = t\nstep i from 1 to 3\nu = t\nt = t & i\nend\nreturn s && u && t", "123 12312 123123"},
+        {"step i from 1 to 30\nput t after t\nend\nreturn t", " error 8191"},
+    };
+    for (const auto& [body, result] : cases) {
+        CAPTURE(body);
+        CHECK(resultOf("t = \"\"\nstep i from 1 to 3\nt = t & i\nend\n" + std::string(body)) == result);
+    }
+
+    // What fails half way has changed nothing, and the script goes on.
+    Run run;
+    REQUIRE(run.load("to get result\nt = \"\"\nstep i from 1 to 3\nt = t & i & sum(\"x\")\nput i after t\nend\nreturn t\nend") == "");
+    environment.suspend = false;
+    CHECK(run.answer({}) == "123");
+}
+
+TEST_CASE("parts of a text are found in any order, and after it has changed")
+{
+    static const Case cases[] = {
+        {"t = \"a,b,c,d,e\"\nreturn item 4 of t & item 5 of t & item 2 of t & item 3 of t & item 6 of t", "debc"},
+        {"t = \"a,\"\"b,c\"\",d,\"\nreturn item 2 of t & item 3 of t & item 4 of t & itemCount(t)", "\"b,c\"d4"},
+        {"t = \"one  two three\"\nreturn word 1 of t & word 2 of t & word 3 of t & word 4 of t", "onetwothree"},
+        {"t = \"a,b\"\nx = item 1 of t & item 2 of t\nput \"c,d\" after t\nreturn x & item 2 of t & item 3 of t", "abbcd"},
+        {"x = \"\"\nstep i from 1 to 3\nt = i & \",\" & i + 1 & \",\" & i + 2\nx = x & item 2 of t & item 3 of t\nend\nreturn x", "233445"},
+        {"n = 0\nstep i from 1 to 3\nn = n + item i of \"10,2.5,-3\"\nend\nreturn n", "9.5"},
+        {"return word 2 of \"a 10 b\" = \"10.0\"", "true"},
+        {"return word 2 of \"a B b\" = \"b\" and word 1 of \"ab c\" <> \"a\"", "true"},
+    };
+    check(cases);
+}
+
 TEST_CASE("functions of numbers")
 {
     static const Case cases[] = {
