@@ -58,6 +58,10 @@ Effect effectOf(const uint8_t* at, const Literals& pushed)
     case OP_FORWARD_ACCESSOR:
         effect = {8, at[3] == MessageGet ? 4 : 0};
         break;
+    case OP_JUMP_TO_ADDRESS:
+        // Into a text that is evaluated: it comes back with its value.
+        effect.leaves = at[1] == OP_DROP_UNDER ? 4 : 0;
+        break;
     case OP_CONVERT_NATIVE: {
         constexpr int sizes[] = {4, 4, 8, 16};
         effect = {sizes[at[1] >> 2 & 3], sizes[at[1] & 3]};
