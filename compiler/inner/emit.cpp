@@ -145,6 +145,9 @@ void EmitContext::pushTextRecord()
 
 void EmitContext::pushVariableTable()
 {
+    // A text that runs another one hands on what the handler gave it.
+    if (const RunningHandler* const running = inHandler ? unit.compilation.running : nullptr; running && !running->table.empty())
+        setVariableTable({reinterpret_cast<const char*>(running->table.data()), running->table.size()});
     if (variableTable_)
         emit(OP_PUSH_POOL_ADDRESS, *variableTable_);
     else
