@@ -138,8 +138,9 @@ Symbol Parser::arrayReference(Span name, int indexes)
 
 int Parser::objectClass(Span name)
 {
+    constexpr int window = 65535;       // can't be drawn or selected
     const int number = objects_.anyObjectClass(text(name));
-    if (number <= 0)
+    if (number <= 0 || number == window)
         throw CompileError{33267, name};
     return number;
 }

@@ -53,6 +53,7 @@ TEST_CASE("every mistake is found where it is")
         {"to handle a", "put bitmap of self\nend", "33267 at 16 <bitmap>"},
         {"to handle a", "put next page of x\nend", "33267 at 29 <x>"},
         {"to handle a", "draw nonsense at 1,2\nend", "33267 at 17 <nonsense>"},
+        {"to handle a", "select all window\nend", "33267 at 23 <window>"},
         {"to handle a", "insert graphic bitmap 5 into b\nend", "33267 at 41 <b>"},
         {"to handle a", "send b when c\nend", "33267 at 24 <c>"},
         {"to handle a", "send b to icon 3\nend", "33304 at 22 <icon>"},

@@ -121,9 +121,11 @@ TEST_CASE("each construct does what it says")
          "& \"\"end\"\"\" & CRLF & \"end\"\nreturn n", "12"},
         {"n = 0\nstep i from 1 to 3000\nexecute \"step j from 1 to a\" & CRLF & \"n = n + 1\" & CRLF & \"end\"\nend\nreturn n", "21000"},
         {"execute \"m = 5\"\nexecute \"m = m + 1\"\nreturn evaluate(\"m\")", "6"},
+        {"execute \"execute \"\"a = a + b\"\"\"\nreturn a", "10"},
         // What the runtime of these tests writes down
         {"put \"x\"\nreturn 1", "1 | x"},
         {"fillColor of self = red\nreturn 1", "1 | 16397 of self = 255"},
+        {"rgbFill of self = red\nreturn 1", "1 | 16757 of self = 255"},
         {"put b into char 2 of name of self\nreturn 1", "1 | 16411 of self = 13411 of self"},
         {"format number a as \"0.00\"\nreturn a", "7.00"},
         {"format number a from \"0\"\nreturn a", "7"},
@@ -132,6 +134,14 @@ TEST_CASE("each construct does what it says")
         CAPTURE(body);
         CHECK(resultOf(body) == result);
     }
+}
+
+TEST_CASE("a statement that fails behind a text it has evaluated is over")
+{
+    Run run;
+    environment.suspend = 0;
+    REQUIRE(run.load("to get result a\nx = 9\nx = evaluate(\"a\") & 1 / 0\nreturn x\nend") == "");
+    CHECK(run.answer({integer(7)}) == "9");
 }
 
 namespace {
