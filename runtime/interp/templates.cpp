@@ -14,9 +14,6 @@
 
 using namespace compiler;
 
-// Weak, so that a program can do without the store's files.
-[[gnu::weak]] uint32_t ObjBookVersion(STATUS* status, const char* path);
-
 namespace interp {
 
 namespace {
@@ -43,7 +40,9 @@ VALUE newText(std::string_view text)
 VALUE bookVersion(const char* path)
 {
     int exists = 0;
-    if (!ObjBookVersion || !path || !*path || !BRIS_FileExists(path, 0, nullptr, &exists) || !exists)
+    if (path && *path)
+        BRIS_FileExists(path, 0, nullptr, &exists);
+    if (!exists)
         return emptyValue;
     STATUS status = 0;
     const uint32_t number = ObjBookVersion(&status, path);

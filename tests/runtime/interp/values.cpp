@@ -4,8 +4,7 @@
 
 #include "base/value/array.h"
 #include "runtime/interp/inner/values.h"
-
-#include <cmath>
+#include "tests/base/objfile/books.h"
 
 namespace {
 
@@ -184,6 +183,17 @@ TEST_CASE("functions of texts")
         {"return bookVersion(\"C:\\none.vlk\") is null", "true"},
     };
     check(cases);
+}
+
+TEST_CASE("the version of the system that wrote a book")
+{
+    const Store store;
+    const std::string path = testPath("version.vlk");
+    ObjFileHeader header;
+    header.type = 0x04100001;
+    const auto bytes = writeRecord(header);
+    writeFile(path, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    CHECK(resultOf("return bookVersion(\"" + path + "\")") == "5.0");
 }
 
 TEST_CASE("numbers and dates under pictures")
