@@ -226,6 +226,7 @@ TEST_CASE("statements leave the stack as they found it")
         "select chars 2 to 5 of text of field \"a\"",
         "select text of field \"a\"",
         "select button \"a\"",
+        "drag self silently",
         "select all",
         "select all from 1,2 to 3,4",
         "fontSize of word 2 of text of field \"a\" = 12",
