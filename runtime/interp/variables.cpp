@@ -76,12 +76,14 @@ VALUE initialValue(uint8_t type)
     }
 }
 
-// A script may have read the old value and not used it yet.
+// A script may have read the old value and not used it yet. Of a text it may have
+// the address.
 bool isOnStack(VALUE value)
 {
     const auto* const top = reinterpret_cast<const VALUE*>(environment.stack);
     const auto* const end = static_cast<const VALUE*>(PtrOf(environment.stackTop));
-    return top && std::find(top, end, value) != end;
+    const VALUE text = isString(value) ? VALUE{AddrOf(VALUEstringPOINTER(&environment, value))} : value;
+    return top && std::any_of(top, end, [&](VALUE word) { return word == value || word == text; });
 }
 
 constexpr bool isPlain(VALUE value)

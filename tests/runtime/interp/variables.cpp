@@ -41,18 +41,21 @@ TEST_CASE("after clearing, a variable begins again although a handler still know
 
 TEST_CASE("a text that a script has read stays while the variable changes")
 {
-    TestMachine machine;
-    NamedValues*& table = environment.systemVariables;
-    VALUE text;
-    REQUIRE(newString(&environment, &text, "a text that is long enough"));
-    REQUIRE(NamedValueSetByKey(&table, key("name").data(), text));
-    uint32_t handle = 0xFFFFFFFF;
-    *--environment.stack = NamedValueGet(&table, key("name").data(), &handle).word;
-    const VALUE read{*environment.stack};
-    REQUIRE(NamedValueSetByKey(&table, key("name").data(), integer(1)));
-    CHECK(textOf(&environment, read) == "a text that is long enough");
-    environment.stack++;
-    VALUEfree(&environment, text);
+    for (const bool readsAddress : {false, true}) {
+        CAPTURE(readsAddress);
+        TestMachine machine;
+        NamedValues*& table = environment.systemVariables;
+        VALUE text;
+        REQUIRE(newString(&environment, &text, "a text that is long enough"));
+        REQUIRE(NamedValueSetByKey(&table, key("name").data(), text));
+        uint32_t handle = 0xFFFFFFFF;
+        const VALUE read = NamedValueGet(&table, key("name").data(), &handle);
+        *--environment.stack = readsAddress ? AddrOf(VALUEstringPOINTER(&environment, read)) : read.word;
+        REQUIRE(NamedValueSetByKey(&table, key("name").data(), integer(1)));
+        CHECK(textOf(&environment, read) == "a text that is long enough");
+        environment.stack++;
+        VALUEfree(&environment, text);
+    }
 }
 
 TEST_CASE("there are 6174 variables and no more, and the old ones can still be read")
