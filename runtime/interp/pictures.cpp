@@ -182,17 +182,25 @@ struct Digits {
     int exponent = 0;
 };
 
-// As many decimals as wanted, correctly rounded.
+// As many decimals as wanted. Below 1 it is rounded from the first digit on: one
+// decimal of 0.15 is 2, although the binary number is a little smaller.
 Digits decimals(double number, int wanted)
 {
+    int shift = number > 0 && number < 1 ? -int(std::floor(std::log10(number))) : 0;
+    if (shift > wanted)
+        shift = 0;
     char buffer[700];
-    const int length = std::snprintf(buffer, sizeof buffer, "%.*f", wanted, number);
-    const std::string_view text(buffer, size_t(length));
-    const size_t point = std::min(text.find('.'), text.size());
+    std::snprintf(buffer, sizeof buffer, "%.*f", wanted - shift, number * std::pow(10, shift));
+    std::string text = buffer;
+    std::erase(text, '.');
+    const auto decimals = size_t(wanted);
+    if (text.size() <= decimals)
+        text.insert(0, decimals + 1 - text.size(), '0');
     Digits digits;
-    if (const std::string_view whole = text.substr(0, point); whole != "0")
-        digits.whole = whole;
-    digits.fraction = text.substr(std::min(point + 1, text.size()));
+    digits.whole = text.substr(0, text.size() - decimals);
+    digits.fraction = text.substr(text.size() - decimals);
+    if (digits.whole == "0")
+        digits.whole.clear();
     return digits;
 }
 
@@ -216,7 +224,8 @@ Digits digitsOf(double number, const Picture& picture)
         int magnitude = int(std::floor(std::log10(number)));
         for (;; magnitude++) {
             const int shift = magnitude - (wanted - 1);
-            const double scaled = shift < -300 ? number * 1e300 * std::pow(10, -shift - 300) : number / std::pow(10, shift);
+            const double scaled = shift > 0 ? number / std::pow(10, shift)
+                                            : number * std::pow(10, std::min(-shift, 300)) * std::pow(10, std::max(-shift - 300, 0));
             digits = decimals(scaled, picture.runs[1].count());
             digits.exponent = shift;
             if (int(digits.whole.size()) <= wanted)
@@ -265,11 +274,18 @@ public:
     // The number in a form that LPSTRtoDOUBLE reads. False: an error was recorded.
     bool read()
     {
+        bool isComplete = false;
         for (Signs::Sign sign = signs_.next();;) {
             switch (sign.kind) {
             case Signs::Kind::End:
                 skipBlanks();
-                return rest_.empty() || (refuseText(std::string(rest_).c_str()), false);
+                if (isComplete && !rest_.empty())
+                    return refuseText(std::string(rest_).c_str()), false;
+                // What the picture has no sign for may be more of the number.
+                for (const char c : rest_)
+                    if (c != ' ')
+                        number += c == country().decimal[0] ? '.' : c == '.' ? ',' : c;
+                return true;
             case Signs::Kind::Error:
                 return refuse(badPicture), false;
             case Signs::Kind::Radix:
@@ -282,6 +298,7 @@ public:
                     skipBlanks();
                 if (!take(sign.character))
                     return refuse(badPicture), false;
+                isComplete = !number.empty();
                 sign = signs_.next();
                 break;
             case Signs::Kind::Digit:
@@ -334,6 +351,13 @@ private:
         return true;
     }
 
+    bool isDigit(char c) const
+    {
+        const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                        : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
+        return digit < (radix ? radix : 10);
+    }
+
     int takeDigits(bool grouping)
     {
         int count = 0;
@@ -347,14 +371,16 @@ private:
         }
         for (; !rest_.empty(); rest_.remove_prefix(1)) {
             const char c = rest_[0];
-            const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                            : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
-            if (digit < (radix ? radix : 10)) {
+            if (isDigit(c)) {
                 number += c;
                 count++;
-            } else if (!grouping || c != country().thousands[0]) {
-                break;
+                continue;
             }
+            // A blank may part the digits of a large number, but not end them.
+            const size_t next = rest_.find_first_not_of(' ');
+            const bool isBetween = next && next != rest_.npos && isDigit(rest_[next]);
+            if (!isBetween && (!grouping || c != country().thousands[0]))
+                break;
         }
         return count;
     }
@@ -394,24 +420,27 @@ int NumberPictureRender(double number, const char* text, char* buffer, uint32_t 
         return refuse(badPicture);
 
     std::string written = picture->prefix;
+    const auto addIfFits = [&](std::string_view part) {
+        if (written.size() + part.size() < size)
+            written += part;
+    };
     if (picture->runs[0].count() || picture->runs[1].count()) {
         const bool isNegative = std::signbit(number) && number != 0;
         Digits digits = std::isfinite(number) ? digitsOf(number, *picture) : Digits{std::isnan(number) ? "nan" : "inf", "", 0};
         // Zeros at the end that only a "#" has room for.
-        auto last = digits.fraction.rbegin();
-        for (int i = 0; i < picture->runs[1].blanks && *last == '0'; i++)
-            *last++ = ' ';
+        size_t end = digits.fraction.size();
+        for (int i = 0; i < picture->runs[1].blanks && end && digits.fraction[end - 1] == '0'; i++)
+            digits.fraction[--end] = ' ';
         written += wholePart(digits.whole, *picture, isNegative);
         if (written.size() >= size)
             return refuse(bufferTooSmall);
         if (const char decimal = country().decimal[0]; decimal && picture->hasDecimal)
-            written += decimal;
-        written += digits.fraction;
+            addIfFits({&decimal, 1});
+        addIfFits(digits.fraction);
         if (picture->exponent)
-            written += exponentPart(digits.exponent, *picture);
+            addIfFits(exponentPart(digits.exponent, *picture));
     }
-    written += picture->suffix;
-    written.resize(std::min<size_t>(written.size(), size - 1));
+    addIfFits(picture->suffix);
     buffer[written.copy(buffer, written.size())] = 0;
     return 1;
 }
