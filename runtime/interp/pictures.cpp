@@ -269,7 +269,7 @@ std::string exponentPart(int exponent, const Picture& picture)
 // Takes a number out of a text by its picture.
 class Reader {
 public:
-    Reader(std::string_view text, std::string_view picture) : rest_(text), signs_(picture) {}
+    Reader(const std::string& text, std::string_view picture) : text_(text), rest_(text), signs_(picture) {}
 
     // The number in a form that LPSTRtoDOUBLE reads. False: an error was recorded.
     bool read()
@@ -280,7 +280,7 @@ public:
             case Signs::Kind::End:
                 skipBlanks();
                 if (isComplete && !rest_.empty())
-                    return refuseText(std::string(rest_).c_str()), false;
+                    return refuseText(text_.c_str()), false;
                 // What the picture has no sign for may be more of the number.
                 for (const char c : rest_)
                     if (c != ' ')
@@ -394,11 +394,11 @@ private:
             zeros += sign->character == '0';
             grouping = grouping || sign->kind == Signs::Kind::Thousands;
         }
-        const std::string text(rest_);
         const int count = takeDigits(grouping);
-        return count >= (section_ == 1 ? zeros : std::min(zeros, 1)) || (refuseText(text.c_str()), false);
+        return count >= (section_ == 1 ? zeros : std::min(zeros, 1)) || (refuseText(text_.c_str()), false);
     }
 
+    const std::string& text_;
     std::string_view rest_;
     Signs signs_;
     int section_ = 0;
