@@ -10,19 +10,20 @@ namespace {
 
 constexpr int patienceMilliseconds = 10'000; // for another process's change
 
+// The system survives a crash of any process with these; only after a power
+// failure the newest changes may be missing. The first process to come reads the
+// whole log, so that is kept short.
+constexpr const char* settings = "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF; PRAGMA wal_autocheckpoint=16";
+
 }
 
 Database::Database(const std::string& path, const char* tables)
 {
-    // The system survives a crash of any process with this; only after a power
-    // failure the newest changes may be missing.
     const auto start = [&](const char* file) {
         if (sqlite3_open(file, &database_) != SQLITE_OK)
             return false;
         sqlite3_busy_timeout(database_, patienceMilliseconds);
-        return sqlite3_exec(database_, "PRAGMA journal_mode=WAL; PRAGMA synchronous=OFF", nullptr, nullptr,
-                            nullptr)
-            == SQLITE_OK
+        return sqlite3_exec(database_, settings, nullptr, nullptr, nullptr) == SQLITE_OK
             && sqlite3_exec(database_, tables, nullptr, nullptr, nullptr) == SQLITE_OK;
     };
     if (path.empty() || !start(path.c_str())) {

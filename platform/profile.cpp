@@ -454,11 +454,12 @@ bool WriteProfileString(const char* section, const char* key, const char* value)
 
 std::string LayerSetting(const char* section, const char* key, const char* otherwise)
 {
-    for (const std::string& folder : {FolderPath(Folder::Roaming) + "/Vellumia", FolderPath(Folder::Program)}) {
-        const Profile profile = Profile::load(folder + "/platform.ini");    // holds the value
+    // Read once: every start of a program asks for dozens of them.
+    static const Profile profiles[] = {Profile::load(FolderPath(Folder::Roaming) + "/Vellumia/platform.ini"),
+                                       Profile::load(FolderPath(Folder::Program) + "/platform.ini")};
+    for (const Profile& profile : profiles)
         if (const auto value = profile.find(section, key))
             return std::string(unquoted(*value));
-    }
     return otherwise;
 }
 

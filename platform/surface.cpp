@@ -8,6 +8,8 @@
 
 #include <QPainter>
 
+#include <sys/mman.h>
+
 #include <new>
 
 namespace platform {
@@ -37,6 +39,17 @@ int64_t rounded(int64_t value, int64_t divisor)
 
 int onDevice(int64_t value) { return int(std::clamp<int64_t>(value, -farthestPixel, farthestPixel)); }
 
+// New memory all at once: a fault for each page costs more than filling it. What
+// can't be had now comes at the first touch.
+void ensurePages(const void* start, size_t bytes)
+{
+    constexpr uintptr_t page = 4096;
+    const uintptr_t first = (reinterpret_cast<uintptr_t>(start) + page - 1) & ~(page - 1);
+    const uintptr_t last = (reinterpret_cast<uintptr_t>(start) + bytes) & ~(page - 1);
+    if (last >= first + 16 * page)
+        madvise(reinterpret_cast<void*>(first), last - first, MADV_POPULATE_WRITE);
+}
+
 HDC add(std::shared_ptr<Context> context)
 {
     context->pen = stockObject<PenShape>(BLACK_PEN);
@@ -54,7 +67,10 @@ std::shared_ptr<Surface> MakeSurface(int width, int height, bool mono)
         surface->width = std::max(1, width);
         surface->height = std::max(1, height);
         surface->mono = mono;
-        surface->bits.assign(size_t(surface->width) * size_t(surface->height), 0xFFFFFFFF);
+        const size_t pixels = size_t(surface->width) * size_t(surface->height);
+        surface->bits.reserve(pixels);
+        ensurePages(surface->bits.data(), pixels * sizeof(uint32_t));
+        surface->bits.assign(pixels, 0xFFFFFFFF);
         surface->image = QImage(reinterpret_cast<uchar*>(surface->bits.data()), surface->width, surface->height,
                                 surface->width * 4, QImage::Format_RGB32);
         return surface;

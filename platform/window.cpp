@@ -20,13 +20,24 @@ constexpr uint32_t ERROR_CANNOT_FIND_WND_CLASS = 1407;
 // A thread finds its own windows here without a lock: an entry that bears its
 // queue can be changed by nobody else.
 struct Entry {
-    std::atomic<Queue*> queue;
-    Window* window;
+    std::atomic<Queue*> queue = nullptr;
+    Window* window = nullptr;
 };
-Entry entries[65536];
+constinit Entry entries[65536];      // untouched memory costs nothing at the start
 
 constexpr size_t blockSize = 1024;
 std::vector<uint16_t> blocks;       // first numbers
+
+// Those of other processes' numbers are never touched.
+template<class Call> void forEachEntry(Call call)
+{
+    std::unique_lock hold(treeLock);
+    const std::vector<uint16_t> own = blocks;
+    hold.unlock();
+    for (const size_t first : own)
+        for (size_t number = first; number < first + blockSize; number++)
+            call(entries[number]);
+}
 
 // A number comes back only after all others of the blocks.
 HWND freeNumber()
@@ -220,19 +231,21 @@ Window* anyWindow(HWND window)
 
 bool classInUse(const Class& kind)
 {
-    return std::any_of(std::begin(entries), std::end(entries),
-                       [&](const Entry& e) { return e.window && e.window->kind.get() == &kind; });
+    bool used = false;
+    forEachEntry([&](const Entry& e) { used |= e.window && e.window->kind.get() == &kind; });
+    return used;
 }
 
 void dropWindowsOf(Queue& queue)
 {
-    for (const Entry& entry : entries)
-        if (entry.queue == &queue) {
-            Window* top = entry.window;
-            while (top->parent)
-                top = top->parent;
-            dropRecords(*top);
-        }
+    forEachEntry([&](const Entry& entry) {
+        if (entry.queue != &queue)
+            return;
+        Window* top = entry.window;
+        while (top->parent)
+            top = top->parent;
+        dropRecords(*top);
+    });
     queue.destroyed.clear();
 }
 
