@@ -399,6 +399,8 @@ LRESULT ComboBox::handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool
 
 LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
 {
+    if (message == WM_NCCREATE)                 // the list's bars, not those of the box
+        SetWindowLong(window, GWL_STYLE, style() & ~(WS_VSCROLL | WS_HSCROLL));
     if (message == WM_CREATE)
         return create() ? 0 : -1;
     if (!list_)

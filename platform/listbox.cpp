@@ -117,6 +117,8 @@ void ListBox::create(const CREATESTRUCT& made)
     if (GetClassName(window) == "ComboLBox")
         combo_ = HWND(reinterpret_cast<uintptr_t>(made.lpCreateParams));
     givenHeight_ = height();
+    if (hasColumns())                           // they scroll sideways only
+        SetWindowLong(window, GWL_STYLE, style() & ~WS_VSCROLL);
     wantsBar_ = has(hasColumns() ? WS_HSCROLL : WS_VSCROLL);
     measure();
     if (has(LBS_OWNERDRAWFIXED))

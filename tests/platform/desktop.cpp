@@ -3,6 +3,8 @@
 
 #include <doctest/doctest.h>
 
+#include "tests/platform/picture.h"
+
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -81,6 +83,11 @@ int run(const std::string& command)
     return std::system((command + " >/dev/null 2>&1").c_str());
 }
 
+std::string pathOf(const std::string& program)
+{
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path() / program;
+}
+
 // With a window manager.
 class Desktop {
 public:
@@ -91,11 +98,7 @@ public:
             usleep(50000);
     }
 
-    std::string command(const char* program) const
-    {
-        const std::string programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        return "env -u QT_QPA_PLATFORM " + there_ + programs + '/' + program;
-    }
+    std::string command(const std::string& program) const { return "env -u QT_QPA_PLATFORM " + there_ + pathOf(program); }
     bool work(const std::string& command) const { return run(there_ + "xdotool " + command) == 0; }
 
 private:
@@ -104,6 +107,18 @@ private:
     Started manager_;
 };
 
+}
+
+TEST_CASE("windows, controls, shapes and texts have the same pixels with and without a desktop")
+{
+    const Desktop desktop;
+    const std::string folder = std::getenv("VELLUMIA_HOME"), shown = folder + "/shown.ppm", hidden = folder + "/hidden.ppm";
+    Started(desktop.command("show-all ") + shown).code();
+    Started(pathOf("show-all ") + hidden).code();
+    for (const std::string& file : {hidden, shown}) {
+        CAPTURE(file);
+        CHECK(looksLike(QImage(QString::fromStdString(file)).convertToFormat(QImage::Format_RGB32), "all"));
+    }
 }
 
 TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
