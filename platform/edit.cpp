@@ -8,7 +8,10 @@
 #include "platform/inner/wide.h"
 
 #include "platform/input.h"
+#include "platform/menu.h"
 #include "platform/text.h"
+
+#include "common/guards.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -58,6 +61,7 @@ private:
     void copy();
     void paste();
     void clear();
+    void showMenu(POINT at);
 
     LRESULT handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& done);
     int lineOf(int byte) const;
@@ -233,6 +237,35 @@ void Edit::clear()
         editor_->insert("");
         settle();
     }
+}
+
+// Its commands have the numbers of the messages that carry them out.
+void Edit::showMenu(POINT at)
+{
+    const bool selected = !editor_->selectedText().empty(), changes = !has(ES_READONLY), readable = !password_;
+    const struct {
+        const char* text;
+        uint32_t command;
+        bool works;
+    } items[] = {
+        {"&Undo", WM_UNDO, changes && editor_->canUndo()},
+        {nullptr, 0, false},
+        {"Cu&t", WM_CUT, selected && changes && readable},
+        {"&Copy", WM_COPY, selected && readable},
+        {"&Paste", WM_PASTE, changes && !QGuiApplication::clipboard()->text().isEmpty()},
+        {"&Delete", WM_CLEAR, selected && changes},
+        {nullptr, 0, false},
+        {"Select &All", EM_SETSEL, !editor_->text().empty()},
+    };
+    const HMENU menu = CreatePopupMenu();
+    const AtExit destroy([&] { DestroyMenu(menu); });
+    for (const auto& item : items)
+        AppendMenu(menu, item.text ? item.works ? MF_STRING : MF_STRING | MF_GRAYED : MF_SEPARATOR, item.command, item.text);
+    ClientToScreen(window, &at);
+    TrackPopupMenu(menu, TPM_RIGHTBUTTON, at.x, at.y, 0, window, nullptr);
+    MSG chosen;
+    if (IsWindow(window) && PeekMessage(&chosen, window, WM_COMMAND, WM_COMMAND, PM_REMOVE))
+        SendMessage(window, uint32_t(chosen.wParam), 0, chosen.wParam == EM_SETSEL ? -1 : 0);
 }
 
 void Edit::type(char c)
@@ -481,6 +514,8 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
             settle();
         }
         return 0;
+    case WM_RBUTTONDOWN: SetFocus(window); return 0;
+    case WM_RBUTTONUP: showMenu(pointIn(lParam)); return 0;
     }
     return handleOthers(message, wParam, lParam);
 }

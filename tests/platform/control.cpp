@@ -5,6 +5,7 @@
 #include "platform/control.h"
 #include "platform/font.h"
 #include "platform/input.h"
+#include "platform/menu.h"
 #include "platform/module.h"
 #include "platform/test.h"
 
@@ -284,6 +285,40 @@ TEST_CASE("the mouse selects by dragging and by double click, and chooses from d
     CHECK(s.notices() == "14:7 14:10 14:8 ");
     mouse(17, {{down, {5, 5}}, {up, {5, 5}}});
     CHECK(IsDlgButtonChecked(s.dialog, 17) == 1);
+}
+
+TEST_CASE("the right button offers what can be done with a field's text")
+{
+    const Sample s;
+    s.ask(10, EM_SETSEL, 0, 3);
+    uint32_t choice = 0;
+    std::string offered;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        offered.clear();
+        for (const auto& [letter, command] : {std::pair{'u', WM_UNDO}, {'t', WM_CUT}, {'c', WM_COPY}, {'d', WM_CLEAR}, {'a', EM_SETSEL}})
+            if (!(GetMenuState(question.menu, command, MF_BYCOMMAND) & MF_GRAYED))
+                offered += letter;
+        return int(choice);
+    });
+    const struct {
+        int field;
+        uint32_t choice;
+        const char *offered, *text;
+    } cases[] = {
+        {10, WM_CUT, "tcda", "lum"}, {10, EM_SETSEL, "ua", "lum"}, {10, WM_PASTE, "utcda", "Vel"}, {10, WM_UNDO, "ua", "lum"},
+        {11, EM_SETSEL, "a", "abc"}, {11, WM_COPY, "da", "abc"},        // what is secret stays here
+    };
+    for (const auto& c : cases) {
+        choice = c.choice;
+        POINT at = {10, 5};
+        ClientToScreen(GetDlgItem(s.dialog, c.field), &at);
+        TestMouse(WM_RBUTTONDOWN, at.x, at.y);
+        TestMouse(WM_RBUTTONUP, at.x, at.y);
+        pump(s.dialog);
+        CHECK(offered == c.offered);
+        CHECK(GetDlgItemText(s.dialog, c.field) == c.text);
+    }
+    TestAnswer(before);
 }
 
 TEST_CASE("lists keep their items sorted, found and chosen while they change")
