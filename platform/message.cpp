@@ -69,7 +69,7 @@ struct QueueOfThread {
 
 // A thread's end must not be held up by what a procedure throws in it, nor its
 // sender.
-void run(Queue& queue, Request& request)
+void run(Request& request)
 {
     {
         std::lock_guard hold(request.sender->lock);
@@ -86,7 +86,6 @@ void run(Queue& queue, Request& request)
     } catch (...) {
         result = 0;
     }
-    (void)queue;
     answerRequest(request, result);
 }
 
@@ -324,7 +323,7 @@ void runSent(Queue& queue)
             queue.anySent = !queue.sent.empty();
         }
         if (request)
-            run(queue, *request);
+            run(*request);
     }
 }
 

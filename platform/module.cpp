@@ -24,7 +24,7 @@ namespace platform {
 namespace {
 
 struct Module {
-    const ModuleInfo* info;                 // null: a library from outside
+    const ModuleInfo* info;                 // null: a library from outside, or a program without a description
     void* library;                          // of the loader; null: linked with the program, never freed
     std::string path;                       // drive path
     std::vector<HRSRC> resources;           // numbers given out so far, in the order of the description
@@ -190,6 +190,9 @@ void AttachModules()
     const std::vector<const ModuleInfo*> linked = modules().registered;
     for (const ModuleInfo* info : linked)
         attach(info, nullptr, pathOf(*info));
+    // A program without resources is a module all the same.
+    if (!GetModuleHandle(nullptr))
+        attach(nullptr, nullptr, GetModuleFileName(0));
 }
 
 void DetachModules()
@@ -283,7 +286,7 @@ void* GetProcAddress(HMODULE handle, const char* name)
     if (module && name) {
         const auto sameName = [&](const ExportItem& item) { return std::strcmp(item.name, name) == 0; };
         if (!module->info)
-            found = dlsym(module->library, name);
+            found = module->library ? dlsym(module->library, name) : nullptr;
         else if (const ExportItem* item = findExport(*module, sameName))
             found = item->function;
     }
