@@ -270,6 +270,8 @@ LRESULT DefDlgProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     std::shared_ptr<Dialog> d = dialogOf(window);
     if (!d) {
+        if (!IsWindow(window))
+            return 0;
         d = std::make_shared<Dialog>();
         SetProp(window, record, reinterpret_cast<intptr_t>(new std::shared_ptr<Dialog>(d)));
     }

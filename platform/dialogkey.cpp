@@ -180,7 +180,7 @@ HWND GetNextDlgTabItem(HWND dialog, HWND control, bool previous)
         if (canBeReached(controls[at]) && hasStyle(controls[at], WS_TABSTOP))
             return controls[at];
     }
-    return control;
+    return IsWindow(control) ? control : 0;
 }
 
 HWND GetNextDlgGroupItem(HWND dialog, HWND control, bool previous)

@@ -135,15 +135,19 @@ bool CreateScalableFontResource(uint32_t, const char* resource, const char* font
         font = std::string(folder) + (std::string_view(folder).ends_with('\\') ? "" : "\\") + fontFile;
     if (NativePath(font).empty() || GetFileAttributes(font.c_str()) == 0xFFFFFFFF)
         return false;
-    const std::string native = NativePath(resource);
-    FILE* const file = native.empty() ? nullptr : std::fopen(native.c_str(), "wxb");    // never over another
-    if (!file) {
-        SetLastError(ERROR_FILE_EXISTS);
+    const HANDLE file = CreateFile(resource, GENERIC_WRITE, 0, CREATE_NEW);     // never over another
+    if (file == INVALID_HANDLE_VALUE)
         return false;
-    }
     const std::string text = std::string(resourceMark) + font;
-    const bool written = std::fwrite(text.data(), 1, text.size(), file) == text.size();
-    return std::fclose(file) == 0 && written;
+    uint32_t done;
+    const bool written = WriteFile(file, text.data(), uint32_t(text.size()), &done);
+    const uint32_t error = GetLastError();
+    CloseHandle(file);
+    if (!written) {
+        DeleteFile(resource);
+        SetLastError(error);
+    }
+    return written;
 }
 
 }

@@ -137,6 +137,9 @@ HGLOBAL ReadPictureFile(std::string_view path)
     // The reader fills up what is missing of a photograph.
     if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") < data.lastIndexOf("\xFF\xDA"))
         return refused();
+    // Of a cut drawing it complains to the user's terminal.
+    if (data.startsWith("\x89PNG") && !data.contains("IEND"))
+        return refused();
     QBuffer buffer(&data);
     QImageReader reader(&buffer);
     reader.setDecideFormatFromContent(true);

@@ -615,8 +615,10 @@ bool EnumChildWindows(HWND parent, WNDENUMPROC call, LPARAM parameter)
     std::vector<HWND> all;
     {
         std::lock_guard hold(treeLock);
-        if (const Window* w = anyWindow(parent))
-            addDescendants(*w, all);
+        const Window* w = anyWindow(parent);
+        if (!w)
+            return false;
+        addDescendants(*w, all);
     }
     return enumerate(all, call, parameter);
 }
