@@ -213,7 +213,7 @@ bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& 
         return false;
     if (fdatasync(replacement.descriptor()) != 0)
         return failSystem();
-    return replacement.replaceOld();
+    return replacement.replaceOld() && flushFolder(parentOf(replacement.path()));
 }
 
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)

@@ -169,6 +169,17 @@ HANDLE keepFile(std::shared_ptr<OpenedFile> file)
     return INVALID_HANDLE_VALUE;
 }
 
+bool flushFolder(const std::string& nativePath)
+{
+    const int descriptor = open(nativePath.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        return true; // one that may be written but not read
+    const bool failed = fsync(descriptor) != 0 && errno != EINVAL; // where folders need none
+    const int reason = errno;
+    close(descriptor);
+    return !failed || fail(ErrorOf(reason));
+}
+
 bool isInUse(const std::string& nativePath)
 {
     const int descriptor = open(nativePath.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
@@ -211,6 +222,10 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
         return refuse(ERROR_SHARING_VIOLATION);
     if (how == CREATE_ALWAYS && state.st_size > 0 && ftruncate(descriptor, 0) != 0)
         return refuse(ErrorOf(errno));
+    if (how != OPEN_EXISTING) {
+        opened->folder = native.substr(0, std::max<size_t>(native.rfind('/'), 1));
+        opened->hasNewName = true;
+    }
     return keepFile(opened);
 }
 
@@ -336,7 +351,22 @@ int64_t GetFileSize(HANDLE file)
 bool FlushFileBuffers(HANDLE file)
 {
     const auto opened = findFile(file);
-    return opened && (fdatasync(opened->descriptor) == 0 || fail(ErrorOf(errno)));
+    if (!opened)
+        return false;
+    if (fdatasync(opened->descriptor) != 0)
+        return fail(ErrorOf(errno));
+    if (opened->hasNewName && !flushFolder(opened->folder))
+        return false;
+    opened->hasNewName = false;
+    return true;
+}
+
+bool SameFile(HANDLE file, std::string_view path)
+{
+    const auto opened = findFile(file);
+    struct stat own, named;
+    return opened && fstat(opened->descriptor, &own) == 0 && stat(NativePath(path).c_str(), &named) == 0
+        && own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
 bool CloseHandle(HANDLE handle)

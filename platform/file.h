@@ -76,7 +76,7 @@ bool WriteFile(HANDLE file, const void* bytes, uint32_t count, uint32_t* done);
 int64_t SetFilePointer(HANDLE file, int64_t distance, uint32_t from);
 bool SetEndOfFile(HANDLE file);
 int64_t GetFileSize(HANDLE file);
-// The file's data is on the disk when this answers.
+// The file's data is on the disk when this answers, and so is the name of a new one.
 bool FlushFileBuffers(HANDLE file);
 // Any handle of the layer that can be closed.
 bool CloseHandle(HANDLE handle);
@@ -86,7 +86,8 @@ bool CloseHandle(HANDLE handle);
 HANDLE OpenFile(std::string_view path, OFSTRUCT* record, uint32_t style);
 
 // Replaces the file, or makes it, with what the call-back writes. When that
-// answers false or the disk is full, the old file is as it was.
+// answers false or the disk is full, the old file is as it was. The new one is on
+// the disk, name and all, when this answers true.
 bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& write);
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists);
 bool MoveFile(std::string_view from, std::string_view to);
@@ -109,6 +110,9 @@ std::string GetLongPathName(std::string_view path);
 // The same path; "" when it holds a blank, since there are no short names.
 std::string GetShortPathName(std::string_view path);
 bool SameFile(std::string_view one, std::string_view other);
+// Whether the path still names a file that was opened by it: other programs may move or
+// replace it meanwhile.
+bool SameFile(HANDLE file, std::string_view path);
 // Folders separated by ";". Without them: program folder, current, system and
 // Windows folder, PATH. The extension (".dll") is for names without one.
 std::string SearchPath(const char* folders, std::string_view name, std::string_view extension = {});

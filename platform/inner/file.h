@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 
 namespace platform {
 
@@ -17,6 +18,8 @@ struct OpenedFile {
     const int descriptor;
     const uint32_t access;
     std::atomic<int64_t> position = 0;
+    std::string folder;                     // native, of a file that may be new
+    std::atomic<bool> hasNewName = false;   // the disk may not know it yet
 };
 
 // Null, with the last error set, for a handle that is no open file.
@@ -26,6 +29,10 @@ HANDLE keepFile(std::shared_ptr<OpenedFile> file);
 // False, with the last error set, when not everything was written. Nothing is
 // changed when a gap before the position doesn't fit on the disk.
 bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, size_t* done);
+
+// Names in a folder are on the disk when this answers; false, with the last error set,
+// when the disk fails.
+bool flushFolder(const std::string& nativePath);
 
 // Whether somebody has the file open, in any process.
 bool isInUse(const std::string& nativePath);
@@ -43,6 +50,7 @@ public:
     // Each answers false with the last error set.
     bool replaceOld();
     bool takeFreeName();            // fails when there is an old one
+    const std::string& path() const { return path_; }
 
 private:
     std::string path_, written_;
