@@ -229,10 +229,14 @@ Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t t
     }
     if (auto done = checkTarget(target, overwrite); !done)
         return done;
+    if (file.book)
+        (void)findAgain(file);          // if it is gone, what is still open must do
 
     Result<void> copied = Status::OpenFailed;
     const bool replaced = ReplaceFile(target, [&](HANDLE handle) {
         copied = CopyWriter(file, handle).run(type, stubKind, icon);
+        if (copied && !overwrite && GetFileAttributes(target) != INVALID_FILE_ATTRIBUTES)
+            copied = Status::TargetExists;      // somebody was faster
         return bool(copied);
     });
     if (replaced)

@@ -83,20 +83,32 @@ Result<void> FileRun::write(const void* from, uint32_t count)
     return done;
 }
 
-FreeSpace& bookSpace(ObjFileRecord& file)
+FreeSpace* bookSpace(ObjFileRecord& file)
 {
     if (file.bookSpace)
-        return *file.bookSpace;
+        return &*file.bookSpace;
     ObjFileHeader& header = file.header;
-    std::vector<std::byte> stored(header.freePos ? header.freeSize : 0);
-    if (readBook(file, header.freePos, stored.data(), uint32_t(stored.size())))
+    const int64_t size = GetFileSize(file.book->file);
+    if (size < 0)
+        return nullptr;
+    if (header.freePos != 0 && liesWithin(uint64_t(size), header.freePos, header.freeSize)) {
+        std::vector<std::byte> stored(header.freeSize);
+        if (!readBook(file, header.freePos, stored.data(), uint32_t(stored.size())))
+            return nullptr;
         if (auto space = FreeSpace::read(stored))
-            return file.bookSpace.emplace(std::move(*space));
+            return &file.bookSpace.emplace(std::move(*space));
+    }
     // Its place isn't believed either.
     header.freePos = 0;
     header.freeSize = 0;
-    const int64_t size = GetFileSize(file.book->file);
-    return file.bookSpace.emplace(FreeSpace(uint32_t(std::clamp<int64_t>(size, headerBytes, UINT32_MAX))));
+    return &file.bookSpace.emplace(FreeSpace(uint32_t(std::clamp<int64_t>(size, headerBytes, UINT32_MAX))));
+}
+
+void giveInBook(ObjFileRecord& file, uint32_t position, uint64_t bytes)
+{
+    if (position != 0)
+        if (FreeSpace* const space = bookSpace(file))
+            space->give(position, bytes);
 }
 
 namespace {
@@ -125,7 +137,10 @@ Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes)
     if (file.unsavedBytes < never && (!file.book || GetFileSize(file.book->file) < int64_t(never)))
         return {};
     file.unsavedBytes = countUnsaved(file) + moreBytes;
-    return file.unsavedBytes < bookSpace(file).total() ? Status::Ok : Status::NoFileSpace;
+    const FreeSpace* const space = bookSpace(file);
+    if (!space)
+        return Status::ReadFailed;
+    return file.unsavedBytes < space->total() ? Status::Ok : Status::NoFileSpace;
 }
 
 Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes)

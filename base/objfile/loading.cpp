@@ -236,8 +236,7 @@ void dropSegment(SegmentSlot& slot)
 void freeSegment(ObjFileRecord& file, SegmentSlot& slot)
 {
     file.temporarySpace.give(slot.tempPos, slot.inTemporary.bytes);
-    if (slot.bookPos != 0)
-        bookSpace(file).give(slot.bookPos, slot.inBook.bytes);
+    giveInBook(file, slot.bookPos, slot.inBook.bytes);
     if (ObjSegment* const segment = slot.segment; segment && segment->lockCount > 0) {
         ObjPoolLeave(slot);
         segment->slot = nullptr;

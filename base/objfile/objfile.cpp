@@ -293,8 +293,7 @@ int HugeFreeData(STATUS* status, ObjFile file, uint16_t id)
         HugeDataEntry& entry = **found;
         const uint32_t size = sizeOfEntry(entry);
         open.temporarySpace.give(entry.tempPos, size);
-        if (entry.bookPos != 0)
-            bookSpace(open).give(entry.bookPos, size);
+        giveInBook(open, entry.bookPos, size);
         entry = {};
         open.huge.pageOf(id).isChanged = true;
         markChanged(open);

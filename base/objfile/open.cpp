@@ -5,7 +5,6 @@
 // there.
 
 #include "base/objfile/inner/file.h"
-#include "base/objfile/inner/rollback.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/choose.h"
@@ -58,9 +57,8 @@ Result<void> openTemporary(ObjFileRecord& file)
 }
 
 // Where the book begins, and its header there.
-Result<ObjFileHeader> readHeader(ObjFileStream& book)
+Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 {
-    std::array<std::byte, headerBytes> bytes;
     book.base = 0;
     if (auto done = readFrom(book, 0, bytes.data(), headerBytes); !done)
         return done.status();
@@ -186,7 +184,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     file->book = std::move(book);
     if (!ObjNetOpen(file->book.get(), 0, 0))
         return Status::OpenFailed;
-    const auto header = readHeader(*file->book);
+    const auto header = readHeader(*file->book, file->onDisk);
     if (!header)
         return header.status();
     if (header->type != type)
@@ -299,10 +297,42 @@ void emptyTemporary(ObjFileRecord& file)
 {
     if (file.temporarySpace.end() == sizeof temporaryMarker)
         return;
-    ObjNetClose(file.temporary.get());
-    if (ObjNetOpen(file.temporary.get(), 0, CREATE_ALWAYS))
-        (void)writeTo(*file.temporary, 0, &temporaryMarker, sizeof temporaryMarker);
     file.temporarySpace = FreeSpace(sizeof temporaryMarker);
+    // Never by its name: whoever tidies the folder up may have removed it.
+    const HANDLE temporary = file.temporary->file;
+    const int64_t place = SetFilePointer(temporary, 0, FILE_CURRENT);
+    if (SetFilePointer(temporary, sizeof temporaryMarker, FILE_BEGIN) >= 0)
+        SetEndOfFile(temporary);
+    SetFilePointer(temporary, place, FILE_BEGIN);       // the file service knows where it stood
+}
+
+Result<void> findAgain(ObjFileRecord& file)
+{
+    ObjFileStream& book = *file.book;
+    StoredHeader now;
+    const auto isKnown = [&](ObjFileStream& stream) {
+        if (file.halfSaved && !undoBrokenSave(stream.path, &stream))
+            return false;
+        if (!readFrom(stream, book.base, now.data(), headerBytes) || (now != file.onDisk && now != file.halfSaved))
+            return false;
+        file.onDisk = now;
+        file.halfSaved.reset();
+        return true;
+    };
+    if (book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path) && isKnown(book))
+        return {};
+    auto again = newStream(STREAM_BOOK);
+    if (!ObjStreamSetPath(again.get(), book.path) || !callStream(ObjStreamMarkNet, again.get()) || !ObjNetOpen(again.get(), 0, 0))
+        return Status::ReadFailed;
+    if (!(again->flags & STREAM_WRITABLE) || !isKnown(*again)) {
+        ObjNetClose(again.get());
+        return Status::ReadFailed;
+    }
+    again->base = book.base;
+    again->context = book.context;
+    ObjNetClose(&book);
+    file.book = std::move(again);
+    return {};
 }
 
 }

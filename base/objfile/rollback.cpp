@@ -5,6 +5,9 @@
 // - It is complete and on the disk before the first byte of the book changes. One
 //   that is not complete belongs to a book that nobody has touched.
 // - It is removed after the book is complete and on the disk.
+// - There may be two: one that can't be removed from the book's folder, and a newer
+//   one elsewhere. The newer one comes first: a book whose next save has just begun
+//   looks like one whose last save hasn't ended.
 
 #include "base/objfile/inner/rollback.h"
 
@@ -247,6 +250,9 @@ Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_
     ranges = tidy(std::move(ranges), bookBytes);
     header.ranges = uint32_t(ranges.size());
 
+    DeleteFile(pathElsewhere(book));
+    if (GetFileAttributes(pathElsewhere(book)) != INVALID_FILE_ATTRIBUTES)
+        return Status::WriteFailed;
     for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
         const auto done = write(path, reader, header, ranges);
         if (done)
@@ -261,26 +267,25 @@ Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_
 
 void forgetOld(const std::string& book)
 {
-    if (!DeleteFile(pathBeside(book)))
-        DeleteFile(pathElsewhere(book));
+    DeleteFile(pathBeside(book));
+    DeleteFile(pathElsewhere(book));
 }
 
 Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
 {
-    for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
+    std::optional<SummedFile> closed;
+    for (const std::string& path : {pathElsewhere(book), pathBeside(book)}) {
+        if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
+            continue;
+        if (!open && !closed)
+            closed.emplace(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
+        if (closed && !*closed)
+            return {};                  // it can't be written, or somebody may be saving it right now
         bool isUseless = false;
         {
             SummedFile file(path, GENERIC_READ, OPEN_EXISTING);
             if (!file)
                 continue;
-            std::optional<SummedFile> closed;
-            if (!open) {
-                closed.emplace(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
-                if (!*closed)
-                    closed.emplace(book, GENERIC_READ, OPEN_EXISTING);
-                if (!*closed)
-                    return {};          // somebody has it open, and may be saving it
-            }
             const HANDLE handle = open ? open->file : closed->handle();
             // The file service knows where the handle stood.
             const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);

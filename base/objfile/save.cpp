@@ -8,7 +8,6 @@
 // A failure at any step puts the old book back, and memory is as it was before.
 
 #include "base/objfile/inner/file.h"
-#include "base/objfile/inner/rollback.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -73,12 +72,10 @@ private:
 
 class Save {
 public:
-    explicit Save(ObjFileRecord& file) : file_(file), space_(bookSpace(file)), book_(*file.book) {}
+    Save(ObjFileRecord& file, const FreeSpace& space) : file_(file), space_(space), book_(*file.book), before_(file.onDisk) {}
 
     Result<void> run()
     {
-        if (auto done = readFrom(book_, book_.base, before_.data(), headerBytes); !done)
-            return done;
         for (const auto step : {&Save::compact, &Save::placeSegments, &Save::placeHugeData, &Save::placeDirectory,
                                 &Save::placeFreeList, &Save::planVersion})
             if (auto done = (this->*step)(); !done)
@@ -86,7 +83,12 @@ public:
         makeHeader();
         if (auto done = keepWhatGoes(); !done)
             return done;
-        if (auto done = writeAll(); !done) {
+        Result<void> done = Status::NoMemory;
+        try {
+            done = writeAll();
+        } catch (const std::bad_alloc&) {
+        }
+        if (!done) {
             putOldBack();
             return done;
         }
@@ -327,7 +329,12 @@ private:
 
     void putOldBack()
     {
-        file_.isHalfSaved = !undoBrokenSave(book_.path, &book_);
+        file_.halfSaved = stored(header_);
+        StoredHeader now;
+        if (!undoBrokenSave(book_.path, &book_) || !readFrom(book_, book_.base, now.data(), headerBytes))
+            return;
+        file_.onDisk = now;
+        file_.halfSaved.reset();
     }
 
     void finish()
@@ -350,6 +357,8 @@ private:
         const uint32_t flags = file_.header.number(HDR_FLAGS);
         file_.header = header_;
         file_.header.setNumber(HDR_FLAGS, flags & ~BOOK_SAVE_RUNS);
+        file_.onDisk = stored(header_);
+        file_.cachedEnd = 0;            // a copy of its beginning is out of date
         file_.bookSpace = std::move(space_);
         file_.unsavedBytes = 0;
         file_.state &= uint16_t(~OBJ_DIRTY);
@@ -362,7 +371,7 @@ private:
     Changes changes_;
     std::vector<SegmentSlot*> segments_;
     std::vector<Write> writes_;
-    StoredHeader before_;
+    const StoredHeader before_;
     ObjFileHeader header_;
     int64_t bookBytes_ = 0;
 };
@@ -377,13 +386,10 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
-    if (file.book->file == INVALID_HANDLE_VALUE && !ObjNetOpen(file.book.get(), 0, 0))
-        return Status::OpenFailed;
-    if (file.isHalfSaved)
-        if (auto done = undoBrokenSave(file.book->path, file.book.get()); !done)
-            return done;
-    file.isHalfSaved = false;
-    return Save(file).run();
+    if (auto done = findAgain(file); !done)
+        return done;
+    const FreeSpace* const space = bookSpace(file);
+    return space ? Save(file, *space).run() : Status::ReadFailed;
 }
 
 }

@@ -7,6 +7,7 @@
 #include "base/objfile/format.h"
 #include "base/objfile/inner/directory.h"
 #include "base/objfile/inner/huge.h"
+#include "base/objfile/inner/rollback.h"
 #include "base/objfile/inner/segments.h"
 #include "base/objfile/inner/space.h"
 #include "base/objfile/objfile.h"
@@ -26,6 +27,7 @@ struct ObjFileRecord {
     int timesOpened = 1;
     uint32_t type = 0;
     ObjFileHeader header;               // its longs count; the rest is made by a save
+    objfile::StoredHeader onDisk = {};  // what we have last seen or written there
 
     std::unique_ptr<ObjFileStream> book;        // null: never saved
     std::unique_ptr<ObjFileStream> temporary;
@@ -40,7 +42,8 @@ struct ObjFileRecord {
 
     void* classTable = nullptr;
     std::array<uint16_t, 4> version = {9, 0, 1, 0};     // for a book that is saved as a program
-    bool isHalfSaved = false;           // a save has failed, and what it overwrote couldn't be put back yet
+    // A save has failed, and what it overwrote couldn't be put back yet: its header.
+    std::optional<objfile::StoredHeader> halfSaved;
 };
 
 namespace objfile {
@@ -110,8 +113,10 @@ inline bool needsSave(const SegmentSlot& slot) { return slot.tempPos != 0 || slo
 // Space
 
 // The book's list of free space. A list that is damaged is not believed: all that
-// is free then lies behind the end of the file.
-FreeSpace& bookSpace(ObjFileRecord& file);
+// is free then lies behind the end of the file. Null: it can't be read now.
+FreeSpace* bookSpace(ObjFileRecord& file);
+// Space that can't be given back is lost, which does no harm.
+void giveInBook(ObjFileRecord& file, uint32_t position, uint64_t bytes);
 // Whether a save will find room for that much more.
 Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes);
 void markChanged(ObjFileRecord& file);
@@ -123,6 +128,9 @@ std::unique_ptr<ObjFileStream> newStream(uint16_t flags);
 Result<void> knowType(uint32_t type);
 // The temporary file as it is after a save: nothing in it.
 void emptyTemporary(ObjFileRecord& file);
+// Whether the book is still there as we know it. One whose disk was away meanwhile is
+// opened again.
+Result<void> findAgain(ObjFileRecord& file);
 Result<void> saveInPlace(ObjFileRecord& file);
 ObjFileRecord* findOpen(const std::string& path);
 ObjFileRecord* findOpenTemporary(const std::string& path);

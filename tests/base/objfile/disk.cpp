@@ -3,9 +3,18 @@
 #include "platform/file.h"
 
 #include <cerrno>
+#include <cstdarg>
+#include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <random>
+#include <string>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -36,6 +45,83 @@ template<class... A> long unlessBroken(long call, A... arguments)
     return -1;
 }
 
+std::string pathOf(int file)
+{
+    char path[4096];
+    const ssize_t length = readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path);
+    return {path, size_t(std::max<ssize_t>(length, 0))};
+}
+
+// What a loss of power may undo: pages as they were before a write, and new names.
+struct Page {
+    std::string path;
+    off_t position;
+    std::string before;
+};
+std::mutex guard;
+std::vector<Page> unflushed;
+std::map<std::string, std::string> newNames;       // and where the file is kept that had the name before
+
+bool isAboutPower()
+{
+    return writesLeft >= 0 && kindOfFailure == Disk::LosesPower;
+}
+
+void rememberPages(int file, size_t count, off_t position)
+{
+    constexpr off_t pageBytes = 4096;
+    const std::lock_guard hold(guard);
+    const std::string path = pathOf(file);
+    for (const off_t end = position + off_t(count); position < end;) {
+        const off_t next = std::min(end, (position / pageBytes + 1) * pageBytes);
+        std::string before(size_t(next - position), 0);
+        syscall(SYS_pread64, file, before.data(), before.size(), position);
+        unflushed.push_back({path, position, before});
+        position = next;
+    }
+}
+
+void losePower()
+{
+    const std::lock_guard hold(guard);
+    static std::mt19937 random(1);
+    for (; !unflushed.empty(); unflushed.pop_back()) {
+        const auto& [path, position, before] = unflushed.back();
+        const int file = int(syscall(SYS_openat, AT_FDCWD, path.c_str(), O_WRONLY));
+        if (file >= 0 && random() % 2)
+            syscall(SYS_pwrite64, file, before.data(), before.size(), position);
+        close(file);
+    }
+    for (const auto& [name, before] : newNames)
+        before.empty() ? syscall(SYS_unlink, name.c_str()) : syscall(SYS_rename, before.c_str(), name.c_str());
+    newNames.clear();
+}
+
+int flush(int file)
+{
+    if (nextWrite() != Fate::Works) {
+        errno = EIO;
+        return -1;
+    }
+    // Nobody pulls the plug on a test, so nothing has to wait for the disk.
+    const std::lock_guard hold(guard);
+    const std::string path = pathOf(file);
+    std::erase_if(unflushed, [&](const Page& page) { return page.path == path; });
+    std::erase_if(newNames, [&](const auto& name) {
+        const bool isFlushed = std::filesystem::path(name.first).parent_path() == path;
+        if (isFlushed && !name.second.empty())
+            syscall(SYS_unlink, name.second.c_str());
+        return isFlushed;
+    });
+    return 0;
+}
+
+void addName(const char* path, const std::string& before = {})
+{
+    const std::lock_guard hold(guard);
+    newNames.emplace(path, before);
+}
+
 }
 
 bool Disk::isCdrom;
@@ -46,10 +132,14 @@ void Disk::failAt(int n, Kind kind)
     writesLeft = n;
     kindOfFailure = kind;
     hasFailed = false;
+    newNames.clear();
 }
 
 bool Disk::repair()
 {
+    if (isAboutPower())
+        losePower();
+    unflushed.clear();
     writesLeft = -1;
     return hasFailed;
 }
@@ -63,9 +153,26 @@ uint32_t platform::GetDriveType(std::string_view)
 
 extern "C" {
 
+int open(const char* path, int flags, ...)
+{
+    va_list more;
+    va_start(more, flags);
+    const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
+    va_end(more);
+    const bool isNew = flags & O_CREAT && faccessat(AT_FDCWD, path, F_OK, 0) != 0;
+    const int file = int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+    if (isNew && file >= 0)
+        addName(path);
+    return file;
+}
+
 ssize_t pread(int file, void* bytes, size_t count, off_t position)
 {
     Disk::read += count;
+    if (writesLeft >= 0 && hasFailed && kindOfFailure == Disk::Vanishes) {
+        errno = EIO;
+        return -1;
+    }
     return syscall(SYS_pread64, file, bytes, count, position);
 }
 
@@ -73,23 +180,25 @@ ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
 {
     Disk::written += count;
     const Fate fate = nextWrite();
-    if (fate == Fate::Works)
+    if (fate == Fate::Works) {
+        if (isAboutPower())
+            rememberPages(file, count, position);
         return syscall(SYS_pwrite64, file, bytes, count, position);
+    }
     if (fate == Fate::Tears)
         syscall(SYS_pwrite64, file, bytes, count / 2, position);
     errno = EIO;
     return -1;
 }
 
-// Nobody pulls the plug on a test, so nothing has to wait for the disk.
-int fsync(int)
+int fsync(int file)
 {
-    return nextWrite() == Fate::Works ? 0 : (errno = EIO, -1);
+    return flush(file);
 }
 
-int fdatasync(int)
+int fdatasync(int file)
 {
-    return fsync(0);
+    return flush(file);
 }
 
 int ftruncate(int file, off_t length) noexcept
@@ -99,12 +208,23 @@ int ftruncate(int file, off_t length) noexcept
 
 int unlink(const char* path) noexcept
 {
-    return int(unlessBroken(SYS_unlink, path));
+    const auto done = int(unlessBroken(SYS_unlink, path));
+    const std::lock_guard hold(guard);
+    if (done == 0)
+        newNames.erase(path);
+    return done;
 }
 
 int rename(const char* from, const char* to) noexcept
 {
-    return int(unlessBroken(SYS_rename, from, to));
+    const std::string before = std::string(to) + ".before";
+    const bool isKept = isAboutPower() && syscall(SYS_link, to, before.c_str()) == 0;
+    const auto done = int(unlessBroken(SYS_rename, from, to));
+    if (done == 0)
+        addName(to, isKept ? before : "");
+    else if (isKept)
+        syscall(SYS_unlink, before.c_str());
+    return done;
 }
 
 }

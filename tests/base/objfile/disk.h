@@ -10,11 +10,13 @@ struct Disk {
         FailsOnce,      // one write fails, later ones succeed
         Dies,           // nothing reaches the disk from that write on
         Tears,          // half of that write does, and nothing later
+        Vanishes,       // nothing can be read either, until it is back
+        LosesPower,     // what was written and not flushed is there or not, page by page, names too
     };
 
     // The n-th write from now on, flushes and changes of length included.
     static void failAt(int n, Kind kind);
-    // Answers whether it has failed.
+    // Answers whether it has failed. Power fails now at the latest.
     static bool repair();
 
     // Whether books seem to lie on a slow disc that nobody can write.

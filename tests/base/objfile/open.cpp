@@ -137,6 +137,12 @@ TEST_CASE("the beginning of a book on a slow disc is read from its copy")
         // Changes go behind the copy in the temporary file.
         book.newHuge(std::string(5000, 'h'));
         CHECK(book.isAsExpected());
+        // Once it is saved, the copy is out of date.
+        book.write(record, "from the save");
+        REQUIRE(book.save());
+        objfile::startCache({}, Store::Little);
+        book.newSegment(5, "needs the memory");
+        CHECK(book.isAsExpected());
     }
 }
 

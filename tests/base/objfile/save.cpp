@@ -50,9 +50,11 @@ struct ChangedBook : Book {
     }
 };
 
+enum class Program { Survives, Dies };
+
 // Runs a save again and again, each time with a later failure, until it gets
 // through. `repair` answers whether the disk has failed at all.
-template<class Break, class Repair> int attack(Break breakDisk, Repair repair)
+template<class Break, class Repair> int attack(Break breakDisk, Repair repair, Program program = Program::Survives)
 {
     for (int n = 1;; n++) {
         CAPTURE(n);
@@ -60,8 +62,9 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair)
         breakDisk(n);
         const bool saved = book.save();
         const bool reached = repair();
-        REQUIRE(book.holds(book.model));        // nothing of what the user did is lost
-        if (!saved && n % 2) {
+        if (program == Program::Survives)
+            REQUIRE(book.holds(book.model));    // nothing of what the user did is lost
+        if (program == Program::Survives && !saved && n % 2) {
             REQUIRE(book.save());               // the disk is well again
             book.close(1);
             book.open();
@@ -89,9 +92,10 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair)
 TEST_CASE("whichever write fails, the old book or the new one opens")
 {
     const Store store;
-    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::Tears}) {
+    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::Tears, Disk::Vanishes, Disk::LosesPower}) {
         CAPTURE(kind);
-        CHECK(attack([&](int n) { Disk::failAt(n, kind); }, Disk::repair) > 20);
+        const auto program = kind == Disk::LosesPower ? Program::Dies : Program::Survives;
+        CHECK(attack([&](int n) { Disk::failAt(n, kind); }, Disk::repair, program) > 20);
     }
 }
 
@@ -160,6 +164,9 @@ TEST_CASE("a program that is killed while it saves costs no book, and no save th
         close(output[1]);
         char dots[1000];
         REQUIRE(read(output[0], dots, 1) == 1);
+        // Nobody else opens it meanwhile, whatever the other program is about to write.
+        REQUIRE(ObjFileOpen(&book.status, currentBookType, book.path.c_str(), nullptr) == 0);
+        REQUIRE(book.status == 119);
         usleep(random() % 50'000);
         kill(child, SIGKILL);
         waitpid(child, nullptr, 0);
@@ -212,8 +219,9 @@ TEST_CASE("a copy that fails leaves the file that it was to replace")
 {
     const Store store;
     const std::string target = testPath("target.vlk");
-    for (const auto kind : {Disk::Dies, Disk::Tears})
+    for (const auto kind : {Disk::Dies, Disk::Tears, Disk::LosesPower})
         for (int n = 1;; n++) {
+            CAPTURE(kind);
             CAPTURE(n);
             ChangedBook book;
             writeFile(target, "somebody's work");
@@ -221,9 +229,11 @@ TEST_CASE("a copy that fails leaves the file that it was to replace")
             ObjFileCOPY(&book.status, book.file, target.c_str(), 1, 0, currentBookType, 0);
             const bool copied = book.status == 0;
             const bool reached = Disk::repair();
-            if (!copied)
-                REQUIRE(contentsOf(target) == "somebody's work");
-            REQUIRE(book.holds(book.model));
+            // Only the flush of its name can fail when the copy has taken its place.
+            if (copied || contentsOf(target) != "somebody's work")
+                REQUIRE(inspect("target.vlk").code == 0);
+            if (kind != Disk::LosesPower)
+                REQUIRE(book.holds(book.model));
             if (!reached) {
                 REQUIRE(copied);
                 break;

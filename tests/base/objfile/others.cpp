@@ -1,0 +1,219 @@
+// What other programs and accidents do to the files of an open book.
+
+#include "tests/base/objfile/books.h"
+#include "tests/base/objfile/disk.h"
+
+#include "common/guards.h"
+#include "platform/test.h"
+
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+fs::path home()
+{
+    return std::getenv("VELLUMIA_HOME");
+}
+
+// Its rollback files: beside it, and among the user's own files.
+fs::path undoBeside(const std::string& name)
+{
+    return home() / (name + ".undo");
+}
+
+int undosElsewhere()
+{
+    int count = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(home() / "data"))
+        count += entry.path().extension() == ".undo";
+    return count;
+}
+
+// Lets the disk die as soon as the save has changed the book; the book is closed then.
+void saveHalf(Book& book)
+{
+    const auto isRunning = [&] {
+        const std::string bytes = contentsOf(book.path);
+        return (bytes[bytes.find("\x03JBO") + 235] & 0x80) != 0;
+    };
+    for (int n = 1; !isRunning(); n++) {
+        Disk::failAt(n, Disk::Dies);
+        REQUIRE(!book.save());
+        Disk::repair();
+    }
+    book.close(1);
+}
+
+}
+
+TEST_CASE("a book that is no longer where it was isn't saved as if it were")
+{
+    const Store store;
+    const fs::path path = home() / "moved.vlk", other = home() / "other";
+    const struct { const char* name; std::function<void()> happens; bool isSaved; } cases[] = {
+        {"deleted", [&] { fs::remove(path); }, false},
+        {"renamed", [&] { fs::rename(path, other); }, false},
+        {"another one put in its place", [&] { std::ofstream(other) << "somebody's work"; fs::rename(other, path); }, false},
+        {"saved by somebody who asks nobody", [&] {
+            std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+            file.seekp(std::streamoff(contentsOf(testPath("moved.vlk")).find("\x03JBO") + 236));
+            file << "tick";
+        }, false},
+        {"the same put in its place", [&] { fs::copy_file(path, other); fs::rename(other, path); }, true},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(std::string(c.name));
+        Book book("moved.vlk");
+        const OH record = book.newSegment(5, "old");
+        book.newHuge("picture");
+        REQUIRE(book.save());
+        book.close(1);
+        book.open();            // what isn't loaded is in the book alone
+        book.write(record, "new");
+        c.happens();
+        const std::string there = contentsOf(book.path);
+        CHECK(book.save() == c.isSaved);
+        if (!c.isSaved) {
+            CHECK(book.status == 11);
+            CHECK(contentsOf(book.path) == there);
+            CHECK(ObjFileClose(&book.status, book.file, 0) == 0);
+            // It can still be saved elsewhere.
+            ObjFileCOPY(&book.status, book.file, testPath("rescued.vlk").c_str(), 1, 0, currentBookType, 0);
+            REQUIRE(book.status == 0);
+        }
+        book.close(1);
+        if (!c.isSaved)
+            book.path = testPath("rescued.vlk");
+        book.open();
+        CHECK(book.isAsExpected());
+        fs::remove(other);
+    }
+}
+
+TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
+{
+    const Store store(Store::Little);
+    Book book("untidy.vlk");
+    for (int round = 0; round < 3; round++) {
+        CAPTURE(round);
+        for (int i = 0; i < 5; i++)
+            book.newSegment(5, std::string(1000, char('a' + i)));
+        book.newHuge(std::string(5000, 'h'));
+        for (const auto& entry : fs::directory_iterator(home() / "temporary"))
+            fs::remove_all(entry);
+        REQUIRE(book.isAsExpected());
+        REQUIRE(book.save());
+        CHECK(fs::is_empty(home() / "temporary"));      // nothing of the book for others to read
+        REQUIRE(book.isAsExpected());
+    }
+}
+
+TEST_CASE("a rollback file that can't be removed isn't taken for that of a later save")
+{
+    const Store store;
+    for (int n = 1, saved = 0; !saved; n++) {
+        CAPTURE(n);
+        fs::remove(undoBeside("leftover.vlk"));
+        Book book("leftover.vlk");
+        const OH record = book.newSegment(5, "first");
+        const OH second = book.newSegment(5, "first");
+        REQUIRE(book.save());
+        // A save that is complete, but for its rollback file.
+        book.write(record, "older");
+        std::string undo;
+        for (int i = 40; undo.empty(); i--) {
+            book.write(record, "older");
+            Disk::failAt(i, Disk::Dies);
+            REQUIRE(book.save());
+            undo = contentsOf(book.path + ".undo");
+            Disk::repair();
+        }
+        REQUIRE(SetFileAttributes(book.path + ".undo", FILE_ATTRIBUTE_READONLY));
+        const Model old = book.model;
+        book.write(record, "newer");
+        book.write(second, "newer");
+        Disk::failAt(n, Disk::Dies);
+        saved = book.save();
+        Disk::repair();
+        book.close(1);
+        book.open();
+        REQUIRE((book.isAsExpected() || (!saved && book.read(old) == old)));
+        if (saved)
+            CHECK(undosElsewhere() == 0);
+    }
+}
+
+TEST_CASE("a rollback file of another version of the book changes nothing")
+{
+    const Store store;
+    Book book("versions.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const std::string backup = contentsOf(book.path);
+    book.write(record, "new");
+    REQUIRE(book.save());
+    book.write(record, "bad");
+    saveHalf(book);
+    REQUIRE(fs::exists(undoBeside("versions.vlk")));
+    writeFile(book.path, backup);
+    book.open();
+    CHECK(contentsOf(book.path) == backup);
+    book.write(record, "yes");
+    REQUIRE(book.save());
+    CHECK(!fs::exists(undoBeside("versions.vlk")));
+}
+
+TEST_CASE("a half-saved book that can't be written is shown with a warning, and mended when it can")
+{
+    const Store store;
+    Book book("halfsaved.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const Model old = book.model;
+    book.write(record, "new");
+    saveHalf(book);
+    std::string told;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        told += question.text;
+        return question.usual;
+    });
+    REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_READONLY));
+    book.open();
+    CHECK(told.starts_with("The most recent save was interrupted."));
+    book.close(1);
+    told = "";
+    REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_NORMAL));
+    book.open();
+    CHECK(told == "");
+    CHECK(book.read(old) == old);
+    TestAnswer(before);
+}
+
+TEST_CASE("a copy that may not replace anything doesn't replace what appears meanwhile")
+{
+    const Store store;
+    Book book("source.vlk");
+    // A segment with handles is loaded to be copied, and its class is told.
+    const OP page = ObjLock(&book.status, book.file, book.newSegment(5, "page"));
+    REQUIRE(ObjNewNearHandle(&book.status, page, 7, 10) == 1);
+    ObjUnlock(&book.status, page);
+    REQUIRE(book.save());
+    book.close(1);
+    book.open();
+    int table = 0;
+    ObjSetClassTable(&book.status, book.file, &table);
+    static std::string target;
+    target = testPath("appears.vlk");
+    ObjStoreHooks hooks;
+    hooks.send = [](STATUS*, int, OP, int, ARG, ARG) -> ARG {
+        writeFile(target, "somebody's work");
+        return 0;
+    };
+    ObjSetStoreHooks(hooks);
+    const AtExit reset([] { ObjSetStoreHooks({}); });
+    ObjFileCOPY(&book.status, book.file, target.c_str(), 0, 0, currentBookType, 0);
+    CHECK(book.status == 43);
+    CHECK(contentsOf(target) == "somebody's work");
+}
