@@ -93,7 +93,7 @@ void store(EmitContext& emitter, Reference& target, unsigned position, int type,
 
 void sendAccessor(EmitContext& emitter, std::string_view name, Accessor accessor, unsigned argumentBytes)
 {
-    emitter.emit(OP_SEND_ACCESSOR, emitter.nameLiteral(name), unsigned(accessor) | argumentBytes << 8);
+    emitter.emit(OP_SEND_ACCESSOR, emitter.nameLiteral(name, uint8_t(accessor)), unsigned(accessor) | argumentBytes << 8);
 }
 
 void loadObjectAbove(EmitContext& emitter, uint16_t property)
@@ -221,7 +221,7 @@ void SendStatement::generate(EmitContext& emitter)
         } else if (const uint32_t number = messageNumber(name); number != UINT32_MAX) {
             emitter.emit(OP_SEND_NUMBERED, mode | number << 8);
         } else {
-            emitter.emit(OP_SEND_NAMED, emitter.nameLiteral(name), mode);
+            emitter.emit(OP_SEND_NAMED, emitter.nameLiteral(name, uint8_t(mode)), mode);
         }
         emitter.pushSmallInteger(bytes);
         emitter.emit(OP_CALL_LOCAL);
@@ -246,16 +246,16 @@ void ForwardStatement::generate(EmitContext& emitter)
     emitter.loadTarget();
 
     if (handler->kind != kind::ToHandle) {
-        const bool answers = handler->kind == kind::ToGet;
-        emitter.emit(OP_FORWARD_ACCESSOR, emitter.nameLiteral(handler->name), unsigned(answers ? Accessor::Get : Accessor::Set));
-        if (answers)
+        const Accessor accessor = handler->kind == kind::ToGet ? Accessor::Get : Accessor::Set;
+        emitter.emit(OP_FORWARD_ACCESSOR, emitter.nameLiteral(handler->name, uint8_t(accessor)), unsigned(accessor));
+        if (accessor == Accessor::Get)
             emitter.storeIt();
         return;
     }
     if (const uint32_t number = messageNumber(handler->name); number != UINT32_MAX)
         emitter.emit(OP_SEND_NUMBERED, number << 8);
     else
-        emitter.emit(OP_FORWARD_NAMED, emitter.nameLiteral(handler->name), 0);
+        emitter.emit(OP_FORWARD_NAMED, emitter.nameLiteral(handler->name, 0), 0);
     emitter.emit(OP_CALL_LOCAL_WITH_ARGS);
 }
 

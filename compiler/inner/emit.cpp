@@ -116,11 +116,11 @@ LiteralEntry& EmitContext::literal(std::string_view bytes, bool addNul)
     return *entry;
 }
 
-LiteralEntry& EmitContext::nameLiteral(std::string_view name, uint8_t seed)
+LiteralEntry& EmitContext::nameLiteral(std::string_view name, uint8_t kind)
 {
     char* const bytes = unit.arena.array<char>(name.size() + 3);
     std::copy(name.begin(), name.end(), bytes + 2);
-    storeNumber<uint16_t>(bytes, uint16_t(CompilerHashName(bytes + 2, seed)));
+    storeNumber<uint16_t>(bytes, uint16_t(CompilerHashName(bytes + 2, kind)));
     return literal({bytes, name.size() + 3}, false);
 }
 

@@ -3,7 +3,7 @@
 //
 //     emitter.emit(OP_PUSH_DWORD, 5);
 //     emitter.emit(OP_JUMP_IF_FALSE, label);  ...  emitter.place(label);
-//     emitter.emit(OP_SEND_NAMED, emitter.nameLiteral(name), mode);
+//     emitter.emit(OP_SEND_NAMED, emitter.nameLiteral(name, mode), mode);
 //
 // The frame, from the address that the machine keeps: +12 and up the parameters,
 // +8 the bytes of the arguments, below it the slots. A slot is 4 bytes that
@@ -182,7 +182,8 @@ public:
     // --- Literals
 
     LiteralEntry& literal(std::string_view bytes, bool addNul);
-    LiteralEntry& nameLiteral(std::string_view name, uint8_t seed = 0);
+    // Of a handler, as the store finds it: the hash holds the handler's kind.
+    LiteralEntry& nameLiteral(std::string_view name, uint8_t kind);
     // For routines that compile a text: the handler's record for them, and in the
     // upper half what of the variables block the text at hand works with itself.
     void pushTextRecord();

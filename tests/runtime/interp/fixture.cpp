@@ -103,7 +103,8 @@ std::vector<uint8_t> Assembler::bytes(uint8_t kind) const
         refer(literal.at, code.size());
         // Messages have a hash in front of the name, variables a record.
         const bool isVariable = code[literal.at - 3] == OP_LOAD_SYSVAR || code[literal.at - 3] == OP_STORE_SYSVAR;
-        append(code, 0, isVariable ? 6 : 2);
+        const uint8_t category = code[literal.at + 2];
+        append(code, isVariable ? 0 : CompilerHashName(literal.label.c_str(), category), isVariable ? 6 : 2);
         code.insert(code.end(), literal.label.begin(), literal.label.end());
         code.push_back(0);
     }

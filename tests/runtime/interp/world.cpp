@@ -3,6 +3,7 @@
 #include "base/value/chunks.h"
 #include "common/characters.h"
 #include "runtime/interp/inner/services.h"
+#include "util/names.h"
 
 #include <doctest/doctest.h>
 
@@ -230,6 +231,9 @@ int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
     if (packet->searchFrom != emptyValue && !world->objects.contains(packet->searchFrom.word))
         *status = noSuchObject;
     if (*status)
+        return 0;
+    // Scripts are searched by hash.
+    if (packet->nameHash != uint16_t(CompilerHashName(packet->name, packet->category)))
         return 0;
     const Addr32* code = packet->searchFrom == emptyValue ? nullptr : findHandler(packet->searchFrom, *packet);
     packet->handlerKind = HandlerInHierarchy;
