@@ -191,6 +191,19 @@ size_t joinCalls(std::span<const Instruction> code, Instruction* made)
 
 constexpr int textType = 9;
 
+// How long a text is, without making one of a part.
+size_t joinLength(std::span<const Instruction> code, Instruction* made)
+{
+    const bool ofPart = code[0].op == OP_STRING_OF_TEXT;
+    const std::span<const Instruction> rest = code.subspan(ofPart);
+    if (!matches(rest, 0, {OP_TO_NATIVE, OP_CALL_FUNCTION_CALLEE_POPS}) || rest[0].value != textType
+        || rest[1].value != int(compiler::Routine::CharCount))
+        return 0;
+    const bool asNumber = matches(rest, 2, {OP_CONVERT_NATIVE}) && rest[2].a == wordToNumber;
+    *made = {.op = uint16_t(ofPart ? OP_PART_LENGTH : OP_VALUE_LENGTH), .a = asNumber};
+    return size_t{2} + ofPart + asNumber;
+}
+
 size_t joinText(std::span<const Instruction> code, Instruction* made)
 {
     if (matches(code, 0, {OP_STRING_OF_TEXT, OP_PUSH_CODE_ADDRESS, OP_LITERAL_STRING, OP_VALUES_EQUAL})) {
@@ -243,7 +256,7 @@ bool isJoinedJump(uint16_t op)
 
 size_t join(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinElement, joinText, joinValues,
+    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinElement, joinLength, joinText, joinValues,
                                joinCalls})
         if (const size_t used = attempt(code, made))
             return used;

@@ -916,6 +916,38 @@ L_OP_PART_TO_NUMBER: {
     store(sp, Number::of(number));
     NEXT;
 }
+L_OP_PART_LENGTH: {
+    const std::string_view part = partOf(load<CHUNKRECORD>(sp));
+    const size_t length = part.empty() ? 0 : strnlen(part.data(), part.size());
+    if (!singleBytes)
+        goto plainly;
+    if (ip->a) {
+        store(sp, Number::of(int32_t(length)));
+    } else {
+        sp += 3;
+        *sp = uint32_t(length);
+    }
+    NEXT;
+}
+L_OP_VALUE_LENGTH: {
+    const VALUE value{*sp};
+    size_t length = 0;
+    if (!singleBytes)
+        goto plainly;
+    if (kindOf(value) == KindString) {
+        const auto* const text = static_cast<const char*>(HeapValueToPointer(env.heap, value));
+        length = strnlen(text + 2, load<uint16_t>(text));
+    } else if (value != emptyValue) {
+        goto plainly;
+    }
+    if (ip->a) {
+        sp -= 3;
+        store(sp, Number::of(int32_t(length)));
+    } else {
+        *sp = uint32_t(length);
+    }
+    NEXT;
+}
 L_OP_PART_IS: {
     const int same = isLiteral(partOf(load<CHUNKRECORD>(sp)), code->address + uint32_t(ip->value));
     if (same < 0)

@@ -60,6 +60,7 @@ namespace interp {
     X(NOTHING) \
     X(BRIEF_TEXT)                                           /* a native text that is soon joined */ \
     X(PART_TO_NUMBER)                                       /* a part of a text */ \
+    X(PART_LENGTH) X(VALUE_LENGTH)                          /* characters; as a number if a */ \
     X(PART_IS)                                              /* ... is the literal at this place */ \
     X(VALUE_IS)                                             /* a script value */ \
     X(VALUES_EQUAL) X(VALUES_DIFFER)

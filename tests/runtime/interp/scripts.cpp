@@ -20,6 +20,7 @@ TEST_CASE("each construct does what it says")
         {"return a,b,\"x\"", "7,3,x"},
         {"return sum(a, b, 5)", "15"},
         {"return charCount(\"four\") + wordCount(\"a b c\")", "7"},
+        {"s = \"one two\"\nreturn charCount(s) & charCount(word 2 of s) & charCount(word 3 of s) & charCount(a * 10)", "7302"},
         {"return \"abc\" contains \"B\"", "true"},
         {"n = 5\nreturn n = 5 and n <> 6", "true"},
         {"n = 5\nif n <> 5\nreturn 1\nend\nreturn 2", "2"},
