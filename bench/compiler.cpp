@@ -1,6 +1,5 @@
-// How fast scripts compile, as the rest of the system calls the compiler. On the
-// machine where this was tuned: 1.2 million lines per second, 1.4 without handing
-// anything out. Lua 5.4 loads 3.3 million lines of the same program.
+// What the compiler does beside compiling a whole script, which bench/scripts.cpp
+// measures: small ones, checking alone, and bringing back the text.
 
 #include "compiler/compiler.h"
 #include "platform/memory.h"
@@ -72,7 +71,6 @@ void compile(benchmark::State& state, const std::string& text, uint32_t flags)
     state.SetItemsProcessed(state.iterations() * std::count(text.begin(), text.end(), '\n'));
 }
 
-void largeScript(benchmark::State& state) { compile(state, script(60), compiler::COMPILE_BLOCK); }
 void smallScript(benchmark::State& state) { compile(state, script(1), compiler::COMPILE_BLOCK); }
 void checkOnly(benchmark::State& state) { compile(state, script(60), 1); }
 
@@ -90,7 +88,6 @@ void expandText(benchmark::State& state)
     GlobalFree(made.source);
 }
 
-BENCHMARK(largeScript);
 BENCHMARK(smallScript);
 BENCHMARK(checkOnly);
 BENCHMARK(expandText);

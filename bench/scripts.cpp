@@ -221,12 +221,49 @@ proc program {} {
     return $longest$total
 }
 )"},
+{"numbers in texts", R"(
+to get program
+    numbers = ""
+    step i from 1 to 1000
+        put i mod 10 & "," after numbers
+    end step
+    total = 0
+    step i from 1 to 1000
+        total = total + item i of numbers
+    end step
+    return total
+end program
+)", R"(
+local function program()
+    local numbers = ""
+    for i = 1, 1000 do
+        numbers = numbers .. i % 10 .. ","
+    end
+    local total = 0
+    for number in numbers:gmatch("[^,]+") do
+        total = total + number
+    end
+    return total
+end
+)", R"(
+proc program {} {
+    set numbers ""
+    for {set i 1} {$i <= 1000} {incr i} {
+        append numbers [expr {$i % 10}] ","
+    }
+    set total 0
+    foreach number [split [string trimright $numbers ","] ","] {
+        incr total $number
+    }
+    return $total
+}
+)"},
 {"words", R"(
 to get program
-    line = "the quick brown fox jumps over the lazy dog and runs away "
+    sentence = "the quick brown fox jumps over the lazy dog and runs away "
     txt = ""
     step i from 1 to 100
-        put line after txt
+        put sentence after txt
     end step
     found = ""
     step i from 1 to wordCount(txt)
@@ -359,8 +396,7 @@ proc program {} {
 
 // As much text to compile in both languages: 60 times this, answering the lines.
 constexpr int copies = 60;
-constexpr char sourceHere[] = R"(
-to get countLong txt, minLen
+constexpr char sourceHere[] = R"(to get countLong txt, minLen
     local int n
     step i from 1 to wordCount(txt)
         if charCount(word i of txt) >= minLen
@@ -387,8 +423,7 @@ to handle refresh changed
     send update rest, total to this page
 end refresh
 )";
-constexpr char sourceLua[] = R"(
-function countLong(txt, minLen)
+constexpr char sourceLua[] = R"(function countLong(txt, minLen)
     local n = 0
     for i = 1, wordCount(txt) do
         if #word(i, txt) >= minLen then
