@@ -52,7 +52,9 @@ private:
             }
             // A text that is read as something else right away was meant to be that.
             int type = use->type;
-            if (valueType(type).family == TypeClass::String && use->next && !use->next->store)
+            const bool isText = valueType(type).family == TypeClass::String;
+            changesInLoop_ |= isText && group.inLoop;
+            if (isText && use->next && !use->next->store)
                 type = use->next->type;
             stored = stored == type::Void ? type : commonType(stored, type);
         }
@@ -69,7 +71,8 @@ private:
     // Stored: the type that can hold all that is stored; Void when that tells nothing.
     int decide(int stored)
     {
-        const bool isList = reads_[type::Stack];
+        // A text that changes in a loop would become a list and a text again each time.
+        const bool isList = reads_[type::Stack] && !changesInLoop_;
         std::array<Candidate, 5> candidates;
         int count = 0, agreeing = 0, disagreeing = 0;
         std::sort(readTypes_.begin(), readTypes_.begin() + readTypeCount_);
@@ -110,6 +113,7 @@ private:
     int readTypeCount_ = 0;
     int stores_ = 0;
     bool forcesValue_ = false;
+    bool changesInLoop_ = false;
 };
 
 }
