@@ -134,7 +134,8 @@ template<Routine name, class R, class... P> struct Caller {
                 static_assert(row.result != -type::String && fits<row.result, R>(), "routines.def gives it another result");
                 const R result = function(argument<i>(call)...);
                 if constexpr (byAddress) {
-                    if (InRegion(call.stack[0], sizeof result))
+                    // Nearly always the room that the script has left below the arguments.
+                    if (call.stack[0] - AddrOf(call.stack) <= 64 || InRegion(call.stack[0], sizeof result))
                         std::memcpy(PtrOf(call.stack[0]), &result, sizeof result);
                     return 0;
                 } else if constexpr (std::is_same_v<R, double>) {

@@ -96,6 +96,10 @@ Number modulo(Number divisor, Number number)
     const double a = number.asReal(), b = divisor.asReal();
     if (b == 0)
         return like(number, Number::of(a));
+    if (number.isWhole && divisor.isWhole) {
+        const int64_t whole = number.integer(), by = divisor.integer();
+        return like(number, Number::of(double((whole % by + by) % by)));
+    }
     double rest = a - std::floor(a / b) * b;
     const double ratio = std::fabs(a / b);
     if (ratio > 1 && ratio < 1e15) {

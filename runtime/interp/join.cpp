@@ -45,6 +45,12 @@ std::optional<Operand> operandOf(const Instruction& push)
 // [room, x, y, address of the room, routine], and perhaps the store behind it.
 size_t joinArithmetic(std::span<const Instruction> code, Instruction* made)
 {
+    if (code.size() > 1 && code[0].op == OP_PUSH_STACK_ADDRESS && code[0].a == 32 && code[1].op >= OP_ADD
+        && code[1].op <= OP_MULTIPLY) {
+        const bool asValue = matches(code, 2, {OP_FROM_NUMBER});
+        *made = {.op = uint16_t(OP_TOP_ADD + code[1].op - OP_ADD), .a = asValue};
+        return size_t{2} + asValue;
+    }
     if (code.size() < 5 || code[0].op != OP_ADJUST_STACK || code[0].a != -16 || code[3].op != OP_PUSH_STACK_ADDRESS
         || code[3].a != 32 || code[4].op < OP_ADD || code[4].op > OP_MULTIPLY)
         return 0;
@@ -181,6 +187,15 @@ size_t joinCalls(std::span<const Instruction> code, Instruction* made)
         && code[2].value == 4) {
         *made = {.op = OP_KEEP_OBJECTS, .a = code[1].a, .value = Instruction::pair(code[3].a, 0)};
         return 4;
+    }
+    if (matches(code, 0, {OP_CONVERT, OP_STORE_LOCAL_VALUE})) {
+        *made = {.op = OP_STORE_AS, .a = code[1].a, .value = code[0].value};
+        return 2;
+    }
+    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_DUPLICATE, OP_SEND_ACCESSOR}) && code[1].value == 4
+        && code[2].a == MessageGet) {
+        *made = {.op = OP_ASK, .a = code[0].a, .value = code[2].value};
+        return 3;
     }
     if (matches(code, 0, {OP_LOAD_LOCAL32, OP_DUPLICATE}) && code[1].value == 4) {
         *made = {.op = OP_LOAD_TWICE, .a = code[0].a};

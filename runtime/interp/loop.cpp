@@ -998,11 +998,26 @@ L_OP_FORWARD_NAMED: {
     sp = after;
     NEXT;
 }
+L_OP_ASK: {
+    const VALUE object = LOCAL(VALUE);
+    const KnownHandler& known = knownHandler(ip);
+    if (known.sender == ip && known.generation == handlerGeneration && !isStack(object.word)
+        && known.objects == identity(env.heap, {object, object})) {
+        env.self = known.owner;
+        env.target = {uint32_t(known.objects >> 32)};
+        target = known.code;
+        *--sp = uint16_t(ip->b());
+        wantsValue = true;
+        goto call;
+    }
+    sp -= 2;
+    sp[0] = sp[1] = object.word;
+}
 L_OP_SEND_ACCESSOR:
 L_OP_FORWARD_ACCESSOR: {
     const MessageObjects objects = objectsAt(sp);
     const bool forward = ip->op == OP_FORWARD_ACCESSOR;
-    const auto category = uint16_t(ip->a);
+    const auto category = ip->op == OP_ASK ? uint16_t{MessageGet} : uint16_t(ip->a);
     uint32_t* arguments = sp + 2;
     uint16_t argumentBytes = uint16_t(ip->b()), name = uint16_t(ip->c());
     if (forward) {
@@ -1018,7 +1033,7 @@ L_OP_FORWARD_ACCESSOR: {
     }
     wantsValue = category == MessageGet;
     if (wantsValue && isStack(objects.target.word))
-        goto failed;
+        goto unanswered;
     const bool canKnow = !forward && &handlerGeneration;
     const uint64_t receivers = canKnow ? identity(env.heap, objects) : 0;
     KnownHandler& known = knownHandler(ip);
@@ -1044,12 +1059,16 @@ L_OP_FORWARD_ACCESSOR: {
         goto call;
     }
     if (env.severity)
-        goto failed;
+        goto unanswered;
     sp = arguments + argumentBytes / 4 + (category == MessageSet ? 1 : 0);
     if (wantsValue)
         *--sp = value.word;
     NEXT;
 }
+unanswered:
+    if (ip->op == OP_ASK)
+        sp += 2;
+    goto failed;
 L_OP_QUEUE_MESSAGE:
     // Count, queue, name, target, where the search began, arguments.
     save();
@@ -1231,6 +1250,24 @@ L_OP_PUSH_##name##_LI: \
     WITH_VARIABLES(SUBTRACT, Subtract)
     WITH_VARIABLES(MULTIPLY, Multiply)
 #undef WITH_VARIABLES
+#define ON_TOP(name, Op) \
+L_OP_TOP_##name: { \
+    if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), sp + 8)) \
+        goto plainly; \
+    const Number number = load<Number>(sp + 8); \
+    if (ip->a && !(number.isWhole && isSmall(number.integer()))) \
+        goto plainly; \
+    sp += 8; \
+    if (ip->a) { \
+        sp += 3; \
+        *sp = makeValue(KindInteger, uint32_t(number.integer())).word; \
+    } \
+    NEXT; \
+}
+    ON_TOP(ADD, Add)
+    ON_TOP(SUBTRACT, Subtract)
+    ON_TOP(MULTIPLY, Multiply)
+#undef ON_TOP
 #define JUMP_WITH(name, condition, second) \
 L_OP_##name: { \
     const Number x = LOCAL(Number), y = second; \
@@ -1365,6 +1402,18 @@ L_OP_KEEP_OBJECTS: {
         goto plainly;
     store(fp + ip->a, self);
     store(fp + ip->b(), object);
+    NEXT;
+}
+L_OP_STORE_AS: {
+    // What the conversion makes is new, and nobody else's.
+    if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
+        goto plainly;
+    save();
+    uint32_t* const converted = convertValue(sp, *ip);
+    if (!converted)
+        goto failed;
+    store(fp + ip->a, *converted);
+    sp = converted + 1;
     NEXT;
 }
 L_OP_LOAD_TWICE:

@@ -35,6 +35,7 @@ namespace interp {
     X(ADD_LI) X(SUBTRACT_LI) X(MULTIPLY_LI) \
     X(PUSH_ADD_LL) X(PUSH_SUBTRACT_LL) X(PUSH_MULTIPLY_LL)  /* push b op c */ \
     X(PUSH_ADD_LI) X(PUSH_SUBTRACT_LI) X(PUSH_MULTIPLY_LI) \
+    X(TOP_ADD) X(TOP_SUBTRACT) X(TOP_MULTIPLY)              /* on the stack; as a script value if a */ \
     X(JUMP_LESS_LL) X(JUMP_NOT_GREATER_LL) X(JUMP_EQUAL_LL) /* if a op b, by c */ \
     X(JUMP_LESS_LI) X(JUMP_NOT_GREATER_LI) X(JUMP_EQUAL_LI) \
     X(UNLESS_LESS_LL) X(UNLESS_NOT_GREATER_LL) X(UNLESS_EQUAL_LL) \
@@ -48,6 +49,8 @@ namespace interp {
     X(PUT_WORD_LONG) X(PUT_DWORD_LONG) X(PUT_WORD_NUMBER) X(PUT_DWORD_NUMBER)   /* b[a] = c */ \
     X(BEGIN)                                                /* a handler: a declared bytes, b of variables */ \
     X(KEEP_OBJECTS)                                         /* self in a, target in b */ \
+    X(STORE_AS)                                             /* as a value of a kind, into a */ \
+    X(ASK)                                                  /* the object in a for a value */ \
     X(LOAD_TWICE)                                           /* the script value a */ \
     X(TEXT_OF_VALUE)                                        /* a script value as a text with its length */ \
     X(NATIVE_TEXT)                                          /* a part of a text by itself */ \

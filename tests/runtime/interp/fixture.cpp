@@ -191,6 +191,8 @@ VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments
 
 VALUE PropFallbackGetArgs(VALUE, const char* name, uint16_t, const VALUE*)
 {
+    if (machine->unreadable == name)
+        interp::raiseError(SeverityNumber, 8005);
     return machine->properties[name];
 }
 

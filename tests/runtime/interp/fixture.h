@@ -57,6 +57,7 @@ struct TestMachine : World {
                VALUE object = book);
 
     std::map<std::string, VALUE> properties;    // that no handler answers
+    std::string unreadable;                     // one that fails
     std::vector<HGLOBAL> blocks;
     std::vector<uint16_t> reported;             // script errors that were shown
 

@@ -21,6 +21,8 @@ TEST_CASE("each construct does what it says")
         {"return sum(a, b, 5)", "15"},
         {"return charCount(\"four\") + wordCount(\"a b c\")", "7"},
         {"s = \"one two\"\nreturn charCount(s) & charCount(word 2 of s) & charCount(word 3 of s) & charCount(a * 10)", "7302"},
+        {"return a * 5000000 + b * 1", "35000003"},
+        {"s = \"\"\nstep i from 1 to 3\nput i & \",\" after s\nend\nreturn item 2 of s & s", "21,2,3,"},
         {"return \"abc\" contains \"B\"", "true"},
         {"n = 5\nreturn n = 5 and n <> 6", "true"},
         {"n = 5\nif n <> 5\nreturn 1\nend\nreturn 2", "2"},
@@ -143,6 +145,15 @@ TEST_CASE("a statement that fails behind a text it has evaluated is over")
     environment.suspend = 0;
     REQUIRE(run.load("to get result a\nx = 9\nx = evaluate(\"a\") & 1 / 0\nreturn x\nend") == "");
     CHECK(run.answer({integer(7)}) == "9");
+}
+
+TEST_CASE("a property that can't be read ends its statement and no more")
+{
+    Run run;
+    run.machine.unreadable = "weight";
+    REQUIRE(run.load("to get result a, b\nn = 1\nstep i from 1 to 3\nn = n + weight(a) * b\nincrement n\nend\nreturn n\nend") == "");
+    environment.suspend = 0;
+    CHECK(run.answer({integer(7), integer(3)}) == "4");
 }
 
 namespace {
