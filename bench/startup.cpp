@@ -8,10 +8,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -50,8 +52,20 @@ void startProgram(benchmark::State& state, const char* name, Until until)
     }
 }
 
-#define MEASURE(name, program, until) \
-    BENCHMARK_CAPTURE(startProgram, name, program, until)->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(50)
+double fastest(const std::vector<double>& times)
+{
+    return *std::min_element(times.begin(), times.end());
+}
+
+// The fastest of many tells most: whatever else runs only adds to it.
+#define MEASURE(name, program, until)                      \
+    BENCHMARK_CAPTURE(startProgram, name, program, until)  \
+        ->UseManualTime()                                  \
+        ->Unit(benchmark::kMillisecond)                    \
+        ->Iterations(1)                                    \
+        ->Repetitions(100)                                 \
+        ->ReportAggregatesOnly()                           \
+        ->ComputeStatistics("fastest", fastest)
 MEASURE(paintedBareQt, "bare-window", Until::Painted);
 MEASURE(painted, "first-window", Until::Painted);
 MEASURE(endedBareQt, "bare-window", Until::Ended);
@@ -61,7 +75,11 @@ MEASURE(ended, "first-window", Until::Ended);
 
 int main(int argc, char** argv)
 {
-    benchmark::Initialize(&argc, argv);
+    // In turn, so that a busy moment strikes all alike.
+    std::vector<char*> arguments(argv, argv + argc);
+    arguments.push_back(const_cast<char*>("--benchmark_enable_random_interleaving=true"));
+    int count = int(arguments.size());
+    benchmark::Initialize(&count, arguments.data());
     setenv("QT_QPA_PLATFORM", "offscreen", 0);
     benchmark::RunSpecifiedBenchmarks();
     return 0;

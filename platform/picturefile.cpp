@@ -42,9 +42,9 @@ HGLOBAL pack(const Dib& dib, const auto& rowAt)
     const size_t masks = dib.compression == BI_BITFIELDS ? sizeof dib.masks : 0;
     const size_t colours = dib.colours.size() * 4;
     const HGLOBAL block = GlobalAlloc(GHND, sizeof header + masks + colours + dib.imageBytes());
-    auto* to = static_cast<uint8_t*>(GlobalLock(block));
-    if (!to)
+    if (!block)
         return 0;
+    auto* to = static_cast<uint8_t*>(GlobalLock(block));
     const auto add = [&](const void* from, size_t bytes) {
         if (bytes)
             std::memcpy(to, from, bytes);

@@ -268,3 +268,36 @@ TEST_CASE("whatever meets a full disk leaves what was there")
         CHECK(DeleteFile(path));
     CHECK(RemoveDirectory(folder));             // nothing else was left in it
 }
+
+TEST_CASE("whichever allocation fails, nothing is made, and the next try succeeds")
+{
+    const std::string path = GetTempPath() + "one.bmp";
+    const uint8_t picture[58] = {'B', 'M', 58, 0, 0, 0, 0, 0, 0, 0, 54, 0, 0, 0, 40, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 24};
+    REQUIRE(ReplaceFile(path, [&](HANDLE file) { return WriteFile(file, picture, sizeof picture, &number); }));
+    void* rows;
+    const struct {
+        const char* name;
+        std::function<uint32_t()> make;
+    } cases[] = {
+        {"bitmap", [] { return CreateBitmap(9, 9, 1, 32, nullptr); }},
+        {"predefined bitmap", [] { return LoadBitmap(0, OBM_COMBO); }},
+        {"bitmap section", [&] { return CreateDIBSection(0, picture + 14, DIB_RGB_COLORS, &rows, 0, 0); }},
+        {"picture from a file", [&] { return ReadPictureFile(path); }},
+        {"icon", [] { return CreateIcon(0, 8, 8, 1, 1, bits, bits); }},
+        {"heap", [] { return HeapCreate(0, 0, 0); }},
+    };
+    for (const auto& c : cases) {
+        INFO(std::string(c.name));
+        int failed = 0;
+        for (uint32_t made = 0; !made; failed++) {
+            REQUIRE(failed < 20);
+            TestFailAllocation(failed + 1);
+            SetLastError(0);
+            made = c.make();
+            TestFailAllocation(0);
+            CHECK((made || GetLastError() == ERROR_NOT_ENOUGH_MEMORY));
+        }
+        CHECK(failed > 1);
+    }
+    DeleteFile(path);
+}
