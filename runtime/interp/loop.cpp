@@ -15,6 +15,7 @@
 #include "base/value/array.h"
 #include "base/value/simple.h"
 #include "runtime/interp/inner/arithmetic.h"
+#include "runtime/interp/inner/monitor.h"
 
 #include <charconv>
 #include <cmath>
@@ -1052,7 +1053,7 @@ L_OP_FORWARD_ACCESSOR: {
     HeapLeaveCritSect(env.heap, section);
     if (target) {
         noteReceiver(SendResult::Found);
-        if (canKnow && !env.message.event)
+        if (canKnow && !env.message.event && !isMonitored())
             known = {ip, receivers, handlerGeneration, target, env.self};
         sp = arguments;
         *--sp = argumentBytes + (category == MessageSet ? 4u : 0u);

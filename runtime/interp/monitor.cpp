@@ -6,7 +6,7 @@
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "platform/window.h"
-#include "runtime/interp/inner/machine.h"
+#include "runtime/interp/inner/services.h"
 #include "util/names.h"
 
 #include <array>
@@ -67,6 +67,8 @@ bool isWanted(const MSGPACKET& packet, uint16_t symbol, size_t category)
 
 namespace interp {
 
+bool isMonitored() { return message != 0; }
+
 void TraceMessageToMonitor(const MSGPACKET& packet, bool found)
 {
     if (!message || packet.event)
@@ -89,8 +91,12 @@ void TraceMessageToMonitor(const MSGPACKET& packet, bool found)
     record.name = packet.name;
     record.category = categoryNames[category].name;
     const Names target(packet.target, record.target), owner(found ? packet.handlerOwner : noValue, record.owner),
-        self(environment.self, record.self), start(packet.searchFrom, record.searchFrom);
-    // What the tool sends itself is not reported.
+        running(environment.self, record.self), start(packet.searchFrom, record.searchFrom);
+    // What the tool sends itself is not reported, and must not change the message that
+    // is on its way.
+    const Replaced current(environment.message, MSGPACKET(environment.message));
+    const Replaced self(environment.self, VALUE(environment.self));
+    const Replaced receiver(environment.target, VALUE(environment.target));
     const uint32_t number = message;
     const Replaced off(message, uint32_t{0});
     SendMessage(window, number, 0, reinterpret_cast<LPARAM>(&record));
@@ -104,6 +110,8 @@ uint32_t MessageMonitorControl(uint32_t operation, uint32_t value)
     if (operation == 0) {
         window = HWND(value & 0xFFFF);
         message = value >> 16;
+        if (&handlerGeneration)
+            handlerGeneration++;
         return 1;
     }
     if (operation == 1)

@@ -24,6 +24,8 @@ enum : uint8_t { MonitorIdle = 1, MonitorSystem = 2, MonitorOther = 4 };
 enum : uint8_t { MonitorObjects = 1 };      // else only books, pages, backgrounds and viewers
 
 void TraceMessageToMonitor(const MSGPACKET& packet, bool found);
+// Whether a tool listens: then no message may take the short way to its handler.
+bool isMonitored();
 
 }
 

@@ -260,7 +260,9 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
     TestMachine machine;
     current = &machine;
     const VALUE button = machine.add("button", World::page);
-    REQUIRE(machine.script(button, "to handle tell\nend") == "");
+    REQUIRE(machine.script(button, "to handle tell\nend\nto get one x\nreturn x\nend\n"
+                                   "to get three\nn = 0\nstep i from 1 to 3\nn = n + one(i)\nend\nreturn n\nend") == "");
+    machine.send("three", {}, MessageGet, button);
     const auto sendAll = [&] {
         seen.clear();
         for (const VALUE object : {World::book, button}) {
@@ -288,6 +290,9 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
         MessageMonitorControl(7, c.categories);
         CHECK(sendAll() == c.reported);
     }
+    seen.clear();
+    CHECK(machine.send("three", {}, MessageGet, button) == integer(6));
+    CHECK(seen.size() == 4);
     DestroyWindow(window);
     CHECK(sendAll().empty());
     CHECK(MessageMonitorControl(1, 0) == 0);
