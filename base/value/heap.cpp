@@ -4,9 +4,11 @@
 
 #include "common/guards.h"
 #include "platform/inner/poison.h"
+#include "util/config.h"
 
 #include <algorithm>
 #include <cassert>
+#include <cstdlib>
 #include <malloc.h>
 
 #ifdef VELLUMIA_ASAN
@@ -302,6 +304,8 @@ std::byte* takeRoom(Heap& heap, uint16_t frame, uint32_t size, Effort effort)
     return takeQuickly(a, size);
 }
 
+void (*endDamagedRun)() = nullptr;
+
 void askClients()
 {
     static bool running = false;
@@ -495,6 +499,19 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     if (a->used == 0 && (a->loose || a != &heap.arenas[a->frame]))
         clearArena(heap, *a);
     return 0;
+}
+
+void HeapOnMissingObject(void (*endRun)())
+{
+    endDamagedRun = endRun;
+}
+
+void HeapMissingObject()
+{
+    if (endDamagedRun)
+        endDamagedRun();
+    VellumiaFatal("value/heap", 211, 0);
+    std::abort();
 }
 
 VALUE HeapPointerToValue(const VALUEHEAP*, const void* data)

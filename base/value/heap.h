@@ -70,10 +70,27 @@ void VLHeapRestoreCritSect(VALUEHEAP* heap, const HEAPSECTION* saved);
 void VLHeapClearCritSect(VALUEHEAP* heap);
 
 VALUE HeapPointerToValue(const VALUEHEAP* heap, const void* data);
-// Trusts the value, as HeapValueToFrame does.
-inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
+// Where the value's payload leads, whatever is there.
+inline Addr32 HeapValueToAddress(const VALUEHEAP* heap, VALUE value)
 {
-    return regionBase + (uint32_t{heap->pageTable[value.word >> 16 & 1023]} << 16 | (value.word & 0xFFFF));
+    return uint32_t{heap->pageTable[value.word >> 16 & 1023]} << 16 | (value.word & 0xFFFF);
+}
+// Damaged code makes values that lead nowhere. Whoever follows one comes here, and
+// the client ends the run with an exception. Without a client that can, the
+// program ends: the value was a mistake of ours.
+[[noreturn]] void HeapMissingObject();
+void HeapOnMissingObject(void (*endRun)());
+// The object of a heap value, or HeapMissingObject. What is in front of it tells
+// that it lives and has the value's kind.
+[[gnu::no_sanitize("address")]] inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
+{
+    const Addr32 address = HeapValueToAddress(heap, value);
+    uint32_t head = 0;
+    if (address >= slotBytes + 6)
+        __builtin_memcpy(&head, regionBase + address - 6, sizeof head);
+    if ((head & 0x7FFF0001) != (value.word >> 26 << 16 | 1)) [[unlikely]]
+        HeapMissingObject();
+    return regionBase + address;
 }
 uint16_t HeapValueToFrame(const VALUEHEAP* heap, VALUE value);
 int HeapValidateValue(const VALUEHEAP* heap, VALUE value);

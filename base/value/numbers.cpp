@@ -331,10 +331,8 @@ double realOf(ENVPACKET* packet, VALUE number)
         return loadNumber<int32_t>(inHeap(packet, number));
     case KindDouble:
         return loadNumber<double>(inHeap(packet, number));
-    case KindLitDbl:
-        return loadNumber<double>(inHandler(packet, number));
     default:
-        return loadNumber<double>(onStack(packet, number));
+        return loadNumber<double>(constantOf(packet, number));
     }
 }
 

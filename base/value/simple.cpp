@@ -20,7 +20,7 @@ namespace {
 template<class T> T load(const ENVPACKET* packet, VALUE value)
 {
     T data;
-    std::memcpy(&data, kindOf(value) == KindCPoint ? onStack(packet, value) : inHeap(packet, value), sizeof data);
+    std::memcpy(&data, kindOf(value) == KindCPoint ? constantOf(packet, value) : inHeap(packet, value), sizeof data);
     return data;
 }
 
@@ -345,7 +345,7 @@ int markPropEnum(ENVPACKET* packet, VALUE value)
 
 constexpr Kind doubleInPlace = {
     .toString = numberToString, .fromString = noDouble, .data = doubleData, .toC = doubleToC, .copy = copyDouble,
-    .validate = validWord, .streamSize = numberStreamSize<double>, .load = loadObject<double, KindDouble>,
+    .validate = validConstantPlace, .streamSize = numberStreamSize<double>, .load = loadObject<double, KindDouble>,
     .store = storeDouble};
 
 }
@@ -366,7 +366,7 @@ const Kind longNumber = {
 
 const Kind cPoint = {
     .toString = listToString<2>, .fromString = noPoint, .data = pointData, .toC = pointToC, .copy = copyObject<POINT>,
-    .validate = validWord, .streamSize = textStreamSize, .load = loadText, .store = storeText};
+    .validate = validConstantPlace, .streamSize = textStreamSize, .load = loadText, .store = storeText};
 const Kind point = {
     .toString = listToString<2>, .fromString = pointFromString, .data = pointData, .toC = pointToC,
     .copy = copyObject<POINT>, .validate = validHeapValue,

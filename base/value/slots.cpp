@@ -5,7 +5,6 @@
 #include "base/value/value.h"
 
 #include "common/guards.h"
-#include "util/config.h"
 
 #include <cstring>
 
@@ -22,7 +21,7 @@ void (*releaseReference)(VALUE) = [](VALUE) {};
 // the slots is the next node's place and a mark for each slot.
 class Node {
 public:
-    Node(const Heap& heap, uint32_t place) : data_(static_cast<std::byte*>(HeapValueToPointer(&heap, {place}))) {}
+    Node(const Heap& heap, uint32_t place) : data_(regionBase + HeapValueToAddress(&heap, {place})) {}
 
     uint32_t next() const { return loadNumber<uint32_t>(data_); }
     void setNext(uint32_t place) { storeNumber<uint32_t>(data_, place); }
@@ -94,7 +93,7 @@ VALUE slotValue(VALUE held, uint32_t node, uint32_t index)
 
 int keep(Heap& heap, VALUE value, VALUE* out)
 {
-    if (heap.noCollectDepth && !protect(heap, AddrOf(HeapValueToPointer(&heap, value)) | 1)) {
+    if (heap.noCollectDepth && !protect(heap, HeapValueToAddress(&heap, value) | 1)) {
         heap.lastError = 8058;
         return 0;
     }
@@ -229,7 +228,7 @@ uint16_t HeapCdbValueToFrame(const VALUEHEAP* heap, VALUE slot)
 {
     const Slot found = findFilled(heap, slot);
     if (!found.node)
-        VellumiaFatal("value/slots", 211, 1);
+        HeapMissingObject();
     return found.frame;
 }
 

@@ -63,7 +63,7 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 
 const Kind string = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validHeapValue,
                      .streamSize = textStreamSize, .load = loadText, .store = storeText};
-constexpr Kind literal = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validWord,
+constexpr Kind literal = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validConstantPlace,
                      .streamSize = textStreamSize, .load = loadText, .store = storeText};
 const Kind litStr = literal;
 const Kind cStr = literal;
@@ -170,9 +170,8 @@ char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text)
     case KindString:
         return reinterpret_cast<char*>(inHeap(packet, text)) + lengthWord;
     case KindLitStr:
-        return const_cast<char*>(reinterpret_cast<const char*>(inHandler(packet, text)));
     case KindCStr:
-        return const_cast<char*>(reinterpret_cast<const char*>(onStack(packet, text)));
+        return const_cast<char*>(reinterpret_cast<const char*>(constantOf(packet, text)));
     default:
         return nullptr;
     }

@@ -65,14 +65,27 @@ int newObject(ENVPACKET* packet, VALUE* out, uint16_t frame, KIND kind, const vo
     return 1;
 }
 
-const std::byte* onStack(const ENVPACKET* packet, VALUE value)
+const std::byte* findConstant(const ENVPACKET* packet, VALUE value)
 {
-    return regionBase + Addr32(packet->stackTop - (value.word & 0x3FFFFFF));
+    const uint32_t place = value.word & 0x3FFFFFF;
+    if (kindOf(value) >= KindCStr)
+        return place <= packet->stackTop - packet->stackLimit ? regionBase + Addr32(packet->stackTop - place) : nullptr;
+    const auto frame = uint16_t(place >> 16);
+    const Addr32 handler = frame < packet->heap->frameCount ? HeapGetHandler(packet->heap, frame) : 0;
+    return handler ? regionBase + Addr32(handler + uint16_t(place)) : nullptr;
 }
 
-const std::byte* inHandler(const ENVPACKET* packet, VALUE value)
+const std::byte* constantOf(const ENVPACKET* packet, VALUE value)
 {
-    return regionBase + Addr32(HeapGetHandler(packet->heap, value.word >> 16 & 1023) + (value.word & 0xFFFF));
+    const std::byte* const found = findConstant(packet, value);
+    if (!found)
+        HeapMissingObject();
+    return found;
+}
+
+int validConstantPlace(ENVPACKET* packet, VALUE value)
+{
+    return findConstant(packet, value) != nullptr;
 }
 
 }

@@ -19,27 +19,6 @@ namespace {
 
 constexpr uint16_t tooDeep = 8118;
 
-// Damaged code makes values that lead nowhere, and messages quote them.
-bool isReadable(VALUE value)
-{
-    const Environment& env = environment;
-    const uint32_t payload = value.word & 0x3FFFFFF;
-    constexpr size_t largest = 8;
-    switch (kindOf(value)) {
-    case KindLitStr:
-    case KindLitDbl: {
-        const auto frame = uint16_t(payload >> 16);
-        return frame < env.heap->frameCount && InRegion(HeapGetHandler(env.heap, frame) + uint16_t(payload), largest);
-    }
-    case KindCStr:
-    case KindCDbl:
-    case KindCPoint:
-        return payload >= largest && payload <= env.stackTop - env.stackLimit;
-    default:
-        return VALUEvalidate(&environment, value);
-    }
-}
-
 bool isMediaError(uint16_t code)
 {
     return (code >= 221 && code <= 230) || (code >= 10000 && code <= 13000);
@@ -134,7 +113,8 @@ int raiseError(uint16_t severity, uint16_t code, ErrorArgument argument)
 {
     if (environment.severity)
         return 0;
-    if (argument.kind == ErrorArgument::Kind::Value && !isReadable(argument.value))
+    // Damaged code makes values that lead nowhere, and messages quote them.
+    if (argument.kind == ErrorArgument::Kind::Value && !VALUEvalidate(&environment, argument.value))
         argument = emptyValue;
     return CDBsetPLErr(&environment, severity, code, argument);
 }

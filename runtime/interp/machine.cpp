@@ -19,6 +19,15 @@ constexpr uint32_t stackBytes = 1 << 20;
 
 uint16_t stackSlot = 0;
 
+// Somebody has followed a value that leads nowhere, as only damaged code makes.
+void endDamagedRun()
+{
+    if (!environment.record)
+        return;
+    raiseError(SeverityNumber, 8005);
+    stopRun();
+}
+
 }
 
 bool startMachine()
@@ -30,6 +39,7 @@ bool startMachine()
         stopMachine();
         return false;
     }
+    HeapOnMissingObject(endDamagedRun);
     singleBytes = true;
     for (unsigned byte = 0x80; byte < 0x100; byte++)
         singleBytes = singleBytes && !IsDBCSLeadByte(uint8_t(byte));
@@ -45,6 +55,7 @@ void stopMachine()
     NamedValueFree(&environment.systemVariables);
     forgetCodes();
     forgetSharedSlots(0);
+    HeapOnMissingObject(nullptr);
     if (stackSlot)
         SlotFree(stackSlot);
     stackSlot = 0;

@@ -169,7 +169,8 @@ template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count,
         const VALUE result{enter(env.message.code, arguments, count, wantsValue)};
         if (env.frame == 0 && env.scriptRan)
             endScripts();
-        return result;
+        // What damaged code made up stays in the machine.
+        return !wantsValue || isImmediate(result) || VALUEvalidate(&env, result) ? result : emptyValue;
     } catch (const ScriptUnwind&) {
         call.restoreAfterUnwind();
     }

@@ -51,6 +51,7 @@ extern const Kind book, layer, graphic, resource, cdbBook, cdbLayer, cdbGraphic;
 int copyWord(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value);
 int validWord(ENVPACKET*, VALUE value);             // always
 int validHeapValue(ENVPACKET*, VALUE value);
+int validConstantPlace(ENVPACKET*, VALUE value);    // kinds 4 to 8
 
 // Stream form of immediates: the word.
 uint32_t wordStreamSize(ENVPACKET*, VALUE value);
@@ -96,7 +97,6 @@ inline std::byte* inHeap(const ENVPACKET* packet, VALUE value)
 {
     return static_cast<std::byte*>(HeapValueToPointer(packet->heap, value));
 }
-const std::byte* onStack(const ENVPACKET*, VALUE value);
-const std::byte* inHandler(const ENVPACKET*, VALUE value);
+const std::byte* constantOf(const ENVPACKET*, VALUE value);
 
 }

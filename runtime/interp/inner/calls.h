@@ -186,7 +186,7 @@ inline bool isStoreReference(VALUE value)
 // Whether the slot still holds its reference; a collection may have emptied it.
 inline bool isFilled(const VALUEHEAP* heap, const SharedSlot& slot)
 {
-    return loadNumber<uint32_t>(HeapValueToPointer(heap, slot.value)) == slot.reference.word;
+    return loadNumber<uint32_t>(regionBase + HeapValueToAddress(heap, slot.value)) == slot.reference.word;
 }
 // From a level on.
 void forgetSharedSlots(uint16_t level);
