@@ -88,6 +88,8 @@ struct Walk {
     int leftByText = 0;         // by leaving a text that a handler runs
     bool jumped = false;        // ... into that handler
     bool needsValue = false;
+    int texts = 0;              // that were left
+    bool isEndless = false;
 
     void statement(uint32_t failed, Addr32 codeBase)
     {
@@ -112,7 +114,9 @@ struct Walk {
                 // The end of a text: on in the handler that runs it.
                 const Addr32 target = op == OP_JUMP_TO_OFFSET ? codeBase + literals[0] : literals[0];
                 const Place place = findPlace(target);
-                if (!place.next)
+                // Texts run inside each other, but damaged ones lead back to themselves.
+                isEndless = ++texts > heapFrames;
+                if (!place.next || isEndless)
                     return;
                 code = place.code;
                 at = target - code->address;
@@ -164,9 +168,11 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
     for (;;) {
         const uint32_t before = walk.at;
         walk.statement(failed, codeBase);
-        if (walk.jumped || walk.at > failed || (walk.at == failed && !begun) || walk.at == before)
+        if (walk.isEndless || walk.jumped || walk.at > failed || (walk.at == failed && !begun) || walk.at == before)
             break;
     }
+    if (walk.isEndless)
+        return {};
     return {.place = placeIn(*walk.code, walk.at),
             .dropped = walk.pushed + walk.leftByText,
             .needsValue = walk.needsValue};

@@ -1,0 +1,132 @@
+// Compiled scripts with wrong bytes in them, for tests that run them all the same.
+#pragma once
+
+#include "fixture.h"
+
+#include "tests/compiler/compile.h"
+
+#include <csignal>
+#include <optional>
+#include <span>
+#include <sys/time.h>
+
+// Ends scripts that run for longer than a moment: from then on every instruction
+// that they come to fails, and a failure ends them.
+class TimeLimit {
+public:
+    TimeLimit()
+    {
+        used_ = 0;
+        std::signal(SIGVTALRM, endScripts);
+        set(moment);
+    }
+    ~TimeLimit() { set(0); }
+    TimeLimit(const TimeLimit&) = delete;
+    TimeLimit& operator=(const TimeLimit&) = delete;
+
+    bool isOver() const { return used_ != 0; }
+
+private:
+    static constexpr int moment = 20'000;       // microseconds of the processor
+    static inline volatile int used_ = 0;
+
+    static void set(int microseconds)
+    {
+        const itimerval timer{{0, microseconds}, {0, microseconds}};
+        setitimer(ITIMER_VIRTUAL, &timer, nullptr);
+    }
+    static void end(interp::Code* code)
+    {
+        if (code && code != &interp::ownCode)
+            for (interp::Instruction& instruction : code->instructions)
+                instruction.op = OP_END;
+    }
+    static void endScripts(int)
+    {
+        used_ = used_ + 1;
+        if (used_ > 250) {
+            std::fputs("a damaged script never ends\n", stderr);
+            std::abort();
+        }
+        const auto endBoth = [](interp::Code* code) {
+            end(code);
+            end(code ? code->plain.get() : nullptr);
+        };
+        for (interp::Code* const code : interp::recent)
+            endBoth(code);
+        for (const interp::Call& call : interp::openCalls())
+            endBoth(call.code);
+        endBoth(interp::runningCode);
+        environment.suspend = 1;
+    }
+};
+
+// What each of them does is of no interest, only that all kinds of code are there.
+inline constexpr const char* damagedScripts[] = {
+    "to get a n\nlocal long i\nlocal s\nstep i from 1 to 5\ns = s & i\nend\nn = 7\nwhile n > 0\nn = n - 2\nend\nreturn s & n\nend",
+    "to handle a\ns = \"one two,three\"\nput \"x\" into word 2 of s\nput char 1 of item 2 of s after s\nclear last word of s\n"
+    "if s contains \"one\" and wordCount(s) > 1\nput s\nend\nend",
+    "to handle a\nlocal long x[3]\nlocal real y[2][2]\nlocal z[2]\nstep i from 1 to 3\nx[i] = i\nend\ny[1][2] = x[2] * 1.5\n"
+    "z[1] = \"text\"\nincrement x[2]\nfill y with 4\nput z[1] & y[2][2]\nend",
+    "to get b x\nif x < 1\nreturn self\nend\nreturn b(x - 1)\nend\nto handle a\nget b(3)\nsend c 5, \"text\"\nend\n"
+    "to handle c m, n\nput n & m\nforward\nend",
+    "to set shade to x\nput x\nend\nto handle a\nshade of self = 3\nget shade of self\nfillColor of self = red\nincrement shade of self\nend",
+    "to handle a\nsystem long hits\nsystem name1\nhits = hits + 1\nname1 = \"a\" & hits\npush name1 onto l\npush 2.5 onto l\npop l into name1\n"
+    "put item 1 of l & name1\nend",
+    "to handle a\nn = 5\nexecute \"n = n + 1\"\nput evaluate(\"n * 2\")\nend",
+    "to handle a\nlinkDLL \"mylib\"\nLONG addTwo = sum2(LONG, STRING)\nend\nget addTwo(3, \"x\")\nend",
+    "to get a\nlocal d\nd = sqrt(2) * sin(0.5) + random(5)\nformat number d as \"0.00\"\nconditions\nwhen d > 1\nreturn uppercase(d)\n"
+    "when d = 1\nelse\nreturn 1,2,3\nend\nreturn average(1, 2, 3)\nend",
+};
+
+// One of them, to be changed and run.
+class DamagedScript {
+public:
+    explicit DamagedScript(const char* text)
+    {
+        const CompiledScript made = compileScript(text);
+        REQUIRE(made.error == "");
+        good_.assign(made.bytes().begin(), made.bytes().end());
+        GlobalFree(made.block);
+        bytes = good_;
+    }
+
+    std::vector<std::byte> bytes;
+
+    void repair() { bytes = good_; }
+
+    // False: refused. A machine serves for some of them, for making it takes longest.
+    bool run()
+    {
+        if (!CompiledBlockView::check(bytes))
+            return false;
+        if (runs_++ % 20 == 0)
+            machine_.emplace();
+        TestMachine& machine = *machine_;
+        const VALUE button = machine.add("button", World::page);
+        machine.blocks.push_back(GlobalAlloc(GPTR, bytes.size()));
+        auto* const block = static_cast<std::byte*>(GlobalLock(machine.blocks.back()));
+        std::ranges::copy(bytes, block);
+        const CompiledBlockView view({block, bytes.size()});
+        for (unsigned n = 0; n < view.handlerCount(); n++)
+            machine.handle(button, std::string(view.handler(n).name), AddrOf(block) + view.handler(n).codeOffset,
+                           view.handler(n).header.kind);
+        const TimeLimit limit;
+        for (const uint16_t category : {MessageGet, MessageHandle}) {
+            // Some go on behind each mistake.
+            environment.suspend = category == MessageGet;
+            // What it answers is a value like others.
+            VALUE text;
+            VALUEtoSTRING(&environment, &text, machine.send("a", {integer(3)}, category, button));
+            ResetScriptError();
+        }
+        if (limit.isOver())
+            runs_ = 0;
+        return true;
+    }
+
+private:
+    std::vector<std::byte> good_;
+    std::optional<TestMachine> machine_;
+    int runs_ = 0;
+};
