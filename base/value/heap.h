@@ -82,7 +82,7 @@ inline Addr32 HeapValueToAddress(const VALUEHEAP* heap, VALUE value)
 void HeapOnMissingObject(void (*endRun)());
 // The object of a heap value, or HeapMissingObject. What is in front of it tells
 // that it lives and has the value's kind.
-[[gnu::no_sanitize("address")]] inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
+__attribute__((no_sanitize("address"))) inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
 {
     const Addr32 address = HeapValueToAddress(heap, value);
     uint32_t head = 0;

@@ -9,7 +9,7 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 // Two libraries hold a copy of the part that finds books inside programs.
-extern "C" const char* __asan_default_options()
+extern "C" [[gnu::weak]] const char* __asan_default_options()
 {
     return "detect_odr_violation=0";
 }

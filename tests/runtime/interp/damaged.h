@@ -94,6 +94,12 @@ public:
     std::vector<std::byte> bytes;
 
     void repair() { bytes = good_; }
+    // There is only one machine at a time.
+    void endMachine()
+    {
+        machine_.reset();
+        runs_ = 0;
+    }
 
     // False: refused. A machine serves for some of them, for making it takes longest.
     bool run()

@@ -1,0 +1,39 @@
+// Scripts with wrong bytes in them are refused, or end. The input names one of
+// the scripts, then places in its compiled form and what stands there.
+
+#define DOCTEST_CONFIG_IMPLEMENT
+#include "tests/runtime/interp/damaged.h"
+
+// Scripts may use all of the region, free memory too.
+extern "C" const char* __asan_default_options()
+{
+    return "detect_odr_violation=0:allow_user_poisoning=0";
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    static doctest::Context context;
+    // Never destroyed: its machine needs what is gone at the end of the process.
+    static auto& scripts = *new std::vector<std::unique_ptr<DamagedScript>>;
+    if (scripts.empty()) {
+        context.setAsDefaultForAssertsOutOfTestCases();
+        context.setAssertHandler([](const doctest::AssertData& failed) {
+            std::fprintf(stderr, "%s:%d: %s\n", failed.m_file, failed.m_line, failed.m_expr);
+            std::abort();
+        });
+        for (const char* const text : damagedScripts)
+            scripts.push_back(std::make_unique<DamagedScript>(text));
+    }
+    if (size < 4)
+        return 0;
+    static DamagedScript* last = nullptr;
+    DamagedScript& script = *scripts[data[0] % scripts.size()];
+    if (last && last != &script)
+        last->endMachine();
+    last = &script;
+    for (size_t at = 1; at + 3 <= size; at += 3)
+        script.bytes[(data[at] | data[at + 1] << 8) % script.bytes.size()] = std::byte(data[at + 2]);
+    script.run();
+    script.repair();
+    return 0;
+}
