@@ -1,4 +1,5 @@
 #include "tests/compiler/treetext.h"
+#include "tests/example.h"
 
 #include <doctest/doctest.h>
 
@@ -25,91 +26,7 @@ std::string repeat(int times, std::string_view text)
 
 TEST_CASE("a script with all that scripts have becomes the tree it means")
 {
-    const std::string script = R"(-- counts the long words of a text
-to get countLong txt, minLen
-  local int n
-  step i from 1 to wordCount(txt)
-    if charCount(word i of txt) >= minLen
-      increment n
-    end if
-  end step
-  return n
-end countLong
-to set shade to newColor
-  fillColor of self = newColor
-end
-notifyAfter keyChar code
-  system long hits
-  hits = hits + 1
-end keyChar
-to handle buttonClick
-  local long array grid[3][4]
-  local stack names
-  local who
-  put 7 div 2 + 7 mod 4 * 2 into n
-  put 2 ^ 3 ^ 2 & "x" into s
-  put "a,b,c" into lst
-  who = item 2 of lst
-  put "z" into item 5 of lst
-  put "Mr " before first item of lst
-  put chars 1 to 2 of lst && last item of lst into s
-  clear item 2 of lst
-  if s is "mr Z" and "C" is in lst
-    s = "same"
-  end if
-  grid[2][3] = 5
-  fill grid with 1
-  push "new" onto names
-  pop names into who
-  ask "Your name?" with "Ann"
-  put it into who
-  if it is null or who = "" then
-    request "No name." with "Stop" or "Go on"
-    if it is "Stop"
-      break
-    end
-  end if
-  conditions
-    when who contains "ann"
-    when who is "Eve"
-      text of field "log" = "known"
-    when charCount(who) > 20
-      put CRLF & who after text of field "log" of this page
-    else
-      put who into name of self
-  end conditions
-  while n > 0
-    decrement n by 3
-    if n = 6
-      continue while
-    end if
-    if n < 4
-      break while
-    end if
-  end while
-  do
-    n = n + 1
-  until n >= 10
-  get countLong("one three seven", 4)
-  shade of self = red
-  put not (n = 3) and n > 2 into flag
-  send refresh n, "a" to page 2 of this book
-  send tick to self when idle
-  in viewer "side"
-    go to next page
-  end in
-  execute "n = n + 1"
-  put evaluate("n * 2") into n
-  put -n into k
-  linkDLL "mylib"
-    LONG addTwo = sum2(LONG, LONG)
-  end linkDLL
-  get addTwo(3, 4)
-  format number n as "0.00"
-  forward
-end buttonClick
-)";
-    CHECK(treeOf(script) ==
+    CHECK(treeOf(std::string(exampleScript)) ==
         "377 countLong [to get countLong] 0txt:1 0minLen:1 1n:-2 {step i(1, f27(txt), -) {"
         "if (459 #65507 minLen f7(txt|555{i})) {391(n, -)} [end if]} [end step]; jump498(n)} [end countLong]\n"
         "515 shade [to set shade] 0newColor:1= {482(p16397(self), newColor)} [end]\n"
