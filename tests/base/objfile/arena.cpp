@@ -5,6 +5,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <random>
@@ -60,10 +61,8 @@ TEST_CASE("records keep their bytes while others come, go and change their size"
             REQUIRE(heap.roomAt(payload) >= size);
             std::string& bytes = model[payload];
             bytes.resize(size);
-            for (uint32_t i = from; i < size; i++) {
-                REQUIRE(at(payload)[i] == 0);
-                bytes[i] = char(random());
-            }
+            REQUIRE(std::all_of(at(payload) + from, at(payload) + size, [](char c) { return c == 0; }));
+            std::generate(bytes.begin() + from, bytes.end(), [&] { return char(random()); });
             std::memcpy(at(payload), bytes.data(), size);
         };
         for (int step = 0; step < 1500; step++) {

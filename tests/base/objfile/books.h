@@ -81,7 +81,8 @@ struct Finding {
 inline Finding inspect(const std::string& name)
 {
     const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const std::string command = (folder / "bookinfo").string() + " '" + std::getenv("VELLUMIA_HOME") + "/" + name + "'";
+    // Looking for leaks would take it longer than reading the book.
+    const std::string command = "ASAN_OPTIONS=detect_leaks=0 " + (folder / "bookinfo").string() + " '" + std::getenv("VELLUMIA_HOME") + "/" + name + "'";
     FILE* const output = popen(command.c_str(), "r");
     REQUIRE(output);
     Finding finding;
@@ -102,7 +103,6 @@ struct Model {
     std::map<OH, Record> records;
     std::map<OH, Record> handled;           // by segment << 16 | near handle
     std::map<uint16_t, std::string> huge;
-    friend bool operator==(const Model&, const Model&) = default;
 };
 
 // An open book together with its model.
@@ -122,6 +122,12 @@ struct Book {
         ObjFileCOPY(&status, file, path.c_str(), 1, 0, currentBookType, 0);
         REQUIRE(status == 0);
         REQUIRE(ObjFileClose(&status, made, 1));
+        open();
+    }
+    // One that was saved before.
+    Book(const std::string& name, std::string_view bytes, Model saved) : path(testPath(name)), model(std::move(saved))
+    {
+        writeFile(path, bytes);
         open();
     }
     ~Book()
@@ -188,38 +194,37 @@ struct Book {
         return id;
     }
 
-    static Model::Record recordAt(OP op, size_t size)
+    bool isRecord(OP op, const Model::Record& wanted)
     {
-        return {loadNumber<uint16_t>(static_cast<char*>(op) - 2), std::string(static_cast<char*>(op), size)};
+        return op && ObjNearSize(&status, op) >= wanted.bytes.size() && loadNumber<uint16_t>(static_cast<char*>(op) - 2) == wanted.classNumber
+               && std::memcmp(op, wanted.bytes.data(), wanted.bytes.size()) == 0;
     }
 
-    // What the store holds of all that a model names.
-    Model read(const Model& expected)
+    // Reads all that a model names, even when something differs early.
+    bool holds(const Model& expected)
     {
-        Model found;
+        int wrong = 0;
         for (const auto& [record, wanted] : expected.records) {
             const OP op = ObjLock(&status, file, record);
-            if (!op)
-                continue;
-            if (ObjNearSize(&status, op) >= wanted.bytes.size())
-                found.records[record] = recordAt(op, wanted.bytes.size());
-            ObjUnlock(&status, op);
+            wrong += !isRecord(op, wanted);
+            if (op)
+                ObjUnlock(&status, op);
         }
-        for (const auto& [record, wanted] : expected.handled)
-            if (ObjSegment* const segment = ObjSegOfOH(&status, file, record)) {
-                const OP op = ObjNearHandleToOP(ObjSegLock(&status, segment), uint16_t(record));
-                if (op && ObjNearSize(&status, op) >= wanted.bytes.size())
-                    found.handled[record] = recordAt(op, wanted.bytes.size());
+        for (const auto& [record, wanted] : expected.handled) {
+            ObjSegment* const segment = ObjSegOfOH(&status, file, record);
+            wrong += !segment || !isRecord(ObjNearHandleToOP(ObjSegLock(&status, segment), uint16_t(record)), wanted);
+            if (segment)
                 ObjSegUnlock(&status, segment);
-            }
-        for (const auto& [id, wanted] : expected.huge) {
-            std::string bytes(HugeGetData(&status, file, id, nullptr, 0), 0);
-            HugeGetData(&status, file, id, bytes.data(), uint32_t(bytes.size()));
-            found.huge[id] = bytes;
         }
-        return found;
+        std::string bytes;
+        for (const auto& [id, wanted] : expected.huge) {
+            bytes.resize(std::max(bytes.size(), wanted.size()));
+            wrong += HugeGetData(&status, file, id, nullptr, 0) != wanted.size()
+                     || HugeGetData(&status, file, id, bytes.data(), uint32_t(wanted.size())) != wanted.size() || !bytes.starts_with(wanted);
+        }
+        return wrong == 0;
     }
-    bool isAsExpected() { return read(model) == model; }
+    bool isAsExpected() { return holds(model); }
 };
 
 inline std::string randomText(std::mt19937& random, size_t length)

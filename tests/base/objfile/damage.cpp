@@ -38,7 +38,7 @@ struct SmallBook : Book {
             REQUIRE(status != 0);
             return;
         }
-        read(model);
+        holds(model);
         for (const auto& [record, wanted] : model.records) {
             const OP op = ObjLock(&status, file, record);
             if (!op)

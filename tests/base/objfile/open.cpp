@@ -19,6 +19,24 @@ TEST_CASE("a book that is opened twice is one file until both have closed it")
     CHECK(status == 9);
 }
 
+// Handles are stored in books, and other writers of books count the same way.
+TEST_CASE("new segments fill the directory from the last entry of its first leaf on")
+{
+    const Store store;
+    STATUS status;
+    const ObjFile file = ObjFileNewTemp(&status, currentBookType);
+    std::vector<OH> records;
+    for (int i = 0; i < 18; i++)
+        records.push_back(ObjNewSeg(&status, file, 5, 10));
+    CHECK(records[0] == 0xF0000014);
+    CHECK(records[1] == 0xE0000014);
+    CHECK(records[15] == 0x00000014);
+    CHECK(records[16] == 0xF1000014);
+    ObjFreeSeg(&status, file, records[3]);
+    CHECK(ObjNewSeg(&status, file, 5, 10) == records[3]);       // where most of them are
+    CHECK(ObjFileClose(&status, file, 1));
+}
+
 TEST_CASE("each reason not to open, save or reach something has its status")
 {
     const Store store;

@@ -139,7 +139,7 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
         Disk::repair();
         book.close(1);
         book.open();
-        REQUIRE((book.isAsExpected() || (!saved && book.read(old) == old)));
+        REQUIRE((book.isAsExpected() || (!saved && book.holds(old))));
         if (saved)
             CHECK(undosElsewhere() == 0);
     }
@@ -187,7 +187,7 @@ TEST_CASE("a half-saved book that can't be written is shown with a warning, and 
     REQUIRE(SetFileAttributes(book.path, FILE_ATTRIBUTE_NORMAL));
     book.open();
     CHECK(told == "");
-    CHECK(book.read(old) == old);
+    CHECK(book.holds(old));
     TestAnswer(before);
 }
 

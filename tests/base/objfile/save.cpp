@@ -13,21 +13,41 @@
 
 namespace {
 
-// A saved book, changed in every way that a save has to deal with.
-struct ChangedBook : Book {
-    Model old;
+// A saved book that has something for every kind of change; made once.
+struct OldBook {
+    std::string bytes;
+    Model model;
+    OH page, grows, goes;
+    uint16_t replaced, freed;
 
-    ChangedBook() : Book("attacked.vlk")
+    OldBook()
     {
-        const OH page = newSegment(5, std::string(3000, 'p'));
-        const OH grows = newSegment(4, std::string(500, 'g'));
-        const OH goes = newSegment(4, std::string(4000, 'd'));
-        newHuge(std::string(30000, 'h'));
-        const uint16_t replaced = newHuge(std::string(5000, 'r'));
-        const uint16_t freed = newHuge(std::string(7000, 'f'));
-        REQUIRE(save());
-        old = model;
+        Book book("attacked.vlk");
+        page = book.newSegment(5, std::string(3000, 'p'));
+        grows = book.newSegment(4, std::string(500, 'g'));
+        goes = book.newSegment(4, std::string(4000, 'd'));
+        book.newHuge(std::string(30000, 'h'));
+        replaced = book.newHuge(std::string(5000, 'r'));
+        freed = book.newHuge(std::string(7000, 'f'));
+        REQUIRE(book.save());
+        model = book.model;
+        book.close(1);
+        bytes = contentsOf(book.path);
+    }
+    static const OldBook& made()
+    {
+        static const OldBook book;
+        return book;
+    }
+};
 
+// The same, changed in every way that a save has to deal with.
+struct ChangedBook : Book {
+    const Model& old = OldBook::made().model;
+
+    ChangedBook() : Book("attacked.vlk", OldBook::made().bytes, OldBook::made().model)
+    {
+        const auto& [bytes, saved, page, grows, goes, replaced, freed] = OldBook::made();
         write(page, std::string(3000, 'P'));
         newRecord(grows, 9, std::string(6000, 'n'));
         newSegment(5, std::string(2000, 's'));
@@ -41,7 +61,6 @@ struct ChangedBook : Book {
         ObjSetHdrLong(&status, file, HDR_BOOK, page);
     }
 
-    bool holds(const Model& expected) { return read(expected) == expected; }
     // Of what the disk has now: exactly one of the two.
     bool isOldOrNew(bool mustBeNew)
     {
@@ -120,7 +139,7 @@ TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't
         halfSaved += contentsOf(book.path).find("new") != std::string::npos;
         book.open();
         // Only the last flush can fail when all is written.
-        REQUIRE((book.read(old) == old || book.isAsExpected()));
+        REQUIRE((book.holds(old) || book.isAsExpected()));
     }
     CHECK(halfSaved > 1);
 }

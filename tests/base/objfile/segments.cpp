@@ -16,7 +16,9 @@ using namespace objfile;
 
 namespace {
 
-struct MemoryFile final : BookLocatorReader {
+struct ReadOnlyFile final : BookLocatorReader {
+    explicit ReadOnlyFile(std::string_view bytes) : bytes(bytes) {}
+
     Result<void> read(uint32_t position, void* to, uint32_t count) override
     {
         if (uint64_t{position} + count > bytes.size())
@@ -24,6 +26,13 @@ struct MemoryFile final : BookLocatorReader {
         std::memcpy(to, bytes.data() + position, count);
         return {};
     }
+    Result<void> write(uint32_t, const void*, uint32_t) override { return Status::WriteFailed; }
+
+    const std::string_view bytes;
+};
+
+struct NewFile final : BookLocatorReader {
+    Result<void> read(uint32_t, void*, uint32_t) override { return Status::ReadFailed; }
     Result<void> write(uint32_t position, const void* from, uint32_t count) override
     {
         bytes.resize(std::max<size_t>(bytes.size(), size_t{position} + count));
@@ -37,6 +46,8 @@ struct Segment {
     Segment()
     {
         segment.memory = static_cast<std::byte*>(platform::SlotAddress(slot));
+        static ObjFileRecord file;          // never saved; all segments may share it
+        file.unsavedBytes = 0;
         segment.file = &file;
         segmentOfSlot[slot] = &segment;
     }
@@ -56,17 +67,16 @@ struct Segment {
     // As a file holds it.
     std::string stored() const
     {
-        MemoryFile to;
+        NewFile to;
         FileRun run(to, 0);
         REQUIRE(run.write(segment.memory + imageStart, segment.imageBytes()));
         REQUIRE(segment.writeTables(run));
         CHECK(to.bytes.size() == segment.imageBytes() + segment.tableBytes());
         return to.bytes;
     }
-    Result<void> load(const std::string& bytes, uint32_t imageBytes)
+    Result<void> load(std::string_view bytes, uint32_t imageBytes)
     {
-        MemoryFile from;
-        from.bytes = bytes;
+        ReadOnlyFile from(bytes);
         FileRun run(from, 0);
         if (auto done = run.read(segment.memory + imageStart, imageBytes); !done)
             return done;
@@ -76,7 +86,6 @@ struct Segment {
     }
 
     uint16_t slot = platform::SlotAlloc(65536);
-    ObjFileRecord file;
     ObjSegment segment;
 };
 
@@ -196,18 +205,17 @@ TEST_CASE("damaged tables are refused, or nothing leaves the banks")
     for (const uint32_t size : {10, 20, 30, 66'000, 40, 50})
         REQUIRE(holder.segment.newHandle(7, size));
     REQUIRE(*holder.segment.freeHandle(2));
-    const std::string stored = holder.stored();
+    std::string stored = holder.stored();
     const uint32_t imageBytes = holder.segment.imageBytes();
 
     int refused = 0;
     for (size_t at = imageBytes; at < stored.size(); at += at > imageBytes + 400 && at + 200 < stored.size() ? 4999 : 1) {
         CAPTURE(at);
-        REQUIRE(!Segment().load(stored.substr(0, at), imageBytes));
+        REQUIRE(!Segment().load(std::string_view(stored).substr(0, at), imageBytes));
         for (const int mask : {1, 0x10, 0xFF}) {
-            std::string damaged = stored;
-            damaged[at] = char(damaged[at] ^ mask);
+            const Replaced damage(stored[at], char(stored[at] ^ mask));
             Segment other;
-            if (!other.load(damaged, imageBytes)) {
+            if (!other.load(stored, imageBytes)) {
                 refused++;
                 continue;
             }
