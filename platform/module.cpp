@@ -317,7 +317,7 @@ HMODULE GetModuleHandle(const char* name)
 {
     std::lock_guard hold(modules().lock);
     const HMODULE handle = name ? findLoaded(libraryName(name)) : findLoaded([](const Module& module) {
-        return module.path.ends_with(".EXE");
+        return module.path.ends_with(".EXE") || (!module.info && !module.library);
     });
     if (!handle)
         SetLastError(ERROR_MOD_NOT_FOUND);
