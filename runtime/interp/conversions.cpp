@@ -288,6 +288,10 @@ uint32_t* convertNative(uint32_t* sp, Instruction i)
     const unsigned from = uint16_t(i.a) >> 2, to = i.a & 3;
     const auto check = Check(i.value & 3);
     const bool hasSign = i.value & 0x80;
+    if (from >= 2 && from == to) {
+        raiseError(SeverityNumber, 8005);
+        return nullptr;
+    }
 
     int64_t whole = 0;
     double real = 0;

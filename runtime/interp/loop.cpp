@@ -757,7 +757,8 @@ L_OP_NATIVE_FLOAT_RESULT: {
 }
 L_OP_STRING_RESULT:
     save();
-    *sp = ExtResultRecordToVALUE(*sp).word;
+    // 0: it went well, and what an earlier one reported stays.
+    *sp = *sp ? ExtResultRecordToVALUE(*sp).word : emptyValue.word;
     NEXT;
 
     // Conversions.

@@ -40,14 +40,14 @@ struct ExtensionResult {
 };
 static_assert(sizeof(ExtensionResult) == 16);
 
-void setSystemError(uint16_t number, std::string_view text)
+void setSystemError(int32_t number, std::string_view text)
 {
     Environment& env = environment;
     const Replaced global(env.frame, uint16_t{0});
     VALUE error;
     if (text.empty() ? ValuenewINTEGER(&env, &error, number) : newString(&env, &error, text)) {
         VALUEfree(&env, std::exchange(env.sysError, error));
-        env.sysErrorNumber = number;
+        env.sysErrorNumber = uint16_t(number);
     }
 }
 
@@ -65,7 +65,7 @@ VALUE ExtResultRecordToVALUE(uint32_t answer)
 {
     constexpr uint32_t firstAddress = 0x10000;
     if (answer < firstAddress) {
-        setSystemError(uint16_t(answer), {});
+        setSystemError(int16_t(answer), {});
         return emptyValue;
     }
     if (!HeapValidate(GetProcessHeap(), 0, PtrOf(answer))) {

@@ -164,4 +164,7 @@ TEST_CASE("extension libraries answer a text, an error or both")
     CHECK(ExtResultRecordToVALUE(31) == emptyValue);
     CHECK(environment.sysErrorNumber == 31);
     CHECK(environment.sysError == integer(31));
+    // A function that went well leaves what another one has reported.
+    machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {0}).op(OP_STRING_RESULT, {9}).op(OP_LEAVE_VALUE));
+    CHECK(environment.sysErrorNumber == 31);
 }
