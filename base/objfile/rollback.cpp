@@ -214,7 +214,8 @@ std::vector<Range> tidy(std::vector<Range> ranges, uint64_t bookBytes)
 
 Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackHeader header, const std::vector<Range>& ranges)
 {
-    SummedFile file(path, GENERIC_READ | GENERIC_WRITE, CREATE_ALWAYS);
+    // Always a new one: in a folder that many use, the old one may be a link to anything.
+    SummedFile file(path, GENERIC_READ | GENERIC_WRITE, CREATE_NEW);
     if (!file)
         return Status::OpenFailed;
     if (auto done = file.write(writeRecord(header)); !done)
@@ -250,7 +251,7 @@ Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_
     ranges = tidy(std::move(ranges), bookBytes);
     header.ranges = uint32_t(ranges.size());
 
-    DeleteFile(pathElsewhere(book));
+    forgetOld(book);
     if (GetFileAttributes(pathElsewhere(book)) != INVALID_FILE_ATTRIBUTES)
         return Status::WriteFailed;
     for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
@@ -279,8 +280,9 @@ Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
             continue;
         if (!open && !closed)
             closed.emplace(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
+        // Somebody may be saving it right now. One that can't be written comes to no harm.
         if (closed && !*closed)
-            return {};                  // it can't be written, or somebody may be saving it right now
+            return GetLastError() == ERROR_SHARING_VIOLATION ? Status::OpenFailed : Status::Ok;
         bool isUseless = false;
         {
             SummedFile file(path, GENERIC_READ, OPEN_EXISTING);

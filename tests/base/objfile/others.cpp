@@ -145,6 +145,17 @@ TEST_CASE("a rollback file that can't be removed isn't taken for that of a later
     }
 }
 
+TEST_CASE("a link in the place of the rollback file leads a save to nobody's work")
+{
+    const Store store;
+    Book book("linked.vlk");
+    writeFile(testPath("victim"), "somebody's work");
+    fs::create_symlink(home() / "victim", undoBeside("linked.vlk"));
+    book.newSegment(5, "page");
+    CHECK(book.save());
+    CHECK(contentsOf(testPath("victim")) == "somebody's work");
+}
+
 TEST_CASE("a rollback file of another version of the book changes nothing")
 {
     const Store store;
