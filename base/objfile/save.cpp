@@ -388,6 +388,8 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
     if (auto done = findAgain(file); !done)
         return done;
+    STATUS ignored;             // without a backup, which the user hears about, a save is still better than none
+    ObjNetFlushDirty(&ignored, file.book.get(), 1);
     const FreeSpace* const space = bookSpace(file);
     return space ? Save(file, *space).run() : Status::ReadFailed;
 }

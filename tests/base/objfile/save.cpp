@@ -151,6 +151,22 @@ TEST_CASE("a disk that is full at any point costs no book")
     CHECK(attack([](int n) { TestFullDisk(int64_t{n} * step); }, [] { TestFullDisk(-1); return false; }) > 10);
 }
 
+TEST_CASE("a save leaves a copy of the book as it was to those who want one")
+{
+    const Store store;
+    Book book("kept.vlk");
+    const std::string before = contentsOf(book.path);
+    WriteVlkIniProfileString("Vellumia", "MaxBackups", "1");
+    book.newSegment(5, "page");
+    CHECK(book.save());
+    WriteVlkIniProfileString("Vellumia", "MaxBackups", nullptr);
+    CHECK(contentsOf(book.path + ".bak") == before);
+    CHECK(contentsOf(book.path) != before);
+    book.close(1);
+    book.open();
+    CHECK(book.isAsExpected());
+}
+
 TEST_CASE("a program that is killed while it saves costs no book, and no save that was done")
 {
     const Store store;
