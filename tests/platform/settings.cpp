@@ -1,6 +1,7 @@
 #include "platform/file.h"
 #include "platform/inner/path.h"
 #include "platform/settings.h"
+#include "tests/installation.h"
 #include "tests/platform/german.h"
 
 #include <doctest/doctest.h>
@@ -33,9 +34,9 @@ std::string listed(std::string names)
 }
 
 // Another process that writes settings; answers its number.
-pid_t startWriter(const char* name, const char* count)
+pid_t startWriter(const char* name, const char* count, const std::string& folder = FolderPath(Folder::Program))
 {
-    const std::string program = FolderPath(Folder::Program) + "/write-settings";
+    const std::string program = folder + "/write-settings";
     const char* const arguments[] = {program.c_str(), name, count, nullptr};
     pid_t process = 0;
     REQUIRE(posix_spawn(&process, program.c_str(), nullptr, nullptr, const_cast<char**>(arguments), environ) == 0);
@@ -300,13 +301,12 @@ TEST_CASE("a process that opens the registry adds what is missing and removes wh
     CHECK(endsWell(startWriter("c", "0")));
     CHECK(RegSetValueEx(below, "a", REG_SZ, "", 1) == 0);
 
-    const std::string list = FolderPath(Folder::Program) + "/registry.txt";
-    std::ofstream(list) << "[HKEY_CLASSES_ROOT\\.proof]\n@=Proof.File\n[HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE]\n@=%Program%\\PROOF.EXE\n";
+    const Installation installed(FolderPath(Folder::Program) + "/write-settings");
+    std::ofstream(installed.folder / "registry.txt") << "[HKEY_CLASSES_ROOT\\.proof]\n@=Proof.File\n[HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE]\n@=%Program%\\PROOF.EXE\n";
     std::remove((FolderPath(Folder::RunTime) + "/registry").c_str());       // as a logout does
-    CHECK(endsWell(startWriter("c", "0")));
-    std::remove(list.c_str());
+    CHECK(endsWell(startWriter("c", "0", installed.folder)));
     CHECK(RegDefault("HKEY_CLASSES_ROOT\\.proof") == "Proof.File");
-    CHECK(RegDefault("HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE") == DrivePath(FolderPath(Folder::Program)) + "\\PROOF.EXE");
+    CHECK(RegDefault("HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE") == DrivePath(installed.folder.string()) + "\\PROOF.EXE");
     CHECK(RegSetValueEx(below, "a", REG_SZ, "", 1) == 1018);
 }
 

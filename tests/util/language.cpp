@@ -2,6 +2,7 @@
 
 #include "platform/font.h"
 #include "platform/module.h"
+#include "tests/installation.h"
 #include "util/config.h"
 #include "util/language.h"
 #include "util/messages.h"
@@ -61,7 +62,8 @@ TEST_SUITE("own process" * doctest::skip())
 
 TEST_CASE("the language is the first candidate that is installed")
 {
-    const std::string command = "LC_ALL=C LANG=C '" + program.string() + "' --no-skip --test-suite='own process' --test-case='";
+    const Installation installed(program);
+    const std::string command = "LC_ALL=C LANG=C '" + (installed.folder / program.filename()).string() + "' --no-skip --test-suite='own process' --test-case='";
     for (const char* name : {"everything comes from*", "a language that isn*", "authors need a*"}) {
         CAPTURE(name);
         CHECK(std::system((command + name + "'").c_str()) == 0);
