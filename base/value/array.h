@@ -65,7 +65,10 @@ inline std::byte* findArrayElement(const ENVPACKET* packet, VALUE array, uint32_
 {
     if (kindOf(array) != KindArray)
         return nullptr;
-    const auto& head = *static_cast<const ARRAYHEAD*>(HeapValueToPointer(packet->heap, array));
+    const auto* const object = static_cast<const ARRAYHEAD*>(HeapFindObject(packet->heap, array));
+    if (!object)
+        return nullptr;
+    const ARRAYHEAD& head = *object;
     if (head.plainDimensions != indexCount || 1u << head.shift != elementSize)
         return nullptr;
     uint32_t number = 0;

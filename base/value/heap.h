@@ -80,17 +80,23 @@ inline Addr32 HeapValueToAddress(const VALUEHEAP* heap, VALUE value)
 // program ends: the value was a mistake of ours.
 [[noreturn]] void HeapMissingObject();
 void HeapOnMissingObject(void (*endRun)());
-// The object of a heap value, or HeapMissingObject. What is in front of it tells
-// that it lives and has the value's kind.
-__attribute__((no_sanitize("address"))) inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
+// The object of a heap value, or null. What is in front of it tells that it lives
+// and has the value's kind.
+__attribute__((no_sanitize("address"))) inline void* HeapFindObject(const VALUEHEAP* heap, VALUE value)
 {
     const Addr32 address = HeapValueToAddress(heap, value);
     uint32_t head = 0;
     if (address >= slotBytes + 6)
         __builtin_memcpy(&head, regionBase + address - 6, sizeof head);
-    if ((head & 0x7FFF0001) != (value.word >> 26 << 16 | 1)) [[unlikely]]
+    return (head & 0x7FFF0001) == (value.word >> 26 << 16 | 1) ? regionBase + address : nullptr;
+}
+// ... or HeapMissingObject.
+inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
+{
+    void* const object = HeapFindObject(heap, value);
+    if (!object) [[unlikely]]
         HeapMissingObject();
-    return regionBase + address;
+    return object;
 }
 uint16_t HeapValueToFrame(const VALUEHEAP* heap, VALUE value);
 int HeapValidateValue(const VALUEHEAP* heap, VALUE value);

@@ -164,6 +164,14 @@ constexpr bool isPlain(uint32_t value)
     return value >> 26 <= KindColor || value >> 26 == KindKeyword;
 }
 
+// A text in the heap, its length first. Null: the value is none, or leads nowhere.
+// Whoever follows such a value may end the run, so the loop leaves that to others:
+// its registers would not survive it.
+inline const char* findText(const Environment& env, VALUE value)
+{
+    return kindOf(value) == KindString ? static_cast<const char*>(HeapFindObject(env.heap, value)) : nullptr;
+}
+
 // The element of an array on top of the stack, whose number of indexes lies at
 // the given word; null when finding it takes more. Most arrays have one index.
 inline std::byte* elementAt(const Environment& env, const uint32_t* sp, uint32_t countAt, uint32_t bytes)
@@ -173,9 +181,10 @@ inline std::byte* elementAt(const Environment& env, const uint32_t* sp, uint32_t
     return count >= 1 && count <= 2 ? findArrayElement(&env, {*sp}, bytes, uint16_t(count), indexes) : nullptr;
 }
 
+// Of an array in which an element was found.
 inline bool holdsValues(const Environment& env, uint32_t array)
 {
-    return static_cast<const ARRAYHEAD*>(HeapValueToPointer(env.heap, {array}))->valueElements;
+    return reinterpret_cast<const ARRAYHEAD*>(regionBase + HeapValueToAddress(env.heap, {array}))->valueElements;
 }
 
 constexpr char folded(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
@@ -787,8 +796,8 @@ L_OP_TO_NATIVE:
     }
     if (ip->value == textType) {
         const VALUE value{*sp};
-        if (kindOf(value) == KindString) {
-            *sp = AddrOf(HeapValueToPointer(env.heap, value)) + 2;
+        if (const void* const text = findText(env, value)) {
+            *sp = AddrOf(text) + 2;
             NEXT;
         }
         if (value == emptyValue) {
@@ -873,8 +882,7 @@ L_OP_CHUNK: {
 L_OP_TEXT_OF_VALUE: {
     const VALUE value{*sp};
     CHUNKRECORD record;
-    if (kindOf(value) == KindString) {
-        const auto* const text = static_cast<const std::byte*>(HeapValueToPointer(env.heap, value));
+    if (const char* const text = findText(env, value)) {
         record.length = load<uint16_t>(text);
         record.source = AddrOf(text) + 2;
     } else if (value != emptyValue) {
@@ -936,8 +944,7 @@ L_OP_VALUE_LENGTH: {
     size_t length = 0;
     if (!singleBytes)
         goto plainly;
-    if (kindOf(value) == KindString) {
-        const auto* const text = static_cast<const char*>(HeapValueToPointer(env.heap, value));
+    if (const char* const text = findText(env, value)) {
         length = strnlen(text + 2, load<uint16_t>(text));
     } else if (value != emptyValue) {
         goto plainly;
@@ -960,9 +967,9 @@ L_OP_PART_IS: {
 }
 L_OP_VALUE_IS: {
     const VALUE value{*sp};
-    if (kindOf(value) != KindString)
+    const char* const text = findText(env, value);
+    if (!text)
         goto plainly;
-    const auto* const text = static_cast<const char*>(HeapValueToPointer(env.heap, value));
     const int same = isLiteral({text + 2, load<uint16_t>(text)}, code->address + uint32_t(ip->value));
     if (same < 0)
         goto plainly;
