@@ -113,6 +113,10 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);
+        if (!NotifyStep) {
+            raiseError(SeverityNumber, internalError);
+            return 0;
+        }
         while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) { }
         return 0;
     }

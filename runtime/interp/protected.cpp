@@ -160,7 +160,8 @@ template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count,
         }
         noteReceiver(SendResult::Found);
         bool wantsValue = false;
-        if (!isSystemAnswer(env.message)) {
+        const bool bySystem = isSystemAnswer(env.message);
+        if (!bySystem) {
             env.scriptRan = true;
             if (env.frame == 0)
                 env.outermost = false;
@@ -169,8 +170,9 @@ template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count,
         const VALUE result{enter(env.message.code, arguments, count, wantsValue)};
         if (env.frame == 0 && env.scriptRan)
             endScripts();
-        // What damaged code made up stays in the machine.
-        return !wantsValue || isImmediate(result) || VALUEvalidate(&env, result) ? result : emptyValue;
+        // What damaged code made up, or nobody asked for, stays in the machine.
+        const bool isGood = isImmediate(result) || VALUEvalidate(&env, result);
+        return bySystem || (wantsValue && isGood) ? result : emptyValue;
     } catch (const ScriptUnwind&) {
         call.restoreAfterUnwind();
     }
