@@ -29,10 +29,12 @@ NOT_SANITIZED uint32_t peek32(const std::byte* at)
     return uint32_t{peek16(at)} | uint32_t{peek16(at + 2)} << 16;
 }
 
+uint32_t collectAfter = 256 * 1024;
+
 namespace {
 
 constexpr uint32_t firstCommit = 4096, commitStep = 8192;
-constexpr uint32_t collectAfter = 256 * 1024;
+constexpr uint32_t smallHeap = 512 * 1024;
 constexpr int lastList = Arena::lists - 1;
 constexpr uint16_t shareableRest = 44;      // less isn't worth a frame's arena
 
@@ -149,8 +151,8 @@ void countCommitted(Heap& heap, int32_t bytes, bool global)
     if (global)
         heap.globalGrowth = uint32_t(std::max(int64_t{0}, int64_t{heap.globalGrowth} + bytes));
     heap.triggerMark = std::min(heap.triggerMark, heap.committedBytes);
-    heap.easySize = std::min<int64_t>(heapObjectLimit,
-                                      int64_t{collectAfter} - 4 + heap.triggerMark - heap.committedBytes);
+    const int64_t growth = int64_t{collectAfter} * std::max(1u, heap.triggerMark / smallHeap);
+    heap.easySize = std::min<int64_t>(heapObjectLimit, growth - 4 + heap.triggerMark - heap.committedBytes);
 }
 
 // Size of a page that holds so many bytes; 0: none does.
@@ -641,6 +643,33 @@ int HeapMarkPointer(VALUEHEAP* clientHeap, uint16_t frame, Addr32 address)
         index = a.next;
     } while (index != frame);
     return 0;
+}
+
+std::vector<std::span<std::byte>> HeapMarkPointers(VALUEHEAP* clientHeap, uint16_t frame, std::span<const Addr32> addresses)
+{
+    const Heap& heap = heapOf(clientHeap);
+    std::vector<std::span<std::byte>> found;
+    uint16_t index = frame;
+    do {
+        const Arena& a = heap.arenas[index];
+        const Addr32 page = AddrOf(a.page);
+        auto wanted = std::ranges::lower_bound(addresses, page + a.start);
+        for (uint32_t at = a.start, size; wanted != addresses.end() && *wanted < page + a.top; at += size) {
+            const uint16_t head = number16(a.page + at);
+            size = head & ~1u;
+            if (*wanted >= page + at + size)
+                continue;
+            std::byte* const data = a.page + at + blockHeader;
+            const uint16_t kind = number16(data - 4);
+            if (head & 1 && !(kind & markBit) && kind != slotNodeKind) {
+                HeapMarkFrame(clientHeap, data);
+                found.emplace_back(data, size - blockHeader);
+            }
+            wanted = std::lower_bound(wanted, addresses.end(), page + at + size);
+        }
+        index = a.next;
+    } while (index != frame);
+    return found;
 }
 
 void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)

@@ -11,6 +11,9 @@
 #include "common/types.h"
 #include "platform/memory.h"
 
+#include <span>
+#include <vector>
+
 constexpr uint16_t heapFrames = 1024;
 constexpr uint16_t heapPages = 1024;
 constexpr uint32_t heapObjectLimit = 65462;     // bytes of data
@@ -104,6 +107,9 @@ int HeapValidateValue(const VALUEHEAP* heap, VALUE value);
 void HeapMarkFrame(VALUEHEAP* heap, void* data);
 // Marks the object of that frame in which the address lies; 0: there is none.
 int HeapMarkPointer(VALUEHEAP* heap, uint16_t frame, Addr32 address);
+// The same for many addresses, which are sorted. The data of the objects that were
+// not marked before; what holds references to the store is left out.
+std::vector<std::span<std::byte>> HeapMarkPointers(VALUEHEAP* heap, uint16_t frame, std::span<const Addr32> addresses);
 void HeapSweepFrame(VALUEHEAP* heap, uint16_t frame);
 
 // Objects of kind 34 have destructors that run when their frame closes.

@@ -77,13 +77,14 @@ Block* newBlock(ENVPACKET* packet, uint16_t frame, uint32_t capacity)
 Stack* newStack(ENVPACKET* packet, VALUE* out, uint16_t frame, uint32_t capacity)
 {
     const HeapSection section(packet->heap);
-    auto* const stack = static_cast<Stack*>(newObject(packet, out, frame, KindStack, sizeof(Stack)));
-    if (!stack)
-        return nullptr;
+    *out = noValue;
+    // The block first: a collection between the two must not find half a stack.
     Block* const block = newBlock(packet, frame, std::clamp<uint32_t>(capacity, 1, largestBlock));
-    if (!block) {
-        VLHeapFree(packet->heap, stack);
-        *out = noValue;
+    if (!block)
+        return nullptr;
+    auto* const stack = static_cast<Stack*>(newObject(packet, out, frame, KindStack, sizeof(Stack)));
+    if (!stack) {
+        VLHeapFree(packet->heap, block);
         return nullptr;
     }
     *stack = {0, AddrOf(block), AddrOf(block)};

@@ -9,6 +9,7 @@
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/input.h"
+#include "runtime/interp/inner/collect.h"
 #include "runtime/interp/inner/frames.h"
 #include "runtime/interp/inner/services.h"
 #include "util/messages.h"
@@ -116,6 +117,8 @@ int raiseError(uint16_t severity, uint16_t code, ErrorArgument argument)
     // Damaged code makes values that lead nowhere, and messages quote them.
     if (argument.kind == ErrorArgument::Kind::Value && !VALUEvalidate(&environment, argument.value))
         argument = emptyValue;
+    // The machine's loop calls this before it has written down where its stack ends.
+    const Replaced off(collectionIsOff, true);
     return CDBsetPLErr(&environment, severity, code, argument);
 }
 

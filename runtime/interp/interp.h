@@ -39,6 +39,15 @@ Addr32 BuiltinMsgSnippet(uint16_t message);
 // A block of compiled code has moved, and a script may stand in it.
 void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length);
 
+// Frees what neither scripts nor the runtime reach. The loop that waits for the user
+// calls it when the heap's globalGrowth exceeds 32768.
+void CollectRuntimeGarbage();
+
+// What the script heap and extension libraries ask for:
+//   0  collect                         1  a running handler moves, see HEAPCALLBACK
+//   2  a system variable: key, handle  5  set one: key, value
+ARG PLcallback(uint32_t operation, ARG first, ARG second);
+
 // Older tools call it. It does nothing.
 ARG ToolNotify(ARG, ARG);
 

@@ -269,6 +269,13 @@ constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
 
 }
 
+void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
+{
+    for (Level& level : levels)
+        if (level.owner - from < length)
+            level.owner += to - from;
+}
+
 uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
 {
     static const void* const labels[] = {

@@ -17,13 +17,17 @@ constexpr uint16_t tooDeep = 8118, internalError = 8005;
 constexpr size_t nativeRoom = 4 << 20;
 uintptr_t nativeTop = 0;
 
-// Fills the record and makes it the innermost one, for the length of a call.
+// Fills the record and makes it the innermost one, for the length of a call. What the
+// caller made in a section of the heap stays safe, but the scripts begin without one:
+// they may run for long.
 class ProtectedCall {
 public:
     explicit ProtectedCall(SCRIPTCALLREC& record) : record_(record), caller_(topCall), code_(runningCode)
     {
         Environment& env = environment;
         VLHeapSaveCritSect(env.heap, &section_);
+        const HEAPSECTION none{0, section_.count};
+        VLHeapRestoreCritSect(env.heap, &none);
         record.level = env.frame;
         record.previous = env.record;
         record.position = env.position;
@@ -51,6 +55,7 @@ public:
             return;
         restored_ = true;
         Environment& env = environment;
+        VLHeapRestoreCritSect(env.heap, &section_);
         env.record = record_.previous;
         env.position = record_.position;
         env.translationA = record_.translationA;
@@ -68,7 +73,6 @@ public:
     // After an error has ended the run: the heap's frames are gone already.
     void restoreAfterUnwind()
     {
-        VLHeapRestoreCritSect(environment.heap, &section_);
         forgetSharedSlots(uint16_t(environment.frame + 1));
         restore();
     }
@@ -120,6 +124,15 @@ uint32_t enter(Addr32 target, const VALUE* arguments, uint16_t count, bool wants
     return run(place, sp, frame);
 }
 
+// A routine that runs scripts may make other values before it looks at the result. Until
+// it returns, the result lies on the machine's stack, where the collection finds it.
+VALUE keepForCaller(VALUE result)
+{
+    if (topCall > calls && !isImmediate(result))
+        *--environment.stack = result.word;
+    return result;
+}
+
 void endScripts()
 {
     environment.scriptRan = false;
@@ -138,13 +151,15 @@ bool isSystemAnswer(const MSGPACKET& packet)
     return isOwnCode(packet.code);
 }
 
-template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count, SCRIPTCALLREC* record, Send send)
+template<class Send> VALUE sendMessage(const VALUE* arguments, uint16_t count, SCRIPTCALLREC* record, Send send)
 {
     Environment& env = environment;
     ProtectedCall call(*record);
     if (!call.fits())
         return emptyValue;
     try {
+        record->arguments = arguments;
+        record->argumentCount = count;
         env.message.argCount = count;
         env.message.args = arguments;
         bool found;
@@ -186,19 +201,12 @@ template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count,
     return noValue;
 }
 
-}
-
-}
-
-using namespace interp;
-
-SCRIPTCALLREC* ScriptCallRecInit(SCRIPTCALLREC* record)
+template<class Send> VALUE sendProtected(const VALUE* arguments, uint16_t count, SCRIPTCALLREC* record, Send send)
 {
-    *record = {};
-    return record;
+    return keepForCaller(sendMessage(arguments, count, record, send));
 }
 
-VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record)
+VALUE runCode(Addr32 code, SCRIPTCALLREC* record)
 {
     Environment& env = environment;
     ProtectedCall call(*record);
@@ -215,6 +223,36 @@ VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record)
     if (env.frame == 0)
         reportAbort();
     return emptyValue;
+}
+
+VALUE sendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+                 SCRIPTCALLREC* record)
+{
+    ProtectedCall call(*record);
+    try {
+        SCRIPTCALLREC inner;
+        return ScriptSendProtected(object, arguments, count, category, symbol, ScriptCallRecInit(&inner));
+    } catch (const ScriptUnwind&) {
+        call.restoreAfterUnwind();
+        return {};
+    }
+}
+
+}
+
+}
+
+using namespace interp;
+
+SCRIPTCALLREC* ScriptCallRecInit(SCRIPTCALLREC* record)
+{
+    *record = {};
+    return record;
+}
+
+VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record)
+{
+    return keepForCaller(runCode(code, record));
 }
 
 VALUE ScriptSendProtected(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
@@ -249,14 +287,7 @@ VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uin
 {
     if (environment.noScripts)
         return {1};
-    ProtectedCall call(*record);
-    try {
-        SCRIPTCALLREC inner;
-        return ScriptSendProtected(object, arguments, count, category, symbol, ScriptCallRecInit(&inner));
-    } catch (const ScriptUnwind&) {
-        call.restoreAfterUnwind();
-        return {};
-    }
+    return keepForCaller(sendNested(object, arguments, count, category, symbol, record));
 }
 
 unsigned PcodeOpLength(uint8_t opcode)
@@ -279,6 +310,7 @@ void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)
             place += to - from;
     };
     move(environment.position);
+    relocateLevels(from, to, length);
     for (SCRIPTCALLREC* record = environment.record; record; record = record->previous)
         move(record->position);
     // The return addresses in the frames, for those who read them there.

@@ -13,7 +13,7 @@ using namespace interp;
 bool InitScriptRuntime()
 {
     environment = {};
-    environment.heap = HeapRegister(nullptr);
+    environment.heap = HeapRegister(PLcallback);
     if (!environment.heap || !VALUEinit(&environment) || !startMachine()) {
         ShutdownScriptRuntime();
         return false;

@@ -30,6 +30,10 @@ constexpr uint16_t growingBit = 0x4000;         // a text that only one variable
 constexpr uint16_t frameMask = heapFrames - 1;
 constexpr uint16_t slotNodeKind = 0x4DBF;
 
+// A heap that grows by so much asks its client to collect, a large one by half of
+// its size. Tests set 0: it asks before each object.
+extern uint32_t collectAfter;
+
 struct Arena {
     std::byte* page = nullptr;
     uint16_t frame = 0;

@@ -42,6 +42,8 @@ bool isJoinedJump(uint16_t op);
 // Runs from a place until the call on top returns; its result. The arguments,
 // the count word and the return address are on the stack.
 uint32_t run(Place place, uint32_t* sp, uint8_t* fp);
+// Running handlers whose code has moved.
+void relocateLevels(Addr32 from, Addr32 to, uint32_t length);
 
 // Finds where a script adds to a text in a variable ("t = t & x", "put x after t")
 // and makes instructions of it that need no copy of the text.

@@ -46,6 +46,9 @@ struct SCRIPTCALLREC {
 
     uint32_t* stack = nullptr;              // top of the machine's stack
     Addr32 frame = 0;
+
+    const VALUE* arguments = nullptr;       // of the message, with the caller
+    uint16_t argumentCount = 0;
 };
 
 // Ends the runs of scripts up to the innermost protected call. Thrown by

@@ -3,6 +3,16 @@
 
 #include "natives.h"
 
+#include "base/value/inner/heap.h"
+#include "common/guards.h"
+#include "runtime/interp/inner/collect.h"
+
+// Collects before each new value: one that nobody holds is gone at once, and the
+// sanitizer sees who reads it. Begins before the machine.
+struct CollectAlways {
+    const Replaced<uint32_t> each{value::collectAfter, 0}, global{interp::globalRoom, 0};
+};
+
 struct Run {
     TestMachine machine;
     Natives natives;

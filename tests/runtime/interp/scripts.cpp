@@ -137,6 +137,8 @@ TEST_CASE("each construct does what it says")
     for (const auto& [body, result] : cases) {
         CAPTURE(body);
         CHECK(resultOf(body) == result);
+        const CollectAlways collecting;
+        CHECK(resultOf(body) == result);
     }
 }
 

@@ -1,0 +1,128 @@
+// The collection of the script heap: it frees what scripts have dropped, and nothing else.
+
+#include "run.h"
+
+#include "base/value/stack.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+// Pages of the heap, of 1024 that there are, when a script says "beep". The end of a
+// handler frees all that it made.
+size_t pagesAtBeep = 0;
+
+uint32_t countPages(RoutineCall&)
+{
+    pagesAtBeep = size_t(std::ranges::count_if(environment.heap->pageTable, [](uint16_t slot) { return slot != 0; }));
+    return 0;
+}
+
+
+
+}
+
+TEST_CASE("what a script can still reach is never collected")
+{
+    const std::pair<const char*, const char*> cases[] = {
+        // Lists, and lists in them
+        {"local stack s\nstep i from 1 to 60\npush \"item\" & i onto s\nend\nt = s\npop s into x\nreturn x & item 60 of t & item 2 of t",
+         "item60item1item59"},
+        {"local stack s\nlocal stack t\npush \"a\" & a onto t\npush t onto s\nt = 0\nx = \"y\" & b\nreturn s & x", "a7y3"},
+        // Arrays
+        {"local x[40]\nstep i from 1 to 40\nx[i] = \"text\" & i\nend\nlocal y[40]\ny = x\nfill x with \"z\" & a\nreturn y[40] & x[1] & y[1]",
+         "text40z7text1"},
+        {"local x[][]\nstep i from 1 to 9\nx[i][i] = \"v\" & i\nend\nreturn x[9][9] & x[1][1]", "v9v1"},
+        // System variables, and texts of theirs that a handler still holds
+        {"system s\ns = \"old\" & a\nx = s\ns = \"new\" & b\ny = \"other\" & a\nreturn x & s & y", "old7new3other7"},
+        {"system stack s\npush \"a\" & a onto s\npush \"b\" & b onto s\nx = \"c\" & a\nreturn s & x", "b3,a7c7"},
+        // Texts that run each other, with variables of their own
+        {"execute \"m = \"\"made\"\" & a\"\nstep i from 1 to 20\nexecute \"x\" & i & \" = m & \" & i\nend\nreturn evaluate(\"x20 & x1\")",
+         "made720made71"},
+        {"n = \"\"\nexecute \"step i from 1 to 3\" & CRLF & \"execute \"\"n = n & \"\"\"\"<\"\"\"\" & i & \"\"\"\">\"\"\"\"\"\"\" & CRLF"
+         " & \"n = n & \"\"!\"\"\" & CRLF & \"end\"\nreturn n", "<1>!<2>!<3>!"},
+        // Values that wait on the stack while others are made
+        {"return \"a\" & a & nested(4) & \"b\" & b & nested(2)", "a74321.b321."},
+        {"x = \"half\" & a & nested(3) & item 2 of (\"u,v\" & b)\nreturn uppercase(x) & x", "HALF7321.V3half7321.v3"},
+        {"x = 1.5 * a\ny = x * 3\nreturn x & \",\" & y & \",\" & (x + y)", "10.5,31.5,42"},
+    };
+    for (const auto& [body, result] : cases) {
+        CAPTURE(body);
+        const CollectAlways collecting;
+        Run run;
+        REQUIRE(run.load("to get result a, b\n" + std::string(body) + "\nend\n"
+                         "to get nested n\nif n < 1\nreturn \".\"\nend\nreturn n & nested(n - 1)\nend") == "");
+        CHECK(run.answer({integer(7), integer(3)}) == result);
+    }
+}
+
+TEST_CASE("a handler that runs for long keeps the heap small")
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"step i from 1 to 60000\nt = pad & i\nend\nbeep 1\nreturn charCount(t)", "104"},
+        {"step i from 1 to 60000\nt = made(i)\nend\nbeep 1\nreturn charCount(t)", "104"},
+        {"system s\nstep i from 1 to 60000\nt = s\ns = pad & i\nend\nbeep 1\nreturn charCount(s)", "104"},
+        {"system stack s\nstep i from 1 to 60000\ns = 0\npush pad & i onto s\nend\nbeep 1\nreturn charCount(s)", "106"},
+        {"step i from 1 to 10000\nexecute \"t = pad & \" & i\nend\nbeep 1\nreturn charCount(t)", "104"},
+    };
+    for (const auto& [body, result] : cases) {
+        CAPTURE(body);
+        Run run;
+        REQUIRE(run.load("to get result\npad = \"" + std::string(99, 'x') + "\"\n" + body + "\nend\n"
+                         "to get made n\nreturn \"" + std::string(99, 'x') + "\" & n\nend") == "");
+        routineFunctions[size_t(Routine::Beep)] = countPages;
+        CHECK(run.answer({}) == result);
+        CHECK(pagesAtBeep > 0);
+        CHECK(pagesAtBeep < 20);
+    }
+}
+
+TEST_CASE("a routine that runs scripts keeps their results, and they collect as others do")
+{
+    for (const bool always : {true, false}) {
+        std::optional<CollectAlways> collecting;
+        if (always)
+            collecting.emplace();
+        Run run;
+        REQUIRE(run.load("to get result\nask \"\"\nreturn it\nend\n"
+                         "to get made count, n\nlocal stack s\npush \"text\" & n onto s\nstep i from 1 to count\nt = \"" +
+                         std::string(99, 'x') + "\" & i\nend\nbeep 1\nreturn s\nend") == "");
+        static int count;
+        static VALUE button;
+        count = always ? 3 : 60000;
+        button = run.button;
+        routineFunctions[size_t(Routine::Ask)] = [](RoutineCall&) -> uint32_t {
+            VALUE results[3], all;
+            for (int n = 0; n < 3; n++) {
+                const VALUE arguments[] = {integer(count), integer(n)};
+                SCRIPTCALLREC record;
+                results[n] = ScriptSendProtectedByName(button, arguments, 2, MessageGet, "made", ScriptCallRecInit(&record));
+            }
+            VALUEnewSTACK(&environment, &all, 0);
+            for (const VALUE result : results)
+                STACKpush(&environment, all, result);
+            return all.word;
+        };
+        routineFunctions[size_t(Routine::Beep)] = countPages;
+        CHECK(run.answer({}) == "text2,text1,text0");
+        CHECK(pagesAtBeep < 20);
+    }
+}
+
+TEST_CASE("a handler goes on when the store needs the memory of its code")
+{
+    const CollectAlways collecting;
+    Run run;
+    REQUIRE(run.load("to get result\nx = \"before\"\nask \"\"\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i onto s\nend\n"
+                     "execute \"x = x & \"\",after\"\"\"\nreturn s & \",\" & x\nend") == "");
+    routineFunctions[size_t(Routine::Ask)] = [](RoutineCall&) -> uint32_t {
+        const Addr32 code = HeapGetHandler(environment.heap, environment.frame);
+        const auto header = readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)), handlerHeaderBytes});
+        HeapScanHdlrSegs(uint16_t(code >> 16), 1);
+        CHECK(HeapGetHandler(environment.heap, environment.frame) != code);
+        std::memset(PtrOf(code), 0xFF, header->nameOffset - handlerHeaderBytes);
+        return emptyValue.word;
+    };
+    CHECK(run.answer({}) == "item3,item2,item1,before,after");
+}
