@@ -644,7 +644,7 @@ int main(int argc, char** argv)
     static const std::string wanted = argc > 1 ? argv[1] : "";
     static const int rounds = argc > 2 ? std::max(std::atoi(argv[2]), 1) : 5;
     return platform::PlatformRun(argc, argv, [](platform::HMODULE, const char*, int) {
-        environment.heap = HeapRegister(nullptr);
+        environment.heap = HeapRegister(PLcallback);
         if (!environment.heap || !VALUEinit(&environment) || !interp::startMachine())
             return 1;
         platform::TestAnswer([](const platform::TestQuestion& question) -> int {

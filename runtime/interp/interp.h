@@ -2,6 +2,10 @@
 // each of them comes back with the machine as it was. Read inner/machine.h for
 // what the machine looks like inside.
 //
+// Scripts that run for long collect the heap. What the caller made before and needs
+// afterwards belongs in a section of it (HeapSection), in which built-in routines are
+// already; arguments and results are safe.
+//
 // All of them belong to the user-interface thread.
 #pragma once
 
