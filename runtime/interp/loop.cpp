@@ -562,7 +562,7 @@ L_OP_CALL_LOCAL_WITH_ARGS: {
     words = std::max(uint8_t(count), uint8_t(count >> 8)) / 4u;
     sp -= words + 1;
     *sp = count;
-    std::memcpy(sp + 1, fp + 12, 4 * words);
+    std::memmove(sp + 1, fp + 12, 4 * words);
     wantsValue = false;
     goto call;
 }
