@@ -34,6 +34,8 @@ std::vector<void (*)(const KeepValue&)>& allRoots()
     return roots;
 }
 
+std::vector<VALUE> keptUntilIdle;
+
 constexpr bool isSlot(VALUE value)
 {
     return kindOf(value) >= KindBook && kindOf(value) <= KindGraphic;
@@ -155,6 +157,7 @@ const Roots environmentRoots([](const KeepValue& keep) {
     for (const VALUE value : {env.text, env.sysError, env.dateFormat, env.timeFormat, env.numberFormat, env.sharedScript,
                               env.currentViewer, env.message.searchFrom, env.message.target, env.message.result})
         keep(value);
+    std::ranges::for_each(keptUntilIdle, keep);
     if (env.argument.kind == ErrorArgument::Kind::Value)
         keep(env.argument.value);
 });
@@ -185,6 +188,13 @@ Roots::Roots(void (*tell)(const KeepValue&))
     allRoots().push_back(tell);
 }
 
+void keepUntilIdle(VALUE value)
+{
+    // Whoever frees each result gets the same place again.
+    if (keptUntilIdle.empty() || keptUntilIdle.back() != value)
+        keptUntilIdle.push_back(value);
+}
+
 void CollectRunningFrame()
 {
     if (environment.heap && environment.heap->frameCount > 1)
@@ -197,6 +207,7 @@ using namespace interp;
 
 void CollectRuntimeGarbage()
 {
+    keptUntilIdle.clear();
     collect(0);
 }
 

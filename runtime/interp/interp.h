@@ -4,7 +4,7 @@
 //
 // Scripts that run for long collect the heap. What the caller made before and needs
 // afterwards belongs in a section of it (HeapSection), in which built-in routines are
-// already; arguments and results are safe.
+// already. Arguments are safe, and results until CollectRuntimeGarbage.
 //
 // All of them belong to the user-interface thread.
 #pragma once

@@ -628,10 +628,11 @@ L_OP_LEAVE_VALUE: {
     result = *sp;
     const unsigned kind = result >> 26;
     if (kind > KindColor && kind != KindKeyword) {
-        // It goes on living in the caller's frame.
+        // It goes on living in the caller's frame. Native code gets one of its own: that of
+        // a system variable ends when the variable changes.
         save();
         VALUE copy;
-        if (!VALUEcopy(&env, &copy, uint16_t(env.frame - 1), {result}))
+        if (!VALUEcopy(&env, &copy, env.frame > 1 ? uint16_t(env.frame - 1) : globalFrame, {result}))
             goto failed;
         result = copy.word;
     }

@@ -3,6 +3,7 @@
 #include "runtime/interp/interp.h"
 
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/collect.h"
 
 using namespace compiler;
 
@@ -128,8 +129,12 @@ uint32_t enter(Addr32 target, const VALUE* arguments, uint16_t count, bool wants
 // it returns, the result lies on the machine's stack, where the collection finds it.
 VALUE keepForCaller(VALUE result)
 {
-    if (topCall > calls && !isImmediate(result))
+    if (isImmediate(result))
+        return result;
+    if (topCall > calls)
         *--environment.stack = result.word;
+    else
+        keepUntilIdle(result);
     return result;
 }
 

@@ -19,6 +19,9 @@ struct Roots {
     explicit Roots(void (*tell)(const KeepValue& keep));
 };
 
+// For results of scripts that no other script waits for: until CollectRuntimeGarbage.
+void keepUntilIdle(VALUE value);
+
 // Frees what the running handlers made and don't reach any more.
 void CollectRunningFrame();
 

@@ -126,3 +126,17 @@ TEST_CASE("a handler goes on when the store needs the memory of its code")
     };
     CHECK(run.answer({}) == "item3,item2,item1,before,after");
 }
+
+TEST_CASE("results of scripts are safe until the runtime collects")
+{
+    const CollectAlways collecting;
+    Run run;
+    REQUIRE(run.load("to get result a\nsystem s\ns = \"text\" & a\nreturn s\nend") == "");
+    const VALUE first = run.send("result", {integer(1)}, MessageGet), second = run.send("result", {integer(2)}, MessageGet);
+    CHECK(textOf(&environment, first) == "text1");
+    CHECK(textOf(&environment, second) == "text2");
+    const Addr32 place = AddrOf(VALUEstringPOINTER(&environment, first));
+    CollectRuntimeGarbage();
+    CHECK_FALSE(HeapMarkPointer(environment.heap, 0, place));
+    CHECK(run.answer({integer(3)}) == "text3");
+}
