@@ -508,12 +508,15 @@ void HeapOnMissingObject(void (*endRun)())
     endDamagedRun = endRun;
 }
 
-void HeapMissingObject()
+void* HeapMissingObject()
 {
     if (endDamagedRun)
         endDamagedRun();
-    VellumiaFatal("value/heap", 211, 0);
-    std::abort();
+    VellumiaFatal("value/heap", 211, 1);
+    constexpr uint32_t room = 64;       // for what stands in front of an object
+    static const uint16_t slot = SlotAlloc(slotBytes);
+    void* const zeros = SlotAddress(slot);
+    return static_cast<std::byte*>(std::memset(zeros, 0, slotBytes)) + room;
 }
 
 VALUE HeapPointerToValue(const VALUEHEAP*, const void* data)

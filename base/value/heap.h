@@ -79,9 +79,9 @@ inline Addr32 HeapValueToAddress(const VALUEHEAP* heap, VALUE value)
     return uint32_t{heap->pageTable[value.word >> 16 & 1023]} << 16 | (value.word & 0xFFFF);
 }
 // Damaged code makes values that lead nowhere. Whoever follows one comes here, and
-// the client ends the run with an exception. Without a client that can, the
-// program ends: the value was a mistake of ours.
-[[noreturn]] void HeapMissingObject();
+// the client ends the run with an exception. Where nothing runs, the user hears of
+// an internal error, and the answer is an object of zeros: an empty text or list.
+void* HeapMissingObject();
 void HeapOnMissingObject(void (*endRun)());
 // The object of a heap value, or null. What is in front of it tells that it lives
 // and has the value's kind.
@@ -97,9 +97,7 @@ __attribute__((no_sanitize("address"))) inline void* HeapFindObject(const VALUEH
 inline void* HeapValueToPointer(const VALUEHEAP* heap, VALUE value)
 {
     void* const object = HeapFindObject(heap, value);
-    if (!object) [[unlikely]]
-        HeapMissingObject();
-    return object;
+    return object ? object : HeapMissingObject();
 }
 uint16_t HeapValueToFrame(const VALUEHEAP* heap, VALUE value);
 int HeapValidateValue(const VALUEHEAP* heap, VALUE value);

@@ -138,17 +138,16 @@ struct Place {
 Place find(const Stack& stack, uint32_t index)
 {
     const auto size = [](const Block* block) { return uint32_t(block->end - block->begin); };
-    if (index < stack.count / 2) {
-        Block* block = blockAt(stack.last);
-        for (; index >= size(block); block = blockAt(block->previous))
-            index -= size(block);
-        return {block, block->end - index - 1};
-    }
-    index = stack.count - index - 1;
-    Block* block = blockAt(stack.first);
-    for (; index >= size(block); block = blockAt(block->next))
+    const bool fromTop = index < stack.count / 2;
+    if (!fromTop)
+        index = stack.count - index - 1;
+    Block* block = blockAt(fromTop ? stack.last : stack.first);
+    for (; block && index >= size(block); block = blockAt(fromTop ? block->previous : block->next))
         index -= size(block);
-    return {block, block->begin + index};
+    // Damaged code has written over the links.
+    if (!block)
+        return {static_cast<Block*>(HeapMissingObject()), 0};
+    return {block, fromTop ? block->end - index - 1 : block->begin + index};
 }
 
 // An element is gone from a block at the end of the chain.

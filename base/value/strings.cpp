@@ -83,7 +83,7 @@ int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t len
     if (!copy)
         return 0;
     if (text)
-        std::memcpy(copy, text, length);
+        std::memmove(copy, text, length);       // damaged code copies from free memory
     else
         std::memset(copy, 0, length);
     return 1;

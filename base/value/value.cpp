@@ -78,9 +78,7 @@ const std::byte* findConstant(const ENVPACKET* packet, VALUE value)
 const std::byte* constantOf(const ENVPACKET* packet, VALUE value)
 {
     const std::byte* const found = findConstant(packet, value);
-    if (!found)
-        HeapMissingObject();
-    return found;
+    return found ? found : static_cast<const std::byte*>(HeapMissingObject());
 }
 
 int validConstantPlace(ENVPACKET* packet, VALUE value)

@@ -23,7 +23,11 @@ char** arguments;
 
 int runFuzzer(platform::HMODULE, const char*, int)
 {
-    platform::TestAnswer([](const platform::TestQuestion& question) { return question.usual; });
+    platform::TestAnswer([](const platform::TestQuestion& question) {
+        if (question.text.find("fatal error") != std::string::npos)
+            std::abort();       // the program would end
+        return question.usual;
+    });
     return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);
 }
 
