@@ -478,7 +478,8 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     const uint32_t size = number16(block) & ~1u;
     const uint16_t frameWord = number16(block + 4);
     const uint16_t frame = frameWord & frameMask;
-    assert(number16(block) & 1);
+    if ((number16(block) & 1) == 0)
+        return 0;               // it is free already: damaged code has freed it
     heap.reuses++;
     if (frameWord & protectedBit)
         unprotect(heap, AddrOf(block + 2));

@@ -23,6 +23,14 @@ void setGrowing(std::byte* object, bool grows)
     const uint16_t frame = loadNumber<uint16_t>(object - frameWordBefore);
     storeNumber<uint16_t>(object - frameWordBefore, uint16_t(grows ? frame | growingBit : frame & ~growingBit));
 }
+
+// Damaged code names texts in free memory, and the new one may lie there.
+void put(char* to, std::string_view text)
+{
+    if (!text.empty())
+        std::memmove(to, text.data(), text.size());
+}
+
 uint32_t roomOf(const std::byte* object) { return (loadNumber<uint16_t>(object - sizeBefore) & ~1u) - blockHeader; }
 
 int toString(ENVPACKET*, VALUE* out, VALUE value)
@@ -83,7 +91,7 @@ int VALUEnewSTRING(ENVPACKET* packet, VALUE* out, const char* text, uint32_t len
     if (!copy)
         return 0;
     if (text)
-        std::memmove(copy, text, length);       // damaged code copies from free memory
+        put(copy, {text, length});
     else
         std::memset(copy, 0, length);
     return 1;
@@ -130,7 +138,7 @@ char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, 
             newObject(packet, &larger, packet->frame, KindString, std::min(size + spare, heapObjectLimit)));
         if (!object)
             return nullptr;
-        old.copy(reinterpret_cast<char*>(object) + lengthWord, old.size());
+        put(reinterpret_cast<char*>(object) + lengthWord, old);
         *text = larger;
         setGrowing(object, spare != 0);
     } else if (spare == 0) {
@@ -138,8 +146,8 @@ char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, 
     }
     // A part may be the old text itself, so the end is written last.
     char* const whole = reinterpret_cast<char*>(object) + lengthWord;
-    first.copy(whole + old.size(), first.size());
-    second.copy(whole + old.size() + first.size(), second.size());
+    put(whole + old.size(), first);
+    put(whole + old.size() + first.size(), second);
     whole[length] = 0;
     storeNumber<uint16_t>(object, uint16_t(length));
     return whole;
