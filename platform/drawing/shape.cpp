@@ -211,6 +211,14 @@ double angleOf(const QRect& rect, QPointF direction)
     return std::atan2(-direction.y() * rect.width(), direction.x() * rect.height()) * 180 / M_PI;
 }
 
+std::vector<POINT> devicePoints(const Context& context, const POINT* points, int count)
+{
+    std::vector<POINT> made;
+    for (int i = 0; i < count; i++)
+        made.push_back(context.device(points[i]));
+    return made;
+}
+
 bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
@@ -303,10 +311,7 @@ bool Polyline(HDC handle, const POINT* points, int count)
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || count < 2)
         return false;
-    std::vector<POINT> way;
-    for (int i = 0; i < count; i++)
-        way.push_back(context->device(points[i]));
-    drawLines(*context, way);
+    drawLines(*context, devicePoints(*context, points, count));
     return true;
 }
 
@@ -322,9 +327,7 @@ bool Polygon(HDC handle, const POINT* points, int count)
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || count < 2)
         return false;
-    std::vector<POINT> way;
-    for (int i = 0; i < count; i++)
-        way.push_back(context->device(points[i]));
+    std::vector<POINT> way = devicePoints(*context, points, count);
     const QRect limit = context->clip.boundingRect();
     Marks marks;
     Pixels inside;
