@@ -7,6 +7,7 @@
 //
 //     bench-scripts [part of a name] [rounds]
 
+#include "bench/source.h"
 #include "compiler/block.h"
 #include "compiler/compiler.h"
 #include "platform/memory.h"
@@ -18,7 +19,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
-#include <regex>
 #include <sstream>
 #include <string>
 
@@ -396,33 +396,6 @@ proc program {} {
 
 // As much text to compile in both languages: 60 times this, answering the lines.
 constexpr int copies = 60;
-constexpr char sourceHere[] = R"(to get countLong txt, minLen
-    local int n
-    step i from 1 to wordCount(txt)
-        if charCount(word i of txt) >= minLen
-            increment n
-        end if
-    end step
-    return n
-end countLong
-
-to handle refresh changed
-    -- shows how much there is, and keeps the rest for later
-    local long total
-    total = 0
-    while total < 100 and changed
-        total = total + countLong(text of field "log", 4)
-        if total > 50 then
-            text of field "state" of this page = "many: " & total
-            break while
-        else
-            put total * 2 + 1 into rest
-        end if
-    end while
-    fillColor of self = red
-    send update rest, total to this page
-end refresh
-)";
 constexpr char sourceLua[] = R"(function countLong(txt, minLen)
     local n = 0
     for i = 1, wordCount(txt) do
@@ -579,10 +552,7 @@ namespace {
 
 Figure compileHere()
 {
-    // Names differ, as they do in one script.
-    std::string text;
-    for (int copy = 1; copy <= copies; copy++)
-        text += std::regex_replace(sourceHere, std::regex("countLong|refresh"), "$&" + std::to_string(copy));
+    const std::string text = sourceToCompile(copies);
     return {measure([&] { Script script(text.c_str()); }), std::to_string(std::ranges::count(text, '\n'))};
 }
 
