@@ -39,6 +39,44 @@ private:
     Status reason_;
 };
 
+constexpr Status statusOf(Status status) { return status; }
+constexpr Status statusOf(STATUS byte) { return Status(byte); }
+template<class T> Status statusOf(const Result<T>& result) { return result.status(); }
+
+// Leaves the function with the reason when a Result, a Status or a status byte tells of a failure.
+#define TRY(...) \
+    do { \
+        if (const Status reason_ = statusOf(__VA_ARGS__); reason_ != Status::Ok) \
+            return reason_; \
+    } while (false)
+
+// The same, and takes the value: TRY_SET(Segment* segment, load(number));
+#define TRY_SET(variable, ...) TRY_SET_AS(TRY_NAME(__COUNTER__), variable, __VA_ARGS__)
+#define TRY_SET_AS(result, variable, ...) \
+    auto result = __VA_ARGS__; \
+    if (!result) \
+        return result.status(); \
+    variable = std::move(*result)
+#define TRY_NAME(number) TRY_JOIN(tried, number)
+#define TRY_JOIN(a, b) a##b
+
+// Calls an exported function, whose first argument is the status byte, and answers a Result:
+//     TRY_SET(OP record, ask(ObjLock, file, handle));
+template<class R, class... Parameters, class... Arguments>
+Result<R> ask(R (*function)(STATUS*, Parameters...), Arguments&&... arguments)
+{
+    STATUS status = 0;
+    if constexpr (std::is_void_v<R>) {
+        function(&status, std::forward<Arguments>(arguments)...);
+        return Status(status);
+    } else {
+        R value = function(&status, std::forward<Arguments>(arguments)...);
+        if (status != 0)
+            return Status(status);
+        return value;
+    }
+}
+
 // Runs the work of an exported function, which answers a Result: the reason
 // goes into *status, the value (or nothing: 0, null) to the caller. Script
 // errors pass through.
