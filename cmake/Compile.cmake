@@ -21,7 +21,8 @@ set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 find_program(CCACHE ccache)
 if(CCACHE)
     # The base folder makes hits possible between work trees.
-    set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+    set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
     set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
@@ -49,3 +50,12 @@ if(LLD)
     add_link_options(-fuse-ld=lld)
 endif()
 add_link_options(-Wl,--no-as-needed)
+
+# Most of the time that a file takes to compile goes into the standard library's headers.
+function(use_standard_header target)
+    if(CMAKE_BUILD_TYPE STREQUAL Fuzz)
+        return()
+    endif()
+    target_precompile_headers(${target} PRIVATE <algorithm> <array> <functional> <map> <memory> <optional> <span>
+        <string> <string_view> <unordered_map> <utility> <vector>)
+endfunction()

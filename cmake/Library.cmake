@@ -2,7 +2,7 @@
 #                  [RESOURCES <text>...] [USES <target>...] [PRIVATE <target>...] [LOADED])
 #
 # Makes one library of the system out of its folders:
-#   <folder>/*.cpp, <folder>/inner/*.cpp   its sources
+#   <folder>/**/*.cpp                      its sources, in rooms by topic where there are many
 #   <folder>/exports.def                   what others find in it by name or number at run time
 #   <folder>/resources/*.txt               its texts, symbol tables, dialogs ... (tools/resources.cpp tells the format)
 #   <folder>/grammar.y                     a parser made by bison
@@ -23,7 +23,7 @@ function(vellumia_library target)
     set(resources ${arg_RESOURCES})
     set(headers)
     foreach(folder ${arg_FOLDERS})
-        file(GLOB found CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/inner/*.cpp)
+        file(GLOB_RECURSE found CONFIGURE_DEPENDS ${folder}/*.cpp)
         list(APPEND sources ${found})
         file(GLOB found CONFIGURE_DEPENDS ${folder}/exports.def)
         list(APPEND exports ${found})
@@ -43,6 +43,7 @@ function(vellumia_library target)
             list(APPEND sources ${parser})
         endif()
     endforeach()
+    list(REMOVE_DUPLICATES sources)
 
     if(exports OR resources OR arg_ENTRY)
         vellumia_module(${target} "${arg_FILE}" "${arg_ENTRY}" "${exports}" "${headers}" "${resources}" "${arg_VERSION}" made)
@@ -54,6 +55,7 @@ function(vellumia_library target)
     endif()
 
     add_library(${target} SHARED ${sources})
+    use_standard_header(${target})
     target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR})
     target_link_libraries(${target} PUBLIC ${arg_USES} PRIVATE ${arg_PRIVATE})
     # Functions of the same name in two libraries (forwarders) each reach their own.
