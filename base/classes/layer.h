@@ -1,0 +1,206 @@
+// Layers: pages, and the backgrounds that they lie on. Each is the principal
+// record of a segment of its own, in which all its objects lie too, so that near
+// offsets name them. Two tables list the objects: the object table has the
+// drawing order of those that are in no group, the ID table has all of them by id.
+//
+// Records are used where they lie; who changes one calls ObjTouch. Read next:
+// requests.h for what travels with the messages of layers and groups.
+#pragma once
+
+#include "base/objfile/objfile.h"
+#include "base/store/numbers.h"
+#include "common/stored.h"
+#include "util/numbers.h"
+
+#include <cstring>
+#include <span>
+#include <string_view>
+
+struct LAYERCREATION;
+struct LAYERENTRY;
+struct RESREMAP;
+struct SELECTIONLIST;
+struct WALKCTX;
+
+// Groups lie at most this deep in each other. What lies deeper is damage, and is passed over.
+constexpr int deepestGroup = 15;
+
+// Never the id of an object.
+constexpr uint32_t noObjectId = 0xFFFFFFFF;
+
+struct LAYERREC {
+    static constexpr uint16_t currentVersion = 514;
+    // Up to this one, what now has a near handle had a near offset, with 0 for none.
+    static constexpr uint16_t lastNearVersion = 512;
+
+    Stored<uint16_t> version;
+    Stored<uint32_t> id;
+    char nameBytes[32];
+    Stored<OH> book;
+    Stored<uint16_t> script;
+    Stored<uint16_t> objectTable, idTable; // near offsets
+    uint8_t scriptForm : 2;
+    uint8_t storeImage : 1;
+    // The display has yet to look for fields that draw their text directly, above or below the page's image.
+    uint8_t checkUpperText : 1, checkLowerText : 1;
+    uint8_t imagesOutOfDate : 1;
+    uint8_t skipNavigation : 1, : 1;
+    Stored<uint16_t> userProperties; // near handle, or noNearHandle
+    // How often a background has got or lost a record field. In a page: that number when its texts were last taken in.
+    Stored<uint32_t> recordFieldChanges;
+    Stored<uint16_t> extra;        // near offset of a LayerExtra, or 0
+    Stored<uint16_t> sharedScript; // near offset of a stored resource reference, or 0
+    Stored<uint16_t> extraBits;
+    uint8_t unused[6];
+    Stored<uint16_t> widgetLists[2]; // 0: none
+
+    std::string_view name() const { return {nameBytes, strnlen(nameBytes, sizeof nameBytes)}; }
+};
+static_assert(liesInPlace<LAYERREC>(71));
+
+struct BackgroundRecord : LAYERREC {
+    static constexpr uint16_t noPage = 0xFFFF;
+
+    Stored<uint16_t> pageCount;
+    Stored<uint16_t> patternBrush; // index in the pattern cache while it is prepared; 0: none
+    uint8_t pattern;
+    uint8_t useWindowsColors : 1, useDialogColor : 1, : 6;
+    Stored<uint32_t> imageStamp;
+    uint8_t unusedByte;
+    uint8_t recordFieldOverlap;   // the display's; 0: to be found out again
+    Stored<uint16_t> heldPage; // segment of the page whose texts the record fields show, or noPage
+    Stored<uint16_t> recordFieldCount;
+    Stored<COLORREF> strokeColor, fillColor;
+    Stored<uint16_t> width, height; // page units; both 0: those of the book
+    uint8_t unusedWord[2];
+};
+static_assert(liesInPlace<BackgroundRecord>(101));
+
+struct PageRecord : LAYERREC {
+    Stored<OH> background;
+    Stored<uint16_t> recordTexts; // near offset of the list of its texts for the record fields
+    uint8_t defaultAllowDrop : 1, : 7;
+    uint8_t unusedByte;
+};
+static_assert(liesInPlace<PageRecord>(79));
+
+// What later versions added to a layer.
+struct LayerExtra {
+    static constexpr uint16_t currentVersion = 2;
+    static constexpr uint16_t firstVersionSize = 6;
+
+    Stored<uint16_t> version;
+    Stored<uint32_t> widgetStamp; // the book's, when the widget lists were made
+    // Version 1 ends here.
+    Stored<uint16_t> backdropStyle;            // 0: none is shown
+    Stored<uint16_t> backdropType, backdropId; // a resource type and a stored id, 0 for none
+    uint8_t unused[8];
+};
+static_assert(liesInPlace<LayerExtra>(20));
+
+struct OBJTABLE {
+    Stored<uint16_t> capacity, count;
+    Stored<uint32_t> nextId;
+    Stored<OH> owner;
+    Stored<uint16_t> members; // near handle of the objects' near offsets, from the back to the front
+};
+static_assert(liesInPlace<OBJTABLE>(14));
+
+// Of a layer, or of the segment of a book's viewers.
+struct IDTABLE {
+    Stored<uint16_t> capacity, count;
+    Stored<OH> owner;
+    Stored<uint16_t> entries; // near handle; ordered by id
+};
+static_assert(liesInPlace<IDTABLE>(10));
+
+struct IdEntry {
+    Stored<uint32_t> id;
+    Stored<uint16_t> object; // near offset
+};
+static_assert(liesInPlace<IdEntry>(6));
+
+// The size of a layer is checked when its segment is loaded.
+inline LAYERREC& layerOf(OP layer) { return *static_cast<LAYERREC*>(layer); }
+inline BackgroundRecord& backgroundOf(OP background) { return *static_cast<BackgroundRecord*>(background); }
+inline PageRecord& pageOf(OP page) { return *static_cast<PageRecord*>(page); }
+
+// Why a layer's backdrop is loaded or unloaded: bits of the options with which the layer is prepared.
+enum BackdropOptions : uint16_t { BACKDROP_RELOAD = 1, BACKDROP_SHOW = 2, BACKDROP_FIRST_LOAD = 4 };
+
+#pragma GCC visibility push(default)
+
+// New layers, each in a segment of its own. They are in no list of the book yet.
+OH BackgroundNewRecord(STATUS* status, LAYERCREATION& creation);
+OH PageNewRecord(STATUS* status, LAYERCREATION& creation);
+
+// What a layer lists, as near offsets. All three hold no more than their block does, are empty where
+// it is damaged, and are good until something in the segment is allocated or freed.
+std::span<Stored<uint16_t>> LayerMembers(OP layer); // in drawing order, without the members of groups
+std::span<IdEntry> IdTableEntries(OP table);
+std::span<Stored<uint16_t>> PageRecordTexts(OP page); // text blocks, by the ids of their record fields
+
+// Null where the layer is damaged.
+OBJTABLE* LayerObjectTable(OP layer);
+IDTABLE* LayerIdTable(OP layer);
+// Whatever group it is in; null when there is none.
+OP LayerFindObject(OP layer, uint32_t id);
+
+// ID tables. Objects are near offsets. Where a layer and a table are given, a null table is the layer's own.
+
+// The near offset of a new, empty table in the segment of its owner.
+uint16_t IdTableNew(STATUS* status, OP owner);
+// Into the layer's own table: also counts a record field and, unless quiet, revives the references to the object.
+void IdTableInsert(STATUS* status, uint16_t object, uint32_t id, OP layer, OP table, int quiet);
+// Focus and references leave the object. Its record stays.
+void IdTableRemove(uint32_t id, OP layer, OP table);
+// The offset is 0 when the id is absent.
+OH IdTableLookup(OP table, uint32_t id);
+// The index, or -1.
+int IdTableSearch(OP table, uint32_t id);
+uint16_t IdTableCount(OP layer);
+// Forgets the entries behind the first ones.
+void IdTableTruncate(OP layer, uint16_t count);
+void IdTableReserve(STATUS* status, OP layer, uint16_t more);
+// A new global block with all entries, and back. 0 when memory is short: the table is unchanged.
+HGLOBAL IdTableToGlobal(STATUS* status, OP layer);
+int IdTableFromGlobal(STATUS* status, HGLOBAL snapshot, OP layer);
+
+// Between the form of old versions and the present one. The caller knows which form a table has.
+void IdTableToHandle(STATUS* status, OP table);
+void IdTableToNear(STATUS* status, OP table);
+void ObjTableToHandle(STATUS* status, OP table);
+void ObjTableToNear(STATUS* status, OP table);
+
+// For the book's check. The owner is a layer or the segment of the viewers. Each reports what it
+// misses, and answers 0 then.
+OP WalkResolveRecord(STATUS* status, OP anyOfSegment, uint32_t mode, WALKCTX* walk);
+int WalkIdOfHandle(STATUS* status, OP owner, uint16_t object, uint32_t mode, WALKCTX* walk, uint32_t* id);
+int WalkHandleOfId(STATUS* status, OP owner, uint16_t* object, uint32_t mode, WALKCTX* walk, uint32_t id);
+
+// At least one pixel wide and high, unless the list is empty.
+void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds);
+// After the object has changed its place in the drawing order. The table is any record of its segment.
+void ObjectRedrawInViews(STATUS* status, OP table, uint16_t object);
+// The object leaves the selection of all views that show the layer.
+void ViewsInvalidateLayer(OP layer, uint16_t object, int skipCurrent);
+
+// Gives the layer a LayerExtra of the present version. That is no change to the book.
+int LayerExtraEnsure(STATUS* status, OP layer);
+// The LayerExtra and its size as they are copied along with the layer, or null.
+const LayerExtra* BackgroundGetExtra(STATUS* status, OP background, uint16_t* size);
+const LayerExtra* PageGetExtra(STATUS* status, OP page, uint16_t* size);
+
+// The picture behind a background's objects. Options are BackdropOptions.
+void LayerLoadBackdrop(STATUS* status, OP background, LAYERENTRY* entry, uint16_t options);
+void LayerUnloadBackdrop(STATUS* status, OP background, uint16_t options);
+// The background has been copied from the source file into another book: its backdrop follows.
+void LayerRemapBackdrop(STATUS* status, ObjFile source, ObjFile target, OP background, RESREMAP* table);
+
+// Makes the background's record fields show the texts of the page. With loadOnly they show none, and
+// the page may be null.
+void BackgroundSyncRecordFields(STATUS* status, OP background, OP page, uint16_t pageSegment, int loadOnly);
+// Enters a text block of the page's segment as its text for that record field.
+int PageAddRecordText(STATUS* status, uint32_t recordFieldId, OP page, uint16_t textBlock);
+
+#pragma GCC visibility pop

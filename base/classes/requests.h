@@ -1,0 +1,103 @@
+// What travels with the messages of containers: layers, their tables, groups, and
+// fields, which contain their hotwords. The book's own are in pagerequests.h.
+#pragma once
+
+#include "base/objfile/objfile.h"
+#include "base/store/numbers.h"
+
+#include <span>
+#include <string>
+
+// First argument of FindMember and FindMemberId; the second is the position, the id or the name.
+enum class FindBy : uint16_t { Position = 0, Id = 1, Name = 2 };
+
+// Second argument of ReorderMember, lower half of the first of ReorderById.
+enum class Reorder : uint16_t { ToFront = 0, ToBack = 1, Closer = 2, Farther = 3 };
+
+// First argument of AddObject.
+constexpr uint16_t inFrontOfAll = 0xFFFF;
+
+// First argument of CountOfClass, besides a class.
+constexpr ARG everyClass = -1, graphicsOnly = 0;
+
+// First argument of EnumObjects; the second is handed to visit. The message answers 1 when a visit
+// has stopped it.
+struct ObjectEnumeration {
+    // When the contents of groups and fields are visited.
+    enum class Descent : uint8_t { AtOnce, AfterLevel, Never };
+
+    bool (*visit)(OP object, void* context) = nullptr; // true stops
+    Descent descent = Descent::AtOnce;
+    bool backwards = false; // from the front to the back
+    bool skipHotwords = false;
+};
+
+// Second argument of ListMembers, filled for each member before the call-back, the first argument,
+// gets it.
+struct MemberListing {
+    bool wantsName = false, wantsReference = false;
+    void* context = nullptr; // the caller's
+
+    uint32_t id = 0;
+    ObjectClass objectClass = ObjectClass::MemoryBlock;
+    bool shown = false;
+    bool hasMembers = false; // a group, or a field with hotwords
+    std::string name;
+    VALUE reference; // a script value of the current client
+};
+using MemberCallback = bool (*)(MemberListing* member); // false stops
+
+// An element of the arrays that the property objects and the message LayerListClass fill.
+struct ListedObject {
+    ObjectClass objectClass = ObjectClass::MemoryBlock;
+    uint32_t id = 0;
+};
+
+// In place of a class in LayerListClass.
+constexpr uint16_t fieldsAndRecordFields = 32;
+
+// First argument of EnterView. The windows of objects are placed from the front to the back.
+struct WindowOrder {
+    bool allLayers = false; // the background is new in the view too
+    HWND placedLast = 0;    // 0: the next one goes on top
+};
+
+// First argument of RebindToBook: the record that gets the message has been copied into another book.
+struct RebindRequest {
+    ObjFile sourceFile = 0, targetFile = 0;
+    OP targetBook = nullptr;
+    OP copy = nullptr;
+};
+
+// Second argument of SearchPage and SearchPageObjects.
+struct PageSearch {
+    struct Place {
+        ObjectClass objectClass = ObjectClass::MemoryBlock; // MemoryBlock: none
+        uint32_t id = 0;
+        bool onBackground = false;
+    };
+
+    Place start;              // none: from the first object on
+    uint16_t startOffset = 0; // in the text of that object
+    Place stop;               // the last object to search; none: to the end
+    bool backgroundFields = false, pageFields = false;
+    bool recordFields = false;
+    std::span<const uint32_t> recordFieldIds; // empty: all of them
+    bool visibleOnly = false;
+    Place match; // filled
+};
+
+#pragma GCC visibility push(default)
+
+// Sends EnumObjects. True when a visit has stopped it.
+bool EnumerateObjects(STATUS* status, OP container, const ObjectEnumeration& how, void* context);
+
+#pragma GCC visibility pop
+
+// The same for a function of one object:
+//     forEachObject(status, layer, {.skipHotwords = true}, [&](OP object) { return found(object); });
+template<class Visit> bool forEachObject(STATUS* status, OP container, ObjectEnumeration how, Visit visit)
+{
+    how.visit = [](OP object, void* context) -> bool { return (*static_cast<Visit*>(context))(object); };
+    return EnumerateObjects(status, container, how, &visit);
+}

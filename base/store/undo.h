@@ -1,0 +1,157 @@
+// Undo. Each thread has a log of how to take back its last step: one change, or all
+// changes of a group. Playing it back records the opposite changes, so that the
+// next undo does the step again. The client hears of the newest entry by the notice
+// UndoChanged.
+//
+// Classes record before they change something. Recording succeeds, and does
+// nothing, while undo is suspended or no layer is shown; a status refuses the change.
+#pragma once
+
+#include "base/store/numbers.h"
+#include "common/types.h"
+
+#include <memory>
+#include <vector>
+
+struct THREADREC;
+
+// Clients name the Undo command after these numbers.
+enum class UndoType : uint16_t {
+    Bounds = 2, // top left, bottom right
+    Group = 5,
+    Ungroup = 6,
+    Vertex = 8, // the vertex, its index
+    InlineGraphic = 9,
+    Property = 10, // the value, the Property
+    Cut = 11,
+    Paste = 13,
+    Clear = 14,
+    CutUndone = 15,
+    PasteUndone = 17,
+    ClearUndone = 18,
+    // 19 to 30 and the next three are the text engine's, which plays them back and frees them.
+    FirstText = 19,
+    LastText = 30,
+    MakeHotword = 50,
+    RemoveHotword = 51,
+    InsertGraphic = 65,
+    Name = 37,
+    Script = 38,
+    Caption = 39,
+    Font = 40,
+    BookCaptionShown = 43,
+    BookText = 44,
+    BookSize = 45,
+    BookScript = 46,
+    BookPassword = 47,
+    ParagraphFormat = 48,
+    PageName = 49,
+    PageScript = 52,
+    BackgroundName = 53,
+    BackgroundScript = 54,
+    BackgroundColor = 55,
+    BackgroundPattern = 56,
+    LineEndPoints = 57, // the two vertices
+    MovePage = 58,      // the arguments of the message that moves it back
+    BackgroundStoreImage = 59,
+    PageStoreImage = 60,
+    BackgroundSize = 64,
+    BookProperty = 66,
+    ButtonPictures = 67,
+    ViewerName = 68,
+    ViewerCaption = 69,
+    ViewerProperty = 70,
+    DragImage = 71,
+    NoDropImage = 72,
+    Shape = 74,
+    LineEnds = 75,
+};
+
+// What an entry keeps besides its two words: texts, scripts, uses of resources, drawing orders.
+struct UndoData {
+    virtual ~UndoData() = default;
+};
+
+struct UNDOENTRY {
+    uint16_t object = 0; // near offset; 0: a layer or the book
+    UndoType type = UndoType::Property;
+    bool isRedo = false; // it takes back an undo
+    bool playing = false;
+    bool onBackground = false;
+    ARG first = 0, second = 0;
+    std::unique_ptr<UndoData> data;
+};
+
+// Part of a thread.
+struct UNDOLOG {
+    std::vector<UNDOENTRY> entries; // the newest is the last
+    int groupDepth = 0;
+    bool blocked = false; // memory ran out: the rest of the group goes unrecorded
+
+    // isRedo << 16 | type of the newest entry; 0 without one.
+    uint32_t state() const { return entries.empty() ? 0 : MAKELONG(uint16_t(entries.back().type), entries.back().isRedo); }
+};
+
+enum class UndoCommand : uint16_t { Undo = 4113, Discard = 4180, BeginGroup = 4182, EndGroup = 4183 };
+
+#pragma GCC visibility push(default)
+
+// The handle is that of an instance or a thread. Always answers 0.
+int CdbSendUndo(STATUS* status, uint16_t handle, UndoCommand command);
+
+// For the classes. A null thread is the current one.
+
+// Before a property is set. What cannot be undone is not recorded.
+void UndoSaveObjectState(STATUS* status, OP object, Property property, int onBackground);
+// The same; for the property vertex the selector is its index.
+void UndoRecordBeforeSet(STATUS* status, OP object, Property property, ARG selector, int onBackground);
+// The same for books, layers and viewers; for the property password the selector says which.
+void UndoRecordProperty(STATUS* status, OP record, ObjectClass recordClass, Property property, ARG selector = 0);
+// All vertices.
+void UndoRecordShape(STATUS* status, THREADREC* thread, OP object);
+
+// An entry whose two words say it all. The object may be null. Outside a group the first replaces the
+// log, the second adds to it.
+void UndoRecordChange(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
+void UndoRecordChangeEx(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
+
+// Before objects come, go, or are grouped: the drawing order of the layer and of the group that
+// holds the selection, and the selection. Status 143 when that lies in several containers.
+std::unique_ptr<UndoData> UndoSaveOrder(STATUS* status, THREADREC* thread);
+// Afterwards. The entry of Group and Ungroup names the group. Cut and Clear keep the records of what
+// was selected, and free them with the entry; Paste takes what is selected when it is played back.
+// False when nothing was recorded, so that nothing is kept.
+bool UndoRecordOrder(STATUS* status, THREADREC* thread, OP group, UndoType type, std::unique_ptr<UndoData> order);
+
+void UndoBeginGroup(STATUS* status, THREADREC* thread);
+void UndoEndGroup(STATUS* status, THREADREC* thread);
+void UndoFlush(STATUS* status, THREADREC* thread);
+// For all threads. Answers how it was.
+bool UndoSuspend(bool suspended);
+
+#pragma GCC visibility pop
+
+// What is recorded while the object lives is one step.
+class [[nodiscard]] UndoGroup {
+public:
+    explicit UndoGroup(THREADREC* thread) : thread_(thread) { UndoBeginGroup(&own_, thread_); }
+    ~UndoGroup() { UndoEndGroup(&own_, thread_); }
+    UndoGroup(const UndoGroup&) = delete;
+    UndoGroup& operator=(const UndoGroup&) = delete;
+
+private:
+    THREADREC* thread_;
+    STATUS own_ = 0;
+};
+
+// Nothing is recorded while the object lives.
+class [[nodiscard]] WithoutUndo {
+public:
+    WithoutUndo() : before_(UndoSuspend(true)) {}
+    ~WithoutUndo() { UndoSuspend(before_); }
+    WithoutUndo(const WithoutUndo&) = delete;
+    WithoutUndo& operator=(const WithoutUndo&) = delete;
+
+private:
+    bool before_;
+};
