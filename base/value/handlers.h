@@ -1,0 +1,71 @@
+// What the scripts of objects hold, and which handler answers a message. These
+// functions find an object's own and its shared script by themselves.
+//
+// Each function sets *status to 0 first; its result counts only while it is still 0.
+// A compiled block that is damaged is status 116, and none of it ever runs.
+#pragma once
+
+#include "base/value/message.h"
+
+#include <span>
+
+// Both arguments of EnumHandlers and ScanHandlers are passed on as they come: the address of
+// a HandlerVisitor, and 0.
+struct HandlerVisitor {
+    struct Handler {
+        OP object;
+        uint32_t objectId;
+        const char* name;           // good for the length of the call
+        uint8_t category;           // MessageCategory
+        uint16_t nameHash;
+    };
+
+    // Not 0: no more.
+    int (*visit)(void* context, const Handler& handler) = nullptr;
+    void* context = nullptr;
+};
+
+// Which handlers Property::HandlerNames lists. Its arguments: the packet, the address of this.
+struct HandlerSelection {
+    struct Prefix {
+        uint16_t category;
+        const char* text;           // goes in front of their names
+    };
+
+    static constexpr uint16_t handleBit = 0x8000;       // for category 0; the others are bits themselves
+
+    uint16_t categories = 0;
+    std::span<const Prefix> prefixes = {};
+};
+
+// What became of the notify handlers of a shared script.
+enum class HandlerSignature { None = 0, Made = 1, Same = 2, Different = 3, Failed = 4 };
+
+#pragma GCC visibility push(default)
+
+// Looks for the handler that answers a message, in the scripts of searchFrom and
+// of the objects above it, then in the system books. 1: the packet tells where.
+// Nothing found is status 0 or 3. The owner is not a counted reference, except
+// with ScriptTooOld, which tells whose script to compile again.
+int CdbScriptSearch(STATUS* status, uint16_t instance, MSGPACKET* packet);
+// Only in the object's shared script.
+int CdbGetObjSharedScript(STATUS* status, MSGPACKET* packet, OP object);
+// Only in this compiled block.
+int CdbGetScriptHandler(STATUS* status, MSGPACKET* packet, std::span<const std::byte> block);
+
+// New lists of names.
+VALUE CdbGetObjHandlerList(STATUS* status, OP object, ENVPACKET* packet, const HandlerSelection* selection);
+VALUE CdbGetScriptHandlerList(ENVPACKET* packet, std::span<const std::byte> block, const HandlerSelection* selection);
+
+// All handlers of the object's own script. 1: the visitor has stopped the walk.
+int CdbEnumObjHandlers(STATUS* status, OP object, const HandlerVisitor* visitor);
+// The notify handlers of an object on a layer: its own, then the others of its shared script.
+int CdbScanObjHandlers(STATUS* status, OP object, const HandlerVisitor* visitor);
+// Its own or a shared one.
+int CdbObjHasScript(STATUS* status, OP object);
+
+// The block holds the data of a shared script. With build, *list becomes a global block that
+// names its notify handlers, for the caller to free. Without, they are compared with that list.
+HandlerSignature CdbScriptHandlerSignature(STATUS* status, HGLOBAL sharedScript, HGLOBAL* list, int build);
+
+#pragma GCC visibility pop

@@ -1,0 +1,31 @@
+// The widget lists of a page or background: for each message, the objects on it that want to
+// hear of it before it is handled, and those that want to afterwards.
+//
+// An object is entered while it is in its layer's table of ids, and taken out while its script
+// or its shared script changes.
+//
+// Each function sets *status to 0 first; its result counts only while it is still 0.
+#pragma once
+
+#include "base/value/errors.h"
+
+struct WALKCTX;
+
+#pragma GCC visibility push(default)
+
+void CdbAddToWidgetLists(STATUS* status, OP object);
+void CdbRemoveFromWidgetLists(STATUS* status, OP object);
+// After a failure the layer has its old lists.
+int CdbRebuildWidgetLists(STATUS* status, OP layer);
+// Frees both lists of a layer that goes.
+void CdbFreeWidgetLists(OP layer);
+
+// The messages that the object wants to hear of: MessageNotifyBefore or MessageNotifyAfter.
+VALUE CdbWidgetListToStack(STATUS* status, OP object, ENVPACKET* packet, uint16_t category);
+// The objects of the layer that want to hear of any.
+VALUE CdbLayerWidgetListToStack(STATUS* status, OP layer, ENVPACKET* packet, VALUE layerReference);
+
+// For the check of a book. 0: the context says what is wrong.
+int CdbCheckWidgetList(STATUS* status, OP layer, uint16_t list, uint32_t mode, WALKCTX* context);
+
+#pragma GCC visibility pop
