@@ -1,0 +1,88 @@
+// The resources of a book: bitmaps, icons, menus, fonts, clips, shared scripts. Each
+// has an id within its type, and counts who uses it. Records keep the id + 1, the
+// stored id, so that 0 is none.
+//
+// A `book` is the handle of a loaded book, a `file` the number of its object file.
+// Each function sets *status to 0 first; its result counts only while it is still 0.
+#pragma once
+
+#include "base/objfile/objfile.h"
+#include "common/stored.h"
+
+enum class ResourceType : uint16_t {
+    Cursor,
+    Bitmap,
+    Icon,
+    Menu,
+    Dialog,
+    String,
+    FontDirectory,
+    Font,
+    Accelerator,
+    Script,
+    ScriptText,
+    FieldText,
+    RecordFieldText,
+    FontTable,
+    Palette,
+    Sound,
+    Clip,
+    Score,
+    User,
+    SharedScript,
+};
+constexpr int resourceTypeCount = 20;
+
+// A resource outside of records: the argument of properties like Icon and SharedScript. All 0: none.
+struct RESREF {
+    ResourceType type{};
+    uint16_t id = 0;
+    uint16_t book = 0;
+    HGLOBAL data = 0; // of a clip that is no record of a book
+};
+
+// A resource as a record holds it, when its type isn't known beforehand.
+struct StoredResourceRef {
+    Stored<ResourceType> type;
+    Stored<uint16_t> storedId;
+    uint8_t unused[6];
+};
+static_assert(liesInPlace<StoredResourceRef>(10));
+
+// How a backdrop, a button or a text holds a picture that it draws.
+struct RESSLOT {
+    Stored<uint16_t> own;
+    uint8_t unused[4]; // the handles to draw with are kept outside of the book
+    Stored<ResourceType> type;
+    Stored<int16_t> width, height; // page units, once they were asked for
+    Stored<uint16_t> ownFlags;
+    Stored<uint16_t> changeCount; // the resource's, when it was last looked at
+    Stored<uint16_t> storedId;
+};
+static_assert(liesInPlace<RESSLOT>(18));
+
+// An answer of 0 ends the enumeration. The reference is noValue unless it was asked for.
+using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE book);
+
+#pragma GCC visibility push(default)
+
+// 0, and an empty reference, for the stored id 0.
+int ResMgrMakeRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, RESREF* out);
+void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
+void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
+// Counts a use of the source (null: none), which is copied first when it lies in another book or that is
+// forced, gives up the one that is held, and puts the new one in its place.
+int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
+                    const RESREF* source);
+
+// The number of calls made.
+int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
+               int withBookReference);
+int ResMgrGetName(STATUS* status, char* name, uint32_t size, ResourceType type, uint16_t id, uint16_t book);
+// A new icon, cursor, bitmap, menu or palette.
+HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
+
+// A new global block that describes the fonts which a book carries; 0 when it has none.
+int BookFontResourceList(STATUS* status, HGLOBAL* list, uint16_t book);
+
+#pragma GCC visibility pop

@@ -1,0 +1,43 @@
+// The transfer stream: the one form in which objects, pages and their resources leave a
+// book and enter one, through the clipboard or directly. It lies in a movable global
+// block, and is written and read strictly in order.
+#pragma once
+
+#include "base/objfile/objfile.h"
+
+struct ClassMap;
+struct LAYERCREATION;
+struct PASTEINFO;
+struct RESREMAP;
+
+struct XFERSTREAM {
+    HGLOBAL memory = 0;
+    RESREMAP* remap = nullptr; // while reading
+    std::byte* data = nullptr; // the block, locked while the stream is open
+    uint32_t position = 0;
+    uint32_t limit = 0;          // writing: the room that there is; reading: the length
+    ClassMap* classes = nullptr; // while reading
+};
+
+#pragma GCC visibility push(default)
+
+// 1, or 0 when the block can't grow; what was written so far stays.
+int XferReserve(XFERSTREAM* stream, uint32_t count);
+// Into room that was reserved.
+void XferPut(XFERSTREAM* stream, const void* bytes, uint32_t count);
+int XferWriteWord(XFERSTREAM* stream, uint16_t word);
+int XferWriteLong(XFERSTREAM* stream, uint32_t number);
+// A count of 32 bits, then the bytes.
+int XferWriteBlock(XFERSTREAM* stream, const void* bytes, uint32_t count);
+
+// 0 when the stream ends too soon.
+int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count);
+// EndOfStream then.
+uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
+uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
+
+// Makes the page that comes next in the stream, and its background unless the book has that already. They
+// take the numbers that `layers` offers; it tells their handles afterwards. The book lists them.
+int XferReadPageHeader(STATUS* status, XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste);
+
+#pragma GCC visibility pop
