@@ -1,0 +1,69 @@
+// Which object lies at a point.
+#pragma once
+
+#include "base/store/numbers.h"
+#include "common/types.h"
+
+struct CDBINSTANCE;
+
+// The caller fills in the point and clears the rest. The store leaves the last
+// group of fields alone.
+struct HITINFO {
+    POINT point; // page units
+
+    ObjectClass layerClass{}; // background or page; for a record field the background
+    ObjectClass objectClass{};
+    uint32_t objectId = 0;
+    // The field whose text is at the point, or else the outermost group round the object.
+    ObjectClass innerClass{};
+    uint32_t innerId = 0;
+    // Set by the caller: the outermost group is hit instead of its member. Always set after a hit.
+    bool detailsFilled = false;
+    RECT bounds;
+
+    bool takesNoFocus : 1 = false; // a button that is a label or is left out of the tab order
+    bool selected : 1 = false;
+    bool hasFocus : 1 = false;
+    bool activated : 1 = false; // a field whose text can't be edited
+    bool visible : 1 = false;
+    bool highlights : 1 = false; // is drawn pressed while it is
+    bool inverted : 1 = false;
+    bool selectsLines : 1 = false; // a list, for a reader
+    bool enabled : 1 = false;      // takes clicks
+
+    // What the draw lists gave, whatever became of it above.
+    uint32_t foundId = UINT32_MAX;
+    ObjectClass foundClass{};
+    bool found = false;
+
+    uint32_t viaChild = 0; // asked through a child window; StoreMessage::HitTestObject is told
+
+    VALUE objectRef{0x4000000};
+    uint8_t part = 1;
+    struct VIEWER* targetViewer = nullptr;
+    uint8_t viaChildByte = 0;
+};
+
+// The second argument of StoreMessage::HitTestObject points to this.
+struct HitRequest {
+    uint32_t viaChild = 0;
+    CDBINSTANCE* view = nullptr;
+};
+
+enum ObjectCategoryBits : unsigned {
+    CATEGORY_GRAPHIC = 0x01,
+    CATEGORY_LAYER = 0x02,
+    CATEGORY_BOOK = 0x04,
+    CATEGORY_CONTAINER = 0x08,
+    CATEGORY_LINKED = 0x10, // its class comes from an extension
+};
+
+#pragma GCC visibility push(default)
+
+// The topmost object that shows within two pixels of the point, as its near
+// offset; 0 for none. The layer is the page or background that the instance shows.
+uint16_t HitTestView(STATUS* status, OP layer, uint16_t instance, HITINFO* hit);
+
+unsigned ObjectCategoryFlags(OP object);
+
+#pragma GCC visibility pop

@@ -1,0 +1,45 @@
+// Changing the shapes that are made of points: lines, arcs, pies, polygons, angled
+// lines and curves. Their classes pass messages and properties on to these
+// handlers, which pass what is not theirs to those of all drawn objects.
+#pragma once
+
+#include "base/store/numbers.h"
+#include "common/types.h"
+#include "util/numbers.h"
+
+#include <span>
+
+struct ENVPACKET;
+struct LINENDINFO;
+class Walk;
+
+#pragma GCC visibility push(default)
+
+// Vertices: get with an ENVPACKET*; set with POINT* and their count.
+// Vertex: get with the index as second argument; set with the packed point and the index.
+// LineEnds: two LineEnd*, for start and end; a set leaves alone what is null.
+// LineEndStyle, LineEndSize: get with an ENVPACKET*; set with a stack of two and the ENVPACKET*.
+ARG GraphicVertexGetProp(STATUS* status, OP object, Property property, ARG first, ARG second);
+ARG GraphicVertexSetProp(STATUS* status, OP object, Property property, ARG first, ARG second);
+ARG GraphicReshapeMsg(STATUS* status, OP object, StoreMessage message, ARG first, ARG second);
+
+// After the stored points changed: they become the vertex frame, and that, with
+// the room for line ends, the bounds. Damages where the object was and is, and
+// tells its group.
+void GraphicRecalcBounds(OP object);
+// Moves one vertex to a point of the page; an arc's or pie's stays on its ellipse.
+void GraphicReshapeVertices(STATUS* status, OP object, int index, int x, int y);
+// 1 to 511 points of the page.
+void GraphicSetVertexList(STATUS* status, OP object, std::span<const POINT> points);
+
+// Null for a class without line ends.
+LINENDINFO* GraphicLineEnds(OP object);
+// A step of the book's check.
+Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends);
+
+// Stacks for scripts. An empty one gets the empty value as its only element.
+VALUE NewStackOfPoints(STATUS* status, ENVPACKET* packet, std::span<const POINT> points);
+VALUE NewStackOfWords(STATUS* status, ENVPACKET* packet, std::span<const uint16_t> words);
+VALUE NewStackOfKeywords(STATUS* status, ENVPACKET* packet, uint16_t group, std::span<const uint16_t> keywords);
+
+#pragma GCC visibility pop
