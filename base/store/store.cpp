@@ -2,6 +2,9 @@
 
 #include "base/store/store.h"
 
+#include "base/value/handlers.h"
+#include "base/value/references.h"
+
 namespace {
 
 template<class Answer = int> Answer notInitialised(STATUS* status, Answer answer = {})
@@ -24,17 +27,17 @@ VALUE CdbParentVALUE(STATUS* status, VALUE)
     return notInitialised(status, noValue);
 }
 
-ARG CdbGetVALUEex(STATUS* status, uint16_t, VALUE, uint16_t, ARG, ARG)
+ARG CdbGetVALUEex(STATUS* status, uint16_t, VALUE, Property, ARG, ARG)
 {
     return notInitialised(status);
 }
 
-ARG CdbSetVALUEex(STATUS* status, uint16_t, VALUE, uint16_t, ARG, ARG)
+ARG CdbSetVALUEex(STATUS* status, uint16_t, VALUE, Property, ARG, ARG)
 {
     return notInitialised(status);
 }
 
-ARG CdbSendVALUEex(STATUS* status, uint16_t, VALUE, uint16_t, ARG, ARG)
+ARG CdbSendVALUEex(STATUS* status, uint16_t, VALUE, StoreMessage, ARG, ARG)
 {
     return notInitialised(status);
 }

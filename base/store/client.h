@@ -1,0 +1,42 @@
+// How the store calls back into the client that owns an instance.
+#pragma once
+
+#include "base/store/arguments.h"
+
+struct NOTICEBLOCK {
+    ARG second = 0;                 // the notice's second argument
+    HWND window = 0;                // of the instance
+};
+
+// The client may call the store meanwhile, and even destroy the instance.
+using CDBCLIENTPROC = ARG (*)(Notice notice, ARG argument, const NOTICEBLOCK* block);
+
+// Notice::ObjectEvent. A class sends (its record, this block); the client gets
+// (the message, this block) with the object filled in.
+struct OBJECTEVENT {
+    uint16_t message = 0;           // number of a script message
+    VALUE object;                   // counted by the store for the length of the call
+    ARG first = 0, second = 0;
+};
+
+// Notice::GetHostModes fills it.
+struct HOSTMODES {
+    bool pluginMode = false;
+    bool secureMode = false;
+};
+
+// Notice::GetCurrentBook fills it.
+struct CURRENTBOOK {
+    STATUS status = 0;
+    bool failed = false;
+    VALUE book;
+};
+
+// The record of a frame in which a control is active in place. It is the
+// client's, who may derive a larger one.
+struct OLEWINDOW {
+    OP siteObject = nullptr;        // the record of the active control
+};
+
+// What Notice::LeaveEditing is answered with when the user stays.
+constexpr ARG refusesToLeave = 2;

@@ -1,0 +1,92 @@
+// The books of instances as files: making, opening, saving, closing. A book that
+// two instances open is loaded once. It stays loaded when nobody shows it any more
+// until CdbClearBookRefs, and a reference to it opens it again after that.
+#pragma once
+
+#include "base/store/store.h"
+
+struct BOOKDEFAULTS;
+
+// The book of an instance or thread, or the one that a reference names.
+struct WhichBook {
+    WhichBook(CDBID handle) : instance(handle) {}
+    WhichBook(VALUE book) : reference(book) {}
+
+    CDBID instance = 0;
+    VALUE reference = noValue;
+};
+
+// What a book is told to keep when it is saved: 0 or 1; any other value leaves it as it is.
+struct SaveOptions {
+    int optionA = -1, optionB = -1;
+};
+
+struct SaveAsRequest {
+    const char* path = nullptr;
+    bool overwrite = false;
+    bool compact = false;
+    int stubKind = 0;               // not 0: as a program (base/objfile/stubs.h)
+    int checkLevel = 0;
+    SaveOptions options = {};
+};
+
+struct MERGEREQUEST {
+    enum class Pages : uint16_t { All = 0, Range = 1, RangeWithoutBackground = 2 };
+
+    Pages pages = Pages::All;
+    const char* path = nullptr;
+    uint16_t insertAt = 0, firstPage = 0, lastPage = 0;
+};
+
+// Whether the changes of a book can be saved.
+enum class SaveKind : uint16_t { ReadOnly = 0, Writable = 1, OldVersion = 2, Remote = 3 };
+
+enum class MultiSave : uint16_t {
+    All = 0,
+    Close = 1,                      // and 2
+    OfModule = 3,                   // books that windows of that module show
+    OfOwner = 4,                    // ... and of those, the windows of viewers of one book
+};
+
+// IDYES, IDNO or IDCANCEL.
+using QuerySaveCallback = int (*)(const char* path, VALUE book, SaveKind kind);
+// Not 0: save. The password is the one that the book asks for a save, or empty.
+using SaveBookCallback = int (*)(const char* path, SaveKind kind, const char* password);
+
+#pragma GCC visibility push(default)
+
+// These three want an instance or thread without a book. The icon may be 0.
+void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, HICON icon);
+// Answers the number of the book's entry.
+uint16_t CdbFileOpen(STATUS* status, CDBID handle, const char* path);
+void CdbFileClone(STATUS* status, CDBID handle, CDBID source);
+// Nothing may be shown (CdbViewNone). The last one to leave saves, unless told to discard.
+void CdbFileClose(STATUS* status, CDBID handle, int discard);
+
+void CdbFileSave(STATUS* status, WhichBook book, HWND progress, SaveOptions options);
+// A copy: the open book stays bound to its own file.
+void CdbFileSaveAs(STATUS* status, WhichBook book, const SaveAsRequest& request);
+// Length + 1. Status 18 for a new book or a short buffer.
+int CdbFilePath(STATUS* status, WhichBook book, char* buffer, int size);
+int CdbFileMerge(STATUS* status, CDBID handle, const MERGEREQUEST* request);
+
+// Asks about each changed book; 0 when the user cancelled.
+int CdbQueryMultiSave(STATUS* status, QuerySaveCallback ask, MultiSave mode, HMODULE module, VALUE ownerBook);
+// Does what was answered, or only forgets the answers.
+int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, SaveOptions options);
+
+// A new reference of the book with that path, or with null of the instance's own.
+VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
+// Closes the books that nobody shows. Without a call-back, those that need a question stay.
+int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
+// The counts of the media engine.
+void TesselRefBook(uint16_t entry);
+void TesselDerefBook(uint16_t entry);
+
+// Adds the bound system books of a class table (or null) and of all loaded books to a list.
+int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
+int CdbAttachBreakAddress(void** address);
+// Lets the process find files as the instance's book does.
+void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);
+
+#pragma GCC visibility pop

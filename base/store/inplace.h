@@ -1,0 +1,24 @@
+// Controls that are active in place: the client tells the store which one is, and
+// the store passes the events of the frame on to it.
+#pragma once
+
+#include "base/store/client.h"
+
+#pragma GCC visibility push(default)
+
+int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window);
+int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle);
+OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance);
+OP InstGetActiveSiteObject(STATUS* status, CDBID handle);
+
+// 1 when a record is registered, with or without an active control.
+int CdbDeactivateOLESite(STATUS* status, CDBID handle, ARG argument);
+int CdbDeactivateOLEServer(STATUS* status, CDBID handle);
+int CdbOLE2ForwardActivateApp(STATUS* status, CDBID handle, ARG argument);
+int CdbOLE2ResizeBorder(STATUS* status, CDBID handle, ARG argument);
+
+// What the control answers; 0 without one.
+ARG CdbOLE2ForwardSetFocus(STATUS* status, CDBID handle);
+ARG CdbOLE2ForwardTranslateAccelerator(STATUS* status, CDBID handle, void* message);
+
+#pragma GCC visibility pop

@@ -1,0 +1,40 @@
+// What a page or background needs between its file and its use: old records are
+// brought up to date, and for display the objects take pens, patterns and pictures.
+#pragma once
+
+#include "base/objfile/objfile.h"
+
+struct BookEntry;
+struct LAYERENTRY;
+
+// The first argument of StoreMessage::Prepare and Release.
+enum PrepareOptions : uint16_t {
+    PREPARE_FREE_PICTURES = 1,
+    PREPARE_DISPLAY = 2,
+    PREPARE_FIRST_LOAD = 4,         // what the file holds of handles and indexes is of no use
+    PREPARE_REFRESH = 8,
+    RELEASE_ALL = 7,
+};
+
+// The second argument of StoreMessage::Prepare.
+struct PREPAREREQUEST {
+    ObjFile file = 0;
+    LAYERENTRY* layer = nullptr;    // may be null
+};
+
+#pragma GCC visibility push(default)
+
+// Any record that was read from a book or a stream, or is new. 1, or 0 and nothing is taken.
+int ObjUpgradeLoaded(STATUS* status, LAYERENTRY* layer, OP record, uint16_t options);
+int LayerUpgradeLoaded(STATUS* status, OP record, LAYERENTRY* layer, uint16_t options);
+// Give back what those have taken. The entry may be null.
+void LayerPurge(OP record, LAYERENTRY* layer);
+void ObjReleaseLoaded(OP record, uint16_t options);
+// Only the tables of a layer of version 512 or below, and the version.
+int LayerSetVersion514(STATUS* status, OP record);
+// The screen has no palette: 1.
+int ViewUpdatePalette(STATUS* status, OP record, LAYERENTRY* layer);
+// After a change of how the whole book looks.
+void ViewRefreshAll(BookEntry* book);
+
+#pragma GCC visibility pop

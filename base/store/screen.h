@@ -1,0 +1,71 @@
+// What the store finds out about the screen when it starts, and the drawing
+// objects that records name by a 16-bit index.
+#pragma once
+
+#include "common/types.h"
+
+#include <array>
+#include <vector>
+
+struct STORESCREEN {
+    uint32_t colorDepth = 0;
+    uint16_t pixelsPerInchX = 0, pixelsPerInchY = 0;
+    uint16_t colorCount = 0;
+    HBITMAP colorBitmap = 0;            // 8 x 8, like the screen
+
+    // In page units.
+    int16_t onePixelX = 0, onePixelY = 0;
+    int16_t twoPixelsX = 0, twoPixelsY = 0;
+    int16_t threePixelsX = 0, threePixelsY = 0;
+    int16_t scrollBarWidth = 0, scrollArrowHeight = 0, scrollThumbHeight = 0;
+
+    HBRUSH nullBrush = 0, whiteBrush = 0, blackBrush = 0, greyBrush = 0;
+    HPEN blackPen = 0, nullPen = 0, whitePen = 0, greyPen = 0;
+    HFONT deviceFont = 0;
+
+    bool systemColors = true;
+    COLORREF shadowColor = 0, greyTextColor = 0;
+};
+
+struct CLIPBOARDFORMATS {
+    uint16_t object = 0, pageAndBackground = 0, page = 0, text = 0, richText = 0, window = 0, hasChromaKey = 0;
+};
+
+// The local time at which the store started, as transfers hold it: data with
+// these bytes come from this run of this process.
+using STARTSTAMP = std::array<uint8_t, 12>;
+
+enum class GdiKind : uint8_t { Free = 0, GlobalBlock = 1, Pen = 3, Brush = 4, Bitmap = 5, MetaFile = 6, Window = 7 };
+
+// Entries are counted from 1. Indexes come from records: any other names nothing.
+struct GDIREGISTRY {
+    struct Entry {
+        GdiKind kind = GdiKind::Free;
+        HANDLE handle = 0;
+    };
+
+    std::vector<Entry> entries;
+    uint16_t lastHit = 0;
+
+    HANDLE handleAt(uint16_t index) const { return index && index <= entries.size() ? entries[index - 1].handle : 0; }
+};
+
+#pragma GCC visibility push(default)
+
+extern STORESCREEN storeScreen;
+extern CLIPBOARDFORMATS storeFormats;
+extern STARTSTAMP storeStartStamp;
+extern GDIREGISTRY gdiRegistry;
+
+int GdiRegInit(GDIREGISTRY& registry, uint16_t count);
+// 0: it is full, and the handle stays the caller's.
+uint16_t GdiRegFindFree(GDIREGISTRY& registry);
+uint16_t GdiRegAdd(GDIREGISTRY& registry, HANDLE handle, GdiKind kind);
+int GdiRegSet(GDIREGISTRY& registry, uint16_t index, HANDLE handle, GdiKind kind);
+int GdiRegClear(GDIREGISTRY& registry, uint16_t index);
+// These delete the thing and free its entry. Stock pens and brushes keep theirs.
+int GdiRegDeleteObject(GDIREGISTRY& registry, uint16_t index);
+int GdiRegDeleteMetaFile(GDIREGISTRY& registry, uint16_t index);
+int GdiRegGlobalFree(GDIREGISTRY& registry, uint16_t index);
+
+#pragma GCC visibility pop

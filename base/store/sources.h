@@ -1,0 +1,62 @@
+// The files that bring classes into a book: libraries of extensions, bound system
+// books, controls. The book is named by any locked record of it.
+#pragma once
+
+#include "base/store/classes.h"
+
+// What to link or unlink: a file, or without one a control.
+struct SOURCEDESC {
+    const char* file = nullptr;
+    CLSID clsid;
+    SourceKind kind = SourceKind::Library;
+};
+
+struct SOURCERECORD {
+    SourceKind kind = SourceKind::Library;
+    std::string name;
+    std::string path;                   // where the file was found, or what the control is called
+    CLSID clsid;
+};
+using SOURCELIST = std::vector<SOURCERECORD>;
+
+struct SOURCEUSE {
+    struct Class {
+        uint32_t objects = 0;
+        std::string name;
+    };
+
+    bool mayRemove = false;
+    bool loaded = false;
+    std::vector<Class> classes;         // those that have objects
+};
+
+enum class Linked : int { Failed = 0, Done = 1, Already = 3 };
+enum class Unlinked : int { Failed = 0, Done = 1, NotLinked = 2, InUse = 3, SystemBookInUse = 4 };
+
+#pragma GCC visibility push(default)
+
+// The forms with Notify tell the user when there was nothing to do, or it can't be done.
+Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source);
+Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source);
+Unlinked ClassTblUnlinkSource(STATUS* status, OP record, const SOURCEDESC& source);
+Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source);
+// Links and unlinks until the book has just these.
+int ClassTblSetSources(STATUS* status, OP record, const SOURCELIST& sources);
+
+int ClassTblListSources(STATUS* status, OP record, SOURCELIST* sources);
+int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use);
+int ClassTblIsSourceLinked(STATUS* status, OP record, const char* file);
+// Lists of names, or emptyValue. The second has the files of controls too.
+VALUE ClassTblSourceNames(STATUS* status, CLASSTABLE* table, ENVPACKET* packet);
+VALUE ClassTblSourceFiles(STATUS* status, CLASSTABLE* table, ENVPACKET* packet);
+// Adds the loaded sources that the list doesn't have yet.
+int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table);
+
+// Find the file or the control, and let it enter its classes. Retry: the file is not
+// there, and the user did not find it either.
+int LinkSourceFile(STATUS* status, const char* name, ObjFile file, SourceKind kind);
+int LinkActiveXClass(STATUS* status, const CLSID& clsid, SourceKind kind, ARG argument);
+// The library that hosts controls, loaded once; 0 when it can't be.
+HMODULE GetOcxSupportLibrary();
+
+#pragma GCC visibility pop
