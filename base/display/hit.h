@@ -6,6 +6,9 @@
 
 struct CDBINSTANCE;
 
+// Where in a field, record field or combo box a point lies. Other objects have Text.
+enum class HitPart : uint8_t { ScrollBar, Text, LockedText, List, DropButton };
+
 // The caller fills in the point and clears the rest. The store leaves the last
 // group of fields alone.
 struct HITINFO {
@@ -39,7 +42,7 @@ struct HITINFO {
     uint32_t viaChild = 0; // asked through a child window; StoreMessage::HitTestObject is told
 
     VALUE objectRef{0x4000000};
-    uint8_t part = 1;
+    HitPart part = HitPart::Text;
     struct VIEWER* targetViewer = nullptr;
     uint8_t viaChildByte = 0;
 };

@@ -1,0 +1,29 @@
+// Frames that the runtime paints itself: with a shadow, or with the thin caption of a palette.
+#pragma once
+
+#include "runtime/shell/viewer.h"
+
+enum class FrameStyle { System, Shadowed, PaletteCaption };
+
+inline FrameStyle FrameStyleOf(const VIEWER& viewer)
+{
+    if (viewer.borderStyle == ViewerBorder::Shadowed)
+        return FrameStyle::Shadowed;
+    return viewer.captionBar == CaptionBar::Thin ? FrameStyle::PaletteCaption : FrameStyle::System;
+}
+
+constexpr int paletteCaptionHeight = 12;
+
+#pragma GCC visibility push(default)
+
+void PaintShadowFrame(HWND window);
+void ShadowFrameNcCalcSize(RECT* rect);
+
+LRESULT PaintPaletteCaption(HWND window, uint32_t message, bool active);
+void PaletteCaptionNcCalcSize(HWND window, RECT* rect);
+LRESULT PaletteCaptionHitTest(HWND window, POINT screen);
+// These two answer false when the message is used up.
+bool PaletteCaptionButtonDown(HWND window, int hit);
+bool PaletteCaptionTrack(HWND window, uint32_t message, POINT client);
+
+#pragma GCC visibility pop

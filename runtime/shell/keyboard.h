@@ -1,0 +1,21 @@
+// Keys on a page. They reach scripts through PageMouseDispatch (mouse.h); here is what
+// happens to those that no script wants.
+#pragma once
+
+#include "common/types.h"
+
+enum class ScriptMessage : uint16_t;
+struct VIEWER;
+
+#pragma GCC visibility push(default)
+
+// What the system does for KeyDown and KeyChar: the object with the focus gets the key.
+void FocusKeyDefault(ScriptMessage message, VALUE key, VALUE isShift, VALUE isCtrl, VIEWER& viewer);
+
+// Alt and a letter that no menu has. Answers as WM_MENUCHAR does.
+uint32_t MnemonicRequest(HWND window, uint8_t key);
+
+// For WH_KEYBOARD: a key closes viewers that hold the mouse, and F1 works in dialogs.
+LRESULT KeyboardHookProc(int code, WPARAM wParam, LPARAM lParam);
+
+#pragma GCC visibility pop

@@ -1,0 +1,51 @@
+// The mouse on a page, and the heartbeat of a book that is left alone. Every event
+// goes through PageMouseDispatch, which finds the object under the pointer and sends it
+// the messages that scripts know. While a button is held it doesn't return, but reads
+// the page window's messages itself.
+#pragma once
+
+#include "common/types.h"
+#include "platform/window.h"
+
+struct VIEWER;
+
+// Events of the runtime's own. The others are window messages, with points in page units.
+enum MouseEvent : uint32_t {
+    MouseStart = 1025,
+    MouseLeaveAll = 1026, // ends all tracking until the next MouseStart
+    MouseStop = 1027,     // ends a press and the heartbeat
+    MouseActivate = 1028,
+    MouseRefreshFocus = 1029,
+    MouseDropFocus = 1030,
+};
+
+enum class ViewerMode : uint16_t { None = 0, Reader = 100 };
+
+#pragma GCC visibility push(default)
+
+// *status becomes 255 when a script failed; its error has been reset.
+uint16_t PageMouseDispatch(STATUS* status, uint32_t code, WPARAM wParam, LPARAM lParam, VIEWER& viewer);
+// For callers that go on whatever the scripts did.
+uint16_t dispatchMouseEvent(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPARAM lParam = 0);
+
+// The next message is a move, so that what lies under a resting pointer is found anew.
+void RequestMouseSync();
+
+// The main loop's next message. Does what was put off until nothing waits, then makes the
+// tick behind Idle, or waits. 0: WM_QUIT.
+int IdlePeekMessage(MSG* message);
+
+// A counted reference; emptyValue when there is none.
+VALUE ObjectAtPoint(STATUS* status, int32_t x, int32_t y, VIEWER& viewer);
+
+uint16_t SetViewerMode(VIEWER& viewer, ViewerMode mode);
+// Starts the tracking of all viewers anew; only the current one keeps its heartbeat, or
+// with activeOnly the one whose window is active.
+uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly);
+ViewerMode GetGlobalMode();
+void InitViewerTracking(VIEWER& viewer);
+
+// The statement "drag". The pointer stays inside the rectangle, unless its word is 0.
+void DragCommand(VALUE rectangle, bool silent, VALUE object);
+
+#pragma GCC visibility pop

@@ -1,0 +1,15 @@
+// Paths as the user gets to see them: "C:\...\readme.txt".
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <string_view>
+
+#pragma GCC visibility push(default)
+
+// Without blanks and quotes around it, in at most so many characters. The file's name is
+// cut only when it is allowed to be. URLs and relative paths stay as long as they are.
+std::string ShortenPathText(std::string_view text, size_t limit, bool mayCutName);
+
+#pragma GCC visibility pop

@@ -1,0 +1,41 @@
+// What scripts and the store do to a viewer: operations, the properties that live in its
+// window and not in the book, and the screen lock, during which changes are only noted
+// (PendingChanges). Failures are script errors while a script runs.
+#pragma once
+
+#include "runtime/shell/viewer.h"
+
+enum class ViewerOperation : uint16_t { NewObject, Open, Close, Restyle, Activate };
+
+// ViewerSetProp of Property::Visible
+constexpr uint32_t showWithoutActivating = 2, showFromMainViewer = 4;
+
+enum class ScreenLock { ByScript, Temporary };
+
+#pragma GCC visibility push(default)
+
+// *out, which may be null: the frame, or the new object's word.
+bool ViewerSend(ARG* out, VALUE viewer, ViewerOperation operation, ARG parameter = 0);
+// A setting of the Viewer object has changed.
+void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value);
+
+// False: not a property of the window, or see the script error.
+bool ViewerGetProp(ARG* result, VALUE viewer, Property property, uint32_t size = 0, void* buffer = nullptr);
+bool ViewerSetProp(HWND* frame, VALUE viewer, Property property, ARG value, ARG flags = 0);
+
+void SetViewerTitle(VIEWER& viewer, std::string_view text);
+// In its parent's page window, or on the screen.
+void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optional<SIZE> size,
+                       bool updateAll = false);
+bool SetViewerParent(VIEWER& viewer, HWND parent);
+// A state that the user has brought about is only noted and told: not deferrable.
+bool SetViewerState(VIEWER& viewer, ViewerState state, bool deferrable);
+
+// Whether the store's drawing was locked before.
+bool ViewerLockScreen(VIEWER& viewer, ScreenLock kind);
+void ViewerUnlockScreen(VIEWER& viewer, bool noRedraw = false);
+// ViewerUnlockScreen is carrying out what was noted.
+bool isEndingScreenLock();
+void ApplyDeferredGeometry(VIEWER& viewer);
+
+#pragma GCC visibility pop
