@@ -24,8 +24,8 @@ struct FDESC {
         Underline = 4,
         Strikeout = 8,
         Scalable = 0x10, // what the face's look-up found; no part of the font's identity
-        Superscript = 0x20,
-        Subscript = 0x40,
+        Subscript = 0x20,
+        Superscript = 0x40,
 
         Emphasis = Bold | Italic | Underline | Strikeout,
         ScriptPosition = Superscript | Subscript,
