@@ -62,14 +62,8 @@ struct WindowOrder {
     HWND placedLast = 0;    // 0: the next one goes on top
 };
 
-// First argument of RebindToBook: the record that gets the message has been copied into another book.
-struct RebindRequest {
-    ObjFile sourceFile = 0, targetFile = 0;
-    OP targetBook = nullptr;
-    OP copy = nullptr;
-};
-
-// Second argument of SearchPage and SearchPageObjects.
+// Second argument of SearchPage, and of SearchPageObjects, where null means all objects. Each object is
+// sent the search context and the position in its text from which to search.
 struct PageSearch {
     struct Place {
         ObjectClass objectClass = ObjectClass::MemoryBlock; // MemoryBlock: none
