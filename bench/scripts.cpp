@@ -8,12 +8,12 @@
 //     bench-scripts [part of a name] [rounds]
 
 #include "bench/source.h"
-#include "compiler/block.h"
+#include "pcode/block.h"
 #include "compiler/compiler.h"
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "platform/test.h"
-#include "runtime/interp/inner/machine.h"
+#include "runtime/interp/environment.h"
 #include "runtime/interp/interp.h"
 
 #include <algorithm>

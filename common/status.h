@@ -13,6 +13,7 @@ enum class Status : STATUS {
     UnknownClass = 1,
     BadArgument = 2,
     NotABook = 3,
+    NoHandler = 3,
     BadHeaderIndex = 4,
     NotAnOpenFile = 5,
     SegmentMissing = 6,

@@ -27,14 +27,14 @@ constexpr size_t longestSource = 65450;
 
 // --- Mistakes
 
-CompileState stateOf(uint16_t number)
+CompileState stateOf(Mistake number)
 {
     switch (number) {
-    case 33266:
+    case Mistake::NoMemory:
         return CompileState::NoMemory;
-    case 33274:
-    case 33276:
-    case 33277:
+    case Mistake::ScriptTooLarge:
+    case Mistake::NestedTooDeeply:
+    case Mistake::Internal:
         return CompileState::TooLarge;
     default:
         return CompileState::Mistake;
@@ -53,14 +53,14 @@ void loadErrorText(uint16_t number, char (&text)[90])
 int fail(COMPILECTX* context, const CompileError& error)
 {
     context->errorState = stateOf(error.number);
-    context->errorNumber = error.number;
+    context->errorNumber = uint16_t(error.number);
     context->errorPosition = error.source.start;
     context->errorLength = error.source.length;
     if (!error.text.empty())
         context->errorText[error.text.copy(context->errorText, sizeof context->errorText - 1)] = 0;
     else
-        loadErrorText(error.number, context->errorText);
-    if (error.number == 33277)
+        loadErrorText(uint16_t(error.number), context->errorText);
+    if (error.number == Mistake::Internal)
         OutputDebugString(("compiler: doesn't know how to go on at " + std::to_string(error.source.start) + "\r\n").c_str());
     return 0;
 }
@@ -87,7 +87,7 @@ template<class Take> int compile(COMPILECTX* context, VALUE target, const char* 
     } catch (const CompileError& error) {
         return fail(context, error);
     } catch (const std::bad_alloc&) {
-        return fail(context, {33266});
+        return fail(context, {Mistake::NoMemory});
     }
 }
 
@@ -173,7 +173,7 @@ Addr32 compileForHandler(ENVPACKET* packet, const char* text, VariablesRecord* v
     const Addr32 running = HeapGetHandler(packet->heap, packet->frame) - handlerHeaderBytes;
     const auto* const header = static_cast<const std::byte*>(PtrOf(running));
     if (!InRegion(running, handlerHeaderBytes) || !variables) {
-        CDBsetPLErr(packet, SeverityNumber, 8005);
+        CDBsetPLErr(packet, SeverityNumber, ScriptError::Internal);
         return 0;
     }
     const HandlerHeader handler = *readRecord<HandlerHeader>({header, handlerHeaderBytes});
@@ -197,7 +197,7 @@ Addr32 compileForHandler(ENVPACKET* packet, const char* text, VariablesRecord* v
         std::ranges::copy(body, static_cast<uint8_t*>(code));
     };
     if (!compile(&context, packet->target, text ? text : "", flags | COMPILE_IN_HANDLER | COMPILE_BLOCK, keep)) {
-        CDBsetPLErr(packet, SeverityText, 8090, context.errorText);
+        CDBsetPLErr(packet, SeverityText, ScriptError::CompileFailed, context.errorText);
         return 0;
     }
     return AddrOf(code);
@@ -226,12 +226,12 @@ int CompilerJustSetText(COMPILECTX* context, const char* text, uint32_t flags)
     clearOutput(context);
     const std::string_view source(text);
     if (source.size() > longestSource)
-        return fail(context, {33274});
+        return fail(context, {Mistake::ScriptTooLarge});
     try {
         context->source = compressed(source, flags & COMPILE_OLD_NAMES, &context->sourceSize).take();
         return 1;
     } catch (const std::bad_alloc&) {
-        return fail(context, {33266});
+        return fail(context, {Mistake::NoMemory});
     }
 }
 

@@ -1,5 +1,5 @@
 // The script compiler: from the text of a script to what the machine runs
-// (compiler/block.h), and to the form in which books keep the text.
+// (pcode/block.h), and to the form in which books keep the text.
 //
 //     COMPILECTX context;
 //     if (CompilerCompileText(&context, book, text, COMPILE_BLOCK))
@@ -12,9 +12,11 @@
 #pragma once
 
 #include "base/value/value.h"
-#include "compiler/block.h"
+#include "pcode/block.h"
 
 namespace compiler {
+
+using namespace pcode;
 
 enum CompileFlag : uint32_t {
     COMPILE_MODE = 3,                   // 0, 1 handler definitions, 2 statements, 3 an expression
@@ -90,9 +92,9 @@ int CompilerExpandText(EXPANDEDTEXT* result, const void* compressed);
 // Compile a text that the running handler executes, and answer its code, which
 // lies in the heap of the scripts. The variables are the record in the handler's
 // frame; see RunningHandler for the others. 0: the script error is recorded.
-Addr32 CFUNexecute(ENVPACKET* packet, const char* text, compiler::VariablesRecord* variables, uint32_t frameExtent,
+Addr32 CFUNexecute(ENVPACKET* packet, const char* text, pcode::VariablesRecord* variables, uint32_t frameExtent,
                    const void* variableTable, uint32_t resume);
-Addr32 CFUNevaluate(ENVPACKET* packet, const char* text, compiler::VariablesRecord* variables, uint32_t frameExtent,
+Addr32 CFUNevaluate(ENVPACKET* packet, const char* text, pcode::VariablesRecord* variables, uint32_t frameExtent,
                     const void* variableTable, uint32_t resume);
 
 // Of variables in compiled code: primary hash in the high half, step in the low one.

@@ -147,7 +147,7 @@ int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, co
         return 1;
     }
     if (sameName(name, "target") || sameName(name, "targetWindow")) {
-        CDBsetPLErr(packet, SeverityNumber, 8034);
+        CDBsetPLErr(packet, SeverityNumber, ScriptError::CannotSetProperty);
         return 0;
     }
     if (sameName(name, "sysError"))

@@ -42,7 +42,7 @@ static void yyerror(Parser& p, const char* message)
 {
     // A syntax error first looks for a rule that tells more.
     if (std::strcmp(message, "syntax error") != 0)
-        throw CompileError{33276, p.token.span};
+        throw CompileError{Mistake::NestedTooDeeply, p.token.span};
 }
 }
 
@@ -726,7 +726,7 @@ reference_core:
   "(" reference_core ")"                { $$ = $2; }
 | chunk OF_CHUNK reference              { p.build.appendChunk($3.expression, $1.expression); $$ = $3; }
 | simple_reference
-| error                                 { throw CompileError{uint16_t(p.assignable ? 33284 : 33267), p.token.span}; }
+| error                                 { throw CompileError{p.assignable ? Mistake::NotAssignable : Mistake::Syntax, p.token.span}; }
 ;
 
 named_reference:
@@ -1130,7 +1130,7 @@ void Parser::parse()
         if (status == 0)
             return;
         if (status != YYPUSH_MORE)
-            throw CompileError{33267, token.span};
+            throw CompileError{Mistake::Syntax, token.span};
         token = tokens.NextToken();
     }
 }

@@ -7,7 +7,7 @@ build_packages=(
     fonts-liberation
 )
 test_packages=(
-    doctest-dev libbenchmark-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
+    clang-format-16 doctest-dev libbenchmark-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
 )
 
 # Asks the package manager only when something is missing.

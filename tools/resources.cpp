@@ -29,7 +29,8 @@
 //     end
 //     file 10 7001 picture.bmp     type, number, a file beside this text
 //
-// Rows of one table may stand in several blocks and files.
+// A row may have a name between its number and its text; cmake/Names.cmake makes an
+// enumeration of those. Rows of one table may stand in several blocks and files.
 //
 // Inside quotes \\ \" \r \n \t and \xNN stand for one character. The texts are
 // UTF-8 and become the system's code page.
@@ -356,6 +357,7 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
             } else if (!line.empty() && line[0] != '#') {
                 size_t behind = 0;
                 rows.push_back({std::stoi(line, &behind, 0), ""});
+                behind = std::min(line.find('"'), line.size());
                 rows.back().text = unquoted(line, behind);
             }
         }

@@ -4,7 +4,7 @@
 
 #include "common/guards.h"
 #include "platform/font.h"
-#include "util/blocks.h"
+#include "util/resultblocks.h"
 #include "util/inner/paths.h"
 #include "util/paths.h"
 #include "util/services.h"

@@ -4,14 +4,14 @@
 // late.def, and the next call tries again.
 #pragma once
 
-#include "util/blocks.h"
+#include "util/resultblocks.h"
 
 struct COMPILECTX;
 struct ENVPACKET;
 struct DownloadRequest;
 struct EXPANDEDTEXT;
 struct PROPERTYINFO;
-namespace compiler {
+namespace pcode {
 struct VariablesRecord;
 }
 

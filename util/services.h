@@ -3,7 +3,7 @@
 #pragma once
 
 #include "common/types.h"
-#include "util/blocks.h"
+#include "util/resultblocks.h"
 
 #include <cstddef>
 #include <vector>

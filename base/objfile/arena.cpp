@@ -5,7 +5,7 @@
 #include "base/objfile/inner/arena.h"
 
 #include "common/types.h"
-#include "platform/inner/poison.h"
+#include "common/poison.h"
 
 #include <algorithm>
 #include <cstring>
@@ -330,8 +330,7 @@ Result<void> ObjArenaOpen(const Arena& a, uint32_t bytesRead)
 {
     if (bytesRead < firstBlock - arenaStart + smallestBlock || a.word(arenaSize) > bytesRead)
         return Status::Damaged;
-    if (auto done = ObjArenaCheck(a, wholeArena); !done)
-        return done;
+    TRY(ObjArenaCheck(a, wholeArena));
     const uint32_t end = a.end();
     unpoison(a.memory, end);
     poison(a.memory + end, 65536 - end);

@@ -214,8 +214,7 @@ Result<void> moveAll(SegmentTables& t, uint16_t bank)
 {
     for (size_t i = 1; i < t.handles.size(); i++)
         if (t.handles[i].bank == bank)
-            if (auto done = moveRecord(t, uint16_t(i), sizeAt(t, t.handles[i]), bank); !done)
-                return done;
+            TRY(moveRecord(t, uint16_t(i), sizeAt(t, t.handles[i]), bank));
     return {};
 }
 
@@ -256,11 +255,9 @@ struct StoredHandle {
 template<class Record> Result<std::vector<Record>> readList(FileRun& from)
 {
     uint16_t count = 0;
-    if (auto done = from.read(&count, sizeof count); !done)
-        return done.status();
+    TRY(from.read(&count, sizeof count));
     std::vector<std::byte> bytes(count * storedSize<Record>());
-    if (auto done = from.read(bytes.data(), uint32_t(bytes.size())); !done)
-        return done.status();
+    TRY(from.read(bytes.data(), uint32_t(bytes.size())));
     std::vector<Record> records(count);
     RecordReader reader{bytes};
     for (Record& record : records)
@@ -271,8 +268,7 @@ template<class Record> Result<std::vector<Record>> readList(FileRun& from)
 Result<void> readVersion(FileRun& from)
 {
     uint16_t version = 0;
-    if (auto done = from.read(&version, sizeof version); !done)
-        return done;
+    TRY(from.read(&version, sizeof version));
     return version == tablesVersion ? Status::Ok : Status::Damaged;
 }
 
@@ -285,8 +281,7 @@ Result<void> openBank(Bank& bank, BankState state)
         return Status::Damaged;
     bank.state = state;
     bank.starts = std::make_unique<BlockStarts>();
-    if (auto done = ObjArenaOpen(bank.arena(), bank.bytes - numberBytes); !done)
-        return done;
+    TRY(ObjArenaOpen(bank.arena(), bank.bytes - numberBytes));
     bank.bytes = bank.arena().end() - imageStart;
     return {};
 }
@@ -336,8 +331,7 @@ uint32_t ObjSegment::tableBytes() const
 Result<void> ObjSegment::readTables(FileRun& from)
 {
     auto read = std::make_unique<SegmentTables>(*this);
-    if (auto done = readVersion(from); !done)
-        return done;
+    TRY(readVersion(from));
     const auto banks = readList<StoredBank>(from);
     if (!banks)
         return banks.status();
@@ -353,12 +347,10 @@ Result<void> ObjSegment::readTables(FileRun& from)
             return bank.status();
         read->banks[i + 1] = std::move(*bank);
         read->banks[i + 1].bytes = stored.bytes;
-        if (auto done = from.read(read->banks[i + 1].memory + imageStart, stored.bytes); !done)
-            return done;
+        TRY(from.read(read->banks[i + 1].memory + imageStart, stored.bytes));
         storeNumber<uint16_t>(read->banks[i + 1].memory + imageStart, number());
     }
-    if (auto done = readVersion(from); !done)
-        return done;
+    TRY(readVersion(from));
     const auto states = readList<StoredState>(from);
     if (!states)
         return states.status();
@@ -368,8 +360,7 @@ Result<void> ObjSegment::readTables(FileRun& from)
         if (!hasMemory && state != BankState::None)
             return Status::Damaged;
         if (hasMemory)
-            if (auto done = openBank(read->banks[i], state); !done)
-                return done;
+            TRY(openBank(read->banks[i], state));
     }
     const auto handles = readList<StoredHandle>(from);
     if (!handles)
@@ -398,12 +389,10 @@ Result<void> ObjSegment::writeTables(FileRun& to) const
     for (const RecordHandle handle : tables->handles)
         second.fields(StoredHandle{handle.bank, handle.offset});
 
-    if (auto done = to.write(first.out.data(), uint32_t(first.out.size())); !done)
-        return done;
+    TRY(to.write(first.out.data(), uint32_t(first.out.size())));
     for (const Bank& bank : tables->banks)
         if (bank.memory)
-            if (auto done = to.write(bank.memory + imageStart, bank.bytes); !done)
-                return done;
+            TRY(to.write(bank.memory + imageStart, bank.bytes));
     return to.write(second.out.data(), uint32_t(second.out.size()));
 }
 
@@ -439,8 +428,7 @@ Result<uint16_t> ObjSegment::newHandle(uint16_t classNumber, uint32_t size)
     if (size > recordAtMost)
         return Status::TooLarge;
     constexpr uint32_t forTables = 64;
-    if (auto done = reserveInBook(*this, size + forTables); !done)
-        return done.status();
+    TRY(reserveInBook(*this, size + forTables));
     if (!tables)
         tables = std::make_unique<SegmentTables>(*this);
 
@@ -474,15 +462,12 @@ Result<void> ObjSegment::resizeHandle(uint16_t handle, uint32_t size)
         return Status::TooLarge;
     RecordHandle& place = tables->handles[handle];
     if (const uint32_t before = sizeAt(*tables, place); size > before)
-        if (auto done = reserveInBook(*this, size - before); !done)
-            return done;
+        TRY(reserveInBook(*this, size - before));
     Bank& bank = tables->banks[place.bank];
     if (bank.state == BankState::Single) {
-        if (auto done = resizeSingle(bank, size, *this); !done)
-            return done;
+        TRY(resizeSingle(bank, size, *this));
     } else if (!resizeInHeap(bank, place, size)) {
-        if (auto done = moveRecord(*tables, handle, size); !done)
-            return done;
+        TRY(moveRecord(*tables, handle, size));
     }
     markChanged(*this);
     return {};
@@ -534,20 +519,17 @@ Result<void> ObjSegment::compactBanks()
     for (uint16_t into = 1; into < before; into++)
         for (uint16_t from = into + 1; from < before; from++)
             if (banks[into].memory && banks[from].memory && uint64_t{banks[into].bytes} + banks[from].bytes < heapAtMost)
-                if (auto done = moveAll(*tables, from); !done)
-                    return done;
+                TRY(moveAll(*tables, from));
     for (uint16_t i = 1; i < before; i++)
         if (!isInGoodShape(banks[i]))
-            if (auto done = moveAll(*tables, i); !done)
-                return done;
+            TRY(moveAll(*tables, i));
     return {};
 }
 
 Result<void> ObjSegment::copyTo(ObjSegment& target) const
 {
     std::memcpy(target.memory + arenaStart, memory + arenaStart, end - arenaStart);
-    if (auto done = target.open(imageBytes()); !done)
-        return done;
+    TRY(target.open(imageBytes()));
     if (!hasTables)
         return {};
     auto copy = std::make_unique<SegmentTables>(target);
@@ -564,8 +546,7 @@ Result<void> ObjSegment::copyTo(ObjSegment& target) const
         copy->banks[i] = std::move(*made);
         std::memcpy(copy->banks[i].memory + arenaStart, bank.memory + arenaStart, bank.bytes - numberBytes);
         if (bank.state == BankState::Heap)
-            if (auto done = ObjArenaOpen(copy->banks[i].arena(), bank.bytes - numberBytes); !done)
-                return done;
+            TRY(ObjArenaOpen(copy->banks[i].arena(), bank.bytes - numberBytes));
     }
     target.tables = std::move(copy);
     target.hasTables = true;

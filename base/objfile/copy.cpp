@@ -41,8 +41,7 @@ public:
         header.rootPos = root->bookPos;
         header.segments = root->segments;
         header.full = root->isFull;
-        if (auto done = copyHugeData(header); !done)
-            return done;
+        TRY(copyHugeData(header));
 
         header.freeSize = 4 + 8 * 10;
         const auto list = take(header.freeSize);
@@ -50,8 +49,7 @@ public:
             return list.status();
         header.freePos = *list;
         const auto entries = FreeSpace(uint32_t(end_)).write(10);
-        if (auto done = target_.write(header.freePos, entries.data(), uint32_t(entries.size())); !done)
-            return done;
+        TRY(target_.write(header.freePos, entries.data(), uint32_t(entries.size())));
         const auto bytes = writeRecord(header);
         return target_.write(base, bytes.data(), headerBytes);
     }
@@ -72,8 +70,7 @@ private:
         const DirBlock& source = file_.directory.block(level, index);
         if (!source.exists())
             return DirBlock();
-        if (auto done = file_.directory.load(level, index); !done)
-            return done.status();
+        TRY(file_.directory.load(level, index));
         const auto position = take(Directory::blockBytes(level));
         if (!position)
             return position.status();
@@ -98,8 +95,7 @@ private:
         }
         copy.segments = uint16_t(segments);
         copy.isFull = segments >= (level == 0 ? UINT16_MAX : 65536u >> 4 * level);
-        if (auto done = target_.write(*position, entries.out.data(), uint32_t(entries.out.size())); !done)
-            return done.status();
+        TRY(target_.write(*position, entries.out.data(), uint32_t(entries.out.size())));
         return copy;
     }
 
@@ -111,14 +107,12 @@ private:
         // Where its tables end is known once they were read.
         const bool isKnown = slot.segment || slot.tempPos != 0 || slot.inBook.bytes != 0;
         if (!isKnown)
-            if (auto loaded = loadSegment(file_, slot); !loaded)
-                return loaded.status();
+            TRY(loadSegment(file_, slot));
         const StoredSize size = slot.segment ? sizeOf(*slot.segment) : slot.tempPos != 0 ? slot.inTemporary : slot.inBook;
         const auto position = take(size.bytes);
         if (!position)
             return position.status();
-        if (auto done = copyContents(slot, size, *position); !done)
-            return done.status();
+        TRY(copyContents(slot, size, *position));
         return SegmentEntry{.bookPos = *position,
                             .flags = size.withTables ? storedWithTables : uint16_t(0),
                             .storedSize = uint16_t(size.imageBytes),
@@ -135,15 +129,13 @@ private:
                                      : copyBytes(target_, position, book, slot.bookPos, size.bytes);
         }
         FileRun run(target_, position);
-        if (auto done = run.write(slot.segment->memory + imageStart, size.imageBytes); !done)
-            return done;
+        TRY(run.write(slot.segment->memory + imageStart, size.imageBytes));
         return slot.segment->hasTables ? slot.segment->writeTables(run) : Result<void>();
     }
 
     Result<void> copyHugeData(ObjFileHeader& header)
     {
-        if (auto done = file_.huge.loadAll(); !done)
-            return done;
+        TRY(file_.huge.loadAll());
         HugeTable copy = file_.huge;
         header.hugePos = 0;
         header.hugeSize = 0;
@@ -173,8 +165,7 @@ private:
         }
         for (size_t i = 0; i < copy.pages().size(); i++) {
             const auto bytes = copy.write(i);
-            if (auto done = target_.write(copy.pages()[i].bookPos, bytes.data(), uint32_t(bytes.size())); !done)
-                return done;
+            TRY(target_.write(copy.pages()[i].bookPos, bytes.data(), uint32_t(bytes.size())));
         }
         header.hugePos = copy.pages()[0].bookPos;
         header.hugeSize = copy.pages()[0].bytes();
@@ -216,8 +207,7 @@ Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t t
     const std::string target = path ? GetFullPathName(path) : "";
     if (target.empty() || target.size() >= MAX_PATH)
         return Status::BadArgument;
-    if (auto done = knowType(type); !done)
-        return done;
+    TRY(knowType(type));
     if (findOpen(target) == &file) {
         AtExit oldType([&, before = file.type] { file.type = before; });
         file.type = type;
@@ -227,8 +217,7 @@ Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t t
             oldType.cancel();
         return done;
     }
-    if (auto done = checkTarget(target, overwrite); !done)
-        return done;
+    TRY(checkTarget(target, overwrite));
     if (file.book)
         (void)findAgain(file);          // if it is gone, what is still open must do
 

@@ -37,8 +37,7 @@ Result<void> Directory::load(int level, uint16_t index)
     std::array<std::byte, leafBytes> bytes;
     const std::span stored = std::span(bytes).first(blockBytes(level));
     if (loaded.bookPos != 0)
-        if (auto done = read_(loaded.bookPos, bytes.data(), blockBytes(level)); !done)
-            return done;
+        TRY(read_(loaded.bookPos, bytes.data(), blockBytes(level)));
 
     RecordReader reader{stored};
     if (level < 3) {
@@ -81,8 +80,7 @@ Result<void> Directory::descend(uint16_t number)
     for (int level = 0; level < directoryLevels; level++) {
         if (!block(level, number).exists())
             return Status::SegmentMissing;
-        if (auto done = load(level, number & mask(level)); !done)
-            return done;
+        TRY(load(level, number & mask(level)));
     }
     return {};
 }
@@ -90,8 +88,7 @@ Result<void> Directory::descend(uint16_t number)
 Result<SegmentSlot*> Directory::find(uint16_t number)
 {
     if (!leaves_[number & 0xFFF])
-        if (auto done = descend(number); !done)
-            return done.status();
+        TRY(descend(number));
     SegmentSlot* const slot = findLoaded(number);
     if (slot->isEmpty())
         return Status::SegmentMissing;
@@ -128,16 +125,14 @@ Result<SegmentSlot*> Directory::findFree()
         uint16_t index = 0;
         int level = 0;
         for (; level < 3; level++) {
-            if (auto done = load(level, index); !done)
-                return done.status();
+            TRY(load(level, index));
             const int digit = chooseChild(level, index);
             if (digit < 0)
                 break;
             index = uint16_t(index | digit << 4 * level);
         }
         if (level == 3) {
-            if (auto done = load(level, index); !done)
-                return done.status();
+            TRY(load(level, index));
             for (int digit = index == 0xFFF ? 14 : 15; digit >= 0; digit--) {
                 SegmentSlot& slot = leaves_[index]->slots[digit];
                 if (slot.isEmpty()) {

@@ -59,10 +59,8 @@ Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorRe
     const auto buffer = std::make_unique_for_overwrite<std::byte[]>(bytes);
     for (uint32_t at = 0; at < count; at += bytes) {
         const uint32_t part = std::min(count - at, bytes);
-        if (auto done = from.read(fromPosition + at, buffer.get(), part); !done)
-            return done;
-        if (auto done = to.write(toPosition + at, buffer.get(), part); !done)
-            return done;
+        TRY(from.read(fromPosition + at, buffer.get(), part));
+        TRY(to.write(toPosition + at, buffer.get(), part));
     }
     return {};
 }

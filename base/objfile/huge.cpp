@@ -14,8 +14,7 @@ uint16_t HugePage::used() const
 Result<void> HugeTable::loadNext()
 {
     std::vector<std::byte> bytes(nextBytes_);
-    if (auto done = read_(nextPos_, bytes.data(), nextBytes_); !done)
-        return done;
+    TRY(read_(nextPos_, bytes.data(), nextBytes_));
     RecordReader reader{bytes};
     HugePageHeader header;
     reader.fields(header);
@@ -38,8 +37,7 @@ Result<void> HugeTable::loadNext()
 Result<void> HugeTable::loadAll()
 {
     while (nextPos_ != 0)
-        if (auto done = loadNext(); !done)
-            return done;
+        TRY(loadNext());
     return {};
 }
 
@@ -47,8 +45,7 @@ Result<HugeDataEntry*> HugeTable::find(uint16_t id)
 {
     const size_t page = id >> 12, index = id & 0xFFF;
     while (pages_.size() <= page && nextPos_ != 0)
-        if (auto done = loadNext(); !done)
-            return done.status();
+        TRY(loadNext());
     if (index == 0 || page >= pages_.size() || index > pages_[page].entries.size())
         return Status::BadArgument;
     HugeDataEntry& entry = pages_[page].entries[index - 1];
@@ -63,8 +60,7 @@ Result<uint16_t> HugeTable::makeFree()
         if (number == pages_.size()) {
             if (nextPos_ == 0)
                 pages_.push_back({std::vector<HugeDataEntry>(hugePageStep)});
-            else if (auto done = loadNext(); !done)
-                return done.status();
+            else TRY(loadNext());
         }
         auto& entries = pages_[number].entries;
         auto free = std::ranges::find(entries, 0u, &HugeDataEntry::size);

@@ -46,16 +46,13 @@ Result<void> writeToTemporary(ObjFileRecord& file, SegmentSlot& slot)
 {
     const ObjSegment& segment = *slot.segment;
     const StoredSize size = sizeOf(segment);
-    if (auto done = takeTemporarySpace(file, slot, size.bytes); !done)
-        return done;
+    TRY(takeTemporarySpace(file, slot, size.bytes));
     slot.inTemporary = size;
     StreamReader temporary(*file.temporary);
     FileRun run(temporary, slot.tempPos);
-    if (auto done = run.write(segment.memory + imageStart, size.imageBytes); !done)
-        return done;
+    TRY(run.write(segment.memory + imageStart, size.imageBytes));
     if (segment.hasTables)
-        if (auto done = segment.writeTables(run); !done)
-            return done;
+        TRY(segment.writeTables(run));
     slot.flags &= uint16_t(~BLOCK_DIRTY);
     return {};
 }
@@ -123,15 +120,12 @@ Result<void> readImage(ObjFileRecord& file, SegmentSlot& slot, ObjSegment& segme
     FileRun run(isTemporary ? static_cast<BookLocatorReader&>(temporary) : book, position);
     if (size.imageBytes > slotBytes - imageStart)
         return Status::Damaged;
-    if (auto done = run.read(segment.memory + imageStart, size.imageBytes); !done)
-        return done;
+    TRY(run.read(segment.memory + imageStart, size.imageBytes));
     if (segment.number() != slot.number)
         return Status::Damaged;
-    if (auto done = segment.open(size.imageBytes); !done)
-        return done;
+    TRY(segment.open(size.imageBytes));
     if (size.withTables)
-        if (auto done = segment.readTables(run); !done)
-            return done;
+        TRY(segment.readTables(run));
     size.bytes = run.position() - position;
     return {};
 }
@@ -156,11 +150,10 @@ Result<void> tellLoaded(ObjSegment& segment)
 {
     if (!hooks.send || !segment.file->classTable || segment.mainClass() == 0)
         return {};
-    constexpr int segmentLoaded = 14;
     segment.lockCount++;
     const AtExit release([&] { segment.lockCount--; });
     STATUS status = 0;
-    hooks.send(&status, 0, segment.memory + principalRecord, segmentLoaded, 0, 0);
+    hooks.send(&status, 0, segment.memory + principalRecord, int(StoreMessage::Loaded), 0, 0);
     return resultOf(status);
 }
 

@@ -42,8 +42,7 @@ Result<int> checkHeap(ObjSegment::Heap heap, OP record, uint32_t upTo, uint32_t 
     // What the segment knows of its blocks is not asked: the heap itself is checked.
     BlockStarts found;
     const ObjSegment::Heap checked{{arena.memory, found}, heap.end, heap.headBytes};
-    if (auto done = ObjArenaCheck(checked.arena, upTo); !done)
-        return done.status();
+    TRY(ObjArenaCheck(checked.arena, upTo));
     const uint32_t block = uint16_t(reinterpret_cast<uintptr_t>(record)) - heap.headBytes;
     if (!found.has(block) || !knowsClasses(checked, upTo, census))
         return Status::Damaged;
@@ -71,8 +70,7 @@ int ObjNearCheck(STATUS* status, OP record, uint32_t minimumSize, int walkAll, u
             return Status::Damaged;
         if (const auto heap = segment->heapOf(record)) {
             const uint32_t upTo = walkAll ? wholeArena : uint16_t(reinterpret_cast<uintptr_t>(record));
-            if (const auto sound = checkHeap(*heap, record, upTo, flags, census); !sound)
-                return sound;
+            TRY(checkHeap(*heap, record, upTo, flags, census));
         }
         const auto size = segment->bytesFrom(record);
         if (!size || *size < minimumSize)

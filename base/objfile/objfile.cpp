@@ -220,8 +220,7 @@ uint16_t HugeNewData(STATUS* status, ObjFile file, uint32_t size)
             return Status::BadArgument;     // such an entry would be free
         if (size & hugeInTemporary)
             return Status::NoFileSpace;
-        if (auto done = reserveInBook(open, size); !done)
-            return done.status();
+        TRY(reserveInBook(open, size));
         const auto id = open.huge.makeFree();
         if (!id)
             return id;
@@ -245,8 +244,7 @@ uint32_t HugePutData(STATUS* status, ObjFile file, uint16_t id, const void* byte
         HugeDataEntry& entry = **found;
         const uint32_t size = sizeOfEntry(entry), written = std::min(count, size);
         if (entry.size & hugeInTemporary) {
-            if (auto done = writeTo(*open.temporary, entry.tempPos, bytes, written); !done)
-                return done.status();
+            TRY(writeTo(*open.temporary, entry.tempPos, bytes, written));
             return written;
         }
         // The book keeps the old data until the next save.
@@ -254,12 +252,10 @@ uint32_t HugePutData(STATUS* status, ObjFile file, uint16_t id, const void* byte
         if (!position)
             return position.status();
         AtExit giveBack([&] { open.temporarySpace.give(*position, size); });
-        if (auto done = writeTo(*open.temporary, *position, bytes, written); !done)
-            return done.status();
+        TRY(writeTo(*open.temporary, *position, bytes, written));
         BookReader book(open);
         StreamReader temporary(*open.temporary);
-        if (auto done = copyBytes(temporary, *position + written, book, entry.bookPos + written, size - written); !done)
-            return done.status();
+        TRY(copyBytes(temporary, *position + written, book, entry.bookPos + written, size - written));
         giveBack.cancel();
         entry.tempPos = *position;
         entry.size |= hugeInTemporary;
@@ -278,8 +274,7 @@ uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, ui
         if (!buffer)
             return size;
         const uint32_t wanted = std::min(count, size);
-        if (auto done = readHuge(open, **found, 0, buffer, wanted); !done)
-            return done.status();
+        TRY(readHuge(open, **found, 0, buffer, wanted));
         return wanted;
     });
 }
@@ -307,8 +302,7 @@ int ObjCopyFileBytes(STATUS* status, ObjFileStream* to, uint32_t toPosition, Obj
     const AtExit close(ObjFlushPendingCloses);
     return answer(status, [&]() -> Result<int> {
         StreamReader source(*from), target(*to);
-        if (auto done = copyBytes(target, toPosition, source, fromPosition, count); !done)
-            return done.status();
+        TRY(copyBytes(target, toPosition, source, fromPosition, count));
         return 1;
     });
 }

@@ -9,6 +9,7 @@
 // read and written: streams.h; the stored form: format.h.
 #pragma once
 
+#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <cstddef>
@@ -129,7 +130,7 @@ int ObjNearRead(STATUS* status, const void* from, uint32_t length);
 int ObjSetNearTag(OP record, uint16_t classNumber);
 int ObjSetTagWord(OP record, uint16_t classNumber);
 // Sets a property through the record's class.
-ARG ObjSendPropMsgOP(STATUS* status, OP record, int property, ARG value, ARG extra);
+ARG ObjSendPropMsgOP(STATUS* status, OP record, Property property, ARG value, ARG extra);
 // Marks a record's segment and file as changed, and tells the classes when asked.
 OP ObjTouch(OP record, int notify);
 

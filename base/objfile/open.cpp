@@ -49,8 +49,7 @@ void setSource(DOWNLOADCONTEXT& context, const char* url, const char* path)
 Result<void> openTemporary(ObjFileRecord& file)
 {
     file.temporary = newStream(0);
-    if (auto done = callStream(ObjTempCreate, file.temporary.get()); !done)
-        return done;
+    TRY(callStream(ObjTempCreate, file.temporary.get()));
     if (!ObjNetOpen(file.temporary.get(), 0, 0))
         return Status::OpenFailed;
     return writeTo(*file.temporary, 0, &temporaryMarker, sizeof temporaryMarker);
@@ -60,16 +59,14 @@ Result<void> openTemporary(ObjFileRecord& file)
 Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 {
     book.base = 0;
-    if (auto done = readFrom(book, 0, bytes.data(), headerBytes); !done)
-        return done.status();
+    TRY(readFrom(book, 0, bytes.data(), headerBytes));
     if (bytes[0] == std::byte{'M'} && bytes[1] == std::byte{'Z'}) {
         CStreamExeFile program(&book);
         STATUS status;
         book.base = ExeBookLocation(&status, program);
         if (status)
             return Status(status);
-        if (auto done = readFrom(book, book.base, bytes.data(), headerBytes); !done)
-            return done.status();
+        TRY(readFrom(book, book.base, bytes.data(), headerBytes));
     }
     auto header = readRecord<ObjFileHeader>(bytes);
     if (header && !header->isBook())
@@ -172,12 +169,10 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     if (findOpenTemporary(book->path))
         return Status::IsTemporaryFile;
     setSource(book->context, url, book->path);
-    if (auto done = callStream(ObjStreamMarkNet, book.get()); !done)
-        return done.status();
+    TRY(callStream(ObjStreamMarkNet, book.get()));
     if (!ObjFileExists(book.get()))
         return Status::BadPath;
-    if (auto done = undoBrokenSave(book->path); !done)
-        return done.status();
+    TRY(undoBrokenSave(book->path));
 
     auto file = std::make_unique<ObjFileRecord>();
     AtExit close([&] { closeStreams(*file); });
@@ -189,13 +184,11 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         return header.status();
     if (header->type != type)
         return Status::WrongFileType;
-    if (auto done = knowType(type); !done)
-        return done.status();
+    TRY(knowType(type));
     if (header->number(HDR_FLAGS) & BOOK_SAVE_RUNS)
         tellInterrupted(file->book->path);
 
-    if (auto done = openTemporary(*file); !done)
-        return done.status();
+    TRY(openTemporary(*file));
     file->type = type;
     file->header = *header;
     file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
@@ -217,8 +210,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
         file->huge.open(header->hugePos, header->hugeSize);
     // A book that can't be read at all is refused here and not at its first record.
     if (header->rootPos != 0)
-        if (auto done = file->directory.load(0, 0); !done)
-            return done.status();
+        TRY(file->directory.load(0, 0));
     close.cancel();
     return keep(std::move(file));
 }
@@ -239,8 +231,7 @@ Result<ObjFile> closeBook(ObjFile number, bool discard)
             hooks.reloadClassTable(&status, number);
         if (status)
             return Status(status);
-        if (auto done = saveInPlace(file); !done)
-            return done.status();
+        TRY(saveInPlace(file));
         if (hooks.unlinkClassTable)
             hooks.unlinkClassTable(&status, number);
     }
@@ -352,12 +343,10 @@ ObjFile ObjFileOpen(STATUS* status, uint32_t type, const char* path, const char*
 ObjFile ObjFileNewTemp(STATUS* status, uint32_t type)
 {
     return answer(status, [&]() -> Result<ObjFile> {
-        if (auto done = knowType(type); !done)
-            return done.status();
+        TRY(knowType(type));
         auto file = std::make_unique<ObjFileRecord>();
         AtExit close([&] { closeStreams(*file); });
-        if (auto done = openTemporary(*file); !done)
-            return done.status();
+        TRY(openTemporary(*file));
         file->type = type;
         file->state = OBJ_NEW;
         file->bookSpace = FreeSpace(headerBytes);
@@ -377,8 +366,7 @@ void ObjSetFileType(STATUS* status, ObjFile file, uint32_t type)
         const auto open = fileOf(file);
         if (!open)
             return open.status();
-        if (auto done = knowType(type); !done)
-            return done;
+        TRY(knowType(type));
         (*open)->type = type;
         markChanged(**open);
         return {};
@@ -391,8 +379,7 @@ uint32_t ObjFileType(STATUS* status, const char* path)
         const auto stream = newStream(0);
         if (!path || !ObjStreamSetPath(stream.get(), path))
             return Status::BadArgument;
-        if (auto done = callStream(ObjStreamMarkNet, stream.get()); !done)
-            return done.status();
+        TRY(callStream(ObjStreamMarkNet, stream.get()));
         if (!ObjFileExists(stream.get()))
             return Status::BadArgument;
         if (!ObjNetOpen(stream.get(), 0, 0))

@@ -40,8 +40,7 @@ Result<OP> lockOffset(ObjSegment& segment, uint16_t offset)
 {
     if (!segment.hasRecord(offset))
         return Status::Damaged;
-    if (auto done = addLock(segment); !done)
-        return done.status();
+    TRY(addLock(segment));
     return OP(segment.memory + offset);
 }
 
@@ -73,15 +72,13 @@ Result<int> freeRecord(ObjSegment& segment, uint16_t offset)
     const auto record = recordAt(segment, offset);
     if (!record)
         return record.status();
-    if (const auto size = segment.bytesFrom(*record); !size)
-        return size.status();
+    TRY(segment.bytesFrom(*record));
     const auto allowed = mayFree(*record);
     if (!allowed)
         return allowed.status();
     if (!*allowed)
         return 0;
-    if (auto done = segment.freeRecord(offset); !done)
-        return done.status();
+    TRY(segment.freeRecord(offset));
     if (segment.isEmpty() && segment.slot)
         freeSegment(*segment.file, *segment.slot);
     return 1;
@@ -96,11 +93,10 @@ uint16_t classWord(const void* record)
 
 Result<bool> objfile::mayFree(OP record)
 {
-    constexpr int recordGoes = 10;
     if (!hooks.send)
         return true;
     STATUS status = 0;
-    const ARG refused = hooks.send(&status, 0, record, recordGoes, 0, 0);
+    const ARG refused = hooks.send(&status, 0, record, int(StoreMessage::Free), 0, 0);
     if (status)
         return Status(status);
     return refused == 0;
@@ -262,11 +258,11 @@ int ObjSetTagWord(OP record, uint16_t classNumber)
     return ObjSetNearTag(record, classNumber);
 }
 
-ARG ObjSendPropMsgOP(STATUS* status, OP record, int property, ARG value, ARG extra)
+ARG ObjSendPropMsgOP(STATUS* status, OP record, Property property, ARG value, ARG extra)
 {
     constexpr int setProperty = 2;
     *status = 0;
-    return hooks.send ? hooks.send(status, setProperty, record, property, value, extra) : 0;
+    return hooks.send ? hooks.send(status, setProperty, record, int(property), value, extra) : 0;
 }
 
 OP ObjTouch(OP record, int notify)
@@ -274,17 +270,15 @@ OP ObjTouch(OP record, int notify)
     ObjSegment* const segment = segmentOf(record);
     if (!segment)
         return record;
-    constexpr int recordChanged = 17055;
-    constexpr uint16_t bookClass = 1, windowClass = 37, viewerClass = 38, resourceClass = 42, lastBuiltInClass = 57;
-    const uint16_t classNumber = classWord(record);
-    const bool tells = notify && classNumber <= lastBuiltInClass && classNumber != windowClass && classNumber != viewerClass;
+    const ObjectClass classNumber{classWord(record)};
+    const bool tells = notify && classNumber <= ObjectClass::LastBuiltIn && classNumber != ObjectClass::WindowSegment && classNumber != ObjectClass::Viewer;
     if (tells) {
         STATUS ignored = 0;
-        ObjSendPropMsgOP(&ignored, classNumber == resourceClass ? record : segment->memory + principalRecord, recordChanged, -1, 0);
+        ObjSendPropMsgOP(&ignored, classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord, Property::ExtraBits, -1, 0);
         const OH book = segment->file->header.number(HDR_BOOK);
-        if (classNumber != bookClass && book != 0)
+        if (classNumber != ObjectClass::Book && book != 0)
             if (const OP bookRecord = ObjLock(&ignored, segment->file->number, book)) {
-                ObjSendPropMsgOP(&ignored, bookRecord, recordChanged, -1, 0);
+                ObjSendPropMsgOP(&ignored, bookRecord, Property::ExtraBits, -1, 0);
                 ObjUnlock(&ignored, bookRecord);
             }
     }
@@ -357,8 +351,7 @@ OH ObjNewSeg(STATUS* status, ObjFile file, uint16_t classNumber, uint32_t size)
         const auto bytes = ObjSegment::imageBytesFor(size);
         if (!bytes)
             return bytes.status();
-        if (auto done = reserveInBook(**open, *bytes); !done)
-            return done.status();
+        TRY(reserveInBook(**open, *bytes));
         const auto made = makeSegment(**open);
         if (!made)
             return made.status();
@@ -402,8 +395,7 @@ OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to)
         if (auto done = addLock(**original); !done)     // the copy needs room too
             return done.status();
         const AtExit release([&] { unlock(**original); });
-        if (auto done = reserveInBook(**target, sizeOf(**original).bytes); !done)
-            return done.status();
+        TRY(reserveInBook(**target, sizeOf(**original).bytes));
         const auto made = makeSegment(**target);
         if (!made)
             return made.status();
@@ -445,8 +437,7 @@ ObjSegment* ObjSegOfNumber(STATUS* status, ObjFile file, uint16_t segment)
 OP ObjSegLock(STATUS* status, ObjSegment* segment)
 {
     return answer(status, [&]() -> Result<OP> {
-        if (auto done = addLock(*segment); !done)
-            return done.status();
+        TRY(addLock(*segment));
         return OP(segment->memory);
     });
 }

@@ -184,12 +184,10 @@ Result<bool> undoWith(SummedFile& file, HANDLE book)
     if (!isComplete(file, header))
         return true;
     StoredHeader now;
-    if (auto done = HandleFile(book).read(header.base, now.data(), headerBytes); !done)
-        return done.status();
+    TRY(HandleFile(book).read(header.base, now.data(), headerBytes));
     const Found found = compare(now, header);
     if (found == Found::HalfSaved)
-        if (auto done = putBack(file, header, book); !done)
-            return done.status();
+        TRY(putBack(file, header, book));
     return found != Found::Foreign;
 }
 
@@ -218,24 +216,19 @@ Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackH
     SummedFile file(path, GENERIC_READ | GENERIC_WRITE, CREATE_NEW);
     if (!file)
         return Status::OpenFailed;
-    if (auto done = file.write(writeRecord(header)); !done)
-        return done;
+    TRY(file.write(writeRecord(header)));
     std::vector<std::byte> piece;
     for (const Range& range : ranges) {
         piece.resize(std::max<size_t>(piece.size(), std::min<uint64_t>(range.bytes, pieceBytes)));
-        if (auto done = file.write(writeRecord(RangeHeader{range.position, uint32_t(range.bytes)})); !done)
-            return done;
+        TRY(file.write(writeRecord(RangeHeader{range.position, uint32_t(range.bytes)})));
         for (uint64_t at = 0; at < range.bytes; at += pieceBytes) {
             const auto part = std::span(piece).first(std::min<uint64_t>(range.bytes - at, pieceBytes));
-            if (auto done = reader.read(uint32_t(range.position + at), part.data(), uint32_t(part.size())); !done)
-                return done;
-            if (auto done = file.write(part); !done)
-                return done;
+            TRY(reader.read(uint32_t(range.position + at), part.data(), uint32_t(part.size())));
+            TRY(file.write(part));
         }
     }
     const uint64_t sum = file.sum();
-    if (auto done = file.write(std::as_bytes(std::span(&sum, 1))); !done)
-        return done;
+    TRY(file.write(std::as_bytes(std::span(&sum, 1))));
     return FlushFileBuffers(file.handle()) ? Status::Ok : Status::WriteFailed;
 }
 
@@ -245,8 +238,7 @@ Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_
                      const StoredHeader& after, std::vector<Range> ranges)
 {
     RollbackHeader header = {.bookBytes = bookBytes, .base = base, .after = after};
-    if (auto done = reader.read(base, header.before.data(), headerBytes); !done)
-        return done;
+    TRY(reader.read(base, header.before.data(), headerBytes));
     ranges.push_back({base, headerBytes});
     ranges = tidy(std::move(ranges), bookBytes);
     header.ranges = uint32_t(ranges.size());

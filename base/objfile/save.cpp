@@ -78,11 +78,9 @@ public:
     {
         for (const auto step : {&Save::compact, &Save::placeSegments, &Save::placeHugeData, &Save::placeDirectory,
                                 &Save::placeFreeList, &Save::planVersion})
-            if (auto done = (this->*step)(); !done)
-                return done;
+            TRY((this->*step)());
         makeHeader();
-        if (auto done = keepWhatGoes(); !done)
-            return done;
+        TRY(keepWhatGoes());
         Result<void> done = Status::NoMemory;
         try {
             done = writeAll();
@@ -152,8 +150,7 @@ private:
         for (SegmentSlot* const slot : segments_) {
             const StoredSize size = sizeNow(*slot);
             if (slot->bookPos == 0)
-                if (auto done = place(slot->bookPos, size.bytes); !done)
-                    return done;
+                TRY(place(slot->bookPos, size.bytes));
             changes_.set(slot->inBook, size);
             file_.directory.changed(slot->number);
             writes_.push_back({{slot->bookPos, size.bytes}, [this, slot](BookLocatorReader& book) { return writeSegment(book, *slot); }});
@@ -168,8 +165,7 @@ private:
             return copyBytes(book, slot.bookPos, temporary, slot.tempPos, slot.inTemporary.bytes);
         }
         FileRun run(book, slot.bookPos);
-        if (auto done = run.write(slot.segment->memory + imageStart, slot.inBook.imageBytes); !done)
-            return done;
+        TRY(run.write(slot.segment->memory + imageStart, slot.inBook.imageBytes));
         return slot.segment->hasTables ? slot.segment->writeTables(run) : Result<void>();
     }
 
@@ -186,8 +182,7 @@ private:
                     continue;
                 const uint32_t bytes = entry.size & ~hugeInTemporary;
                 if (entry.bookPos == 0) {
-                    if (auto done = place(entry.bookPos, bytes); !done)
-                        return done;
+                    TRY(place(entry.bookPos, bytes));
                     changes_.set(page.isChanged, true);
                 }
                 writes_.push_back({{entry.bookPos, bytes}, [this, &entry, bytes](BookLocatorReader& book) {
@@ -200,8 +195,7 @@ private:
             nextMoved = page.bookBytes != page.bytes();
             if (nextMoved) {
                 space_.give(page.bookPos, page.bookBytes);
-                if (auto done = place(page.bookPos, page.bytes()); !done)
-                    return done;
+                TRY(place(page.bookPos, page.bytes()));
                 changes_.set(page.bookBytes, page.bytes());
             }
             plan(page.bookPos, file_.huge.write(i));
@@ -219,8 +213,7 @@ private:
                 if (!block.isLoaded || !block.isChanged)
                     continue;
                 if (block.bookPos == 0) {
-                    if (auto done = place(block.bookPos, Directory::blockBytes(level)); !done)
-                        return done;
+                    TRY(place(block.bookPos, Directory::blockBytes(level)));
                     if (level > 0)
                         changes_.set(directory.block(level - 1, uint16_t(index)).isChanged, true);
                 }
@@ -237,8 +230,7 @@ private:
         if (header.freePos == 0 || header.freeSize < bytesFor(std::min<size_t>(space_.count(), freeListEntries))) {
             const auto entries = std::min<size_t>(space_.count() + freeListSteps, freeListEntries);
             space_.give(header.freePos, header.freeSize);
-            if (auto done = place(header.freePos, bytesFor(entries)); !done)
-                return done;
+            TRY(place(header.freePos, bytesFor(entries)));
             changes_.set(header.freeSize, bytesFor(entries));
         }
         plan(header.freePos, space_.write(uint16_t((header.freeSize - 4) / 8)));
@@ -304,26 +296,21 @@ private:
         const uint32_t end = space_.end();
         const std::byte zero{};
         if (bookBytes_ < end)
-            if (auto done = writeTo(book_, end - 1, &zero, 1); !done)
-                return done;
+            TRY(writeTo(book_, end - 1, &zero, 1));
 
         StreamReader book(book_);
         const auto writeFlags = [&](uint32_t flags) { return writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags); };
         const uint32_t flags = header_.number(HDR_FLAGS);
-        if (auto done = writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | BOOK_SAVE_RUNS); !done)
-            return done;
+        TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | BOOK_SAVE_RUNS));
         for (const Write& write : writes_)
-            if (auto done = write.run(book); !done)
-                return done;
+            TRY(write.run(book));
         ObjFileHeader running = header_;
         running.setNumber(HDR_FLAGS, flags | BOOK_SAVE_RUNS);
-        if (auto done = writeTo(book_, book_.base, stored(running).data(), headerBytes); !done)
-            return done;
+        TRY(writeTo(book_, book_.base, stored(running).data(), headerBytes));
         // The flag goes when all else is on the disk, the old bytes when the flag is gone.
         if (!FlushFileBuffers(book_.file))
             return Status::WriteFailed;
-        if (auto done = writeFlags(flags); !done)
-            return done;
+        TRY(writeFlags(flags));
         return FlushFileBuffers(book_.file) ? Status::Ok : Status::WriteFailed;
     }
 
@@ -386,8 +373,7 @@ Result<void> saveInPlace(ObjFileRecord& file)
         return Status::ReadOnly;
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
-    if (auto done = findAgain(file); !done)
-        return done;
+    TRY(findAgain(file));
     STATUS ignored;             // without a backup, which the user hears about, a save is still better than none
     ObjNetFlushDirty(&ignored, file.book.get(), 1);
     const FreeSpace* const space = bookSpace(file);

@@ -55,8 +55,7 @@ Result<void> ObjSegment::open(uint32_t imageBytes)
     const Arena arena = this->arena();
     if (imageBytes < numberBytes)
         return Status::Damaged;
-    if (auto done = ObjArenaOpen(arena, imageBytes - numberBytes); !done)
-        return done;
+    TRY(ObjArenaOpen(arena, imageBytes - numberBytes));
     end = arena.end();
     return {};
 }

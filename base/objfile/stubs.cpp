@@ -86,8 +86,7 @@ Result<void> replaceIcon32(CExeFile& file, CExeFormat& format, const std::vector
     if (!place)
         return place.status();
     std::vector<std::byte> bytes(std::min<uint32_t>(place->size, 65535));
-    if (auto done = file.read(place->data, bytes.data(), uint32_t(bytes.size())); !done)
-        return done.status();
+    TRY(file.read(place->data, bytes.data(), uint32_t(bytes.size())));
     auto header = readRecord<IconFileHeader>(bytes);
     if (!header)
         return Status::NotABook;
@@ -117,8 +116,7 @@ Result<void> replaceIcon32(CExeFile& file, CExeFormat& format, const std::vector
             // A place behind the end would blow the file up.
             if (!file.number<uint8_t>(uint64_t{old->data} + old->size - 1))
                 return Status::NotABook;
-            if (auto done = file.write(old->data, image->data.data(), old->size); !done)
-                return done;
+            TRY(file.write(old->data, image->data.data(), old->size));
             group[i].look = image->look;
             std::swap(group[i], group[replaced++]);
             break;
@@ -174,10 +172,8 @@ Result<void> replaceIcon16(CExeFile& file, CExeFormat& format, const std::vector
         const uint64_t size = units(piece.data.size());
         if (at > UINT16_MAX || size > UINT16_MAX)
             return Status::TooLarge;
-        if (auto done = file.write(uint32_t(at * *unit), piece.data.data(), uint32_t(piece.data.size())); !done)
-            return done;
-        if (auto done = writeAt(file, old->entry, NePlace{uint16_t(at), uint16_t(size)}); !done)
-            return done;
+        TRY(file.write(uint32_t(at * *unit), piece.data.data(), uint32_t(piece.data.size())));
+        TRY(writeAt(file, old->entry, NePlace{uint16_t(at), uint16_t(size)}));
         at += size;
     }
     *length = uint32_t(at * *unit);
@@ -256,8 +252,7 @@ Result<std::unique_ptr<CVersionInfo>> CVersionInfo::load(CExeFile& file)
     if (!length || *length > place->size)
         return Status::NotABook;
     info->bytes_.resize(*length);
-    if (auto done = file.read(place->data, info->bytes_.data(), *length); !done)
-        return done.status();
+    TRY(file.read(place->data, info->bytes_.data(), *length));
 
     const auto root = info->block(0, info->bytes_.size());
     if (!root || root->key != "VS_VERSION_INFO" || root->valueBytes < 16 ||
@@ -351,8 +346,7 @@ Result<void> CVersionInfo::setNumbers(const std::array<uint16_t, 4>& numbers)
             for (const CVersionBlock& text : *texts) {
                 if (text.key != "FileVersion")
                     continue;
-                if (auto done = changed.setText(text, version); !done)
-                    return done;
+                TRY(changed.setText(text, version));
                 found = true;
             }
         }
@@ -402,8 +396,7 @@ void ExeWriteBookLocation(STATUS* status, CExeFile& file, uint32_t location)
         const auto place = marker(file, bookLocationMarker);
         if (!place)
             return place.status();
-        if (const auto old = file.number<uint32_t>(place->data); !old)
-            return old.status();
+        TRY(file.number<uint32_t>(place->data));
         return file.write(place->data, &location, sizeof location);
     });
 }
@@ -456,8 +449,7 @@ void ExeSetVersion(STATUS* status, CExeFile& file, uint16_t a, uint16_t b, uint1
         const auto version = file.version();
         if (!version)
             return version.status();
-        if (auto done = (*version)->setNumbers({a, b, c, d}); !done)
-            return done;
+        TRY((*version)->setNumbers({a, b, c, d}));
         return write ? (*version)->store(file) : Result<void>();
     });
 }
@@ -470,8 +462,7 @@ uint32_t ExeWriteStub(STATUS* status, CExeFile& file, int kind, std::span<const 
         if (stub.empty())
             return Status::NotFound;
         auto length = uint32_t(stub.size());
-        if (auto done = file.write(0, stub.data(), length); !done)
-            return done.status();
+        TRY(file.write(0, stub.data(), length));
 
         STATUS step = 0;
         uint16_t a = 0, b = 0, c = 0, d = 0;

@@ -41,7 +41,7 @@ ARRAYROW* listBlocks(const Array& array, std::byte* slot, uint32_t count)
     if (old && old->listed >= count)
         return old;
     if (count > mostBlocks)
-        return CDBsetPLErr(array.packet, SeverityNumber, 8058), nullptr;
+        return CDBsetPLErr(array.packet, SeverityNumber, ScriptError::NoMemory), nullptr;
     if (old)
         count = std::min(std::max(count, 2u * old->listed), mostBlocks);
     auto* const row = static_cast<ARRAYROW*>(allocate(array, rowHeader + count * uint32_t{sizeof(Addr32)}));
@@ -102,7 +102,7 @@ bool grow(const Array& array, std::byte* slot, uint32_t count, uint32_t level)
     const uint8_t shift = array.shift(level);
     const uint64_t needed = uint64_t{count} << shift;
     if (needed > uint64_t{mostBlocks} * arrayBlockBytes)
-        return CDBsetPLErr(array.packet, SeverityNumber, 8058), false;
+        return CDBsetPLErr(array.packet, SeverityNumber, ScriptError::NoMemory), false;
     ARRAYROW* row = rowAt(loadNumber<Addr32>(slot));
     if (!row || needed > row->room) {
         // A row that grows will grow again, so it gets more than it needs.
@@ -250,12 +250,12 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 
 int toString(ENVPACKET* packet, VALUE*, VALUE)
 {
-    return CDBsetPLErr(packet, SeverityNumber, 8385), 0;
+    return CDBsetPLErr(packet, SeverityNumber, ScriptError::NotForArrays), 0;
 }
 
 int fromString(ENVPACKET* packet, VALUE*, VALUE text, uint16_t)
 {
-    return CDBsetPLErr(packet, SeverityValue, 8267, text), 0;
+    return CDBsetPLErr(packet, SeverityValue, ScriptError::NotAnArray, text), 0;
 }
 
 int data(ENVPACKET* packet, CDATUM* out, VALUE value)
@@ -266,14 +266,14 @@ int data(ENVPACKET* packet, CDATUM* out, VALUE value)
 
 // Access
 
-int refuse(ENVPACKET* packet, uint16_t error)
+int refuse(ENVPACKET* packet, ScriptError error)
 {
     return CDBsetPLErr(packet, SeverityNumber, error), 0;
 }
 
 int refuseValue(ENVPACKET* packet, VALUE value)
 {
-    return CDBsetPLErr(packet, SeverityValue, 8267, value), 0;
+    return CDBsetPLErr(packet, SeverityValue, ScriptError::NotAnArray, value), 0;
 }
 
 enum class Missing { Leave, Make };
@@ -291,25 +291,25 @@ Found reach(ENVPACKET* packet, VALUE value, uint16_t indexCount, const uint16_t*
     ARRAYHEAD& head = headOf(packet, value);
     const auto count = uint8_t(indexCount);
     if (count != head.dimensions)
-        return {nullptr, refuse(packet, 8312) != 0};
+        return {nullptr, refuse(packet, ScriptError::ArrayDoesNotMatch) != 0};
     const Array array(packet, value);
     if (!head.dynamic) {
         uint32_t number = 0;
         for (uint32_t i = 0; i < count; i++) {
             if (indexes[i] == 0 || indexes[i] > head.sizes[i])
-                return {nullptr, refuse(packet, 8272) != 0};
+                return {nullptr, refuse(packet, ScriptError::IndexOutOfRange) != 0};
             number = number * head.sizes[i] + indexes[i] - 1;
         }
         return {place(rowAt(head.row), number, head.shift)};
     }
     if (std::find(indexes, indexes + count, 0) != indexes + count)
-        return {nullptr, refuse(packet, 8272) != 0};
+        return {nullptr, refuse(packet, ScriptError::IndexOutOfRange) != 0};
     std::byte* element = array.root();
     for (uint32_t level = 0; level < count; level++) {
         const ARRAYROW* row = rowAt(loadNumber<Addr32>(element));
         if (!row || indexes[level] > row->count) {
             if (missing == Missing::Leave)
-                return {nullptr, !(indexCount & arrayElementMustExist) || refuse(packet, 8272) != 0};
+                return {nullptr, !(indexCount & arrayElementMustExist) || refuse(packet, ScriptError::IndexOutOfRange) != 0};
             const HeapSection section(packet->heap);
             if (!grow(array, element, indexes[level], level))
                 return {nullptr, false};
@@ -351,7 +351,7 @@ int takeElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
         return copyElement(packet, frame, out, value);
     if (HeapFindCDBValue(packet->heap, frame, value, out))
         return 1;
-    return refuse(packet, 8058);
+    return refuse(packet, ScriptError::NoMemory);
 }
 
 int numberValue(ENVPACKET* packet, int done)
@@ -374,11 +374,11 @@ int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t element
 {
     *out = noValue;
     if (dimensions == 0 || dimensions > mostDimensions || !std::has_single_bit(elementSize) || elementSize > 16)
-        return refuse(packet, 8312);
+        return refuse(packet, ScriptError::ArrayDoesNotMatch);
     const std::vector<uint16_t> given = sizes ? std::vector(sizes, sizes + dimensions) : std::vector<uint16_t>(dimensions);
     const uint64_t count = product(given);
     if (count > UINT32_MAX)
-        return refuse(packet, 8058);
+        return refuse(packet, ScriptError::NoMemory);
     const HeapSection section(packet->heap);
     const VALUE made = newArray(packet, packet->frame, type, elementSize, count == 0, given);
     if (made == noValue)
@@ -416,7 +416,7 @@ int ValueArrayChkDims(ENVPACKET* packet, VALUE array, int16_t type, uint16_t dim
     if (type != anyType && !head.dynamic)
         for (uint32_t i = 0; good && sizes && i < dimensions; i++)
             good = sizes[i] == 0 || sizes[i] == head.sizes[i];
-    return good || refuse(packet, 8312);
+    return good || refuse(packet, ScriptError::ArrayDoesNotMatch);
 }
 
 int ValueArrayGet(ENVPACKET* packet, void* out, VALUE array, uint16_t indexCount, const uint16_t* indexes)

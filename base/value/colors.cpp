@@ -45,13 +45,13 @@ int refuse(ENVPACKET* packet, VALUE text, const double* wrong)
     VALUE about = text;
     if (wrong)
         VALUEnewDOUBLE(packet, &about, *wrong);
-    return CDBsetPLErr(packet, SeverityValue, 8027, about), 0;
+    return CDBsetPLErr(packet, SeverityValue, ScriptError::NotAColor, about), 0;
 }
 
 int readParts(ENVPACKET* packet, std::span<double, 3> out, VALUE text, const double (&most)[3])
 {
     if (text == emptyValue)
-        return CDBsetPLErr(packet, SeverityText, 8144, ""), 0;
+        return CDBsetPLErr(packet, SeverityText, ScriptError::NotANumber, ""), 0;
     if (!numbersIn(packet, textOf(packet, text), out))
         return refuse(packet, text, nullptr);
     for (size_t i = 0; i < 3; i++)
@@ -140,7 +140,7 @@ int readColorTable(ENVPACKET* packet, COLORREF* out, VALUE text)
         for (size_t part = 0; part < 3; part++)
             good = good && parts[part] >= 0 && parts[part] <= mostHls[part];
         if (!good)
-            return CDBsetPLErr(packet, SeverityValue, 8216, text), 0;
+            return CDBsetPLErr(packet, SeverityValue, ScriptError::NotAColorTable, text), 0;
         out[i] = hlsColor(packet, parts);
         rest.remove_prefix(end);
     }

@@ -5,6 +5,7 @@
 
 #include "base/value/convert.h"
 
+#include "base/store/numbers.h"
 #include "base/value/dates.h"
 #include "base/value/extended.h"
 #include "base/value/heap.h"
@@ -24,14 +25,9 @@ namespace value {
 
 namespace {
 
-// What an object in a value belongs to.
-enum Class : uint16_t {
-    Background = 4, Page = 5, Button = 9, Field = 10, Group = 11, RecordField = 22, Hotword = 23, RecordHotword = 24,
-    ComboBox = 36, Viewer = 38,
-};
+using enum ObjectClass;
 
-// Classes of types that calculations need by name.
-enum : uint16_t { Real = 40, Int = 41, Pointer = 73, Float = 100, SwappedDouble = 102, firstClass = 40 };
+constexpr uint16_t firstClass = TypeCode::Real;
 
 // The kind of a value, or its keyword type.
 constexpr uint16_t typeOf(VALUE value)
@@ -46,14 +42,14 @@ constexpr bool isOf(uint16_t type, VALUE value) { return kindOf(value) == type |
 // Conditions beyond the kind. A slot shows the store's reference that it holds,
 // which tells the class.
 
-constexpr uint16_t classOf(VALUE reference) { return reference.word >> 16 & 1023; }
+constexpr ObjectClass classOf(VALUE reference) { return ObjectClass(reference.word >> 16 & 1023); }
 
-template<uint16_t... classes> bool isOfClass(VALUE v) { return ((classOf(v) == classes) || ...); }
+template<ObjectClass... classes> bool isOfClass(VALUE v) { return ((classOf(v) == classes) || ...); }
 bool isNoHotword(VALUE v) { return !isOfClass<Hotword, RecordHotword>(v); }
 bool isLayer(VALUE v) { return kindOf(v) == KindCdbLayer; }
 bool isGraphic(VALUE v) { return kindOf(v) == KindCdbGraphic; }
 
-template<uint16_t... numbers> bool isNumbered(VALUE v) { return ((keywordNumber(v) == numbers) || ...); }
+template<ObjectClass... classes> bool isNumbered(VALUE v) { return ((keywordNumber(v) == uint16_t(classes)) || ...); }
 
 // What a value must be beside its kind.
 struct Condition {
@@ -66,75 +62,75 @@ struct Condition {
 
 struct TypeClass {
     uint16_t type;
-    uint16_t error;
+    ScriptError error;
     uint16_t kinds[6];                      // kinds and keyword types, in the order in which a text is tried
     Condition also = {};
 };
 
 constexpr TypeClass classes[] = {
-    {Real, 8144, {KindInteger, KindLong, KindDouble}},
-    {Int, 8142, {KindInteger, KindLong, KindDouble, KindPropEnum}, {INT16_MIN, INT16_MAX}},
-    {42, 8018, {KindInteger, KindLong, KindDouble}, {0, UINT16_MAX}},
-    {43, 8143, {KindInteger, KindLong, KindDouble}, {0, INT16_MAX}},
-    {44, 8140, {KindInteger, KindLong, KindDouble}, {INT32_MIN, INT32_MAX}},
-    {45, 8215, {KindInteger, KindLong, KindDouble}, {0, UINT32_MAX}},
-    {46, 8141, {KindInteger, KindLong, KindDouble}, {1, UINT32_MAX}},
-    {47, 8151, {KindGraphic, KindLayer, KindBook, 144}},
-    {48, 8148, {144, KindGraphic}, {.fits = [](VALUE v) { return !isGraphic(v) || isNoHotword(v); }}},
-    {49, 8019, {KindGraphic, KindLayer, KindBook, 144, KindResource}},
-    {50, 8016, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) && isNoHotword(v); }}},
-    {51, 8230, {KindGraphic}, {.fits = isOfClass<Field, RecordField>}},
-    {52, 8231, {KindGraphic}, {.fits = isOfClass<RecordField>}},
-    {53, 8232, {KindGraphic}, {.fits = isOfClass<Button, Field, RecordField, ComboBox>}},
-    {54, 8233, {KindGraphic, KindBook}, {.fits = [](VALUE v) { return !isGraphic(v) || isOfClass<Button>(v); }}},
-    {55, 8234, {KindGraphic}, {.fits = isOfClass<Button>}},
-    {56, 8235, {KindGraphic}, {.fits = isOfClass<Button, Hotword, RecordHotword>}},
-    {57, 8040, {KindGraphic}, {.fits = isNoHotword}},
-    {58, 8236, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Background>(v); }}},
-    {59, 8016, {KindStack}, {.elements = 50}},
-    {60, 8025, {KindLayer}, {.fits = isOfClass<Page>}},
-    {61, 8135, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Page>(v); }}},
-    {62, 8242, {KindLayer}, {.fits = isOfClass<Background>}},
-    {63, 8134, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Background>(v); }}},
-    {64, 8243, {KindGraphic, KindLayer, KindBook, 144, KindResource, KindStack}, {.elements = 49}},
-    {65, 8244, {KindStack}, {.elements = KindPoint}},
-    {66, 8247, {KindGraphic, KindLayer, KindBook, KindStack}, {.elements = 47, .orNothing = true}},
-    {67, 8089, {KindConst, KindGraphic, KindStack}, {.elements = 51, .orNothing = true}},
-    {68, 8248, {136}, {.fits = [](VALUE v) { return !isNumbered<1, 4, 5, 11, 21, 23, 24, 25, 37, 38, 40, 41, 42>(v); }}},
-    {69, 8079, {KindLayer, KindGraphic}, {.fits = [](VALUE v) { return isLayer(v) || isOfClass<Field, Group, RecordField>(v); }}},
-    {70, 8043, {136}, {.fits = [](VALUE v) { return keywordNumber(v) > 57 || isNumbered<8, 9, 10, 12, 13, 14, 15, 22, 26, 36, 39>(v); }}},
-    {71, 8043, {136}, {.fits = isNumbered<17, 18, 20>}},
-    {72, 8043, {136}, {.fits = isNumbered<16, 19, 20>}},
-    {Pointer, 8311, {KindPoint, KindCPoint}},
-    {74, 8283, {154, KindStack}, {.elements = 154}},
-    {75, 8227, {KindGraphic}, {.fits = isOfClass<Viewer>}},
-    {76, 8226, {143, KindResource}},
-    {77, 8294, {24, 23}},
-    {78, 8298, {161, KindStack}, {.elements = 161, .orNothing = true}},
-    {79, 8153, {KindInteger, KindLong, KindDouble}, {1, UINT16_MAX}},
-    {80, 8309, {KindStack}, {.elements = 166, .elementCount = 2}},
-    {81, 8310, {KindStack}, {.elements = 82, .elementCount = 2}},
-    {82, 8310, {KindInteger, KindLong, KindDouble}, {1, 9}},
-    {83, 8320, {KindGraphic, 24}},
-    {84, 8321, {KindGraphic}},
-    {85, 8314, {KindPoint, 167}},
-    {86, 8317, {KindPoint}},
-    {87, 8318, {KindRect}},
-    {88, 8319, {KindString}},
-    {89, 8147, {KindBook, KindLayer}},
-    {90, 8326, {KindGraphic, 144}},
-    {91, 8329, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) || isOfClass<Page>(v); }}},
-    {92, 8326, {KindGraphic, 144, KindStack}, {.elements = 90}},
-    {93, 8343, {KindGraphic}, {.fits = isOfClass<Viewer>}},
-    {94, 8341, {KindPoint, 169}},
-    {95, 8342, {KindPoint, 170}},
-    {96, 8344, {KindPoint, 171}},
-    {97, 0, {KindStack, KindArray}},
-    {98, 0, {}},
-    {99, 8363, {KindGraphic}, {.fits = isNoHotword}},
-    {Float, 8144, {KindInteger, KindLong, KindDouble}},
-    {101, 8227, {KindGraphic, KindConst}, {.fits = [](VALUE v) { return v == emptyValue || (isGraphic(v) && isOfClass<Viewer>(v)); }}},
-    {SwappedDouble, 8144, {KindInteger, KindLong, KindDouble}},
+    {TypeCode::Real, ScriptError::NotANumber, {KindInteger, KindLong, KindDouble}},
+    {TypeCode::Int, ScriptError::NotAnInt, {KindInteger, KindLong, KindDouble, KindPropEnum}, {INT16_MIN, INT16_MAX}},
+    {TypeCode::Word, ScriptError::NotAWord, {KindInteger, KindLong, KindDouble}, {0, UINT16_MAX}},
+    {TypeCode::NaturalInt, ScriptError::NotANaturalInt, {KindInteger, KindLong, KindDouble}, {0, INT16_MAX}},
+    {TypeCode::Long, ScriptError::NotALong, {KindInteger, KindLong, KindDouble}, {INT32_MIN, INT32_MAX}},
+    {TypeCode::Dword, ScriptError::NotADword, {KindInteger, KindLong, KindDouble}, {0, UINT32_MAX}},
+    {TypeCode::PositiveLong, ScriptError::NotAPositiveLong, {KindInteger, KindLong, KindDouble}, {1, UINT32_MAX}},
+    {TypeCode::FileObject, ScriptError::NotAnObject, {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow}},
+    {TypeCode::Movable, ScriptError::NotMovable, {TypeCode::SystemWindow, KindGraphic}, {.fits = [](VALUE v) { return !isGraphic(v) || isNoHotword(v); }}},
+    {TypeCode::Object, ScriptError::HasNoProperties, {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow, KindResource}},
+    {TypeCode::Selectable, ScriptError::NotSelectable, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) && isNoHotword(v); }}},
+    {TypeCode::Field, ScriptError::NotAField, {KindGraphic}, {.fits = isOfClass<Field, RecordField>}},
+    {TypeCode::RecordField, ScriptError::NotARecordField, {KindGraphic}, {.fits = isOfClass<RecordField>}},
+    {TypeCode::TextHolder, ScriptError::HoldsNoText, {KindGraphic}, {.fits = isOfClass<Button, Field, RecordField, ComboBox>}},
+    {TypeCode::BookOrButton, ScriptError::NotABookOrButton, {KindGraphic, KindBook}, {.fits = [](VALUE v) { return !isGraphic(v) || isOfClass<Button>(v); }}},
+    {TypeCode::Button, ScriptError::NotAButton, {KindGraphic}, {.fits = isOfClass<Button>}},
+    {TypeCode::ButtonOrHotword, ScriptError::NotAButtonOrHotword, {KindGraphic}, {.fits = isOfClass<Button, Hotword, RecordHotword>}},
+    {TypeCode::GraphicButHotword, ScriptError::NotAGraphic, {KindGraphic}, {.fits = isNoHotword}},
+    {TypeCode::BackgroundOrGraphic, ScriptError::NotABackgroundOrGraphic, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Background>(v); }}},
+    {TypeCode::Selectables, ScriptError::NotSelectable, {KindStack}, {.elements = TypeCode::Selectable}},
+    {TypeCode::Page, ScriptError::ValueNotAPage, {KindLayer}, {.fits = isOfClass<Page>}},
+    {TypeCode::BookOrPage, ScriptError::NotABookOrPage, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Page>(v); }}},
+    {TypeCode::Background, ScriptError::NotABackground, {KindLayer}, {.fits = isOfClass<Background>}},
+    {TypeCode::BookOrBackground, ScriptError::NotABookOrBackground, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Background>(v); }}},
+    {TypeCode::Objects, ScriptError::NotAnObjectType, {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow, KindResource, KindStack}, {.elements = TypeCode::Object}},
+    {TypeCode::Points, ScriptError::NotPoints, {KindStack}, {.elements = KindPoint}},
+    {TypeCode::FileObjects, ScriptError::NoUserProperties, {KindGraphic, KindLayer, KindBook, KindStack}, {.elements = TypeCode::FileObject, .orNothing = true}},
+    {TypeCode::Fields, ScriptError::ObjectNotValidHere, {KindConst, KindGraphic, KindStack}, {.elements = TypeCode::Field, .orNothing = true}},
+    {TypeCode::Drawable, ScriptError::NotDrawable, {TypeCode::ObjectType}, {.fits = [](VALUE v) { return !isNumbered<Book, Background, Page, Group, PaintObject, Hotword, RecordHotword, Picture, WindowSegment, Viewer, ResourceTable, ResourceSegment, Resource>(v); }}},
+    {TypeCode::Container, ScriptError::NotAContainer, {KindLayer, KindGraphic}, {.fits = [](VALUE v) { return isLayer(v) || isOfClass<Field, Group, RecordField>(v); }}},
+    {TypeCode::DrawableByTwoPoints, ScriptError::WrongVertexCount, {TypeCode::ObjectType}, {.fits = [](VALUE v) { return keywordNumber(v) > uint16_t(LastBuiltIn) || isNumbered<Rectangle, Button, Field, Ellipse, RoundedRectangle, Line, Polygon, RecordField, Stage, ComboBox, Ole>(v); }}},
+    {TypeCode::DrawableByThreePoints, ScriptError::WrongVertexCount, {TypeCode::ObjectType}, {.fits = isNumbered<Arc, Pie, Curve>}},
+    {TypeCode::DrawableByManyPoints, ScriptError::WrongVertexCount, {TypeCode::ObjectType}, {.fits = isNumbered<IrregularPolygon, AngledLine, Curve>}},
+    {TypeCode::Pointer, ScriptError::NotAPointer, {KindPoint, KindCPoint}},
+    {TypeCode::WindowStyles, ScriptError::NotAWindowStyle, {TypeCode::WindowStyle, KindStack}, {.elements = TypeCode::WindowStyle}},
+    {TypeCode::Window, ScriptError::NotAWindow, {KindGraphic}, {.fits = isOfClass<Viewer>}},
+    {TypeCode::CursorOrResource, ScriptError::NotACursor, {TypeCode::Cursor, KindResource}},
+    {TypeCode::OtherValue, ScriptError::NotAValue, {24, 23}},
+    {TypeCode::ButtonDrawStyles, ScriptError::NotAButtonDrawStyle, {TypeCode::ButtonDrawStyle, KindStack}, {.elements = TypeCode::ButtonDrawStyle, .orNothing = true}},
+    {TypeCode::PositiveWord, ScriptError::NotAPositiveWord, {KindInteger, KindLong, KindDouble}, {1, UINT16_MAX}},
+    {TypeCode::LineEndStyles, ScriptError::NotALineEndStyle, {KindStack}, {.elements = TypeCode::LineEndStyle, .elementCount = 2}},
+    {TypeCode::LineEndSizes, ScriptError::NotALineEndSize, {KindStack}, {.elements = TypeCode::LineEndSize, .elementCount = 2}},
+    {TypeCode::LineEndSize, ScriptError::NotALineEndSize, {KindInteger, KindLong, KindDouble}, {1, 9}},
+    {TypeCode::GraphicOrValue, ScriptError::NotAGraphicOrValue, {KindGraphic, 24}},
+    {TypeCode::AnyGraphic, ScriptError::NotAValidObject, {KindGraphic}},
+    {TypeCode::CaretLocation, ScriptError::NotACaretLocation, {KindPoint, TypeCode::CaretWord}},
+    {TypeCode::PlainPoint, ScriptError::NotAPoint, {KindPoint}},
+    {TypeCode::PlainRect, ScriptError::NotARectangle, {KindRect}},
+    {TypeCode::PlainText, ScriptError::NotAText, {KindString}},
+    {TypeCode::BookOrLayer, ScriptError::NotABookOrLayer, {KindBook, KindLayer}},
+    {TypeCode::Hideable, ScriptError::NotHideable, {KindGraphic, TypeCode::SystemWindow}},
+    {TypeCode::PageOrGraphic, ScriptError::NotAPageOrGraphic, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) || isOfClass<Page>(v); }}},
+    {TypeCode::Hideables, ScriptError::NotHideable, {KindGraphic, TypeCode::SystemWindow, KindStack}, {.elements = TypeCode::Hideable}},
+    {TypeCode::Viewer, ScriptError::NotAViewer, {KindGraphic}, {.fits = isOfClass<Viewer>}},
+    {TypeCode::SizeLimit, ScriptError::NotASizeLimit, {KindPoint, TypeCode::SizeLimitWord}},
+    {TypeCode::DefaultPosition, ScriptError::NotADefaultPosition, {KindPoint, TypeCode::DefaultPositionWord}},
+    {TypeCode::DefaultClientSize, ScriptError::NotADefaultClientSize, {KindPoint, TypeCode::DefaultClientSizeWord}},
+    {TypeCode::ListOrArray, ScriptError::None, {KindStack, KindArray}},
+    {TypeCode::Nothing, ScriptError::None, {}},
+    {TypeCode::Draggable, ScriptError::NotDraggable, {KindGraphic}, {.fits = isNoHotword}},
+    {TypeCode::Float, ScriptError::NotANumber, {KindInteger, KindLong, KindDouble}},
+    {TypeCode::ParentWindow, ScriptError::NotAWindow, {KindGraphic, KindConst}, {.fits = [](VALUE v) { return v == emptyValue || (isGraphic(v) && isOfClass<Viewer>(v)); }}},
+    {TypeCode::SwappedDouble, ScriptError::NotANumber, {KindInteger, KindLong, KindDouble}},
 };
 static_assert([] {
     for (size_t i = 0; i < std::size(classes); i++)
@@ -143,12 +139,33 @@ static_assert([] {
     return true;
 }());
 
-constexpr uint16_t kindErrors[kindCount] = {
-    0,    8017, 8142, 8027, 0,    0,    0,    0,    0,      // 0
-    8139, 8144, 8140, 8146, 8042, 8050, 8049, 8028, 8267,   // 9
-    8216, 8217, 8150, 8149, 8040, 8257, 8258, 8293, 0,      // 18
-    0,    0,    0,    0,    8357, 8027, 8407, 0,            // 27
-};
+constexpr auto kindErrors = [] {
+    std::array<ScriptError, kindCount> all{};
+    all[KindConst] = ScriptError::NotATerm;
+    all[KindInteger] = ScriptError::NotAnInt;
+    all[KindColor] = ScriptError::NotAColor;
+    all[KindString] = ScriptError::NotAString;
+    all[KindDouble] = ScriptError::NotANumber;
+    all[KindLong] = ScriptError::NotALong;
+    all[KindPoint] = ScriptError::NotTwoNumbers;
+    all[KindRect] = ScriptError::NotARect;
+    all[KindDate] = ScriptError::NotADate;
+    all[KindTime] = ScriptError::NotATime;
+    all[KindStack] = ScriptError::NotAList;
+    all[KindArray] = ScriptError::NotAnArray;
+    all[KindColorTable] = ScriptError::NotAColorTable;
+    all[KindIcon] = ScriptError::NotAnIcon;
+    all[KindBook] = ScriptError::NotABook;
+    all[KindLayer] = ScriptError::NotALayer;
+    all[KindGraphic] = ScriptError::NotAGraphic;
+    all[23] = ScriptError::NotAResourceValue;
+    all[24] = ScriptError::NotAnOtherValue;
+    all[KindResource] = ScriptError::NotAResource;
+    all[KindKeyword] = ScriptError::KeywordNotValidHere;
+    all[KindRgbColor] = ScriptError::NotAColor;
+    all[KindPropEnum] = ScriptError::NotAPropertyValue;
+    return all;
+}();
 
 const TypeClass* findClass(uint16_t type)
 {
@@ -175,9 +192,9 @@ bool isNumberType(uint16_t type)
 int refuse(ENVPACKET* packet, uint16_t type, VALUE value)
 {
     const TypeClass* const wanted = findClass(type);
-    const uint16_t error = wanted ? wanted->error : isKeywordType(type) ? keywordError(type)
-                         : type < kindCount ? kindErrors[type] : 0;
-    return CDBsetPLErr(packet, SeverityValue, error ? error : kindErrors[KindConst], value), 0;
+    const ScriptError error = wanted ? wanted->error : isKeywordType(type) ? keywordError(type)
+                         : type < kindCount ? kindErrors[type] : ScriptError::None;
+    return CDBsetPLErr(packet, SeverityValue, error != ScriptError::None ? error : kindErrors[KindConst], value), 0;
 }
 
 // Numbers
@@ -206,11 +223,11 @@ int realTo(ENVPACKET* packet, uint16_t type, CDATUM* out, double number, int asV
 {
     if (asValue)
         return made(packet, VALUEnewFromDouble(packet, &out->reference, number));
-    if (type == Float) {
+    if (type == TypeCode::Float) {
         out->single = float(number);
-    } else if (type == SwappedDouble) {
+    } else if (type == TypeCode::SwappedDouble) {
         out->real = std::bit_cast<double>(std::rotl(std::bit_cast<uint64_t>(number), 32));
-    } else if (type != Real) {
+    } else if (type != TypeCode::Real) {
         out->real = number;
     } else if (const auto whole = wholeOf(number)) {
         out->either.isLong = 1;
@@ -297,7 +314,7 @@ template<size_t count> bool numbersOf(ENVPACKET* packet, VALUE stack, int32_t (&
     for (uint32_t i = 0; i < count; i++) {
         VALUE element;
         CDATUM datum;
-        if (!STACKelement(packet, &element, stack, i) || !VALUEasC(packet, Int, &datum, element))
+        if (!STACKelement(packet, &element, stack, i) || !VALUEasC(packet, TypeCode::Int, &datum, element))
             return false;
         out[i] = int32_t(datum.number);
     }
@@ -351,7 +368,7 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
         if (!isNumber(value))
             return refuse(packet, type, value);
         const double number = realOf(packet, value);
-        if (type == Real && asValue) {
+        if (type == TypeCode::Real && asValue) {
             out->reference = value;
             const auto whole = wholeOf(number);
             return !whole || newWhole(packet, &out->reference, *whole);
@@ -367,7 +384,7 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
         return give(packet, type, out, value, asValue);
     if (wanted->also.elements)
         return listTo(packet, *wanted, &value, value) && give(packet, type, out, value, asValue);
-    if (type == Pointer) {
+    if (type == TypeCode::Pointer) {
         CDATUM datum;
         if (!takes(*wanted, value) || !VALUEvalue(packet, &datum, value))
             return refuse(packet, type, value);
@@ -417,9 +434,9 @@ int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, 
         if (made != noValue)
             return check(packet, wanted.type, out, made, asValue);
     }
-    const bool aboutNumbers = wanted.type > Pointer && wanted.type <= 93 && wanted.type != 76 && wanted.type != 85
+    const bool aboutNumbers = wanted.type > TypeCode::Pointer && wanted.type <= 93 && wanted.type != 76 && wanted.type != 85
         && lacksNumbers(packet, wanted, textOf(packet, text));
-    return refuse(packet, aboutNumbers ? uint16_t{Real} : wanted.type, value);
+    return refuse(packet, aboutNumbers ? uint16_t{TypeCode::Real} : wanted.type, value);
 }
 
 int throughText(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue)

@@ -1,8 +1,7 @@
-// Conversion to the type that a caller wants. Type codes: 0 to 34 a kind, 40 to
-// 102 a class of kinds ("REAL", "PAGE" ...), 128 to 197 a keyword type.
+// Conversion to the type that a caller wants, which is a TypeCode.
 #pragma once
 
-#include "base/value/value.h"
+#include "base/value/typecodes.h"
 
 class ExtendedObject;
 

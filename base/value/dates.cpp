@@ -100,7 +100,7 @@ bool haveNames(ENVPACKET* packet)
         VALUELoadIntlPkt(packet);
     if (!months(Token::MonthName)[1].empty() && !months(Token::MonthShort)[1].empty())
         return true;
-    return CDBsetPLErr(packet, SeverityNumber, 8003), false;
+    return CDBsetPLErr(packet, SeverityNumber, ScriptError::NoMonthNames), false;
 }
 
 int century()
@@ -349,7 +349,7 @@ template<class Record> struct Form;
 template<> struct Form<DATEREC> {
     static constexpr KIND kind = KindDate;
     static constexpr Which which = Which::Date;
-    static constexpr uint16_t unreadable = 8050;
+    static constexpr ScriptError unreadable = ScriptError::NotADate;
     static constexpr VALUE ENVPACKET::* picture = &ENVPACKET::dateFormat;
 
     static DATEREC& in(CDATUM& datum) { return datum.date; }
@@ -358,19 +358,19 @@ template<> struct Form<DATEREC> {
     {
         return {uint16_t(m.year), uint8_t(m.month), uint8_t(m.day), uint8_t(m.hour), uint8_t(m.minute), uint8_t(m.second), 0};
     }
-    static int refuse(ENVPACKET* packet, VALUE) { return CDBsetPLErr(packet, SeverityNumber, 8093), 0; }
+    static int refuse(ENVPACKET* packet, VALUE) { return CDBsetPLErr(packet, SeverityNumber, ScriptError::CannotFormatDate), 0; }
 };
 
 template<> struct Form<TIMEREC> {
     static constexpr KIND kind = KindTime;
     static constexpr Which which = Which::Time;
-    static constexpr uint16_t unreadable = 8049;
+    static constexpr ScriptError unreadable = ScriptError::NotATime;
     static constexpr VALUE ENVPACKET::* picture = &ENVPACKET::timeFormat;
 
     static TIMEREC& in(CDATUM& datum) { return datum.time; }
     static Moment momentOf(const TIMEREC& t) { return {0, 0, 0, t.hour, t.minute, t.second}; }
     static TIMEREC recordOf(const Moment& m) { return {uint8_t(m.hour), uint8_t(m.minute), uint8_t(m.second)}; }
-    static int refuse(ENVPACKET* packet, VALUE time) { return CDBsetPLErr(packet, SeverityValue, 8094, time), 0; }
+    static int refuse(ENVPACKET* packet, VALUE time) { return CDBsetPLErr(packet, SeverityValue, ScriptError::CannotFormatTime, time), 0; }
 };
 
 template<class Record> Record recordOf(ENVPACKET* packet, VALUE value)

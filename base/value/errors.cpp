@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr uint16_t abortCode = 255, nestedTooDeeply = 8118;
 constexpr size_t longestTemplate = 260, longestMessage = 381, longestFormatted = 521, longestText = 254;
 
 bool recording = true;
@@ -68,24 +67,24 @@ ErrorsOff::~ErrorsOff()
     recording = before_;
 }
 
-int CDBsetPLErr(ENVPACKET* packet, uint16_t severity, uint16_t code, ErrorArgument argument)
+int CDBsetPLErr(ENVPACKET* packet, uint16_t severity, ErrorCode code, ErrorArgument argument)
 {
     if (packet->quiet)
         return packet->quiet;
     if (!recording || busy)
         return 0;
     const Replaced once(busy, true);
-    packet->severity = code == abortCode ? uint16_t{SeverityAbort} : severity;
-    packet->code = code;
+    packet->severity = code == Status::Failed ? uint16_t{SeverityAbort} : severity;
+    packet->code = code.number;
     packet->argument = argument.kind == ErrorArgument::Kind::Text ? ErrorArgument() : argument;
     packet->text = emptyValue;
-    if (code == nestedTooDeeply)
+    if (code == ScriptError::NestedTooDeeply)
         packet->nestingError = 1;
     if (packet->severity == SeverityAbort)
         return 1;
 
     // The message outlives the handler in which the error happened.
-    const std::string message = format(packet, code, {&argument, 1});
+    const std::string message = format(packet, code.number, {&argument, 1});
     const Replaced global(packet->frame, uint16_t{0});
     VALUE text;
     if (newString(packet, &text, std::string_view(message).substr(0, longestMessage)))
@@ -100,11 +99,11 @@ int CDBresetPLErr(ENVPACKET* packet)
     return VALUEfree(packet, std::exchange(packet->text, emptyValue));
 }
 
-VALUE CDBformatPLErr(ENVPACKET* packet, uint16_t message, std::initializer_list<ErrorArgument> arguments)
+VALUE CDBformatPLErr(ENVPACKET* packet, ErrorCode message, std::initializer_list<ErrorArgument> arguments)
 {
-    if (MessageText(message).empty())
+    if (MessageText(message.number).empty())
         return {};
     VALUE text;
-    const std::string formatted = format(packet, message, arguments);
+    const std::string formatted = format(packet, message.number, arguments);
     return newString(packet, &text, std::string_view(formatted).substr(0, longestFormatted)) ? text : VALUE();
 }

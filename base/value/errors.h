@@ -4,6 +4,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "generated/scripterror.h"
 
 #include <initializer_list>
 
@@ -34,6 +35,18 @@ struct ErrorArgument {
         VALUE value;
     };
 };
+
+// The number of an error, which is that of its message too.
+struct ErrorCode {
+    constexpr ErrorCode(ScriptError error) : number(uint16_t(error)) {}
+    constexpr ErrorCode(Status status) : number(uint16_t(status)) {}
+    // One that comes from elsewhere: a library, a device, a script.
+    constexpr explicit ErrorCode(uint16_t number) : number(number) {}
+    friend constexpr bool operator==(ErrorCode, ErrorCode) = default;
+
+    uint16_t number;
+};
+constexpr bool operator==(uint16_t number, ScriptError error) { return number == uint16_t(error); }
 
 enum : uint16_t {
     SeverityAbort = 1,          // no message is made
@@ -86,12 +99,12 @@ struct ENVPACKET {
 
 // Replaces an error that is already there. The code is the number of the
 // message, which takes the argument. Severity 3 wants a value, 4 a text.
-int CDBsetPLErr(ENVPACKET* packet, uint16_t severity, uint16_t code, ErrorArgument argument = {});
+int CDBsetPLErr(ENVPACKET* packet, uint16_t severity, ErrorCode code, ErrorArgument argument = {});
 
 int CDBresetPLErr(ENVPACKET* packet);
 
 // The message with its arguments as a new string; {} when there is no such message.
-VALUE CDBformatPLErr(ENVPACKET* packet, uint16_t message, std::initializer_list<ErrorArgument> arguments);
+VALUE CDBformatPLErr(ENVPACKET* packet, ErrorCode message, std::initializer_list<ErrorArgument> arguments);
 
 // Turns recording off for a while, for all packets: conversions that try one
 // kind after the other report only that none fits.

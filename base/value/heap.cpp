@@ -3,7 +3,7 @@
 #include "base/value/inner/heap.h"
 
 #include "common/guards.h"
-#include "platform/inner/poison.h"
+#include "common/poison.h"
 #include "util/config.h"
 
 #include <algorithm>
@@ -324,7 +324,7 @@ void askClients()
 std::byte* takeCarefully(Heap& heap, uint16_t frame, uint32_t dataSize)
 {
     if (dataSize > heapObjectLimit) {
-        heap.lastError = 8191;
+        heap.lastError = ScriptError::StringTooLong;
         return nullptr;
     }
     if (int64_t{dataSize} > heap.easySize) {
@@ -338,7 +338,7 @@ std::byte* takeCarefully(Heap& heap, uint16_t frame, uint32_t dataSize)
     HeapOutOfMemory();
     if (std::byte* const block = takeRoom(heap, frame, size, Effort::Last))
         return block;
-    heap.lastError = 8058;
+    heap.lastError = ScriptError::NoMemory;
     return nullptr;
 }
 
@@ -360,7 +360,7 @@ inline void* begin(std::byte* block, uint16_t kind, uint16_t frameWord)
     if (heap.noCollectDepth) {
         if (!protect(heap, AddrOf(block + 2))) {
             VLHeapFree(&heap, data);
-            heap.lastError = 8058;
+            heap.lastError = ScriptError::NoMemory;
             return nullptr;
         }
         begin(block, kind, frame | protectedBit);

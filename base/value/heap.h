@@ -9,6 +9,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "generated/scripterror.h"
 #include "platform/memory.h"
 
 #include <span>
@@ -29,7 +30,7 @@ struct VALUEHEAP {
     uint16_t noCollectDepth = 0;
     uint32_t protectedCount = 0;
     uint32_t globalGrowth = 0;          // bytes that frame 0 has grown since it was swept
-    uint16_t lastError = 0;             // of VLHeapAlloc: 8191 too large, 8058 no memory
+    ScriptError lastError = ScriptError::None;  // of VLHeapAlloc: StringTooLong or NoMemory
     uint32_t reuses = 0;                // changes before memory of an object is used again
     uint16_t pageTable[heapPages] = {}; // page number to slot of the address region; 0: free
     Frame frames[heapFrames] = {};
@@ -51,6 +52,8 @@ using HEAPCALLBACK = ARG (*)(uint32_t message, ARG first, ARG second);
 #pragma GCC visibility push(default)
 
 VALUEHEAP* HeapRegister(HEAPCALLBACK callback);
+// The one that the heap was registered with; may be null.
+HEAPCALLBACK HeapCallbackOf(const VALUEHEAP* heap);
 int HeapDeregister(VALUEHEAP* heap);
 
 // owner is the code of the handler that runs in the frame, callerFrame the

@@ -2,6 +2,7 @@
 
 #include "base/value/keywords.h"
 
+#include "base/value/typecodes.h"
 #include "base/value/dates.h"
 #include "base/value/inner/keywords.h"
 #include "base/value/inner/kinds.h"
@@ -18,85 +19,82 @@ namespace value {
 
 namespace {
 
-constexpr uint16_t notAValue = 8017, noTextForm = 8047, noKeyword = 8357;
 constexpr size_t longestName = 261;
-
-enum : uint16_t { LineStyle = 134, Pattern = 135, LineSpacing = 137, Cursor = 143 };
 
 // A vocabulary: the numbers that books keep and the words that scripts use. Of
 // several words with one number the first is shown. Without a list the words
 // are all names of a table, and their numbers the ones there.
 struct VocabularyRow {
     uint16_t type;
-    uint16_t error;
+    ScriptError error;
     std::string_view words = "";
     SymSelector names = SYM_VALUES;
 };
 
 constexpr VocabularyRow rows[] = {
-    {128, 8136, "1 true 0 false 1 on 0 off"},
-    {129, 8138},
-    {130, 8137, "0 left 1 right 2 top 3 bottom 4 horizontal 5 vertical"},
-    {131, 8218, "1 bold 2 italic 3 strikeout 4 underline 5 regular 5 plain 7 subscript 8 superscript"},
-    {132, 8219, "0 rectangle 1 none 2 scrolling 3 shadowed 4 raised 5 inset 6 verticalscroll 7 horizontalscroll "
+    {TypeCode::Logical, ScriptError::NotALogical, "1 true 0 false 1 on 0 off"},
+    {TypeCode::RecordType, ScriptError::NotFixedOrDelimited},
+    {TypeCode::Alignment, ScriptError::NotAnAlignment, "0 left 1 right 2 top 3 bottom 4 horizontal 5 vertical"},
+    {TypeCode::FontStyle, ScriptError::NotAFontStyle, "1 bold 2 italic 3 strikeout 4 underline 5 regular 5 plain 7 subscript 8 superscript"},
+    {TypeCode::BorderStyle, ScriptError::NotABorderStyle, "0 rectangle 1 none 2 scrolling 3 shadowed 4 raised 5 inset 6 verticalscroll 7 horizontalscroll "
                 "8 BothScroll 9 rounded 10 checkBox 11 radioButton 12 pushButton 13 checkBox3d 14 radioButton3d "
                 "17 AutoVScroll 18 AutoHScroll 19 AutoBothScroll 20 thickframe 21 thinframe 22 dialogframe "
                 "24 commandButton 23 label 25 toolbarButton"},
-    {133, 8229, "1902 wordWrap 1903 noWrap 1904 singleLineWrap 1905 singleSelect 1906 multiSelect"},
-    {LineStyle, 8220, "1 none 2 dotted 3 dashed"},
-    {Pattern, 8196, "253 none 255 solidStroke 254 solidFill"},
-    {136, 8243, "", SYM_CLASSES},
-    {LineSpacing, 8221, "0 1 1 1.5 2 2"},
-    {138, 8222, "0 left 1 decimal"},
-    {139, 8223, "0 left 1 right 2 center 3 justify"},
-    {140, 8228, "1 pages 2 columns 3 groups"},
-    {141, 8224, "0 author 1 reader"},
-    {142, 8225, "1 english 0 metric"},
-    {Cursor, 8226, "0 none 1 default"},
-    {144, 8227, "20 commandWindow 4 toolPalette 1 linePalette 2 polygonPalette 3 patternPalette 9 lineEndsPalette "
+    {TypeCode::FieldStyle, ScriptError::NotAFieldStyle, "1902 wordWrap 1903 noWrap 1904 singleLineWrap 1905 singleSelect 1906 multiSelect"},
+    {TypeCode::LineStyle, ScriptError::NotALineStyle, "1 none 2 dotted 3 dashed"},
+    {TypeCode::Pattern, ScriptError::NotAPattern, "253 none 255 solidStroke 254 solidFill"},
+    {TypeCode::ObjectType, ScriptError::NotAnObjectType, "", SYM_CLASSES},
+    {TypeCode::LineSpacing, ScriptError::NotALineSpacing, "0 1 1 1.5 2 2"},
+    {TypeCode::TabType, ScriptError::NotATabStyle, "0 left 1 decimal"},
+    {TypeCode::ParagraphAlignment, ScriptError::NotAParagraphAlignment, "0 left 1 right 2 center 3 justify"},
+    {TypeCode::PrintStyle, ScriptError::NotAPrintStyle, "1 pages 2 columns 3 groups"},
+    {TypeCode::Level, ScriptError::NotALevel, "0 author 1 reader"},
+    {TypeCode::Units, ScriptError::NotAUnit, "1 english 0 metric"},
+    {TypeCode::Cursor, ScriptError::NotACursor, "0 none 1 default"},
+    {TypeCode::SystemWindow, ScriptError::NotAWindow, "20 commandWindow 4 toolPalette 1 linePalette 2 polygonPalette 3 patternPalette 9 lineEndsPalette "
                 "0 colorTray 6 queryBuilder 7 schemaBuilder 10 toolbar 29 statusbar 30 statusBox 31 statusControls "
                 "32 statusIndicators"},
-    {145, 8239, "1 author 2 reader 3 both"},
-    {146, 8241, "1 down 0 up"},
-    {147, 8256, "0 BookDefault 1 none 2 frame 3 color 4 underline 5 dotted"},
-    {148, 8259, "", SYM_TYPES},
-    {149, 8268, "1 wipe 2 dissolve 3 zoom 4 split 5 iris 6 spiral 7 rain 8 blinds 9 turnpage"},
-    {150, 8269, "7 top 8 bottom 5 left 6 right 75 in 76 out"},
-    {151, 8270, "72 slow 73 normal 74 fast"},
-    {152, 8273, "2 textline 1 item 3 word 4 tab 0 character"},
-    {153, 8276},
-    {154, 8283, "8 sysmenu 2 minbox 4 maxbox 16 scrolling 64 captions 128 graphics"},
-    {155, 8281, "0 popup 1 child"},
-    {156, 8282, "0 normal 1 maximized 2 minimized 3 lockminimized 4 none"},
-    {157, 8292, "1 Yes 2 No 3 Ask 0 System"},
-    {158, 8295},
-    {159, 8302, "", SYM_RESOURCES},
-    {160, 8299, "", SYM_TOOLS},
-    {161, 8298},
-    {162, 8300},
-    {163, 8301, "0 auto 2 bottom 1 top 4 right 3 left 5 center"},
-    {164, 8303, "0 beginning 1 current 2 end"},
-    {165, 8307, "1 hcachehits 2 hcachehitsnone 3 hcachemisses 4 hcachemissesnone 5 hcachepurge 6 hcachesize "
+    {TypeCode::MenuLevel, ScriptError::NotAMenuLevel, "1 author 2 reader 3 both"},
+    {TypeCode::KeyState, ScriptError::NotAKeyState, "1 down 0 up"},
+    {TypeCode::HotwordStyle, ScriptError::NotAHotwordStyle, "0 BookDefault 1 none 2 frame 3 color 4 underline 5 dotted"},
+    {TypeCode::ValueType, ScriptError::NotAValueType, "", SYM_TYPES},
+    {TypeCode::Effect, ScriptError::NotAnEffect, "1 wipe 2 dissolve 3 zoom 4 split 5 iris 6 spiral 7 rain 8 blinds 9 turnpage"},
+    {TypeCode::Direction, ScriptError::NotADirection, "7 top 8 bottom 5 left 6 right 75 in 76 out"},
+    {TypeCode::Speed, ScriptError::NotASpeed, "72 slow 73 normal 74 fast"},
+    {TypeCode::FillType, ScriptError::NotAFillQualifier, "2 textline 1 item 3 word 4 tab 0 character"},
+    {TypeCode::ChartStyle, ScriptError::NotAChartStyle},
+    {TypeCode::WindowStyle, ScriptError::NotAWindowStyle, "8 sysmenu 2 minbox 4 maxbox 16 scrolling 64 captions 128 graphics"},
+    {TypeCode::WindowType, ScriptError::NotAWindowType, "0 popup 1 child"},
+    {TypeCode::WindowState, ScriptError::NotAWindowState, "0 normal 1 maximized 2 minimized 3 lockminimized 4 none"},
+    {TypeCode::SaveOnClose, ScriptError::NotASaveChoice, "1 Yes 2 No 3 Ask 0 System"},
+    {TypeCode::UpdateType, ScriptError::NotAnUpdateType},
+    {TypeCode::ResourceType, ScriptError::NotAResourceType, "", SYM_RESOURCES},
+    {TypeCode::Tool, ScriptError::NotATool, "", SYM_TOOLS},
+    {TypeCode::ButtonDrawStyle, ScriptError::NotAButtonDrawStyle},
+    {TypeCode::ButtonBorderStyle, ScriptError::NotAButtonBorderStyle},
+    {TypeCode::CaptionPosition, ScriptError::NotACaptionPosition, "0 auto 2 bottom 1 top 4 right 3 left 5 center"},
+    {TypeCode::SeekOrigin, ScriptError::NotASeekOrigin, "0 beginning 1 current 2 end"},
+    {TypeCode::SystemMetric, ScriptError::NotASystemMetric, "1 hcachehits 2 hcachehitsnone 3 hcachemisses 4 hcachemissesnone 5 hcachepurge 6 hcachesize "
                 "7 hcacheused 8 ocachehits 9 ocachemisses 10 ocachedeleted 11 ocachesize 12 ocacheused 13 pgcachehits "
                 "14 pgcachemisses 15 pgcachedeleted 16 pgcachesize 17 pgcacheused 18 bkcachehits 19 bkcachemisses "
                 "20 bkcachedeleted 21 bkcachesize 22 bkcacheused 23 lrucachehits 24 lrucachemisses 25 lrucachediscards"},
-    {166, 8309, "0 none 14 openHead 12 filledHead 16 solidHead 15 openTail 13 filledTail 17 solidTail"},
-    {167, 8314, "0 home 65535 end"},
-    {168, 8330, "0 none 2 left 4 right 1 top 3 bottom"},
-    {169, 8341, "0 false 1 none"},
-    {170, 8342, "0 false 1 none 2 center"},
-    {171, 8344, "0 false 1 none 3 sizetopage"},
-    {184, 8017, "0 stretchMedia 1 clipMedia 2 centerMedia 3 stretchStage"},
-    {185, 8017, "0 center 1 topLeft 2 topRight 3 bottomLeft 4 bottomRight"},
-    {186, 8360, "0 custom 1 actual 2 printer"},
-    {187, 8361, "1 none 2 normal 3 thin"},
-    {188, 8017, "1 mmOpen 2 mmClose 3 mmCue 4 mmSeek 5 mmPlay 6 mmResume 7 mmRewind 8 mmStop 9 mmPause 31 mmStep "
+    {TypeCode::LineEndStyle, ScriptError::NotALineEndStyle, "0 none 14 openHead 12 filledHead 16 solidHead 15 openTail 13 filledTail 17 solidTail"},
+    {TypeCode::CaretWord, ScriptError::NotACaretLocation, "0 home 65535 end"},
+    {TypeCode::Tiling, ScriptError::NotATileType, "0 none 2 left 4 right 1 top 3 bottom"},
+    {TypeCode::SizeLimitWord, ScriptError::NotASizeLimit, "0 false 1 none"},
+    {TypeCode::DefaultPositionWord, ScriptError::NotADefaultPosition, "0 false 1 none 2 center"},
+    {TypeCode::DefaultClientSizeWord, ScriptError::NotADefaultClientSize, "0 false 1 none 3 sizetopage"},
+    {TypeCode::StageSizing, ScriptError::NotATerm, "0 stretchMedia 1 clipMedia 2 centerMedia 3 stretchStage"},
+    {TypeCode::StageAnchor, ScriptError::NotATerm, "0 center 1 topLeft 2 topRight 3 bottomLeft 4 bottomRight"},
+    {TypeCode::PrinterScaling, ScriptError::NotAPrinterScaling, "0 custom 1 actual 2 printer"},
+    {TypeCode::CaptionBar, ScriptError::NotACaptionBar, "1 none 2 normal 3 thin"},
+    {TypeCode::MediaCommand, ScriptError::NotATerm, "1 mmOpen 2 mmClose 3 mmCue 4 mmSeek 5 mmPlay 6 mmResume 7 mmRewind 8 mmStop 9 mmPause 31 mmStep "
                 "15 mmShow 16 mmHide"},
-    {189, 8017, "0 unknown 1 working 2 waiting 3 blocked 4 superseded 5 failure 6 aborted 7 successful 8 unblocked"},
-    {190, 8017, "0 never 1 temporary 2 permanent"},
-    {191, 8017, "0 minimal 1 preferred 2 extended"},
-    {196, 8410, "0 OSDefault 1 Win3 2 Win95"},
-    {197, 8411, "0 none 1 center 2 stretch 3 tiled 4 tilecenter 5 checkeredOne 6 checkeredTwo 7 checkeredThree "
+    {TypeCode::MediaResult, ScriptError::NotATerm, "0 unknown 1 working 2 waiting 3 blocked 4 superseded 5 failure 6 aborted 7 successful 8 unblocked"},
+    {TypeCode::BuildCacheFile, ScriptError::NotATerm, "0 never 1 temporary 2 permanent"},
+    {TypeCode::CacheFileType, ScriptError::NotATerm, "0 minimal 1 preferred 2 extended"},
+    {TypeCode::ControlStyle, ScriptError::NotAControlStyle, "0 OSDefault 1 Win3 2 Win95"},
+    {TypeCode::TileStyle, ScriptError::NotATilingStyle, "0 none 1 center 2 stretch 3 tiled 4 tilecenter 5 checkeredOne 6 checkeredTwo 7 checkeredThree "
                 "8 checkeredFour"},
 };
 
@@ -113,7 +111,7 @@ struct Word {
 };
 
 struct Vocabulary {
-    uint16_t error = notAValue;
+    ScriptError error = ScriptError::NotATerm;
     SymSelector names = SYM_VALUES;
     std::vector<Word> words;
 
@@ -177,33 +175,33 @@ constexpr bool isCursor(double number) { return number >= 0 && number <= 44; }
 
 std::optional<uint16_t> keywordOfNumber(uint16_t type, double number)
 {
-    if (type == LineSpacing) {
+    if (type == TypeCode::LineSpacing) {
         if (number == 1 || number == 1.5 || number == 2)
             return uint16_t(2 * (number - 1));
         return {};
     }
     if (!(number >= 0 && number <= 255) || number != int(number))
         return {};
-    if (type == LineStyle) {
+    if (type == TypeCode::LineStyle) {
         for (const auto& line : lineWidths)
             if (line.width == number)
                 return line.keyword;
         return {};
     }
-    return (type == Pattern && isPattern(number)) || (type == Cursor && isCursor(number)) ? std::optional(uint16_t(number))
+    return (type == TypeCode::Pattern && isPattern(number)) || (type == TypeCode::Cursor && isCursor(number)) ? std::optional(uint16_t(number))
                                                                                          : std::nullopt;
 }
 
 // The number that a keyword without a name stands for.
 std::optional<uint16_t> numberOfKeyword(uint16_t type, uint16_t keyword)
 {
-    if (type == LineStyle) {
+    if (type == TypeCode::LineStyle) {
         for (const auto& line : lineWidths)
             if (line.keyword == keyword)
                 return line.width;
         return {};
     }
-    return (type == Pattern && isPattern(keyword)) || (type == Cursor && isCursor(keyword)) ? std::optional(keyword)
+    return (type == TypeCode::Pattern && isPattern(keyword)) || (type == TypeCode::Cursor && isCursor(keyword)) ? std::optional(keyword)
                                                                                            : std::nullopt;
 }
 
@@ -218,12 +216,12 @@ int keywordToString(ENVPACKET* packet, VALUE* out, VALUE value)
 {
     const uint16_t type = keywordType(value), number = keywordNumber(value);
     std::string text;
-    if (isKeywordType(type) && !(type == Cursor && number == 1))
+    if (isKeywordType(type) && !(type == TypeCode::Cursor && number == 1))
         text = vocabulary(type).nameOf(number);
     if (text.empty()) {
         const auto shown = numberOfKeyword(type, number);
         if (!shown)
-            return CDBsetPLErr(packet, SeverityValue, noTextForm, makeValue(KindInteger, number)), 0;
+            return CDBsetPLErr(packet, SeverityValue, ScriptError::ValueNotValidHere, makeValue(KindInteger, number)), 0;
         text = std::to_string(*shown);
     }
     return newString(packet, out, text);
@@ -232,7 +230,7 @@ int keywordToString(ENVPACKET* packet, VALUE* out, VALUE value)
 int keywordToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t type)
 {
     if (!isKeywordType(type))
-        return CDBsetPLErr(packet, SeverityValue, noKeyword, text), 0;
+        return CDBsetPLErr(packet, SeverityValue, ScriptError::KeywordNotValidHere, text), 0;
     char name[longestName] = "";
     if (const std::string_view given = textOf(packet, text); !given.empty())
         VALUEcleanSTRING(name, sizeof name, given.data(), uint32_t(given.size()));
@@ -278,7 +276,7 @@ int constantToString(ENVPACKET* packet, VALUE* out, VALUE value)
     }
     const std::string name = nameOfSymbol(SYM_SPECIAL, number);
     if (name.empty())
-        return CDBsetPLErr(packet, SeverityValue, notAValue, makeValue(KindInteger, number)), 0;
+        return CDBsetPLErr(packet, SeverityValue, ScriptError::NotATerm, makeValue(KindInteger, number)), 0;
     return newString(packet, out, name);
 }
 
@@ -287,7 +285,7 @@ int constantToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
     const std::string_view name = textOf(packet, text);
     const uint32_t found = name.empty() ? SYM_FOUND | 1 : SymLookupNumber(SYM_SPECIAL, name.data());
     if (!(found & SYM_FOUND) || uint16_t(found) == 0)
-        return CDBsetPLErr(packet, SeverityValue, notAValue, text), 0;
+        return CDBsetPLErr(packet, SeverityValue, ScriptError::NotATerm, text), 0;
     out->number = uint16_t(found);
     return 1;
 }
@@ -305,7 +303,7 @@ int validConstant(ENVPACKET*, VALUE value)
 
 }
 
-uint16_t keywordError(uint16_t keywordType)
+ScriptError keywordError(uint16_t keywordType)
 {
     return vocabulary(keywordType).error;
 }

@@ -45,7 +45,7 @@ int copyElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     *out = noValue;
     const Nesting nesting;
     if (nesting.isTooDeep(1))
-        return CDBsetPLErr(packet, SeverityNumber, 8058), 0;
+        return CDBsetPLErr(packet, SeverityNumber, ScriptError::NoMemory), 0;
     return kinds[kind]->copy(packet, frame, out, value);
 }
 

@@ -6,7 +6,9 @@
 // begins: the same object for a new message, the one above for a forwarded one.
 #pragma once
 
+#include "base/store/numbers.h"
 #include "base/value/errors.h"
+#include "generated/scriptmessage.h"
 
 #include <string>
 #include <vector>
@@ -40,8 +42,8 @@ enum HandlerKind : uint16_t {
 struct NotificationRecord {
     struct Listener {
         uint32_t id = 0;
-        uint16_t objectClass = 0;
-        uint16_t layerClass = 0;    // 5: on the page, else on the background
+        ObjectClass objectClass = {};
+        ObjectClass layerClass = {};    // Page or Background
     };
 
     std::string message;
@@ -64,7 +66,7 @@ struct MSGPACKET {
     uint16_t nameHash = 0;          // CompilerHashName(name, category)
     uint16_t hashBefore = 0;        // the same name as NotifyBefore and NotifyAfter,
     uint16_t hashAfter = 0;         // for messages of category 0
-    uint16_t symbol = 0;            // number in the table of message names; 0: not looked up
+    ScriptMessage symbol = ScriptMessage::None; // None: not looked up
     uint16_t argCount = 0;
     const VALUE* args = nullptr;
     VALUE searchFrom = noValue;     // emptyValue: only the system books
@@ -85,9 +87,9 @@ struct MSGPACKET {
     VALUE result = emptyValue;
 
     // The level at which it was found.
-    uint16_t levelClass = 0;        // 1 book, 4 background, 5 page, 38 viewer, or the object's class
+    ObjectClass levelClass = {};
     OH levelRecord = 0;
-    uint16_t layerClass = 0;        // of an object on a layer: 4 or 5
+    ObjectClass layerClass = {};    // of an object on a layer: Page or Background
     uint32_t layerId = 0;
     VALUE levelViewer = noValue;
 

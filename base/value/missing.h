@@ -7,7 +7,7 @@ namespace missing {
 inline void fail(ENVPACKET* packet)
 {
     if (packet)
-        CDBsetPLErr(packet, SeverityNumber, 8274);
+        CDBsetPLErr(packet, SeverityNumber, ScriptError::NotSupported);
 }
 }
 

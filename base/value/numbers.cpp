@@ -351,7 +351,7 @@ int readNumber(ENVPACKET* packet, double* out, std::string_view text, uint16_t r
     const auto digits = findDigits(packet, text, radix);
     const auto number = digits ? convert(*digits, radix != 0) : std::nullopt;
     if (!number) {
-        CDBsetPLErr(packet, SeverityText, 8144, (digits ? digits->cleaned() : std::string(text)).c_str());
+        CDBsetPLErr(packet, SeverityText, ScriptError::NotANumber, (digits ? digits->cleaned() : std::string(text)).c_str());
         return 0;
     }
     *out = *number;
@@ -443,7 +443,7 @@ int VALUEround(ENVPACKET* packet, int32_t* out, double number, int isSigned)
         return MathError(packet), 0;
     VALUE value;
     if (VALUEnewDOUBLE(packet, &value, number))
-        CDBsetPLErr(packet, SeverityValue, 8095, value);
+        CDBsetPLErr(packet, SeverityValue, ScriptError::ValueOutOfRange, value);
     return 0;
 }
 
@@ -464,5 +464,5 @@ int MathError(ENVPACKET* packet)
         return 0;
     const int name = fault == MathFault::DivideByZero ? 5549 : fault == MathFault::Overflow ? 5553
                    : fault == MathFault::Underflow ? 5554 : 5547;
-    return CDBsetPLErr(packet, SeverityText, 8110, MessageText(name).c_str());
+    return CDBsetPLErr(packet, SeverityText, ScriptError::Error, MessageText(name).c_str());
 }

@@ -24,7 +24,7 @@ int copySlot(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
         return 0;
     if (HeapFindCDBValue(packet->heap, frame, held, out))
         return 1;
-    CDBsetPLErr(packet, SeverityNumber, 8058);
+    CDBsetPLErr(packet, SeverityNumber, ScriptError::NoMemory);
     return 0;
 }
 

@@ -17,7 +17,7 @@ struct RESREF;
 enum GraphicKey : uint16_t { GraphicById = 1, GraphicByName = 2 };
 
 // ... a resource. The last: the address of a RESREF.
-enum ResourceKey : uint16_t { ResourceById = 0, ResourceByName = 1, ResourceByRecord = 3 };
+enum ResourceLookup : uint16_t { ResourceById = 0, ResourceByName = 1, ResourceByRecord = 3 };
 
 // What the text of a reference says.
 enum NameForm : uint16_t {

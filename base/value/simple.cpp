@@ -24,7 +24,7 @@ template<class T> T load(const ENVPACKET* packet, VALUE value)
     return data;
 }
 
-int refuse(ENVPACKET* packet, uint16_t error, VALUE text)
+int refuse(ENVPACKET* packet, ScriptError error, VALUE text)
 {
     return CDBsetPLErr(packet, SeverityValue, error, text), 0;
 }
@@ -61,7 +61,7 @@ int doubleData(ENVPACKET* packet, CDATUM* out, VALUE value)
     return 1;
 }
 
-template<uint16_t error, int32_t least, int32_t most>
+template<ScriptError error, int32_t least, int32_t most>
 int wholeToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 {
     const auto number = wholeNumberIn(packet, textOf(packet, text));
@@ -71,8 +71,8 @@ int wholeToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
     return 1;
 }
 
-constexpr auto integerToC = wholeToC<8142, -33554432, 33554431>;
-constexpr auto longToC = wholeToC<8140, INT32_MIN, INT32_MAX>;
+constexpr auto integerToC = wholeToC<ScriptError::NotAnInt, -33554432, 33554431>;
+constexpr auto longToC = wholeToC<ScriptError::NotALong, INT32_MIN, INT32_MAX>;
 
 int integerFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
@@ -104,7 +104,7 @@ int doubleFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 // Constants in code and on the stack are never made from a text.
 int noDouble(ENVPACKET* packet, VALUE*, VALUE text, uint16_t)
 {
-    return text == emptyValue && CDBsetPLErr(packet, SeverityText, 8144, ""), 0;
+    return text == emptyValue && CDBsetPLErr(packet, SeverityText, ScriptError::NotANumber, ""), 0;
 }
 
 int copyDouble(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
@@ -167,7 +167,7 @@ int pointToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 {
     int32_t xy[2];
     if (!numbersIn(packet, textOf(packet, text), xy))
-        return refuse(packet, 8146, text);
+        return refuse(packet, ScriptError::NotTwoNumbers, text);
     out->point = {xy[0], xy[1]};
     return 1;
 }
@@ -180,7 +180,7 @@ int pointFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 
 int noPoint(ENVPACKET* packet, VALUE*, VALUE text, uint16_t)
 {
-    return refuse(packet, 8146, text);
+    return refuse(packet, ScriptError::NotTwoNumbers, text);
 }
 
 int rectData(ENVPACKET* packet, CDATUM* out, VALUE value)
@@ -193,7 +193,7 @@ int rectToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 {
     int32_t sides[4];
     if (!numbersIn(packet, textOf(packet, text), sides))
-        return refuse(packet, 8042, text);
+        return refuse(packet, ScriptError::NotARect, text);
     out->rect = {sides[0], sides[1], sides[2], sides[3]};
     return 1;
 }
@@ -296,7 +296,7 @@ int iconToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
     const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, bytes.size());
     void* const memory = GlobalLock(block);
     if (!memory)
-        return CDBsetPLErr(packet, SeverityNumber, 8058), 0;
+        return CDBsetPLErr(packet, SeverityNumber, ScriptError::NoMemory), 0;
     std::copy(bytes.begin(), bytes.end(), static_cast<char*>(memory));
     GlobalUnlock(block);
     out->number = block;
@@ -461,7 +461,7 @@ int VALUEnewPOINT(ENVPACKET* packet, VALUE* out, int32_t x, int32_t y)
     *out = noValue;
     const int32_t xy[] = {x, y};
     if (x != int16_t(x) || y != int16_t(y))
-        return CDBsetPLErr(packet, SeverityText, 8146, join(xy).c_str()), 0;
+        return CDBsetPLErr(packet, SeverityText, ScriptError::NotTwoNumbers, join(xy).c_str()), 0;
     return newObject(packet, out, packet->frame, KindPoint, xy, sizeof xy);
 }
 

@@ -94,7 +94,7 @@ VALUE slotValue(VALUE held, uint32_t node, uint32_t index)
 int keep(Heap& heap, VALUE value, VALUE* out)
 {
     if (heap.noCollectDepth && !protect(heap, HeapValueToAddress(&heap, value) | 1)) {
-        heap.lastError = 8058;
+        heap.lastError = ScriptError::NoMemory;
         return 0;
     }
     *out = value;

@@ -228,7 +228,7 @@ int pushItems(ENVPACKET* packet, Stack& stack, VALUE value)
     if (text.empty())
         return pushOn(packet, stack, emptyValue);
     if (text.size() > heapObjectLimit)
-        return CDBsetPLErr(packet, SeverityNumber, 8191), 0;
+        return CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong), 0;
     findItemEnds(text, ends);
     if (ends.size() == 1)
         return pushOn(packet, stack, value);
@@ -389,7 +389,7 @@ template<VALUE (*take)(ENVPACKET*, Stack&)> int takeOut(ENVPACKET* packet, VALUE
 {
     *out = noValue;
     if (STACKgetSize(packet, stack) == 0)
-        return CDBsetPLErr(packet, SeverityNumber, 8098), 0;
+        return CDBsetPLErr(packet, SeverityNumber, ScriptError::EmptyStack), 0;
     *out = take(packet, stackOf(packet, stack));
     return 1;
 }
@@ -436,7 +436,7 @@ int STACKelement(ENVPACKET* packet, VALUE* out, VALUE stack, uint32_t index)
 {
     *out = noValue;
     if (index >= STACKgetSize(packet, stack))
-        return CDBsetPLErr(packet, SeverityNumber, 56), 0;
+        return CDBsetPLErr(packet, SeverityNumber, Status::OutOfRange), 0;
     *out = find(stackOf(packet, stack), index).get();
     return 1;
 }
@@ -444,7 +444,7 @@ int STACKelement(ENVPACKET* packet, VALUE* out, VALUE stack, uint32_t index)
 int STACKsetElement(ENVPACKET* packet, VALUE stack, uint32_t index, VALUE value)
 {
     if (index >= STACKgetSize(packet, stack))
-        return CDBsetPLErr(packet, SeverityNumber, 56), 0;
+        return CDBsetPLErr(packet, SeverityNumber, Status::OutOfRange), 0;
     VALUE element;
     if (!elementOf(packet, stackOf(packet, stack), &element, value))
         return 0;

@@ -54,7 +54,7 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 {
     const std::string_view text = textOf(packet, value);
     if (text.size() > longestString) {
-        CDBsetPLErr(packet, SeverityNumber, 8191);
+        CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong);
         return 0;
     }
     auto* const object = static_cast<std::byte*>(
@@ -106,8 +106,8 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
 {
     *out = noValue;
     if (length > longestString) {
-        packet->heap->lastError = 8191;
-        CDBsetPLErr(packet, SeverityNumber, 8191);
+        packet->heap->lastError = ScriptError::StringTooLong;
+        CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong);
         return nullptr;
     }
     auto* const object = static_cast<std::byte*>(
@@ -127,8 +127,8 @@ char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, 
                                         : textOf(packet, *text);
     const size_t length = old.size() + first.size() + second.size();
     if (length > longestString) {
-        packet->heap->lastError = 8191;
-        CDBsetPLErr(packet, SeverityNumber, 8191);
+        packet->heap->lastError = ScriptError::StringTooLong;
+        CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong);
         return nullptr;
     }
     const auto size = uint32_t(lengthWord + length + 1);

@@ -73,8 +73,7 @@ Result<bool> CNeFormat::matches(uint64_t table, uint16_t id, const ResourceKey& 
     if (*length != key.name.size())
         return false;
     std::string name(*length, '\0');
-    if (auto done = file_.read(uint32_t(table + id + 1), name.data(), *length); !done)
-        return done.status();
+    TRY(file_.read(uint32_t(table + id + 1), name.data(), *length));
     return name == key.name;
 }
 
@@ -97,8 +96,7 @@ template<class R> Result<R> storedRecord(BookLocatorReader& file, uint64_t posit
     std::byte bytes[storedSize<R>()];
     if (position > UINT32_MAX - sizeof bytes)
         return Status::ReadFailed;
-    if (auto done = file.read(uint32_t(position), bytes, sizeof bytes); !done)
-        return done.status();
+    TRY(file.read(uint32_t(position), bytes, sizeof bytes));
     return readRecord<R>(bytes);
 }
 

@@ -92,7 +92,6 @@ template<class T> Result<T> BookLocatorReader::number(uint64_t position)
     T value{};
     if (position > UINT32_MAX - sizeof value)
         return Status::ReadFailed;
-    if (auto done = read(uint32_t(position), &value, sizeof value); !done)
-        return done.status();
+    TRY(read(uint32_t(position), &value, sizeof value));
     return value;
 }

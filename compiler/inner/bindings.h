@@ -3,11 +3,13 @@
 // handler that uses the name needs. Found by number, never by name.
 #pragma once
 
-#include "compiler/routines.h"
+#include "pcode/routines.h"
 
 #include <cstdint>
 
 namespace compiler {
+
+using namespace pcode;
 
 enum EnvironFlag : uint16_t {
     ENV_USES_IT = 0x0001,               // the handler needs its It slot

@@ -1,5 +1,5 @@
 // How values get from one static type to another, and how constants are pushed.
-// The types are rows of compiler/types.def; EmitContext::convert converts what
+// The types are rows of pcode/types.def; EmitContext::convert converts what
 // lies on the stack.
 #pragma once
 

@@ -18,12 +18,14 @@
 #pragma once
 
 #include "compiler/inner/slottable.h"
-#include "compiler/opcodes.h"
-#include "compiler/types.h"
+#include "pcode/opcodes.h"
+#include "pcode/types.h"
 
 #include <span>
 
 namespace compiler {
+
+using namespace pcode;
 
 struct CompileUnit;
 

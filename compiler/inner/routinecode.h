@@ -15,8 +15,8 @@
 //     isConstant(), isCommandWindowRef(), isExpression(), valueType()
 #pragma once
 
-#include "compiler/opcodes.h"
-#include "compiler/routines.h"
+#include "pcode/opcodes.h"
+#include "pcode/routines.h"
 
 namespace compiler {
 

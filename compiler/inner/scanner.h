@@ -60,7 +60,7 @@ public:
 private:
     const char* begin() const { return compilation_.source.data(); }
     Span spanOf(const char* from, const char* to) const;
-    [[noreturn]] void fail(uint16_t number, const char* from, const char* to) const;
+    [[noreturn]] void fail(Mistake number, const char* from, const char* to) const;
     bool canTake(int token) const { return lookAhead && yyexpect(parser_, token); }
 
     const char* skipBlanks(const char* at) const;

@@ -1,9 +1,9 @@
 // The finished handlers of a script, and the block that they become
-// (compiler/block.h tells how it looks).
+// (pcode/block.h tells how it looks).
 #pragma once
 
 #include "common/types.h"
-#include "compiler/block.h"
+#include "pcode/block.h"
 #include "compiler/inner/emit.h"
 
 namespace compiler {

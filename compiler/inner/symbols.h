@@ -9,7 +9,7 @@
 #include "common/characters.h"
 #include "common/records.h"
 #include "common/types.h"
-#include "compiler/block.h"
+#include "pcode/block.h"
 #include "compiler/inner/emit.h"
 
 #include <string>

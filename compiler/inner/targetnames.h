@@ -2,6 +2,7 @@
 // of its book, also those that extensions have brought.
 #pragma once
 
+#include "base/store/numbers.h"
 #include "compiler/inner/scanner.h"
 
 namespace compiler {
@@ -20,7 +21,7 @@ private:
         int number = -1;
         bool hasStore = true;
     };
-    Answer ask(uint16_t property, ARG first, ARG second) const;
+    Answer ask(Property property, ARG first, ARG second) const;
 
     uint16_t instance_ = 0;
     VALUE target_;

@@ -15,6 +15,7 @@
 #include "compiler/inner/emit.h"
 #include "compiler/inner/scriptblock.h"
 #include "compiler/inner/symbols.h"
+#include "generated/mistake.h"
 
 #include <optional>
 #include <string>
@@ -24,9 +25,9 @@ namespace compiler {
 struct Node;            // of the syntax tree
 
 struct CompileError {
-    uint16_t number = 0;
+    Mistake number = Mistake::None;
     Span source = {};
-    std::string text = {};              // 33268: why the value can't be converted
+    std::string text = {};              // ValueNotUsable: why the value can't be converted
 };
 
 // What a statement inside a block can leave or continue. The block's node has it.

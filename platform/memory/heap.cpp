@@ -16,7 +16,7 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/lock.h"
 #include "platform/inner/memory.h"
-#include "platform/inner/poison.h"
+#include "common/poison.h"
 #include "platform/test.h"
 
 #include <array>

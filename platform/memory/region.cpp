@@ -8,7 +8,7 @@
 // - Slots that nobody holds read as zeros and take no memory.
 
 #include "platform/inner/memory.h"
-#include "platform/inner/poison.h"
+#include "common/poison.h"
 
 #include <array>
 #include <atomic>

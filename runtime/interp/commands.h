@@ -12,6 +12,7 @@
 #include "base/value/errors.h"
 
 #include <array>
+#include <cassert>
 #include <span>
 
 namespace interp {
@@ -29,7 +30,11 @@ inline std::array<CommandFunction, 208> commandFunctions{};
 
 template<int number, CommandFunction function> struct CommandEntry {
     static_assert(number >= 0 && number < 208);
-    CommandEntry() { commandFunctions[number] = function; }
+    CommandEntry()
+    {
+        assert(!commandFunctions[number] && "the command has a function already");
+        commandFunctions[number] = function;
+    }
 };
 
 }

@@ -1,5 +1,5 @@
 // Running scripts from native code: the protected calls. Whatever a script does,
-// each of them comes back with the machine as it was. Read inner/machine.h for
+// each of them comes back with the machine as it was. Read environment.h for
 // what the machine looks like inside.
 //
 // Scripts that run for long collect the heap. What the caller made before and needs
@@ -9,7 +9,7 @@
 // All of them belong to the user-interface thread.
 #pragma once
 
-#include "runtime/interp/inner/machine.h"
+#include "runtime/interp/environment.h"
 
 #pragma GCC visibility push(default)
 
@@ -23,7 +23,7 @@ VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record);
 // Send a message and run what answers it. The result counts when the category is
 // MessageGet or the system answered. emptyValue: nobody answered. After a script
 // error ended the run at level 0, the severity is 1 and the caller resets it.
-VALUE ScriptSendProtected(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+VALUE ScriptSendProtected(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, ScriptMessage symbol,
                           SCRIPTCALLREC* record);
 VALUE ScriptSendProtectedByName(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category,
                                 const char* name, SCRIPTCALLREC* record);
@@ -31,14 +31,14 @@ VALUE ScriptSendProtectedByName(VALUE object, const VALUE* arguments, uint16_t c
 VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* arguments, uint16_t count, uint16_t category,
                             const char* name, SCRIPTCALLREC* record);
 // For callers that have a protected call of their own under way.
-VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, uint16_t symbol,
+VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, ScriptMessage symbol,
                        SCRIPTCALLREC* record);
 
 // Bytes of the whole instruction; 0 for a number that is none.
 unsigned PcodeOpLength(uint8_t opcode);
 
 // The code that runs when no script answers a system message (0 to 318).
-Addr32 BuiltinMsgSnippet(uint16_t message);
+Addr32 BuiltinMsgSnippet(ScriptMessage message);
 
 // A block of compiled code has moved, and a script may stand in it.
 void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length);

@@ -1,5 +1,5 @@
-#include "compiler/opcodes.h"
-#include "compiler/routinecalls.h"
+#include "pcode/opcodes.h"
+#include "pcode/routinecalls.h"
 #include "common/records.h"
 
 #include <doctest/doctest.h>

@@ -1,7 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "platform/memory.h"
-#include "util/blocks.h"
+#include "util/resultblocks.h"
 #include "util/messages.h"
 
 #include <cstring>

@@ -16,6 +16,6 @@ constexpr VALUE makeKeyword(uint16_t type, uint16_t number)
 }
 
 // The error for what is no word of that vocabulary.
-uint16_t keywordError(uint16_t keywordType);
+ScriptError keywordError(uint16_t keywordType);
 
 }

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "runtime/interp/inner/code.h"
-#include "runtime/interp/inner/machine.h"
-#include "runtime/interp/inner/services.h"
+#include "runtime/interp/environment.h"
+#include "runtime/interp/needs.h"
 
 #include <bit>
 #include <span>
@@ -88,7 +88,7 @@ static_assert(sizeof(Number) == 16);
 // them, as a word from the top of the stack; -1 for other routines.
 constexpr int countWord(uint16_t routine)
 {
-    using compiler::Routine;
+    using pcode::Routine;
     return routine == uint16_t(Routine::ListFromValues) ? 1
         : routine == uint16_t(Routine::Draw)            ? 2
         : routine == uint16_t(Routine::ExpandString)    ? 0

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "common/types.h"
-#include "compiler/block.h"
+#include "pcode/block.h"
 #include "platform/memory.h"
 
 #include <cstring>
@@ -16,7 +16,7 @@
 
 namespace interp {
 
-// Beyond the instructions of compiled code (compiler/opcodes.def).
+// Beyond the instructions of compiled code (pcode/opcodes.def).
 //
 // Operands of arithmetic are variables (L), small numbers (I) or values on the
 // stack. Joined instructions never fail: whatever isn't simple (a sum that grows
@@ -90,7 +90,7 @@ static_assert(sizeof(Instruction) == 8);
 struct Code {
     Addr32 address = 0;                 // of the original's first byte
     std::vector<uint8_t> bytes;         // the original, without literals
-    compiler::CheckedCode checked;
+    pcode::CheckedCode checked;
     std::vector<Instruction> instructions;
     std::vector<uint16_t> places;       // of each instruction in the original
     std::vector<uint16_t> index;        // of the instruction at each byte, or none

@@ -3,8 +3,8 @@
 #include "fixture.h"
 
 #include "platform/window.h"
-#include "runtime/interp/inner/dispatch.h"
-#include "runtime/interp/inner/monitor.h"
+#include "runtime/interp/dispatch.h"
+#include "runtime/interp/monitor.h"
 
 using namespace interp;
 
@@ -109,7 +109,7 @@ TEST_CASE("what no script answers: the object itself, a linked library, the syst
         Target target;
         STATUS store;
         uint8_t outcome;
-        uint16_t symbol;            // of the system's answer
+        ScriptMessage symbol;            // of the system's answer
         uint16_t error;
     } cases[] = {
         {"Paste", MessageHandle, Button, 0, AnsweredBySystem, 60, 0},
@@ -174,13 +174,13 @@ TEST_CASE("a window message that was translated reaches its default from its own
     REQUIRE(machine.script(World::book, "to handle deviceChanged\nforward\nend\n"
                                         "to handle deviceGone\nsend tell\nforward\nend\n"
                                         "to handle tell\nforward\nend") == "");
-    environment.translationA = 1;
+    environment.translating16 = 1;
     machine.send("deviceChanged");
     CHECK(defaults == 1);
     CHECK(machine.reported.empty());
 
     // What it sends is a message like any other.
-    environment.translationA = 1;
+    environment.translating16 = 1;
     machine.send("deviceGone");
     CHECK(defaults == 1);
     CHECK(machine.reported == std::vector<uint16_t>{8029});

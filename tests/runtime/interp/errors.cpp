@@ -2,7 +2,7 @@
 
 #include "natives.h"
 
-#include "runtime/interp/inner/frames.h"
+#include "runtime/interp/frames.h"
 
 #include <cfenv>
 #include <cmath>

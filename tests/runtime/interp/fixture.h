@@ -2,12 +2,12 @@
 // run them in.
 #pragma once
 
-#include "compiler/block.h"
-#include "compiler/routinecalls.h"
+#include "pcode/block.h"
+#include "pcode/routinecalls.h"
 #include "platform/test.h"
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/calls.h"
-#include "runtime/interp/inner/errors.h"
+#include "runtime/interp/errors.h"
 #include "runtime/interp/interp.h"
 #include "world.h"
 

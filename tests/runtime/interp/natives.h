@@ -13,5 +13,5 @@ struct Natives {
     std::vector<std::string> answers;       // of the user, the next one first
 
 private:
-    std::array<compiler::RoutineFunction, compiler::routines.size()> before_;
+    std::array<pcode::RoutineFunction, pcode::routines.size()> before_;
 };

@@ -5,7 +5,7 @@
 
 #include "base/value/inner/heap.h"
 #include "common/guards.h"
-#include "runtime/interp/inner/collect.h"
+#include "runtime/interp/collect.h"
 
 // Collects before each new value: one that nobody holds is gone at once, and the
 // sanitizer sees who reads it. Begins before the machine.

@@ -3,7 +3,7 @@
 #include "run.h"
 
 #include "base/value/array.h"
-#include "runtime/interp/inner/values.h"
+#include "runtime/interp/values.h"
 #include "tests/base/objfile/books.h"
 
 namespace {

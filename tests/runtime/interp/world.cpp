@@ -2,7 +2,7 @@
 
 #include "base/value/chunks.h"
 #include "common/characters.h"
-#include "runtime/interp/inner/services.h"
+#include "runtime/interp/needs.h"
 #include "util/names.h"
 
 #include <doctest/doctest.h>

@@ -1,0 +1,41 @@
+// What becomes of a script error.
+#pragma once
+
+#include "runtime/interp/environment.h"
+
+namespace interp {
+
+struct ErrorSituation {
+    uint16_t severity = 0;
+    uint16_t code = 0;
+    bool handedOver = false;            // an earlier one is being dealt with
+    bool suspend = false;               // settings of scripts, see Environment
+    bool suspendStackFull = false;
+    bool mediaSuspend = false;
+    bool scriptRuns = false;            // above the loop that waits for the user
+    bool showNow = false;               // for native code, which goes on afterwards
+};
+
+enum class ErrorOutcome {
+    Nothing,
+    Unwind,             // silently
+    HandOver,           // the script goes on, and the caller ends what it does
+    Record,             // in sysError; the script goes on
+    Show,               // and go on
+    ShowAndUnwind,
+};
+
+ErrorOutcome outcomeOf(const ErrorSituation& error);
+
+// An error that is a fault of mathematics in a function, by its name.
+enum class MathFaultKind { Domain = 1, Singularity, Overflow, Underflow, TotalLoss, PartialLoss };
+void raiseMathError(MathFaultKind kind, const char* function, double first, double second);
+
+}
+
+// Records what the mathematics before it did wrong, such as dividing by zero.
+void CheckFloatStatus();
+
+// Start and end of running scripts: the heap, the machine, errors. False: no memory.
+bool InitScriptRuntime();
+void ShutdownScriptRuntime();

@@ -1,0 +1,206 @@
+// Operators on numbers, and the errors of the mathematics.
+//
+// The machine computes what has an ordinary result itself; it comes here for the
+// rest, and for divisions.
+
+#include "runtime/interp/inner/arithmetic.h"
+
+#include "pcode/routinecalls.h"
+#include "runtime/interp/errors.h"
+#include "util/messages.h"
+
+#include <cmath>
+#include <limits>
+
+using namespace pcode;
+
+namespace interp {
+
+void raiseMathError(ArithmeticFault fault)
+{
+    constexpr int firstName = 5550;
+    raiseError(SeverityText, ScriptError::Error, MessageText(firstName + int(fault)).c_str());
+}
+
+double checked(double result)
+{
+    if (!std::isfinite(result))
+        raiseMathError(std::isnan(result) ? ArithmeticFault::Invalid : ArithmeticFault::Overflow);
+    return result;
+}
+
+namespace {
+
+// Results look like the first operand.
+Number like(const Number& first, Number result)
+{
+    result.tag = first.tag;
+    return result;
+}
+
+// Operands that are no numbers themselves may give such a result.
+double report(double result, double a, double b)
+{
+    if (std::isfinite(a) && std::isfinite(b))
+        checked(result);
+    return result;
+}
+
+// Products and quotients also get lost.
+double reportSmall(double result, double a, double b)
+{
+    if (std::fabs(result) < std::numeric_limits<double>::min() && a != 0 && std::isfinite(b))
+        raiseMathError(ArithmeticFault::Underflow);
+    return report(result, a, b);
+}
+
+// Arguments as the routines receive them: the second operand first.
+
+template<class Op> Number calculate(Number second, Number first)
+{
+    if (int32_t whole; first.isWhole && second.isWhole && Op::whole(first.integer(), second.integer(), &whole))
+        return like(first, Number::of(whole));
+    const double a = first.asReal(), b = second.asReal(), result = Op::real(a, b);
+    if (std::is_same_v<Op, Multiply> && b != 0)
+        return like(first, Number::of(reportSmall(result, a, b)));
+    return like(first, Number::of(report(result, a, b)));
+}
+
+double quotient(double a, double b)
+{
+    if (b == 0 && a != 0 && std::isfinite(a)) {
+        raiseMathError(ArithmeticFault::DivideByZero);
+        return 0;
+    }
+    return reportSmall(a / b, a, b);
+}
+
+Number divide(Number b, Number a)
+{
+    return like(a, Number::of(quotient(a.asReal(), b.asReal())));
+}
+
+// 0.3 / 0.1 is a little less than 3.
+Number integerDivide(Number b, Number a)
+{
+    const double ratio = quotient(a.asReal(), b.asReal());
+    double whole;
+    const double rest = std::modf(ratio, &whole);
+    if (std::fabs(rest) + 1e-15 >= 1)
+        whole += ratio >= 0 ? 1 : -1;
+    return like(a, Number::of(whole));
+}
+
+Number modulo(Number divisor, Number number)
+{
+    const double a = number.asReal(), b = divisor.asReal();
+    if (b == 0)
+        return like(number, Number::of(a));
+    if (number.isWhole && divisor.isWhole) {
+        const int64_t whole = number.integer(), by = divisor.integer();
+        return like(number, Number::of(double((whole % by + by) % by)));
+    }
+    double rest = a - std::floor(a / b) * b;
+    const double ratio = std::fabs(a / b);
+    if (ratio > 1 && ratio < 1e15) {
+        const double precision = std::pow(10, std::ceil(std::log10(ratio)) - 15);
+        const bool isNothing = b >= 0 ? rest + precision * b >= b || rest < precision
+                                      : rest + precision * b <= b || (rest < 0 && -rest < precision);
+        if (isNothing)
+            rest = 0;
+    }
+    return like(number, Number::of(report(rest, a, b)));
+}
+
+Number power(Number exponent, Number base)
+{
+    const double a = base.asReal(), b = exponent.asReal(), result = std::pow(a, b);
+    if (std::isfinite(a) && std::isfinite(b)) {
+        if (std::isnan(result))
+            raiseMathError(MathFaultKind::Domain, "pow", a, b);
+        else if (std::isinf(result))
+            raiseMathError(a == 0 ? MathFaultKind::Singularity : MathFaultKind::Overflow, "pow", a, b);
+        else if (result == 0 && a != 0)
+            raiseMathError(MathFaultKind::Underflow, "pow", a, b);
+    }
+    return like(base, Number::of(result));
+}
+
+Number increment(Number number) { return calculate<Add>(Number::of(1), number); }
+Number decrement(Number number) { return calculate<Subtract>(Number::of(1), number); }
+int32_t addLongs(int32_t b, int32_t a) { return int32_t(uint32_t(a) + uint32_t(b)); }
+
+// Bits of whole numbers. The lower 32 of one that is too large.
+int32_t bitsOf(const Number& number)
+{
+    if (number.isWhole)
+        return number.integer();
+    const double whole = std::trunc(number.real);
+    if (!(std::fabs(whole) < 0x1p63)) {
+        raiseMathError(ArithmeticFault::Invalid);
+        return 0;
+    }
+    return int32_t(int64_t(whole));
+}
+
+template<int32_t (*combine)(int32_t, int32_t)> Number onBits(Number b, Number a)
+{
+    return like(a, Number::of(combine(bitsOf(a), bitsOf(b))));
+}
+
+int32_t both(int32_t a, int32_t b) { return a & b; }
+int32_t either(int32_t a, int32_t b) { return a | b; }
+int32_t different(int32_t a, int32_t b) { return a ^ b; }
+int32_t shiftedLeft(int32_t bits, int32_t count) { return int32_t(uint32_t(bits) << (count & 31)); }
+int32_t shiftedRight(int32_t bits, int32_t count) { return bits >> (count & 31); }
+
+// A count below 0 shifts the other way.
+int32_t shiftLeft(int32_t bits, int32_t count)
+{
+    return count < 0 ? shiftedRight(bits, int32_t(-uint32_t(count))) : shiftedLeft(bits, count);
+}
+int32_t shiftRight(int32_t bits, int32_t count)
+{
+    return count < 0 ? shiftedLeft(bits, int32_t(-uint32_t(count))) : shiftedRight(bits, count);
+}
+
+Number bitNot(Number number) { return like(number, Number::of(~bitsOf(number))); }
+
+template<bool (*compare)(const Number&, const Number&)> bool compareNumbers(Number b, Number a) { return compare(a, b); }
+
+// Whether a loop goes on: the direction, the bound, the variable.
+bool numberReaches(bool down, Number bound, Number variable)
+{
+    return down ? notGreater(bound, variable) : notGreater(variable, bound);
+}
+bool longReaches(bool down, int32_t bound, int32_t variable) { return down ? bound <= variable : variable <= bound; }
+
+bool negate(bool logical) { return !logical; }
+
+BUILTIN(Add, calculate<Add>)
+BUILTIN(Subtract, calculate<Subtract>)
+BUILTIN(Multiply, calculate<Multiply>)
+BUILTIN(Divide, divide)
+BUILTIN(IntegerDivide, integerDivide)
+BUILTIN(Modulo, modulo)
+BUILTIN(Power, power)
+BUILTIN(Increment, increment)
+BUILTIN(Decrement, decrement)
+BUILTIN(AddLongs, addLongs)
+BUILTIN(BitAnd, onBits<both>)
+BUILTIN(BitOr, onBits<either>)
+BUILTIN(BitXor, onBits<different>)
+BUILTIN(BitShiftLeft, onBits<shiftLeft>)
+BUILTIN(BitShiftRight, onBits<shiftRight>)
+BUILTIN(BitNot, bitNot)
+BUILTIN(NumbersEqual, compareNumbers<equal>)
+BUILTIN(NumberBelow, compareNumbers<less>)
+BUILTIN(NumbersLess, compareNumbers<less>)
+BUILTIN(NumbersNotGreater, compareNumbers<notGreater>)
+BUILTIN(NumberStepReaches, numberReaches)
+BUILTIN(LongStepReaches, longReaches)
+BUILTIN(Not, negate)
+
+}
+
+}

@@ -1,0 +1,211 @@
+// Instructions for parts of texts: characters, words, items, lines.
+//
+// A text is on the stack as a CHUNKRECORD: where it lies, and which part of it
+// is meant. Each instruction narrows the part. The text may be that of a field;
+// the runtime looks it up then.
+
+#include "runtime/interp/inner/calls.h"
+
+using namespace pcode;
+
+namespace interp {
+
+bool singleBytes = true;
+
+namespace {
+
+constexpr unsigned recordWords = sizeof(CHUNKRECORD) / 4;
+
+CHUNKRECORD recordAt(const uint32_t* sp)
+{
+    CHUNKRECORD record;
+    std::memcpy(static_cast<void*>(&record), sp, sizeof record);
+    return record;
+}
+
+uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
+{
+    std::memcpy(sp, &record, sizeof record);
+    return sp;
+}
+
+std::string_view textAt(Addr32 address)
+{
+    return TextAt(address, slotBytes).value_or(std::string_view());
+}
+
+bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
+{
+    const std::string_view part = partOf(record);
+    CHUNKFOUND found;
+    CdbCHUNKfind(type, uint16_t(std::min(first, last)), uint16_t(std::abs(first - last)), part.data(),
+                 uint16_t(part.size()), &found);
+    record.type = type;
+    record.found = found.found;
+    record.start = uint16_t(record.start + found.start);
+    record.length = found.length;
+    record.missing = found.missing;
+    return !environment.severity;
+}
+
+// Scripts ask for item 1, item 2, item 3 ... of a text. While no memory of the heap
+// is used again, a text in it begins as it did, and the search goes on from there.
+struct {
+    Addr32 source = 0;
+    uint32_t reuses = 0;
+    uint16_t type = 0, number = 0, start = 0;
+} lastChunk;
+
+constexpr bool ends(uint16_t type, char c)
+{
+    return type == ChunkItem ? c == ',' : c == ' ' || c == '\t' || c == '\r' || c == '\n';
+}
+
+// The item or word behind the one with which the text begins. False: the search for
+// longer ones has to tell.
+bool findNextShort(uint16_t type, std::string_view text, uint16_t* start, uint16_t* length)
+{
+    constexpr size_t shortEnough = 40;
+    if (type != ChunkItem && type != ChunkWord)
+        return false;
+    size_t at = 0;
+    const size_t limit = std::min(text.size(), shortEnough);
+    const auto skip = [&] {
+        while (at < limit && !ends(type, text[at]) && text[at] != '"')
+            at++;
+        return at == text.size() || (at < limit && text[at] != '"');
+    };
+    if (!skip())
+        return false;
+    do
+        at++;
+    while (type == ChunkWord && at < limit && ends(type, text[at]));
+    if (at >= limit)
+        return false;
+    *start = uint16_t(at);
+    if (!skip())
+        return false;
+    *length = uint16_t(at - *start);
+    return true;
+}
+
+bool isInHeap(Addr32 address)
+{
+    const VALUEHEAP* const heap = environment.heap;
+    const uint16_t page = loadNumber<uint16_t>(regionBase + (address & 0xFFFF0000));
+    return page < heapPages && heap->pageTable[page] == address >> 16;
+}
+
+bool isPlace(uint16_t ordinal)
+{
+    if (ordinal)
+        return true;
+    raiseError(SeverityNumber, ScriptError::NotAPositiveInt, int(ordinal));
+    return false;
+}
+
+VALUE newText(std::string_view text)
+{
+    VALUE value;
+    newString(&environment, &value, text);
+    return value;
+}
+
+}
+
+void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
+{
+    auto& last = lastChunk;
+    const uint32_t reuses = environment.heap->reuses;
+    const bool isKnown = record->source == last.source && record->start == 0 && type == last.type && number >= last.number
+        && reuses == last.reuses && last.start < record->length;
+    const uint16_t skipped = isKnown ? last.start : uint16_t{0};
+    const std::string_view part = partOf(*record).substr(skipped);
+    CHUNKFOUND found;
+    if (isKnown && number == last.number + 1 && findNextShort(type, part, &found.start, &found.length))
+        found.found = 1;
+    else
+        CdbCHUNKfind(type, uint16_t(isKnown ? number - last.number + 1 : number), 0, part.data(), uint16_t(part.size()), &found);
+    const bool isWhole = record->start == 0;
+    record->type = type;
+    record->found = found.found;
+    record->start = uint16_t(record->start + skipped + found.start);
+    record->length = found.length;
+    record->missing = found.missing;
+    if (found.found && isWhole && isInHeap(record->source))
+        last = {record->source, reuses, type, number, record->start};
+}
+
+uint32_t* chunk(uint32_t* sp, Instruction i)
+{
+    const auto operand = uint16_t(i.value);
+    switch (i.op) {
+    case OP_TEXT_OF_STRING: {
+        CHUNKRECORD record;
+        record.source = *sp;
+        record.length = uint16_t(std::min<size_t>(textAt(*sp).size(), 0xFFFF));
+        return putRecord(sp + 1 - recordWords, record);
+    }
+    case OP_TEXT_OF_OBJECT: {
+        CHUNKRECORD record;
+        record.source = *sp;
+        record.length = FieldTextLength({*sp});
+        return environment.severity ? nullptr : putRecord(sp + 1 - recordWords, record);
+    }
+    case OP_SELECTION_TEXT: {
+        CHUNKRECORD record;
+        SelectionChunkGet(&record);
+        return environment.severity ? nullptr : putRecord(sp - recordWords, record);
+    }
+    case OP_STRING_OF_TEXT: {
+        const VALUE text = newText(partOf(recordAt(sp)));
+        sp += recordWords - 1;
+        *sp = text.word;
+        return environment.severity ? nullptr : sp;
+    }
+    case OP_STRING_OF_OBJECT_TEXT: {
+        const CHUNKRECORD record = recordAt(sp);
+        const VALUE text = record.length ? FieldChunkTextGet(&record) : emptyValue;
+        sp += recordWords - 1;
+        *sp = text.word;
+        return environment.severity ? nullptr : sp;
+    }
+    case OP_CHUNK: {
+        CHUNKRECORD record = recordAt(sp + 1);
+        const std::string_view part = partOf(record);
+        const uint16_t ordinal = ChunkOrdinalResolve(operand, uint16_t(*sp), part.data(), uint16_t(part.size()));
+        if (environment.severity || !narrow(record, operand, ordinal, ordinal))
+            return nullptr;
+        return putRecord(sp + 1, record);
+    }
+    case OP_CHUNK_RANGE: {
+        CHUNKRECORD record = recordAt(sp + 2);
+        const auto last = uint16_t(sp[0]), first = uint16_t(sp[1]);
+        if (!isPlace(first) || !isPlace(last) || !narrow(record, operand, first, last))
+            return nullptr;
+        return putRecord(sp + 2, record);
+    }
+    case OP_CHUNK_B:
+    case OP_CHUNK_RANGE_B: {
+        const bool isRange = i.op == OP_CHUNK_RANGE_B;
+        uint32_t* const top = sp + (isRange ? 2 : 1);
+        CHUNKRECORD record = recordAt(top);
+        record.type = operand;
+        FieldChunkLocate(uint16_t(isRange ? sp[1] : sp[0]), uint16_t(sp[0]), &record);
+        return environment.severity ? nullptr : putRecord(top, record);
+    }
+    default: {
+        // Puts a text into, before or behind the part.
+        const std::string_view text = textAt(*sp);
+        const CHUNKRECORD record = recordAt(sp + 1);
+        sp += recordWords + 1;
+        if (i.op == OP_CHUNK_TARGET)
+            *--sp = StringChunkPut(operand, text.data() ? text.data() : "", &record).word;
+        else
+            FieldChunkPut(operand, text.data() ? text.data() : "", &record);
+        return environment.severity ? nullptr : sp;
+    }
+    }
+}
+
+}

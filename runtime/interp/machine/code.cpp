@@ -1,0 +1,420 @@
+// Translating compiled code, and keeping the translations.
+
+#include "runtime/interp/inner/code.h"
+
+#include "base/value/heap.h"
+#include "runtime/interp/inner/calls.h"
+#include "runtime/interp/environment.h"
+
+#include <memory>
+#include <unordered_map>
+#include <unordered_set>
+
+using namespace pcode;
+
+namespace interp {
+
+Code* recent[recentCodes];
+Code ownCode;
+
+namespace {
+
+std::unordered_map<Addr32, std::unique_ptr<Code>> codes;
+std::vector<std::unique_ptr<Code>> replaced;        // may still be running
+size_t cleanAt = 1024;
+uint64_t uses = 0;
+uint16_t ownSlot = 0;
+
+constexpr unsigned messages = 319, behaviourBytes = 3;
+
+// All that can be read from an address on, up to the longest code.
+std::span<const uint8_t> bytesAt(Addr32 address)
+{
+    uint32_t length = 0;
+    for (uint32_t step = slotBytes; step; step /= 2)
+        if (InRegion(address, length + step))
+            length += step;
+    return {static_cast<const uint8_t*>(PtrOf(address)), length};
+}
+
+// Routines that the machine has instructions for.
+uint16_t ownInstruction(uint16_t routine)
+{
+    switch (Routine(routine)) {
+    case Routine::Add:
+        return OP_ADD;
+    case Routine::Subtract:
+        return OP_SUBTRACT;
+    case Routine::Multiply:
+        return OP_MULTIPLY;
+    case Routine::NumbersLess:
+    case Routine::NumberBelow:
+        return OP_LESS;
+    case Routine::NumbersNotGreater:
+        return OP_NOT_GREATER;
+    case Routine::NumbersEqual:
+        return OP_EQUAL;
+    case Routine::Increment:
+        return OP_NEXT_NUMBER;
+    case Routine::AddLongs:
+        return OP_ADD_LONGS;
+    case Routine::Not:
+        return OP_NOT;
+    case Routine::LongStepReaches:
+        return OP_LONG_REACHES;
+    case Routine::NumberStepReaches:
+        return OP_NUMBER_REACHES;
+    case Routine::TextsEqual:
+        return OP_TEXTS_EQUAL;
+    case Routine::TextsNotEqual:
+        return OP_TEXTS_DIFFER;
+    case Routine::ValuesEqual:
+        return OP_VALUES_EQUAL;
+    case Routine::ValuesNotEqual:
+        return OP_VALUES_DIFFER;
+    case Routine::Concatenate:
+        return OP_JOIN_TEXTS;
+    case Routine::ArrayGetWord:
+        return OP_GET_WORD;
+    case Routine::ArrayGetDword:
+        return OP_GET_DWORD;
+    case Routine::ArrayGetNumber:
+        return OP_GET_NUMBER;
+    case Routine::ArrayGetValue:
+        return OP_GET_VALUE;
+    case Routine::ArraySetWord:
+        return OP_SET_WORD;
+    case Routine::ArraySetDword:
+        return OP_SET_DWORD;
+    case Routine::ArraySetNumber:
+        return OP_SET_NUMBER;
+    case Routine::ArraySetValue:
+        return OP_SET_VALUE;
+    default:
+        return 0;
+    }
+}
+
+// Jumps keep the place of their target until all instructions are made.
+Instruction translateOne(const uint8_t* code, uint16_t at)
+{
+    const uint8_t op = code[at];
+    const uint8_t* const operand = code + at + 1;
+    const uint16_t next = uint16_t(at + opcodes[op].length());
+    const auto word = [&](int from) { return loadNumber<uint16_t>(operand + from); };
+    Instruction made{.op = op};
+    switch (opcodes[op].operands) {
+    case Operands::None:
+        if (op == OP_CALL_LOCAL || op == OP_CALL_LOCAL_WITH_ARGS)
+            made.value = next;
+        break;
+    case Operands::Byte:
+    case Operands::Type:
+        made.value = *operand;
+        break;
+    case Operands::Word:
+        made.value = word(0);
+        break;
+    case Operands::Dword:
+        made.value = loadNumber<int32_t>(operand);
+        break;
+    case Operands::Qword:
+        made.value = at + 1;
+        break;
+    case Operands::Frame:
+    case Operands::StackOffset:
+        made.a = int16_t(word(0));
+        break;
+    case Operands::Label:
+        made.value = next + int16_t(word(0));
+        break;
+    case Operands::PoolLabel:
+        made.value = next + word(0);
+        break;
+    case Operands::SizesAndCheck:
+        made.a = *operand;
+        made.value = operand[1];
+        break;
+    case Operands::FrameAndOffset:
+        made.a = int16_t(word(0));
+        made.value = int16_t(word(2));
+        break;
+    case Operands::FrameAndName:
+        made.a = int16_t(word(0));
+        made.value = at + 5 + word(2);
+        break;
+    case Operands::FrameOffsetAndName:
+        made.a = int16_t(word(0));
+        made.value = Instruction::pair(int16_t(word(2)), int16_t(at + 7 + word(4)));
+        break;
+    case Operands::Routine:
+        made.a = int16_t(getCfun(word(0))->argumentBytes());
+        made.value = word(0);
+        if (const uint16_t own = op == getCfun(word(0))->kind ? ownInstruction(word(0)) : 0)
+            made.op = own;
+        break;
+    case Operands::RoutineAndBytes:
+        made.a = operand[2];
+        made.value = word(0);
+        if (const uint16_t own = op == getCfun(word(0))->kind ? ownInstruction(word(0)) : 0)
+            made.op = own;
+        break;
+    case Operands::ModeAndNumber:
+        made.a = *operand;
+        made.value = word(1);
+        break;
+    case Operands::NameAndMode:
+        made.a = operand[2];
+        made.value = at + 3 + word(0);
+        break;
+    case Operands::NameModeAndBytes:
+        made.a = operand[2];
+        made.value = Instruction::pair(int16_t(word(3)), int16_t(at + 3 + word(0)));
+        break;
+    case Operands::Native:
+        made.value = loadNumber<int32_t>(operand);
+        break;
+    }
+    return made;
+}
+
+bool isJump(uint16_t op)
+{
+    return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE;
+}
+
+enum class Form { Joined, Plain };
+
+std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, const CheckedCode& checked, Form form)
+{
+    auto code = std::make_unique<Code>();
+    code->address = address;
+    code->bytes.assign(bytes.begin(), bytes.begin() + checked.length());
+    code->checked = checked;
+    std::vector<Instruction> plain;
+    std::vector<uint16_t> places;
+    for (uint32_t at = 0; at < checked.length(); at++)
+        if (checked.startsAt(at)) {
+            places.push_back(uint16_t(at));
+            plain.push_back(translateOne(code->bytes.data(), uint16_t(at)));
+        }
+
+    findAppends(*code, plain, places);
+
+    code->index.assign(checked.length(), Code::none);
+    std::vector<uint16_t> targets = code->index;        // where jumps to a place go
+    for (size_t i = 0; i < plain.size();) {
+        const bool isTarget = checked.marks[places[i]] & CheckedCode::Target;
+        size_t used = 1;
+        Instruction made = plain[i];
+        // Joined jumps reach 32768 instructions.
+        if (form == Form::Joined && plain.size() < 0x8000) {
+            // Nobody jumps into the middle of a joined instruction.
+            size_t end = i + 1;
+            while (end < plain.size() && !(checked.marks[places[end]] & CheckedCode::Target))
+                end++;
+            used = join({&plain[i], end - i}, &made);
+        }
+        targets[places[i]] = uint16_t(code->instructions.size());
+        if (form == Form::Plain && isTarget) {
+            code->instructions.push_back({.op = OP_REJOIN, .a = 0, .value = places[i]});
+            code->places.push_back(places[i]);
+        }
+        code->index[places[i]] = uint16_t(code->instructions.size());
+        code->instructions.push_back(made);
+        code->places.push_back(places[i]);
+        i += used;
+    }
+    for (size_t i = 0; i < code->instructions.size(); i++) {
+        Instruction& jump = code->instructions[i];
+        if (isJump(jump.op))
+            jump.value = targets[size_t(jump.value)] - int32_t(i);
+        else if (isJoinedJump(jump.op))
+            jump.value = Instruction::pair(jump.b(), targets[uint16_t(jump.c())] - int32_t(i));
+        // A jump to the end of the handler ends it.
+        if (jump.op == OP_JUMP && form == Form::Joined) {
+            const Instruction& target = code->instructions[i + size_t(jump.value)];
+            if (target.op == OP_LEAVE || target.op == OP_LEAVE_VALUE)
+                jump = target;
+        }
+    }
+    return code;
+}
+
+std::unique_ptr<Code> translateAll(Addr32 address)
+{
+    const std::span<const uint8_t> bytes = bytesAt(address);
+    const CodeOrigin origin = IsLinkedStubPointer(address) ? CodeOrigin::Stub : CodeOrigin::Script;
+    const Result<CheckedCode> checked = checkCode(bytes, origin);
+    if (!checked)
+        return nullptr;
+    return build(address, bytes, *checked, Form::Joined);
+}
+
+// Forgets what was not used lately and is not running.
+void clean()
+{
+    std::unordered_set<const Code*> live(std::begin(recent), std::end(recent));
+    const auto keep = [&](const Code* code) { live.insert(code && code->joined ? code->joined : code); };
+    for (const Call& call : openCalls())
+        keep(call.code);
+    keep(runningCode);
+    std::unordered_set<Addr32> owners;
+    for (unsigned frame = 0; environment.heap && frame < environment.heap->frameCount; frame++)
+        owners.insert(environment.heap->frames[frame].owner);
+    std::erase_if(codes, [&](const auto& entry) {
+        const Code* const code = entry.second.get();
+        return !live.contains(code) && !owners.contains(code->address) && code->lastUse + 64 < uses;
+    });
+    std::ranges::fill(knownHandlers, KnownHandler());
+    std::erase_if(replaced, [&](const auto& code) { return !live.contains(code.get()); });
+    cleanAt = std::max<size_t>(1024, 2 * (codes.size() + replaced.size()));
+}
+
+}
+
+Code* translate(Addr32 address)
+{
+    if (isOwnCode(address))
+        return nullptr;
+    const auto known = codes.find(address);
+    Code* code = known == codes.end() ? nullptr : known->second.get();
+    if (!code || !InRegion(address, code->bytes.size())
+        || std::memcmp(PtrOf(address), code->bytes.data(), code->bytes.size()) != 0) {
+        if (codes.size() + replaced.size() > cleanAt)
+            clean();
+        std::unique_ptr<Code> made = translateAll(address);
+        if (!made)
+            return nullptr;
+        code = made.get();
+        std::unique_ptr<Code>& entry = codes[address];
+        if (entry)
+            replaced.push_back(std::move(entry));
+        entry = std::move(made);
+    }
+    code->lastUse = ++uses;
+    return recent[(address >> 1) % recentCodes] = code;
+}
+
+Place plainPlace(Code& code, uint32_t place)
+{
+    if (!code.plain) {
+        code.plain = build(code.address, code.bytes, code.checked, Form::Plain);
+        code.plain->joined = &code;
+    }
+    return {code.plain.get(), code.plain->at(place)};
+}
+
+Place placeIn(Code& code, uint32_t place)
+{
+    if (const Instruction* const next = code.at(place))
+        return {&code, next};
+    return code.joined || &code == &ownCode ? Place() : plainPlace(code, place);
+}
+
+Place findPlace(Addr32 address)
+{
+    if (isOwnCode(address))
+        return {&ownCode, ownCode.at(address - ownCode.address)};
+    if (runningCode && runningCode->contains(address))
+        return placeIn(*runningCode, address - runningCode->address);
+    const auto holder = std::ranges::find_if(codes, [&](const auto& entry) { return entry.second->contains(address); });
+    Code* const code = holder == codes.end() ? nullptr : codeAt(holder->first);
+    if (!code || !code->contains(address))
+        return {};
+    return placeIn(*code, address - code->address);
+}
+
+void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
+{
+    std::vector<std::unique_ptr<Code>> moved;
+    for (auto entry = codes.begin(); entry != codes.end();) {
+        if (entry->first - from < length) {
+            moved.push_back(std::move(entry->second));
+            entry = codes.erase(entry);
+        } else {
+            ++entry;
+        }
+    }
+    const auto move = [&](Code& code) {
+        code.address += to - from;
+        if (code.plain)
+            code.plain->address = code.address;
+    };
+    for (const auto& code : replaced)
+        if (code->address - from < length)
+            move(*code);
+    std::ranges::fill(recent, nullptr);
+    std::ranges::fill(knownHandlers, KnownHandler());
+    for (auto& code : moved) {
+        move(*code);
+        std::unique_ptr<Code>& entry = codes[code->address];
+        if (entry)
+            replaced.push_back(std::move(entry));
+        entry = std::move(code);
+    }
+}
+
+void forgetCodes()
+{
+    std::ranges::fill(recent, nullptr);
+    std::ranges::fill(knownHandlers, KnownHandler());
+    codes.clear();
+    replaced.clear();
+    if (ownSlot)
+        SlotFree(ownSlot);
+    ownSlot = 0;
+    ownCode = {};
+}
+
+bool makeOwnCode()
+{
+    ownSlot = SlotAlloc(slotBytes);
+    if (!ownSlot)
+        return false;
+    struct Row {
+        ScriptMessage message;
+        uint16_t command;
+        bool answers;
+    };
+    using enum ScriptMessage;
+    constexpr Row rows[] = {
+#define BEHAVIOUR(message, command, answers) {message, command, answers},
+#include "runtime/interp/behaviours.def"
+    };
+    Code& code = ownCode;
+    const auto add = [&](uint16_t op, uint16_t operand) {
+        code.index.insert(code.index.end(), {uint16_t(code.places.size()), Code::none, Code::none});
+        code.places.push_back(uint16_t(code.bytes.size()));
+        code.instructions.push_back({.op = op, .value = operand});
+        code.bytes.insert(code.bytes.end(), {uint8_t(op), uint8_t(operand), uint8_t(operand >> 8)});
+    };
+    for (unsigned message = 0; message < messages; message++) {
+        const auto row = std::ranges::find(rows, ScriptMessage(message), &Row::message);
+        if (row == std::end(rows))
+            add(OP_NO_BEHAVIOUR, 0);
+        else
+            add(row->answers ? OP_FRAME_CALL_VALUE : OP_FRAME_CALL, row->command);
+    }
+    add(OP_EXIT_VALUE, 0);
+    add(OP_EXIT, 0);
+    add(OP_NOTIFY, 0);
+    add(OP_PROPERTY_REQUEST, 0);
+    code.address = uint32_t{ownSlot} << 16;
+    std::memcpy(PtrOf(code.address), code.bytes.data(), code.bytes.size());
+    for (unsigned letter = 0; letter < 256; letter++)
+        storeNumber<uint16_t>(PtrOf(textOfLetter(uint8_t(letter))), uint16_t(letter));
+    return true;
+}
+
+Addr32 behaviourOf(uint16_t message)
+{
+    return message < messages ? ownCode.address + message * behaviourBytes : 0;
+}
+
+Addr32 notifyStub() { return ownCode.address + (messages + 2) * behaviourBytes; }
+Addr32 propertyStub() { return ownCode.address + (messages + 3) * behaviourBytes; }
+const Instruction* exitWithValue() { return &ownCode.instructions[messages]; }
+const Instruction* exitWithoutValue() { return &ownCode.instructions[messages + 1]; }
+
+}

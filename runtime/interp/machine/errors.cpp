@@ -1,0 +1,184 @@
+// Script errors: shown to the user, which ends the running scripts, or kept in
+// sysError for the script, which goes on.
+//
+// The first error wins: until it is dealt with, no other is recorded.
+
+#include "runtime/interp/errors.h"
+
+#include "base/value/dates.h"
+#include "common/guards.h"
+#include "platform/choose.h"
+#include "platform/input.h"
+#include "runtime/interp/collect.h"
+#include "runtime/interp/frames.h"
+#include "runtime/interp/needs.h"
+#include "util/messages.h"
+
+namespace interp {
+
+namespace {
+
+bool isMediaError(uint16_t code)
+{
+    return (code >= 221 && code <= 230) || (code >= 10000 && code <= 13000);
+}
+
+// The message moves to where scripts read it.
+void recordError()
+{
+    Environment& env = environment;
+    if (env.severity > SeverityAbort) {
+        env.sysErrorNumber = env.code;
+        VALUEfree(&env, std::exchange(env.sysError, std::exchange(env.text, emptyValue)));
+    }
+    CDBresetPLErr(&env);
+}
+
+// Nothing is pending while the box is open: messages run below it.
+void show()
+{
+    recordError();
+    const std::string text(textOf(&environment, environment.sysError));
+    MessageBox(0, text.c_str(), MessageText(5026).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
+}
+
+void report(bool showNow)
+{
+    Environment& env = environment;
+    const ErrorSituation error = {
+        .severity = env.severity,
+        .code = env.code,
+        .handedOver = env.errorPending,
+        .suspend = env.suspend != 0,
+        .suspendStackFull = env.suspendStackFull != 0,
+        .mediaSuspend = env.mediaSuspend != 0,
+        .scriptRuns = env.idleLevel != env.frame,
+        .showNow = showNow,
+    };
+    switch (outcomeOf(error)) {
+    case ErrorOutcome::Nothing:
+        break;
+    case ErrorOutcome::Unwind:
+        if (!error.scriptRuns)
+            CDBresetPLErr(&env);
+        AbortToCurrentRecord();
+        break;
+    case ErrorOutcome::HandOver:
+        env.errorPending = true;
+        break;
+    case ErrorOutcome::Record:
+        recordError();
+        env.errorPending = true;
+        break;
+    case ErrorOutcome::Show:
+        show();
+        break;
+    case ErrorOutcome::ShowAndUnwind: {
+        ScriptFrame frame;
+        if (ScriptFrameInfoNearest(env.frame, &frame)) {
+            // Scripts stay out of it until the user has read why one failed.
+            const Replaced suspended(env.suspendMessages, uint32_t{1});
+            ReleaseCapture();
+            show();
+        } else {
+            show();
+        }
+        CDBsetPLErr(&env, SeverityAbort, ScriptError::None);
+        AbortToCurrentRecord();
+        break;
+    }
+    }
+}
+
+}
+
+ErrorOutcome outcomeOf(const ErrorSituation& error)
+{
+    const bool stackFull = error.code == ScriptError::NestedTooDeeply && error.suspendStackFull;
+    const bool stops = error.suspend || stackFull;
+    if (error.severity == 0 || error.severity > SeverityText)
+        return ErrorOutcome::Nothing;
+    if (error.handedOver)
+        return ErrorOutcome::Record;
+    if (error.severity == SeverityAbort)
+        return stops ? ErrorOutcome::Unwind : ErrorOutcome::HandOver;
+    if (error.showNow || (stops && !error.scriptRuns))
+        return ErrorOutcome::Show;
+    return stackFull || (error.suspend && (error.mediaSuspend || !isMediaError(error.code))) ? ErrorOutcome::ShowAndUnwind
+                                                                                             : ErrorOutcome::Record;
+}
+
+int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
+{
+    if (environment.severity)
+        return 0;
+    // Damaged code makes values that lead nowhere, and messages quote them.
+    if (argument.kind == ErrorArgument::Kind::Value && !VALUEvalidate(&environment, argument.value))
+        argument = emptyValue;
+    // The machine's loop calls this before it has written down where its stack ends.
+    const Replaced off(collectionIsOff, true);
+    return CDBsetPLErr(&environment, severity, code, argument);
+}
+
+void raiseMathError(MathFaultKind kind, const char* function, double first, double second)
+{
+    constexpr int firstName = 5550;
+    Environment& env = environment;
+    const std::string name = MessageText(firstName + int(kind));
+    const VALUE text = CDBformatPLErr(&env, ScriptError::MathInFunction, {name.c_str(), function, first, second});
+    raiseError(SeverityText, ScriptError::AnyText, std::string(textOf(&env, text)).c_str());
+    VALUEfree(&env, text);
+}
+
+}
+
+using namespace interp;
+
+void CheckFloatStatus()
+{
+    if (MathErrFloat() && !environment.severity)
+        MathError(&environment);
+}
+
+void ReportScriptError()
+{
+    report(false);
+}
+
+void ReportPendingScriptError()
+{
+    report(true);
+    environment.errorPending = false;
+}
+
+void ResetScriptError()
+{
+    CDBresetPLErr(&environment);
+    environment.errorPending = false;
+}
+
+void AbortToCurrentRecord()
+{
+    Environment& env = environment;
+    if (!env.record)
+        return;
+    while (env.heap->frameCount > env.record->level + 1)
+        HeapReleaseFrame(env.heap);
+    env.frame = env.record->level;
+    throw ScriptUnwind();
+}
+
+void EndOutermostRun()
+{
+    environment.errorPending = false;
+}
+
+void ReleaseEventRecords(SCRIPTCALLREC* record)
+{
+    while (NotificationRecord* const event = record->events) {
+        record->events = event->link;
+        for (const VALUE reference : {event->owner, event->page, event->background})
+            CdbDerefVALUE(reference);
+        delete event;
+    }
+}

@@ -1,0 +1,36 @@
+// Start and end of running scripts.
+
+#include "runtime/interp/errors.h"
+
+#include "base/value/value.h"
+#include "runtime/interp/interp.h"
+
+#include <cfenv>
+#include <utility>
+
+using namespace interp;
+
+bool InitScriptRuntime()
+{
+    environment = {};
+    environment.heap = HeapRegister(PLcallback);
+    if (!environment.heap || !VALUEinit(&environment) || !startMachine()) {
+        ShutdownScriptRuntime();
+        return false;
+    }
+    // Faults of mathematics never stop the program; CheckFloatStatus reports them.
+    std::fesetenv(FE_DFL_ENV);
+    return true;
+}
+
+void ShutdownScriptRuntime()
+{
+    stopMachine();
+    if (environment.heap)
+        HeapDeregister(std::exchange(environment.heap, nullptr));
+}
+
+ARG ToolNotify(ARG, ARG)
+{
+    return 0;
+}

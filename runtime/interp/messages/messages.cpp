@@ -1,0 +1,176 @@
+// Messages that scripts send, what the system does when no script answers, and
+// the objects that scripts reach by a word.
+
+#include "pcode/routinecalls.h"
+#include "runtime/interp/commands.h"
+#include "runtime/interp/inner/calls.h"
+
+using namespace pcode;
+
+namespace interp {
+
+namespace {
+
+constexpr bool isReference(VALUE value)
+{
+    return kindOf(value) >= KindCdbBook && kindOf(value) <= 30;
+}
+
+const char* nameOf(const std::byte* compiled)
+{
+    return reinterpret_cast<const char*>(compiled) + 2;
+}
+
+// Forwarding goes on from the level of the loop that waits, if there is one.
+void raiseIdleLevel()
+{
+    if (environment.idleLevel + 1 == environment.frame)
+        environment.idleLevel = environment.frame;
+}
+
+}
+
+void noteReceiver(SendResult result)
+{
+    Environment& env = environment;
+    if (result == SendResult::Found)
+        env.self = env.message.handlerOwner;
+    env.target = env.message.target;
+    if (NotificationRecord* const event = env.message.event) {
+        event->link = env.record->events;
+        env.record->events = event;
+    }
+}
+
+uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
+{
+    MSGPACKET* const packet = &environment.message;
+    const bool byValue = i.op == OP_SEND_NAMED_BY_VALUE;
+    const uint16_t category = uint16_t(byValue ? i.value : i.a);
+    const MessageObjects objects = objectsAt(byValue ? sp + 1 : sp);
+    int found = 0;
+    switch (i.op) {
+    case OP_SEND_NAMED_BY_VALUE: {
+        const auto name = TextAt(sp[0], slotBytes);
+        found = SendMsgByNameStr(category, packet, name ? name->data() : nullptr, objects);
+        sp += 1;
+        break;
+    }
+    case OP_SEND_NUMBERED:
+        found = SendMsgBySymbol(category, ScriptMessage(i.value), packet, objects);
+        break;
+    default:
+        if (i.op == OP_FORWARD_NAMED)
+            raiseIdleLevel();
+        found = SendMsgByPcodeName(i.op == OP_FORWARD_NAMED, reinterpret_cast<uint8_t*>(PtrOf(code + uint32_t(i.value))),
+                                   category, packet, objects);
+    }
+    const bool isAccess = category == MessageGet || category == MessageSet;
+    if (!found && !isAccess)
+        return nullptr;
+    noteReceiver(found ? SendResult::Found : SendResult::NotFound);
+    sp += 1;
+    *sp = found ? packet->code : 0;
+    return sp;
+}
+
+Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
+              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value)
+{
+    MSGPACKET* const packet = &environment.message;
+    const bool sets = category == MessageSet;
+    // A list has no handlers, but its objects have properties to set.
+    const bool isList = kindOf(objects.target) == KindStack;
+    if (!isList && SendMsgByPcodeName(forward, reinterpret_cast<const uint8_t*>(name), category, packet, objects))
+        return packet->code;
+    if (environment.severity)
+        return 0;
+    const auto count = uint16_t(argumentBytes / 4);
+    const auto* const values = reinterpret_cast<const VALUE*>(arguments);
+    if (sets)
+        PropFallbackSetArgs(objects.searchFrom, nameOf(name), values[0], count, values + 1);
+    else
+        *value = PropFallbackGetArgs(objects.searchFrom, nameOf(name), count, values);
+    return 0;
+}
+
+uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
+{
+    switch (i.op) {
+    case OP_FRAME_CALL:
+    case OP_FRAME_CALL_VALUE: {
+        const CommandFunction command = commandFunctions[size_t(i.value)];
+        if (command)
+            return command({.arguments = {arguments, count}});
+        raiseError(SeverityNumber, ScriptError::Internal);
+        return 0;
+    }
+    case OP_NOTIFY: {
+        NotificationRecord* const record = std::exchange(environment.message.event, nullptr);
+        while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) { }
+        return 0;
+    }
+    case OP_PROPERTY_REQUEST:
+        return environment.message.result.word;
+    default:
+        return 0;
+    }
+}
+
+void forgetSharedSlots(uint16_t level)
+{
+    sharedLevel = 0;
+    for (SharedSlot& slot : sharedSlots) {
+        if (slot.level >= level)
+            slot = {};
+        sharedLevel = std::max(sharedLevel, slot.level);
+    }
+}
+
+uint32_t* loadSpecial(uint32_t* sp, Instruction i)
+{
+    constexpr int selfSlot = 3, targetSlot = 4, environmentSlot = 8, viewerSlot = 9;
+    if (i.value == environmentSlot) {
+        *--sp = environmentToken;
+        return sp;
+    }
+    if (i.value > viewerSlot) {
+        raiseError(SeverityNumber, ScriptError::Internal);
+        return nullptr;
+    }
+    const VALUE object = i.value == viewerSlot ? environment.currentViewer : specialSlot(unsigned(i.value));
+    VALUE value = object;
+    if (isStoreReference(object)) {
+        if (!HeapFindCDBValue(environment.heap, environment.frame, object, &value)) {
+            raiseError(SeverityNumber, ScriptError::NoMemory);
+            return nullptr;
+        }
+        if ((i.value == selfSlot || i.value == targetSlot) && environment.frame) {
+            sharedSlots[i.value - selfSlot] = {object, value, environment.frame};
+            sharedLevel = std::max(sharedLevel, environment.frame);
+        }
+    }
+    *--sp = value.word;
+    return sp;
+}
+
+uint32_t* storeSpecial(uint32_t* sp, Instruction i)
+{
+    constexpr int windowSlot = 6, viewerSlot = 9;
+    const VALUE value{*sp};
+    if (i.value == windowSlot || i.value == viewerSlot) {
+        const auto change = i.value == windowSlot ? SetTargetWindow : SetCurrentViewer;
+        return change(value) ? sp + 1 : nullptr;
+    }
+    if (i.value > 7) {
+        raiseError(SeverityNumber, ScriptError::Internal);
+        return nullptr;
+    }
+    VALUE& slot = specialSlot(unsigned(i.value));
+    if (isReference(slot))
+        CdbDerefVALUE(slot);
+    slot = isReference(value) ? CdbRefVALUE(value) : value;
+    return sp + 1;
+}
+
+}

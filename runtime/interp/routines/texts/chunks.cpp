@@ -1,0 +1,255 @@
+// Parts of texts that are written, removed or counted from the end, items of
+// lists, and parts of the text of a field.
+//
+// The text of a field stays with the field: it finds, answers and replaces
+// ranges of it through properties of its own.
+
+#include "base/value/chunks.h"
+#include "base/value/stack.h"
+#include "common/records.h"
+#include "pcode/routinecalls.h"
+#include "runtime/interp/inner/random.h"
+#include "runtime/interp/needs.h"
+#include "runtime/interp/storecalls.h"
+
+#include <algorithm>
+
+using namespace interp;
+
+namespace {
+
+// What a script writes in place of a number.
+enum Ordinal : uint16_t { Middle = 0xFFFD, Any = 0xFFFE, Last = 0xFFFF };
+
+enum Preposition : uint16_t { Into = 0, Before = 1, After = 2 };
+
+// Of a text of which no part has been chosen.
+constexpr uint16_t wholeText = 0xFFFF, toTheEnd = 0xFFFF;
+
+std::string_view textAt(Addr32 address)
+{
+    return TextAt(address, slotBytes).value_or(std::string_view());
+}
+
+uint16_t resolve(uint16_t ordinal, uint16_t count)
+{
+    if (ordinal < Middle)
+        return ordinal;
+    if (ordinal == Last)
+        return count;
+    if (ordinal == Middle)
+        return uint16_t((count + 1) >> 1);
+    return count ? uint16_t(nextRandom() % count + 1) : uint16_t{1};
+}
+
+bool isPlace(uint16_t ordinal)
+{
+    if (ordinal == 0)
+        raiseError(SeverityNumber, ScriptError::NotAPositiveInt, 0);
+    return ordinal != 0;
+}
+
+// What a text lacks in front of a part that is behind its end.
+std::string filler(const CHUNKRECORD& chunk)
+{
+    std::string separators;
+    for (int i = 0; i < chunk.missing; i++)
+        separators += chunk.type == ChunkItem ? "," : "\r\n";
+    return separators;
+}
+
+VALUE makeText(std::string_view text)
+{
+    VALUE value;
+    return newString(&environment, &value, text) ? value : emptyValue;
+}
+
+uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
+{
+    ARG count = 0;
+    ZaCdbGetVALUEex(&count, field, Property::ChunkCount, type, range);
+    return uint16_t(count);
+}
+
+// The part that a preposition means: itself, or the place before or after it.
+uint32_t rangeFor(uint16_t preposition, uint16_t start, uint16_t length)
+{
+    return preposition == Into     ? packedRange(start, length)
+           : preposition == Before ? packedRange(start, 0)
+                                   : packedRange(uint16_t(start + length), 0);
+}
+
+}
+
+uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length)
+{
+    if (!isPlace(ordinal))
+        return 0;
+    if (ordinal < Middle)
+        return ordinal;
+    CHUNKLAST last;
+    CdbCHUNKlast(type, text ? text : "", length, &last);
+    return resolve(ordinal, last.count);
+}
+
+VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
+{
+    const std::string_view old = textAt(chunk->source);
+    const size_t start = std::min<size_t>(chunk->start, old.size());
+    const std::string_view part = old.substr(start, chunk->length), after = old.substr(start + part.size());
+    std::string result(old.substr(0, start));
+    if (preposition == After)
+        result += part;
+    result += filler(*chunk);
+    result += text;
+    if (preposition == Before)
+        result += part;
+    result += after;
+    if (result.size() <= 0xFFFF)
+        return makeText(result);
+    raiseError(SeverityNumber, ScriptError::StringTooLong);
+    return emptyValue;
+}
+
+uint16_t FieldTextLength(VALUE field)
+{
+    return countIn(field, ChunkCharacter, packedRange(0, toTheEnd));
+}
+
+int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
+{
+    if (!isPlace(first) || !isPlace(last))
+        return 0;
+    const VALUE field{chunk->source};
+    uint32_t wanted = 0;
+    if (last < Middle) {
+        wanted = packedRange(std::min(first, last), uint16_t(std::max(first, last) - std::min(first, last)));
+    } else {
+        const bool whole = chunk->start == wholeText;
+        const uint16_t count = countIn(field, chunk->type, whole ? packedRange(0, toTheEnd)
+                                                                 : packedRange(chunk->start, chunk->length));
+        if (environment.severity)
+            return 0;
+        wanted = resolve(last, count);
+    }
+    ARG answer = 0;
+    return ZaCdbGetVALUEex(&answer, field, Property::ChunkPlace, ARG(wanted), reinterpret_cast<ARG>(chunk)) && answer;
+}
+
+VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
+{
+    if (!chunk->length)
+        return emptyValue;
+    ARG text = 0;
+    const ARG range = packedRange(chunk->start, chunk->length);
+    if (!ZaCdbGetVALUEex(&text, {chunk->source}, Property::TextRange, reinterpret_cast<ARG>(&environment), range))
+        return emptyValue;
+    return {uint32_t(text)};
+}
+
+int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
+{
+    const VALUE field{chunk->source};
+    uint16_t start = chunk->start, length = chunk->length;
+    std::string filled;
+    ARG answer = 0;
+    if (start == wholeText) {
+        if (preposition == Into)
+            return ZaCdbSetVALUEex(&answer, field, Property::Text, reinterpret_cast<ARG>(text));
+        start = 0;
+        length = FieldTextLength(field);
+        if (environment.severity)
+            return 0;
+    } else if (chunk->missing) {
+        filled = filler(*chunk) + text;
+        text = filled.c_str();
+    }
+    return ZaCdbSetVALUEex(&answer, field, Property::TextRange, ARG(rangeFor(preposition, start, length)), reinterpret_cast<ARG>(text));
+}
+
+// Only a viewer with the focus in a field has selected text.
+void SelectionChunkGet(CHUNKRECORD* chunk)
+{
+    *chunk = {};
+    raiseError(SeverityValue, ScriptError::HasNoProperties, emptyValue);
+}
+
+namespace {
+
+VALUE removeChunk(CHUNKRECORD chunk)
+{
+    const std::string_view text = textAt(chunk.source);
+    if (text.empty() || chunk.missing)
+        return makeText(text);
+    const uint32_t range = CdbCHUNKremove(chunk.type, text.data(), uint16_t(text.size()), chunk.start, chunk.length);
+    const size_t start = std::min<size_t>(uint16_t(range), text.size());
+    const size_t end = std::min<size_t>(start + (range >> 16), text.size());
+    return makeText(std::string(text.substr(0, start)).append(text.substr(end)));
+}
+
+void clearFieldChunk(CHUNKRECORD chunk)
+{
+    ARG answer = 0;
+    if (!chunk.missing)
+        ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::DeleteRange, ARG(packedRange(chunk.start, chunk.length)), chunk.type);
+}
+
+// Only pictures that a line of text can hold.
+bool isInlineGraphic(const std::byte* resource)
+{
+    enum : uint16_t { Cursor = 0, Bitmap = 1, Icon = 2, Picture = 21 };
+    const uint16_t type = loadNumber<uint16_t>(resource), id = loadNumber<uint16_t>(resource + 2);
+    return id == 0 || type == Cursor || type == Bitmap || type == Icon || type == Picture;
+}
+
+void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
+{
+    CDATUM datum;
+    if (kindOf(resource) != KindResource) {
+        raiseError(SeverityValue, ScriptError::NotAResource, resource);
+        return;
+    }
+    if (!VALUEvalue(&environment, &datum, resource))
+        return;
+    if (!isInlineGraphic(static_cast<const std::byte*>(datum.record))) {
+        raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
+        return;
+    }
+    if (chunk.start == wholeText) {
+        chunk.start = 0;
+        chunk.length = FieldTextLength({chunk.source});
+        if (environment.severity)
+            return;
+    }
+    ARG answer = 0;
+    ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::InsertGraphic, reinterpret_cast<ARG>(datum.record),
+                     ARG(rangeFor(preposition, chunk.start, chunk.length)));
+}
+
+VALUE itemOfList(uint16_t place, VALUE list)
+{
+    VALUE item;
+    if (place == 0 || place > STACKgetSize(&environment, list))
+        return emptyValue;
+    return STACKelement(&environment, &item, list, place - 1u) ? item : emptyValue;
+}
+
+void putItem(uint16_t place, VALUE item, VALUE list)
+{
+    if (place == 0) {
+        raiseError(SeverityNumber, Status::OutOfRange);
+        return;
+    }
+    while (STACKgetSize(&environment, list) < place)
+        if (!STACKpushFront(&environment, list, emptyValue))
+            return;
+    STACKsetElement(&environment, list, place - 1u, item);
+}
+
+BUILTIN(StringChunkRemove, removeChunk)
+BUILTIN(FieldChunkClear, clearFieldChunk)
+BUILTIN(FieldChunkInsertGraphic, insertGraphic)
+BUILTIN(StackItemGet, itemOfList)
+BUILTIN(StackItemPut, putItem)
+
+}
