@@ -50,16 +50,32 @@ void sieveInPlace(benchmark::State& state)
     Client client;
     const VALUE array = client.array(IntType, 2, {50000});
     const auto at = [&](uint16_t i) { return findArrayElement(&client.packet, array, 2, 1, &i); };
-    sieve(state, [&](uint16_t i) { int16_t n; std::memcpy(&n, at(i), 2); return n != 0; },
-          [&](uint16_t i, int16_t n) { std::memcpy(at(i), &n, 2); });
+    sieve(
+        state,
+        [&](uint16_t i) {
+            int16_t n;
+            std::memcpy(&n, at(i), 2);
+            return n != 0;
+        },
+        [&](uint16_t i, int16_t n) { std::memcpy(at(i), &n, 2); });
 }
 
 void sieveOfValues(benchmark::State& state)
 {
     Client client;
     const VALUE array = client.array(0, 4, {50000});
-    sieve(state, [&](uint16_t i) { VALUE v; ValueArrayGetValue(&client.packet, &v, array, 1, &i); return integerOf(v) != 0; },
-          [&](uint16_t i, int16_t n) { VALUE v; ValuenewINTEGER(&client.packet, &v, n); ValueArraySet(&client.packet, array, 1, &i, &v); });
+    sieve(
+        state,
+        [&](uint16_t i) {
+            VALUE v;
+            ValueArrayGetValue(&client.packet, &v, array, 1, &i);
+            return integerOf(v) != 0;
+        },
+        [&](uint16_t i, int16_t n) {
+            VALUE v;
+            ValuenewINTEGER(&client.packet, &v, n);
+            ValueArraySet(&client.packet, array, 1, &i, &v);
+        });
 }
 
 void sieveOfValuesInPlace(benchmark::State& state)
@@ -67,8 +83,17 @@ void sieveOfValuesInPlace(benchmark::State& state)
     Client client;
     const VALUE array = client.array(0, 4, {50000});
     const auto at = [&](uint16_t i) { return findArrayElement(&client.packet, array, 4, 1, &i); };
-    sieve(state, [&](uint16_t i) { VALUE v; std::memcpy(&v, at(i), 4); return integerOf(v) != 0; },
-          [&](uint16_t i, int16_t n) { const VALUE v = makeValue(KindInteger, uint16_t(n)); std::memcpy(at(i), &v, 4); });
+    sieve(
+        state,
+        [&](uint16_t i) {
+            VALUE v;
+            std::memcpy(&v, at(i), 4);
+            return integerOf(v) != 0;
+        },
+        [&](uint16_t i, int16_t n) {
+            const VALUE v = makeValue(KindInteger, uint16_t(n));
+            std::memcpy(at(i), &v, 4);
+        });
 }
 
 void append(benchmark::State& state)

@@ -1,8 +1,8 @@
 // What the compiler does beside compiling a whole script, which bench/scripts.cpp
 // measures: small ones, checking alone, and bringing back the text.
 
-#include "bench/source.h"
 #include "compiler/compiler.h"
+#include "bench/source.h"
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "util/language.h"

@@ -26,7 +26,8 @@ constexpr int64_t bytes = int64_t{width} * height * 4;
 struct Screen {
     Screen()
     {
-        static const WNDCLASS description{.lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Measured"};
+        static const WNDCLASS description{
+            .lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Measured"};
         static const ATOM registered = RegisterClass(&description);
         (void)registered;
         window = CreateWindowEx(0, "Measured", "", WS_POPUP | WS_VISIBLE, 0, 0, 2 * width, height, 0, 0, 0, nullptr);

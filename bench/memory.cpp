@@ -36,28 +36,32 @@ template<class Allocate, class Release> void replaceBlocks(benchmark::State& sta
 
 void plainMalloc(benchmark::State& state)
 {
-    replaceBlocks(state, [](size_t size) { return std::malloc(size); }, [](void* block) { std::free(block); });
+    replaceBlocks(
+        state, [](size_t size) { return std::malloc(size); }, [](void* block) { std::free(block); });
 }
 BENCHMARK(plainMalloc);
 
 void processHeap(benchmark::State& state)
 {
     const HANDLE heap = GetProcessHeap();
-    replaceBlocks(state, [&](size_t size) { return HeapAlloc(heap, 0, size); }, [&](void* block) { HeapFree(heap, 0, block); });
+    replaceBlocks(
+        state, [&](size_t size) { return HeapAlloc(heap, 0, size); }, [&](void* block) { HeapFree(heap, 0, block); });
 }
 BENCHMARK(processHeap);
 
 void heapInOneSlot(benchmark::State& state)
 {
     const HANDLE heap = HeapCreate(0, 2048, 65535);
-    replaceBlocks(state, [&](size_t size) { return HeapAlloc(heap, 0, size); }, [&](void* block) { HeapFree(heap, 0, block); });
+    replaceBlocks(
+        state, [&](size_t size) { return HeapAlloc(heap, 0, size); }, [&](void* block) { HeapFree(heap, 0, block); });
     HeapDestroy(heap);
 }
 BENCHMARK(heapInOneSlot);
 
 void globalBlocks(benchmark::State& state)
 {
-    replaceBlocks(state, [](size_t size) { return GlobalAlloc(GMEM_MOVEABLE, size); }, [](HGLOBAL block) { GlobalFree(block); });
+    replaceBlocks(
+        state, [](size_t size) { return GlobalAlloc(GMEM_MOVEABLE, size); }, [](HGLOBAL block) { GlobalFree(block); });
 }
 BENCHMARK(globalBlocks);
 

@@ -1,7 +1,7 @@
 // Texts of messages: one that was used before, and more than are kept.
 
-#include "platform/process.h"
 #include "util/messages.h"
+#include "platform/process.h"
 
 #include <benchmark/benchmark.h>
 
@@ -18,16 +18,10 @@ int loadTexts(int first, int count, benchmark::State& state)
     return found;
 }
 
-void sameText(benchmark::State& state)
-{
-    benchmark::DoNotOptimize(loadTexts(8000, 1, state));
-}
+void sameText(benchmark::State& state) { benchmark::DoNotOptimize(loadTexts(8000, 1, state)); }
 BENCHMARK(sameText);
 
-void allTexts(benchmark::State& state)
-{
-    benchmark::DoNotOptimize(loadTexts(8000, 437, state));
-}
+void allTexts(benchmark::State& state) { benchmark::DoNotOptimize(loadTexts(8000, 437, state)); }
 BENCHMARK(allTexts);
 
 }

@@ -1,8 +1,8 @@
 // Looking a name up in a built-in table against a hash table of the same names:
 // at most twice its time.
 
-#include "platform/process.h"
 #include "util/names.h"
+#include "platform/process.h"
 
 #include <benchmark/benchmark.h>
 

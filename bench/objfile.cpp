@@ -2,8 +2,8 @@
 // takes at most a fifth of SQLite's time, making, changing and saving at most as
 // long.
 
-#include "base/objfile/format.h"
 #include "base/objfile/objfile.h"
+#include "base/objfile/format.h"
 #include "net/service.h"
 #include "platform/process.h"
 #include "util/config.h"
@@ -115,7 +115,10 @@ struct Database {
             sqlite3_finalize(statement);
         sqlite3_close(database);
     }
-    void run(const char* statement) { require(sqlite3_exec(database, statement, nullptr, nullptr, nullptr) == SQLITE_OK, statement); }
+    void run(const char* statement)
+    {
+        require(sqlite3_exec(database, statement, nullptr, nullptr, nullptr) == SQLITE_OK, statement);
+    }
     void make()
     {
         char bytes[recordBytes] = {};

@@ -8,8 +8,8 @@
 //     bench-scripts [part of a name] [rounds]
 
 #include "bench/source.h"
-#include "pcode/block.h"
 #include "compiler/compiler.h"
+#include "pcode/block.h"
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "platform/test.h"
@@ -29,13 +29,13 @@ namespace {
 
 struct Program {
     const char* name;
-    const char* here;       // what stands between "to get" and "end"; the others are functions too
+    const char* here;  // what stands between "to get" and "end"; the others are functions too
     const char* lua;
     const char* tcl;
 };
 
 constexpr Program programs[] = {
-{"nested loops", R"(
+    {"nested loops", R"(
 to get program
     n = 0
     step i from 1 to 1000
@@ -45,7 +45,8 @@ to get program
     end step
     return n
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local n = 0
     for i = 1, 1000 do
@@ -55,7 +56,8 @@ local function program()
     end
     return n
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set n 0
     for {set i 1} {$i <= 1000} {incr i} {
@@ -66,7 +68,7 @@ proc program {} {
     return $n
 }
 )"},
-{"recursion", R"(
+    {"recursion", R"(
 to get fib n
     if n < 2
         return n
@@ -77,7 +79,8 @@ end fib
 to get program
     return fib(24)
 end program
-)", R"(
+)",
+     R"(
 local function fib(n)
     if n < 2 then
         return n
@@ -88,7 +91,8 @@ end
 local function program()
     return fib(24)
 end
-)", R"(
+)",
+     R"(
 proc fib n {
     if {$n < 2} {
         return $n
@@ -100,7 +104,7 @@ proc program {} {
     return [fib 24]
 }
 )"},
-{"sieve", R"(
+    {"sieve", R"(
 to get program
     local word array prime[60000]
     step i from 1 to 60000
@@ -117,7 +121,8 @@ to get program
     end step
     return count
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local prime = {}
     for i = 1, 60000 do
@@ -134,7 +139,8 @@ local function program()
     end
     return count
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set prime [lrepeat 60001 1]
     set count 0
@@ -149,7 +155,7 @@ proc program {} {
     return $count
 }
 )"},
-{"joining texts", R"(
+    {"joining texts", R"(
 to get program
     s = ""
     step i from 1 to 5000
@@ -157,7 +163,8 @@ to get program
     end step
     return charCount(s)
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local s = ""
     for i = 1, 5000 do
@@ -165,7 +172,8 @@ local function program()
     end
     return #s
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set s ""
     for {set i 1} {$i <= 5000} {incr i} {
@@ -174,7 +182,7 @@ proc program {} {
     return [string length $s]
 }
 )"},
-{"items", R"(
+    {"items", R"(
 to get program
     names = "Ann,Bob,Cleo,Dan,Eve,Frank,Grace,Hugo,Ida,Jon"
     put names & "," & names into names
@@ -190,7 +198,8 @@ to get program
     end step
     return longest & total
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local names = "Ann,Bob,Cleo,Dan,Eve,Frank,Grace,Hugo,Ida,Jon"
     names = names .. "," .. names
@@ -205,7 +214,8 @@ local function program()
     end
     return longest .. total
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set names "Ann,Bob,Cleo,Dan,Eve,Frank,Grace,Hugo,Ida,Jon"
     set names "$names,$names"
@@ -221,7 +231,7 @@ proc program {} {
     return $longest$total
 }
 )"},
-{"numbers in texts", R"(
+    {"numbers in texts", R"(
 to get program
     numbers = ""
     step i from 1 to 1000
@@ -233,7 +243,8 @@ to get program
     end step
     return total
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local numbers = ""
     for i = 1, 1000 do
@@ -245,7 +256,8 @@ local function program()
     end
     return total
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set numbers ""
     for {set i 1} {$i <= 1000} {incr i} {
@@ -258,7 +270,7 @@ proc program {} {
     return $total
 }
 )"},
-{"words", R"(
+    {"words", R"(
 to get program
     sentence = "the quick brown fox jumps over the lazy dog and runs away "
     txt = ""
@@ -273,7 +285,8 @@ to get program
     end step
     return charCount(found)
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local line = "the quick brown fox jumps over the lazy dog and runs away "
     local txt = ""
@@ -288,7 +301,8 @@ local function program()
     end
     return #found
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set line "the quick brown fox jumps over the lazy dog and runs away "
     set txt ""
@@ -304,7 +318,7 @@ proc program {} {
     return [string length $found]
 }
 )"},
-{"characters", R"(
+    {"characters", R"(
 to get program
     txt = ""
     step i from 1 to 100
@@ -318,7 +332,8 @@ to get program
     end step
     return n
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local txt = ""
     for i = 1, 100 do
@@ -332,7 +347,8 @@ local function program()
     end
     return n
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set txt ""
     for {set i 1} {$i <= 100} {incr i} {
@@ -347,7 +363,7 @@ proc program {} {
     return $n
 }
 )"},
-{"lists", R"(
+    {"lists", R"(
 to get program
     local stack waiting
     total = 0
@@ -362,7 +378,8 @@ to get program
     end step
     return total
 end program
-)", R"(
+)",
+     R"(
 local function program()
     local waiting = {}
     local total = 0
@@ -376,7 +393,8 @@ local function program()
     end
     return total
 end
-)", R"(
+)",
+     R"(
 proc program {} {
     set waiting {}
     set total 0
@@ -458,7 +476,7 @@ measure
 )";
 
 struct Figure {
-    double milliseconds = 0;        // 0: not installed
+    double milliseconds = 0;  // 0: not installed
     std::string result = {};
 };
 
@@ -482,7 +500,8 @@ template<class Run> double measure(Run run)
 
 Figure runOther(const std::string& interpreter, const std::string& script)
 {
-    FILE* const process = popen((interpreter + " - 2>&1 <<'END OF SCRIPT'\n" + script + "\nEND OF SCRIPT\n").c_str(), "r");
+    FILE* const process =
+        popen((interpreter + " - 2>&1 <<'END OF SCRIPT'\n" + script + "\nEND OF SCRIPT\n").c_str(), "r");
     std::string output;
     for (int c; process && (c = fgetc(process)) != EOF;)
         output += char(c);
@@ -626,8 +645,8 @@ int main(int argc, char** argv)
         for (const Program& program : programs)
             if (std::string_view(program.name).find(wanted) != std::string_view::npos)
                 compare(program, rounds);
-        const std::string lua = "local text = [==[" + std::string(sourceLua) + "]==]\nlocal copies = " + std::to_string(copies)
-            + R"(
+        const std::string lua =
+            "local text = [==[" + std::string(sourceLua) + "]==]\nlocal copies = " + std::to_string(copies) + R"(
 local all = {}
 for copy = 1, copies do
     all[copy] = text:gsub("countLong", "%0" .. copy):gsub("refresh", "%0" .. copy)

@@ -52,19 +52,16 @@ void startProgram(benchmark::State& state, const char* name, Until until)
     }
 }
 
-double fastest(const std::vector<double>& times)
-{
-    return *std::min_element(times.begin(), times.end());
-}
+double fastest(const std::vector<double>& times) { return *std::min_element(times.begin(), times.end()); }
 
 // The fastest of many tells most: whatever else runs only adds to it.
-#define MEASURE(name, program, until)                      \
-    BENCHMARK_CAPTURE(startProgram, name, program, until)  \
-        ->UseManualTime()                                  \
-        ->Unit(benchmark::kMillisecond)                    \
-        ->Iterations(1)                                    \
-        ->Repetitions(100)                                 \
-        ->ReportAggregatesOnly()                           \
+#define MEASURE(name, program, until) \
+    BENCHMARK_CAPTURE(startProgram, name, program, until) \
+        ->UseManualTime() \
+        ->Unit(benchmark::kMillisecond) \
+        ->Iterations(1) \
+        ->Repetitions(100) \
+        ->ReportAggregatesOnly() \
         ->ComputeStatistics("fastest", fastest)
 MEASURE(paintedBareQt, "bare-window", Until::Painted);
 MEASURE(painted, "first-window", Until::Painted);

@@ -64,13 +64,15 @@ template<class Make, class Drop> void many(benchmark::State& state, Make make, D
 void heapMany(benchmark::State& state)
 {
     Client client;
-    many(state, [&](uint32_t size) { return VLHeapAlloc(client.heap, 0, KindDouble, size); },
-         [&](void* data) { VLHeapFree(client.heap, data); });
+    many(
+        state, [&](uint32_t size) { return VLHeapAlloc(client.heap, 0, KindDouble, size); },
+        [&](void* data) { VLHeapFree(client.heap, data); });
 }
 
 void mallocMany(benchmark::State& state)
 {
-    many(state, [](uint32_t size) { return std::malloc(size); }, [](void* data) { std::free(data); });
+    many(
+        state, [](uint32_t size) { return std::malloc(size); }, [](void* data) { std::free(data); });
 }
 
 void frame(benchmark::State& state)

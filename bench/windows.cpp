@@ -14,7 +14,8 @@ namespace {
 
 HWND makeWindow(uint32_t style, HWND parent)
 {
-    static const WNDCLASS description{.lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Measured"};
+    static const WNDCLASS description{
+        .lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Measured"};
     static const ATOM registered = RegisterClass(&description);
     (void)registered;
     return CreateWindowEx(0, "Measured", "", style, 0, 0, 300, 200, parent, 0, 0, nullptr);
@@ -35,11 +36,9 @@ void sendToThread(benchmark::State& state)
     std::thread other([&] {
         window = makeWindow(WS_POPUP, 0);
         MSG m;
-        while (GetMessage(&m, 0, 0, 0) > 0) {
-        }
+        while (GetMessage(&m, 0, 0, 0) > 0) {}
     });
-    while (!window) {
-    }
+    while (!window) {}
     for (auto _ : state)
         benchmark::DoNotOptimize(SendMessage(window, WM_USER, 0, 0));
     PostMessage(window, WM_QUIT, 0, 0);
@@ -82,7 +81,8 @@ void paintChildren(benchmark::State& state)
     for (auto _ : state) {
         const HWND parent = makeWindow(WS_POPUP | WS_VISIBLE | WS_CLIPCHILDREN, 0);
         for (int i = 0; i < state.range(0); i++)
-            CreateWindowEx(0, "Measured", "", WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS, i % 50 * 6, i / 50 * 5, 5, 4, parent, 0, 0, nullptr);
+            CreateWindowEx(0, "Measured", "", WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS, i % 50 * 6, i / 50 * 5, 5, 4,
+                           parent, 0, 0, nullptr);
         UpdateWindow(parent);
         DestroyWindow(parent);
     }

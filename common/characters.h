@@ -10,7 +10,7 @@ struct CharacterInfo {
     enum : uint8_t { Letter = 1, Decimal = 2, Hexadecimal = 4, Octal = 8, Binary = 16 };
 
     uint8_t flags = 0;
-    uint8_t folded = 0;     // the lower-case form
+    uint8_t folded = 0;  // the lower-case form
 };
 
 constexpr std::array<CharacterInfo, 256> makeCharacterTable()

@@ -25,7 +25,7 @@ template<class First> void failFirst(First& first, auto&...)
     if constexpr (requires { fail(first); } && std::is_pointer_v<First>)
         fail(first);
 }
-inline void failFirst() { }
+inline void failFirst() {}
 
 template<Name name, class Function> struct Body;
 template<Name name, class R, class... Parameters> struct Body<name, R(Parameters...)> {

@@ -61,7 +61,8 @@ int fail(COMPILECTX* context, const CompileError& error)
     else
         loadErrorText(uint16_t(error.number), context->errorText);
     if (error.number == Mistake::Internal)
-        OutputDebugString(("compiler: doesn't know how to go on at " + std::to_string(error.source.start) + "\r\n").c_str());
+        OutputDebugString(
+            ("compiler: doesn't know how to go on at " + std::to_string(error.source.start) + "\r\n").c_str());
     return 0;
 }
 
@@ -125,10 +126,7 @@ private:
     HGLOBAL block_ = 0;
 };
 
-void clearOutput(COMPILECTX* context)
-{
-    *context = {.packet = context->packet, .handler = context->handler};
-}
+void clearOutput(COMPILECTX* context) { *context = {.packet = context->packet, .handler = context->handler}; }
 
 Block compressed(std::string_view text, bool marked, uint16_t* size)
 {
@@ -168,7 +166,7 @@ void handOut(const Compilation& compilation, COMPILECTX* context)
 // --- Texts that a handler executes
 
 Addr32 compileForHandler(ENVPACKET* packet, const char* text, VariablesRecord* variables, uint32_t frameExtent,
-    const void* variableTable, uint32_t resume, uint32_t flags)
+                         const void* variableTable, uint32_t resume, uint32_t flags)
 {
     const Addr32 running = HeapGetHandler(packet->heap, packet->frame) - handlerHeaderBytes;
     const auto* const header = static_cast<const std::byte*>(PtrOf(running));
@@ -218,7 +216,8 @@ int CompilerCompileText(COMPILECTX* context, VALUE target, const char* text, uin
 {
     assert(!(flags & COMPILE_IN_HANDLER) || context->handler);
     clearOutput(context);
-    return compile(context, target, text, flags, [&](const Compilation& compilation) { handOut(compilation, context); });
+    return compile(context, target, text, flags,
+                   [&](const Compilation& compilation) { handOut(compilation, context); });
 }
 
 int CompilerJustSetText(COMPILECTX* context, const char* text, uint32_t flags)
@@ -257,13 +256,13 @@ int CompilerExpandText(EXPANDEDTEXT* result, const void* compressed)
 }
 
 Addr32 CFUNexecute(ENVPACKET* packet, const char* text, VariablesRecord* variables, uint32_t frameExtent,
-    const void* variableTable, uint32_t resume)
+                   const void* variableTable, uint32_t resume)
 {
     return compileForHandler(packet, text, variables, frameExtent, variableTable, resume, 2);
 }
 
 Addr32 CFUNevaluate(ENVPACKET* packet, const char* text, VariablesRecord* variables, uint32_t frameExtent,
-    const void* variableTable, uint32_t resume)
+                    const void* variableTable, uint32_t resume)
 {
     return compileForHandler(packet, text, variables, frameExtent, variableTable, resume, 3);
 }

@@ -19,26 +19,26 @@ namespace compiler {
 using namespace pcode;
 
 enum CompileFlag : uint32_t {
-    COMPILE_MODE = 3,                   // 0, 1 handler definitions, 2 statements, 3 an expression
-    COMPILE_VARIABLES = 0x04,           // hand out the variable table
-    COMPILE_IN_HANDLER = 0x08,          // the text runs inside a handler and uses its variables
+    COMPILE_MODE = 3,           // 0, 1 handler definitions, 2 statements, 3 an expression
+    COMPILE_VARIABLES = 0x04,   // hand out the variable table
+    COMPILE_IN_HANDLER = 0x08,  // the text runs inside a handler and uses its variables
     COMPILE_COMMAND_WINDOW = 0x10,
-    COMPILE_BLOCK = 0x20,               // else the text is only checked
-    COMPILE_DEBUG = 0x40,               // hand out the debugger's table
-    COMPILE_WRAP = 0x80,                // make a handler of the body
-    COMPILE_OLD_NAMES = 0x100,          // words that are new in the language are names in this text
+    COMPILE_BLOCK = 0x20,       // else the text is only checked
+    COMPILE_DEBUG = 0x40,       // hand out the debugger's table
+    COMPILE_WRAP = 0x80,        // make a handler of the body
+    COMPILE_OLD_NAMES = 0x100,  // words that are new in the language are names in this text
 };
 
 // The handler in whose frame a compiled text will run.
 struct RunningHandler {
-    ENVPACKET* packet = nullptr;                // what the text leaves behind lives in its heap
-    VariablesRecord* variables = nullptr;       // in the handler's frame
-    int16_t variablesSlot = 0;                  // where it lies there
+    ENVPACKET* packet = nullptr;           // what the text leaves behind lives in its heap
+    VariablesRecord* variables = nullptr;  // in the handler's frame
+    int16_t variablesSlot = 0;             // where it lies there
     int16_t itSlot = 0;
     int16_t messageSlot = 0;
-    std::span<const std::byte> table = {};      // the handler's own variables, as stored; may be empty
-    uint32_t resume = 0;                        // where the handler goes on
-    uint16_t frameExtent = 0;                   // of the variables block: what a text around this one uses
+    std::span<const std::byte> table = {};  // the handler's own variables, as stored; may be empty
+    uint32_t resume = 0;                    // where the handler goes on
+    uint16_t frameExtent = 0;               // of the variables block: what a text around this one uses
 };
 
 enum class CompileState : uint16_t { Good, Mistake, NoMemory, TooLarge };
@@ -47,13 +47,13 @@ enum class CompileState : uint16_t { Good, Mistake, NoMemory, TooLarge };
 
 // Blocks are movable global ones, 0 when none was made. The caller frees them.
 struct COMPILECTX {
-    HGLOBAL block = 0;                  // the compiled script
+    HGLOBAL block = 0;  // the compiled script
     uint16_t blockSize = 0;
-    HGLOBAL source = 0;                 // its text, compressed
+    HGLOBAL source = 0;  // its text, compressed
     uint16_t sourceSize = 0;
     HGLOBAL debugTable = 0;
     uint16_t debugTableSize = 0;
-    void* variableTable = nullptr;      // locked
+    void* variableTable = nullptr;  // locked
 
     // Of a text that doesn't compile: where the mistake lies, and what it is.
     compiler::CompileState errorState = {};
@@ -63,20 +63,20 @@ struct COMPILECTX {
     char errorText[90] = "";
 
     // From the caller.
-    ENVPACKET* packet = nullptr;        // of the running scripts; may be null
-    const compiler::RunningHandler* handler = nullptr;      // with COMPILE_IN_HANDLER
+    ENVPACKET* packet = nullptr;                        // of the running scripts; may be null
+    const compiler::RunningHandler* handler = nullptr;  // with COMPILE_IN_HANDLER
 };
 
 // A script's text as it was written.
 struct EXPANDEDTEXT {
     HGLOBAL text = 0;
-    uint16_t size = 0;                  // with the NUL
-    uint32_t marked = 0;                // 1: it was stored with COMPILE_OLD_NAMES
+    uint16_t size = 0;    // with the NUL
+    uint32_t marked = 0;  // 1: it was stored with COMPILE_OLD_NAMES
 };
 
 struct PROPERTYINFO {
     char name[34] = "";
-    uint16_t type = 0;                  // code of the value's type, 0 for any
+    uint16_t type = 0;  // code of the value's type, 0 for any
 };
 
 #pragma GCC visibility push(default)
@@ -108,9 +108,10 @@ const void* CompilerDebugEntryFromPCoffset(const void* table, uint32_t codeOffse
                                            uint32_t* index);
 const void* CompilerDebugEntryFromText(const void* table, uint32_t position);
 // Of a suspended handler: its header and its frame on the machine's stack.
-uint32_t CompilerGetVariables(ENVPACKET* packet, const void* handler, Addr32 frame, HWND list, const void* variableTable);
-int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, const void* variableTable, const char* name,
-                        VALUE value);
+uint32_t CompilerGetVariables(ENVPACKET* packet, const void* handler, Addr32 frame, HWND list,
+                              const void* variableTable);
+int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, const void* variableTable,
+                        const char* name, VALUE value);
 
 // For those who work on the compiler: bit 7 traces the parser, bit 0 words that
 // nothing is bound to. Answers bit 7.

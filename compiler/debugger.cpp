@@ -31,14 +31,15 @@ std::span<const DebugRecord> sectionOf(const void* table, uint32_t position)
 // Variables of a suspended handler with the place where their slots count from.
 struct SuspendedHandler {
     HandlerHeader header;
-    std::byte* cells = nullptr;                 // its frame
+    std::byte* cells = nullptr;  // its frame
     std::vector<NamedVariable> own;
-    std::byte* textCells = nullptr;             // variables block of the texts that it has executed
+    std::byte* textCells = nullptr;  // variables block of the texts that it has executed
     std::vector<NamedVariable> ofTexts;
 
     SuspendedHandler(const void* handler, Addr32 frame, const void* variableTable)
         : header(*readRecord<HandlerHeader>({static_cast<const std::byte*>(handler), handlerHeaderBytes})),
-          cells(static_cast<std::byte*>(PtrOf(frame))), own(readVariables(compiler::variableTable(AddrOf(variableTable))))
+          cells(static_cast<std::byte*>(PtrOf(frame))),
+          own(readVariables(compiler::variableTable(AddrOf(variableTable))))
     {
         if (!header.recordSlot)
             return;
@@ -65,7 +66,8 @@ bool holdsSomething(const NamedVariable& variable, const std::byte* cells)
 
 }
 
-const void* CompilerDebugEntryFromPCoffset(const void* table, uint32_t codeOffset, uint32_t handlerPosition, uint32_t* index)
+const void* CompilerDebugEntryFromPCoffset(const void* table, uint32_t codeOffset, uint32_t handlerPosition,
+                                           uint32_t* index)
 {
     const std::span<const DebugRecord> entries = sectionOf(table, handlerPosition);
     const DebugRecord* statement = nullptr;
@@ -109,7 +111,8 @@ const void* CompilerDebugEntryFromText(const void* table, uint32_t position)
     return around ? around : before;
 }
 
-uint32_t CompilerGetVariables(ENVPACKET* packet, const void* handler, Addr32 frame, HWND list, const void* variableTable)
+uint32_t CompilerGetVariables(ENVPACKET* packet, const void* handler, Addr32 frame, HWND list,
+                              const void* variableTable)
 {
     const SuspendedHandler suspended(handler, frame, variableTable);
     const HandlerHeader& header = suspended.header;
@@ -137,8 +140,8 @@ uint32_t CompilerGetVariables(ENVPACKET* packet, const void* handler, Addr32 fra
     return rows;
 }
 
-int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, const void* variableTable, const char* name,
-    VALUE value)
+int CompilerSetVariable(ENVPACKET* packet, const void* handler, Addr32 frame, const void* variableTable,
+                        const char* name, VALUE value)
 {
     const SuspendedHandler suspended(handler, frame, variableTable);
     if (sameName(name, "it")) {

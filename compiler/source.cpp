@@ -16,7 +16,14 @@ constexpr size_t mostBytes = 65535;
 constexpr uint8_t mark = 0xF8;
 
 enum Code : uint8_t {
-    WordAndBlank = 0x80, Word = 0xA0, LongNumber = 0x10, Near = 0xC0, Far = 0xD0, LineEnd = 0xE0, Blanks = 0xF0, Run = 0xFF,
+    WordAndBlank = 0x80,
+    Word = 0xA0,
+    LongNumber = 0x10,
+    Near = 0xC0,
+    Far = 0xD0,
+    LineEnd = 0xE0,
+    Blanks = 0xF0,
+    Run = 0xFF,
 };
 constexpr size_t shortNumbers = 16;
 
@@ -220,7 +227,8 @@ private:
     // before it. Positions count from 1.
     static size_t hash(const auto* bytes)
     {
-        return (uint8_t(bytes[0]) * 961u + uint8_t(bytes[1]) * 31u + uint8_t(bytes[2])) % std::tuple_size_v<decltype(pieces_)>;
+        return (uint8_t(bytes[0]) * 961u + uint8_t(bytes[1]) * 31u + uint8_t(bytes[2]))
+            % std::tuple_size_v<decltype(pieces_)>;
     }
     void enterPieces()
     {
@@ -247,7 +255,10 @@ constexpr int mostSteps = 16;
 
 class Expander {
 public:
-    explicit Expander(std::span<const uint8_t> stream) : stream_(stream) { script_.text.reserve(std::min(stream.size() * 2, mostBytes)); }
+    explicit Expander(std::span<const uint8_t> stream) : stream_(stream)
+    {
+        script_.text.reserve(std::min(stream.size() * 2, mostBytes));
+    }
 
     std::optional<ExpandedScript> expand()
     {
@@ -268,10 +279,7 @@ public:
     }
 
 private:
-    std::optional<uint8_t> next()
-    {
-        return at_ < stream_.size() ? std::optional(stream_[at_++]) : std::nullopt;
-    }
+    std::optional<uint8_t> next() { return at_ < stream_.size() ? std::optional(stream_[at_++]) : std::nullopt; }
 
     bool take(uint8_t code)
     {
@@ -359,9 +367,6 @@ std::optional<std::vector<uint8_t>> CompressScript(std::string_view text, bool m
     return Compressor(text).compress(marked);
 }
 
-std::optional<ExpandedScript> ExpandScript(std::span<const uint8_t> stream)
-{
-    return Expander(stream).expand();
-}
+std::optional<ExpandedScript> ExpandScript(std::span<const uint8_t> stream) { return Expander(stream).expand(); }
 
 }

@@ -19,7 +19,8 @@ enum : uint32_t { captionText = 2, otherVersionText = 6, notFoundText = 7, inUse
 
 bool isFound(const char* fileName)
 {
-    constexpr uint32_t good = FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NORMAL | 0x800;     // compressed
+    constexpr uint32_t good =
+        FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_NORMAL | 0x800;  // compressed
     FindData found;
     const HANDLE search = FindFirstFile(fileName, &found);
     if (search == INVALID_HANDLE_VALUE)
@@ -68,7 +69,10 @@ uint16_t CheckBookVersion(HMODULE instance, const char* fileName, STATUS* status
     if (*status == 0)
         return version;
     const auto reason = Status(*status);
-    const uint32_t text = reason == Status::BadPath ? notFoundText : reason == Status::OpenFailed ? inUseText : otherVersionText;
-    MessageBox(0, Format(LoadString(instance, text), fileName).c_str(), LoadString(instance, captionText).c_str(), MB_ICONHAND);
+    const uint32_t text = reason == Status::BadPath ? notFoundText
+        : reason == Status::OpenFailed              ? inUseText
+                                                    : otherVersionText;
+    MessageBox(0, Format(LoadString(instance, text), fileName).c_str(), LoadString(instance, captionText).c_str(),
+               MB_ICONHAND);
     return 0xFFFF;
 }

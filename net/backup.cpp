@@ -21,10 +21,7 @@ namespace {
 
 constexpr std::string_view backupEnding = ".bak";
 
-std::string_view fileNameOf(std::string_view path)
-{
-    return path.substr(path.find_last_of("\\/:") + 1);
-}
+std::string_view fileNameOf(std::string_view path) { return path.substr(path.find_last_of("\\/:") + 1); }
 
 // The newest has number 0.
 std::string backupName(const std::string& base, int number)
@@ -68,7 +65,8 @@ bool copyTo(const std::string& base, ObjFileStream& stream, int count)
     if (backupName(base, count - 1).size() >= MAX_PATH)
         return false;
     stream.filePosition = unknownPosition;
-    return ReplaceFile(backupName(base, 0), [&](HANDLE file) { return copyWhole(stream.file, file) && rotate(base, count); });
+    return ReplaceFile(backupName(base, 0),
+                       [&](HANDLE file) { return copyWhole(stream.file, file) && rotate(base, count); });
 }
 
 void tellNoBackup(std::string_view fileName)

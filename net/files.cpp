@@ -26,7 +26,7 @@ constexpr uint32_t blockBytes = 2048;
 constexpr uint32_t partsPlace = 230, flagsPlace = 232, openReadOnly = 1 << 14;
 
 struct BookOpening {
-    uint8_t partKilobytes = 0;      // 0: the book is one file
+    uint8_t partKilobytes = 0;  // 0: the book is one file
     bool readOnly = false;
 };
 
@@ -40,7 +40,7 @@ Result<BookOpening> bookOpening(HANDLE file)
         return location.status() == Status::NotABook ? Result<BookOpening>(BookOpening()) : location.status();
     const auto magic = reader.number<uint32_t>(*location);
     if (!magic || *magic != bookMagic)
-        return BookOpening();       // a stub whose book isn't written yet
+        return BookOpening();  // a stub whose book isn't written yet
     const auto parts = reader.number<uint16_t>(uint64_t{*location} + partsPlace);
     const auto flags = reader.number<uint32_t>(uint64_t{*location} + flagsPlace);
     if (!parts || !flags)
@@ -84,10 +84,7 @@ void advance(ObjFileStream& stream, uint32_t bytes)
     stream.count -= bytes;
 }
 
-std::byte* rest(const ObjFileStream& stream)
-{
-    return static_cast<std::byte*>(stream.buffer) + stream.done;
-}
+std::byte* rest(const ObjFileStream& stream) { return static_cast<std::byte*>(stream.buffer) + stream.done; }
 
 bool readDirectly(ObjFileStream& stream, uint32_t bytes)
 {
@@ -165,7 +162,7 @@ bool openStream(ObjFileStream& stream)
 
     stream.file = CreateFile(stream.path, stream.access, stream.share, stream.disposition);
     if (stream.disposition == CREATE_ALWAYS)
-        stream.disposition = OPEN_EXISTING;     // opened again, it keeps what was written
+        stream.disposition = OPEN_EXISTING;  // opened again, it keeps what was written
     if (stream.file == INVALID_HANDLE_VALUE)
         return false;
 
@@ -232,8 +229,8 @@ uint32_t writeStream(ObjFileStream& stream)
 
 bool fileExists(const char* path)
 {
-    constexpr uint32_t kinds = 0x68A1;      // read-only, archive, normal, compressed, not indexed, encrypted
-    constexpr uint32_t others = 0x56;       // hidden, system, folder, device
+    constexpr uint32_t kinds = 0x68A1;  // read-only, archive, normal, compressed, not indexed, encrypted
+    constexpr uint32_t others = 0x56;   // hidden, system, folder, device
     const uint32_t attributes = GetFileAttributes(path);
     return attributes != INVALID_FILE_ATTRIBUTES && attributes & kinds && !(attributes & others);
 }

@@ -27,11 +27,11 @@ enum : uint32_t { firstAliveMessage = 1025, secondAliveMessage = 1026 };
 enum class Thread { Stopped, Starting, Running };
 
 std::atomic<Thread> state;
-HANDLE thread;                          // of the thread that has started us
+HANDLE thread;  // of the thread that has started us
 std::atomic<HWND> networkWindow;
 std::atomic<uint32_t> ioMessage;
 std::atomic<uint8_t> breakFlag;
-std::atomic<uint8_t>* breakAddress;     // null: nobody looks at the keys
+std::atomic<uint8_t>* breakAddress;  // null: nobody looks at the keys
 
 void setState(Thread next)
 {
@@ -56,13 +56,21 @@ LRESULT serveRequest(HWND window, WPARAM code, LPARAM record)
     if (!stream)
         return 0;
     switch (code) {
-    case NET_OPEN: return openStream(*stream);
-    case NET_READ: return readStream(*stream);
-    case NET_WRITE: return writeStream(*stream);
-    case NET_CLOSE: closeStream(*stream); return 1;
-    case NET_EXISTS: return fileExists(stream->path);
-    case NET_BACK_UP: return backUp(*stream);
-    default: return DefWindowProc(window, ioMessage, code, record);
+    case NET_OPEN:
+        return openStream(*stream);
+    case NET_READ:
+        return readStream(*stream);
+    case NET_WRITE:
+        return writeStream(*stream);
+    case NET_CLOSE:
+        closeStream(*stream);
+        return 1;
+    case NET_EXISTS:
+        return fileExists(stream->path);
+    case NET_BACK_UP:
+        return backUp(*stream);
+    default:
+        return DefWindowProc(window, ioMessage, code, record);
     }
 }
 
@@ -116,7 +124,9 @@ uint32_t StartVlkNet3(HMODULE, uint32_t zero, const char* caller, uint32_t show)
     GetVlkIniProfileString(names.cacheSection.c_str(), names.cacheKey.c_str(), "", setting, sizeof setting);
     readsAhead = AsciiCompare(setting, "TRUE") == 0;
 
-    const WNDCLASS description = {.style = CS_HREDRAW | CS_VREDRAW, .lpfnWndProc = VlkNet3WndProc, .hInstance = module,
+    const WNDCLASS description = {.style = CS_HREDRAW | CS_VREDRAW,
+                                  .lpfnWndProc = VlkNet3WndProc,
+                                  .hInstance = module,
                                   .lpszClassName = names.window.c_str()};
     if (!RegisterClass(&description))
         return 0;
@@ -124,8 +134,8 @@ uint32_t StartVlkNet3(HMODULE, uint32_t zero, const char* caller, uint32_t show)
     const auto isKnown = [&](const char* name) { return AsciiCompare(caller, name) == 0; };
     if (!isKnown("Vellumia") && !isKnown("Vellumia32") && !isKnown("Vellumia16or32"))
         return 0;
-    const HWND window = CreateWindowEx(0, names.window.c_str(), names.window.c_str(), WS_OVERLAPPEDWINDOW, CW_USEDEFAULT,
-                                       int(show), CW_USEDEFAULT, 0, 0, 0, module, nullptr);
+    const HWND window = CreateWindowEx(0, names.window.c_str(), names.window.c_str(), WS_OVERLAPPEDWINDOW,
+                                       CW_USEDEFAULT, int(show), CW_USEDEFAULT, 0, 0, 0, module, nullptr);
     if (!window)
         return 0;
     networkWindow = window;
@@ -161,7 +171,7 @@ int StartVlkNet3Thread()
     if (networkWindow)
         return 1;
     if (thread)
-        StopVlkNet3Thread();            // it has ended by itself
+        StopVlkNet3Thread();  // it has ended by itself
     state = Thread::Starting;
     thread = CreateThread(16384, runThread, nullptr);
     if (!thread)

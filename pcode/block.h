@@ -26,12 +26,12 @@ struct BlockHeader {
     static constexpr uint16_t currentVersion = 568;
 
     uint16_t version = currentVersion;
-    uint32_t messageMask = 0;       // bit n - 1: some handler answers message n
+    uint32_t messageMask = 0;  // bit n - 1: some handler answers message n
     uint16_t indexOffset = 16;
     uint16_t areaOffset = 18;
     uint16_t reserved = 0;
-    uint16_t areaLength = 0;        // 0 when the text wasn't kept
-    uint16_t notifyFlag = 0;        // 1: some handler is of kind 4 or 8
+    uint16_t areaLength = 0;  // 0 when the text wasn't kept
+    uint16_t notifyFlag = 0;  // 1: some handler is of kind 4 or 8
 
     static constexpr void layout(auto& bytes, auto& h)
     {
@@ -41,12 +41,12 @@ struct BlockHeader {
 static_assert(storedSize<BlockHeader>() == 16);
 
 struct HandlerHeader {
-    uint8_t kind = 0;               // 0, 1 get, 2 set, 4 notify before, 8 notify after; + 64: command window
+    uint8_t kind = 0;  // 0, 1 get, 2 set, 4 notify before, 8 notify after; + 64: command window
     uint16_t sourceStart = 0;
     uint16_t sourceLength = 0;
-    uint16_t nameOffset = 0;        // from the beginning of this header
-    uint16_t bodyOffset = 0;        // in the code, behind the entry sequence
-    uint16_t recordSlot = 0;        // frame offsets; 0: none
+    uint16_t nameOffset = 0;  // from the beginning of this header
+    uint16_t bodyOffset = 0;  // in the code, behind the entry sequence
+    uint16_t recordSlot = 0;  // frame offsets; 0: none
     uint16_t messageSlot = 0;
     uint16_t itSlot = 0;
     uint16_t scalarBytes = 0;
@@ -67,9 +67,9 @@ static_assert(storedSize<HandlerHeader>() == handlerHeaderBytes);
 // that these texts have made. Compiled code clears it, the compiler fills it. Both
 // blocks lie in the heap of the scripts, in the handler's frame there.
 struct VariablesRecord {
-    Addr32 values = 0;              // the variables block: their slots, and room that texts work in
-    Addr32 table = 0;               // names and types (compiler/inner/symbols.h)
-    uint16_t bytes = 0;             // of the block
+    Addr32 values = 0;   // the variables block: their slots, and room that texts work in
+    Addr32 table = 0;    // names and types (compiler/inner/symbols.h)
+    uint16_t bytes = 0;  // of the block
     uint16_t reserved = 0;
 };
 static_assert(sizeof(VariablesRecord) == 12);
@@ -79,11 +79,11 @@ enum class CodeOrigin { Script, Stub };
 
 // What the check finds out about code. The marks are one for each byte.
 struct CheckedCode {
-    static constexpr uint8_t Start = 1, Target = 2;     // of an instruction; of a jump
+    static constexpr uint8_t Start = 1, Target = 2;  // of an instruction; of a jump
 
     std::vector<uint8_t> marks;
 
-    uint32_t length() const { return uint32_t(marks.size()); }      // with OP_END and its operand
+    uint32_t length() const { return uint32_t(marks.size()); }  // with OP_END and its operand
     bool startsAt(uint32_t offset) const { return offset < marks.size() && marks[offset] & Start; }
 };
 
@@ -167,7 +167,7 @@ public:
     struct Handler {
         HandlerHeader header;
         uint16_t nameHash = 0;
-        uint32_t codeOffset = 0;        // in the block
+        uint32_t codeOffset = 0;  // in the block
         std::string_view name;
     };
 
@@ -200,7 +200,8 @@ public:
     Handler handler(unsigned n) const
     {
         const size_t at = number(8) + size_t{number(indexEntry(n) + 2)};
-        Handler found{*readRecord<HandlerHeader>(block_.subspan(at)), nameHash(n), uint32_t(at + handlerHeaderBytes), {}};
+        Handler found{
+            *readRecord<HandlerHeader>(block_.subspan(at)), nameHash(n), uint32_t(at + handlerHeaderBytes), {}};
         found.name = reinterpret_cast<const char*>(&block_[at + found.header.nameOffset]);
         return found;
     }

@@ -20,24 +20,24 @@ enum Opcode : uint8_t {
 enum class Operands : uint8_t {
     None,
     Byte,
-    Type,                   // conversion code of a type
+    Type,  // conversion code of a type
     Word,
     Dword,
     Qword,
     Frame,
-    StackOffset,            // signed word
+    StackOffset,  // signed word
     Label,
     PoolLabel,
-    SizesAndCheck,          // 2 bytes
-    FrameAndOffset,         // frame offset of a base address, signed word added to it
+    SizesAndCheck,   // 2 bytes
+    FrameAndOffset,  // frame offset of a base address, signed word added to it
     FrameAndName,
     FrameOffsetAndName,
     Routine,
-    RoutineAndBytes,        // routine id, byte: bytes to drop after the call
-    ModeAndNumber,          // byte, word: message number
+    RoutineAndBytes,  // routine id, byte: bytes to drop after the call
+    ModeAndNumber,    // byte, word: message number
     NameAndMode,
-    NameModeAndBytes,       // name, byte, word: bytes of the arguments
-    Native,                 // dword: number of a linked function
+    NameModeAndBytes,  // name, byte, word: bytes of the arguments
+    Native,            // dword: number of a linked function
 };
 
 constexpr unsigned operandBytes(Operands operands)
@@ -62,7 +62,7 @@ enum StackRule : int8_t {
 struct OpcodeInfo {
     const char* name;
     Operands operands;
-    int8_t takes;           // bytes, or a StackRule
+    int8_t takes;  // bytes, or a StackRule
     int8_t leaves;
 
     // Of the whole instruction.
@@ -74,11 +74,15 @@ inline constexpr OpcodeInfo opcodes[] = {
 #include "pcode/opcodes.def"
 };
 
-static_assert([] {
-    int next = 0;
-#define OPCODE(number, name, operands, takes, leaves) if (number != next++) return false;
+static_assert(
+    [] {
+        int next = 0;
+#define OPCODE(number, name, operands, takes, leaves) \
+    if (number != next++) \
+        return false;
 #include "pcode/opcodes.def"
-    return next == 127;
-}(), "row n describes opcode n");
+        return next == 127;
+    }(),
+    "row n describes opcode n");
 
 }

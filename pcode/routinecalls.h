@@ -32,8 +32,8 @@
 namespace pcode {
 
 struct RoutineCall {
-    const uint32_t* stack = nullptr;    // top of the stack, where the arguments begin
-    double floating = 0;                // result of a routine that answers a Double
+    const uint32_t* stack = nullptr;  // top of the stack, where the arguments begin
+    double floating = 0;              // result of a routine that answers a Double
 };
 
 // Answers the word to push, whatever it is when the call pushes none.
@@ -99,7 +99,7 @@ template<Routine name, class R, class... P> struct Caller {
     static constexpr size_t given = row.declared;
 
     static_assert(sizeof...(P) == given || (!row.calleePops() && sizeof...(P) == given + 1),
-        "routines.def lists another number of arguments");
+                  "routines.def lists another number of arguments");
 
     template<size_t i> static constexpr size_t offset()
     {
@@ -132,7 +132,8 @@ template<Routine name, class R, class... P> struct Caller {
                 static_assert(row.kind == 35 && std::is_same_v<R, uint32_t>, "routines.def gives it no result");
                 return function(argument<i>(call)...);
             } else {
-                static_assert(row.result != -type::String && fits<row.result, R>(), "routines.def gives it another result");
+                static_assert(row.result != -type::String && fits<row.result, R>(),
+                              "routines.def gives it another result");
                 const R result = function(argument<i>(call)...);
                 if constexpr (byAddress) {
                     // Nearly always the room that the script has left below the arguments.

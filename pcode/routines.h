@@ -19,37 +19,37 @@ enum class Routine : uint16_t {
 };
 
 enum RoutineFlag : uint16_t {
-    CFUN_USES_IT = 0x0001,              // the calling handler needs its It slot
-    CFUN_USES_TARGET = 0x000C,          // ... and its own copies of self and target
-    CFUN_EXECUTES_TEXT = 0x0010,        // runs a text inside the calling handler
-    CFUN_EVALUATES_TEXT = 0x0020,       // ... and leaves its value
-    CFUN_RESULT_BY_ADDRESS = 0x0080,    // the first word is the address of room for the result
-    CFUN_CONTINUES_IN_TEXT = 0x0100,    // the result is the address of code to run next
-    CFUN_OPTIONAL_TAIL = 0x0400,        // arguments after the second may be missing
-    CFUN_RESERVE_RESULT = 0x0800,       // room for the result, whose address the routine doesn't get
+    CFUN_USES_IT = 0x0001,            // the calling handler needs its It slot
+    CFUN_USES_TARGET = 0x000C,        // ... and its own copies of self and target
+    CFUN_EXECUTES_TEXT = 0x0010,      // runs a text inside the calling handler
+    CFUN_EVALUATES_TEXT = 0x0020,     // ... and leaves its value
+    CFUN_RESULT_BY_ADDRESS = 0x0080,  // the first word is the address of room for the result
+    CFUN_CONTINUES_IN_TEXT = 0x0100,  // the result is the address of code to run next
+    CFUN_OPTIONAL_TAIL = 0x0400,      // arguments after the second may be missing
+    CFUN_RESERVE_RESULT = 0x0800,     // room for the result, whose address the routine doesn't get
 };
 
 // Arguments that the compiler supplies itself, in the place of a type.
 enum SuppliedArgument : int16_t {
-    ARG_IT = 1000,                  // value of It
-    ARG_TEXT_RECORD_SLOT = 1001,    // frame offset of the variables record
-    ARG_VARIABLE_TABLE = 1002,      // address of the handler's variable table, or 0
-    ARG_THREE_GIVEN = 1003,         // whether the script gave three arguments
-    ARG_SPECIAL_8 = 1004,           // the runtime's environment
-    ARG_CONTINUATION = 1005,        // where the handler goes on after the text
-    ARG_IT_SLOT = 1006,             // frame offset of It
-    ARG_REMAINING_COUNT = 1008,     // how many arguments follow (on the stack: lie below)
-    ARG_CHUNK = 1009,               // 16 bytes: a range of a text and what holds it
+    ARG_IT = 1000,                // value of It
+    ARG_TEXT_RECORD_SLOT = 1001,  // frame offset of the variables record
+    ARG_VARIABLE_TABLE = 1002,    // address of the handler's variable table, or 0
+    ARG_THREE_GIVEN = 1003,       // whether the script gave three arguments
+    ARG_SPECIAL_8 = 1004,         // the runtime's environment
+    ARG_CONTINUATION = 1005,      // where the handler goes on after the text
+    ARG_IT_SLOT = 1006,           // frame offset of It
+    ARG_REMAINING_COUNT = 1008,   // how many arguments follow (on the stack: lie below)
+    ARG_CHUNK = 1009,             // 16 bytes: a range of a text and what holds it
 };
 
 struct Cfun {
-    const char* name = nullptr;         // null: no routine has this id
+    const char* name = nullptr;  // null: no routine has this id
     uint16_t id = 0;
-    uint8_t kind = 0;                   // opcode of the call, 30 to 35
+    uint8_t kind = 0;  // opcode of the call, 30 to 35
     uint16_t flags = 0;
     int16_t result = 0;
     uint8_t declared = 0;
-    std::array<int16_t, 8> types{};     // as the routine receives them
+    std::array<int16_t, 8> types{};  // as the routine receives them
 
     constexpr std::span<const int16_t> received() const { return {types.data(), declared}; }
     constexpr bool calleePops() const { return kind >= 33; }
@@ -66,10 +66,7 @@ struct Cfun {
 
 constexpr bool isSupplied(int type) { return type >= ARG_IT; }
 
-constexpr unsigned argumentBytes(int type)
-{
-    return type == ARG_CHUNK ? 16 : isSupplied(type) ? 4 : stackBytes(type);
-}
+constexpr unsigned argumentBytes(int type) { return type == ARG_CHUNK ? 16 : isSupplied(type) ? 4 : stackBytes(type); }
 
 constexpr unsigned Cfun::getArgCount() const
 {

@@ -21,10 +21,10 @@ enum class TypeClass : uint8_t { Plain, Number, Floating, Integer, String, Enume
 enum class Range : uint8_t { Unsigned = 0, NonNegative = 1, Positive = 2, Signed = 255 };
 
 struct ValueTypeDescriptor {
-    const char* name = nullptr;     // null: no type has this id
+    const char* name = nullptr;  // null: no type has this id
     TypeClass family = TypeClass::Plain;
-    int16_t code = -1;              // names the type in conversion instructions
-    uint8_t bytes = 0;              // of the native form in a variable
+    int16_t code = -1;  // names the type in conversion instructions
+    uint8_t bytes = 0;  // of the native form in a variable
     Range range = Range::Signed;
 
     // A stack word has 4 bytes.
@@ -43,15 +43,9 @@ inline constexpr auto valueTypes = [] {
     return all;
 }();
 
-constexpr const ValueTypeDescriptor& valueType(int id)
-{
-    return valueTypes[size_t(id < 0 ? -id : id)];
-}
+constexpr const ValueTypeDescriptor& valueType(int id) { return valueTypes[size_t(id < 0 ? -id : id)]; }
 
 // Bytes on the stack: the native form has its own size, a script value 4.
-constexpr unsigned stackBytes(int id)
-{
-    return id < 0 ? valueType(id).stackBytes() : id == type::Void ? 0 : 4;
-}
+constexpr unsigned stackBytes(int id) { return id < 0 ? valueType(id).stackBytes() : id == type::Void ? 0 : 4; }
 
 }

@@ -14,10 +14,9 @@ struct BROWSEINFO;
 struct CHOOSELIST;
 
 // Buttons, icon, default button and what the box holds up
-constexpr uint32_t
-    MB_OK = 0, MB_OKCANCEL = 1, MB_YESNOCANCEL = 3, MB_YESNO = 4, MB_RETRYCANCEL = 5,
-    MB_ICONHAND = 0x10, MB_ICONQUESTION = 0x20, MB_ICONEXCLAMATION = 0x30, MB_ICONASTERISK = 0x40,
-    MB_DEFBUTTON2 = 0x100, MB_DEFBUTTON3 = 0x200, MB_SYSTEMMODAL = 0x1000, MB_TASKMODAL = 0x2000;
+constexpr uint32_t MB_OK = 0, MB_OKCANCEL = 1, MB_YESNOCANCEL = 3, MB_YESNO = 4, MB_RETRYCANCEL = 5, MB_ICONHAND = 0x10,
+                   MB_ICONQUESTION = 0x20, MB_ICONEXCLAMATION = 0x30, MB_ICONASTERISK = 0x40, MB_DEFBUTTON2 = 0x100,
+                   MB_DEFBUTTON3 = 0x200, MB_SYSTEMMODAL = 0x1000, MB_TASKMODAL = 0x2000;
 
 #pragma GCC visibility push(default)
 
@@ -33,7 +32,7 @@ bool ChooseColor(CHOOSECOLOR* request);
 bool ChooseFont(CHOOSEFONT* request);
 bool PrintDlg(PRINTDLG* request);
 std::string SHBrowseForFolder(const BROWSEINFO* request);
-int ChooseFromList(const CHOOSELIST* request);      // -1
+int ChooseFromList(const CHOOSELIST* request);  // -1
 // Why the last one answered false; 0 would mean that the user cancelled it.
 uint32_t CommDlgExtendedError();
 

@@ -14,61 +14,61 @@ namespace platform {
 
 struct LOGPEN {
     uint32_t lopnStyle = 0;
-    POINT lopnWidth;                // x counts
+    POINT lopnWidth;  // x counts
     COLORREF lopnColor = 0;
 };
 
 struct LOGBRUSH {
     uint32_t lbStyle = 0;
     COLORREF lbColor = 0;
-    uintptr_t lbHatch = 0;          // HS_..., or the bitmap of a pattern
+    uintptr_t lbHatch = 0;  // HS_..., or the bitmap of a pattern
 };
 
 struct BITMAP {
     LONG bmType = 0, bmWidth = 0, bmHeight = 0, bmWidthBytes = 0;
     uint16_t bmPlanes = 0, bmBitsPixel = 0;
-    void* bmBits = nullptr;         // of a section
+    void* bmBits = nullptr;  // of a section
 };
 
 using LINEDDAPROC = void (*)(int x, int y, LPARAM parameter);
 
-constexpr uint32_t PS_SOLID = 0, PS_DASH = 1, PS_DOT = 2, PS_DASHDOT = 3, PS_DASHDOTDOT = 4, PS_NULL = 5, PS_INSIDEFRAME = 6;
+constexpr uint32_t PS_SOLID = 0, PS_DASH = 1, PS_DOT = 2, PS_DASHDOT = 3, PS_DASHDOTDOT = 4, PS_NULL = 5,
+                   PS_INSIDEFRAME = 6;
 constexpr uint32_t BS_SOLID = 0, BS_NULL = 1, BS_HOLLOW = 1, BS_HATCHED = 2, BS_PATTERN = 3;
-constexpr uint32_t HS_HORIZONTAL = 0, HS_VERTICAL = 1, HS_FDIAGONAL = 2, HS_BDIAGONAL = 3, HS_CROSS = 4, HS_DIAGCROSS = 5;
+constexpr uint32_t HS_HORIZONTAL = 0, HS_VERTICAL = 1, HS_FDIAGONAL = 2, HS_BDIAGONAL = 3, HS_CROSS = 4,
+                   HS_DIAGCROSS = 5;
 
-constexpr int
-    WHITE_BRUSH = 0, LTGRAY_BRUSH = 1, GRAY_BRUSH = 2, DKGRAY_BRUSH = 3, BLACK_BRUSH = 4, NULL_BRUSH = 5, HOLLOW_BRUSH = 5,
-    WHITE_PEN = 6, BLACK_PEN = 7, NULL_PEN = 8, OEM_FIXED_FONT = 10, ANSI_FIXED_FONT = 11, ANSI_VAR_FONT = 12,
-    SYSTEM_FONT = 13, DEVICE_DEFAULT_FONT = 14, DEFAULT_PALETTE = 15, SYSTEM_FIXED_FONT = 16, DEFAULT_GUI_FONT = 17;
+constexpr int WHITE_BRUSH = 0, LTGRAY_BRUSH = 1, GRAY_BRUSH = 2, DKGRAY_BRUSH = 3, BLACK_BRUSH = 4, NULL_BRUSH = 5,
+              HOLLOW_BRUSH = 5, WHITE_PEN = 6, BLACK_PEN = 7, NULL_PEN = 8, OEM_FIXED_FONT = 10, ANSI_FIXED_FONT = 11,
+              ANSI_VAR_FONT = 12, SYSTEM_FONT = 13, DEVICE_DEFAULT_FONT = 14, DEFAULT_PALETTE = 15,
+              SYSTEM_FIXED_FONT = 16, DEFAULT_GUI_FONT = 17;
 
 // GetObjectType, GetCurrentObject
 constexpr uint32_t OBJ_PEN = 1, OBJ_BRUSH = 2, OBJ_DC = 3, OBJ_METADC = 4, OBJ_PAL = 5, OBJ_FONT = 6, OBJ_BITMAP = 7,
-    OBJ_REGION = 8, OBJ_METAFILE = 9, OBJ_MEMDC = 10;
+                   OBJ_REGION = 8, OBJ_METAFILE = 9, OBJ_MEMDC = 10;
 
 // What regions and clips answer.
 constexpr int NULLREGION = 1, SIMPLEREGION = 2, COMPLEXREGION = 3;
 constexpr int RGN_AND = 1, RGN_OR = 2, RGN_XOR = 3, RGN_DIFF = 4, RGN_COPY = 5;
 
 constexpr int R2_BLACK = 1, R2_NOTMERGEPEN = 2, R2_MASKNOTPEN = 3, R2_NOTCOPYPEN = 4, R2_MASKPENNOT = 5, R2_NOT = 6,
-    R2_XORPEN = 7, R2_NOTMASKPEN = 8, R2_MASKPEN = 9, R2_NOTXORPEN = 10, R2_NOP = 11, R2_MERGENOTPEN = 12,
-    R2_COPYPEN = 13, R2_MERGEPENNOT = 14, R2_MERGEPEN = 15, R2_WHITE = 16;
+              R2_XORPEN = 7, R2_NOTMASKPEN = 8, R2_MASKPEN = 9, R2_NOTXORPEN = 10, R2_NOP = 11, R2_MERGENOTPEN = 12,
+              R2_COPYPEN = 13, R2_MERGEPENNOT = 14, R2_MERGEPEN = 15, R2_WHITE = 16;
 constexpr int TRANSPARENT = 1, OPAQUE = 2;
 constexpr int BLACKONWHITE = 1, WHITEONBLACK = 2, COLORONCOLOR = 3;
 constexpr int MM_TEXT = 1, MM_TWIPS = 6, MM_ISOTROPIC = 7, MM_ANISOTROPIC = 8;
 
 // Bits 16 to 23 are the truth table over pattern, source and target.
-constexpr uint32_t
-    SRCCOPY = 0x00CC0020, SRCPAINT = 0x00EE0086, SRCAND = 0x008800C6, SRCINVERT = 0x00660046, SRCERASE = 0x00440328,
-    NOTSRCCOPY = 0x00330008, NOTSRCERASE = 0x001100A6, MERGECOPY = 0x00C000CA, MERGEPAINT = 0x00BB0226,
-    PATCOPY = 0x00F00021, PATPAINT = 0x00FB0A09, PATINVERT = 0x005A0049, DSTINVERT = 0x00550009,
-    BLACKNESS = 0x00000042, WHITENESS = 0x00FF0062;
+constexpr uint32_t SRCCOPY = 0x00CC0020, SRCPAINT = 0x00EE0086, SRCAND = 0x008800C6, SRCINVERT = 0x00660046,
+                   SRCERASE = 0x00440328, NOTSRCCOPY = 0x00330008, NOTSRCERASE = 0x001100A6, MERGECOPY = 0x00C000CA,
+                   MERGEPAINT = 0x00BB0226, PATCOPY = 0x00F00021, PATPAINT = 0x00FB0A09, PATINVERT = 0x005A0049,
+                   DSTINVERT = 0x00550009, BLACKNESS = 0x00000042, WHITENESS = 0x00FF0062;
 
 // GetDeviceCaps
-constexpr int
-    TECHNOLOGY = 2, HORZSIZE = 4, VERTSIZE = 6, HORZRES = 8, VERTRES = 10, BITSPIXEL = 12, PLANES = 14, NUMCOLORS = 24,
-    CLIPCAPS = 36, RASTERCAPS = 38, ASPECTX = 40, ASPECTY = 42, ASPECTXY = 44, LOGPIXELSX = 88, LOGPIXELSY = 90,
-    SIZEPALETTE = 104, NUMRESERVED = 106, COLORRES = 108, PHYSICALWIDTH = 110, PHYSICALHEIGHT = 111,
-    PHYSICALOFFSETX = 112, PHYSICALOFFSETY = 113;
+constexpr int TECHNOLOGY = 2, HORZSIZE = 4, VERTSIZE = 6, HORZRES = 8, VERTRES = 10, BITSPIXEL = 12, PLANES = 14,
+              NUMCOLORS = 24, CLIPCAPS = 36, RASTERCAPS = 38, ASPECTX = 40, ASPECTY = 42, ASPECTXY = 44,
+              LOGPIXELSX = 88, LOGPIXELSY = 90, SIZEPALETTE = 104, NUMRESERVED = 106, COLORRES = 108,
+              PHYSICALWIDTH = 110, PHYSICALHEIGHT = 111, PHYSICALOFFSETX = 112, PHYSICALOFFSETY = 113;
 constexpr int RC_BITBLT = 1, RC_PALETTE = 0x100, RC_STRETCHBLT = 0x800, RC_STRETCHDIB = 0x2000;
 
 // Escape
@@ -147,7 +147,7 @@ bool SetRectRgn(HRGN region, int left, int top, int right, int bottom);
 int CombineRgn(HRGN result, HRGN a, HRGN b, int how);
 int OffsetRgn(HRGN region, int dx, int dy);
 int GetRgnBox(HRGN region, RECT* box);
-bool RectInRegion(HRGN region, const RECT* rect);       // any common pixel
+bool RectInRegion(HRGN region, const RECT* rect);  // any common pixel
 bool PtInRegion(HRGN region, int x, int y);
 
 // The clip is kept in pixels from the context's corner, and never reaches beyond
@@ -178,9 +178,9 @@ bool Pie(HDC context, int left, int top, int right, int bottom, int x1, int y1, 
 COLORREF SetPixel(HDC context, int x, int y, COLORREF colour);
 COLORREF GetPixel(HDC context, int x, int y);
 bool FillRect(HDC context, const RECT* rect, HBRUSH brush);
-bool FrameRect(HDC context, const RECT* rect, HBRUSH brush);    // one pixel wide
+bool FrameRect(HDC context, const RECT* rect, HBRUSH brush);  // one pixel wide
 bool InvertRect(HDC context, const RECT* rect);
-bool DrawFocusRect(HDC context, const RECT* rect);              // the second time restores it
+bool DrawFocusRect(HDC context, const RECT* rect);  // the second time restores it
 
 bool PatBlt(HDC context, int x, int y, int width, int height, uint32_t operation);
 bool BitBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX, int fromY, uint32_t operation);

@@ -28,19 +28,18 @@ constexpr uint32_t CREATE_NEW = 1, CREATE_ALWAYS = 2, OPEN_EXISTING = 3;
 constexpr uint32_t FILE_BEGIN = 0, FILE_CURRENT = 1, FILE_END = 2;
 
 constexpr uint32_t FILE_ATTRIBUTE_READONLY = 1, FILE_ATTRIBUTE_HIDDEN = 2, FILE_ATTRIBUTE_SYSTEM = 4,
-                   FILE_ATTRIBUTE_DIRECTORY = 0x10, FILE_ATTRIBUTE_ARCHIVE = 0x20,
-                   FILE_ATTRIBUTE_NORMAL = 0x80, FILE_ATTRIBUTE_TEMPORARY = 0x100;
+                   FILE_ATTRIBUTE_DIRECTORY = 0x10, FILE_ATTRIBUTE_ARCHIVE = 0x20, FILE_ATTRIBUTE_NORMAL = 0x80,
+                   FILE_ATTRIBUTE_TEMPORARY = 0x100;
 constexpr uint32_t INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;
 
 // GetDriveType
-constexpr uint32_t DRIVE_UNKNOWN = 0, DRIVE_NO_ROOT_DIR = 1, DRIVE_REMOVABLE = 2, DRIVE_FIXED = 3,
-                   DRIVE_REMOTE = 4, DRIVE_CDROM = 5, DRIVE_RAMDISK = 6;
+constexpr uint32_t DRIVE_UNKNOWN = 0, DRIVE_NO_ROOT_DIR = 1, DRIVE_REMOVABLE = 2, DRIVE_FIXED = 3, DRIVE_REMOTE = 4,
+                   DRIVE_CDROM = 5, DRIVE_RAMDISK = 6;
 
 // OpenFile
-constexpr uint32_t OF_READ = 0, OF_WRITE = 1, OF_READWRITE = 2, OF_SHARE_EXCLUSIVE = 0x10,
-                   OF_SHARE_DENY_WRITE = 0x20, OF_SHARE_DENY_READ = 0x30, OF_SHARE_DENY_NONE = 0x40,
-                   OF_PARSE = 0x100, OF_DELETE = 0x200, OF_VERIFY = 0x400, OF_CREATE = 0x1000,
-                   OF_EXIST = 0x4000, OF_REOPEN = 0x8000;
+constexpr uint32_t OF_READ = 0, OF_WRITE = 1, OF_READWRITE = 2, OF_SHARE_EXCLUSIVE = 0x10, OF_SHARE_DENY_WRITE = 0x20,
+                   OF_SHARE_DENY_READ = 0x30, OF_SHARE_DENY_NONE = 0x40, OF_PARSE = 0x100, OF_DELETE = 0x200,
+                   OF_VERIFY = 0x400, OF_CREATE = 0x1000, OF_EXIST = 0x4000, OF_REOPEN = 0x8000;
 
 struct OFSTRUCT {
     uint8_t cBytes = 0;
@@ -132,8 +131,7 @@ std::string SHGetFolderPath(int folder);
 // Bit 0 for A:. Drives are named by their root ("D:\") or any path on them.
 uint32_t GetLogicalDrives();
 uint32_t GetDriveType(std::string_view root);
-bool GetVolumeInformation(std::string_view root, std::string* label, uint32_t* longestPart,
-                          std::string* fileSystem);
+bool GetVolumeInformation(std::string_view root, std::string* label, uint32_t* longestPart, std::string* fileSystem);
 bool GetDiskFreeSpace(std::string_view root, uint32_t* sectorsPerCluster, uint32_t* bytesPerSector,
                       uint32_t* freeClusters, uint32_t* clusters);
 bool GetDiskFreeSpaceEx(std::string_view folder, uint64_t* freeForUser, uint64_t* total, uint64_t* free);
@@ -175,18 +173,12 @@ inline uint32_t GetShortPathName(std::string_view path, char* buffer, uint32_t s
 {
     return CopyText(buffer, size, GetShortPathName(path));
 }
-inline uint32_t GetTempPath(uint32_t size, char* buffer)
-{
-    return CopyText(buffer, size, GetTempPath());
-}
+inline uint32_t GetTempPath(uint32_t size, char* buffer) { return CopyText(buffer, size, GetTempPath()); }
 inline uint32_t GetCurrentDirectory(uint32_t size, char* buffer)
 {
     return CopyText(buffer, size, GetCurrentDirectory());
 }
-inline uint32_t GetSystemDirectory(char* buffer, uint32_t size)
-{
-    return CopyText(buffer, size, GetSystemDirectory());
-}
+inline uint32_t GetSystemDirectory(char* buffer, uint32_t size) { return CopyText(buffer, size, GetSystemDirectory()); }
 inline uint32_t GetWindowsDirectory(char* buffer, uint32_t size)
 {
     return CopyText(buffer, size, GetWindowsDirectory());

@@ -15,7 +15,7 @@ struct TEXTMETRIC {
     LONG tmDigitizedAspectX = 0, tmDigitizedAspectY = 0;
     uint8_t tmFirstChar = 0, tmLastChar = 0, tmDefaultChar = 0, tmBreakChar = 0;
     uint8_t tmItalic = 0, tmUnderlined = 0, tmStruckOut = 0;
-    uint8_t tmPitchAndFamily = 0;   // bit 0 set: widths vary
+    uint8_t tmPitchAndFamily = 0;  // bit 0 set: widths vary
     uint8_t tmCharSet = 0;
 };
 
@@ -32,22 +32,23 @@ constexpr uint32_t RASTER_FONTTYPE = 1, DEVICE_FONTTYPE = 2, TRUETYPE_FONTTYPE =
 constexpr int FW_DONTCARE = 0, FW_NORMAL = 400, FW_BOLD = 700;
 constexpr uint8_t ANSI_CHARSET = 0, DEFAULT_CHARSET = 1, SYMBOL_CHARSET = 2, OEM_CHARSET = 255;
 constexpr uint8_t DEFAULT_PITCH = 0, FIXED_PITCH = 1, VARIABLE_PITCH = 2;
-constexpr uint8_t FF_DONTCARE = 0, FF_ROMAN = 0x10, FF_SWISS = 0x20, FF_MODERN = 0x30, FF_SCRIPT = 0x40, FF_DECORATIVE = 0x50;
+constexpr uint8_t FF_DONTCARE = 0, FF_ROMAN = 0x10, FF_SWISS = 0x20, FF_MODERN = 0x30, FF_SCRIPT = 0x40,
+                  FF_DECORATIVE = 0x50;
 constexpr uint8_t TMPF_FIXED_PITCH = 1, TMPF_VECTOR = 2, TMPF_TRUETYPE = 4;
 
-constexpr uint32_t TA_LEFT = 0, TA_TOP = 0, TA_NOUPDATECP = 0, TA_UPDATECP = 1, TA_RIGHT = 2, TA_CENTER = 6, TA_BOTTOM = 8,
-    TA_BASELINE = 24;
+constexpr uint32_t TA_LEFT = 0, TA_TOP = 0, TA_NOUPDATECP = 0, TA_UPDATECP = 1, TA_RIGHT = 2, TA_CENTER = 6,
+                   TA_BOTTOM = 8, TA_BASELINE = 24;
 constexpr uint32_t ETO_OPAQUE = 2, ETO_CLIPPED = 4;
-constexpr uint32_t
-    DT_TOP = 0, DT_LEFT = 0, DT_CENTER = 1, DT_RIGHT = 2, DT_VCENTER = 4, DT_BOTTOM = 8, DT_WORDBREAK = 0x10,
-    DT_SINGLELINE = 0x20, DT_EXPANDTABS = 0x40, DT_NOCLIP = 0x100, DT_CALCRECT = 0x400, DT_NOPREFIX = 0x800;
+constexpr uint32_t DT_TOP = 0, DT_LEFT = 0, DT_CENTER = 1, DT_RIGHT = 2, DT_VCENTER = 4, DT_BOTTOM = 8,
+                   DT_WORDBREAK = 0x10, DT_SINGLELINE = 0x20, DT_EXPANDTABS = 0x40, DT_NOCLIP = 0x100,
+                   DT_CALCRECT = 0x400, DT_NOPREFIX = 0x800;
 
 #pragma GCC visibility push(default)
 
 // Never fail for a face that is missing: its pitch and family choose another.
-HFONT CreateFont(int height, int width, int escapement, int orientation, int weight, uint32_t italic, uint32_t underline,
-                 uint32_t strikeOut, uint32_t characterSet, uint32_t outPrecision, uint32_t clipPrecision,
-                 uint32_t quality, uint32_t pitchAndFamily, const char* face);
+HFONT CreateFont(int height, int width, int escapement, int orientation, int weight, uint32_t italic,
+                 uint32_t underline, uint32_t strikeOut, uint32_t characterSet, uint32_t outPrecision,
+                 uint32_t clipPrecision, uint32_t quality, uint32_t pitchAndFamily, const char* face);
 HFONT CreateFontIndirect(const LOGFONT* description);
 
 bool GetTextMetrics(HDC context, TEXTMETRIC* metrics);
@@ -80,7 +81,8 @@ int SetTextCharacterExtra(HDC context, int extra);
 int DrawText(HDC context, const char* text, int length, RECT* rect, uint32_t format);
 // Tab stops from the origin on; one stop repeats, none: every eight average
 // characters. Height and width as packed halves.
-uint32_t TabbedTextOut(HDC context, int x, int y, const char* text, int length, int tabCount, const int* tabs, int tabOrigin);
+uint32_t TabbedTextOut(HDC context, int x, int y, const char* text, int length, int tabCount, const int* tabs,
+                       int tabOrigin);
 
 #pragma GCC visibility pop
 

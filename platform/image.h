@@ -60,13 +60,13 @@ constexpr uint32_t CLR_INVALID = 0xFFFFFFFF;
 
 // Without a colour bitmap the mask is twice as high: the mask above the picture.
 struct ICONINFO {
-    bool fIcon = true;              // else a cursor, whose hot spot counts
+    bool fIcon = true;  // else a cursor, whose hot spot counts
     uint32_t xHotspot = 0, yHotspot = 0;
     HBITMAP hbmMask = 0, hbmColor = 0;
 };
 
 struct METARECORD {
-    uint32_t rdSize;                // in words
+    uint32_t rdSize;  // in words
     uint16_t rdFunction;
     uint16_t rdParm[1];
 };
@@ -103,11 +103,12 @@ LONG SetBitmapBits(HBITMAP bitmap, uint32_t size, const void* bits);
 // Up to 8 bits GetDIBits writes a colour table of its own and picks the nearest
 // colours. Without bits it only fills the header.
 int GetDIBits(HDC context, HBITMAP bitmap, uint32_t first, uint32_t rows, void* bits, void* info, uint32_t colourUse);
-int SetDIBits(HDC context, HBITMAP bitmap, uint32_t first, uint32_t rows, const void* bits, const void* info, uint32_t colourUse);
+int SetDIBits(HDC context, HBITMAP bitmap, uint32_t first, uint32_t rows, const void* bits, const void* info,
+              uint32_t colourUse);
 // One pixel of the picture is one of the device. The part is counted from the
 // picture's bottom, or from its top when the height is negative.
-int SetDIBitsToDevice(HDC to, int x, int y, uint32_t width, uint32_t height, int fromX, int fromY, uint32_t first, uint32_t rows,
-                      const void* bits, const void* info, uint32_t colourUse);
+int SetDIBitsToDevice(HDC to, int x, int y, uint32_t width, uint32_t height, int fromX, int fromY, uint32_t first,
+                      uint32_t rows, const void* bits, const void* info, uint32_t colourUse);
 int StretchDIBits(HDC to, int x, int y, int width, int height, int fromX, int fromY, int fromWidth, int fromHeight,
                   const void* bits, const void* info, uint32_t colourUse, uint32_t operation);
 // A bitmap whose rows the program reads at *bits, in the format of the header,
@@ -125,13 +126,14 @@ uint32_t SetPaletteEntries(HPALETTE palette, uint32_t first, uint32_t count, con
 uint32_t GetNearestPaletteIndex(HPALETTE palette, COLORREF colour);
 // The palette before; 0 only for dead handles.
 HPALETTE SelectPalette(HDC context, HPALETTE palette, bool background);
-uint32_t RealizePalette(HDC context);   // 0: no colour changed
+uint32_t RealizePalette(HDC context);  // 0: no colour changed
 // 20 static colours at 0 to 9 and 246 to 255, black between them.
 uint32_t GetSystemPaletteEntries(HDC context, uint32_t first, uint32_t count, PALETTEENTRY* entries);
 
 // Where the mask is 1 the ground stays and the picture is XORed onto it. Rows lie
 // as CreateBitmap takes them, of 1 or 32 bits.
-HICON CreateIcon(HMODULE module, int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* mask, const void* picture);
+HICON CreateIcon(HMODULE module, int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* mask,
+                 const void* picture);
 HICON CreateIconIndirect(const ICONINFO* description);
 HCURSOR CreateCursor(HMODULE module, int hotX, int hotY, int width, int height, const void* mask, const void* picture);
 // Icons and cursors (LoadCursor, input.h) of a module are whole files under the

@@ -64,7 +64,7 @@ HANDLE GetProcessHeap();
 constexpr uint32_t GMEM_FIXED = 0;
 constexpr uint32_t GMEM_MOVEABLE = 2;
 constexpr uint32_t GMEM_ZEROINIT = 0x40;
-constexpr uint32_t GMEM_MODIFY = 0x80;      // GlobalReAlloc changes nothing then
+constexpr uint32_t GMEM_MODIFY = 0x80;  // GlobalReAlloc changes nothing then
 constexpr uint32_t GMEM_DDESHARE = 0x2000;
 constexpr uint32_t GHND = 0x42;
 constexpr uint32_t GPTR = 0x40;
@@ -103,24 +103,18 @@ inline uint32_t LocalFlags(HLOCAL block) { return GlobalFlags(block); }
 
 struct MEMORYSTATUS {
     uint32_t dwLength = sizeof(MEMORYSTATUS);
-    uint32_t dwMemoryLoad = 0;      // per cent in use
+    uint32_t dwMemoryLoad = 0;  // per cent in use
     uint64_t dwTotalPhys = 0;
     uint64_t dwAvailPhys = 0;
-    uint64_t dwTotalVirtual = 0;    // of the address region
+    uint64_t dwTotalVirtual = 0;  // of the address region
     uint64_t dwAvailVirtual = 0;
 };
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 
 #pragma GCC visibility pop
 
-inline Addr32 AddrOf(const void* pointer)
-{
-    return Addr32(reinterpret_cast<uintptr_t>(pointer));
-}
+inline Addr32 AddrOf(const void* pointer) { return Addr32(reinterpret_cast<uintptr_t>(pointer)); }
 
-inline void* PtrOf(Addr32 address)
-{
-    return address ? regionBase + address : nullptr;
-}
+inline void* PtrOf(Addr32 address) { return address ? regionBase + address : nullptr; }
 
 }

@@ -11,10 +11,10 @@
 namespace platform {
 
 // What an item is, its state, and how a call finds it
-constexpr uint32_t
-    MF_BYCOMMAND = 0, MF_ENABLED = 0, MF_STRING = 0, MF_UNCHECKED = 0, MF_GRAYED = 1, MF_DISABLED = 2, MF_CHECKED = 8,
-    MF_POPUP = 0x10, MF_MENUBARBREAK = 0x20, MF_MENUBREAK = 0x40, MF_HILITE = 0x80, MF_END = 0x80, MF_BYPOSITION = 0x400,
-    MF_SEPARATOR = 0x800, MF_SYSMENU = 0x2000, MF_MOUSESELECT = 0x8000;
+constexpr uint32_t MF_BYCOMMAND = 0, MF_ENABLED = 0, MF_STRING = 0, MF_UNCHECKED = 0, MF_GRAYED = 1, MF_DISABLED = 2,
+                   MF_CHECKED = 8, MF_POPUP = 0x10, MF_MENUBARBREAK = 0x20, MF_MENUBREAK = 0x40, MF_HILITE = 0x80,
+                   MF_END = 0x80, MF_BYPOSITION = 0x400, MF_SEPARATOR = 0x800, MF_SYSMENU = 0x2000,
+                   MF_MOUSESELECT = 0x8000;
 
 // TrackPopupMenu: where the point lies on the menu, and which buttons choose
 constexpr uint32_t TPM_LEFTBUTTON = 0, TPM_RIGHTBUTTON = 2, TPM_LEFTALIGN = 0, TPM_CENTERALIGN = 4, TPM_RIGHTALIGN = 8;

@@ -17,36 +17,49 @@ namespace platform {
 
 struct ResourceItem {
     uint16_t type, id;
-    const char* name;               // or the id
+    const char* name;  // or the id
     const void* data;
     uint32_t size;
 };
 
 struct ExportItem {
-    uint16_t ordinal;               // 0: by name only
+    uint16_t ordinal;  // 0: by name only
     const char* name;
     void* function;
-    const char* signature;          // result and arguments; null when it can't be called from outside
+    const char* signature;  // result and arguments; null when it can't be called from outside
 };
 
 struct ModuleInfo {
-    const char* fileName;           // "VLUTIL.DLL"
-    int (*entry)(HMODULE module, uint32_t reason);      // 1 attach, 0 detach, 2 and 3 thread; 0 refuses to attach
+    const char* fileName;                           // "VLUTIL.DLL"
+    int (*entry)(HMODULE module, uint32_t reason);  // 1 attach, 0 detach, 2 and 3 thread; 0 refuses to attach
     std::span<const ResourceItem> resources;
     std::span<const ExportItem> exports;
 };
 
-enum ModuleReason : uint32_t { DLL_PROCESS_DETACH = 0, DLL_PROCESS_ATTACH = 1, DLL_THREAD_ATTACH = 2, DLL_THREAD_DETACH = 3 };
+enum ModuleReason : uint32_t {
+    DLL_PROCESS_DETACH = 0,
+    DLL_PROCESS_ATTACH = 1,
+    DLL_THREAD_ATTACH = 2,
+    DLL_THREAD_DETACH = 3
+};
 
 // Types of resources. The system's own ones have numbers from 100 on.
 enum ResourceType : uint16_t {
-    RT_CURSOR = 1, RT_BITMAP = 2, RT_ICON = 3, RT_MENU = 4, RT_DIALOG = 5, RT_STRING = 6, RT_RCDATA = 10,
-    RT_GROUP_CURSOR = 12, RT_GROUP_ICON = 14, RT_VERSION = 16
+    RT_CURSOR = 1,
+    RT_BITMAP = 2,
+    RT_ICON = 3,
+    RT_MENU = 4,
+    RT_DIALOG = 5,
+    RT_STRING = 6,
+    RT_RCDATA = 10,
+    RT_GROUP_CURSOR = 12,
+    RT_GROUP_ICON = 14,
+    RT_VERSION = 16
 };
 
 struct ResourceName {
     uint16_t id;
-    const char* name;               // or the id
+    const char* name;  // or the id
 };
 
 // Fixed part of a file's version: "9.1.2.3" is 9 << 16 | 1 and 2 << 16 | 3.

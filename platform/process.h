@@ -9,7 +9,7 @@ namespace platform {
 
 constexpr uint32_t INFINITE = 0xFFFFFFFF;
 constexpr uint32_t STILL_ACTIVE = 259;
-constexpr uint32_t SE_ERR_NOASSOC = 31; // ShellExecute: nothing opens this
+constexpr uint32_t SE_ERR_NOASSOC = 31;  // ShellExecute: nothing opens this
 
 // WaitForSingleObject
 constexpr uint32_t WAIT_OBJECT_0 = 0, WAIT_ABANDONED = 0x80, WAIT_TIMEOUT = 0x102, WAIT_FAILED = 0xFFFFFFFF;

@@ -27,7 +27,7 @@ constexpr uint32_t REG_DWORD_BIG_ENDIAN = 5;
 constexpr uint32_t REG_LINK = 6;
 constexpr uint32_t REG_MULTI_SZ = 7;
 
-constexpr uint32_t REG_OPTION_VOLATILE = 1;     // the key ends when the user logs out
+constexpr uint32_t REG_OPTION_VOLATILE = 1;  // the key ends when the user logs out
 constexpr uint32_t REG_CREATED_NEW_KEY = 1;
 constexpr uint32_t REG_OPENED_EXISTING_KEY = 2;
 
@@ -48,8 +48,8 @@ static_assert(sizeof(OSVERSIONINFO) == 148);
 // and one pair of quotes. Letter case of section and key doesn't matter. Without
 // a section or key: the names there are, each ended by NUL (in the buffer, the
 // list by another one). A bare file name lies in the Windows folder.
-uint32_t GetPrivateProfileString(const char* section, const char* key, const char* otherwise, char* buffer, uint32_t size,
-                                 const char* file);
+uint32_t GetPrivateProfileString(const char* section, const char* key, const char* otherwise, char* buffer,
+                                 uint32_t size, const char* file);
 std::string GetPrivateProfileString(const char* section, const char* key, const char* otherwise, const char* file);
 // The number that the value begins with, 0 when there is none.
 int GetPrivateProfileInt(const char* section, const char* key, int otherwise, const char* file);
@@ -80,8 +80,8 @@ uint32_t RegDeleteValue(HKEY key, const char* name);
 uint32_t RegDeleteKey(HKEY key, const char* path);
 // In the order of creation; 259 behind the last one.
 uint32_t RegEnumKey(HKEY key, uint32_t index, char* name, uint32_t size);
-uint32_t RegEnumValue(HKEY key, uint32_t index, char* name, uint32_t* nameSize, uint32_t* type = nullptr, void* data = nullptr,
-                      uint32_t* size = nullptr);
+uint32_t RegEnumValue(HKEY key, uint32_t index, char* name, uint32_t* nameSize, uint32_t* type = nullptr,
+                      void* data = nullptr, uint32_t* size = nullptr);
 // Lengths without the NUL. Any pointer may be null.
 uint32_t RegQueryInfoKey(HKEY key, uint32_t* subkeys, uint32_t* longestSubkey, uint32_t* values, uint32_t* longestName,
                          uint32_t* largestData);

@@ -11,7 +11,7 @@ namespace platform {
 
 struct TestPicture {
     int width = 0, height = 0;
-    std::vector<uint32_t> pixels;   // 0xFFrrggbb, the top row first
+    std::vector<uint32_t> pixels;  // 0xFFrrggbb, the top row first
 
     uint32_t at(int x, int y) const { return pixels.at(size_t(y) * size_t(width) + size_t(x)); }
 };
@@ -21,10 +21,10 @@ struct TestQuestion {
     enum class Kind { Box, Menu };
 
     Kind kind = Kind::Box;
-    std::string title, text;        // of a box
+    std::string title, text;  // of a box
     uint32_t flags = 0;
-    int usual = 0;                  // number of its default button
-    HMENU menu = 0;                 // that pops up
+    int usual = 0;   // number of its default button
+    HMENU menu = 0;  // that pops up
 };
 
 #pragma GCC visibility push(default)
@@ -34,7 +34,6 @@ struct TestQuestion {
 // function: all show. The function before.
 using TestAnswers = std::function<std::optional<int>(const TestQuestion&)>;
 TestAnswers TestAnswer(TestAnswers function);
-
 
 // Lets the n-th allocation from now on fail: heaps, global blocks and slots. 0:
 // none.

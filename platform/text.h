@@ -19,17 +19,22 @@ class FormatArg {
 public:
     enum class Type : uint8_t { Integer, Real, Text, Address };
 
-    template<class T> requires(std::integral<T> || std::is_enum_v<T>)
-    FormatArg(T value) : type(Type::Integer), wide(sizeof(T) > 4), integer(int64_t(value)) {}
+    template<class T>
+        requires(std::integral<T> || std::is_enum_v<T>)
+    FormatArg(T value) : type(Type::Integer), wide(sizeof(T) > 4), integer(int64_t(value))
+    {
+    }
     FormatArg(double value) : type(Type::Real), real(value) {}
-    FormatArg(const char* value) : type(Type::Text), text(value ? std::string_view(value) : std::string_view("(null)")) {}
+    FormatArg(const char* value) : type(Type::Text), text(value ? std::string_view(value) : std::string_view("(null)"))
+    {
+    }
     FormatArg(std::string_view value) : type(Type::Text), text(value) {}
     FormatArg(const std::string& value) : type(Type::Text), text(value) {}
     FormatArg(const void* value) : type(Type::Address), wide(true), integer(reinterpret_cast<intptr_t>(value)) {}
     FormatArg(std::nullptr_t) : FormatArg(static_cast<const char*>(nullptr)) {}
 
     Type type;
-    bool wide = false;          // more than 32 bits
+    bool wide = false;  // more than 32 bits
     int64_t integer = 0;
     double real = 0;
     std::string_view text;
@@ -41,7 +46,7 @@ enum class MathFault : uint8_t { None, DivideByZero, Overflow, Underflow, Invali
 enum class Excess : uint8_t { Clamp, LowBits };
 
 // Code pages of the conversions below.
-constexpr uint32_t CP_ACP = 0;          // the system's; the same for texts of the console
+constexpr uint32_t CP_ACP = 0;  // the system's; the same for texts of the console
 constexpr uint32_t CP_OEMCP = 1;
 constexpr uint32_t CP_UTF8 = 65001;
 
@@ -65,7 +70,7 @@ bool IsDBCSLeadByte(uint8_t byte);
 // before letters), then accents, then lower before upper case, last hyphens and
 // apostrophes. -1, 0 or 1.
 int lstrcmp(std::string_view a, std::string_view b);
-int lstrcmpi(std::string_view a, std::string_view b);       // without regard to case
+int lstrcmpi(std::string_view a, std::string_view b);  // without regard to case
 
 // Letters A to Z only; the order is that of the bytes.
 char AsciiLower(char character);
@@ -107,9 +112,13 @@ MathFault TakeMathFault();
 #pragma GCC visibility pop
 
 inline char* CharNext(char* text) { return const_cast<char*>(CharNext(static_cast<const char*>(text))); }
-inline char* CharPrev(char* start, char* text) { return const_cast<char*>(CharPrev(static_cast<const char*>(start), text)); }
+inline char* CharPrev(char* start, char* text)
+{
+    return const_cast<char*>(CharPrev(static_cast<const char*>(start), text));
+}
 
-template<class... A> requires(std::constructible_from<FormatArg, const A&> && ...)
+template<class... A>
+    requires(std::constructible_from<FormatArg, const A&> && ...)
 std::string Format(std::string_view format, const A&... arguments)
 {
     if constexpr (sizeof...(A) == 0) {
@@ -130,7 +139,8 @@ template<size_t size, class... A> int wsprintf(char (&buffer)[size], std::string
     return CopyText(buffer, size, Format(format, arguments...));
 }
 
-template<class... A> requires(std::constructible_from<FormatArg, const A&> && ...)
+template<class... A>
+    requires(std::constructible_from<FormatArg, const A&> && ...)
 std::string FormatMessage(std::string_view pattern, const A&... inserts)
 {
     if constexpr (sizeof...(A) == 0) {

@@ -15,7 +15,7 @@ struct FILETIME {
 };
 
 struct SYSTEMTIME {
-    uint16_t wYear = 0, wMonth = 0, wDayOfWeek = 0, wDay = 0; // Sunday is 0
+    uint16_t wYear = 0, wMonth = 0, wDayOfWeek = 0, wDay = 0;  // Sunday is 0
     uint16_t wHour = 0, wMinute = 0, wSecond = 0, wMilliseconds = 0;
     friend constexpr bool operator==(const SYSTEMTIME&, const SYSTEMTIME&) = default;
 };

@@ -11,10 +11,7 @@ namespace {
 thread_local uint32_t lastError = 0;
 }
 
-void SetRect(RECT* rect, int left, int top, int right, int bottom)
-{
-    *rect = {left, top, right, bottom};
-}
+void SetRect(RECT* rect, int left, int top, int right, int bottom) { *rect = {left, top, right, bottom}; }
 
 void OffsetRect(RECT* rect, int dx, int dy)
 {
@@ -69,15 +66,9 @@ bool SubtractRect(RECT* result, const RECT* a, const RECT* b)
     return !IsRectEmpty(result);
 }
 
-bool EqualRect(const RECT* a, const RECT* b)
-{
-    return *a == *b;
-}
+bool EqualRect(const RECT* a, const RECT* b) { return *a == *b; }
 
-bool IsRectEmpty(const RECT* rect)
-{
-    return rect->left >= rect->right || rect->top >= rect->bottom;
-}
+bool IsRectEmpty(const RECT* rect) { return rect->left >= rect->right || rect->top >= rect->bottom; }
 
 bool PtInRect(const RECT* rect, POINT point)
 {
@@ -95,15 +86,9 @@ int MulDiv(int a, int b, int c)
     return result == int32_t(result) ? int(result) : -1;
 }
 
-uint32_t GetLastError()
-{
-    return lastError;
-}
+uint32_t GetLastError() { return lastError; }
 
-void SetLastError(uint32_t error)
-{
-    lastError = error;
-}
+void SetLastError(uint32_t error) { lastError = error; }
 
 void OutputDebugString(const char* text)
 {

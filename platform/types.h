@@ -37,7 +37,7 @@ using HGLOBAL = uint32_t;
 using HLOCAL = uint32_t;
 using HKEY = uint32_t;
 using HINTERNET = uint32_t;
-constexpr HANDLE INVALID_HANDLE_VALUE = 0xFFFFFFFF;     // files and searches
+constexpr HANDLE INVALID_HANDLE_VALUE = 0xFFFFFFFF;  // files and searches
 
 using BYTE = uint8_t;
 using WORD = uint16_t;
@@ -45,7 +45,7 @@ using DWORD = uint32_t;
 using LONG = int32_t;
 using ATOM = uint16_t;
 using LANGID = uint16_t;
-using COLORREF = uint32_t;      // 0x00BBGGRR
+using COLORREF = uint32_t;  // 0x00BBGGRR
 
 // Arguments and results of messages, handlers and notices hold a pointer.
 using ARG = intptr_t;
@@ -86,9 +86,15 @@ constexpr uint16_t HIWORD(uintptr_t value) { return uint16_t(value >> 16); }
 constexpr uint8_t LOBYTE(uintptr_t value) { return uint8_t(value); }
 constexpr uint8_t HIBYTE(uintptr_t value) { return uint8_t(value >> 8); }
 constexpr uint16_t MAKEWORD(uintptr_t low, uintptr_t high) { return uint16_t(uint8_t(low) | uint8_t(high) << 8); }
-constexpr uint32_t MAKELONG(uintptr_t low, uintptr_t high) { return uint32_t(uint16_t(low)) | uint32_t(uint16_t(high)) << 16; }
+constexpr uint32_t MAKELONG(uintptr_t low, uintptr_t high)
+{
+    return uint32_t(uint16_t(low)) | uint32_t(uint16_t(high)) << 16;
+}
 
-constexpr COLORREF RGB(int red, int green, int blue) { return uint8_t(red) | uint8_t(green) << 8 | uint8_t(blue) << 16; }
+constexpr COLORREF RGB(int red, int green, int blue)
+{
+    return uint8_t(red) | uint8_t(green) << 8 | uint8_t(blue) << 16;
+}
 constexpr uint8_t GetRValue(COLORREF colour) { return uint8_t(colour); }
 constexpr uint8_t GetGValue(COLORREF colour) { return uint8_t(colour >> 8); }
 constexpr uint8_t GetBValue(COLORREF colour) { return uint8_t(colour >> 16); }

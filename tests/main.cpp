@@ -13,10 +13,7 @@
 #include <fstream>
 
 // Memory that libraries keep until the process ends.
-extern "C" const char* __lsan_default_suppressions()
-{
-    return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n";
-}
+extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n"; }
 
 namespace {
 

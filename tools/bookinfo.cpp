@@ -125,7 +125,7 @@ uint64_t readTables(uint64_t at, const std::string& name)
     const uint32_t handles = u16(at);
     at += 2;
 
-    std::vector<std::set<uint32_t>> records(banks + 1);     // places of data
+    std::vector<std::set<uint32_t>> records(banks + 1);  // places of data
     for (uint32_t i = 1; i <= banks; i++) {
         const uint32_t bytes = u32(entries + 12 * (i - 1) + 4), state = i < stateCount ? u16(states + 4 * i) : 0;
         const std::string bank = name + " bank " + std::to_string(i);
@@ -168,13 +168,14 @@ void readSegment(uint64_t entry, uint32_t number)
         damaged("%s: its class is %u, not %u", name, mainClass, u16(entry + 22));
     const uint64_t tables = u16(entry + 8) & 0x4000 ? readTables(position + bytes, name) : 0;
     claim(position, bytes + tables, name);
-    std::printf("%10llu %s: %llu bytes, %llu of tables, class %u, %zu records, %u bytes free\n", (unsigned long long)position, name,
-                (unsigned long long)bytes, (unsigned long long)tables, mainClass, heap.used.size(), heap.freeBytes);
+    std::printf("%10llu %s: %llu bytes, %llu of tables, class %u, %zu records, %u bytes free\n",
+                (unsigned long long)position, name, (unsigned long long)bytes, (unsigned long long)tables, mainClass,
+                heap.used.size(), heap.freeBytes);
 }
 
 struct Count {
     uint32_t segments = 0;
-    uint32_t room = 0;          // free entries below
+    uint32_t room = 0;  // free entries below
 };
 
 // A block of the directory. The lowest digit of a number chooses the entry of the root.
@@ -204,8 +205,8 @@ Count readDirectory(uint64_t position, int level, uint32_t digits)
             damaged("%s: block %u has %u bytes", name, i, u16(entry + 12));
         const Count found = readDirectory(u32(entry), level + 1, number);
         if (u16(entry + 16) != found.segments || (u16(entry + 18) & 1) != (found.room == 0))
-            damaged("%s: block %u holds %u segments and room for %u; %u are counted, full %u", name, i, found.segments, found.room,
-                    u16(entry + 16), u16(entry + 18));
+            damaged("%s: block %u holds %u segments and room for %u; %u are counted, full %u", name, i, found.segments,
+                    found.room, u16(entry + 16), u16(entry + 18));
         count.segments += found.segments;
         count.room += found.room;
     }
@@ -219,7 +220,8 @@ void readHugeData(uint64_t position, uint32_t bytes)
         const uint32_t capacity = u16(position + 8);
         if (!claim(position, bytes, name))
             return;
-        if (page > 15 || u16(position) != page || capacity < 8 || capacity > 4088 || capacity % 8 || bytes != 12 + 12 * capacity) {
+        if (page > 15 || u16(position) != page || capacity < 8 || capacity > 4088 || capacity % 8
+            || bytes != 12 + 12 * capacity) {
             damaged("%s: number %u, %u entries in %u bytes", name.c_str(), u16(position), capacity, bytes);
             return;
         }
@@ -258,7 +260,8 @@ std::vector<Part> readFreeSpace(uint64_t position, uint32_t bytes)
     for (uint32_t i = 0; i < count && 12 + 8 * i <= bytes; i++) {
         const uint64_t at = u32(position + 4 + 8 * i), size = u32(position + 8 + 8 * i);
         if ((i > 0 && at <= behind) || size == 0 || (i + 1 == count) != (at + size == uint64_t{1} << 32))
-            damaged("free entry %u (%llu, %llu bytes) is out of order", i, (unsigned long long)at, (unsigned long long)size);
+            damaged("free entry %u (%llu, %llu bytes) is out of order", i, (unsigned long long)at,
+                    (unsigned long long)size);
         behind = at + size;
         free.push_back({at, size, "free space"});
         std::printf("%10llu free: %llu bytes\n", (unsigned long long)at, (unsigned long long)size);
@@ -277,7 +280,8 @@ void checkOverlaps(const std::vector<Part>& free)
     const Part* longest = nullptr;
     for (const Part& part : all) {
         if (part.position < behind)
-            damaged("%s and %s overlap at %llu", longest->name.c_str(), part.name.c_str(), (unsigned long long)part.position);
+            damaged("%s and %s overlap at %llu", longest->name.c_str(), part.name.c_str(),
+                    (unsigned long long)part.position);
         else
             lost += part.position - behind;
         if (part.position + part.bytes > behind) {
@@ -326,7 +330,8 @@ int main(int argc, char** argv)
         damaged("flags %08x", u32(base + 232));
     const Count count = readDirectory(u32(base + 270), 0, 0);
     if (count.segments != u16(base + 274) || (u16(base + 276) & 1) != (count.segments >= 65535))
-        damaged("the book holds %u segments; %u are counted, full %u", count.segments, u16(base + 274), u16(base + 276));
+        damaged("the book holds %u segments; %u are counted, full %u", count.segments, u16(base + 274),
+                u16(base + 276));
     readHugeData(u32(base + 260), u16(base + 256));
     checkOverlaps(readFreeSpace(u32(base + 264), u16(base + 268)));
     std::printf(damages ? "%d damages\n" : "sound\n", damages);

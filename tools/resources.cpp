@@ -60,12 +60,12 @@ struct Row {
 
 struct Resource {
     int type = 0, id = 0;
-    std::string name;               // instead of the id
+    std::string name;  // instead of the id
     std::string data;
-    std::vector<Row> rows;          // of a table, until all files are read
+    std::vector<Row> rows;  // of a table, until all files are read
 };
 
-std::string place;                  // file:line, for complaints
+std::string place;  // file:line, for complaints
 
 [[noreturn]] void complain(const std::string& what)
 {
@@ -74,9 +74,10 @@ std::string place;                  // file:line, for complaints
 }
 
 // Characters 0x80 to 0x9F of the code page.
-constexpr uint16_t upperCharacters[32] = {
-    0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F,
-    0x90, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D, 0x017E, 0x0178};
+constexpr uint16_t upperCharacters[32] = {0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
+                                          0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
+                                          0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
+                                          0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
 char codePageByte(uint32_t character)
 {
@@ -116,9 +117,15 @@ std::string unquoted(const std::string& line, size_t from)
             continue;
         }
         switch (line[++i]) {
-        case 'r': out += '\r'; break;
-        case 'n': out += '\n'; break;
-        case 't': out += '\t'; break;
+        case 'r':
+            out += '\r';
+            break;
+        case 'n':
+            out += '\n';
+            break;
+        case 't':
+            out += '\t';
+            break;
         case 'x': {
             // Written as a character, since the whole text is converted later.
             const int code = std::stoi(line.substr(i + 1, 2), nullptr, 16);
@@ -128,7 +135,8 @@ std::string unquoted(const std::string& line, size_t from)
             i += 2;
             break;
         }
-        default: out += line[i];
+        default:
+            out += line[i];
         }
     }
     return codePageText(out);
@@ -281,7 +289,8 @@ private:
     static size_t keyOf(std::string_view text)
     {
         size_t key = 0;
-        for (const auto& [name, bit] : {std::pair<std::string_view, size_t>{"Ctrl+", 0x400}, {"Shift+", 0x200}, {"Alt+", 0x100}})
+        for (const auto& [name, bit] :
+             {std::pair<std::string_view, size_t>{"Ctrl+", 0x400}, {"Shift+", 0x200}, {"Alt+", 0x100}})
             if (text.starts_with(name)) {
                 key |= bit;
                 text.remove_prefix(name.size());
@@ -289,7 +298,8 @@ private:
         if (text.size() == 1 && isalnum(uint8_t(text[0])))
             return key | size_t(toupper(text[0]));
         int number = 0;
-        if (!text.starts_with('F') || std::from_chars(text.data() + 1, text.data() + text.size(), number).ptr != text.data() + text.size()
+        if (!text.starts_with('F')
+            || std::from_chars(text.data() + 1, text.data() + text.size(), number).ptr != text.data() + text.size()
             || number < 1 || number > 24)
             complain("a letter, a digit or F1 to F24 is expected, with Ctrl+, Shift+ and Alt+ in this order");
         return key | size_t(0x6F + number);
@@ -370,7 +380,10 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
         else if (kind == "bytes")
             resource.data = bytesOf(lines);
         else
-            resource.type = kind == "symbols" ? Symbols : kind == "months" ? Months : kind == "strings" ? Strings : Messages;
+            resource.type = kind == "symbols" ? Symbols
+                : kind == "months"            ? Months
+                : kind == "strings"           ? Strings
+                                              : Messages;
         const auto sameTable = [&](const Resource& r) {
             return isTable && r.type == resource.type && r.id == resource.id && r.name == resource.name;
         };
@@ -388,7 +401,7 @@ void writeSource(const char* path, const std::vector<Resource>& resources)
         out << "static const unsigned char resource" << i << "[] = {";
         for (size_t k = 0; k < resources[i].data.size(); k++)
             out << (k % 32 ? "" : "\n") << int(uint8_t(resources[i].data[k])) << ',';
-        out << "0};\n";             // a NUL behind each: texts may be read in place
+        out << "0};\n";  // a NUL behind each: texts may be read in place
     }
     out << "static const std::vector<platform::ResourceItem> moduleResources = {\n";
     for (size_t i = 0; i < resources.size(); i++) {

@@ -55,11 +55,11 @@ struct Bytes : std::string {
     }
 };
 
-enum Width { Narrow, Wide };        // texts of 16-bit and of 32-bit programs
+enum Width { Narrow, Wide };  // texts of 16-bit and of 32-bit programs
 
 struct Resource {
     uint16_t type, id;
-    std::string name;               // instead of the id
+    std::string name;  // instead of the id
     Bytes data;
 };
 
@@ -86,10 +86,13 @@ int colourAt(double x, double y)
 
 Bytes iconImage(const IconKind& kind)
 {
-    static constexpr uint32_t basic[] = {0x000000, 0x800000, 0x008000, 0x808000, 0x000080, 0x800080, 0x008080, 0xC0C0C0,
-                                         0x808080, 0xFF0000, 0x00FF00, 0xFFFF00, 0x0000FF, 0xFF00FF, 0x00FFFF, 0xFFFFFF};
+    static constexpr uint32_t basic[] = {0x000000, 0x800000, 0x008000, 0x808000, 0x000080, 0x800080,
+                                         0x008080, 0xC0C0C0, 0x808080, 0xFF0000, 0x00FF00, 0xFFFF00,
+                                         0x0000FF, 0xFF00FF, 0x00FFFF, 0xFFFFFF};
     Bytes image;
-    image.longs({40, uint32_t(kind.size), uint32_t(kind.size) * 2}).words({1, uint32_t(kind.bits)}).longs({0, 0, 0, 0, 0, 0});
+    image.longs({40, uint32_t(kind.size), uint32_t(kind.size) * 2})
+        .words({1, uint32_t(kind.bits)})
+        .longs({0, 0, 0, 0, 0, 0});
     for (int i = 0; i < 1 << kind.bits; i++)
         image.number(kind.bits == 1 ? basic[i * 15] : i < 16 ? basic[i] : uint32_t(i) * 0x010101, 4);
 
@@ -105,13 +108,15 @@ Bytes iconImage(const IconKind& kind)
             image.resize(start + (image.size() - start + 3) / 4 * 4);
         }
     };
-    rows(kind.bits, [&](double x, double y) { return unsigned(kind.bits == 1 ? colourAt(x, y) == 15 : colourAt(x, y)); });
+    rows(kind.bits,
+         [&](double x, double y) { return unsigned(kind.bits == 1 ? colourAt(x, y) == 15 : colourAt(x, y)); });
     rows(1, [](double x, double y) { return unsigned(colourAt(x, y) == 0); });
     return image;
 }
 
 // One block of a version resource, with those inside it.
-Bytes versionBlock(Width width, std::string_view key, const Bytes& value, uint16_t valueLength, const std::vector<Bytes>& inner)
+Bytes versionBlock(Width width, std::string_view key, const Bytes& value, uint16_t valueLength,
+                   const std::vector<Bytes>& inner)
 {
     Bytes block;
     block.words({0, valueLength});
@@ -145,11 +150,12 @@ Bytes versionData(Width width)
     Bytes numbers;
     numbers.longs({0xFEEF04BD, 0x10000, 9 << 16, 1 << 16, 9 << 16, 1 << 16, 0x3F, 0});
     numbers.longs({width == Wide ? 0x40004u : 0x10001u, 1, 0, 0, 0});
-    const Bytes table = versionBlock(width, "040904E4", {}, 0, {
-        versionText(width, "FileDescription", "Vellumia book", 14),
-        versionText(width, "FileVersion", "9.0.1.0", 32),
-        versionText(width, "ProductName", "Vellumia", 9),
-    });
+    const Bytes table = versionBlock(width, "040904E4", {}, 0,
+                                     {
+                                         versionText(width, "FileDescription", "Vellumia book", 14),
+                                         versionText(width, "FileVersion", "9.0.1.0", 32),
+                                         versionText(width, "ProductName", "Vellumia", 9),
+                                     });
     return versionBlock(width, "VS_VERSION_INFO", numbers, uint16_t(numbers.size()),
                         {versionBlock(width, "StringFileInfo", {}, 0, {table})});
 }
@@ -203,7 +209,8 @@ Bytes resourceSection(const std::vector<Resource>& resources, uint32_t address)
     root.longs({0, 0, 0}).words({0, types});
     eachType(resources, [&](size_t first, size_t end) {
         root.longs({resources[first].type, directory | uint32_t(16 + 8 * types + named.size())});
-        const auto texted = uint32_t(std::count_if(&resources[first], &resources[0] + end, [](auto& r) { return !r.name.empty(); }));
+        const auto texted =
+            uint32_t(std::count_if(&resources[first], &resources[0] + end, [](auto& r) { return !r.name.empty(); }));
         named.longs({0, 0, 0}).words({texted, uint32_t(end - first) - texted});
         for (size_t i = first; i < end; i++) {
             const std::string& name = resources[i].name;
@@ -269,7 +276,7 @@ Bytes program16()
 {
     constexpr uint32_t unitShift = 4, unit = 1 << unitShift, header = 64;
     const std::vector<Resource> resources = resourcesOf(Narrow);
-    const Bytes code("\xB8\x00\x4C\xCD\x21", 5);        // end with 0
+    const Bytes code("\xB8\x00\x4C\xCD\x21", 5);  // end with 0
 
     Bytes names;
     size_t types = 0;
@@ -302,7 +309,8 @@ Bytes program16()
                 names += char(r.name.size());
                 names += r.name;
             }
-            rows.words({uint32_t(codeStart + data.size() / unit), uint32_t((r.data.size() + unit - 1) / unit), 0x0C50, id, 0, 0});
+            rows.words({uint32_t(codeStart + data.size() / unit), uint32_t((r.data.size() + unit - 1) / unit), 0x0C50,
+                        id, 0, 0});
             data += r.data;
             data.align(unit);
         }
@@ -351,7 +359,7 @@ int main(int argc, char** argv)
     const std::filesystem::path folder = argv[1];
     std::filesystem::create_directories(folder);
 
-    const Bytes code("\x31\xC0\xC3", 3);                // answer 0
+    const Bytes code("\x31\xC0\xC3", 3);  // answer 0
     Bytes loader = code;
     loader.append(std::string_view("\0ZZZVLKSPAWNPATH\0ZZZVLKALTPATH\0", 32));
     writeStub(folder / "stub16.bin", program16());

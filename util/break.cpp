@@ -19,10 +19,7 @@ bool ends;
 BREAKREQUEST watched;
 HANDLE thread;
 
-bool isHeld(int key)
-{
-    return GetAsyncKeyState(key) & 0x8000;
-}
+bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
 
 uint32_t watch(void*)
 {

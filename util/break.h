@@ -7,8 +7,8 @@
 #include <atomic>
 
 struct BREAKREQUEST {
-    std::atomic<uint8_t>* flag = nullptr;   // 3 while both keys are held, else 0
-    uint32_t interval = 0;                  // between two looks, in milliseconds
+    std::atomic<uint8_t>* flag = nullptr;  // 3 while both keys are held, else 0
+    uint32_t interval = 0;                 // between two looks, in milliseconds
 };
 
 #pragma GCC visibility push(default)

@@ -24,8 +24,8 @@ namespace {
 constexpr int folderCount = 5, fileCount = 5;
 
 struct ConfigStore {
-    std::array<std::string, folderCount> folders;       // folder 0 is set while there is a configuration
-    std::string programFile;                            // the last of the files
+    std::array<std::string, folderCount> folders;  // folder 0 is set while there is a configuration
+    std::string programFile;                       // the last of the files
 };
 ConfigStore store;
 
@@ -154,7 +154,10 @@ private:
 
 Result<void> init(HMODULE module1, const char* path1, HMODULE module2, const char* path2, const char* iniName)
 {
-    const struct { HMODULE module; const char* path; } programs[] = {{module1, path1}, {module2, path2}};
+    const struct {
+        HMODULE module;
+        const char* path;
+    } programs[] = {{module1, path1}, {module2, path2}};
     for (int i = 0; i < 2; i++) {
         std::string folder(textOf(programs[i].path));
         if (programs[i].module) {
@@ -201,7 +204,8 @@ Result<void> write(const char* section, const char* key, const char* value, cons
 
 using namespace util;
 
-void InitConfig(STATUS* status, HMODULE module1, const char* path1, HMODULE module2, const char* path2, const char* iniName)
+void InitConfig(STATUS* status, HMODULE module1, const char* path1, HMODULE module2, const char* path2,
+                const char* iniName)
 {
     const auto done = init(module1, path1, module2, path2, iniName);
     if (!done) {
@@ -210,10 +214,7 @@ void InitConfig(STATUS* status, HMODULE module1, const char* path1, HMODULE modu
     }
 }
 
-void ShutdownConfig()
-{
-    store = {};
-}
+void ShutdownConfig() { store = {}; }
 
 uint32_t GetConfigString(STATUS* status, const char* section, const char* key, const char* fallback, char* buffer,
                          uint32_t size, int file, int folder, const char* subfolder, const char* fileName)
@@ -260,8 +261,8 @@ int GetConfigInt(STATUS* status, const char* section, const char* key, int fallb
 int SetConfigString(STATUS* status, const char* section, const char* key, const char* value, int file, int folder,
                     const char* subfolder, const char* fileName)
 {
-    const Place place = {file == CONFIG_ALL ? CONFIG_VERSION_FILE : file, folder == CONFIG_ALL ? CONFIG_LOCAL_FOLDER : folder,
-                         subfolder, fileName};
+    const Place place = {file == CONFIG_ALL ? CONFIG_VERSION_FILE : file,
+                         folder == CONFIG_ALL ? CONFIG_LOCAL_FOLDER : folder, subfolder, fileName};
     answer(status, [&] { return write(section, key, value, place); });
     return *status == 0;
 }
@@ -285,7 +286,8 @@ int WriteVlkIniProfileString(const char* section, const char* key, const char* v
     return SetConfigString(&status, section, key, value, CONFIG_VERSION_FILE, CONFIG_LOCAL_FOLDER, nullptr, nullptr);
 }
 
-uint32_t GetBrisIniProfileString(const char* section, const char* key, const char* fallback, char* buffer, uint32_t size)
+uint32_t GetBrisIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
+                                 uint32_t size)
 {
     return GetVlkIniProfileString(section, key, fallback, buffer, size);
 }
@@ -301,7 +303,8 @@ int WriteBrisIniProfileString(const char* section, const char* key, const char* 
     return SetConfigString(&status, section, key, value, CONFIG_PRODUCT_FILE, CONFIG_LOCAL_FOLDER, nullptr, nullptr);
 }
 
-uint32_t GetVlkMMIniProfileString(const char* section, const char* key, const char* fallback, char* buffer, uint32_t size)
+uint32_t GetVlkMMIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
+                                  uint32_t size)
 {
     return GetVlkIniProfileString(section, key, fallback, buffer, size);
 }

@@ -7,13 +7,13 @@
 
 // Places for the file and folder arguments.
 enum : int {
-    CONFIG_PRODUCT_FILE = 0,        // "Vellumia.ini"
-    CONFIG_VERSION_FILE = 1,        // "VL90.INI"
-    CONFIG_READER_FILE = 2,         // "VL90R.INI"
-    CONFIG_AUTHOR_FILE = 3,         // "VL90A.INI"
-    CONFIG_PROGRAM_FILE = 4,        // the one given to InitConfig
-    CONFIG_PLAIN_FILE = 252,        // the caller's own, straight in the system's folders
-    CONFIG_OWN_FILE = 253,          // the caller's own, in the system's own folders
+    CONFIG_PRODUCT_FILE = 0,  // "Vellumia.ini"
+    CONFIG_VERSION_FILE = 1,  // "VL90.INI"
+    CONFIG_READER_FILE = 2,   // "VL90R.INI"
+    CONFIG_AUTHOR_FILE = 3,   // "VL90A.INI"
+    CONFIG_PROGRAM_FILE = 4,  // the one given to InitConfig
+    CONFIG_PLAIN_FILE = 252,  // the caller's own, straight in the system's folders
+    CONFIG_OWN_FILE = 253,    // the caller's own, in the system's own folders
 
     CONFIG_PROGRAM_FOLDER = 0,
     CONFIG_SECOND_FOLDER = 1,
@@ -21,7 +21,7 @@ enum : int {
     CONFIG_LOCAL_FOLDER = 3,
     CONFIG_ROAMING_FOLDER = 4,
 
-    CONFIG_ALL = 254,               // when writing: "VL90.INI" in the local folder
+    CONFIG_ALL = 254,  // when writing: "VL90.INI" in the local folder
 };
 
 // Arguments of x_GetVlkIniProfileString.
@@ -41,7 +41,8 @@ void VellumiaFatal(const char* source, int line, int mayContinue);
 
 // A module counts before the path beside it. Names that are known already stay.
 // Writes *status only when it fails.
-void InitConfig(STATUS* status, HMODULE module1, const char* path1, HMODULE module2, const char* path2, const char* iniName);
+void InitConfig(STATUS* status, HMODULE module1, const char* path1, HMODULE module2, const char* path2,
+                const char* iniName);
 void ShutdownConfig();
 
 // Without a section or a key: the list of sections or keys of all files.
@@ -53,13 +54,16 @@ int SetConfigString(STATUS* status, const char* section, const char* key, const 
                     const char* subfolder, const char* fileName);
 
 // The same over all files, without a status.
-uint32_t GetVlkIniProfileString(const char* section, const char* key, const char* fallback, char* buffer, uint32_t size);
+uint32_t GetVlkIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
+                                uint32_t size);
 int GetVlkIniProfileInt(const char* section, const char* key, int fallback);
 int WriteVlkIniProfileString(const char* section, const char* key, const char* value);
-uint32_t GetBrisIniProfileString(const char* section, const char* key, const char* fallback, char* buffer, uint32_t size);
+uint32_t GetBrisIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
+                                 uint32_t size);
 int GetBrisIniProfileInt(const char* section, const char* key, int fallback);
-int WriteBrisIniProfileString(const char* section, const char* key, const char* value);     // to "Vellumia.ini"
-uint32_t GetVlkMMIniProfileString(const char* section, const char* key, const char* fallback, char* buffer, uint32_t size);
+int WriteBrisIniProfileString(const char* section, const char* key, const char* value);  // to "Vellumia.ini"
+uint32_t GetVlkMMIniProfileString(const char* section, const char* key, const char* fallback, char* buffer,
+                                  uint32_t size);
 int GetVlkMMIniProfileInt(const char* section, const char* key, int fallback);
 int WriteVlkMMIniProfileString(const char* section, const char* key, const char* value);
 uint32_t x_GetVlkIniProfileString(const ProfileRequest* request);

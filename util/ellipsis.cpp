@@ -4,9 +4,9 @@
 
 #include "common/guards.h"
 #include "platform/font.h"
-#include "util/resultblocks.h"
 #include "util/inner/paths.h"
 #include "util/paths.h"
+#include "util/resultblocks.h"
 #include "util/services.h"
 
 namespace util {
@@ -53,7 +53,8 @@ OSSTRING32 shortened(const char* path, int limit, EllipsisStyle style, const Tex
 
 }
 
-std::optional<std::string> shortenedPath(std::string_view path, size_t limit, EllipsisStyle style, const TextMeasure& measure)
+std::optional<std::string> shortenedPath(std::string_view path, size_t limit, EllipsisStyle style,
+                                         const TextMeasure& measure)
 {
     path = trimmed(path);
     const std::string_view root = rootOf(path);
@@ -96,15 +97,16 @@ using namespace util;
 
 OSSTRING32 GetEllipsisByCharCount32(int limit, const char* path, int keepFileName, int wholeFolders)
 {
-    return shortened(path, limit, {keepFileName != 0, wholeFolders != 0}, [](std::string_view text) { return text.size(); });
+    return shortened(path, limit, {keepFileName != 0, wholeFolders != 0},
+                     [](std::string_view text) { return text.size(); });
 }
 
 OSSTRING32 GetEllipsisByFont32(const char* face, int points, int bold, int italic, const char* path, int widthTwips,
                                int keepFileName, int wholeFolders)
 {
     const HDC context = CreateCompatibleDC(0);
-    const HFONT font = CreateFont(-MulDiv(points, GetDeviceCaps(context, LOGPIXELSY), 72), 0, 0, 0, bold ? FW_BOLD : FW_NORMAL,
-                                  italic != 0, 0, 0, 0, 0, 0, 0, 0, face);
+    const HFONT font = CreateFont(-MulDiv(points, GetDeviceCaps(context, LOGPIXELSY), 72), 0, 0, 0,
+                                  bold ? FW_BOLD : FW_NORMAL, italic != 0, 0, 0, 0, 0, 0, 0, 0, face);
     const HGDIOBJ before = SelectObject(context, font);
     const AtExit release([&] {
         SelectObject(context, before);

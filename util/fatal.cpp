@@ -17,7 +17,8 @@ void VellumiaFatal(const char* source, int line, int mayContinue)
                                                   "Do not save other books before quitting.\n"
                                                   "A fatal error is usually an isolated incident and will not recur.",
                                     source ? source : "Unknown", line);
-    const int answer = MessageBox(0, text.c_str(), "Vellumia", MB_SYSTEMMODAL | MB_ICONHAND | (mayContinue ? MB_OKCANCEL : MB_OK));
+    const int answer =
+        MessageBox(0, text.c_str(), "Vellumia", MB_SYSTEMMODAL | MB_ICONHAND | (mayContinue ? MB_OKCANCEL : MB_OK));
     if (!mayContinue || answer == IDCANCEL)
         FatalAppExit("Vellumia:  Application Fatal Exit");
 }

@@ -22,15 +22,15 @@ constexpr uint32_t unit = 8, firstBlock = 8;
 
 struct HeapHead {
     uint16_t mark;
-    uint16_t lowestFree;        // or any place before it
+    uint16_t lowestFree;  // or any place before it
     uint32_t unused;
 };
 
 struct BlockHead {
     uint16_t mark;
-    uint16_t units;             // with the head
-    uint16_t unitsBefore;       // of the block in front, 0 for the first
-    uint16_t size;              // as asked
+    uint16_t units;        // with the head
+    uint16_t unitsBefore;  // of the block in front, 0 for the first
+    uint16_t size;         // as asked
 };
 static_assert(sizeof(HeapHead) == unit && sizeof(BlockHead) == unit);
 

@@ -22,20 +22,18 @@ struct Language {
     uint16_t id;
 };
 constexpr Language languages[] = {
-    {"dan", 1030}, {"deu", 1031}, {"eng", 1033}, {"enu", 1033}, {"esn", 3082}, {"esp", 1034}, {"fin", 1035}, {"fra", 1036},
-    {"frc", 3084}, {"isl", 1039}, {"ita", 1040}, {"nld", 1043}, {"nor", 1044}, {"ptg", 2070}, {"sve", 1053},
+    {"dan", 1030}, {"deu", 1031}, {"eng", 1033}, {"enu", 1033}, {"esn", 3082},
+    {"esp", 1034}, {"fin", 1035}, {"fra", 1036}, {"frc", 3084}, {"isl", 1039},
+    {"ita", 1040}, {"nld", 1043}, {"nor", 1044}, {"ptg", 2070}, {"sve", 1053},
 };
 
 struct Choice {
     std::vector<std::string> codes;
-    std::vector<const char*> list;          // the same, closed by a null
+    std::vector<const char*> list;  // the same, closed by a null
     const char* code = "enu";
 };
 
-std::string fileName(const std::string& code, int number)
-{
-    return "VL90" + code + std::to_string(number) + ".DLL";
-}
+std::string fileName(const std::string& code, int number) { return "VL90" + code + std::to_string(number) + ".DLL"; }
 
 bool isBeside(const std::string& name)
 {
@@ -89,41 +87,27 @@ const Choice& choice()
     return made;
 }
 
-Library libraryOf(uint32_t id)
-{
-    return id & 0x8000 ? Library::AuthorLanguage : Library::RuntimeLanguage;
-}
+Library libraryOf(uint32_t id) { return id & 0x8000 ? Library::AuthorLanguage : Library::RuntimeLanguage; }
 
-int nothing()
-{
-    return 0;
-}
+int nothing() { return 0; }
 
 }
 
-std::string languageFile(int number)
-{
-    return fileName(choice().code, number);
-}
+std::string languageFile(int number) { return fileName(choice().code, number); }
 
 }
 
 using namespace util;
 
-HMODULE GetRuntimeLocalizedDLL()
-{
-    return ensureLibrary(Library::RuntimeLanguage);
-}
+HMODULE GetRuntimeLocalizedDLL() { return ensureLibrary(Library::RuntimeLanguage); }
 
-HMODULE GetAuthorLocalizedDLL()
-{
-    return ensureLibrary(Library::AuthorLanguage);
-}
+HMODULE GetAuthorLocalizedDLL() { return ensureLibrary(Library::AuthorLanguage); }
 
 int LoadLocalizedString(STATUS* status, uint32_t id, char* buffer, int size)
 {
     const bool author = libraryOf(id) == Library::AuthorLanguage;
-    return callEntry<int>(author ? Entry::AuthorLanguage_LoadLocalizedString : Entry::RuntimeLanguage_LoadLocalizedString,
+    return callEntry<int>(author ? Entry::AuthorLanguage_LoadLocalizedString
+                                 : Entry::RuntimeLanguage_LoadLocalizedString,
                           nothing, status, id, buffer, size);
 }
 
@@ -158,10 +142,7 @@ HFONT CreateLocalizedFontFromStockFont(int kind, int stockObject)
     return font ? font : stock;
 }
 
-int IsDBCS(uint32_t characterSet)
-{
-    return callEntry<int>(Entry::RuntimeLanguage_IsDBCS, nothing, characterSet);
-}
+int IsDBCS(uint32_t characterSet) { return callEntry<int>(Entry::RuntimeLanguage_IsDBCS, nothing, characterSet); }
 
 int InternatRegPaletteControl(ARG first, ARG second)
 {
@@ -173,15 +154,9 @@ int InternatUnRegPaletteControl(ARG control)
     return callEntry<int>(Entry::AuthorLanguage_InternatUnRegPaletteControl, nothing, control);
 }
 
-const char* GetLanguageCode()
-{
-    return GetRuntimeLocalizedDLL() ? choice().code : nullptr;
-}
+const char* GetLanguageCode() { return GetRuntimeLocalizedDLL() ? choice().code : nullptr; }
 
-const char* const* GetLanguageList()
-{
-    return GetRuntimeLocalizedDLL() ? choice().list.data() : nullptr;
-}
+const char* const* GetLanguageList() { return GetRuntimeLocalizedDLL() ? choice().list.data() : nullptr; }
 
 uint32_t GetLanguageId()
 {

@@ -27,8 +27,8 @@ int IsDBCS(uint32_t characterSet);
 int InternatRegPaletteControl(ARG first, ARG second);
 int InternatUnRegPaletteControl(ARG control);
 
-const char* GetLanguageCode();              // "enu"
-const char* const* GetLanguageList();       // the candidates, closed by a null
-uint32_t GetLanguageId();                   // 1033
+const char* GetLanguageCode();         // "enu"
+const char* const* GetLanguageList();  // the candidates, closed by a null
+uint32_t GetLanguageId();              // 1033
 
 #pragma GCC visibility pop

@@ -19,10 +19,10 @@ namespace {
 
 struct Bound {
     HMODULE module = 0;
-    bool started = false;           // controls only: once in a process
+    bool started = false;  // controls only: once in a process
 };
 Bound libraries[size_t(Library::Count)];
-void* functions[size_t(Entry::Count)];      // those that were called
+void* functions[size_t(Entry::Count)];  // those that were called
 
 struct Row {
     Library library;
@@ -43,20 +43,33 @@ static_assert(std::size(rows) == size_t(Entry::Count));
 std::string fileOf(Library library)
 {
     switch (library) {
-    case Library::Notification: return "VLMMNOTE.DLL";
+    case Library::Notification:
+        return "VLMMNOTE.DLL";
     case Library::Hosting:
-    case Library::Download: return "VLACTX.DLL";
-    case Library::Monikers: return "URLMON.DLL";
-    case Library::RuntimeLanguage: return languageFile(1);
-    case Library::AuthorLanguage: return languageFile(2);
-    case Library::Store: return "VLBASE.DLL";
-    case Library::Graphics: return "VLGRAPH.DLL";
-    case Library::Version: return "VERSION.DLL";
-    case Library::Themes: return "UXTHEME.DLL";
-    case Library::Spelling: return "SSCE5532.DLL";
-    case Library::Editor: return "VLEDIT.DLL";
-    case Library::Compiler: return "VLCOMP.DLL";
-    case Library::Count: break;
+    case Library::Download:
+        return "VLACTX.DLL";
+    case Library::Monikers:
+        return "URLMON.DLL";
+    case Library::RuntimeLanguage:
+        return languageFile(1);
+    case Library::AuthorLanguage:
+        return languageFile(2);
+    case Library::Store:
+        return "VLBASE.DLL";
+    case Library::Graphics:
+        return "VLGRAPH.DLL";
+    case Library::Version:
+        return "VERSION.DLL";
+    case Library::Themes:
+        return "UXTHEME.DLL";
+    case Library::Spelling:
+        return "SSCE5532.DLL";
+    case Library::Editor:
+        return "VLEDIT.DLL";
+    case Library::Compiler:
+        return "VLCOMP.DLL";
+    case Library::Count:
+        break;
     }
     return "";
 }
@@ -73,7 +86,7 @@ char kindOf(char letter)
 [[maybe_unused]] bool fits(const char* call, const char* function)
 {
     if (!function)
-        return true;                // from outside, or it tells nothing
+        return true;  // from outside, or it tells nothing
     if (std::strlen(call) != std::strlen(function) || kindOf(call[0]) != kindOf(function[0]))
         return false;
     for (size_t i = 1; call[i]; i++) {
@@ -87,9 +100,8 @@ char kindOf(char letter)
 
 bool hasAll(Library library, HMODULE module)
 {
-    return std::all_of(std::begin(rows), std::end(rows), [&](const Row& row) {
-        return row.library != library || GetProcAddress(module, row.name);
-    });
+    return std::all_of(std::begin(rows), std::end(rows),
+                       [&](const Row& row) { return row.library != library || GetProcAddress(module, row.name); });
 }
 
 }
@@ -104,7 +116,8 @@ HMODULE ensureLibrary(Library library)
     if (bound.module && !hasAll(library, bound.module))
         releaseLibrary(library);
     if (bound.module && library == Library::Hosting && !std::exchange(bound.started, true))
-        callEntry<int>(Entry::Hosting_OCXOleInitialize, [] { return 0; }, 0);
+        callEntry<int>(
+            Entry::Hosting_OCXOleInitialize, [] { return 0; }, 0);
     return bound.module;
 }
 
@@ -144,7 +157,7 @@ int compilerMissing()
 
 using namespace util;
 
-#define PASS(...) __VA_OPT__(,) __VA_ARGS__
+#define PASS(...) __VA_OPT__(, ) __VA_ARGS__
 #define ENTRY(library, entry)
 #define FORWARD(library, entry, name, result, missing, parameters, arguments) \
     result name parameters \
@@ -164,10 +177,7 @@ using namespace util;
 #undef SPELL
 #undef PASS
 
-int ACXStartup()
-{
-    return ensureLibrary(Library::Hosting) != 0;
-}
+int ACXStartup() { return ensureLibrary(Library::Hosting) != 0; }
 
 HGLOBAL ACXBSTRtoLPSTR(const void* text)
 {
@@ -180,7 +190,8 @@ HGLOBAL ACXBSTRtoLPSTR(const void* text)
         GlobalFree(block);
         return 0;
     }
-    callEntry<int>(Entry::Hosting_BSTRtoLPSTR, [] { return 0; }, text, characters, size);
+    callEntry<int>(
+        Entry::Hosting_BSTRtoLPSTR, [] { return 0; }, text, characters, size);
     GlobalUnlock(block);
     return block;
 }
@@ -190,8 +201,8 @@ void ShutdownW32to16(int all)
     releaseLibrary(Library::Store);
     if (!all)
         return;
-    for (const Library library : {Library::Graphics, Library::RuntimeLanguage, Library::AuthorLanguage, Library::Monikers,
-                                  Library::Download, Library::Notification, Library::Compiler, Library::Editor,
-                                  Library::Spelling, Library::Themes, Library::Version})
+    for (const Library library : {Library::Graphics, Library::RuntimeLanguage, Library::AuthorLanguage,
+                                  Library::Monikers, Library::Download, Library::Notification, Library::Compiler,
+                                  Library::Editor, Library::Spelling, Library::Themes, Library::Version})
         releaseLibrary(library);
 }

@@ -17,7 +17,7 @@ namespace util {
 
 namespace {
 
-constexpr int messageTable = 213;           // type of the resource
+constexpr int messageTable = 213;  // type of the resource
 
 class TextCache {
 public:
@@ -106,12 +106,26 @@ int LoadResStr(int number, char* buffer, int size)
 {
     const int thousand = number / 1000;
     switch (thousand) {
-    case 0: return GetStrMgrString(6, uint16_t(number), buffer, size);
-    case 1: case 3: case 4: case 5: case 7: case 8: case 9:
+    case 0:
+        return GetStrMgrString(6, uint16_t(number), buffer, size);
+    case 1:
+    case 3:
+    case 4:
+    case 5:
+    case 7:
+    case 8:
+    case 9:
         return GetStrMgrString(uint16_t(thousand), uint16_t(number), buffer, size);
-    case 10: case 11: case 12: return vlkMMErrorString(number, buffer, size) == 0;
-    case 13: case 14: case 15: return vlkMMErrorString(number - 3000, buffer, size) == 0;
-    default: return 0;
+    case 10:
+    case 11:
+    case 12:
+        return vlkMMErrorString(number, buffer, size) == 0;
+    case 13:
+    case 14:
+    case 15:
+        return vlkMMErrorString(number - 3000, buffer, size) == 0;
+    default:
+        return 0;
     }
 }
 

@@ -10,10 +10,7 @@ namespace {
 HMODULE self = 0;
 }
 
-HMODULE ownModule()
-{
-    return self;
-}
+HMODULE ownModule() { return self; }
 
 std::string ownFolder()
 {
@@ -29,9 +26,10 @@ int UtilEntry(HMODULE module, uint32_t reason)
     if (reason == DLL_PROCESS_ATTACH)
         util::self = module;
     else if (reason == DLL_PROCESS_DETACH)
-        for (const Library library : {Library::Graphics, Library::Store, Library::RuntimeLanguage, Library::AuthorLanguage,
-                                      Library::Monikers, Library::Download, Library::Notification, Library::Hosting,
-                                      Library::Version, Library::Themes, Library::Spelling, Library::Editor, Library::Compiler})
+        for (const Library library :
+             {Library::Graphics, Library::Store, Library::RuntimeLanguage, Library::AuthorLanguage, Library::Monikers,
+              Library::Download, Library::Notification, Library::Hosting, Library::Version, Library::Themes,
+              Library::Spelling, Library::Editor, Library::Compiler})
             util::releaseLibrary(library);
     return 1;
 }

@@ -70,7 +70,8 @@ const SymTable* builtInTable(int selector)
     const SymTable*& table = tables[selector];
     if (const HMODULE module = ownModule(); module && !table) {
         constexpr uint16_t symbols = 100;
-        table = static_cast<const SymTable*>(LockResource(LoadResource(module, FindResource(module, ids[selector], symbols))));
+        table = static_cast<const SymTable*>(
+            LockResource(LoadResource(module, FindResource(module, ids[selector], symbols))));
     }
     return table;
 }
@@ -80,10 +81,7 @@ const SymTable* builtInTable(int selector)
 
 using namespace util;
 
-const CharacterInfo* GetCharInfo()
-{
-    return characterTable.data();
-}
+const CharacterInfo* GetCharInfo() { return characterTable.data(); }
 
 uint32_t SymHash(uint16_t length, const char* name)
 {
@@ -115,10 +113,7 @@ int SymCompare(const char* name1, uint16_t length1, const char* name2, uint16_t 
     return (length1 || !name1[length]) && (length2 || !name2[length]);
 }
 
-uint32_t SymLookupNumber(int selector, const char* name)
-{
-    return SymLookupNumberIn(builtInTable(selector), name);
-}
+uint32_t SymLookupNumber(int selector, const char* name) { return SymLookupNumberIn(builtInTable(selector), name); }
 
 int SymLookupName(int selector, uint16_t number, char* buffer, size_t size)
 {

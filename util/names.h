@@ -27,8 +27,8 @@ enum SymSelector : int {
     SYM_KEYWORDS = 9,
 };
 
-constexpr uint16_t SYM_MISSING = 0xFFFF;        // an index or a number that there is not
-constexpr uint32_t SYM_FOUND = 0x10000;         // added to a number, so that 0 is not "missing"
+constexpr uint16_t SYM_MISSING = 0xFFFF;  // an index or a number that there is not
+constexpr uint32_t SYM_FOUND = 0x10000;   // added to a number, so that 0 is not "missing"
 
 #pragma GCC visibility push(default)
 

@@ -19,10 +19,7 @@ namespace util {
 namespace {
 
 // Results of 16 bits wrap.
-POINT16 moved(POINT16 point, double dx, double dy)
-{
-    return {int16_t(point.x + int(dx)), int16_t(point.y + int(dy))};
-}
+POINT16 moved(POINT16 point, double dx, double dy) { return {int16_t(point.x + int(dx)), int16_t(point.y + int(dy))}; }
 
 // The decimal number that a text begins with, 0 when there is none. The locale of
 // the machine has no say, and "inf", "nan" and "0x10" are no numbers here.
@@ -159,10 +156,7 @@ void InflateRect16(RECT16* rect, int16_t dx, int16_t dy)
     *rect = {int16_t(rect->left - dx), int16_t(rect->top - dy), int16_t(rect->right + dx), int16_t(rect->bottom + dy)};
 }
 
-int EqualRect16(const RECT16* a, const RECT16* b)
-{
-    return *a == *b;
-}
+int EqualRect16(const RECT16* a, const RECT16* b) { return *a == *b; }
 
 int GdiAtof(int32_t* integer, double* real, const char* text)
 {

@@ -16,9 +16,9 @@ struct RECT16 {
 // Elements of one size, sorted where they lie. Those that are equal keep their
 // order.
 struct QSORT {
-    int (*compare)(const void* a, const void* b) = nullptr;     // null: by the uint16_t at their beginning
+    int (*compare)(const void* a, const void* b) = nullptr;  // null: by the uint16_t at their beginning
     uint16_t count = 0;
-    uint16_t size = 0;                                          // of an element, in bytes
+    uint16_t size = 0;  // of an element, in bytes
     void* first = nullptr;
 };
 
@@ -28,7 +28,7 @@ enum : int {
     ATOF_INTEGER = 1,
     ATOF_OVERFLOW = 2,
     ATOF_UNDERFLOW = 3,
-    ATOF_INEXACT = 4,       // stored, but smaller than the precision reaches
+    ATOF_INEXACT = 4,  // stored, but smaller than the precision reaches
 };
 
 #pragma GCC visibility push(default)

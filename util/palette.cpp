@@ -18,10 +18,9 @@ constexpr uint32_t colourBits = 0xFFFFFF;
 constexpr size_t stockCount = 16, firstUpper = 8;
 
 constexpr std::array<COLORREF, 32> baseColours = {
-    0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000, 0x808080,
-    0xC0C0C0, 0x0000FF, 0x00FF00, 0x00FFFF, 0xFF0000, 0xFF00FF, 0xFFFF00, 0xFFFFFF,
-    0x0000BF, 0x00BF00, 0x00BFBF, 0xBF0000, 0xBF00BF, 0xBFBF00, 0xC0DCC0, 0xF0C8A4,
-    0xF0FCFF, 0xA4A0A0, 0x000060, 0x006000, 0x006060, 0x600000, 0x600060, 0x606000,
+    0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000, 0x808080, 0xC0C0C0, 0x0000FF, 0x00FF00,
+    0x00FFFF, 0xFF0000, 0xFF00FF, 0xFFFF00, 0xFFFFFF, 0x0000BF, 0x00BF00, 0x00BFBF, 0xBF0000, 0xBF00BF, 0xBFBF00,
+    0xC0DCC0, 0xF0C8A4, 0xF0FCFF, 0xA4A0A0, 0x000060, 0x006000, 0x006060, 0x600000, 0x600060, 0x606000,
 };
 constexpr std::span stockColours = std::span(baseColours).first<stockCount>();
 constexpr std::span upperColours = stockColours.subspan<firstUpper>();
@@ -31,10 +30,7 @@ bool holds(std::span<const COLORREF> colours, uint32_t colour)
     return std::ranges::find(colours, colour) != colours.end();
 }
 
-COLORREF colourOfQuad(uint32_t quad)
-{
-    return (quad >> 16 & 0xFF) | (quad & 0xFF00) | (quad & 0xFF) << 16;
-}
+COLORREF colourOfQuad(uint32_t quad) { return (quad >> 16 & 0xFF) | (quad & 0xFF00) | (quad & 0xFF) << 16; }
 
 // What every screen shows at 0 to 9 and at 246 to 255 of a palette.
 constexpr uint16_t systemCount = 20, lowerCount = systemCount / 2;
@@ -105,7 +101,8 @@ uint16_t ClrMgrStripSystemColors(uint32_t* entries, uint16_t count)
     return ClrMgrRemoveCommonEntries(system.data(), systemCount, entries, count);
 }
 
-uint16_t ClrMgrRemoveCommonEntries(const uint32_t* reference, uint16_t referenceCount, uint32_t* entries, uint16_t count)
+uint16_t ClrMgrRemoveCommonEntries(const uint32_t* reference, uint16_t referenceCount, uint32_t* entries,
+                                   uint16_t count)
 {
     const std::span common(reference, referenceCount);
     return uint16_t(std::remove_if(entries, entries + count, [&](uint32_t e) { return holds(common, e); }) - entries);
@@ -140,8 +137,9 @@ uint16_t ClrMgrConvertRGBQUADtoCOLORREF(COLORREF* colours, const uint32_t* quads
 
 int ClrMgrIsStockPaletteSubset(const uint32_t* quads, int count)
 {
-    return count <= int(stockColours.size())
-        && std::all_of(quads, quads + std::max(count, 0), [](uint32_t q) { return holds(stockColours, colourOfQuad(q)); });
+    return count <= int(stockColours.size()) && std::all_of(quads, quads + std::max(count, 0), [](uint32_t q) {
+               return holds(stockColours, colourOfQuad(q));
+           });
 }
 
 int ClrMgrIsStockPalette(const uint32_t* quads, uint16_t count)
@@ -151,15 +149,9 @@ int ClrMgrIsStockPalette(const uint32_t* quads, uint16_t count)
     return std::ranges::equal(std::span(quads, count), stockColours, {}, colourOfQuad);
 }
 
-int ClrMgrIsStockColor(COLORREF colour)
-{
-    return holds(stockColours, colour & colourBits);
-}
+int ClrMgrIsStockColor(COLORREF colour) { return holds(stockColours, colour & colourBits); }
 
-int ClrMgrIsUpperStockColor(COLORREF colour)
-{
-    return holds(upperColours, colour & colourBits);
-}
+int ClrMgrIsUpperStockColor(COLORREF colour) { return holds(upperColours, colour & colourBits); }
 
 // Nothing is checked and nothing is written.
 int ClrMgrVerifyPalette(ARG, ARG, ARG) { return 1; }

@@ -8,7 +8,7 @@
 
 #pragma GCC visibility push(default)
 
-int ClrMgrGetBaseColors(COLORREF* colours);         // 32 of them
+int ClrMgrGetBaseColors(COLORREF* colours);  // 32 of them
 int ClrMgrGetBaseFirst20(COLORREF* colours);
 int ClrMgrGetBaseLast12(COLORREF* colours);
 
@@ -20,7 +20,8 @@ HPALETTE ClrMgrDuplicatePalette(HPALETTE palette, uint16_t first, uint16_t count
 
 // These shorten a list where it lies and answer its new length.
 uint16_t ClrMgrStripSystemColors(uint32_t* entries, uint16_t count);
-uint16_t ClrMgrRemoveCommonEntries(const uint32_t* reference, uint16_t referenceCount, uint32_t* entries, uint16_t count);
+uint16_t ClrMgrRemoveCommonEntries(const uint32_t* reference, uint16_t referenceCount, uint32_t* entries,
+                                   uint16_t count);
 uint16_t ClrMgrRemoveDuplicateEntries(uint32_t* entries, uint16_t count);
 
 void ClrMgrAppendEntries(uint32_t* to, uint16_t start, const uint32_t* from, uint16_t count);

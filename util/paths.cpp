@@ -84,7 +84,8 @@ int BRIS_URLDownloadEx(const char* url, const char* localName, char* to, uint32_
         return FILE_NO_PATH;
     request.flags = flags | (notify ? DownloadRequest::Notify : 0);
     request.window = notify;
-    callEntry<int>(Entry::Download_UrlDownloadEx, [] { return 0; }, &request);
+    callEntry<int>(
+        Entry::Download_UrlDownloadEx, [] { return 0; }, &request);
     if (request.result == FILE_DONE && to && !fill(to, size, request.file))
         return FILE_SMALL_BUFFER;
     return request.result;

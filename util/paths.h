@@ -50,12 +50,12 @@ struct DownloadRequest {
     static constexpr uint32_t Notify = 8, KeepCallback = 0x40, OtherNotices = 0x80;
 
     uint32_t size = sizeof(DownloadRequest);
-    int32_t result = FILE_GENERAL;          // until it is known
+    int32_t result = FILE_GENERAL;  // until it is known
     uint32_t flags = 0;
-    HWND window = 0;                        // gets the notices of progress
+    HWND window = 0;  // gets the notices of progress
     char url[522] = {};
-    char file[261] = {};                    // empty: into the cache, and the place is written here
-    char target[103] = {};                  // object of the notices; empty: the page shown
+    char file[261] = {};    // empty: into the cache, and the place is written here
+    char target[103] = {};  // object of the notices; empty: the page shown
 };
 
 #pragma GCC visibility push(default)

@@ -24,7 +24,4 @@ int PluginSvcShutdown()
     return 1;
 }
 
-PLUGINDATA* GetTaskRemoteData()
-{
-    return data.get();
-}
+PLUGINDATA* GetTaskRemoteData() { return data.get(); }

@@ -6,7 +6,7 @@
 
 #include <cstddef>
 
-constexpr size_t urlSize = 522, localPathSize = 261;    // with the NUL
+constexpr size_t urlSize = 522, localPathSize = 261;  // with the NUL
 
 // Maps the file names of a remote book to URLs. An empty URL: a local book.
 struct DOWNLOADCONTEXT {
@@ -14,13 +14,13 @@ struct DOWNLOADCONTEXT {
     uint32_t flags = 0;
     HWND notifyWindow = 0;
     char url[urlSize] = {};
-    char folder[localPathSize] = {};        // the local folder that stands for the URL
+    char folder[localPathSize] = {};  // the local folder that stands for the URL
 };
 
 struct PLUGINDATA {
-    uint32_t instance = 0;                  // not 0: the process runs inside a browser
+    uint32_t instance = 0;  // not 0: the process runs inside a browser
     uint32_t useServices = 0;
-    HWND window = 0;                        // the browser's, through which it fetches files
+    HWND window = 0;  // the browser's, through which it fetches files
     HWND frameWindow = 0;
     char launchBook[localPathSize] = {};
     DOWNLOADCONTEXT context = {};

@@ -4,17 +4,11 @@
 
 #include <new>
 
-cVector::cVector(uint16_t capacity)
-{
-    items_.reserve(capacity);
-}
+cVector::cVector(uint16_t capacity) { items_.reserve(capacity); }
 
 cVector::~cVector() = default;
 
-void* cVector::Get(uint16_t index) const
-{
-    return index < items_.size() ? items_[index] : nullptr;
-}
+void* cVector::Get(uint16_t index) const { return index < items_.size() ? items_[index] : nullptr; }
 
 void cVector::Set(uint16_t index, void* item)
 {

@@ -18,7 +18,8 @@ static_assert(sizeof(ResultRecord) == 16);
 
 ResultRecord* recordOf(OSSTRING32 value)
 {
-    return value < 0x10000 || !InRegion(value, sizeof(ResultRecord)) ? nullptr : static_cast<ResultRecord*>(PtrOf(value));
+    return value < 0x10000 || !InRegion(value, sizeof(ResultRecord)) ? nullptr
+                                                                     : static_cast<ResultRecord*>(PtrOf(value));
 }
 
 // False without memory.
@@ -42,7 +43,8 @@ OSSTRING32 OSSTRING32_Create(const char* first, uint16_t error, const char* seco
 {
     if (!first && !second)
         return error;
-    auto* const record = static_cast<ResultRecord*>(HeapAlloc(GetProcessHeap(), HEAP_ZERO_MEMORY, sizeof(ResultRecord)));
+    auto* const record =
+        static_cast<ResultRecord*>(HeapAlloc(GetProcessHeap(), HEAP_ZERO_MEMORY, sizeof(ResultRecord)));
     if (!record)
         return resultWithoutMemory;
     record->size = sizeof *record;
@@ -93,7 +95,4 @@ int SetThunkingLayersErrorFunc(ThunkingLayersErrorFunc function)
     return 1;
 }
 
-ThunkingLayersErrorFunc GetThunkingLayersErrorFunc()
-{
-    return errorFunction;
-}
+ThunkingLayersErrorFunc GetThunkingLayersErrorFunc() { return errorFunction; }

@@ -20,9 +20,9 @@ public:
     cVector(const cVector&) = delete;
     cVector& operator=(const cVector&) = delete;
 
-    void* Get(uint16_t index) const;            // null behind the end
-    void Set(uint16_t index, void* item);       // nothing behind the end
-    int Add(void* item);                        // 0: no memory, nothing has changed
+    void* Get(uint16_t index) const;       // null behind the end
+    void Set(uint16_t index, void* item);  // nothing behind the end
+    int Add(void* item);                   // 0: no memory, nothing has changed
     uint16_t Count() const { return uint16_t(items_.size()); }
 
 protected:
@@ -63,7 +63,4 @@ int WaitForSingleObject32(const char* name, uint32_t milliseconds);
 
 #pragma GCC visibility pop
 
-inline void* gheapPointer(void* base, uint16_t block)
-{
-    return block ? static_cast<char*>(base) + block : nullptr;
-}
+inline void* gheapPointer(void* base, uint16_t block) { return block ? static_cast<char*>(base) + block : nullptr; }

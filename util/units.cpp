@@ -31,10 +31,7 @@ int pixels(Axis axis, int page)
     return int((product + withSign(product, twipsPerInch / 2)) / twipsPerInch);
 }
 
-int pageUnits(Axis axis, int client)
-{
-    return int(divided(twipsPerInch * client, axis.perInch));
-}
+int pageUnits(Axis axis, int client) { return int(divided(twipsPerInch * client, axis.perInch)); }
 
 int zoomedPixels(Axis axis, int value, int64_t unitsPerInch)
 {
@@ -49,10 +46,7 @@ int unzoomed(Axis axis, int64_t value, int sign, int64_t unitsPerInch)
     return int(divided(atFullSize + withSign(sign, axis.halfInch), axis.perInch));
 }
 
-int printerPixels(Axis axis, int page)
-{
-    return zoomedPixels(axis, page, twipsPerInch) + axis.origin;
-}
+int printerPixels(Axis axis, int page) { return zoomedPixels(axis, page, twipsPerInch) + axis.origin; }
 
 // Rounds by the sign that the value has before the origin is taken off; saved
 // layouts depend on it.
@@ -95,20 +89,11 @@ GDIMETRICS* GetGDIMetrics(GDIMETRICS* to)
     return to;
 }
 
-void RestoreGDIMetrics(const GDIMETRICS* from)
-{
-    metrics = *from;
-}
+void RestoreGDIMetrics(const GDIMETRICS* from) { metrics = *from; }
 
-uint32_t GetPPIXY()
-{
-    return MAKELONG(metrics.perInchX, metrics.perInchY);
-}
+uint32_t GetPPIXY() { return MAKELONG(metrics.perInchX, metrics.perInchY); }
 
-int GetGDIScale()
-{
-    return metrics.zoom;
-}
+int GetGDIScale() { return metrics.zoom; }
 
 int PXTtoCXT(int x) { return metrics.printerPage ? PXTtoPPXT(x) : pixels(horizontal(), x); }
 int PYTtoCYT(int y) { return metrics.printerPage ? PYTtoPPYT(y) : pixels(vertical(), y); }

@@ -13,8 +13,8 @@
 struct GDIMETRICS {
     HDC device = 0;
     int32_t originX = 0, originY = 0;
-    int32_t zoom = 100;                         // per cent
-    int32_t printerPage = 0;                    // page and client units convert as printer-page units
+    int32_t zoom = 100;       // per cent
+    int32_t printerPage = 0;  // page and client units convert as printer-page units
     int32_t perInchX = 0, perInchY = 0;
     int32_t halfInchX = 0, halfInchY = 0;
 };
@@ -34,7 +34,7 @@ int GetGDIScale();
 
 int PXTtoCXT(int x);
 int PYTtoCYT(int y);
-int CXTtoPXT(int x);        // ends at the limits of 16 bits, unlike y
+int CXTtoPXT(int x);  // ends at the limits of 16 bits, unlike y
 int CYTtoPYT(int y);
 int PXTtoPPXT(int x);
 int PYTtoPPYT(int y);

@@ -16,8 +16,8 @@ enum class LayerList : uint16_t { Pages, Backgrounds };
 struct LayerListHead {
     Stored<uint32_t> nextNumber;
     Stored<uint16_t> count;
-    Stored<uint16_t> directory; // near offset
-    Stored<uint16_t> nameIndex; // near offset
+    Stored<uint16_t> directory;  // near offset
+    Stored<uint16_t> nameIndex;  // near offset
 };
 
 enum class SaveOnClose : uint8_t { System, Yes, No, Ask };
@@ -25,9 +25,9 @@ enum class SaveOnClose : uint8_t { System, Yes, No, Ask };
 // Fields without another word are near offsets, with 0 for none.
 struct BOOKREC {
     Stored<uint16_t> passwords[3];
-    Stored<OH> hiddenPage; // holds header and footer; 0 until it is asked for
+    Stored<OH> hiddenPage;  // holds header and footer; 0 until it is asked for
     LayerListHead pages, backgrounds;
-    Stored<int16_t> height, width; // of the pages, page units
+    Stored<int16_t> height, width;  // of the pages, page units
     uint8_t scriptForm : 2;
     uint8_t captionShown : 1;
     uint8_t : 1;
@@ -37,20 +37,20 @@ struct BOOKREC {
     uint8_t keepMenuBar : 1;
     uint8_t : 2;
     Stored<uint16_t> script;
-    Stored<uint16_t> userProperties; // near handle
+    Stored<uint16_t> userProperties;  // near handle
     Stored<uint16_t> fontTable;
-    Stored<uint16_t> customColors; // CustomColors
+    Stored<uint16_t> customColors;  // CustomColors
     Stored<uint16_t> wordWrapUnitsLow;
     Stored<OH> windowSegment;
     uint8_t reserved[2];
-    Stored<uint16_t> palette;       // stored id of a resource
-    Stored<uint16_t> wordWrapUnits; // page units to the pixel that fonts are made for; 0: the screen's
+    Stored<uint16_t> palette;        // stored id of a resource
+    Stored<uint16_t> wordWrapUnits;  // page units to the pixel that fonts are made for; 0: the screen's
     Stored<COLORREF> hotwordColor;
-    Stored<uint16_t> printBlocks[3]; // each a length of 16 bits and that many bytes
+    Stored<uint16_t> printBlocks[3];  // each a length of 16 bits and that many bytes
     uint8_t reservedToo[8];
-    Stored<uint16_t> sharedScript; // StoredResourceRef
-    Stored<uint16_t> extra;        // near handle of a BookExtra
-    Stored<uint32_t> mainViewer;   // its id
+    Stored<uint16_t> sharedScript;  // StoredResourceRef
+    Stored<uint16_t> extra;         // near handle of a BookExtra
+    Stored<uint32_t> mainViewer;    // its id
 
     LayerListHead& list(LayerList which) { return which == LayerList::Pages ? pages : backgrounds; }
 };
@@ -81,7 +81,7 @@ static_assert(liesInPlace<BookExtra>(22));
 
 // What a new book starts with.
 struct BOOKDEFAULTS {
-    int16_t width = 0, height = 0; // page units
+    int16_t width = 0, height = 0;  // page units
     FDESC font;
     COLORREF strokeColor = 0, fillColor = 0xFFFFFF;
 };
@@ -99,7 +99,7 @@ enum class PasswordKind : uint16_t { Author = 1, Save, Open };
 // Second argument of a get of PrintSettings, PrintCondition or ReportFields. A set takes bytes and their count.
 struct PRINTBLOCK {
     uint32_t length = 0;
-    HGLOBAL block = 0; // the caller's to free; 0: the book has none
+    HGLOBAL block = 0;  // the caller's to free; 0: the book has none
 };
 
 // Lower half of the first argument of Property::FontList, which answers a new global block.
@@ -151,4 +151,4 @@ int EnumWinsOfBook(OP viewer, void* context);
 
 #pragma GCC visibility pop
 
-constexpr uint32_t mediaPathSize = 1000; // with its NUL
+constexpr uint32_t mediaPathSize = 1000;  // with its NUL

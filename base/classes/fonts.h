@@ -23,7 +23,7 @@ struct FDESC {
         Italic = 2,
         Underline = 4,
         Strikeout = 8,
-        Scalable = 0x10, // what the face's look-up found; no part of the font's identity
+        Scalable = 0x10,  // what the face's look-up found; no part of the font's identity
         Subscript = 0x20,
         Superscript = 0x40,
 
@@ -32,7 +32,7 @@ struct FDESC {
     };
 
     char faceName[32] = {};
-    int16_t size = 0; // page units, 20 to the point; below 0: of the characters alone
+    int16_t size = 0;  // page units, 20 to the point; below 0: of the characters alone
     uint8_t pitchAndFamily = 0;
     uint8_t charset = 0;
     uint8_t style = 0;

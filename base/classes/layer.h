@@ -38,21 +38,21 @@ struct LAYERREC {
     char nameBytes[32];
     Stored<OH> book;
     Stored<uint16_t> script;
-    Stored<uint16_t> objectTable, idTable; // near offsets
+    Stored<uint16_t> objectTable, idTable;  // near offsets
     uint8_t scriptForm : 2;
     uint8_t storeImage : 1;
     // The display has yet to look for fields that draw their text directly, above or below the page's image.
     uint8_t checkUpperText : 1, checkLowerText : 1;
     uint8_t imagesOutOfDate : 1;
     uint8_t skipNavigation : 1, : 1;
-    Stored<uint16_t> userProperties; // near handle, or noNearHandle
+    Stored<uint16_t> userProperties;  // near handle, or noNearHandle
     // How often a background has got or lost a record field. In a page: that number when its texts were last taken in.
     Stored<uint32_t> recordFieldChanges;
-    Stored<uint16_t> extra;        // near offset of a LayerExtra, or 0
-    Stored<uint16_t> sharedScript; // near offset of a stored resource reference, or 0
+    Stored<uint16_t> extra;         // near offset of a LayerExtra, or 0
+    Stored<uint16_t> sharedScript;  // near offset of a stored resource reference, or 0
     Stored<uint16_t> extraBits;
     uint8_t unused[6];
-    Stored<uint16_t> widgetLists[2]; // 0: none
+    Stored<uint16_t> widgetLists[2];  // 0: none
 
     std::string_view name() const { return {nameBytes, strnlen(nameBytes, sizeof nameBytes)}; }
 };
@@ -62,23 +62,23 @@ struct BackgroundRecord : LAYERREC {
     static constexpr uint16_t noPage = 0xFFFF;
 
     Stored<uint16_t> pageCount;
-    Stored<uint16_t> patternBrush; // index in the pattern cache while it is prepared; 0: none
+    Stored<uint16_t> patternBrush;  // index in the pattern cache while it is prepared; 0: none
     uint8_t pattern;
     uint8_t useWindowsColors : 1, useDialogColor : 1, : 6;
     Stored<uint32_t> imageStamp;
     uint8_t unusedByte;
-    uint8_t recordFieldOverlap;   // the display's; 0: to be found out again
-    Stored<uint16_t> heldPage; // segment of the page whose texts the record fields show, or noPage
+    uint8_t recordFieldOverlap;  // the display's; 0: to be found out again
+    Stored<uint16_t> heldPage;   // segment of the page whose texts the record fields show, or noPage
     Stored<uint16_t> recordFieldCount;
     Stored<COLORREF> strokeColor, fillColor;
-    Stored<uint16_t> width, height; // page units; both 0: those of the book
+    Stored<uint16_t> width, height;  // page units; both 0: those of the book
     uint8_t unusedWord[2];
 };
 static_assert(liesInPlace<BackgroundRecord>(101));
 
 struct PageRecord : LAYERREC {
     Stored<OH> background;
-    Stored<uint16_t> recordTexts; // near offset of the list of its texts for the record fields
+    Stored<uint16_t> recordTexts;  // near offset of the list of its texts for the record fields
     uint8_t defaultAllowDrop : 1, : 7;
     uint8_t unusedByte;
 };
@@ -90,10 +90,10 @@ struct LayerExtra {
     static constexpr uint16_t firstVersionSize = 6;
 
     Stored<uint16_t> version;
-    Stored<uint32_t> widgetStamp; // the book's, when the widget lists were made
+    Stored<uint32_t> widgetStamp;  // the book's, when the widget lists were made
     // Version 1 ends here.
-    Stored<uint16_t> backdropStyle;            // 0: none is shown
-    Stored<uint16_t> backdropType, backdropId; // a resource type and a stored id, 0 for none
+    Stored<uint16_t> backdropStyle;             // 0: none is shown
+    Stored<uint16_t> backdropType, backdropId;  // a resource type and a stored id, 0 for none
     uint8_t unused[8];
 };
 static_assert(liesInPlace<LayerExtra>(20));
@@ -102,7 +102,7 @@ struct OBJTABLE {
     Stored<uint16_t> capacity, count;
     Stored<uint32_t> nextId;
     Stored<OH> owner;
-    Stored<uint16_t> members; // near handle of the objects' near offsets, from the back to the front
+    Stored<uint16_t> members;  // near handle of the objects' near offsets, from the back to the front
 };
 static_assert(liesInPlace<OBJTABLE>(14));
 
@@ -110,13 +110,13 @@ static_assert(liesInPlace<OBJTABLE>(14));
 struct IDTABLE {
     Stored<uint16_t> capacity, count;
     Stored<OH> owner;
-    Stored<uint16_t> entries; // near handle; ordered by id
+    Stored<uint16_t> entries;  // near handle; ordered by id
 };
 static_assert(liesInPlace<IDTABLE>(10));
 
 struct IdEntry {
     Stored<uint32_t> id;
-    Stored<uint16_t> object; // near offset
+    Stored<uint16_t> object;  // near offset
 };
 static_assert(liesInPlace<IdEntry>(6));
 
@@ -136,9 +136,9 @@ OH PageNewRecord(STATUS* status, LAYERCREATION& creation);
 
 // What a layer lists, as near offsets. All three hold no more than their block does, are empty where
 // it is damaged, and are good until something in the segment is allocated or freed.
-std::span<Stored<uint16_t>> LayerMembers(OP layer); // in drawing order, without the members of groups
+std::span<Stored<uint16_t>> LayerMembers(OP layer);  // in drawing order, without the members of groups
 std::span<IdEntry> IdTableEntries(OP table);
-std::span<Stored<uint16_t>> PageRecordTexts(OP page); // text blocks, by the ids of their record fields
+std::span<Stored<uint16_t>> PageRecordTexts(OP page);  // text blocks, by the ids of their record fields
 
 // Null where the layer is damaged.
 OBJTABLE* LayerObjectTable(OP layer);

@@ -16,14 +16,14 @@ struct PASTEINFO;
 enum class PageLookup : uint16_t {
     Position = 0,
     Number = 1,
-    Name = 2,              // a text
-    BackgroundNumber = 7,  // the first page of it
-    BackgroundName = 8,    // a text; likewise
-    Hidden = 11,           // the page that is in no list; made when first asked for
-    NextOfBackground = 12, // a position: the next page with the same background as that one
+    Name = 2,               // a text
+    BackgroundNumber = 7,   // the first page of it
+    BackgroundName = 8,     // a text; likewise
+    Hidden = 11,            // the page that is in no list; made when first asked for
+    NextOfBackground = 12,  // a position: the next page with the same background as that one
     PreviousOfBackground = 13,
-    IndexInBackground = 14, // a PAGEOFBACKGROUND
-    NameInBackground = 19,  // likewise
+    IndexInBackground = 14,  // a PAGEOFBACKGROUND
+    NameInBackground = 19,   // likewise
 
     // For NavigatePages, which passes over pages that are to be skipped. Its first argument is
     // fallback position << 16 | one of these, its second the position to try first.
@@ -34,7 +34,7 @@ enum class PageLookup : uint16_t {
 };
 
 struct PAGEOFBACKGROUND {
-    uint32_t background = 0; // its number
+    uint32_t background = 0;  // its number
     uint16_t index = 0;
     const char* name = nullptr;
 };
@@ -45,16 +45,16 @@ constexpr uint16_t noPosition = 0xFFFF;
 
 // Second argument of Notice::PageListChanged, and what its first is.
 enum class PageListChange : uint16_t {
-    Deleted,        // the position
-    Inserted,       // the position
-    Moved,          // to << 16 | from
-    Reordered,      // last << 16 | first position
-    SeveralInserted // count << 16 | position
+    Deleted,         // the position
+    Inserted,        // the position
+    Moved,           // to << 16 | from
+    Reordered,       // last << 16 | first position
+    SeveralInserted  // count << 16 | position
 };
 
 // A page or a background as its list holds it.
 struct LISTENTRY {
-    Stored<uint32_t> background; // a page's: the number of it; 0 for a background
+    Stored<uint32_t> background;  // a page's: the number of it; 0 for a background
     Stored<uint32_t> number;
     Stored<OH> layer;
     uint8_t skipped : 1 = 0, : 7;
@@ -84,7 +84,7 @@ struct PAGEPLACE {
 
 // Second argument of ReorderPages: positions[k] gets the page that was at positions[order[k]].
 struct PAGEORDER {
-    std::span<const uint16_t> positions; // ascending
+    std::span<const uint16_t> positions;  // ascending
     std::span<const uint16_t> order;
 };
 
@@ -94,7 +94,7 @@ struct LAYERCOLLECTION {
     VALUE book;
     VALUE stack;
     ENVPACKET* packet = nullptr;
-    uint32_t toSkip = 0, toAdd = 0; // both count down
+    uint32_t toSkip = 0, toAdd = 0;  // both count down
     uint32_t background = noLayerNumber;
 };
 
@@ -103,14 +103,14 @@ struct LAYERCOLLECTION {
 struct BOOKENUM {
     // Of each item in turn.
     uint32_t id = 0;
-    uint16_t kind = 0; // its ObjectClass or ResourceType
+    uint16_t kind = 0;  // its ObjectClass or ResourceType
     bool isLayer = false;
 
     bool wantsName = false;
     char* name = nullptr;
     uint16_t nameSize = 0;
-    uint32_t background = noLayerNumber; // whose pages EnumPagesOfBackground lists
-    bool listsBackgrounds = false;       // told by the book
+    uint32_t background = noLayerNumber;  // whose pages EnumPagesOfBackground lists
+    bool listsBackgrounds = false;        // told by the book
 };
 
 // Their first argument. An answer of 0 ends the enumeration.

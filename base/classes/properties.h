@@ -65,7 +65,7 @@ struct PropTemplate {
     PropertyType type = PropertyType::Any;
     uint16_t flags = PROP_READ_WRITE;
     std::span<const StdPropEnum> choices = {};
-    int16_t low = 0, high = 0; // the numbers that a script may give in place of a choice's name
+    int16_t low = 0, high = 0;  // the numbers that a script may give in place of a choice's name
     uint16_t info = 1;
     uint16_t extra = 0;
 };
@@ -73,8 +73,8 @@ struct PropTemplate {
 // An entry of a class's property list:
 //     constexpr PropertyListEntry list[] = {Property::Caption, ownBorderStyle, Property::Name};
 struct PropertyListEntry {
-    constexpr PropertyListEntry(Property number) : standard(number) { }
-    constexpr PropertyListEntry(const PropTemplate& description) : own(&description) { }
+    constexpr PropertyListEntry(Property number) : standard(number) {}
+    constexpr PropertyListEntry(const PropTemplate& description) : own(&description) {}
 
     Property standard{};
     const PropTemplate* own = nullptr;
@@ -85,7 +85,7 @@ struct PropertyListEntry {
 // Each operation answers a new list, or emptyValue: with a status when the list
 // can't be made, without one when the property has nothing of the kind.
 struct StdPropDesc : PropTemplate {
-    uint16_t hash = 0; // SymHash of the name
+    uint16_t hash = 0;  // SymHash of the name
 
     // Info word, five flags, 0, type, 0, 0, number, two flags.
     VALUE InfoToStack(STATUS* status, ENVPACKET* packet) const;

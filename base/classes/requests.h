@@ -26,9 +26,9 @@ struct ObjectEnumeration {
     // When the contents of groups and fields are visited.
     enum class Descent : uint8_t { AtOnce, AfterLevel, Never };
 
-    bool (*visit)(OP object, void* context) = nullptr; // true stops
+    bool (*visit)(OP object, void* context) = nullptr;  // true stops
     Descent descent = Descent::AtOnce;
-    bool backwards = false; // from the front to the back
+    bool backwards = false;  // from the front to the back
     bool skipHotwords = false;
 };
 
@@ -36,16 +36,16 @@ struct ObjectEnumeration {
 // gets it.
 struct MemberListing {
     bool wantsName = false, wantsReference = false;
-    void* context = nullptr; // the caller's
+    void* context = nullptr;  // the caller's
 
     uint32_t id = 0;
     ObjectClass objectClass = ObjectClass::MemoryBlock;
     bool shown = false;
-    bool hasMembers = false; // a group, or a field with hotwords
+    bool hasMembers = false;  // a group, or a field with hotwords
     std::string name;
-    VALUE reference; // a script value of the current client
+    VALUE reference;  // a script value of the current client
 };
-using MemberCallback = bool (*)(MemberListing* member); // false stops
+using MemberCallback = bool (*)(MemberListing* member);  // false stops
 
 // An element of the arrays that the property objects and the message LayerListClass fill.
 struct ListedObject {
@@ -58,27 +58,27 @@ constexpr uint16_t fieldsAndRecordFields = 32;
 
 // First argument of EnterView. The windows of objects are placed from the front to the back.
 struct WindowOrder {
-    bool allLayers = false; // the background is new in the view too
-    HWND placedLast = 0;    // 0: the next one goes on top
+    bool allLayers = false;  // the background is new in the view too
+    HWND placedLast = 0;     // 0: the next one goes on top
 };
 
 // Second argument of SearchPage, and of SearchPageObjects, where null means all objects. Each object is
 // sent the search context and the position in its text from which to search.
 struct PageSearch {
     struct Place {
-        ObjectClass objectClass = ObjectClass::MemoryBlock; // MemoryBlock: none
+        ObjectClass objectClass = ObjectClass::MemoryBlock;  // MemoryBlock: none
         uint32_t id = 0;
         bool onBackground = false;
     };
 
-    Place start;              // none: from the first object on
-    uint16_t startOffset = 0; // in the text of that object
-    Place stop;               // the last object to search; none: to the end
+    Place start;               // none: from the first object on
+    uint16_t startOffset = 0;  // in the text of that object
+    Place stop;                // the last object to search; none: to the end
     bool backgroundFields = false, pageFields = false;
     bool recordFields = false;
-    std::span<const uint32_t> recordFieldIds; // empty: all of them
+    std::span<const uint32_t> recordFieldIds;  // empty: all of them
     bool visibleOnly = false;
-    Place match; // filled
+    Place match;  // filled
 };
 
 #pragma GCC visibility push(default)

@@ -25,7 +25,7 @@ struct USERPROPREQ {
     Mode mode = Mode::Bytes;
     ENVPACKET* packet = nullptr;
     const char* name = nullptr;
-    uint16_t hash = 0; // SymHash of the name
+    uint16_t hash = 0;  // SymHash of the name
     // To set: emptyValue deletes; noValue stores `data` as a text, whose first two bytes are
     // room for its length. A get answers emptyValue for what isn't there.
     VALUE value = emptyValue;
@@ -40,7 +40,8 @@ struct USERPROPREQ {
     }
     static USERPROPREQ ofBytes(const char* name, const void* data, size_t length)
     {
-        return {Mode::Bytes, nullptr, name, uint16_t(nameHash(name)), emptyValue, const_cast<void*>(data), uint32_t(length)};
+        return {Mode::Bytes,     nullptr, name, uint16_t(nameHash(name)), emptyValue, const_cast<void*>(data),
+                uint32_t(length)};
     }
 };
 

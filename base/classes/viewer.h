@@ -17,9 +17,9 @@ struct WINDOWSEGREC {
     Stored<uint32_t> reserved;
     char name[32];
     Stored<OH> book;
-    Stored<uint16_t> idTable; // near offset
+    Stored<uint16_t> idTable;  // near offset
     Stored<uint32_t> nextId;
-    Stored<uint16_t> userProperties; // near handle
+    Stored<uint16_t> userProperties;  // near handle
 };
 static_assert(liesInPlace<WINDOWSEGREC>(48));
 
@@ -35,10 +35,10 @@ struct VIEWERREC {
 
     Stored<uint16_t> version = currentVersion;
     Stored<uint32_t> id;
-    char name[32] = {};                             // without a NUL when it has 32 characters
-    Stored<uint16_t> caption;                       // near offset of a text
-    Stored<uint16_t> userProperties = noNearHandle; // near handle
-    Stored<uint16_t> defaultPage;                   // near offset of a text
+    char name[32] = {};                              // without a NUL when it has 32 characters
+    Stored<uint16_t> caption;                        // near offset of a text
+    Stored<uint16_t> userProperties = noNearHandle;  // near handle
+    Stored<uint16_t> defaultPage;                    // near offset of a text
     Stored<POINT16> defaultPosition, defaultClientSize;
     uint8_t defaultPositionKind : 4 = 1, defaultClientSizeKind : 4 = 3;
     uint8_t maximumSizeKind : 4 = 1, minimumSizeKind : 4 = 1;
@@ -47,11 +47,11 @@ struct VIEWERREC {
     uint8_t useWindowsColors : 1 = 0;
     ViewerType defaultType : 3 = ViewerType::Popup;
     ViewerState defaultState : 4 = ViewerState::Normal;
-    Stored<POINT16> maximumSize, minimumSize; // pixels
-    Stored<uint16_t> sharedScript;            // near offset of a StoredResourceRef
+    Stored<POINT16> maximumSize, minimumSize;  // pixels
+    Stored<uint16_t> sharedScript;             // near offset of a StoredResourceRef
     Stored<ViewerBorder> borderStyle = ViewerBorder::ThickFrame;
     Stored<uint16_t> style = 30;
-    Stored<uint16_t> icon, menuBar; // stored ids of resources
+    Stored<uint16_t> icon, menuBar;  // stored ids of resources
     uint8_t autoShow : 1 = 0, autoClose : 1 = 0, hideOnDeactivate : 1 = 1, revertFocus : 1 = 0;
     uint8_t alwaysOnTop : 1 = 0, alwaysReader : 1 = 0, autoSize : 1 = 1, centerClient : 1 = 1;
     Stored<uint16_t> script;
@@ -80,7 +80,7 @@ struct VIEWERSETTINGS {
     int32_t defaultWidth = 0, defaultHeight = 0;
     uint32_t defaultPositionKind = 0;
     int32_t defaultX = 0, defaultY = 0;
-    char* caption = nullptr; // the caller's buffer, filled when it has a size
+    char* caption = nullptr;  // the caller's buffer, filled when it has a size
     uint16_t captionSize = 0;
 };
 
@@ -94,8 +94,8 @@ struct VIEWERLIMITS {
 
 // First argument of Notice::ViewerSettingChanged; the second is the new value.
 enum class ViewerChange : uint16_t {
-    Frame = 1, // value << 16 | BorderStyle, Style or CaptionBar
-    Caption,   // the address of the text
+    Frame = 1,  // value << 16 | BorderStyle, Style or CaptionBar
+    Caption,    // the address of the text
     AlwaysReader,
     AlwaysOnTop,
     Tile,

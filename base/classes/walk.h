@@ -29,14 +29,14 @@ enum WalkFlags : uint32_t {
     WALK_MAY_REPAIR = 1 << 16,
     WALK_CHECKS_RESOURCE_TYPE = 1 << 17,
     WALK_ONE_RESOURCE_SEGMENT = 1 << 20,
-    WALK_TRUSTS_TEXT_PAGE = 1 << 21, // a background doesn't look for the page whose texts it holds
+    WALK_TRUSTS_TEXT_PAGE = 1 << 21,  // a background doesn't look for the page whose texts it holds
 };
 
 enum class WalkReference : uint16_t {
-    Segment = 11,           // the record itself takes part
-    HugeData = 13,          // value: the id
-    Resource = 14,          // value: id << 16 | type
-    ResourceTable = 0xFFFE, // value: count << 16 | type
+    Segment = 11,            // the record itself takes part
+    HugeData = 13,           // value: the id
+    Resource = 14,           // value: id << 16 | type
+    ResourceTable = 0xFFFE,  // value: count << 16 | type
 };
 
 enum class WalkFinding : uint16_t {
@@ -48,7 +48,7 @@ enum class WalkFinding : uint16_t {
     BadHugeData = 5,
     BadValue = 6,
     NoOwner = 8,
-    Warning = 9, // doesn't fail the check
+    Warning = 9,  // doesn't fail the check
 };
 
 #pragma GCC visibility push(default)
@@ -56,7 +56,7 @@ enum class WalkFinding : uint16_t {
 // Whoever leads a walk: the message's second argument. Classes use it through Walk.
 struct WALKCTX {
     ObjFile file = 0;
-    ResourceType walkedType{}; // of the table that the walk is under
+    ResourceType walkedType{};  // of the table that the walk is under
 
     // What report() is to tell.
     WalkFinding errorKind = WalkFinding::None;
@@ -67,8 +67,7 @@ struct WALKCTX {
 
     // For WalkReference::Segment the answer is how often the record has been met now.
     virtual Result<uint32_t> reportReference(ObjectClass reporterClass, OH reporter, WalkReference kind,
-                                             uint32_t value)
-        = 0;
+                                             uint32_t value) = 0;
     // A record that is only pointed at, not walked into. 0 is good.
     virtual Status refer(OH record) = 0;
     virtual Result<OH> translateHandle(OH record) = 0;
@@ -85,7 +84,7 @@ struct WALKCTX {
 // One record's part in a walk. Cheap to copy.
 class Walk {
 public:
-    Walk(OP record, uint32_t mode, WALKCTX& context) : record_(record), mode_(mode), context_(&context) { }
+    Walk(OP record, uint32_t mode, WALKCTX& context) : record_(record), mode_(mode), context_(&context) {}
 
     bool collects() const { return uint16_t(mode_) == uint16_t(WalkMode::Collect); }
     bool translates() const { return uint16_t(mode_) == uint16_t(WalkMode::Translate); }
@@ -131,10 +130,7 @@ public:
     }
     template<class R> Result<R*> record() const { return at<R>(record_); }
     template<class R> Result<R*> near(uint16_t offset) const { return at<R>(ObjNearToOP(record_, offset)); }
-    template<class R> Result<R*> byHandle(uint16_t handle) const
-    {
-        return at<R>(ObjNearHandleToOP(record_, handle));
-    }
+    template<class R> Result<R*> byHandle(uint16_t handle) const { return at<R>(ObjNearHandleToOP(record_, handle)); }
     Result<std::string_view> text(const void* from) const;
     // Of a near offset; 0 is good.
     Status nearText(uint16_t offset) const;

@@ -14,12 +14,12 @@ struct DAMAGE;
 struct DRAWCTX;
 
 enum DamageOptions : unsigned {
-    DAMAGE_ORDER = 0x01,      // objects came, went or changed places: the draw lists are stale
-    DAMAGE_LEVELS = 0x02,     // one shows, hides or changes its level: the same
-    DAMAGE_OVERLAPS = 0x04,   // which fields lie under other objects must be found out again
-    DAMAGE_WHOLE_VIEW = 0x08, // DamageLayer only
-    DAMAGE_PAGE_TEXT = 0x10,  // of a record field: only the text that belongs to the page changed
-    DAMAGE_IN_IMAGE = 0x20,   // the object moves between the image and the window
+    DAMAGE_ORDER = 0x01,       // objects came, went or changed places: the draw lists are stale
+    DAMAGE_LEVELS = 0x02,      // one shows, hides or changes its level: the same
+    DAMAGE_OVERLAPS = 0x04,    // which fields lie under other objects must be found out again
+    DAMAGE_WHOLE_VIEW = 0x08,  // DamageLayer only
+    DAMAGE_PAGE_TEXT = 0x10,   // of a record field: only the text that belongs to the page changed
+    DAMAGE_IN_IMAGE = 0x20,    // the object moves between the image and the window
 };
 
 #pragma GCC visibility push(default)
@@ -33,8 +33,7 @@ void DamageObjectIn(CDBINSTANCE* view, ViewLayer layer, Plane plane, OP object);
 // The object looks different. One that shows text and hides what lies under it
 // is marked and draws over itself; any other is drawn from the ground up.
 void DamageObject(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object);
-void DamageObjectRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object,
-                      const RECT* rect);
+void DamageObjectRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object, const RECT* rect);
 // Without a rectangle: all of it.
 void DamageLayerRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, const RECT* rect);
 void DamageLayer(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options);

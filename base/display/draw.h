@@ -28,7 +28,7 @@ struct DRAWCTX {
     HBRUSH ownBrush = 0;
     HPEN ownPen = 0;
 
-    DRAWCTX* saved = nullptr; // as it was before the last push
+    DRAWCTX* saved = nullptr;  // as it was before the last push
     int saveLevel = 0;
 };
 
@@ -36,17 +36,17 @@ struct DRAWCTX {
 // its text to the page.
 enum class DrawMode : uint16_t {
     Everything = 1,
-    PageText,    // only the classes whose look depends on the page
-    WithoutText, // everything but the texts of those
+    PageText,     // only the classes whose look depends on the page
+    WithoutText,  // everything but the texts of those
 };
 
 struct DRAWPASS {
-    CDBINSTANCE* view = nullptr; // null: into a bitmap or onto paper, whatever the damage
+    CDBINSTANCE* view = nullptr;  // null: into a bitmap or onto paper, whatever the damage
     DRAWCTX* ctx = nullptr;
-    Level level{};  // whose damage is repaired
-    Level column{}; // whose objects are drawn
+    Level level{};   // whose damage is repaired
+    Level column{};  // whose objects are drawn
     DrawMode mode = DrawMode::Everything;
-    LAYERENTRY* paletteHolder = nullptr; // null: the object's layer in the view
+    LAYERENTRY* paletteHolder = nullptr;  // null: the object's layer in the view
     // The object's last picture is still there, so that it may draw only what has changed.
     bool groundKept = false;
 };
@@ -99,7 +99,7 @@ using OwnedDrawCtx = std::unique_ptr<DRAWCTX, DrawCtxDeleter>;
 // Puts a draw context back as it is now. False: it could not be saved; draw nothing.
 class PushedDrawCtx {
 public:
-    explicit PushedDrawCtx(DRAWCTX* ctx) : ctx_(PushDrawCtx(ctx)) { }
+    explicit PushedDrawCtx(DRAWCTX* ctx) : ctx_(PushDrawCtx(ctx)) {}
     ~PushedDrawCtx()
     {
         if (ctx_)

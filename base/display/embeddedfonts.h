@@ -11,16 +11,16 @@
 // What the data of a font resource begins with. Names and font lie behind it.
 struct FontResourceHead {
     static constexpr uint16_t privateKind = 1;
-    static constexpr uint8_t scrambleKey = 0xA7; // we write with this one, and read any
+    static constexpr uint8_t scrambleKey = 0xA7;  // we write with this one, and read any
 
     uint8_t resourceHeader[8];
     Stored<uint16_t> installOnOpen;
     Stored<uint16_t> kind;
-    Stored<uint16_t> scrambled; // each byte of the font is XORed with a key
+    Stored<uint16_t> scrambled;  // each byte of the font is XORed with a key
     Stored<uint32_t> fontSize;
     uint8_t charset, italic;
     Stored<uint16_t> weight;
-    Stored<uint16_t> faceOffset, styleOffset; // from the end of this head
+    Stored<uint16_t> faceOffset, styleOffset;  // from the end of this head
     uint8_t unused[2];
     Stored<uint16_t> fontOffset;
 };
@@ -40,10 +40,10 @@ struct EmbeddedFontList {
 static_assert(liesInPlace<EmbeddedFontList>(8) && liesInPlace<EmbeddedFontList::Entry>(76));
 
 enum class FontRequest : uint16_t {
-    InstallAll, // of the book, as far as they ask to be installed when it opens
+    InstallAll,  // of the book, as far as they ask to be installed when it opens
     InstallOne,
-    InstallReferenced, // all that open books have brought and that are not installed
-    Remove,            // those of the book; with book 0, of all
+    InstallReferenced,  // all that open books have brought and that are not installed
+    Remove,             // those of the book; with book 0, of all
 };
 
 #pragma GCC visibility push(default)

@@ -13,27 +13,27 @@
 
 // Widths are whole pixels of some device, turned into page units.
 enum class WidthSet : uint8_t {
-    Screen, // of the device that the entry was made for
-    Page,   // at the book's own resolution
+    Screen,  // of the device that the entry was made for
+    Page,    // at the book's own resolution
 };
 
 struct FontWidths {
-    int16_t fixed = 0; // not 0: all characters have this width
+    int16_t fixed = 0;  // not 0: all characters have this width
     std::array<int32_t, 256> single{};
-    int32_t sample = 0;         // of any double-byte character
-    std::vector<int32_t> pairs; // of each, in rows by lead byte; only for double-byte character sets
+    int32_t sample = 0;          // of any double-byte character
+    std::vector<int32_t> pairs;  // of each, in rows by lead byte; only for double-byte character sets
 };
 
 struct FONTENTRY {
     FDESC description;
-    OP owner = nullptr; // the book record
-    int uses = 0;       // 0: the entry is free
+    OP owner = nullptr;  // the book record
+    int uses = 0;        // 0: the entry is free
     HFONT screenFont = 0;
-    HFONT pageFont = 0; // in page units; only the printer's entries have one
+    HFONT pageFont = 0;  // in page units; only the printer's entries have one
     bool scalable = false;
-    bool hasPageWidths = false; // else layout goes by the screen's alone
-    int16_t ascent = 0, descent = 0, overhang = 0, baselineShift = 0; // page units
-    FontWidths widths[2];                                             // by WidthSet
+    bool hasPageWidths = false;                                        // else layout goes by the screen's alone
+    int16_t ascent = 0, descent = 0, overhang = 0, baselineShift = 0;  // page units
+    FontWidths widths[2];                                              // by WidthSet
 };
 
 #pragma GCC visibility push(default)

@@ -13,18 +13,15 @@ struct LineEnd;
 
 enum LineEndKinds : uint8_t {
     LINEEND_NONE = 0,
-    LINEEND_FILLED_HEAD = 12, // in the fill colour; each "tail" is its head turned round
+    LINEEND_FILLED_HEAD = 12,  // in the fill colour; each "tail" is its head turned round
     LINEEND_FILLED_TAIL,
     LINEEND_OPEN_HEAD,
     LINEEND_OPEN_TAIL,
-    LINEEND_SOLID_HEAD, // in the stroke colour
+    LINEEND_SOLID_HEAD,  // in the stroke colour
     LINEEND_SOLID_TAIL,
 };
 
-constexpr bool IsLineEndKind(int kind)
-{
-    return kind >= LINEEND_FILLED_HEAD && kind <= LINEEND_SOLID_TAIL;
-}
+constexpr bool IsLineEndKind(int kind) { return kind >= LINEEND_FILLED_HEAD && kind <= LINEEND_SOLID_TAIL; }
 
 // Barb, tip, barb and, unless the head is open, the notch between the barbs.
 struct Arrowhead {

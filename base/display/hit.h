@@ -12,9 +12,9 @@ enum class HitPart : uint8_t { ScrollBar, Text, LockedText, List, DropButton };
 // The caller fills in the point and clears the rest. The store leaves the last
 // group of fields alone.
 struct HITINFO {
-    POINT point; // page units
+    POINT point;  // page units
 
-    ObjectClass layerClass{}; // background or page; for a record field the background
+    ObjectClass layerClass{};  // background or page; for a record field the background
     ObjectClass objectClass{};
     uint32_t objectId = 0;
     // The field whose text is at the point, or else the outermost group round the object.
@@ -24,22 +24,22 @@ struct HITINFO {
     bool detailsFilled = false;
     RECT bounds;
 
-    bool takesNoFocus : 1 = false; // a button that is a label or is left out of the tab order
+    bool takesNoFocus : 1 = false;  // a button that is a label or is left out of the tab order
     bool selected : 1 = false;
     bool hasFocus : 1 = false;
-    bool activated : 1 = false; // a field whose text can't be edited
+    bool activated : 1 = false;  // a field whose text can't be edited
     bool visible : 1 = false;
-    bool highlights : 1 = false; // is drawn pressed while it is
+    bool highlights : 1 = false;  // is drawn pressed while it is
     bool inverted : 1 = false;
-    bool selectsLines : 1 = false; // a list, for a reader
-    bool enabled : 1 = false;      // takes clicks
+    bool selectsLines : 1 = false;  // a list, for a reader
+    bool enabled : 1 = false;       // takes clicks
 
     // What the draw lists gave, whatever became of it above.
     uint32_t foundId = UINT32_MAX;
     ObjectClass foundClass{};
     bool found = false;
 
-    uint32_t viaChild = 0; // asked through a child window; StoreMessage::HitTestObject is told
+    uint32_t viaChild = 0;  // asked through a child window; StoreMessage::HitTestObject is told
 
     VALUE objectRef{0x4000000};
     HitPart part = HitPart::Text;
@@ -58,7 +58,7 @@ enum ObjectCategoryBits : unsigned {
     CATEGORY_LAYER = 0x02,
     CATEGORY_BOOK = 0x04,
     CATEGORY_CONTAINER = 0x08,
-    CATEGORY_LINKED = 0x10, // its class comes from an extension
+    CATEGORY_LINKED = 0x10,  // its class comes from an extension
 };
 
 #pragma GCC visibility push(default)

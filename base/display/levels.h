@@ -5,11 +5,11 @@
 #include <cstdint>
 
 enum class Level : uint8_t {
-    Background, // these two are drawn into images and copied to the window
+    Background,  // these two are drawn into images and copied to the window
     Page,
-    BackgroundDirect, // objects with drawDirect, straight into the window
+    BackgroundDirect,  // objects with drawDirect, straight into the window
     PageDirect,
-    BackgroundLowerWindows, // objects that live in child windows, by the kind of their class
+    BackgroundLowerWindows,  // objects that live in child windows, by the kind of their class
     PageLowerWindows,
     BackgroundUpperWindows,
     PageUpperWindows,
@@ -29,7 +29,7 @@ constexpr Level allLevels[] = {
 // Which of a view's two layers is meant.
 enum class ViewLayer : int8_t {
     OfObject = -2,
-    Default = -1, // the page, or the background when it is shown alone
+    Default = -1,  // the page, or the background when it is shown alone
     Background,
     Page,
 };
@@ -37,19 +37,7 @@ enum class ViewLayer : int8_t {
 // Whether something is drawn into a level image or straight into the window.
 enum class Plane : int8_t { OfObject = -1, Image, Direct };
 
-constexpr Level LevelOf(ViewLayer layer, Plane plane)
-{
-    return Level(int(layer) + 2 * int(plane));
-}
-constexpr bool isPageLevel(Level level)
-{
-    return int(level) % 2 == 1;
-}
-constexpr bool isImageLevel(Level level)
-{
-    return level <= Level::Page;
-}
-constexpr bool isWindowedLevel(Level level)
-{
-    return level >= Level::BackgroundLowerWindows;
-}
+constexpr Level LevelOf(ViewLayer layer, Plane plane) { return Level(int(layer) + 2 * int(plane)); }
+constexpr bool isPageLevel(Level level) { return int(level) % 2 == 1; }
+constexpr bool isImageLevel(Level level) { return level <= Level::Page; }
+constexpr bool isWindowedLevel(Level level) { return level >= Level::BackgroundLowerWindows; }

@@ -14,11 +14,11 @@ struct PAINTREC;
 using PAINTPROC = void (*)(PAINTREC* record, const RECT* rect, uint32_t operation);
 
 struct PAINTREC {
-    HDC hdc = 0; // 0: the client takes that of its window
-    RECT rect;   // what needs painting, in pixels from the page's corner
+    HDC hdc = 0;  // 0: the client takes that of its window
+    RECT rect;    // what needs painting, in pixels from the page's corner
     PAINTPROC callback = nullptr;
-    void* data = nullptr;     // the call-back's
-    bool upperLevels = false; // there are objects that draw straight into the window
+    void* data = nullptr;      // the call-back's
+    bool upperLevels = false;  // there are objects that draw straight into the window
     bool printing = false;
 };
 
@@ -37,7 +37,7 @@ enum PrintModeBits : uint16_t {
 struct ScrollBarStrip {
     HDC hdc = 0;
     HBITMAP bitmap = 0, bitmapBefore = 0;
-    int tallestPagePixels = 0; // no scroll bar that shows whole is longer
+    int tallestPagePixels = 0;  // no scroll bar that shows whole is longer
 };
 
 #pragma GCC visibility push(default)
@@ -50,8 +50,7 @@ void SyncScreensCore(STATUS* status, LAYERENTRY* background, LAYERENTRY* page);
 
 // For WM_PAINT and for printing. With a region (pixels), that is drawn instead of
 // the rectangle (page units).
-void CdbPaintClient(STATUS* status, uint16_t instance, const RECT* rect, HDC hdc, uint16_t printMode,
-                    HRGN region);
+void CdbPaintClient(STATUS* status, uint16_t instance, const RECT* rect, HDC hdc, uint16_t printMode, HRGN region);
 // 1 one image, 2 two images, 3 none.
 void CdbSetImageMemoryModel(STATUS* status, uint16_t instance, uint16_t model);
 
@@ -85,7 +84,4 @@ public:
 
 #pragma GCC visibility pop
 
-inline bool isPrinting()
-{
-    return PrintMode() & PRINT_ON;
-}
+inline bool isPrinting() { return PrintMode() & PRINT_ON; }

@@ -12,12 +12,12 @@ enum PenStyles : uint8_t {
     PEN_NONE = 1,
     PEN_DOTTED,
     PEN_DASHED,
-    PEN_THIN, // those behind it are 2, 3, 4, 6 and 8 pixels wide
+    PEN_THIN,  // those behind it are 2, 3, 4, 6 and 8 pixels wide
     PEN_WIDEST = 9,
 };
 
 enum Patterns : uint8_t {
-    PATTERN_LAST_STOCK = 128, // from 1: pictures of 8 by 8 pixels
+    PATTERN_LAST_STOCK = 128,  // from 1: pictures of 8 by 8 pixels
     PATTERN_NONE = 253,
     PATTERN_SOLID_FILL,
     PATTERN_SOLID_STROKE,
@@ -25,10 +25,7 @@ enum Patterns : uint8_t {
 
 enum class ColorRole { Fill, Stroke };
 
-constexpr bool IsValidPenStyle(int style)
-{
-    return style >= PEN_NONE && style <= PEN_WIDEST;
-}
+constexpr bool IsValidPenStyle(int style) { return style >= PEN_NONE && style <= PEN_WIDEST; }
 constexpr bool IsValidPatternIndex(int pattern)
 {
     return (pattern >= 1 && pattern <= PATTERN_LAST_STOCK)

@@ -6,7 +6,7 @@
 
 class GdiRegion {
 public:
-    explicit GdiRegion(const RECT& rect = {}) : handle_(CreateRectRgnIndirect(&rect)) { }
+    explicit GdiRegion(const RECT& rect = {}) : handle_(CreateRectRgnIndirect(&rect)) {}
     ~GdiRegion() { DeleteObject(handle_); }
     GdiRegion(const GdiRegion&) = delete;
     GdiRegion& operator=(const GdiRegion&) = delete;

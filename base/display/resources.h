@@ -38,7 +38,7 @@ struct RESREF {
     ResourceType type{};
     uint16_t id = 0;
     uint16_t book = 0;
-    HGLOBAL data = 0; // of a clip that is no record of a book
+    HGLOBAL data = 0;  // of a clip that is no record of a book
 };
 
 // A resource as a record holds it, when its type isn't known beforehand.
@@ -52,11 +52,11 @@ static_assert(liesInPlace<StoredResourceRef>(10));
 // How a backdrop, a button or a text holds a picture that it draws.
 struct RESSLOT {
     Stored<uint16_t> own;
-    uint8_t unused[4]; // the handles to draw with are kept outside of the book
+    uint8_t unused[4];  // the handles to draw with are kept outside of the book
     Stored<ResourceType> type;
-    Stored<int16_t> width, height; // page units, once they were asked for
+    Stored<int16_t> width, height;  // page units, once they were asked for
     Stored<uint16_t> ownFlags;
-    Stored<uint16_t> changeCount; // the resource's, when it was last looked at
+    Stored<uint16_t> changeCount;  // the resource's, when it was last looked at
     Stored<uint16_t> storedId;
 };
 static_assert(liesInPlace<RESSLOT>(18));

@@ -22,20 +22,20 @@ struct DRAWCTX;
 
 // What must be drawn again in a level, in pixels from the page's corner.
 struct DAMAGE {
-    bool whole = false;    // all of the page; more damage adds nothing
-    bool deferred = false; // accumulated may reach beyond pending
-    GdiRegion pending;     // is drawn from the ground up
-    GdiRegion accumulated; // pending, and where marked objects will draw over themselves
-    GdiRegion clip;        // selected while the level is drawn
+    bool whole = false;     // all of the page; more damage adds nothing
+    bool deferred = false;  // accumulated may reach beyond pending
+    GdiRegion pending;      // is drawn from the ground up
+    GdiRegion accumulated;  // pending, and where marked objects will draw over themselves
+    GdiRegion clip;         // selected while the level is drawn
 };
 
 // The visible objects of a page and its background, sorted into levels. Views
 // that show the same page share one.
 struct DRAWLISTS {
     ObjFile file = 0;
-    OH page = 0, background = 0; // the same when a background is shown alone
+    OH page = 0, background = 0;  // the same when a background is shown alone
     SIZE sizeTwips, sizePixels;
-    bool stale = true; // objects came, went or changed their order since the lists were built
+    bool stale = true;  // objects came, went or changed their order since the lists were built
 
     // Near offsets in the level's layer, the lowest object first.
     std::array<std::vector<uint16_t>, std::size(allLevels)> objects;
@@ -48,9 +48,9 @@ struct DRAWLISTS {
 
 enum class ImageModel : uint8_t {
     NotSetUp,
-    OneImage,  // image 0 holds the background with the page over it
-    TwoImages, // and image 1 the background alone
-    NoImage,   // everything is drawn straight into the window
+    OneImage,   // image 0 holds the background with the page over it
+    TwoImages,  // and image 1 the background alone
+    NoImage,    // everything is drawn straight into the window
 };
 
 // Several views may draw through the same images, one after the other.
@@ -61,12 +61,12 @@ enum DisplayStateBits : uint16_t {
     DISPLAY_HOTWORDS_SHOWN = 0x0002,
     DISPLAY_PAINTING_HELD = 0x0004,
     DISPLAY_AUTHOR_MODE = 0x0008,
-    DISPLAY_SET_TEXT_BYTE = 0x0010, // from the argument; nothing else changes
+    DISPLAY_SET_TEXT_BYTE = 0x0010,  // from the argument; nothing else changes
     DISPLAY_NO_SCROLL_BY_COPY = 0x0020,
     DISPLAY_DAMAGE_ALL = 0x0200,
-    DISPLAY_FOCUS_INVISIBLE = 0x0400, // objects that don't show may be given the focus
-    DISPLAY_MODE_REFUSED = 0x0800,    // in the answer: the page did not agree to the change of mode
-    DISPLAY_CLEAR = 0x1000,           // the other bits of the request; with neither they replace the state
+    DISPLAY_FOCUS_INVISIBLE = 0x0400,  // objects that don't show may be given the focus
+    DISPLAY_MODE_REFUSED = 0x0800,     // in the answer: the page did not agree to the change of mode
+    DISPLAY_CLEAR = 0x1000,            // the other bits of the request; with neither they replace the state
     DISPLAY_SET = 0x2000,
     DISPLAY_GET_PALETTE = 0x4000,
     DISPLAY_GET = 0x8000,
@@ -75,13 +75,13 @@ enum DisplayStateBits : uint16_t {
 struct VIEW {
     bool hotwordsShown = false, paintingHeld = false, noScrollByCopy = false;
     bool authorMode = false, focusInvisible = false;
-    uint8_t textByte = 0; // the character at which decimal tabs align
+    uint8_t textByte = 0;  // the character at which decimal tabs align
 
-    std::shared_ptr<DRAWLISTS> lists; // null while nothing is shown
+    std::shared_ptr<DRAWLISTS> lists;  // null while nothing is shown
     std::shared_ptr<LEVELIMAGES> images;
-    DAMAGE evenDamage, oddDamage; // of the levels that are drawn into the window
-    bool refreshAll = false;      // the next paint request names the whole page
-    RECT unpainted;               // pixels that were filled with grey for lack of memory
+    DAMAGE evenDamage, oddDamage;  // of the levels that are drawn into the window
+    bool refreshAll = false;       // the next paint request names the whole page
+    RECT unpainted;                // pixels that were filled with grey for lack of memory
 
     bool hasLevels() const { return lists != nullptr; }
     bool backgroundOnly() const { return lists && lists->page == lists->background; }

@@ -14,16 +14,16 @@
 // In a layer older than version 513, until it is prepared, name, userProperties
 // and rareData are near offsets, with 0 for none.
 struct ScriptedRecord {
-    Stored<uint32_t> id;             // unique in its layer
-    Stored<uint16_t> owner;          // near offset of its layer or group; 0 while it is in none
-    Stored<uint16_t> name;           // near handle of a text, or noNearHandle
-    Stored<uint16_t> userProperties; // near handle, or noNearHandle
-    uint8_t scriptForm : 2;             // how the script is stored
+    Stored<uint32_t> id;              // unique in its layer
+    Stored<uint16_t> owner;           // near offset of its layer or group; 0 while it is in none
+    Stored<uint16_t> name;            // near handle of a text, or noNearHandle
+    Stored<uint16_t> userProperties;  // near handle, or noNearHandle
+    uint8_t scriptForm : 2;           // how the script is stored
     uint8_t hiddenFromReaders : 1;
-    uint8_t drawnOnce : 1; // has been told of its first drawing since it was prepared
+    uint8_t drawnOnce : 1;  // has been told of its first drawing since it was prepared
     uint8_t classFlags : 4;
-    Stored<uint16_t> script;   // 0: none
-    Stored<uint16_t> rareData; // near handle of a RareData, or noNearHandle
+    Stored<uint16_t> script;    // 0: none
+    Stored<uint16_t> rareData;  // near handle of a RareData, or noNearHandle
 };
 static_assert(liesInPlace<ScriptedRecord>(15));
 
@@ -43,12 +43,12 @@ struct RareData {
 static_assert(liesInPlace<RareData>(20));
 
 struct GraphicRecord : ScriptedRecord {
-    Stored<RECT16> bounds;                   // page units; the sides are in order
-    Stored<COLORREF> strokeColor, fillColor; // the upper byte doesn't count
+    Stored<RECT16> bounds;                    // page units; the sides are in order
+    Stored<COLORREF> strokeColor, fillColor;  // the upper byte doesn't count
     uint8_t visible : 1;
     uint8_t transparent : 1;
-    uint8_t damaged : 1;   // to be drawn in the next pass, wherever the damage lies
-    uint8_t levelMark : 1; // the display's second mark
+    uint8_t damaged : 1;    // to be drawn in the next pass, wherever the damage lies
+    uint8_t levelMark : 1;  // the display's second mark
     uint8_t : 1;
     uint8_t drawDirect : 1;
     uint8_t useWindowsColors : 1;

@@ -10,8 +10,8 @@
 #include <span>
 
 struct GroupMember {
-    Stored<uint16_t> object; // near offset
-    Stored<RECT16> bounds;   // within the group's frame
+    Stored<uint16_t> object;  // near offset
+    Stored<RECT16> bounds;    // within the group's frame
 };
 static_assert(liesInPlace<GroupMember>(10));
 
@@ -19,8 +19,8 @@ struct GroupRecord : GraphicRecord {
     uint8_t autoRadioButtons : 1, : 7;
     uint8_t moreFlags;
     Stored<uint16_t> memberCount;
-    Stored<RECT16> frame;     // its bounds when those of the members were noted
-    Stored<uint16_t> members; // near offset of the GroupMember table, from the back to the front; 0: none
+    Stored<RECT16> frame;      // its bounds when those of the members were noted
+    Stored<uint16_t> members;  // near offset of the GroupMember table, from the back to the front; 0: none
 };
 static_assert(liesInPlace<GroupRecord>(48));
 

@@ -12,22 +12,22 @@ enum class ResizeHandle : uint8_t { TopLeft, Top, TopRight, Left, Right, BottomL
 
 // Index: of the shared pen or brush in the handle registry; 0 until the object is prepared.
 struct ShapePen {
-    uint8_t style; // 1 to 9
+    uint8_t style;  // 1 to 9
     Stored<uint16_t> index;
 };
 
 struct ShapePattern {
-    uint8_t pattern; // 1 to 128, 253 to 255
+    uint8_t pattern;  // 1 to 128, 253 to 255
     Stored<uint16_t> index;
 };
 
 struct LineEnd {
-    uint8_t kind; // 0 none, or 12 to 17
-    uint8_t size; // tens of page units
+    uint8_t kind;  // 0 none, or 12 to 17
+    uint8_t size;  // tens of page units
 };
 
 struct LINENDINFO {
-    uint8_t present; // either has a kind
+    uint8_t present;  // either has a kind
     LineEnd start, end;
 };
 
@@ -36,7 +36,7 @@ struct VertexList {
 
     Stored<RECT16> frame;
     Stored<uint16_t> count;
-    Stored<uint16_t> block; // near offset of the points
+    Stored<uint16_t> block;  // near offset of the points
 };
 
 // Rectangle and Ellipse.
@@ -47,14 +47,14 @@ struct BoxRecord : GraphicRecord {
 static_assert(liesInPlace<BoxRecord>(40));
 
 struct RoundedRecord : BoxRecord {
-    Stored<uint16_t> cornerWidth, cornerHeight; // both a third of the shorter side
+    Stored<uint16_t> cornerWidth, cornerHeight;  // both a third of the shorter side
 };
 static_assert(liesInPlace<RoundedRecord>(44));
 
 struct LineRecord : GraphicRecord {
     ShapePen pen;
     uint8_t lowFlag : 1;
-    uint8_t direction : 6; // the ResizeHandle at whose corner the second point lies
+    uint8_t direction : 6;  // the ResizeHandle at whose corner the second point lies
     uint8_t : 1;
     Stored<POINT16> points[2];
     LINENDINFO ends;
@@ -72,9 +72,9 @@ struct SweepRecord : GraphicRecord {
     ShapePen pen;
     Stored<POINT16> points[2];
     Stored<POINT16> centre, radii;
-    uint8_t wide : 1;      // the drag that made it went farther across than down
-    uint8_t reversed : 1;  // that drag began at the second point
-    uint8_t direction : 6; // as for a line
+    uint8_t wide : 1;       // the drag that made it went farther across than down
+    uint8_t reversed : 1;   // that drag began at the second point
+    uint8_t direction : 6;  // as for a line
 };
 
 struct ArcRecord : SweepRecord {

@@ -12,11 +12,11 @@ struct RESREMAP;
 
 struct XFERSTREAM {
     HGLOBAL memory = 0;
-    RESREMAP* remap = nullptr; // while reading
-    std::byte* data = nullptr; // the block, locked while the stream is open
+    RESREMAP* remap = nullptr;  // while reading
+    std::byte* data = nullptr;  // the block, locked while the stream is open
     uint32_t position = 0;
-    uint32_t limit = 0;          // writing: the room that there is; reading: the length
-    ClassMap* classes = nullptr; // while reading
+    uint32_t limit = 0;           // writing: the room that there is; reading: the length
+    ClassMap* classes = nullptr;  // while reading
 };
 
 #pragma GCC visibility push(default)

@@ -7,13 +7,13 @@ struct CDBINSTANCE;
 
 // What becomes of a point (X, Y), counted from the middle of the object with y growing downwards.
 enum class TransformKind : uint16_t {
-    FlipHorizontal, // -X, Y
-    FlipVertical,   // X, -Y
-    MirrorRising,   // -Y, -X
-    MirrorFalling,  // Y, X
-    TurnLeft,       // Y, -X
-    HalfTurn,       // -X, -Y
-    TurnRight,      // -Y, X
+    FlipHorizontal,  // -X, Y
+    FlipVertical,    // X, -Y
+    MirrorRising,    // -Y, -X
+    MirrorFalling,   // Y, X
+    TurnLeft,        // Y, -X
+    HalfTurn,        // -X, -Y
+    TurnRight,       // -Y, X
 };
 
 // Where a handle lies along each axis: -1 at the left or top, 0 in the middle, 1 at the right or bottom.

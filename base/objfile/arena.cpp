@@ -4,8 +4,8 @@
 
 #include "base/objfile/inner/arena.h"
 
-#include "common/types.h"
 #include "common/poison.h"
+#include "common/types.h"
 
 #include <algorithm>
 #include <cstring>
@@ -17,7 +17,7 @@ namespace {
 // Places of the arena's own words.
 constexpr uint32_t arenaSize = 8, firstFree = 10, lastBlock = 12, blockCount = 14;
 constexpr uint16_t inUse = 1, principalIsThere = 0x8000;
-constexpr uint32_t smallestBlock = 6;       // free blocks hold three words
+constexpr uint32_t smallestBlock = 6;  // free blocks hold three words
 
 constexpr uint32_t tooLarge = 0x10000;
 
@@ -28,10 +28,7 @@ constexpr uint32_t payloadBytes(uint32_t size)
 }
 
 // The last block has none.
-uint32_t nextOf(const Arena& a, uint32_t block)
-{
-    return a.word(block) & ~uint32_t{inUse};
-}
+uint32_t nextOf(const Arena& a, uint32_t block) { return a.word(block) & ~uint32_t{inUse}; }
 
 uint32_t endOf(const Arena& a, uint32_t block)
 {
@@ -39,15 +36,9 @@ uint32_t endOf(const Arena& a, uint32_t block)
     return next ? next : a.end();
 }
 
-bool isFree(const Arena& a, uint32_t block)
-{
-    return !(a.word(block) & inUse);
-}
+bool isFree(const Arena& a, uint32_t block) { return !(a.word(block) & inUse); }
 
-uint32_t roomOf(const Arena& a, uint32_t block)
-{
-    return endOf(a, block) - block - 2;
-}
+uint32_t roomOf(const Arena& a, uint32_t block) { return endOf(a, block) - block - 2; }
 
 void pushFree(const Arena& a, uint32_t block)
 {

@@ -18,17 +18,14 @@ namespace objfile {
 
 namespace {
 
-constexpr uint32_t headBytes = 4;                       // of a record: its handle, its class
-constexpr uint32_t blockHead = 2 + headBytes;           // the arena's word too
+constexpr uint32_t headBytes = 4;              // of a record: its handle, its class
+constexpr uint32_t blockHead = 2 + headBytes;  // the arena's word too
 constexpr uint16_t singleOffset = arenaStart + headBytes;
 constexpr uint32_t numberBytes = arenaStart - imageStart;
 constexpr uint16_t tablesVersion = 1;
 constexpr uint32_t recordAtMost = 0x7FFFFFFF;
 
-uint16_t slotOf(const std::byte* memory)
-{
-    return uint16_t(AddrOf(memory) >> 16);
-}
+uint16_t slotOf(const std::byte* memory) { return uint16_t(AddrOf(memory) >> 16); }
 
 // Heaps have all their memory from the start: they grow without moving.
 uint32_t memoryBytes(BankState state, uint32_t stored)
@@ -145,10 +142,7 @@ void freePlace(SegmentTables& t, RecordHandle place)
     release(bank);
 }
 
-std::byte* addressOf(const SegmentTables& t, RecordHandle place)
-{
-    return t.banks[place.bank].memory + place.offset;
-}
+std::byte* addressOf(const SegmentTables& t, RecordHandle place) { return t.banks[place.bank].memory + place.offset; }
 
 uint32_t sizeAt(const SegmentTables& t, RecordHandle place)
 {
@@ -163,7 +157,8 @@ Result<void> moveRecord(SegmentTables& t, uint16_t handle, uint32_t size, uint16
     const auto place = allocate(t, size + headBytes, notIn);
     if (!place)
         return place.status();
-    std::memcpy(addressOf(t, *place) - headBytes, addressOf(t, old) - headBytes, headBytes + std::min(size, sizeAt(t, old)));
+    std::memcpy(addressOf(t, *place) - headBytes, addressOf(t, old) - headBytes,
+                headBytes + std::min(size, sizeAt(t, old)));
     t.handles[handle] = *place;
     freePlace(t, old);
     return {};
@@ -296,8 +291,9 @@ bool isSound(const SegmentTables& t, size_t handle)
     if (place.bank >= t.banks.size() || place.offset < singleOffset)
         return false;
     const Bank& bank = t.banks[place.bank];
-    const bool isRecord = bank.state == BankState::Single ? place.offset == singleOffset
-                                                          : bank.state == BankState::Heap && bank.starts->has(place.offset - blockHead);
+    const bool isRecord = bank.state == BankState::Single
+        ? place.offset == singleOffset
+        : bank.state == BankState::Heap && bank.starts->has(place.offset - blockHead);
     return isRecord && loadNumber<uint16_t>(bank.memory + place.offset - headBytes) == handle;
 }
 
@@ -315,8 +311,9 @@ uint32_t ObjSegment::handleTableBytes() const
 {
     if (!hasTables)
         return 0;
-    return uint32_t(2 + 2 + (tables->banks.size() - 1) * storedSize<StoredBank>() + 2 + 2 + tables->banks.size() * storedSize<StoredState>()
-                    + 2 + tables->handles.size() * storedSize<StoredHandle>());
+    return uint32_t(2 + 2 + (tables->banks.size() - 1) * storedSize<StoredBank>() + 2 + 2
+                    + tables->banks.size() * storedSize<StoredState>() + 2
+                    + tables->handles.size() * storedSize<StoredHandle>());
 }
 
 uint32_t ObjSegment::tableBytes() const
@@ -415,7 +412,8 @@ Result<uint32_t> ObjSegment::bytesFrom(const void* place) const
         bytes = ObjArenaBytesFrom(heap->arena, uint16_t(reinterpret_cast<uintptr_t>(place)), heap->headBytes);
     } else if (tables) {
         for (const Bank& bank : tables->banks) {
-            const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory, behind = ptrdiff_t{imageStart} + bank.bytes;
+            const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory,
+                            behind = ptrdiff_t{imageStart} + bank.bytes;
             if (bank.state == BankState::Single && at >= singleOffset && at < behind)
                 bytes = uint32_t(behind - at);
         }
@@ -480,7 +478,7 @@ Result<bool> ObjSegment::freeHandle(uint16_t handle)
     const auto allowed = mayFree(handleAddress(handle));
     if (!allowed || !*allowed)
         return allowed;
-    if (!isInBank(tables.get(), handle))        // its class freed it itself
+    if (!isInBank(tables.get(), handle))  // its class freed it itself
         return true;
     freePlace(*tables, std::exchange(tables->handles[handle], RecordHandle()));
     tables->lowestFree = std::min<size_t>(tables->lowestFree, handle);
@@ -502,10 +500,7 @@ Result<uint32_t> ObjSegment::handleSize(uint16_t handle) const
     return sizeAt(*tables, tables->handles[handle]);
 }
 
-bool ObjSegment::needsCompaction() const
-{
-    return tables && !std::ranges::all_of(tables->banks, isInGoodShape);
-}
+bool ObjSegment::needsCompaction() const { return tables && !std::ranges::all_of(tables->banks, isInGoodShape); }
 
 Result<void> ObjSegment::compactBanks()
 {
@@ -518,7 +513,8 @@ Result<void> ObjSegment::compactBanks()
     markChanged(*this);
     for (uint16_t into = 1; into < before; into++)
         for (uint16_t from = into + 1; from < before; from++)
-            if (banks[into].memory && banks[from].memory && uint64_t{banks[into].bytes} + banks[from].bytes < heapAtMost)
+            if (banks[into].memory && banks[from].memory
+                && uint64_t{banks[into].bytes} + banks[from].bytes < heapAtMost)
                 TRY(moveAll(*tables, from));
     for (uint16_t i = 1; i < before; i++)
         if (!isInGoodShape(banks[i]))

@@ -19,7 +19,7 @@ size_t blocksAtMost = 100;
 uint64_t budget = UINT64_MAX, charged;
 
 std::vector<BlockSlot*> entered;
-std::vector<uint16_t> stillRead;        // memory to free later
+std::vector<uint16_t> stillRead;  // memory to free later
 bool isPurging;
 
 void freeUnread()
@@ -45,7 +45,7 @@ template<class Enough> int dropSome(STATUS* status, Changed changed, Preferred p
         if (enough())
             break;
         const bool stays = (changed == Changed::Stay && block->flags & BLOCK_DIRTY)
-                           || (preferred == Preferred::Stay && owner->isPreferred(*block)) || !owner->mayDrop(*block);
+            || (preferred == Preferred::Stay && owner->isPreferred(*block)) || !owner->mayDrop(*block);
         if (stays)
             continue;
         owner->drop(status, *block);
@@ -132,9 +132,6 @@ void ObjPoolEnter(BlockSlot& block)
     ObjPoolTouch(block);
 }
 
-void ObjPoolLeave(BlockSlot& block)
-{
-    std::erase(entered, &block);
-}
+void ObjPoolLeave(BlockSlot& block) { std::erase(entered, &block); }
 
 }

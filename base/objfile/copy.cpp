@@ -30,7 +30,8 @@ public:
         header.setNumber(HDR_SAVED_AT, GetTickCount());
 
         STATUS status;
-        const uint32_t base = ExeWriteStub(&status, target_, stubKind, icon, header.number(HDR_FLAGS), file_.version[3]);
+        const uint32_t base =
+            ExeWriteStub(&status, target_, stubKind, icon, header.number(HDR_FLAGS), file_.version[3]);
         if (status)
             return Status(status);
         end_ = uint64_t{base} + headerBytes;
@@ -108,7 +109,9 @@ private:
         const bool isKnown = slot.segment || slot.tempPos != 0 || slot.inBook.bytes != 0;
         if (!isKnown)
             TRY(loadSegment(file_, slot));
-        const StoredSize size = slot.segment ? sizeOf(*slot.segment) : slot.tempPos != 0 ? slot.inTemporary : slot.inBook;
+        const StoredSize size = slot.segment ? sizeOf(*slot.segment)
+            : slot.tempPos != 0              ? slot.inTemporary
+                                             : slot.inBook;
         const auto position = take(size.bytes);
         if (!position)
             return position.status();
@@ -151,8 +154,9 @@ private:
                     return position.status();
                 BookReader book(file_);
                 StreamReader temporary(*file_.temporary);
-                const auto done = entry.size & hugeInTemporary ? copyBytes(target_, *position, temporary, entry.tempPos, bytes)
-                                                               : copyBytes(target_, *position, book, entry.bookPos, bytes);
+                const auto done = entry.size & hugeInTemporary
+                    ? copyBytes(target_, *position, temporary, entry.tempPos, bytes)
+                    : copyBytes(target_, *position, book, entry.bookPos, bytes);
                 if (!done)
                     return done;
                 entry.bookPos = *position;
@@ -198,7 +202,8 @@ Result<void> checkTarget(const std::string& target, bool overwrite)
     return {};
 }
 
-Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t type, int stubKind, std::span<const std::byte> icon)
+Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t type, int stubKind,
+                    std::span<const std::byte> icon)
 {
     const auto found = fileOf(number);
     if (!found)
@@ -219,13 +224,13 @@ Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t t
     }
     TRY(checkTarget(target, overwrite));
     if (file.book)
-        (void)findAgain(file);          // if it is gone, what is still open must do
+        (void)findAgain(file);  // if it is gone, what is still open must do
 
     Result<void> copied = Status::OpenFailed;
     const bool replaced = ReplaceFile(target, [&](HANDLE handle) {
         copied = CopyWriter(file, handle).run(type, stubKind, icon);
         if (copied && !overwrite && GetFileAttributes(target) != INVALID_FILE_ATTRIBUTES)
-            copied = Status::TargetExists;      // somebody was faster
+            copied = Status::TargetExists;  // somebody was faster
         return bool(copied);
     });
     if (replaced)
@@ -243,12 +248,14 @@ void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite
     answer(status, [&] { return saveAs(file, path, overwrite != 0, type, stubKind, icon); });
 }
 
-void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel)
+void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
+                 int checkLevel)
 {
     ObjFileSaveAs(status, file, path, overwrite, compact, type, 0, checkLevel, 0);
 }
 
-void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel)
+void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
+                 int checkLevel)
 {
     ObjFileSaveAs(status, file, path, overwrite, compact, type, 0, checkLevel, 0);
 }

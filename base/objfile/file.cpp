@@ -40,7 +40,8 @@ Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t
 Result<void> HandleFile::read(uint32_t position, void* buffer, uint32_t count)
 {
     uint32_t done = 0;
-    const bool whole = SetFilePointer(file_, position, FILE_BEGIN) >= 0 && ReadFile(file_, buffer, count, &done) && done == count;
+    const bool whole =
+        SetFilePointer(file_, position, FILE_BEGIN) >= 0 && ReadFile(file_, buffer, count, &done) && done == count;
     return whole ? Status::Ok : Status::ReadFailed;
 }
 
@@ -52,7 +53,8 @@ Result<void> HandleFile::write(uint32_t position, const void* buffer, uint32_t c
     return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
 }
 
-Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorReader& from, uint32_t fromPosition, uint32_t count)
+Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorReader& from, uint32_t fromPosition,
+                       uint32_t count)
 {
     constexpr uint32_t atOnce = 1 << 20;
     const uint32_t bytes = std::min(count, atOnce);
@@ -141,14 +143,8 @@ Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes)
     return file.unsavedBytes < space->total() ? Status::Ok : Status::NoFileSpace;
 }
 
-Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes)
-{
-    return reserveInBook(*segment.file, moreBytes);
-}
+Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes) { return reserveInBook(*segment.file, moreBytes); }
 
-void markChanged(ObjFileRecord& file)
-{
-    file.state |= OBJ_DIRTY;
-}
+void markChanged(ObjFileRecord& file) { file.state |= OBJ_DIRTY; }
 
 }

@@ -60,7 +60,8 @@ Result<uint16_t> HugeTable::makeFree()
         if (number == pages_.size()) {
             if (nextPos_ == 0)
                 pages_.push_back({std::vector<HugeDataEntry>(hugePageStep)});
-            else TRY(loadNext());
+            else
+                TRY(loadNext());
         }
         auto& entries = pages_[number].entries;
         auto free = std::ranges::find(entries, 0u, &HugeDataEntry::size);

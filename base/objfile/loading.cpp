@@ -18,15 +18,9 @@ namespace {
 
 std::vector<uint16_t> preferred;
 
-Result<void> resultOf(STATUS status)
-{
-    return Status(status);
-}
+Result<void> resultOf(STATUS status) { return Status(status); }
 
-uint16_t memoryOf(const ObjSegment& segment)
-{
-    return uint16_t(AddrOf(segment.memory) >> 16);
-}
+uint16_t memoryOf(const ObjSegment& segment) { return uint16_t(AddrOf(segment.memory) >> 16); }
 
 // Where the newest copy goes that isn't in the book.
 Result<void> takeTemporarySpace(ObjFileRecord& file, SegmentSlot& slot, uint32_t bytes)

@@ -19,7 +19,8 @@ bool knowsClasses(const ObjSegment::Heap& heap, uint32_t upTo, const NearCensus*
     uint32_t next = 0;
     for (uint32_t block = firstBlock; block && block <= upTo; block = next) {
         next = heap.arena.word(block) & ~1u;
-        if (heap.arena.starts.has(block) && !census->isClass(census->context, heap.arena.word(block + heap.headBytes - 2)))
+        if (heap.arena.starts.has(block)
+            && !census->isClass(census->context, heap.arena.word(block + heap.headBytes - 2)))
             return false;
     }
     return true;

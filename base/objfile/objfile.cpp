@@ -27,10 +27,7 @@ Result<DOWNLOADCONTEXT*> contextOf(ObjFileRecord& file)
     return file.book ? Result<DOWNLOADCONTEXT*>(&file.book->context) : Status::NoBookFile;
 }
 
-uint32_t sizeOfEntry(const HugeDataEntry& entry)
-{
-    return entry.size & ~hugeInTemporary;
-}
+uint32_t sizeOfEntry(const HugeDataEntry& entry) { return entry.size & ~hugeInTemporary; }
 
 // Reads part of an entry, wherever its newest copy is.
 Result<void> readHuge(ObjFileRecord& file, const HugeDataEntry& entry, uint32_t from, void* to, uint32_t count)
@@ -68,10 +65,7 @@ int ObjInit(STATUS* status, uint16_t count, const uint16_t* preferredClasses)
     return 1;
 }
 
-void ObjSetStoreHooks(const ObjStoreHooks& storeHooks)
-{
-    hooks = storeHooks;
-}
+void ObjSetStoreHooks(const ObjStoreHooks& storeHooks) { hooks = storeHooks; }
 
 uint16_t ObjGetFileState(STATUS* status, ObjFile file)
 {
@@ -109,7 +103,8 @@ void ObjGetCacheFileName(STATUS* status, ObjFile file, const char** name)
     });
 }
 
-int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor)
+int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third,
+                       uint16_t* minor)
 {
     return withFile(status, file, [&](ObjFileRecord& open) -> Result<int> {
         *major = open.version[0], *second = open.version[1], *third = open.version[2], *minor = open.version[3];
@@ -217,7 +212,7 @@ uint16_t HugeNewData(STATUS* status, ObjFile file, uint32_t size)
 {
     return withFile(status, file, [&](ObjFileRecord& open) -> Result<uint16_t> {
         if (size == 0)
-            return Status::BadArgument;     // such an entry would be free
+            return Status::BadArgument;  // such an entry would be free
         if (size & hugeInTemporary)
             return Status::NoFileSpace;
         TRY(reserveInBook(open, size));

@@ -15,7 +15,7 @@
 #include <cstddef>
 #include <span>
 
-struct ObjSegment;              // a segment in memory
+struct ObjSegment;  // a segment in memory
 struct ObjFileStream;
 struct DOWNLOADCONTEXT;
 
@@ -23,10 +23,10 @@ struct DOWNLOADCONTEXT;
 using ObjFile = uint16_t;
 
 enum ObjFileStateBits : uint16_t {
-    OBJ_DIRTY = 1,              // changed since the last save
+    OBJ_DIRTY = 1,  // changed since the last save
     OBJ_READ_ONLY = 2,
-    OBJ_NEW = 4,                // never saved: lives only in the temporary file
-    OBJ_SHARED = 8,             // opened more than once; the count stands in bits 8 to 15
+    OBJ_NEW = 4,     // never saved: lives only in the temporary file
+    OBJ_SHARED = 8,  // opened more than once; the count stands in bits 8 to 15
 };
 
 constexpr uint16_t noNearHandle = 0xFFFF;
@@ -67,8 +67,10 @@ void ObjFileSave(STATUS* status, ObjFile file, HWND progress, int flag);
 // target is replaced when the copy is complete. Stub kinds and icons: stubs.h.
 void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
                    HWND progress, int checkLevel, int stubKind, std::span<const std::byte> icon = {});
-void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel);
-void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type, int checkLevel);
+void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
+                 int checkLevel);
+void ObjFileCopy(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
+                 int checkLevel);
 
 // Of the file on the disk; the second asks a book that is open first.
 uint32_t ObjFileType(STATUS* status, const char* path);
@@ -82,7 +84,8 @@ int ObjGetFileName(STATUS* status, ObjFile file, char* buffer, int size);
 // A path, "temporary" or "none"; stays valid while the file is open.
 void ObjGetCacheFileName(STATUS* status, ObjFile file, const char** name);
 // The version of a book that is saved as a program.
-int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third, uint16_t* minor);
+int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* second, uint16_t* third,
+                       uint16_t* minor);
 int ObjWriteStubVersion(STATUS* status, ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
 void ObjGetDownloadContext(STATUS* status, ObjFile file, DOWNLOADCONTEXT* context);
 void ObjSetDownloadContext(STATUS* status, ObjFile file, const DOWNLOADCONTEXT* context);
@@ -102,7 +105,7 @@ void* ObjClassTableFromPtr(OP record);
 // 255 at a time.
 
 OP ObjLock(STATUS* status, ObjFile file, OH record);
-OP ObjLockSeg(STATUS* status, ObjFile file, uint16_t segment);          // its principal record
+OP ObjLockSeg(STATUS* status, ObjFile file, uint16_t segment);  // its principal record
 OP ObjLockNear(STATUS* status, OP record, uint16_t nearOffset);
 void ObjUnlock(STATUS* status, OP record);
 void ObjAddSegLock(STATUS* status, OP record);
@@ -112,7 +115,7 @@ int ObjGetSegLockCount(STATUS* status, OP record);
 ObjFile ObjGetFile(STATUS* status, OP record);
 OH ObjOPtoOH(STATUS* status, OP record);
 OH ObjOOtoOH(STATUS* status, OP anyOfSegment, uint16_t nearOffset);
-OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset);                   // null for offset 0
+OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset);  // null for offset 0
 uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment);
 OP ObjPrincipalOP(STATUS* status, OP anyOfSegment);
 

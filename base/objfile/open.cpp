@@ -123,8 +123,9 @@ void cacheInFile(ObjFileRecord& file)
         return;
     constexpr uint32_t cacheMagic = 0x564C4303;
     std::array<std::byte, headerBytes> own, book;
-    const bool isOurs = readFrom(*cache, 0, own.data(), headerBytes) && readFrom(*file.book, file.book->base, book.data(), headerBytes)
-                        && loadNumber<uint32_t>(own.data()) == cacheMagic && std::equal(own.begin() + 4, own.end(), book.begin() + 4);
+    const bool isOurs = readFrom(*cache, 0, own.data(), headerBytes)
+        && readFrom(*file.book, file.book->base, book.data(), headerBytes)
+        && loadNumber<uint32_t>(own.data()) == cacheMagic && std::equal(own.begin() + 4, own.end(), book.begin() + 4);
     if (!isOurs) {
         ObjNetClose(cache.get());
         return;
@@ -194,7 +195,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
     if (file->book->base != 0) {
         CStreamExeFile program(file->book.get());
-        STATUS ignored;         // a program without a version is as good
+        STATUS ignored;  // a program without a version is as good
         uint16_t major, second, third;
         ExeGetVersion(&ignored, program, &major, &second, &third, &file->version[3]);
     }
@@ -294,7 +295,7 @@ void emptyTemporary(ObjFileRecord& file)
     const int64_t place = SetFilePointer(temporary, 0, FILE_CURRENT);
     if (SetFilePointer(temporary, sizeof temporaryMarker, FILE_BEGIN) >= 0)
         SetEndOfFile(temporary);
-    SetFilePointer(temporary, place, FILE_BEGIN);       // the file service knows where it stood
+    SetFilePointer(temporary, place, FILE_BEGIN);  // the file service knows where it stood
 }
 
 Result<void> findAgain(ObjFileRecord& file)
@@ -313,7 +314,8 @@ Result<void> findAgain(ObjFileRecord& file)
     if (book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path) && isKnown(book))
         return {};
     auto again = newStream(STREAM_BOOK);
-    if (!ObjStreamSetPath(again.get(), book.path) || !callStream(ObjStreamMarkNet, again.get()) || !ObjNetOpen(again.get(), 0, 0))
+    if (!ObjStreamSetPath(again.get(), book.path) || !callStream(ObjStreamMarkNet, again.get())
+        || !ObjNetOpen(again.get(), 0, 0))
         return Status::ReadFailed;
     if (!(again->flags & STREAM_WRITABLE) || !isKnown(*again)) {
         ObjNetClose(again.get());

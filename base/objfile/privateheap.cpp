@@ -17,30 +17,18 @@ bool PrivateHeap::create(size_t initialBytes)
     return heap_ != 0;
 }
 
-bool PrivateHeap::validate(const void* block) const
-{
-    return !block || (heap_ && HeapValidate(heap_, 0, block));
-}
+bool PrivateHeap::validate(const void* block) const { return !block || (heap_ && HeapValidate(heap_, 0, block)); }
 
-void* PrivateHeap::allocate(size_t bytes)
-{
-    return heap_ ? HeapAlloc(heap_, HEAP_ZERO_MEMORY, bytes) : nullptr;
-}
+void* PrivateHeap::allocate(size_t bytes) { return heap_ ? HeapAlloc(heap_, HEAP_ZERO_MEMORY, bytes) : nullptr; }
 
 void* PrivateHeap::reallocate(void* block, size_t bytes)
 {
     return heap_ ? HeapReAlloc(heap_, HEAP_ZERO_MEMORY, block, bytes) : nullptr;
 }
 
-bool PrivateHeap::free(void* block)
-{
-    return heap_ && HeapFree(heap_, 0, block);
-}
+bool PrivateHeap::free(void* block) { return heap_ && HeapFree(heap_, 0, block); }
 
-bool PrivateHeap::destroy()
-{
-    return heap_ && HeapDestroy(std::exchange(heap_, 0));
-}
+bool PrivateHeap::destroy() { return heap_ && HeapDestroy(std::exchange(heap_, 0)); }
 
 char* PrivateHeap::duplicate(const char* text)
 {
@@ -58,10 +46,7 @@ char* WideCharToNewMultiByte(const char16_t* text, uint32_t codePage, uint32_t f
     return WideCharToMultiByte(codePage, flags, text, -1, bytes.get(), size) > 0 ? bytes.release() : nullptr;
 }
 
-void MemCopyBytes(void* to, const void* from, size_t count)
-{
-    std::memcpy(to, from, count);
-}
+void MemCopyBytes(void* to, const void* from, size_t count) { std::memcpy(to, from, count); }
 
 int MemCompareBytes(const void* first, const void* second, size_t count)
 {

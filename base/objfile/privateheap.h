@@ -16,10 +16,10 @@ public:
     PrivateHeap(const PrivateHeap&) = delete;
     PrivateHeap& operator=(const PrivateHeap&) = delete;
 
-    bool create(size_t initialBytes);           // once; false when it can't be had
-    bool validate(const void* block) const;     // null is good, foreign memory isn't
+    bool create(size_t initialBytes);        // once; false when it can't be had
+    bool validate(const void* block) const;  // null is good, foreign memory isn't
     void* allocate(size_t bytes);
-    void* reallocate(void* block, size_t bytes);        // null: the block is as it was
+    void* reallocate(void* block, size_t bytes);  // null: the block is as it was
     bool free(void* block);
     bool destroy();
     char* duplicate(const char* text);

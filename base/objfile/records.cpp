@@ -13,10 +13,7 @@ namespace {
 
 constexpr uint8_t locksAtMost = 255;
 
-uint16_t offsetOf(const void* place)
-{
-    return uint16_t(reinterpret_cast<uintptr_t>(place));
-}
+uint16_t offsetOf(const void* place) { return uint16_t(reinterpret_cast<uintptr_t>(place)); }
 
 Result<void> addLock(ObjSegment& segment)
 {
@@ -84,10 +81,7 @@ Result<int> freeRecord(ObjSegment& segment, uint16_t offset)
     return 1;
 }
 
-uint16_t classWord(const void* record)
-{
-    return loadNumber<uint16_t>(static_cast<const std::byte*>(record) - 2);
-}
+uint16_t classWord(const void* record) { return loadNumber<uint16_t>(static_cast<const std::byte*>(record) - 2); }
 
 }
 
@@ -150,15 +144,9 @@ void ObjUnlock(STATUS* status, OP record)
         unlock(*segment);
 }
 
-void ObjAddSegLock(STATUS* status, OP record)
-{
-    withSegment(status, record, addLock);
-}
+void ObjAddSegLock(STATUS* status, OP record) { withSegment(status, record, addLock); }
 
-void ObjReleaseSegLock(STATUS* status, OP record)
-{
-    withSegment(status, record, releaseLock);
-}
+void ObjReleaseSegLock(STATUS* status, OP record) { withSegment(status, record, releaseLock); }
 
 int ObjGetSegLockCount(STATUS* status, OP record)
 {
@@ -170,10 +158,7 @@ ObjFile ObjGetFile(STATUS* status, OP record)
     return withSegment(status, record, [](ObjSegment& segment) { return Result<ObjFile>(segment.file->number); });
 }
 
-OH ObjOPtoOH(STATUS* status, OP record)
-{
-    return ObjOOtoOH(status, record, offsetOf(record));
-}
+OH ObjOPtoOH(STATUS* status, OP record) { return ObjOOtoOH(status, record, offsetOf(record)); }
 
 OH ObjOOtoOH(STATUS* status, OP anyOfSegment, uint16_t nearOffset)
 {
@@ -188,10 +173,7 @@ OP ObjNearToOP(OP anyOfSegment, uint16_t nearOffset)
     return nearOffset ? reinterpret_cast<OP>(place | nearOffset) : nullptr;
 }
 
-uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment)
-{
-    return offsetOf(ObjPrincipalOP(status, anyOfSegment));
-}
+uint16_t ObjPrincipalOO(STATUS* status, OP anyOfSegment) { return offsetOf(ObjPrincipalOP(status, anyOfSegment)); }
 
 OP ObjPrincipalOP(STATUS* status, OP anyOfSegment)
 {
@@ -207,7 +189,8 @@ uint16_t ObjNewNear(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint3
 
 uint16_t ObjReallocNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
 {
-    return withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.resizeRecord(nearOffset, size); });
+    return withSegment(status, anyOfSegment,
+                       [&](ObjSegment& segment) { return segment.resizeRecord(nearOffset, size); });
 }
 
 int ObjFreeNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset)
@@ -253,10 +236,7 @@ int ObjSetNearTag(OP record, uint16_t classNumber)
     return 0;
 }
 
-int ObjSetTagWord(OP record, uint16_t classNumber)
-{
-    return ObjSetNearTag(record, classNumber);
-}
+int ObjSetTagWord(OP record, uint16_t classNumber) { return ObjSetNearTag(record, classNumber); }
 
 ARG ObjSendPropMsgOP(STATUS* status, OP record, Property property, ARG value, ARG extra)
 {
@@ -271,10 +251,12 @@ OP ObjTouch(OP record, int notify)
     if (!segment)
         return record;
     const ObjectClass classNumber{classWord(record)};
-    const bool tells = notify && classNumber <= ObjectClass::LastBuiltIn && classNumber != ObjectClass::WindowSegment && classNumber != ObjectClass::Viewer;
+    const bool tells = notify && classNumber <= ObjectClass::LastBuiltIn && classNumber != ObjectClass::WindowSegment
+        && classNumber != ObjectClass::Viewer;
     if (tells) {
         STATUS ignored = 0;
-        ObjSendPropMsgOP(&ignored, classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord, Property::ExtraBits, -1, 0);
+        ObjSendPropMsgOP(&ignored, classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord,
+                         Property::ExtraBits, -1, 0);
         const OH book = segment->file->header.number(HDR_BOOK);
         if (classNumber != ObjectClass::Book && book != 0)
             if (const OP bookRecord = ObjLock(&ignored, segment->file->number, book)) {
@@ -288,7 +270,8 @@ OP ObjTouch(OP record, int notify)
 
 uint16_t ObjNewNearHandle(STATUS* status, OP anyOfSegment, uint16_t classNumber, uint32_t size)
 {
-    const uint16_t handle = withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.newHandle(classNumber, size); });
+    const uint16_t handle =
+        withSegment(status, anyOfSegment, [&](ObjSegment& segment) { return segment.newHandle(classNumber, size); });
     return *status || !segmentOf(anyOfSegment) ? noNearHandle : handle;
 }
 
@@ -392,7 +375,7 @@ OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to)
         const auto original = loadSegment(**source, uint16_t(record >> 16));
         if (!original)
             return original.status();
-        if (auto done = addLock(**original); !done)     // the copy needs room too
+        if (auto done = addLock(**original); !done)  // the copy needs room too
             return done.status();
         const AtExit release([&] { unlock(**original); });
         TRY(reserveInBook(**target, sizeOf(**original).bytes));
@@ -413,12 +396,15 @@ OH ObjCopySeg(STATUS* status, ObjFile from, OH record, ObjFile to)
 
 int ObjIsSegDirty(STATUS* status, OP record)
 {
-    return withSegment(status, record, [](ObjSegment& segment) { return Result<int>(segment.slot && segment.slot->flags & BLOCK_DIRTY); });
+    return withSegment(status, record, [](ObjSegment& segment) {
+        return Result<int>(segment.slot && segment.slot->flags & BLOCK_DIRTY);
+    });
 }
 
 uint32_t ObjSegSize(STATUS* status, OP record)
 {
-    return withSegment(status, record, [](ObjSegment& segment) { return Result<uint32_t>(segment.handleTableBytes()); });
+    return withSegment(status, record,
+                       [](ObjSegment& segment) { return Result<uint32_t>(segment.handleTableBytes()); });
 }
 
 ObjSegment* ObjSegOfOH(STATUS* status, ObjFile file, OH record)

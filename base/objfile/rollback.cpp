@@ -29,10 +29,13 @@ struct RollbackHeader {
     uint32_t magic = rollbackMagic;
     uint32_t ranges = 0;
     uint64_t bookBytes = 0;
-    uint32_t base = 0;                  // where the book begins in its file
+    uint32_t base = 0;  // where the book begins in its file
     StoredHeader before = {}, after = {};
 
-    static constexpr void layout(auto& bytes, auto& h) { bytes.fields(h.magic, h.ranges, h.bookBytes, h.base, h.before, h.after); }
+    static constexpr void layout(auto& bytes, auto& h)
+    {
+        bytes.fields(h.magic, h.ranges, h.bookBytes, h.base, h.before, h.after);
+    }
 };
 
 struct RangeHeader {
@@ -44,7 +47,10 @@ struct RangeHeader {
 // A file that is closed at the end of the scope, with a sum of what went through.
 class SummedFile {
 public:
-    SummedFile(const std::string& path, uint32_t access, uint32_t how) : file_(CreateFile(path, access, FILE_SHARE_READ, how)) {}
+    SummedFile(const std::string& path, uint32_t access, uint32_t how)
+        : file_(CreateFile(path, access, FILE_SHARE_READ, how))
+    {
+    }
     ~SummedFile()
     {
         if (file_ != INVALID_HANDLE_VALUE)
@@ -102,10 +108,7 @@ private:
 
 // Beside the book; a book in a folder that takes no new file has its place among
 // the user's own files.
-std::string pathBeside(const std::string& book)
-{
-    return book + ".undo";
-}
+std::string pathBeside(const std::string& book) { return book + ".undo"; }
 
 std::string pathElsewhere(const std::string& book)
 {
@@ -172,8 +175,9 @@ Result<void> putBack(SummedFile& file, const RollbackHeader& header, HANDLE book
     const auto write = [&](uint32_t position, std::span<const std::byte> piece) {
         return bool(target.write(position, piece.data(), uint32_t(piece.size())));
     };
-    const bool done = forPieces(file, header.ranges, write) && SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) >= 0
-                      && SetEndOfFile(book) && FlushFileBuffers(book);
+    const bool done = forPieces(file, header.ranges, write)
+        && SetFilePointer(book, int64_t(header.bookBytes), FILE_BEGIN) >= 0 && SetEndOfFile(book)
+        && FlushFileBuffers(book);
     return done ? Status::Ok : Status::WriteFailed;
 }
 
@@ -210,7 +214,8 @@ std::vector<Range> tidy(std::vector<Range> ranges, uint64_t bookBytes)
     return tidied;
 }
 
-Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackHeader header, const std::vector<Range>& ranges)
+Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackHeader header,
+                   const std::vector<Range>& ranges)
 {
     // Always a new one: in a folder that many use, the old one may be a link to anything.
     SummedFile file(path, GENERIC_READ | GENERIC_WRITE, CREATE_NEW);

@@ -55,13 +55,17 @@ class PlannedProgram final : public CExeFile {
 public:
     PlannedProgram(ObjFileStream& book, std::vector<Write>& writes) : book_(book), writes_(writes) {}
 
-    Result<void> read(uint32_t position, void* buffer, uint32_t count) override { return readFrom(book_, position, buffer, count); }
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override
+    {
+        return readFrom(book_, position, buffer, count);
+    }
     Result<void> write(uint32_t position, const void* buffer, uint32_t count) override
     {
         const auto* const from = static_cast<const std::byte*>(buffer);
-        writes_.push_back({{position, count}, [position, bytes = std::vector(from, from + count)](BookLocatorReader& book) {
-                               return book.write(position, bytes.data(), uint32_t(bytes.size()));
-                           }});
+        writes_.push_back(
+            {{position, count}, [position, bytes = std::vector(from, from + count)](BookLocatorReader& book) {
+                 return book.write(position, bytes.data(), uint32_t(bytes.size()));
+             }});
         return {};
     }
 
@@ -72,7 +76,10 @@ private:
 
 class Save {
 public:
-    Save(ObjFileRecord& file, const FreeSpace& space) : file_(file), space_(space), book_(*file.book), before_(file.onDisk) {}
+    Save(ObjFileRecord& file, const FreeSpace& space)
+        : file_(file), space_(space), book_(*file.book), before_(file.onDisk)
+    {
+    }
 
     Result<void> run()
     {
@@ -140,7 +147,9 @@ private:
 
     Result<void> placeSegments()
     {
-        const auto sizeNow = [](const SegmentSlot& slot) { return slot.segment ? sizeOf(*slot.segment) : slot.inTemporary; };
+        const auto sizeNow = [](const SegmentSlot& slot) {
+            return slot.segment ? sizeOf(*slot.segment) : slot.inTemporary;
+        };
         // All old places first: what has grown may fit where others have been.
         for (SegmentSlot* const slot : segments_)
             if (slot->bookPos != 0 && slot->inBook.bytes != sizeNow(*slot).bytes) {
@@ -153,7 +162,8 @@ private:
                 TRY(place(slot->bookPos, size.bytes));
             changes_.set(slot->inBook, size);
             file_.directory.changed(slot->number);
-            writes_.push_back({{slot->bookPos, size.bytes}, [this, slot](BookLocatorReader& book) { return writeSegment(book, *slot); }});
+            writes_.push_back({{slot->bookPos, size.bytes},
+                               [this, slot](BookLocatorReader& book) { return writeSegment(book, *slot); }});
         }
         return {};
     }
@@ -172,7 +182,8 @@ private:
     Result<void> placeHugeData()
     {
         auto& pages = file_.huge.pages();
-        const bool hasAny = std::ranges::any_of(pages, [](const HugePage& page) { return page.bookPos || page.used(); });
+        const bool hasAny =
+            std::ranges::any_of(pages, [](const HugePage& page) { return page.bookPos || page.used(); });
         bool nextMoved = false;
         // From the last page to the first: each tells where the next one is.
         for (size_t i = pages.size(); hasAny && i-- > 0;) {
@@ -299,7 +310,9 @@ private:
             TRY(writeTo(book_, end - 1, &zero, 1));
 
         StreamReader book(book_);
-        const auto writeFlags = [&](uint32_t flags) { return writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags); };
+        const auto writeFlags = [&](uint32_t flags) {
+            return writeTo(book_, book_.base + 8 + HDR_FLAGS, &flags, sizeof flags);
+        };
         const uint32_t flags = header_.number(HDR_FLAGS);
         TRY(writeFlags(loadNumber<uint32_t>(&before_[8 + HDR_FLAGS]) | BOOK_SAVE_RUNS));
         for (const Write& write : writes_)
@@ -345,7 +358,7 @@ private:
         file_.header = header_;
         file_.header.setNumber(HDR_FLAGS, flags & ~BOOK_SAVE_RUNS);
         file_.onDisk = stored(header_);
-        file_.cachedEnd = 0;            // a copy of its beginning is out of date
+        file_.cachedEnd = 0;  // a copy of its beginning is out of date
         file_.bookSpace = std::move(space_);
         file_.unsavedBytes = 0;
         file_.state &= uint16_t(~OBJ_DIRTY);
@@ -374,7 +387,7 @@ Result<void> saveInPlace(ObjFileRecord& file)
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
     TRY(findAgain(file));
-    STATUS ignored;             // without a backup, which the user hears about, a save is still better than none
+    STATUS ignored;  // without a backup, which the user hears about, a save is still better than none
     ObjNetFlushDirty(&ignored, file.book.get(), 1);
     const FreeSpace* const space = bookSpace(file);
     return space ? Save(file, *space).run() : Status::ReadFailed;

@@ -16,10 +16,7 @@ namespace {
 constexpr uint32_t classBytes = 2;
 
 // More than any arena holds, and far from the end of 32 bits.
-constexpr bool isTooLarge(uint32_t recordSize)
-{
-    return recordSize > arenaAtMost;
-}
+constexpr bool isTooLarge(uint32_t recordSize) { return recordSize > arenaAtMost; }
 
 }
 
@@ -63,14 +60,11 @@ Result<void> ObjSegment::open(uint32_t imageBytes)
 uint16_t ObjSegment::mainClass() const
 {
     return arena().hasPrincipal() && hasRecord(principalRecord)
-               ? loadNumber<uint16_t>(memory + principalRecord - classBytes)
-               : uint16_t(0);
+        ? loadNumber<uint16_t>(memory + principalRecord - classBytes)
+        : uint16_t(0);
 }
 
-bool ObjSegment::isEmpty() const
-{
-    return arena().isEmpty();
-}
+bool ObjSegment::isEmpty() const { return arena().isEmpty(); }
 
 Result<uint16_t> ObjSegment::newRecord(uint16_t classNumber, uint32_t size)
 {

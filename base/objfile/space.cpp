@@ -13,10 +13,7 @@ namespace {
 
 constexpr uint64_t positions = uint64_t{1} << 32;
 
-uint64_t lengthOf(const Extent& extent, bool isLast)
-{
-    return isLast ? positions - extent.position : extent.length;
-}
+uint64_t lengthOf(const Extent& extent, bool isLast) { return isLast ? positions - extent.position : extent.length; }
 
 }
 

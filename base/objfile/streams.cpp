@@ -24,7 +24,7 @@ namespace {
 
 constexpr uint32_t shortTransfer = 65535;
 constexpr size_t localFilesAtOnce = 60;
-constexpr uint32_t pluginWindowCounts = 8;      // flag of a download context
+constexpr uint32_t pluginWindowCounts = 8;  // flag of a download context
 
 // Set by the network thread.
 std::atomic<HWND> netWindow;
@@ -134,7 +134,7 @@ bool openLocal(ObjFileStream* stream, bool writing)
     const uint32_t access = writable ? GENERIC_READ | GENERIC_WRITE : GENERIC_READ;
     stream->file = CreateFile(stream->path, access, FILE_SHARE_READ, OPEN_EXISTING);
     if (stream->file == INVALID_HANDLE_VALUE) {
-        ObjFlushPendingCloses();    // one of them may hold this very file
+        ObjFlushPendingCloses();  // one of them may hold this very file
         stream->file = CreateFile(stream->path, access, FILE_SHARE_READ, OPEN_EXISTING);
     }
     if (stream->file == INVALID_HANDLE_VALUE)
@@ -172,14 +172,15 @@ int transfer(STATUS* status, StreamRequest code, ObjFileStream* stream, uint32_t
     stream->position = position;
     stream->buffer = buffer;
     stream->count = count;
-    stream->result = STATUS(Status::ReadFailed);    // unless the window says otherwise
+    stream->result = STATUS(Status::ReadFailed);  // unless the window says otherwise
     const ARG done = stream->serve && netWindow ? ARG(stream->serve(code, stream)) : ObjNetRequest(code, stream);
     if (done == ARG(count))
         return result(status, Status::Ok);
     return result(status, stream->result ? Status(stream->result) : Status::ReadFailed);
 }
 
-int shortForm(STATUS* status, StreamRequest code, ObjFileStream* stream, uint32_t position, void* buffer, uint32_t count)
+int shortForm(STATUS* status, StreamRequest code, ObjFileStream* stream, uint32_t position, void* buffer,
+              uint32_t count)
 {
     if (count > shortTransfer)
         return result(status, Status::Failed);
@@ -277,7 +278,7 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
         return 1;
     if (how != OPEN_EXISTING || stream->flags & STREAM_WANTS_WRITING)
         return 0;
-    setReadOnly(stream, true);      // told first: such files may be read ahead
+    setReadOnly(stream, true);  // told first: such files may be read ahead
     if (openRouted(stream, GENERIC_READ, how))
         return 1;
     setReadOnly(stream, false);
@@ -287,7 +288,7 @@ int ObjNetOpen(ObjFileStream* stream, int deleteIt, uint32_t disposition)
 int ObjNetClose(ObjFileStream* stream)
 {
     ObjNetRequest(NET_CLOSE, stream);
-    closeOrphan(stream);            // the window may have died meanwhile
+    closeOrphan(stream);  // the window may have died meanwhile
     stream->flags &= uint16_t(~STREAM_WRITABLE);
     return 1;
 }
@@ -380,10 +381,7 @@ ARG ObjNetRequest(StreamRequest code, ObjFileStream* stream)
     return sendToWindow(code, stream);
 }
 
-ARG ObjNetGetAxoliteUrl(void* record)
-{
-    return netWindow ? sendToWindow(NET_LAUNCH_FOLDER, record) : 0;
-}
+ARG ObjNetGetAxoliteUrl(void* record) { return netWindow ? sendToWindow(NET_LAUNCH_FOLDER, record) : 0; }
 
 int ObjNetGetBreakAddress(void** address)
 {
@@ -393,10 +391,7 @@ int ObjNetGetBreakAddress(void** address)
     return *address != nullptr;
 }
 
-void ObjNetSetWaitHooks(const NetWaitHooks& hooks)
-{
-    waitHooks = hooks;
-}
+void ObjNetSetWaitHooks(const NetWaitHooks& hooks) { waitHooks = hooks; }
 
 void ObjNetReadSettings()
 {
@@ -426,12 +421,6 @@ int CdbNetComInit(HWND window, NETCOMINFO* info)
     return 1;
 }
 
-int CdbInMsgToVlkNet3()
-{
-    return requestRuns;
-}
+int CdbInMsgToVlkNet3() { return requestRuns; }
 
-ARG CdbGetAxoliteUrl(void* record)
-{
-    return ObjNetGetAxoliteUrl(record);
-}
+ARG CdbGetAxoliteUrl(void* record) { return ObjNetGetAxoliteUrl(record); }

@@ -32,11 +32,11 @@ enum StreamRequest : uint16_t {
 };
 
 enum StreamFlags : uint16_t {
-    STREAM_WRITABLE = 1,            // open for writing
-    STREAM_WANTS_WRITING = 2,       // a temporary file: opened for writing at once
-    STREAM_ROUTED = 4,              // served by the network window
+    STREAM_WRITABLE = 1,       // open for writing
+    STREAM_WANTS_WRITING = 2,  // a temporary file: opened for writing at once
+    STREAM_ROUTED = 4,         // served by the network window
     STREAM_ON_CDROM = 8,
-    STREAM_BOOK = 16,               // the book itself: slow media may be read ahead
+    STREAM_BOOK = 16,  // the book itself: slow media may be read ahead
 };
 
 enum StreamDriveFlags : uint16_t { STREAM_ON_NETWORK_DRIVE = 1, STREAM_READ_ONLY = 2 };
@@ -49,26 +49,26 @@ constexpr uint32_t unknownPosition = 0xFFFFFFFF;
 // the network window alone.
 struct ObjFileStream {
     char path[260] = {};
-    uint16_t flags = 0;                             // StreamFlags
-    uint16_t driveFlags = 0;                        // StreamDriveFlags
+    uint16_t flags = 0;       // StreamFlags
+    uint16_t driveFlags = 0;  // StreamDriveFlags
     HANDLE file = INVALID_HANDLE_VALUE;
-    uint32_t base = 0;                              // where the book begins in the file
+    uint32_t base = 0;  // where the book begins in the file
 
-    uint16_t openRequest = 0;                       // StreamOpenRequest
-    uint32_t access = 0, share = 0, disposition = 0;        // as for CreateFile
+    uint16_t openRequest = 0;                         // StreamOpenRequest
+    uint32_t access = 0, share = 0, disposition = 0;  // as for CreateFile
 
     uint32_t position = 0;
     void* buffer = nullptr;
     uint32_t count = 0;
-    uint32_t done = 0;                              // bytes transferred
-    STATUS result = 0;                              // 10: disk full, 11: failed
+    uint32_t done = 0;  // bytes transferred
+    STATUS result = 0;  // 10: disk full, 11: failed
 
-    HWND hostWindow = 0;                            // the browser's, while a request runs
+    HWND hostWindow = 0;  // the browser's, while a request runs
     DOWNLOADCONTEXT context = {};
 
     // Provider
     uint16_t providerFlags = 0;
-    uint32_t filePosition = unknownPosition;        // where the handle stands
+    uint32_t filePosition = unknownPosition;  // where the handle stands
     uint32_t cacheStart = unknownPosition;
     uint32_t cacheFill = 0;
     std::unique_ptr<std::byte[]> cache;
@@ -78,8 +78,8 @@ struct ObjFileStream {
 };
 
 struct NETCOMINFO {
-    HMODULE module = 0;             // the object store's
-    uint32_t message = 0;           // number of "VlkNet IO Message"
+    HMODULE module = 0;    // the object store's
+    uint32_t message = 0;  // number of "VlkNet IO Message"
 };
 
 #pragma GCC visibility push(default)

@@ -141,7 +141,7 @@ struct NePlace {
 Result<void> replaceIcon16(CExeFile& file, CExeFormat& format, const std::vector<IconImage>& images, uint32_t* length)
 {
     constexpr size_t imagesAtMost = 4;
-    constexpr uint32_t unitAtMost = 65536;      // larger ones would blow the file up
+    constexpr uint32_t unitAtMost = 65536;  // larger ones would blow the file up
     const auto unit = format.unit();
     if (!unit || *unit > unitAtMost)
         return Status::NotABook;
@@ -156,7 +156,7 @@ Result<void> replaceIcon16(CExeFile& file, CExeFormat& format, const std::vector
     group.fields(IconFileHeader{.count = uint16_t(count)});
     std::vector<Piece> pieces;
     for (size_t i = 0; i < count; i++) {
-        IconLook look = images[i].look;     // planes and bits as the bitmap itself has them
+        IconLook look = images[i].look;  // planes and bits as the bitmap itself has them
         look.planes = loadNumber<uint16_t>(&images[i].data[12]);
         look.bits = loadNumber<uint16_t>(&images[i].data[14]);
         group.fields(look, uint32_t(images[i].data.size()), uint32_t(i + 1));
@@ -194,14 +194,12 @@ std::span<const std::byte> stubOfKind(int kind)
     const bool fromLanguage = kind == 1 || kind == 3;
     const HMODULE module = fromLanguage ? GetRuntimeLocalizedDLL() : GetModuleHandle("VLBASE.DLL");
     const HRSRC resource = FindResource(module, fromLanguage ? 7000 : kind == 2 ? 712 : 714, 713);
-    const auto* bytes = static_cast<const std::byte*>(resource ? LockResource(LoadResource(module, resource)) : nullptr);
+    const auto* bytes =
+        static_cast<const std::byte*>(resource ? LockResource(LoadResource(module, resource)) : nullptr);
     return bytes ? std::span(bytes + 4, loadNumber<uint32_t>(bytes)) : std::span<const std::byte>();
 }
 
-size_t aligned(size_t place)
-{
-    return (place + 3) & ~size_t{3};
-}
+size_t aligned(size_t place) { return (place + 3) & ~size_t{3}; }
 
 }
 
@@ -221,7 +219,7 @@ private:
         std::string key;
         size_t value = 0, valueBytes = 0;
         size_t inner = 0, end = 0;
-        uint16_t valueLength = 0;       // characters, for a text
+        uint16_t valueLength = 0;  // characters, for a text
     };
 
     Result<CVersionBlock> block(size_t at, size_t limit) const;
@@ -229,7 +227,7 @@ private:
     Result<void> setText(const CVersionBlock& text, const std::string& version);
 
     uint32_t position_ = 0;
-    bool isWide_ = false;               // texts of 32-bit stubs
+    bool isWide_ = false;  // texts of 32-bit stubs
     std::vector<std::byte> bytes_;
     CVersionBlock root_;
 };
@@ -255,9 +253,9 @@ Result<std::unique_ptr<CVersionInfo>> CVersionInfo::load(CExeFile& file)
     TRY(file.read(place->data, info->bytes_.data(), *length));
 
     const auto root = info->block(0, info->bytes_.size());
-    if (!root || root->key != "VS_VERSION_INFO" || root->valueBytes < 16 ||
-        loadNumber<uint32_t>(&info->bytes_[root->value]) != 0xFEEF04BD ||
-        loadNumber<uint32_t>(&info->bytes_[root->value + 4]) <= 41)
+    if (!root || root->key != "VS_VERSION_INFO" || root->valueBytes < 16
+        || loadNumber<uint32_t>(&info->bytes_[root->value]) != 0xFEEF04BD
+        || loadNumber<uint32_t>(&info->bytes_[root->value + 4]) <= 41)
         return Status::NotABook;
     info->root_ = *root;
     return info;
@@ -307,7 +305,8 @@ Result<std::vector<CVersionInfo::CVersionBlock>> CVersionInfo::blocksIn(const CV
 
 std::array<uint16_t, 4> CVersionInfo::numbers() const
 {
-    const auto most = loadNumber<uint32_t>(&bytes_[root_.value + 8]), least = loadNumber<uint32_t>(&bytes_[root_.value + 12]);
+    const auto most = loadNumber<uint32_t>(&bytes_[root_.value + 8]),
+               least = loadNumber<uint32_t>(&bytes_[root_.value + 12]);
     return {HIWORD(most), LOWORD(most), HIWORD(least), LOWORD(least)};
 }
 
@@ -323,9 +322,9 @@ Result<void> CVersionInfo::setText(const CVersionBlock& text, const std::string&
 
 Result<void> CVersionInfo::setNumbers(const std::array<uint16_t, 4>& numbers)
 {
-    const std::string version = std::to_string(numbers[0]) + '.' + std::to_string(numbers[1]) + '.' +
-                                std::to_string(numbers[2]) + '.' + std::to_string(numbers[3]);
-    CVersionInfo changed = *this;       // all of it or nothing
+    const std::string version = std::to_string(numbers[0]) + '.' + std::to_string(numbers[1]) + '.'
+        + std::to_string(numbers[2]) + '.' + std::to_string(numbers[3]);
+    CVersionInfo changed = *this;  // all of it or nothing
     storeNumber<uint32_t>(&changed.bytes_[root_.value + 8], MAKELONG(numbers[1], numbers[0]));
     storeNumber<uint32_t>(&changed.bytes_[root_.value + 12], MAKELONG(numbers[3], numbers[2]));
 
@@ -426,7 +425,8 @@ void ExeReplaceIcon(STATUS* status, CExeFile& file, std::span<const std::byte> i
         const auto images = imagesOf(icon);
         if (!images)
             return images.status();
-        return (*format)->isPE() ? replaceIcon32(file, **format, *images) : replaceIcon16(file, **format, *images, length);
+        return (*format)->isPE() ? replaceIcon32(file, **format, *images)
+                                 : replaceIcon16(file, **format, *images, length);
     });
 }
 

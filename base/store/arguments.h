@@ -21,8 +21,11 @@ struct Argument {
     constexpr Argument(std::nullptr_t) {}
     constexpr Argument(VALUE value) : word(value.word) {}
     template<class T> Argument(T* pointer) : word(reinterpret_cast<ARG>(pointer)) {}
-    template<class T> requires std::is_integral_v<T> || std::is_enum_v<T>
-    constexpr Argument(T number) : word(ARG(number)) {}
+    template<class T>
+        requires std::is_integral_v<T> || std::is_enum_v<T>
+    constexpr Argument(T number) : word(ARG(number))
+    {
+    }
     template<class T> Argument(Stored<T> stored) : Argument(stored.get()) {}
 
     ARG word = 0;

@@ -8,14 +8,14 @@
 #include <string>
 
 struct OBJATTRS {
-    uint32_t id = 0; // of a selected object
+    uint32_t id = 0;  // of a selected object
 
     uint16_t pattern = 254;
     uint16_t lineStyle = 4;
-    int16_t vertexCount = 4; // the sides of a new polygon
+    int16_t vertexCount = 4;  // the sides of a new polygon
     bool transparent = false, useWindowsColors = false, drawDirect = false;
     COLORREF strokeColor = 0, fillColor = 0xFFFFFF;
-    uint16_t lineEnds[2] = {0x0F00, 0x0F00}; // start and end: the size in the upper byte, the kind in the lower
+    uint16_t lineEnds[2] = {0x0F00, 0x0F00};  // start and end: the size in the upper byte, the kind in the lower
 
     // Texts. Lengths are page units.
     FDESC font;
@@ -25,11 +25,11 @@ struct OBJATTRS {
     int16_t tabSpacing = 720;
 
     // Buttons and fields
-    uint16_t face = 7;         // of a button: a push button
-    uint16_t fieldType = 1902; // wraps words
+    uint16_t face = 7;          // of a button: a push button
+    uint16_t fieldType = 1902;  // wraps words
     uint16_t captionPosition = 0;
     uint16_t borderValue = 0;
-    uint16_t creationKind = 1; // with 1 here and as borderValue, a field starts with the text
+    uint16_t creationKind = 1;  // with 1 here and as borderValue, a field starts with the text
     bool highlight = true, enabled = true, activated = true;
     std::string caption, text;
 
@@ -37,5 +37,5 @@ struct OBJATTRS {
     uint32_t colorCount = 0;
     bool hasColorTable = false, runPacked = false;
     uint16_t mappingMode = 0;
-    const void* bitmapInfo = nullptr; // the header and the colours of a paint object's bitmap
+    const void* bitmapInfo = nullptr;  // the header and the colours of a paint object's bitmap
 };

@@ -34,23 +34,23 @@ struct ClassHandlers {
 };
 
 enum class Behaviour : uint8_t {
-    ClipsToView = 0,            // pages
-    Backs = 1,                  // backgrounds
-    DrawsMembers = 2,           // groups
+    ClipsToView = 0,   // pages
+    Backs = 1,         // backgrounds
+    DrawsMembers = 2,  // groups
     SolidColors = 3,
     Text = 4,
-    PageDependent = 5,          // record fields
+    PageDependent = 5,  // record fields
     SolidArrowheads = 6,
     TakesFocus = 7,
     ForcesFocus = 8,
-    Graphic = 9,                // all that is drawn on a layer
-    HearsAuthorMode = 10,       // gets AuthorModeChanged
-    PlacesWindow = 11,          // gets EnterView, LeaveView, MappingChanged
-    HearsProgramFocus = 12,     // gets ProgramFocusChanged
+    Graphic = 9,             // all that is drawn on a layer
+    HearsAuthorMode = 10,    // gets AuthorModeChanged
+    PlacesWindow = 11,       // gets EnterView, LeaveView, MappingChanged
+    HearsProgramFocus = 12,  // gets ProgramFocusChanged
     NativeMouse = 13,
     HitByRectangle = 14,
-    WindowAbove = 15,           // lives in a window of its own, at levels 6 and 7
-    WindowBelow = 16,           // ... at levels 4 and 5
+    WindowAbove = 15,  // lives in a window of its own, at levels 6 and 7
+    WindowBelow = 16,  // ... at levels 4 and 5
 };
 constexpr int behaviourCount = 17;
 
@@ -74,14 +74,14 @@ private:
 // find in it; 0: the class has no such thing.
 struct ClassConstants {
     uint16_t instanceSize = 0;
-    uint8_t penStyle = 0;           // a byte
-    uint8_t penIndex = 0;           // 16 bits
-    uint8_t pattern = 0;            // a byte
-    uint8_t patternIndex = 0;       // 16 bits
-    uint8_t vertexCount = 0;        // 16 bits
-    uint8_t vertexBlock = 0;        // 16 bits
+    uint8_t penStyle = 0;      // a byte
+    uint8_t penIndex = 0;      // 16 bits
+    uint8_t pattern = 0;       // a byte
+    uint8_t patternIndex = 0;  // 16 bits
+    uint8_t vertexCount = 0;   // 16 bits
+    uint8_t vertexBlock = 0;   // 16 bits
     uint8_t vertexFrame = 0;
-    bool ownDrawRect = false;       // answers Property::DrawRectangle
+    bool ownDrawRect = false;  // answers Property::DrawRectangle
 };
 
 // A message that the class sends to scripts. The arguments' descriptions belong
@@ -107,7 +107,7 @@ enum class SourceKind : int32_t {
     SystemBook = 1,
     OldLibrary = 2,
     Library = 3,
-    OldControl = 4,             // these and OldEmbedded are kept as placeholders
+    OldControl = 4,  // these and OldEmbedded are kept as placeholders
     Control = 5,
     OldEmbedded = 6,
     Embedded = 7,
@@ -116,13 +116,13 @@ enum class SourceKind : int32_t {
 // What is filled for one registration.
 struct CLASSDESC {
     CLASSTABLE* table = nullptr;
-    const char* sourceName = nullptr;       // file of the library or system book
-    ObjectClass number = {};                // given with `fixed`, else answered
+    const char* sourceName = nullptr;  // file of the library or system book
+    ObjectClass number = {};           // given with `fixed`, else answered
     Behaviours behaviours;
     ClassConstants constants;
-    bool linked = false;                    // not built in
+    bool linked = false;  // not built in
     bool fixed = false;
-    bool storedIsOlder = false;             // answered: the book's objects are older than the code
+    bool storedIsOlder = false;  // answered: the book's objects are older than the code
     bool iconEnabled = false;
     CLSID clsid;
     const char* controlFile = nullptr;
@@ -132,22 +132,22 @@ struct CLASSDESC {
 // What a class says about itself. The row keeps copies.
 struct CLASSINFO {
     uint16_t version = 0;
-    uint16_t extraBytes = 0;                // that its records have beyond the parent's
+    uint16_t extraBytes = 0;  // that its records have beyond the parent's
     const char* name = "";
     const char* parentName = nullptr;
     std::span<const PropertyListEntry> properties = {};
     std::span<const ClassMessage> messages = {};
-    std::span<const std::byte> ownData = {};        // kept in the book
+    std::span<const std::byte> ownData = {};  // kept in the book
     ClassHandlers handlers = {};
 
-    bool isTool = false;                    // shown on the tool palette
-    bool isControl = false;                 // its row gets the handlers of hosted controls
+    bool isTool = false;     // shown on the tool palette
+    bool isControl = false;  // its row gets the handlers of hosted controls
     bool option = false;
     std::array<uint16_t, 2> toolWords = {};
-    HBITMAP toolBitmap = 0;                 // goes with the row
+    HBITMAP toolBitmap = 0;  // goes with the row
 
     CLASSDESC* desc = nullptr;
-    STATUS* status = nullptr;               // where a registration tells why it failed
+    STATUS* status = nullptr;  // where a registration tells why it failed
 };
 
 struct CLASSROW {
@@ -156,22 +156,22 @@ struct CLASSROW {
     ClassConstants constants;
 
     bool inUse = false;
-    bool linked = false;                    // not built in; such classes are all drawn
+    bool linked = false;  // not built in; such classes are all drawn
     bool isTool = false;
     bool isControl = false;
     bool option = false;
-    bool iconEnabled = false;               // and its objects can be made from a list of points
+    bool iconEnabled = false;  // and its objects can be made from a list of points
 
-    std::string name;                       // in small letters
+    std::string name;  // in small letters
     uint16_t nameHash = 0;
-    std::vector<std::shared_ptr<const StdPropDesc>> properties;     // none is null
+    std::vector<std::shared_ptr<const StdPropDesc>> properties;  // none is null
     std::vector<ClassMessage> messages;
     std::span<std::byte> ownData;
     CLASSENTRY* entry = nullptr;
     ARG linkArgument = 0;
     std::array<uint16_t, 2> toolWords = {};
     HBITMAP toolBitmap = 0;
-    ClassHandlers ownHandlers;              // differ from `handlers` for controls
+    ClassHandlers ownHandlers;  // differ from `handlers` for controls
 
     bool has(Behaviour behaviour) const { return behaviours.has(behaviour); }
 };
@@ -179,13 +179,13 @@ struct CLASSROW {
 struct CLASSTABLE {
     struct LoadedSource {
         std::string name;
-        CLASSTABLE* table = nullptr;        // of a bound system book
+        CLASSTABLE* table = nullptr;  // of a bound system book
     };
 
-    std::vector<CLASSROW> rows;             // by class number; they never move
-    OP record = nullptr;                    // the stored table, locked
+    std::vector<CLASSROW> rows;  // by class number; they never move
+    OP record = nullptr;         // the stored table, locked
     ObjFile file = 0;
-    std::vector<HMODULE> modules;           // of extensions, each loaded once for this table
+    std::vector<HMODULE> modules;  // of extensions, each loaded once for this table
     std::vector<LoadedSource> loadedSources;
 
     // Null when no class has the number.
@@ -202,8 +202,10 @@ enum class Slot : uint8_t { Message = 0, Get = 1, Set = 2 };
 // Delivery. A class without that handler answers 0. Call the typed forms below.
 ARG ObjSendMsgOP(STATUS* status, Slot slot, OP record, uint16_t number, ARG first, ARG second);
 ARG ObjSendMsgOH(STATUS* status, Slot slot, ObjFile file, OH record, uint16_t number, ARG first, ARG second);
-ARG ObjSendMsgNear(STATUS* status, Slot slot, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second);
-ARG ObjExportMsgNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second, Slot slot);
+ARG ObjSendMsgNear(STATUS* status, Slot slot, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first,
+                   ARG second);
+ARG ObjExportMsgNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second,
+                     Slot slot);
 // 1 when the record behind that class word answers anything but 0.
 int ObjSendMsgTest(STATUS* status, ObjSegment* segment, void* classWord, StoreMessage message, ARG argument);
 
@@ -260,17 +262,20 @@ inline Result<ARG> setProperty(ObjFile file, OH record, Property property, Argum
 
 // ... and to another of the same segment. Damaged when no record begins at the offset.
 
-inline Result<ARG> sendMessage(OP anyOfSegment, uint16_t nearOffset, StoreMessage message, Argument first = {}, Argument second = {})
+inline Result<ARG> sendMessage(OP anyOfSegment, uint16_t nearOffset, StoreMessage message, Argument first = {},
+                               Argument second = {})
 {
     return ask(ObjSendMsgNear, Slot::Message, anyOfSegment, nearOffset, uint16_t(message), first.word, second.word);
 }
 
-inline Result<ARG> getProperty(OP anyOfSegment, uint16_t nearOffset, Property property, Argument first = {}, Argument second = {})
+inline Result<ARG> getProperty(OP anyOfSegment, uint16_t nearOffset, Property property, Argument first = {},
+                               Argument second = {})
 {
     return ask(ObjSendMsgNear, Slot::Get, anyOfSegment, nearOffset, uint16_t(property), first.word, second.word);
 }
 
-inline Result<ARG> setProperty(OP anyOfSegment, uint16_t nearOffset, Property property, Argument first = {}, Argument second = {})
+inline Result<ARG> setProperty(OP anyOfSegment, uint16_t nearOffset, Property property, Argument first = {},
+                               Argument second = {})
 {
     return ask(ObjSendMsgNear, Slot::Set, anyOfSegment, nearOffset, uint16_t(property), first.word, second.word);
 }

@@ -4,8 +4,8 @@
 #include "base/store/arguments.h"
 
 struct NOTICEBLOCK {
-    ARG second = 0;                 // the notice's second argument
-    HWND window = 0;                // of the instance
+    ARG second = 0;   // the notice's second argument
+    HWND window = 0;  // of the instance
 };
 
 // The client may call the store meanwhile, and even destroy the instance.
@@ -14,8 +14,8 @@ using CDBCLIENTPROC = ARG (*)(Notice notice, ARG argument, const NOTICEBLOCK* bl
 // Notice::ObjectEvent. A class sends (its record, this block); the client gets
 // (the message, this block) with the object filled in.
 struct OBJECTEVENT {
-    uint16_t message = 0;           // number of a script message
-    VALUE object;                   // counted by the store for the length of the call
+    uint16_t message = 0;  // number of a script message
+    VALUE object;          // counted by the store for the length of the call
     ARG first = 0, second = 0;
 };
 
@@ -35,7 +35,7 @@ struct CURRENTBOOK {
 // The record of a frame in which a control is active in place. It is the
 // client's, who may derive a larger one.
 struct OLEWINDOW {
-    OP siteObject = nullptr;        // the record of the active control
+    OP siteObject = nullptr;  // the record of the active control
 };
 
 // What Notice::LeaveEditing is answered with when the user stays.

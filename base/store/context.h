@@ -18,21 +18,21 @@ struct THREADREC;
 
 struct STORECONTEXT {
     CDBINSTANCE* instance = nullptr;
-    THREADREC* thread = nullptr;            // null when the call came through a reference
-    bool throughInstance = false;           // and not through one of its further threads
+    THREADREC* thread = nullptr;   // null when the call came through a reference
+    bool throughInstance = false;  // and not through one of its further threads
 
     ObjFile file = 0;
-    OP book = nullptr;                      // the records are locked by their entries
+    OP book = nullptr;  // the records are locked by their entries
     CLASSTABLE* classes = nullptr;
 
-    LAYERENTRY* layer = nullptr;            // the page, or a background that stands alone
+    LAYERENTRY* layer = nullptr;  // the page, or a background that stands alone
     bool onBackground = false;
     OP page = nullptr;
     OP background = nullptr;
 
     ARG focusValue = 0;
-    THREADREC* undoThread = nullptr;        // whose log is being played back
-    ARG drawing = 0;                        // the display's, while it draws
+    THREADREC* undoThread = nullptr;  // whose log is being played back
+    ARG drawing = 0;                  // the display's, while it draws
 };
 
 enum class HandleKind : uint8_t { Either = 1, Thread = 2, Instance = 3 };

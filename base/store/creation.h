@@ -7,9 +7,9 @@
 
 // An object is drawn by hand in three steps: Start, any number of the drag steps, Finish.
 enum class CreateCommand : uint16_t {
-    Start = 4116, // a packed point, OBJATTRS -> the id
+    Start = 4116,  // a packed point, OBJATTRS -> the id
     StartCentred = 4117,
-    Finish = 4129, // whether the object stays, the handle held -> that handle
+    Finish = 4129,  // whether the object stays, the handle held -> that handle
     FinishCentred = 4130,
     // A packed distance, the handle held -> the handle held now. They go to the object as messages.
     DragStart = 12312,
@@ -20,7 +20,7 @@ enum class CreateCommand : uint16_t {
 };
 
 enum FileStatusBits : uint16_t {
-    FILE_LOCKED_TWICE = 8, // besides the lowest three of ObjFileStateBits
+    FILE_LOCKED_TWICE = 8,  // besides the lowest three of ObjFileStateBits
     FILE_NOT_TO_BE_SAVED = 0x40,
 };
 
@@ -31,8 +31,8 @@ int CdbCheckBoundDtl(int32_t value, int axis);
 
 // Makes the object and selects it. Points are page units. The answer is its id, and 0 is one too.
 // With `ask`, a control may refuse.
-uint32_t CdbNewObject(STATUS* status, uint16_t handle, ObjectClass objectClass, uint16_t pointCount, const POINT* points,
-                      const OBJATTRS* attributes, int ask);
+uint32_t CdbNewObject(STATUS* status, uint16_t handle, ObjectClass objectClass, uint16_t pointCount,
+                      const POINT* points, const OBJATTRS* attributes, int ask);
 // One creation at a time. The start names the class, later commands the id that it answered.
 ARG CdbSendCreate(STATUS* status, uint16_t handle, uint32_t classOrId, CreateCommand command, ARG first, ARG second);
 

@@ -25,7 +25,7 @@ struct SaveAsRequest {
     const char* path = nullptr;
     bool overwrite = false;
     bool compact = false;
-    int stubKind = 0;               // not 0: as a program (base/objfile/stubs.h)
+    int stubKind = 0;  // not 0: as a program (base/objfile/stubs.h)
     int checkLevel = 0;
     SaveOptions options = {};
 };
@@ -43,9 +43,9 @@ enum class SaveKind : uint16_t { ReadOnly = 0, Writable = 1, OldVersion = 2, Rem
 
 enum class MultiSave : uint16_t {
     All = 0,
-    Close = 1,                      // and 2
-    OfModule = 3,                   // books that windows of that module show
-    OfOwner = 4,                    // ... and of those, the windows of viewers of one book
+    Close = 1,     // and 2
+    OfModule = 3,  // books that windows of that module show
+    OfOwner = 4,   // ... and of those, the windows of viewers of one book
 };
 
 // IDYES, IDNO or IDCANCEL.

@@ -15,36 +15,36 @@ enum class FocusLevel : uint16_t { Inactive = 0, Shown = 1, WithCaret = 2 };
 // Part of an instance.
 struct FOCUSSTATE {
     ObjectClass objectClass = ObjectClass::MemoryBlock;
-    LAYERENTRY* layer = nullptr; // one that the instance shows; not counted
-    uint16_t object = 0;         // near offset; 0: nothing has the focus
+    LAYERENTRY* layer = nullptr;  // one that the instance shows; not counted
+    uint16_t object = 0;          // near offset; 0: nothing has the focus
     FocusLevel level = FocusLevel::Inactive;
 };
 
 // Part of an instance: caret and selection of the text that has the focus. Positions are bytes.
 struct TEXTSELSTATE {
     uint16_t anchor = 0, caret = 0;
-    uint16_t selectionStart = 0, selectionEnd = 0; // the same two, in order
-    uint16_t pendingFont = 0;                      // for what is typed next; 0: none
-    uint16_t hotwordState = 0;                     // 1 no hotword is selected, 2 mixed, 3 one hotword
+    uint16_t selectionStart = 0, selectionEnd = 0;  // the same two, in order
+    uint16_t pendingFont = 0;                       // for what is typed next; 0: none
+    uint16_t hotwordState = 0;                      // 1 no hotword is selected, 2 mixed, 3 one hotword
     bool hotwordCached = false;
     bool scrollBarHeld = false;
     bool fontParked = false;
-    POINT caretPlace; // page units
-    SIZE caretSize;   // no height: hidden
+    POINT caretPlace;  // page units
+    SIZE caretSize;    // no height: hidden
 };
 
 // The argument of the notice FocusChanged.
 struct FOCUSINFO {
     ObjectClass layerClass = ObjectClass::MemoryBlock;
-    ObjectClass objectClass = ObjectClass::MemoryBlock; // MemoryBlock: nothing has the focus
+    ObjectClass objectClass = ObjectClass::MemoryBlock;  // MemoryBlock: nothing has the focus
     uint32_t id = 0;
-    bool textLocked = false;                  // fields: activated
-    bool pressed = false, highlights = false; // buttons
+    bool textLocked = false;                   // fields: activated
+    bool pressed = false, highlights = false;  // buttons
     uint16_t hotwordState = 0;
     FocusLevel level = FocusLevel::Inactive;
     uint16_t selectionLength = 0;
-    bool selectsLines = false; // a list for the reader: takes the focus on a background too
-    HWND openList = 0;         // combo boxes
+    bool selectsLines = false;  // a list for the reader: takes the focus on a background too
+    HWND openList = 0;          // combo boxes
 };
 
 enum class FocusMode : uint16_t {
@@ -54,12 +54,12 @@ enum class FocusMode : uint16_t {
     PreviousField = 2,
     Next = 3,
     Previous = 4,
-    Keep = 5,         // only the level changes
-    OnPage = 6,       // an id
-    OnBackground = 7, // an id
+    Keep = 5,          // only the level changes
+    OnPage = 6,        // an id
+    OnBackground = 7,  // an id
     NextAnyField = 8,
-    FindMnemonic = 9, // a MnemonicSearch; the focus stays
-    Object = 10,      // an OP; with instance 0, in the instance that shows it
+    FindMnemonic = 9,  // a MnemonicSearch; the focus stays
+    Object = 10,       // an OP; with instance 0, in the instance that shows it
 };
 
 // Added to the level: an object of an extension's class takes the focus even when Tab passes it over.
@@ -68,15 +68,15 @@ constexpr uint16_t FOCUS_FORCED = 8;
 struct MnemonicSearch {
     struct Match {
         bool found = false;
-        FocusMode where = FocusMode::None; // OnPage or OnBackground
+        FocusMode where = FocusMode::None;  // OnPage or OnBackground
         ObjectClass objectClass = ObjectClass::MemoryBlock;
         uint32_t id = 0;
     };
 
     uint8_t character = 0;
-    bool afterFocus = false; // only an object behind the focus can be the result
-    Match result;            // may take the focus
-    Match fallback;          // the first of all
+    bool afterFocus = false;  // only an object behind the focus can be the result
+    Match result;             // may take the focus
+    Match fallback;           // the first of all
 };
 
 // Lower half of the first argument of the message FocusChange. The second holds the old level in its

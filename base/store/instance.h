@@ -25,30 +25,33 @@ enum class Shown : uint8_t { Nothing = 0, Background = 1, Page = 2 };
 enum class Attached : uint8_t { NoBook = 1, NewBook = 2, OpenedBook = 3 };
 
 struct THREADREC {
-    CDBTHREAD handle = 0;               // odd, also for an instance's own record
+    CDBTHREAD handle = 0;  // odd, also for an instance's own record
     CDBINSTANCE* owner = nullptr;
     Attached attached = Attached::NoBook;
     Shown shown = Shown::Nothing;
     bool editing = false;
 
-    BookEntry* book = nullptr;          // locked
-    LAYERENTRY* page = nullptr;         // counted; stays while its background is shown alone
-    LAYERENTRY* background = nullptr;   // the page's
+    BookEntry* book = nullptr;         // locked
+    LAYERENTRY* page = nullptr;        // counted; stays while its background is shown alone
+    LAYERENTRY* background = nullptr;  // the page's
 
     SELECTIONLIST selection;
     UNDOLOG undo;
 
     // The layer whose objects are selected and edited.
-    LAYERENTRY* layer() const { return shown == Shown::Page ? page : shown == Shown::Background ? background : nullptr; }
+    LAYERENTRY* layer() const
+    {
+        return shown == Shown::Page ? page : shown == Shown::Background ? background : nullptr;
+    }
 };
 
 struct CDBINSTANCE {
     CDBID handle = 0;
     CDBCLIENTPROC client = nullptr;
-    THREADREC* thread = nullptr;        // its own; never null
+    THREADREC* thread = nullptr;  // its own; never null
     uint16_t extraThreads = 0;
     HWND window = 0;
-    VALUE object = {0x4000000};         // the viewer that it shows; counted by the client
+    VALUE object = {0x4000000};  // the viewer that it shows; counted by the client
 
     // How it opens books: as system books, or as ones whose changes are never kept.
     bool opensSystemBooks = false;
@@ -56,12 +59,12 @@ struct CDBINSTANCE {
 
     FOCUSSTATE focus;
     TEXTSELSTATE text;
-    uint16_t enteredGroup = 0;          // near offset of the group whose members are edited
-    int objectEventsHeld = 0;           // not 0: Notice::ObjectEvent is dropped
-    ARG noticeValue = 0;                // answer to Notice::GetInstanceValue
+    uint16_t enteredGroup = 0;  // near offset of the group whose members are edited
+    int objectEventsHeld = 0;   // not 0: Notice::ObjectEvent is dropped
+    ARG noticeValue = 0;        // answer to Notice::GetInstanceValue
     OLEWINDOW* oleWindow = nullptr;
 
-    VIEW* view = nullptr;               // base/display/view.h; never null
+    VIEW* view = nullptr;  // base/display/view.h; never null
 };
 
 // Stops the walk by answering 0 or setting a status.

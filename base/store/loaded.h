@@ -26,27 +26,27 @@ struct BookStamps {
 
 struct BookEntry {
     uint16_t number = 0;
-    uint32_t serial = 0;                // never the same for two entries
-    std::string path;                   // empty for a new book
-    std::string source;                 // the URL or path that it was asked for by
+    uint32_t serial = 0;  // never the same for two entries
+    std::string path;     // empty for a new book
+    std::string source;   // the URL or path that it was asked for by
 
-    ObjFile file = 0;                   // 0 while it is closed
+    ObjFile file = 0;  // 0 while it is closed
     uint32_t fileType = 0;
-    OH handle = 0;                      // of the book record
-    OP record = nullptr;                // locked, like the next; null while it is closed
-    OP viewers = nullptr;               // the window segment
+    OH handle = 0;         // of the book record
+    OP record = nullptr;   // locked, like the next; null while it is closed
+    OP viewers = nullptr;  // the window segment
     CLASSTABLE* classes = nullptr;
     BookStamps stamps;
 
-    uint16_t locks = 0;                 // threads that show it and calls at work: it stays open
-    uint32_t references = 0;            // the entry stays
+    uint16_t locks = 0;       // threads that show it and calls at work: it stays open
+    uint32_t references = 0;  // the entry stays
     CDBID editor = 0;
     SaveAnswer saveAnswer = SaveAnswer::NotAsked;
 
     bool opening = false;
     bool closing = false;
-    bool lettingGo = false;             // of its layers, which can't be loaded meanwhile
-    bool isScratch = false;             // changes are dropped without a question
+    bool lettingGo = false;  // of its layers, which can't be loaded meanwhile
+    bool isScratch = false;  // changes are dropped without a question
     bool isSystemBook = false;
     bool isRemote = false;
     bool paletteChanged = false;
@@ -56,14 +56,14 @@ constexpr uint16_t unknownIndex = 0xFFFF;
 
 struct LAYERENTRY {
     uint16_t number = 0;
-    BookEntry* book = nullptr;          // counted
-    LAYERENTRY* background = nullptr;   // of a page; counted once for each count of the page
-    OH handle = 0;                      // 0: dead, the layer was deleted
-    OP record = nullptr;                // locked; null while unloaded, and when dead
+    BookEntry* book = nullptr;         // counted
+    LAYERENTRY* background = nullptr;  // of a page; counted once for each count of the page
+    OH handle = 0;                     // 0: dead, the layer was deleted
+    OP record = nullptr;               // locked; null while unloaded, and when dead
     uint32_t id = 0;
-    uint16_t index = unknownIndex;      // in the book's list of pages or backgrounds
+    uint16_t index = unknownIndex;  // in the book's list of pages or backgrounds
     bool mustAskIndex = false;
-    bool prepared = false;              // for display
+    bool prepared = false;  // for display
     uint32_t references = 0;
 
     // The next object id: at the last load or save, before that, and when it was unloaded.
@@ -79,7 +79,7 @@ struct LayerLookup {
     OH handle = 0;
     uint32_t id = 0;
     uint16_t index = 0;
-    uint32_t backgroundId = 0;          // of a page
+    uint32_t backgroundId = 0;  // of a page
     bool skipped = false;
 };
 

@@ -11,7 +11,7 @@ struct LAYERENTRY;
 enum PrepareOptions : uint16_t {
     PREPARE_FREE_PICTURES = 1,
     PREPARE_DISPLAY = 2,
-    PREPARE_FIRST_LOAD = 4,         // what the file holds of handles and indexes is of no use
+    PREPARE_FIRST_LOAD = 4,  // what the file holds of handles and indexes is of no use
     PREPARE_REFRESH = 8,
     RELEASE_ALL = 7,
 };
@@ -19,7 +19,7 @@ enum PrepareOptions : uint16_t {
 // The second argument of StoreMessage::Prepare.
 struct PREPAREREQUEST {
     ObjFile file = 0;
-    LAYERENTRY* layer = nullptr;    // may be null
+    LAYERENTRY* layer = nullptr;  // may be null
 };
 
 #pragma GCC visibility push(default)

@@ -11,7 +11,7 @@ struct STORESCREEN {
     uint32_t colorDepth = 0;
     uint16_t pixelsPerInchX = 0, pixelsPerInchY = 0;
     uint16_t colorCount = 0;
-    HBITMAP colorBitmap = 0;            // 8 x 8, like the screen
+    HBITMAP colorBitmap = 0;  // 8 x 8, like the screen
 
     // In page units.
     int16_t onePixelX = 0, onePixelY = 0;

@@ -12,9 +12,9 @@ struct THREADREC;
 
 // Part of a thread.
 struct SELECTIONLIST {
-    std::vector<uint16_t> objects; // near offsets, from the back to the front
-    bool layerItself = false;      // the list is empty then
-    bool viewers = false;          // the list holds viewers
+    std::vector<uint16_t> objects;  // near offsets, from the back to the front
+    bool layerItself = false;       // the list is empty then
+    bool viewers = false;           // the list holds viewers
 };
 
 struct SELECTIONINFO {
@@ -24,57 +24,57 @@ struct SELECTIONINFO {
     int32_t kind = nothing;
     int32_t count = 0;
     RECT bounds;
-    uint32_t undoState = 0; // as in the notice UndoChanged
+    uint32_t undoState = 0;  // as in the notice UndoChanged
 };
 
 // Arguments -> answer. An object is its near offset; "held" is an object << 16 | its handle or vertex.
 enum class SelectCommand : uint16_t {
-    Cut = 4096,   // -, the page's id when the layer is selected
-    Copy = 4097,  // likewise
-    Clear = 4098, // the page's id when the layer is selected
-    Paste = 4099, // paste record, OBJATTRS
+    Cut = 4096,    // -, the page's id when the layer is selected
+    Copy = 4097,   // likewise
+    Clear = 4098,  // the page's id when the layer is selected
+    Paste = 4099,  // paste record, OBJATTRS
     SelectNone = 4101,
-    SelectAll = 4102, // -> count
-    Add = 4103,       // object
-    Remove = 4104,    // object
-    HitHandle = 4108, // point, HITINFO -> held, or 0
+    SelectAll = 4102,  // -> count
+    Add = 4103,        // object
+    Remove = 4104,     // object
+    HitHandle = 4108,  // point, HITINFO -> held, or 0
     Group = 4109,
     Ungroup = 4110,
-    ClassAt = 4111,     // index -> class
-    ChangeOrder = 4114, // Reorder
-    ShowHandles = 4115, // object, or 0 for all
-    BeginResize = 4133, // -, held
-    Resize = 4134,      // distance, held -> held
-    EndResize = 4135,   // -, held
+    ClassAt = 4111,      // index -> class
+    ChangeOrder = 4114,  // Reorder
+    ShowHandles = 4115,  // object, or 0 for all
+    BeginResize = 4133,  // -, held
+    Resize = 4134,       // distance, held -> held
+    EndResize = 4135,    // -, held
     BeginMove = 4139,
-    Move = 4140, // dx, dy
+    Move = 4140,  // dx, dy
     EndMove = 4141,
-    MouseDown = 4148, // as the message, to the one object
+    MouseDown = 4148,  // as the message, to the one object
     SelectLayer = 4158,
-    BeginDragVertex = 4159, // -, held
-    DragVertex = 4160,      // point, held
-    EndDragVertex = 4161,   // point, held
+    BeginDragVertex = 4159,  // -, held
+    DragVertex = 4160,       // point, held
+    EndDragVertex = 4161,    // point, held
     ShowVertexHandles = 4162,
-    HitVertex = 4163,        // point, HITINFO -> held, or 0
-    Align = 4166,            // Alignment
-    SelectInside = 4167,     // top left, bottom right -> count
-    IdAt = 4173,             // index -> id
-    SelectClass = 4178,      // class -> count
-    CountOfClass = 4190,     // class -> count, members of groups included
-    PlacePicture = 4191,     // GRAPHICIMPORT, OBJATTRS
-    ShowPictures = 4192,     // whether pictures show their contents
-    Transform = 4193,        // as the message, to all objects
-    PasteDescriptor = 4198,  // as Paste
-    Duplicate = 4199,        // record with the distance, the page's id
-    DeleteVertex = 4200,     // -, held
-    InsertVertex = 4201,     // -, held
-    AddViewer = 4202,        // viewer
-    RemoveQuietly = 4203,    // object
-    AddReference = 4204,     // reference, whether it may lie outside the entered group
-    RemoveReference = 4205,  // reference
-    EnterGroup = 4206,       // group, or 0 to leave it
-    CanDelete = 4229,        // -> 1 or 0
-    CanEnterEditMode = 4230, // these four as messages, to the one object
+    HitVertex = 4163,         // point, HITINFO -> held, or 0
+    Align = 4166,             // Alignment
+    SelectInside = 4167,      // top left, bottom right -> count
+    IdAt = 4173,              // index -> id
+    SelectClass = 4178,       // class -> count
+    CountOfClass = 4190,      // class -> count, members of groups included
+    PlacePicture = 4191,      // GRAPHICIMPORT, OBJATTRS
+    ShowPictures = 4192,      // whether pictures show their contents
+    Transform = 4193,         // as the message, to all objects
+    PasteDescriptor = 4198,   // as Paste
+    Duplicate = 4199,         // record with the distance, the page's id
+    DeleteVertex = 4200,      // -, held
+    InsertVertex = 4201,      // -, held
+    AddViewer = 4202,         // viewer
+    RemoveQuietly = 4203,     // object
+    AddReference = 4204,      // reference, whether it may lie outside the entered group
+    RemoveReference = 4205,   // reference
+    EnterGroup = 4206,        // group, or 0 to leave it
+    CanDelete = 4229,         // -> 1 or 0
+    CanEnterEditMode = 4230,  // these four as messages, to the one object
     EnterEditMode = 4231,
     LeaveEditMode = 4232,
     ObjectCommand = 4235,

@@ -14,7 +14,7 @@ struct SOURCEDESC {
 struct SOURCERECORD {
     SourceKind kind = SourceKind::Library;
     std::string name;
-    std::string path;                   // where the file was found, or what the control is called
+    std::string path;  // where the file was found, or what the control is called
     CLSID clsid;
 };
 using SOURCELIST = std::vector<SOURCERECORD>;
@@ -27,7 +27,7 @@ struct SOURCEUSE {
 
     bool mayRemove = false;
     bool loaded = false;
-    std::vector<Class> classes;         // those that have objects
+    std::vector<Class> classes;  // those that have objects
 };
 
 enum class Linked : int { Failed = 0, Done = 1, Already = 3 };

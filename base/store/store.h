@@ -19,35 +19,35 @@ struct CLASSTABLE;
 
 // How a page is looked for, and what the key is then.
 enum class PageBy : uint16_t {
-    Index = 0,                  // from 0
+    Index = 0,  // from 0
     Id = 1,
-    Name = 2,                   // a text
+    Name = 2,  // a text
     First = 3,
-    Next = 4,                   // these two go round; the key is the reference of the
-    Previous = 5,               // page to start from, or 0 for the one that is shown
+    Next = 4,      // these two go round; the key is the reference of the
+    Previous = 5,  // page to start from, or 0 for the one that is shown
     Last = 6,
-    BackgroundId = 7,           // the first page of that background
+    BackgroundId = 7,  // the first page of that background
     BackgroundName = 8,
-    Hidden = 11,                // the page that is in no list
-    NextOfBackground = 12,      // an index
+    Hidden = 11,            // the page that is in no list
+    NextOfBackground = 12,  // an index
     PreviousOfBackground = 13,
-    IndexInBackground = 14,     // PAGEOFBACKGROUND of base/classes/pagerequests.h
-    FirstUnskipped = 15,        // as First ... Previous, without pages that navigation
-    LastUnskipped = 16,         // skips; the key as for Next
+    IndexInBackground = 14,  // PAGEOFBACKGROUND of base/classes/pagerequests.h
+    FirstUnskipped = 15,     // as First ... Previous, without pages that navigation
+    LastUnskipped = 16,      // skips; the key as for Next
     NextUnskipped = 17,
     PreviousUnskipped = 18,
-    NameInBackground = 19,      // PAGEOFBACKGROUND
-    Handle = 321,               // only among those that are loaded
+    NameInBackground = 19,  // PAGEOFBACKGROUND
+    Handle = 321,           // only among those that are loaded
 };
 
 enum class ObjectBy : uint16_t { Id = 1, Name = 2 };
 enum class Repaint : uint8_t { No = 0, Yes = 1, WithBackground = 2 };
 
 enum class Same : uint16_t {
-    Book = 1,                   // they lie in the same book
-    Layer = 2,                  // ... on the same page or background
+    Book = 1,   // they lie in the same book
+    Layer = 2,  // ... on the same page or background
     Object = 4,
-    Parent = 8,                 // pages of one background, objects of one layer or group
+    Parent = 8,  // pages of one background, objects of one layer or group
 };
 
 // The answer of CdbClientStatus.
@@ -173,7 +173,7 @@ VALUE CdbVALUEnewKEYWORD(ENVPACKET* packet, CDBID instance, uint16_t keywordType
 class [[nodiscard]] Reference {
 public:
     Reference() = default;
-    explicit Reference(VALUE counted) : value_(counted) {}          // takes the count over
+    explicit Reference(VALUE counted) : value_(counted) {}  // takes the count over
     Reference(const Reference& other) : value_(CdbRefVALUE(other.value_)) {}
     Reference(Reference&& other) noexcept : value_(other.release()) {}
     Reference& operator=(Reference other) noexcept
@@ -199,17 +199,20 @@ Result<Reference> askReference(VALUE (*function)(STATUS*, Parameters...), Argume
     return Reference(made);
 }
 
-inline Result<ARG> sendMessage(CDBID instance, VALUE object, StoreMessage message, Argument first = {}, Argument second = {})
+inline Result<ARG> sendMessage(CDBID instance, VALUE object, StoreMessage message, Argument first = {},
+                               Argument second = {})
 {
     return ask(CdbSendVALUEex, instance, object, message, first.word, second.word);
 }
 
-inline Result<ARG> getProperty(CDBID instance, VALUE object, Property property, Argument first = {}, Argument second = {})
+inline Result<ARG> getProperty(CDBID instance, VALUE object, Property property, Argument first = {},
+                               Argument second = {})
 {
     return ask(CdbGetVALUEex, instance, object, property, first.word, second.word);
 }
 
-inline Result<ARG> setProperty(CDBID instance, VALUE object, Property property, Argument first = {}, Argument second = {})
+inline Result<ARG> setProperty(CDBID instance, VALUE object, Property property, Argument first = {},
+                               Argument second = {})
 {
     return ask(CdbSetVALUEex, instance, object, property, first.word, second.word);
 }

@@ -34,10 +34,7 @@ inline ObjectClass classOf(const void* record)
     return loadNumber<ObjectClass>(static_cast<const std::byte*>(record) - 2);
 }
 
-inline uint16_t nearOffsetOf(const void* record)
-{
-    return uint16_t(reinterpret_cast<uintptr_t>(record));
-}
+inline uint16_t nearOffsetOf(const void* record) { return uint16_t(reinterpret_cast<uintptr_t>(record)); }
 
 // 0 and null for what lies in no segment.
 inline ObjFile fileOfRecord(const void* record)
@@ -60,15 +57,9 @@ inline OP principalOf(const void* record)
 }
 
 // After a change, or it is never saved. The first form tells the layer and the book too.
-inline void touch(const void* record)
-{
-    ObjTouch(const_cast<OP>(record), 1);
-}
+inline void touch(const void* record) { ObjTouch(const_cast<OP>(record), 1); }
 
-inline void touchQuietly(const void* record)
-{
-    ObjTouch(const_cast<OP>(record), 0);
-}
+inline void touchQuietly(const void* record) { ObjTouch(const_cast<OP>(record), 0); }
 
 // Bytes from a place to the end of its block; 0 when it lies in none.
 inline uint32_t storedBytesFrom(const void* place)
@@ -132,7 +123,7 @@ inline Result<std::string_view> storedText(const void* place)
 class [[nodiscard]] RecordLock {
 public:
     RecordLock() = default;
-    explicit RecordLock(OP locked) : op_(locked) {}         // takes the lock over
+    explicit RecordLock(OP locked) : op_(locked) {}  // takes the lock over
     RecordLock(RecordLock&& other) noexcept : op_(other.release()) {}
     RecordLock& operator=(RecordLock other) noexcept
     {
@@ -141,7 +132,7 @@ public:
     }
     ~RecordLock()
     {
-        STATUS own;                     // not the caller's: it may hold the reason we are leaving
+        STATUS own;  // not the caller's: it may hold the reason we are leaving
         if (op_)
             ObjUnlock(&own, op_);
     }

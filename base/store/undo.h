@@ -17,12 +17,12 @@ struct THREADREC;
 
 // Clients name the Undo command after these numbers.
 enum class UndoType : uint16_t {
-    Bounds = 2, // top left, bottom right
+    Bounds = 2,  // top left, bottom right
     Group = 5,
     Ungroup = 6,
-    Vertex = 8, // the vertex, its index
+    Vertex = 8,  // the vertex, its index
     InlineGraphic = 9,
-    Property = 10, // the value, the Property
+    Property = 10,  // the value, the Property
     Cut = 11,
     Paste = 13,
     Clear = 14,
@@ -51,8 +51,8 @@ enum class UndoType : uint16_t {
     BackgroundScript = 54,
     BackgroundColor = 55,
     BackgroundPattern = 56,
-    LineEndPoints = 57, // the two vertices
-    MovePage = 58,      // the arguments of the message that moves it back
+    LineEndPoints = 57,  // the two vertices
+    MovePage = 58,       // the arguments of the message that moves it back
     BackgroundStoreImage = 59,
     PageStoreImage = 60,
     BackgroundSize = 64,
@@ -73,9 +73,9 @@ struct UndoData {
 };
 
 struct UNDOENTRY {
-    uint16_t object = 0; // near offset; 0: a layer or the book
+    uint16_t object = 0;  // near offset; 0: a layer or the book
     UndoType type = UndoType::Property;
-    bool isRedo = false; // it takes back an undo
+    bool isRedo = false;  // it takes back an undo
     bool playing = false;
     bool onBackground = false;
     ARG first = 0, second = 0;
@@ -84,12 +84,15 @@ struct UNDOENTRY {
 
 // Part of a thread.
 struct UNDOLOG {
-    std::vector<UNDOENTRY> entries; // the newest is the last
+    std::vector<UNDOENTRY> entries;  // the newest is the last
     int groupDepth = 0;
-    bool blocked = false; // memory ran out: the rest of the group goes unrecorded
+    bool blocked = false;  // memory ran out: the rest of the group goes unrecorded
 
     // isRedo << 16 | type of the newest entry; 0 without one.
-    uint32_t state() const { return entries.empty() ? 0 : MAKELONG(uint16_t(entries.back().type), entries.back().isRedo); }
+    uint32_t state() const
+    {
+        return entries.empty() ? 0 : MAKELONG(uint16_t(entries.back().type), entries.back().isRedo);
+    }
 };
 
 enum class UndoCommand : uint16_t { Undo = 4113, Discard = 4180, BeginGroup = 4182, EndGroup = 4183 };

@@ -10,13 +10,13 @@
 struct WALKCTX;
 
 struct FieldRecord : GraphicRecord {
-    Stored<uint16_t> font; // in the book's font table
-    Stored<uint16_t> text; // near offset of its TEXTBLOCK; 0: none
+    Stored<uint16_t> font;  // in the book's font table
+    Stored<uint16_t> text;  // near offset of its TEXTBLOCK; 0: none
     uint8_t alignment, spacing;
-    Stored<int16_t> firstIndent, leftIndent, rightIndent, tabSpacing; // page units
-    Stored<uint16_t> lineTable;                                       // the engine's, while it is loaded; 0: none
+    Stored<int16_t> firstIndent, leftIndent, rightIndent, tabSpacing;  // page units
+    Stored<uint16_t> lineTable;                                        // the engine's, while it is loaded; 0: none
     uint8_t baselines : 1;
-    uint8_t activated : 1; // the text can't be edited
+    uint8_t activated : 1;  // the text can't be edited
     uint8_t drawTextDirect : 1;
     uint8_t : 1;
     uint8_t justLoaded : 1;
@@ -35,11 +35,11 @@ struct FieldRecord : GraphicRecord {
 static_assert(liesInPlace<FieldRecord>(60));
 
 struct ComboBoxRecord : FieldRecord {
-    Stored<RECT16> savedBounds;   // as they were last set, before the height was cut to one line
-    Stored<uint16_t> items;       // near offset of a TEXTBLOCK; 0: none
-    Stored<int16_t> selectedItem; // -1: none
+    Stored<RECT16> savedBounds;    // as they were last set, before the height was cut to one line
+    Stored<uint16_t> items;        // near offset of a TEXTBLOCK; 0: none
+    Stored<int16_t> selectedItem;  // -1: none
     Stored<uint16_t> lineCount;
-    Stored<uint16_t> popup; // index of its open list in the handle registry; 0: closed
+    Stored<uint16_t> popup;  // index of its open list in the handle registry; 0: closed
     uint8_t sortItems : 1, scrollable : 1, : 3, popupOpen : 1, : 2;
 };
 static_assert(liesInPlace<ComboBoxRecord>(77));
@@ -53,7 +53,7 @@ struct HotwordRecord : ScriptedRecord {
 static_assert(liesInPlace<HotwordRecord>(16));
 
 struct TEXTBLOCK {
-    Stored<uint16_t> runs, characters; // near handles
+    Stored<uint16_t> runs, characters;  // near handles
 };
 static_assert(liesInPlace<TEXTBLOCK>(4));
 
@@ -72,8 +72,8 @@ struct TEXTRUNS {
 // Characters of one format, up to the start of the next run.
 struct TextRun {
     Stored<uint16_t> start;
-    Stored<uint16_t> font;    // 1: the record's
-    Stored<uint16_t> hotword; // near offset; 0: none
+    Stored<uint16_t> font;     // 1: the record's
+    Stored<uint16_t> hotword;  // near offset; 0: none
     uint8_t specialKind : 2, hasColor : 1, isGraphic : 1, : 4;
     Stored<uint32_t> colorOrGraphic;
 };

@@ -114,22 +114,13 @@ void HeapRevertedBook(uint16_t book)
         tell(*heap, 4, book, 0);
 }
 
-uint32_t HeapGetLastTime()
-{
-    return 0;
-}
+uint32_t HeapGetLastTime() { return 0; }
 
 void HeapDumpStats(ARG, ARG) {}
 
-uint16_t AlignedAlloc(uint32_t, uint32_t size)
-{
-    return SlotAlloc(size);
-}
+uint16_t AlignedAlloc(uint32_t, uint32_t size) { return SlotAlloc(size); }
 
-uint16_t AlignedReAlloc(uint16_t slot, uint32_t size, uint32_t)
-{
-    return SlotResize(slot, size);
-}
+uint16_t AlignedReAlloc(uint16_t slot, uint32_t size, uint32_t) { return SlotResize(slot, size); }
 
 uint16_t AlignedFree(uint16_t slot)
 {
@@ -139,26 +130,14 @@ uint16_t AlignedFree(uint16_t slot)
     return 0;
 }
 
-void* AlignedLock(uint16_t slot)
-{
-    return SlotAddress(slot);
-}
+void* AlignedLock(uint16_t slot) { return SlotAddress(slot); }
 
 void AlignedUnlock(uint16_t) {}
 
-uint32_t AlignedSize(uint16_t slot)
-{
-    return uint32_t(SlotSize(slot));
-}
+uint32_t AlignedSize(uint16_t slot) { return uint32_t(SlotSize(slot)); }
 
-uint16_t AlignedHandle(const void* address)
-{
-    return uint16_t(AddrOf(address) >> 16);
-}
+uint16_t AlignedHandle(const void* address) { return uint16_t(AddrOf(address) >> 16); }
 
-HEAPCALLBACK HeapCallbackOf(const VALUEHEAP* heap)
-{
-    return static_cast<const value::Heap*>(heap)->callback;
-}
+HEAPCALLBACK HeapCallbackOf(const VALUEHEAP* heap) { return static_cast<const value::Heap*>(heap)->callback; }
 
 uint32_t handlerGeneration = 1;

@@ -18,7 +18,13 @@ namespace value {
 namespace {
 
 enum : uint16_t {
-    RealType = 40, IntType = 41, WordType = 42, LongType = 44, DwordType = 45, PlusLongType = 46, LogicalType = 128,
+    RealType = 40,
+    IntType = 41,
+    WordType = 42,
+    LongType = 44,
+    DwordType = 45,
+    PlusLongType = 46,
+    LogicalType = 128,
 };
 
 constexpr uint32_t rowHeader = sizeof(ARRAYROW) - sizeof(Addr32);
@@ -62,7 +68,13 @@ ARRAYROW* listBlocks(const Array& array, std::byte* slot, uint32_t count)
 bool areValues(uint16_t type, uint32_t elementSize)
 {
     switch (type) {
-    case KindColor: case KindLong: case KindPoint: case KindRgbColor: case LongType: case DwordType: case PlusLongType:
+    case KindColor:
+    case KindLong:
+    case KindPoint:
+    case KindRgbColor:
+    case LongType:
+    case DwordType:
+    case PlusLongType:
         return false;
     default:
         return elementSize == sizeof(VALUE);
@@ -107,13 +119,15 @@ bool grow(const Array& array, std::byte* slot, uint32_t count, uint32_t level)
     if (!row || needed > row->room) {
         // A row that grows will grow again, so it gets more than it needs.
         const uint32_t room = row ? row->room : 0;
-        const uint32_t wanted = room == 0 || needed > arrayBlockBytes ? uint32_t(needed)
-                              : std::min(std::max(uint32_t(needed), 2 * room + 32), arrayBlockBytes);
+        const uint32_t wanted = room == 0 || needed > arrayBlockBytes
+            ? uint32_t(needed)
+            : std::min(std::max(uint32_t(needed), 2 * room + 32), arrayBlockBytes);
         row = listBlocks(array, slot, std::max((wanted + arrayBlockBytes - 1) / arrayBlockBytes, 1u));
         while (row && row->room < wanted) {
             const uint32_t number = row->room / arrayBlockBytes, used = row->room % arrayBlockBytes;
             // Behind the first block only whole ones, unless the size is final.
-            const uint32_t size = room && number ? arrayBlockBytes : std::min(wanted - number * arrayBlockBytes, arrayBlockBytes);
+            const uint32_t size =
+                room && number ? arrayBlockBytes : std::min(wanted - number * arrayBlockBytes, arrayBlockBytes);
             void* const block = allocate(array, size);
             if (!block)
                 return false;
@@ -266,10 +280,7 @@ int data(ENVPACKET* packet, CDATUM* out, VALUE value)
 
 // Access
 
-int refuse(ENVPACKET* packet, ScriptError error)
-{
-    return CDBsetPLErr(packet, SeverityNumber, error), 0;
-}
+int refuse(ENVPACKET* packet, ScriptError error) { return CDBsetPLErr(packet, SeverityNumber, error), 0; }
 
 int refuseValue(ENVPACKET* packet, VALUE value)
 {
@@ -309,7 +320,8 @@ Found reach(ENVPACKET* packet, VALUE value, uint16_t indexCount, const uint16_t*
         const ARRAYROW* row = rowAt(loadNumber<Addr32>(element));
         if (!row || indexes[level] > row->count) {
             if (missing == Missing::Leave)
-                return {nullptr, !(indexCount & arrayElementMustExist) || refuse(packet, ScriptError::IndexOutOfRange) != 0};
+                return {nullptr,
+                        !(indexCount & arrayElementMustExist) || refuse(packet, ScriptError::IndexOutOfRange) != 0};
             const HeapSection section(packet->heap);
             if (!grow(array, element, indexes[level], level))
                 return {nullptr, false};
@@ -354,16 +366,20 @@ int takeElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return refuse(packet, ScriptError::NoMemory);
 }
 
-int numberValue(ENVPACKET* packet, int done)
-{
-    return done || refuse(packet, packet->heap->lastError);
-}
+int numberValue(ENVPACKET* packet, int done) { return done || refuse(packet, packet->heap->lastError); }
 
 }
 
-const Kind array = {
-    .toString = toString, .fromString = fromString, .data = data, .copy = copy, .validate = validHeapValue,
-    .streamSize = arrayStreamSize, .load = loadArray, .store = storeArray, .mark = mark, .free = free};
+const Kind array = {.toString = toString,
+                    .fromString = fromString,
+                    .data = data,
+                    .copy = copy,
+                    .validate = validHeapValue,
+                    .streamSize = arrayStreamSize,
+                    .load = loadArray,
+                    .store = storeArray,
+                    .mark = mark,
+                    .free = free};
 
 }
 
@@ -375,7 +391,8 @@ int VALUEnewArray(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t element
     *out = noValue;
     if (dimensions == 0 || dimensions > mostDimensions || !std::has_single_bit(elementSize) || elementSize > 16)
         return refuse(packet, ScriptError::ArrayDoesNotMatch);
-    const std::vector<uint16_t> given = sizes ? std::vector(sizes, sizes + dimensions) : std::vector<uint16_t>(dimensions);
+    const std::vector<uint16_t> given =
+        sizes ? std::vector(sizes, sizes + dimensions) : std::vector<uint16_t>(dimensions);
     const uint64_t count = product(given);
     if (count > UINT32_MAX)
         return refuse(packet, ScriptError::NoMemory);
@@ -435,7 +452,7 @@ int ValueArrayGet(ENVPACKET* packet, void* out, VALUE array, uint16_t indexCount
     } else {
         std::memset(out, 0, size);
         if (size == 16)
-            storeNumber<uint32_t>(out, 1);      // the whole number 0
+            storeNumber<uint32_t>(out, 1);  // the whole number 0
     }
     return 1;
 }
@@ -456,7 +473,9 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
         return VALUEnewCOLOR(packet, out, loadNumber<COLORREF>(raw), 1);
     case KindPoint:
         return VALUEnewPOINT(packet, out, loadNumber<int16_t>(raw), loadNumber<int16_t>(raw + 2));
-    case KindLong: case LongType: case PlusLongType:
+    case KindLong:
+    case LongType:
+    case PlusLongType:
         return numberValue(packet, VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw)));
     case IntType:
         return ValuenewINTEGER(packet, out, loadNumber<int16_t>(raw));
@@ -467,9 +486,11 @@ int ValueArrayGetValue(ENVPACKET* packet, VALUE* out, VALUE array, uint16_t inde
     case KindDouble:
         return numberValue(packet, VALUEnewFromDouble(packet, out, loadNumber<double>(raw)));
     case RealType:
-        return numberValue(packet, loadNumber<uint32_t>(raw)
-            ? VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw + offsetof(CDATUM, either.integer)))
-            : VALUEnewFromDouble(packet, out, loadNumber<double>(raw + offsetof(CDATUM, either.real))));
+        return numberValue(
+            packet,
+            loadNumber<uint32_t>(raw)
+                ? VALUEnewFromLong(packet, out, loadNumber<int32_t>(raw + offsetof(CDATUM, either.integer)))
+                : VALUEnewFromDouble(packet, out, loadNumber<double>(raw + offsetof(CDATUM, either.real))));
     case LogicalType:
         *out = makeKeyword(LogicalType, loadNumber<uint16_t>(raw) != 0);
         return 1;

@@ -9,7 +9,7 @@
 
 struct ARRAYINFO {
     uint16_t dynamic = 0;
-    uint16_t valueElements = 0;     // 1: the elements are VALUEs, not raw numbers
+    uint16_t valueElements = 0;  // 1: the elements are VALUEs, not raw numbers
     uint16_t type = 0;
     uint16_t elementSize = 0;
     std::vector<uint16_t> sizes;
@@ -39,16 +39,16 @@ int ValueArraySet(ENVPACKET* packet, VALUE array, uint16_t indexCount, const uin
 constexpr uint32_t arrayBlockBytes = 8192;
 
 struct [[gnu::packed, gnu::aligned(2)]] ARRAYROW {
-    uint32_t count;             // elements
-    uint32_t room;              // bytes in its blocks
-    uint16_t listed;            // how many blocks this object can name
-    Addr32 blocks[1];           // all but the last have arrayBlockBytes
+    uint32_t count;    // elements
+    uint32_t room;     // bytes in its blocks
+    uint16_t listed;   // how many blocks this object can name
+    Addr32 blocks[1];  // all but the last have arrayBlockBytes
 };
 
 struct [[gnu::packed, gnu::aligned(2)]] ARRAYHEAD {
-    Addr32 row;                 // the elements, or the first of several levels; 0: none yet
-    uint16_t plainDimensions;   // all of them while one row holds all elements, else 0
-    uint8_t shift;              // log2 of the bytes per element
+    Addr32 row;                // the elements, or the first of several levels; 0: none yet
+    uint16_t plainDimensions;  // all of them while one row holds all elements, else 0
+    uint8_t shift;             // log2 of the bytes per element
     bool valueElements;
     bool dynamic;
     uint8_t dimensions;

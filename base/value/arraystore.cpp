@@ -16,13 +16,13 @@ namespace value {
 namespace {
 
 struct StoredHead {
-    uint32_t elementCount = 0;          // of fixed arrays
+    uint32_t elementCount = 0;  // of fixed arrays
     uint16_t dynamic = 0;
     uint8_t type = 0;
     uint8_t typeFlags = 0;
     uint16_t elementSize = 0;
     uint16_t valueElements = 0;
-    uint32_t head = 0;                  // first and last block of the top level
+    uint32_t head = 0;  // first and last block of the top level
     uint32_t tail = 0;
     uint16_t dimensions = 0;
 
@@ -44,21 +44,23 @@ struct StoredHead {
     // Books from before the flags numbered the types otherwise.
     uint16_t typeCode() const
     {
-        return typeFlags & isKind ? type : typeFlags & isClass ? uint16_t(type + firstClass)
-             : type <= KindRgbColor ? type : uint16_t(type + 7);
+        return typeFlags & isKind  ? type
+            : typeFlags & isClass  ? uint16_t(type + firstClass)
+            : type <= KindRgbColor ? type
+                                   : uint16_t(type + 7);
     }
 };
 static_assert(storedSize<StoredHead>() == 22);
 
 struct StoredSize {
     uint16_t size = 0;
-    uint16_t stride = 0;                // elements from one index to the next, low 16 bits; of no use to us
+    uint16_t stride = 0;  // elements from one index to the next, low 16 bits; of no use to us
 
     static constexpr void layout(auto& bytes, auto& s) { bytes.fields(s.size, s.stride); }
 };
 
 struct StoredBlock {
-    uint32_t next = 0;                  // a ring
+    uint32_t next = 0;  // a ring
     uint32_t previous = 0;
     uint16_t capacity = 0;
     uint16_t count = 0;
@@ -101,7 +103,9 @@ public:
     }
 
 private:
-    struct Ring { uint64_t first, last; };
+    struct Ring {
+        uint64_t first, last;
+    };
 
     // An empty row is one empty block.
     Ring writeRow(const ARRAYROW* row, uint32_t level)
@@ -119,8 +123,9 @@ private:
         ring.last = places.back();
         for (size_t i = 0; i < places.size(); i++) {
             const uint32_t n = std::min<uint32_t>(count - uint32_t(i) * inBlock, inBlock);
-            put(places[i], StoredBlock{uint32_t(places[i + 1 == places.size() ? 0 : i + 1]),
-                                       uint32_t(i ? places[i - 1] : places.back()), uint16_t(n), uint16_t(n)});
+            put(places[i],
+                StoredBlock{uint32_t(places[i + 1 == places.size() ? 0 : i + 1]),
+                            uint32_t(i ? places[i - 1] : places.back()), uint16_t(n), uint16_t(n)});
         }
         return ring;
     }
@@ -155,8 +160,10 @@ private:
             element = emptyValue;
             size = VALUEstreamSize(array_.packet, element);
         }
-        good_ = good_ && size && (measure_ || (end_ + size <= out_.size()
-            && VALUEstoreToStream(array_.packet, element, out_.subspan(end_, size))));
+        good_ = good_ && size
+            && (measure_
+                || (end_ + size <= out_.size()
+                    && VALUEstoreToStream(array_.packet, element, out_.subspan(end_, size))));
         end_ += size;
     }
 

@@ -46,10 +46,7 @@ constexpr uint64_t equal(uint64_t bytes, char character)
 }
 
 // Number of marks in a mask. Older processors have no instruction for it.
-constexpr uint32_t countOf(uint64_t marks)
-{
-    return uint32_t((marks >> 7) * ones >> 56);
-}
+constexpr uint32_t countOf(uint64_t marks) { return uint32_t((marks >> 7) * ones >> 56); }
 
 // Of words. The end of the text is one too.
 constexpr uint64_t separators(uint64_t bytes)
@@ -57,10 +54,7 @@ constexpr uint64_t separators(uint64_t bytes)
     return equal(bytes, ' ') | equal(bytes, '\t') | equal(bytes, '\r') | equal(bytes, '\n') | equal(bytes, 0);
 }
 
-constexpr bool isSeparator(char c)
-{
-    return c == ' ' || c == '\t' || c == '\r' || c == '\n';
-}
+constexpr bool isSeparator(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
 struct Text {
     // Empty texts may have no address.
@@ -90,7 +84,7 @@ struct Text {
 
 // Commas outside quotes.
 struct Commas {
-    uint64_t quoted = 0;        // all ones: the bytes so far end within quotes
+    uint64_t quoted = 0;  // all ones: the bytes so far end within quotes
 
     uint64_t operator()(const Text&, uint32_t, uint64_t bytes)
     {
@@ -114,7 +108,7 @@ struct LineEnds {
 };
 
 struct WordStarts {
-    uint64_t before = 0x80;     // the byte in front is a separator
+    uint64_t before = 0x80;  // the byte in front is a separator
 
     uint64_t operator()(const Text&, uint32_t, uint64_t bytes)
     {
@@ -139,9 +133,9 @@ struct WordEnds {
 };
 
 struct Place {
-    uint32_t passed;            // marks found, at most those wanted
-    uint32_t at;                // of the last one; where the text ends when it has fewer
-    uint32_t last;              // of the last one, in any case
+    uint32_t passed;  // marks found, at most those wanted
+    uint32_t at;      // of the last one; where the text ends when it has fewer
+    uint32_t last;    // of the last one, in any case
 };
 
 template<class Marks> Place search(const Text& text, uint32_t from, uint32_t wanted, Marks marks)
@@ -151,7 +145,7 @@ template<class Marks> Place search(const Text& text, uint32_t from, uint32_t wan
         const uint64_t bytes = text.eight(at);
         uint64_t found = marks(text, at, bytes);
         const uint64_t end = equal(bytes, 0);
-        if (end)                // the end itself can be a mark: that of the last word
+        if (end)  // the end itself can be a mark: that of the last word
             found &= end ^ (end - 1);
         const uint32_t count = countOf(found);
         if (passed + count >= wanted) {
@@ -168,10 +162,7 @@ template<class Marks> Place search(const Text& text, uint32_t from, uint32_t wan
     }
 }
 
-uint32_t endOf(const Text& text)
-{
-    return uint32_t(strnlen(text.bytes, text.size));
-}
+uint32_t endOf(const Text& text) { return uint32_t(strnlen(text.bytes, text.size)); }
 
 }
 
@@ -227,7 +218,8 @@ private:
     std::vector<char> front_;
 };
 
-template<class Marks> void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t count, CHUNKFOUND* out)
+template<class Marks>
+void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t count, CHUNKFOUND* out)
 {
     static Remembered remembered;
     const Remembered::Chunk known = remembered.before(text, first);

@@ -5,7 +5,7 @@
 
 enum : uint16_t {
     ChunkCharacter = 0,
-    ChunkItem = 1,              // up to a comma outside quotes
+    ChunkItem = 1,  // up to a comma outside quotes
     ChunkLine = 2,
     ChunkWord = 3,
     ChunkByte = 5,
@@ -13,17 +13,17 @@ enum : uint16_t {
 
 struct CHUNKFOUND {
     uint16_t reserved = 0;
-    uint16_t found = 0;         // chunks there are, from the first one wanted
+    uint16_t found = 0;  // chunks there are, from the first one wanted
     uint16_t start = 0;
-    uint16_t length = 0;        // with the separators between them
-    uint16_t missing = 0;       // items and lines that the text lacks before the first one
+    uint16_t length = 0;   // with the separators between them
+    uint16_t missing = 0;  // items and lines that the text lacks before the first one
 };
 
 struct CHUNKLAST {
     uint16_t reserved = 0;
     uint16_t count = 0;
     uint16_t lastStart = 0;
-    uint16_t lastLength = 0;    // characters
+    uint16_t lastLength = 0;  // characters
 };
 
 #pragma GCC visibility push(default)

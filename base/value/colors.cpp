@@ -14,13 +14,10 @@ namespace value {
 
 namespace {
 
-constexpr int full = 1020;              // lightness and saturation of 100 per cent
+constexpr int full = 1020;  // lightness and saturation of 100 per cent
 constexpr int fullCircle = 360;
 
-constexpr int64_t divided(int64_t number, int64_t by)
-{
-    return (number + (number < 0 ? -by : by) / 2) / by;
-}
+constexpr int64_t divided(int64_t number, int64_t by) { return (number + (number < 0 ? -by : by) / 2) / by; }
 
 // A channel of a colour with that hue, between the least and the most that its
 // lightness and saturation allow.
@@ -181,8 +178,8 @@ void ColorRGBtoHLS(COLORREF color, int* hue, int* lightness, int* saturation)
     *saturation = int(divided(difference * full, sum));
     const auto distance = [&](int c) { return divided((most - c) * 255, difference); };
     const int64_t turned = red == most ? distance(blue) - distance(green)
-                         : green == most ? 510 + distance(red) - distance(blue)
-                                         : 1020 + distance(green) - distance(red);
+        : green == most                ? 510 + distance(red) - distance(blue)
+                                       : 1020 + distance(green) - distance(red);
     *hue = int(divided(turned * 60, 255));
     if (*hue < 0)
         *hue += fullCircle;

@@ -53,17 +53,17 @@ template<ObjectClass... classes> bool isNumbered(VALUE v) { return ((keywordNumb
 
 // What a value must be beside its kind.
 struct Condition {
-    int64_t least = 0, most = 0;            // of whole numbers
+    int64_t least = 0, most = 0;  // of whole numbers
     bool (*fits)(VALUE) = nullptr;
-    uint16_t elements = 0;                  // lists of this type; one element may stand for itself
-    uint16_t elementCount = 0;              // 0: any
-    bool orNothing = false;                 // the empty value is such a list too
+    uint16_t elements = 0;      // lists of this type; one element may stand for itself
+    uint16_t elementCount = 0;  // 0: any
+    bool orNothing = false;     // the empty value is such a list too
 };
 
 struct TypeClass {
     uint16_t type;
     ScriptError error;
-    uint16_t kinds[6];                      // kinds and keyword types, in the order in which a text is tried
+    uint16_t kinds[6];  // kinds and keyword types, in the order in which a text is tried
     Condition also = {};
 };
 
@@ -76,40 +76,111 @@ constexpr TypeClass classes[] = {
     {TypeCode::Dword, ScriptError::NotADword, {KindInteger, KindLong, KindDouble}, {0, UINT32_MAX}},
     {TypeCode::PositiveLong, ScriptError::NotAPositiveLong, {KindInteger, KindLong, KindDouble}, {1, UINT32_MAX}},
     {TypeCode::FileObject, ScriptError::NotAnObject, {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow}},
-    {TypeCode::Movable, ScriptError::NotMovable, {TypeCode::SystemWindow, KindGraphic}, {.fits = [](VALUE v) { return !isGraphic(v) || isNoHotword(v); }}},
-    {TypeCode::Object, ScriptError::HasNoProperties, {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow, KindResource}},
-    {TypeCode::Selectable, ScriptError::NotSelectable, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) && isNoHotword(v); }}},
+    {TypeCode::Movable,
+     ScriptError::NotMovable,
+     {TypeCode::SystemWindow, KindGraphic},
+     {.fits = [](VALUE v) { return !isGraphic(v) || isNoHotword(v); }}},
+    {TypeCode::Object,
+     ScriptError::HasNoProperties,
+     {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow, KindResource}},
+    {TypeCode::Selectable,
+     ScriptError::NotSelectable,
+     {KindGraphic, KindLayer},
+     {.fits = [](VALUE v) { return isGraphic(v) && isNoHotword(v); }}},
     {TypeCode::Field, ScriptError::NotAField, {KindGraphic}, {.fits = isOfClass<Field, RecordField>}},
     {TypeCode::RecordField, ScriptError::NotARecordField, {KindGraphic}, {.fits = isOfClass<RecordField>}},
-    {TypeCode::TextHolder, ScriptError::HoldsNoText, {KindGraphic}, {.fits = isOfClass<Button, Field, RecordField, ComboBox>}},
-    {TypeCode::BookOrButton, ScriptError::NotABookOrButton, {KindGraphic, KindBook}, {.fits = [](VALUE v) { return !isGraphic(v) || isOfClass<Button>(v); }}},
+    {TypeCode::TextHolder,
+     ScriptError::HoldsNoText,
+     {KindGraphic},
+     {.fits = isOfClass<Button, Field, RecordField, ComboBox>}},
+    {TypeCode::BookOrButton,
+     ScriptError::NotABookOrButton,
+     {KindGraphic, KindBook},
+     {.fits = [](VALUE v) { return !isGraphic(v) || isOfClass<Button>(v); }}},
     {TypeCode::Button, ScriptError::NotAButton, {KindGraphic}, {.fits = isOfClass<Button>}},
-    {TypeCode::ButtonOrHotword, ScriptError::NotAButtonOrHotword, {KindGraphic}, {.fits = isOfClass<Button, Hotword, RecordHotword>}},
+    {TypeCode::ButtonOrHotword,
+     ScriptError::NotAButtonOrHotword,
+     {KindGraphic},
+     {.fits = isOfClass<Button, Hotword, RecordHotword>}},
     {TypeCode::GraphicButHotword, ScriptError::NotAGraphic, {KindGraphic}, {.fits = isNoHotword}},
-    {TypeCode::BackgroundOrGraphic, ScriptError::NotABackgroundOrGraphic, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Background>(v); }}},
+    {TypeCode::BackgroundOrGraphic,
+     ScriptError::NotABackgroundOrGraphic,
+     {KindGraphic, KindLayer},
+     {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Background>(v); }}},
     {TypeCode::Selectables, ScriptError::NotSelectable, {KindStack}, {.elements = TypeCode::Selectable}},
     {TypeCode::Page, ScriptError::ValueNotAPage, {KindLayer}, {.fits = isOfClass<Page>}},
-    {TypeCode::BookOrPage, ScriptError::NotABookOrPage, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Page>(v); }}},
+    {TypeCode::BookOrPage,
+     ScriptError::NotABookOrPage,
+     {KindBook, KindLayer},
+     {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Page>(v); }}},
     {TypeCode::Background, ScriptError::NotABackground, {KindLayer}, {.fits = isOfClass<Background>}},
-    {TypeCode::BookOrBackground, ScriptError::NotABookOrBackground, {KindBook, KindLayer}, {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Background>(v); }}},
-    {TypeCode::Objects, ScriptError::NotAnObjectType, {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow, KindResource, KindStack}, {.elements = TypeCode::Object}},
+    {TypeCode::BookOrBackground,
+     ScriptError::NotABookOrBackground,
+     {KindBook, KindLayer},
+     {.fits = [](VALUE v) { return !isLayer(v) || isOfClass<Background>(v); }}},
+    {TypeCode::Objects,
+     ScriptError::NotAnObjectType,
+     {KindGraphic, KindLayer, KindBook, TypeCode::SystemWindow, KindResource, KindStack},
+     {.elements = TypeCode::Object}},
     {TypeCode::Points, ScriptError::NotPoints, {KindStack}, {.elements = KindPoint}},
-    {TypeCode::FileObjects, ScriptError::NoUserProperties, {KindGraphic, KindLayer, KindBook, KindStack}, {.elements = TypeCode::FileObject, .orNothing = true}},
-    {TypeCode::Fields, ScriptError::ObjectNotValidHere, {KindConst, KindGraphic, KindStack}, {.elements = TypeCode::Field, .orNothing = true}},
-    {TypeCode::Drawable, ScriptError::NotDrawable, {TypeCode::ObjectType}, {.fits = [](VALUE v) { return !isNumbered<Book, Background, Page, Group, PaintObject, Hotword, RecordHotword, Picture, WindowSegment, Viewer, ResourceTable, ResourceSegment, Resource>(v); }}},
-    {TypeCode::Container, ScriptError::NotAContainer, {KindLayer, KindGraphic}, {.fits = [](VALUE v) { return isLayer(v) || isOfClass<Field, Group, RecordField>(v); }}},
-    {TypeCode::DrawableByTwoPoints, ScriptError::WrongVertexCount, {TypeCode::ObjectType}, {.fits = [](VALUE v) { return keywordNumber(v) > uint16_t(LastBuiltIn) || isNumbered<Rectangle, Button, Field, Ellipse, RoundedRectangle, Line, Polygon, RecordField, Stage, ComboBox, Ole>(v); }}},
-    {TypeCode::DrawableByThreePoints, ScriptError::WrongVertexCount, {TypeCode::ObjectType}, {.fits = isNumbered<Arc, Pie, Curve>}},
-    {TypeCode::DrawableByManyPoints, ScriptError::WrongVertexCount, {TypeCode::ObjectType}, {.fits = isNumbered<IrregularPolygon, AngledLine, Curve>}},
+    {TypeCode::FileObjects,
+     ScriptError::NoUserProperties,
+     {KindGraphic, KindLayer, KindBook, KindStack},
+     {.elements = TypeCode::FileObject, .orNothing = true}},
+    {TypeCode::Fields,
+     ScriptError::ObjectNotValidHere,
+     {KindConst, KindGraphic, KindStack},
+     {.elements = TypeCode::Field, .orNothing = true}},
+    {TypeCode::Drawable,
+     ScriptError::NotDrawable,
+     {TypeCode::ObjectType},
+     {.fits =
+          [](VALUE v) {
+              return !isNumbered<Book, Background, Page, Group, PaintObject, Hotword, RecordHotword, Picture,
+                                 WindowSegment, Viewer, ResourceTable, ResourceSegment, Resource>(v);
+          }}},
+    {TypeCode::Container,
+     ScriptError::NotAContainer,
+     {KindLayer, KindGraphic},
+     {.fits = [](VALUE v) { return isLayer(v) || isOfClass<Field, Group, RecordField>(v); }}},
+    {TypeCode::DrawableByTwoPoints,
+     ScriptError::WrongVertexCount,
+     {TypeCode::ObjectType},
+     {.fits =
+          [](VALUE v) {
+              return keywordNumber(v) > uint16_t(LastBuiltIn)
+                  || isNumbered<Rectangle, Button, Field, Ellipse, RoundedRectangle, Line, Polygon, RecordField, Stage,
+                                ComboBox, Ole>(v);
+          }}},
+    {TypeCode::DrawableByThreePoints,
+     ScriptError::WrongVertexCount,
+     {TypeCode::ObjectType},
+     {.fits = isNumbered<Arc, Pie, Curve>}},
+    {TypeCode::DrawableByManyPoints,
+     ScriptError::WrongVertexCount,
+     {TypeCode::ObjectType},
+     {.fits = isNumbered<IrregularPolygon, AngledLine, Curve>}},
     {TypeCode::Pointer, ScriptError::NotAPointer, {KindPoint, KindCPoint}},
-    {TypeCode::WindowStyles, ScriptError::NotAWindowStyle, {TypeCode::WindowStyle, KindStack}, {.elements = TypeCode::WindowStyle}},
+    {TypeCode::WindowStyles,
+     ScriptError::NotAWindowStyle,
+     {TypeCode::WindowStyle, KindStack},
+     {.elements = TypeCode::WindowStyle}},
     {TypeCode::Window, ScriptError::NotAWindow, {KindGraphic}, {.fits = isOfClass<Viewer>}},
     {TypeCode::CursorOrResource, ScriptError::NotACursor, {TypeCode::Cursor, KindResource}},
     {TypeCode::OtherValue, ScriptError::NotAValue, {24, 23}},
-    {TypeCode::ButtonDrawStyles, ScriptError::NotAButtonDrawStyle, {TypeCode::ButtonDrawStyle, KindStack}, {.elements = TypeCode::ButtonDrawStyle, .orNothing = true}},
+    {TypeCode::ButtonDrawStyles,
+     ScriptError::NotAButtonDrawStyle,
+     {TypeCode::ButtonDrawStyle, KindStack},
+     {.elements = TypeCode::ButtonDrawStyle, .orNothing = true}},
     {TypeCode::PositiveWord, ScriptError::NotAPositiveWord, {KindInteger, KindLong, KindDouble}, {1, UINT16_MAX}},
-    {TypeCode::LineEndStyles, ScriptError::NotALineEndStyle, {KindStack}, {.elements = TypeCode::LineEndStyle, .elementCount = 2}},
-    {TypeCode::LineEndSizes, ScriptError::NotALineEndSize, {KindStack}, {.elements = TypeCode::LineEndSize, .elementCount = 2}},
+    {TypeCode::LineEndStyles,
+     ScriptError::NotALineEndStyle,
+     {KindStack},
+     {.elements = TypeCode::LineEndStyle, .elementCount = 2}},
+    {TypeCode::LineEndSizes,
+     ScriptError::NotALineEndSize,
+     {KindStack},
+     {.elements = TypeCode::LineEndSize, .elementCount = 2}},
     {TypeCode::LineEndSize, ScriptError::NotALineEndSize, {KindInteger, KindLong, KindDouble}, {1, 9}},
     {TypeCode::GraphicOrValue, ScriptError::NotAGraphicOrValue, {KindGraphic, 24}},
     {TypeCode::AnyGraphic, ScriptError::NotAValidObject, {KindGraphic}},
@@ -119,8 +190,14 @@ constexpr TypeClass classes[] = {
     {TypeCode::PlainText, ScriptError::NotAText, {KindString}},
     {TypeCode::BookOrLayer, ScriptError::NotABookOrLayer, {KindBook, KindLayer}},
     {TypeCode::Hideable, ScriptError::NotHideable, {KindGraphic, TypeCode::SystemWindow}},
-    {TypeCode::PageOrGraphic, ScriptError::NotAPageOrGraphic, {KindGraphic, KindLayer}, {.fits = [](VALUE v) { return isGraphic(v) || isOfClass<Page>(v); }}},
-    {TypeCode::Hideables, ScriptError::NotHideable, {KindGraphic, TypeCode::SystemWindow, KindStack}, {.elements = TypeCode::Hideable}},
+    {TypeCode::PageOrGraphic,
+     ScriptError::NotAPageOrGraphic,
+     {KindGraphic, KindLayer},
+     {.fits = [](VALUE v) { return isGraphic(v) || isOfClass<Page>(v); }}},
+    {TypeCode::Hideables,
+     ScriptError::NotHideable,
+     {KindGraphic, TypeCode::SystemWindow, KindStack},
+     {.elements = TypeCode::Hideable}},
     {TypeCode::Viewer, ScriptError::NotAViewer, {KindGraphic}, {.fits = isOfClass<Viewer>}},
     {TypeCode::SizeLimit, ScriptError::NotASizeLimit, {KindPoint, TypeCode::SizeLimitWord}},
     {TypeCode::DefaultPosition, ScriptError::NotADefaultPosition, {KindPoint, TypeCode::DefaultPositionWord}},
@@ -129,7 +206,10 @@ constexpr TypeClass classes[] = {
     {TypeCode::Nothing, ScriptError::None, {}},
     {TypeCode::Draggable, ScriptError::NotDraggable, {KindGraphic}, {.fits = isNoHotword}},
     {TypeCode::Float, ScriptError::NotANumber, {KindInteger, KindLong, KindDouble}},
-    {TypeCode::ParentWindow, ScriptError::NotAWindow, {KindGraphic, KindConst}, {.fits = [](VALUE v) { return v == emptyValue || (isGraphic(v) && isOfClass<Viewer>(v)); }}},
+    {TypeCode::ParentWindow,
+     ScriptError::NotAWindow,
+     {KindGraphic, KindConst},
+     {.fits = [](VALUE v) { return v == emptyValue || (isGraphic(v) && isOfClass<Viewer>(v)); }}},
     {TypeCode::SwappedDouble, ScriptError::NotANumber, {KindInteger, KindLong, KindDouble}},
 };
 static_assert([] {
@@ -181,7 +261,11 @@ bool takes(const TypeClass& wanted, VALUE value)
 bool isNumberType(uint16_t type)
 {
     switch (type) {
-    case KindInteger: case KindLitDbl: case KindCDbl: case KindDouble: case KindLong:
+    case KindInteger:
+    case KindLitDbl:
+    case KindCDbl:
+    case KindDouble:
+    case KindLong:
         return true;
     default:
         const TypeClass* const wanted = findClass(type);
@@ -192,8 +276,10 @@ bool isNumberType(uint16_t type)
 int refuse(ENVPACKET* packet, uint16_t type, VALUE value)
 {
     const TypeClass* const wanted = findClass(type);
-    const ScriptError error = wanted ? wanted->error : isKeywordType(type) ? keywordError(type)
-                         : type < kindCount ? kindErrors[type] : ScriptError::None;
+    const ScriptError error = wanted ? wanted->error
+        : isKeywordType(type)        ? keywordError(type)
+        : type < kindCount           ? kindErrors[type]
+                                     : ScriptError::None;
     return CDBsetPLErr(packet, SeverityValue, error != ScriptError::None ? error : kindErrors[KindConst], value), 0;
 }
 
@@ -208,8 +294,9 @@ int made(ENVPACKET* packet, int done)
 
 int newWhole(ENVPACKET* packet, VALUE* out, int64_t number)
 {
-    return made(packet, number <= INT32_MAX ? VALUEnewFromLong(packet, out, int32_t(number))
-                                            : VALUEnewDOUBLE(packet, out, double(number)));
+    return made(packet,
+                number <= INT32_MAX ? VALUEnewFromLong(packet, out, int32_t(number))
+                                    : VALUEnewDOUBLE(packet, out, double(number)));
 }
 
 std::optional<int32_t> wholeOf(double number)
@@ -292,7 +379,7 @@ int listTo(ENVPACKET* packet, const TypeClass& wanted, VALUE* out, VALUE value)
     for (uint32_t i = 0; i < count; i++) {
         if (!STACKelement(packet, &element, value, i))
             return 0;
-        if (count == 1 && element == emptyValue && wanted.also.elements == 154)      // no style at all
+        if (count == 1 && element == emptyValue && wanted.also.elements == 154)  // no style at all
             break;
         VALUE converted;
         if (!VALUEas(packet, wanted.also.elements, &converted, element)
@@ -329,7 +416,9 @@ int give(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue
         return 1;
     }
     switch (type) {
-    case KindString: case KindLitStr: case KindCStr:
+    case KindString:
+    case KindLitStr:
+    case KindCStr:
         out->text = VALUEstringPOINTERex(packet, value);
         return 1;
     case KindColorTable:
@@ -340,7 +429,9 @@ int give(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValue
     case KindIcon:
         // Icons lie in the heap as texts do.
         return kinds[KindIcon]->toC(packet, out, makeValue(KindString, value.word), 0);
-    case KindBook: case KindLayer: case KindGraphic:
+    case KindBook:
+    case KindLayer:
+    case KindGraphic:
         if (!VALUEvalue(packet, out, value))
             return 0;
         out->reference = addStoreReference(out->reference);
@@ -396,7 +487,8 @@ int check(ENVPACKET* packet, uint16_t type, CDATUM* out, VALUE value, int asValu
     }
     const bool isPoint = kindOf(value) == KindCPoint && wanted->kinds[0] == KindPoint;
     const bool isCursor = type == 76 && kindOf(value) == KindInteger;
-    if (!isPoint && !isCursor && (!takes(*wanted, value) || (wanted->also.fits && !wanted->also.fits(held(packet, value)))))
+    if (!isPoint && !isCursor
+        && (!takes(*wanted, value) || (wanted->also.fits && !wanted->also.fits(held(packet, value)))))
         return refuse(packet, type, value);
     return give(packet, type, out, value, asValue);
 }
@@ -434,8 +526,8 @@ int textTo(ENVPACKET* packet, const TypeClass& wanted, CDATUM* out, VALUE text, 
         if (made != noValue)
             return check(packet, wanted.type, out, made, asValue);
     }
-    const bool aboutNumbers = wanted.type > TypeCode::Pointer && wanted.type <= 93 && wanted.type != 76 && wanted.type != 85
-        && lacksNumbers(packet, wanted, textOf(packet, text));
+    const bool aboutNumbers = wanted.type > TypeCode::Pointer && wanted.type <= 93 && wanted.type != 76
+        && wanted.type != 85 && lacksNumbers(packet, wanted, textOf(packet, text));
     return refuse(packet, aboutNumbers ? uint16_t{TypeCode::Real} : wanted.type, value);
 }
 

@@ -19,34 +19,39 @@ namespace value {
 namespace {
 
 enum class Token : uint8_t {
-    Literal, MonthName, MonthShort, Month, Day, Year, Year2, Year4, Hour12, Hour24, Minute, Second, AmPm, Seconds, Nothing,
+    Literal,
+    MonthName,
+    MonthShort,
+    Month,
+    Day,
+    Year,
+    Year2,
+    Year4,
+    Hour12,
+    Hour24,
+    Minute,
+    Second,
+    AmPm,
+    Seconds,
+    Nothing,
 };
 
 struct Keyword {
     std::string_view name;
     Token token;
-    uint8_t digits = 0;         // most that are read
-    uint8_t width = 0;          // least that are written
+    uint8_t digits = 0;  // most that are read
+    uint8_t width = 0;   // least that are written
 };
 constexpr Keyword keywords[] = {
-    {"M", Token::MonthName},
-    {"MMM", Token::MonthShort},
-    {"m", Token::Month, 11, 1},
-    {"mm", Token::Month, 2, 2},
-    {"d", Token::Day, 11, 1},
-    {"dd", Token::Day, 2, 2},
-    {"y", Token::Year, 11, 1},
-    {"yy", Token::Year2, 2, 2},
-    {"yyyy", Token::Year4, 4, 4},
-    {"h", Token::Hour12, 11, 1},
-    {"hh", Token::Hour12, 2, 2},
-    {"h24", Token::Hour24, 11, 1},
-    {"hh24", Token::Hour24, 2, 2},
-    {"min", Token::Minute, 2, 2},
-    {"sec", Token::Second, 2, 2},
-    {"seconds", Token::Seconds, 11, 1},
-    {"AMPM", Token::AmPm},
-    {"{", Token::Nothing},
+    {"M", Token::MonthName},       {"MMM", Token::MonthShort},
+    {"m", Token::Month, 11, 1},    {"mm", Token::Month, 2, 2},
+    {"d", Token::Day, 11, 1},      {"dd", Token::Day, 2, 2},
+    {"y", Token::Year, 11, 1},     {"yy", Token::Year2, 2, 2},
+    {"yyyy", Token::Year4, 4, 4},  {"h", Token::Hour12, 11, 1},
+    {"hh", Token::Hour12, 2, 2},   {"h24", Token::Hour24, 11, 1},
+    {"hh24", Token::Hour24, 2, 2}, {"min", Token::Minute, 2, 2},
+    {"sec", Token::Second, 2, 2},  {"seconds", Token::Seconds, 11, 1},
+    {"AMPM", Token::AmPm},         {"{", Token::Nothing},
     {"}", Token::Nothing},
 };
 
@@ -67,7 +72,7 @@ Keyword nextOf(std::string_view picture)
     return found;
 }
 
-using MonthNames = std::array<std::string, 13>;         // by number, from 1
+using MonthNames = std::array<std::string, 13>;  // by number, from 1
 
 // "SIZE" and u16 count, then each name with its number.
 MonthNames loadMonths(int id)
@@ -228,7 +233,8 @@ public:
         while (!picture.empty()) {
             const Keyword next = nextOf(picture);
             picture.remove_prefix(next.name.size());
-            if (next.token == Token::Literal && text_.empty() && !picture.empty() && nextOf(picture).token == Token::AmPm)
+            if (next.token == Token::Literal && text_.empty() && !picture.empty()
+                && nextOf(picture).token == Token::AmPm)
                 picture.remove_prefix(nextOf(picture).name.size());
             else if (!belongsTo(next.token, which_) || !readPart(next, out))
                 return false;
@@ -255,7 +261,9 @@ private:
         case Token::MonthShort:
             return readMonth(months(next.token), out);
         case Token::AmPm:
-            half_ = sameText(text_, intl_.am) ? Half::Morning : sameText(text_, intl_.pm) ? Half::Afternoon : Half::None;
+            half_ = sameText(text_, intl_.am) ? Half::Morning
+                : sameText(text_, intl_.pm)   ? Half::Afternoon
+                                              : Half::None;
             text_ = {};
             return half_ != Half::None;
         default:
@@ -350,27 +358,39 @@ template<> struct Form<DATEREC> {
     static constexpr KIND kind = KindDate;
     static constexpr Which which = Which::Date;
     static constexpr ScriptError unreadable = ScriptError::NotADate;
-    static constexpr VALUE ENVPACKET::* picture = &ENVPACKET::dateFormat;
+    static constexpr VALUE ENVPACKET::*picture = &ENVPACKET::dateFormat;
 
     static DATEREC& in(CDATUM& datum) { return datum.date; }
     static Moment momentOf(const DATEREC& d) { return {d.year, d.month, d.day, d.hour, d.minute, d.second}; }
     static DATEREC recordOf(const Moment& m)
     {
-        return {uint16_t(m.year), uint8_t(m.month), uint8_t(m.day), uint8_t(m.hour), uint8_t(m.minute), uint8_t(m.second), 0};
+        return {uint16_t(m.year),
+                uint8_t(m.month),
+                uint8_t(m.day),
+                uint8_t(m.hour),
+                uint8_t(m.minute),
+                uint8_t(m.second),
+                0};
     }
-    static int refuse(ENVPACKET* packet, VALUE) { return CDBsetPLErr(packet, SeverityNumber, ScriptError::CannotFormatDate), 0; }
+    static int refuse(ENVPACKET* packet, VALUE)
+    {
+        return CDBsetPLErr(packet, SeverityNumber, ScriptError::CannotFormatDate), 0;
+    }
 };
 
 template<> struct Form<TIMEREC> {
     static constexpr KIND kind = KindTime;
     static constexpr Which which = Which::Time;
     static constexpr ScriptError unreadable = ScriptError::NotATime;
-    static constexpr VALUE ENVPACKET::* picture = &ENVPACKET::timeFormat;
+    static constexpr VALUE ENVPACKET::*picture = &ENVPACKET::timeFormat;
 
     static TIMEREC& in(CDATUM& datum) { return datum.time; }
     static Moment momentOf(const TIMEREC& t) { return {0, 0, 0, t.hour, t.minute, t.second}; }
     static TIMEREC recordOf(const Moment& m) { return {uint8_t(m.hour), uint8_t(m.minute), uint8_t(m.second)}; }
-    static int refuse(ENVPACKET* packet, VALUE time) { return CDBsetPLErr(packet, SeverityValue, ScriptError::CannotFormatTime, time), 0; }
+    static int refuse(ENVPACKET* packet, VALUE time)
+    {
+        return CDBsetPLErr(packet, SeverityValue, ScriptError::CannotFormatTime, time), 0;
+    }
 };
 
 template<class Record> Record recordOf(ENVPACKET* packet, VALUE value)
@@ -443,10 +463,15 @@ template<class Record> int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, V
     return newRecord(packet, out, frame, recordOf<Record>(packet, value));
 }
 
-template<class Record> constexpr Kind row = {
-    .toString = toString<Record>, .fromString = fromString<Record>, .data = data<Record>, .toC = toC<Record>,
-    .copy = copy<Record>, .validate = validHeapValue,
-    .streamSize = textStreamSize, .load = loadText, .store = storeText};
+template<class Record> constexpr Kind row = {.toString = toString<Record>,
+                                             .fromString = fromString<Record>,
+                                             .data = data<Record>,
+                                             .toC = toC<Record>,
+                                             .copy = copy<Record>,
+                                             .validate = validHeapValue,
+                                             .streamSize = textStreamSize,
+                                             .load = loadText,
+                                             .store = storeText};
 
 }
 

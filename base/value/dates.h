@@ -41,6 +41,6 @@ void Profile_RecordEvent_FoundHandler(ARG, ARG, ARG);
 
 void StartTimer();
 void StopTimer();
-double SampleTimer();           // milliseconds
+double SampleTimer();  // milliseconds
 
 #pragma GCC visibility pop

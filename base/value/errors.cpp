@@ -14,7 +14,7 @@ namespace {
 constexpr size_t longestTemplate = 260, longestMessage = 381, longestFormatted = 521, longestText = 254;
 
 bool recording = true;
-bool busy = false;              // turning the argument into text may fail itself
+bool busy = false;  // turning the argument into text may fail itself
 
 // What a message can print: values as their text, "" when they have none.
 std::string textOfValue(ENVPACKET* packet, VALUE value)
@@ -57,15 +57,9 @@ std::string format(ENVPACKET* packet, uint16_t message, std::span<const ErrorArg
 
 }
 
-ErrorsOff::ErrorsOff() : before_(recording)
-{
-    recording = false;
-}
+ErrorsOff::ErrorsOff() : before_(recording) { recording = false; }
 
-ErrorsOff::~ErrorsOff()
-{
-    recording = before_;
-}
+ErrorsOff::~ErrorsOff() { recording = before_; }
 
 int CDBsetPLErr(ENVPACKET* packet, uint16_t severity, ErrorCode code, ErrorArgument argument)
 {

@@ -11,8 +11,8 @@
 struct VALUEHEAP;
 struct INTLPACKET;
 
-constexpr VALUE noValue{0x4000000};         // nothing was assigned, or a function failed
-constexpr VALUE emptyValue{0x4000001};      // the empty text
+constexpr VALUE noValue{0x4000000};     // nothing was assigned, or a function failed
+constexpr VALUE emptyValue{0x4000001};  // the empty text
 
 // What an error is about: a number, a text or a script value. Messages are
 // formatted by what the argument is, so a template never takes one for another.
@@ -49,7 +49,7 @@ struct ErrorCode {
 constexpr bool operator==(uint16_t number, ScriptError error) { return number == uint16_t(error); }
 
 enum : uint16_t {
-    SeverityAbort = 1,          // no message is made
+    SeverityAbort = 1,  // no message is made
     SeverityNumber = 2,
     SeverityValue = 3,
     SeverityText = 4,
@@ -60,20 +60,20 @@ enum : uint16_t {
 // marks them before it sweeps that.
 struct ENVPACKET {
     VALUEHEAP* heap = nullptr;
-    uint16_t frame = 0;                 // where new values are made
+    uint16_t frame = 0;  // where new values are made
 
-    uint8_t quiet = 0;                  // not 0: errors are not recorded
-    uint8_t refuseFractions = 0;        // not 0: a number with a fraction doesn't round
-    uint16_t severity = 0;              // 0: no error
+    uint8_t quiet = 0;            // not 0: errors are not recorded
+    uint8_t refuseFractions = 0;  // not 0: a number with a fraction doesn't round
+    uint16_t severity = 0;        // 0: no error
     uint16_t code = 0;
-    ErrorArgument argument;             // texts are not kept, the message has them
-    VALUE text = emptyValue;            // the message
-    uint32_t nestingError = 0;          // 1: handlers were nested too deeply
+    ErrorArgument argument;     // texts are not kept, the message has them
+    VALUE text = emptyValue;    // the message
+    uint32_t nestingError = 0;  // 1: handlers were nested too deeply
 
-    uint16_t fpStatus = 0;              // floating-point status saved for MathError
+    uint16_t fpStatus = 0;  // floating-point status saved for MathError
     VALUE dateFormat = noValue;
     VALUE timeFormat = noValue;
-    const INTLPACKET* intl = nullptr;   // VALUELoadIntlPkt
+    const INTLPACKET* intl = nullptr;  // VALUELoadIntlPkt
 
     // The machine's stack, set by the machine. C values (kinds 6 to 8) tell
     // their distance below its top.
@@ -90,9 +90,9 @@ struct ENVPACKET {
     VALUE sharedScript = noValue;
 
     // Of the running script, for the compiler and the debugger too.
-    VALUE target = noValue;             // object that the message was sent to
+    VALUE target = noValue;  // object that the message was sent to
     VALUE targetWindow = noValue;
-    VALUE sysError = emptyValue;        // in the global frame
+    VALUE sysError = emptyValue;  // in the global frame
 };
 
 #pragma GCC visibility push(default)

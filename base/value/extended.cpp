@@ -79,15 +79,18 @@ int store(ENVPACKET* packet, VALUE value, std::span<std::byte> body)
 }
 
 // No object that a stream holds can be made without the code of its sub-type.
-VALUE load(ENVPACKET*, std::span<const std::byte>)
-{
-    return emptyValue;
-}
+VALUE load(ENVPACKET*, std::span<const std::byte>) { return emptyValue; }
 
 }
 
-const Kind extended = {.toString = toString, .data = data, .copy = copy, .validate = validate,
-                       .streamSize = streamSize, .load = load, .store = store, .free = freeObject};
+const Kind extended = {.toString = toString,
+                       .data = data,
+                       .copy = copy,
+                       .validate = validate,
+                       .streamSize = streamSize,
+                       .load = load,
+                       .store = store,
+                       .free = freeObject};
 
 void endExtendedObject(void* data)
 {
@@ -117,40 +120,19 @@ int ExtendedObject::copy(ENVPACKET*, uint16_t, VALUE* out, VALUE)
     return 0;
 }
 
-uint32_t ExtendedObject::streamSize(ENVPACKET*, VALUE)
-{
-    return 0;
-}
+uint32_t ExtendedObject::streamSize(ENVPACKET*, VALUE) { return 0; }
 
-int ExtendedObject::store(ENVPACKET*, VALUE, std::span<std::byte>)
-{
-    return 0;
-}
+int ExtendedObject::store(ENVPACKET*, VALUE, std::span<std::byte>) { return 0; }
 
-int ExtendedObject::validate(ENVPACKET* packet, VALUE value)
-{
-    return HeapValidateValue(packet->heap, value);
-}
+int ExtendedObject::validate(ENVPACKET* packet, VALUE value) { return HeapValidateValue(packet->heap, value); }
 
-const void* ExtendedObject::data(VALUEHEAP*, VALUE)
-{
-    return this;
-}
+const void* ExtendedObject::data(VALUEHEAP*, VALUE) { return this; }
 
-int ExtendedObject::convert(ENVPACKET*, uint16_t, ExtendedObject*, VALUE*, VALUE)
-{
-    return 0;
-}
+int ExtendedObject::convert(ENVPACKET*, uint16_t, ExtendedObject*, VALUE*, VALUE) { return 0; }
 
-int ExtendedObject::convertToC(ENVPACKET*, uint16_t, ExtendedObject*, CDATUM*, VALUE)
-{
-    return 0;
-}
+int ExtendedObject::convertToC(ENVPACKET*, uint16_t, ExtendedObject*, CDATUM*, VALUE) { return 0; }
 
-uint16_t ExtendedObject::subType()
-{
-    return 0;
-}
+uint16_t ExtendedObject::subType() { return 0; }
 
 VALUE ValExtObjAlloc(std::unique_ptr<ExtendedObject> object, VALUEHEAP* heap, uint16_t frame)
 {

@@ -15,7 +15,7 @@ public:
 
     virtual int toString(ENVPACKET* packet, VALUE* out, VALUE value);
     virtual int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value);
-    virtual uint32_t streamSize(ENVPACKET* packet, VALUE value);        // 0: can't be stored
+    virtual uint32_t streamSize(ENVPACKET* packet, VALUE value);  // 0: can't be stored
     virtual int store(ENVPACKET* packet, VALUE value, std::span<std::byte> stream);
     virtual int validate(ENVPACKET* packet, VALUE value);
     virtual const void* data(VALUEHEAP* heap, VALUE value);

@@ -15,8 +15,8 @@ struct HandlerVisitor {
     struct Handler {
         OP object;
         uint32_t objectId;
-        const char* name;           // good for the length of the call
-        uint8_t category;           // MessageCategory
+        const char* name;  // good for the length of the call
+        uint8_t category;  // MessageCategory
         uint16_t nameHash;
     };
 
@@ -29,10 +29,10 @@ struct HandlerVisitor {
 struct HandlerSelection {
     struct Prefix {
         uint16_t category;
-        const char* text;           // goes in front of their names
+        const char* text;  // goes in front of their names
     };
 
-    static constexpr uint16_t handleBit = 0x8000;       // for category 0; the others are bits themselves
+    static constexpr uint16_t handleBit = 0x8000;  // for category 0; the others are bits themselves
 
     uint16_t categories = 0;
     std::span<const Prefix> prefixes = {};

@@ -19,15 +19,9 @@
 
 namespace value {
 
-NOT_SANITIZED uint16_t peek16(const std::byte* at)
-{
-    return *reinterpret_cast<const uint16_t*>(at);
-}
+NOT_SANITIZED uint16_t peek16(const std::byte* at) { return *reinterpret_cast<const uint16_t*>(at); }
 
-NOT_SANITIZED uint32_t peek32(const std::byte* at)
-{
-    return uint32_t{peek16(at)} | uint32_t{peek16(at + 2)} << 16;
-}
+NOT_SANITIZED uint32_t peek32(const std::byte* at) { return uint32_t{peek16(at)} | uint32_t{peek16(at + 2)} << 16; }
 
 uint32_t collectAfter = 256 * 1024;
 
@@ -36,19 +30,13 @@ namespace {
 constexpr uint32_t firstCommit = 4096, commitStep = 8192;
 constexpr uint32_t smallHeap = 512 * 1024;
 constexpr int lastList = Arena::lists - 1;
-constexpr uint16_t shareableRest = 44;      // less isn't worth a frame's arena
+constexpr uint16_t shareableRest = 44;  // less isn't worth a frame's arena
 
 uint16_t number16(const std::byte* at) { return loadNumber<uint16_t>(at); }
 
-constexpr uint32_t blockSize(uint32_t dataSize)
-{
-    return (dataSize + blockHeader + 1) & ~1u;
-}
+constexpr uint32_t blockSize(uint32_t dataSize) { return (dataSize + blockHeader + 1) & ~1u; }
 
-constexpr int listOf(uint32_t size)
-{
-    return int(std::min<uint32_t>((size - blockHeader) / 2, lastList));
-}
+constexpr int listOf(uint32_t size) { return int(std::min<uint32_t>((size - blockHeader) / 2, lastList)); }
 
 void putInList(Arena& a, uint32_t at, uint32_t size)
 {
@@ -479,7 +467,7 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     const uint16_t frameWord = number16(block + 4);
     const uint16_t frame = frameWord & frameMask;
     if ((number16(block) & 1) == 0)
-        return 0;               // it is free already: damaged code has freed it
+        return 0;  // it is free already: damaged code has freed it
     heap.reuses++;
     if (frameWord & protectedBit)
         unprotect(heap, AddrOf(block + 2));
@@ -504,17 +492,14 @@ int VLHeapFree(VALUEHEAP* clientHeap, void* data)
     return 0;
 }
 
-void HeapOnMissingObject(void (*endRun)())
-{
-    endDamagedRun = endRun;
-}
+void HeapOnMissingObject(void (*endRun)()) { endDamagedRun = endRun; }
 
 void* HeapMissingObject()
 {
     if (endDamagedRun)
         endDamagedRun();
     VellumiaFatal("value/heap", 211, 1);
-    constexpr uint32_t room = 64;       // for what stands in front of an object
+    constexpr uint32_t room = 64;  // for what stands in front of an object
     static const uint16_t slot = SlotAlloc(slotBytes);
     void* const zeros = SlotAddress(slot);
     return static_cast<std::byte*>(std::memset(zeros, 0, slotBytes)) + room;
@@ -574,15 +559,9 @@ void HeapReleaseFrame(VALUEHEAP* clientHeap)
     heap.protectedCount = heap.state[frame].savedProtectedCount;
 }
 
-Addr32 HeapGetHandler(const VALUEHEAP* heap, uint16_t frame)
-{
-    return heap->frames[frame].owner;
-}
+Addr32 HeapGetHandler(const VALUEHEAP* heap, uint16_t frame) { return heap->frames[frame].owner; }
 
-uint32_t HeapGetBPFrame(const VALUEHEAP* heap, uint16_t frame)
-{
-    return heap->frames[frame].callerFrame;
-}
+uint32_t HeapGetBPFrame(const VALUEHEAP* heap, uint16_t frame) { return heap->frames[frame].callerFrame; }
 
 uint32_t HeapEnterCritSect(VALUEHEAP* heap)
 {
@@ -649,7 +628,8 @@ int HeapMarkPointer(VALUEHEAP* clientHeap, uint16_t frame, Addr32 address)
     return 0;
 }
 
-std::vector<std::span<std::byte>> HeapMarkPointers(VALUEHEAP* clientHeap, uint16_t frame, std::span<const Addr32> addresses)
+std::vector<std::span<std::byte>> HeapMarkPointers(VALUEHEAP* clientHeap, uint16_t frame,
+                                                   std::span<const Addr32> addresses)
 {
     const Heap& heap = heapOf(clientHeap);
     std::vector<std::span<std::byte>> found;

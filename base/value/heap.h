@@ -17,22 +17,22 @@
 
 constexpr uint16_t heapFrames = 1024;
 constexpr uint16_t heapPages = 1024;
-constexpr uint32_t heapObjectLimit = 65462;     // bytes of data
+constexpr uint32_t heapObjectLimit = 65462;  // bytes of data
 
 // What clients may read.
 struct VALUEHEAP {
     struct Frame {
-        Addr32 owner;           // code of the handler that runs in it
-        uint32_t callerFrame;   // as given to HeapCreateFrame
+        Addr32 owner;          // code of the handler that runs in it
+        uint32_t callerFrame;  // as given to HeapCreateFrame
     };
 
-    uint16_t frameCount = 0;            // frames open, the global one included
+    uint16_t frameCount = 0;  // frames open, the global one included
     uint16_t noCollectDepth = 0;
     uint32_t protectedCount = 0;
-    uint32_t globalGrowth = 0;          // bytes that frame 0 has grown since it was swept
+    uint32_t globalGrowth = 0;                  // bytes that frame 0 has grown since it was swept
     ScriptError lastError = ScriptError::None;  // of VLHeapAlloc: StringTooLong or NoMemory
-    uint32_t reuses = 0;                // changes before memory of an object is used again
-    uint16_t pageTable[heapPages] = {}; // page number to slot of the address region; 0: free
+    uint32_t reuses = 0;                        // changes before memory of an object is used again
+    uint16_t pageTable[heapPages] = {};         // page number to slot of the address region; 0: free
     Frame frames[heapFrames] = {};
 };
 

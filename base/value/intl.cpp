@@ -14,7 +14,7 @@ constexpr char section[] = "intl";
 
 constexpr struct {
     const char* key;
-    uint32_t INTLPACKET::* field;
+    uint32_t INTLPACKET::*field;
 } numbers[] = {
     {"iCountry", &INTLPACKET::country},
     {"iCurrDigits", &INTLPACKET::currencyDigits},

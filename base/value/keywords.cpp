@@ -2,11 +2,11 @@
 
 #include "base/value/keywords.h"
 
-#include "base/value/typecodes.h"
 #include "base/value/dates.h"
 #include "base/value/inner/keywords.h"
 #include "base/value/inner/kinds.h"
 #include "base/value/inner/numbers.h"
+#include "base/value/typecodes.h"
 #include "util/names.h"
 
 #include <algorithm>
@@ -35,12 +35,15 @@ constexpr VocabularyRow rows[] = {
     {TypeCode::Logical, ScriptError::NotALogical, "1 true 0 false 1 on 0 off"},
     {TypeCode::RecordType, ScriptError::NotFixedOrDelimited},
     {TypeCode::Alignment, ScriptError::NotAnAlignment, "0 left 1 right 2 top 3 bottom 4 horizontal 5 vertical"},
-    {TypeCode::FontStyle, ScriptError::NotAFontStyle, "1 bold 2 italic 3 strikeout 4 underline 5 regular 5 plain 7 subscript 8 superscript"},
-    {TypeCode::BorderStyle, ScriptError::NotABorderStyle, "0 rectangle 1 none 2 scrolling 3 shadowed 4 raised 5 inset 6 verticalscroll 7 horizontalscroll "
-                "8 BothScroll 9 rounded 10 checkBox 11 radioButton 12 pushButton 13 checkBox3d 14 radioButton3d "
-                "17 AutoVScroll 18 AutoHScroll 19 AutoBothScroll 20 thickframe 21 thinframe 22 dialogframe "
-                "24 commandButton 23 label 25 toolbarButton"},
-    {TypeCode::FieldStyle, ScriptError::NotAFieldStyle, "1902 wordWrap 1903 noWrap 1904 singleLineWrap 1905 singleSelect 1906 multiSelect"},
+    {TypeCode::FontStyle, ScriptError::NotAFontStyle,
+     "1 bold 2 italic 3 strikeout 4 underline 5 regular 5 plain 7 subscript 8 superscript"},
+    {TypeCode::BorderStyle, ScriptError::NotABorderStyle,
+     "0 rectangle 1 none 2 scrolling 3 shadowed 4 raised 5 inset 6 verticalscroll 7 horizontalscroll "
+     "8 BothScroll 9 rounded 10 checkBox 11 radioButton 12 pushButton 13 checkBox3d 14 radioButton3d "
+     "17 AutoVScroll 18 AutoHScroll 19 AutoBothScroll 20 thickframe 21 thinframe 22 dialogframe "
+     "24 commandButton 23 label 25 toolbarButton"},
+    {TypeCode::FieldStyle, ScriptError::NotAFieldStyle,
+     "1902 wordWrap 1903 noWrap 1904 singleLineWrap 1905 singleSelect 1906 multiSelect"},
     {TypeCode::LineStyle, ScriptError::NotALineStyle, "1 none 2 dotted 3 dashed"},
     {TypeCode::Pattern, ScriptError::NotAPattern, "253 none 255 solidStroke 254 solidFill"},
     {TypeCode::ObjectType, ScriptError::NotAnObjectType, "", SYM_CLASSES},
@@ -51,19 +54,23 @@ constexpr VocabularyRow rows[] = {
     {TypeCode::Level, ScriptError::NotALevel, "0 author 1 reader"},
     {TypeCode::Units, ScriptError::NotAUnit, "1 english 0 metric"},
     {TypeCode::Cursor, ScriptError::NotACursor, "0 none 1 default"},
-    {TypeCode::SystemWindow, ScriptError::NotAWindow, "20 commandWindow 4 toolPalette 1 linePalette 2 polygonPalette 3 patternPalette 9 lineEndsPalette "
-                "0 colorTray 6 queryBuilder 7 schemaBuilder 10 toolbar 29 statusbar 30 statusBox 31 statusControls "
-                "32 statusIndicators"},
+    {TypeCode::SystemWindow, ScriptError::NotAWindow,
+     "20 commandWindow 4 toolPalette 1 linePalette 2 polygonPalette 3 patternPalette 9 lineEndsPalette "
+     "0 colorTray 6 queryBuilder 7 schemaBuilder 10 toolbar 29 statusbar 30 statusBox 31 statusControls "
+     "32 statusIndicators"},
     {TypeCode::MenuLevel, ScriptError::NotAMenuLevel, "1 author 2 reader 3 both"},
     {TypeCode::KeyState, ScriptError::NotAKeyState, "1 down 0 up"},
-    {TypeCode::HotwordStyle, ScriptError::NotAHotwordStyle, "0 BookDefault 1 none 2 frame 3 color 4 underline 5 dotted"},
+    {TypeCode::HotwordStyle, ScriptError::NotAHotwordStyle,
+     "0 BookDefault 1 none 2 frame 3 color 4 underline 5 dotted"},
     {TypeCode::ValueType, ScriptError::NotAValueType, "", SYM_TYPES},
-    {TypeCode::Effect, ScriptError::NotAnEffect, "1 wipe 2 dissolve 3 zoom 4 split 5 iris 6 spiral 7 rain 8 blinds 9 turnpage"},
+    {TypeCode::Effect, ScriptError::NotAnEffect,
+     "1 wipe 2 dissolve 3 zoom 4 split 5 iris 6 spiral 7 rain 8 blinds 9 turnpage"},
     {TypeCode::Direction, ScriptError::NotADirection, "7 top 8 bottom 5 left 6 right 75 in 76 out"},
     {TypeCode::Speed, ScriptError::NotASpeed, "72 slow 73 normal 74 fast"},
     {TypeCode::FillType, ScriptError::NotAFillQualifier, "2 textline 1 item 3 word 4 tab 0 character"},
     {TypeCode::ChartStyle, ScriptError::NotAChartStyle},
-    {TypeCode::WindowStyle, ScriptError::NotAWindowStyle, "8 sysmenu 2 minbox 4 maxbox 16 scrolling 64 captions 128 graphics"},
+    {TypeCode::WindowStyle, ScriptError::NotAWindowStyle,
+     "8 sysmenu 2 minbox 4 maxbox 16 scrolling 64 captions 128 graphics"},
     {TypeCode::WindowType, ScriptError::NotAWindowType, "0 popup 1 child"},
     {TypeCode::WindowState, ScriptError::NotAWindowState, "0 normal 1 maximized 2 minimized 3 lockminimized 4 none"},
     {TypeCode::SaveOnClose, ScriptError::NotASaveChoice, "1 Yes 2 No 3 Ask 0 System"},
@@ -74,11 +81,13 @@ constexpr VocabularyRow rows[] = {
     {TypeCode::ButtonBorderStyle, ScriptError::NotAButtonBorderStyle},
     {TypeCode::CaptionPosition, ScriptError::NotACaptionPosition, "0 auto 2 bottom 1 top 4 right 3 left 5 center"},
     {TypeCode::SeekOrigin, ScriptError::NotASeekOrigin, "0 beginning 1 current 2 end"},
-    {TypeCode::SystemMetric, ScriptError::NotASystemMetric, "1 hcachehits 2 hcachehitsnone 3 hcachemisses 4 hcachemissesnone 5 hcachepurge 6 hcachesize "
-                "7 hcacheused 8 ocachehits 9 ocachemisses 10 ocachedeleted 11 ocachesize 12 ocacheused 13 pgcachehits "
-                "14 pgcachemisses 15 pgcachedeleted 16 pgcachesize 17 pgcacheused 18 bkcachehits 19 bkcachemisses "
-                "20 bkcachedeleted 21 bkcachesize 22 bkcacheused 23 lrucachehits 24 lrucachemisses 25 lrucachediscards"},
-    {TypeCode::LineEndStyle, ScriptError::NotALineEndStyle, "0 none 14 openHead 12 filledHead 16 solidHead 15 openTail 13 filledTail 17 solidTail"},
+    {TypeCode::SystemMetric, ScriptError::NotASystemMetric,
+     "1 hcachehits 2 hcachehitsnone 3 hcachemisses 4 hcachemissesnone 5 hcachepurge 6 hcachesize "
+     "7 hcacheused 8 ocachehits 9 ocachemisses 10 ocachedeleted 11 ocachesize 12 ocacheused 13 pgcachehits "
+     "14 pgcachemisses 15 pgcachedeleted 16 pgcachesize 17 pgcacheused 18 bkcachehits 19 bkcachemisses "
+     "20 bkcachedeleted 21 bkcachesize 22 bkcacheused 23 lrucachehits 24 lrucachemisses 25 lrucachediscards"},
+    {TypeCode::LineEndStyle, ScriptError::NotALineEndStyle,
+     "0 none 14 openHead 12 filledHead 16 solidHead 15 openTail 13 filledTail 17 solidTail"},
     {TypeCode::CaretWord, ScriptError::NotACaretLocation, "0 home 65535 end"},
     {TypeCode::Tiling, ScriptError::NotATileType, "0 none 2 left 4 right 1 top 3 bottom"},
     {TypeCode::SizeLimitWord, ScriptError::NotASizeLimit, "0 false 1 none"},
@@ -88,14 +97,17 @@ constexpr VocabularyRow rows[] = {
     {TypeCode::StageAnchor, ScriptError::NotATerm, "0 center 1 topLeft 2 topRight 3 bottomLeft 4 bottomRight"},
     {TypeCode::PrinterScaling, ScriptError::NotAPrinterScaling, "0 custom 1 actual 2 printer"},
     {TypeCode::CaptionBar, ScriptError::NotACaptionBar, "1 none 2 normal 3 thin"},
-    {TypeCode::MediaCommand, ScriptError::NotATerm, "1 mmOpen 2 mmClose 3 mmCue 4 mmSeek 5 mmPlay 6 mmResume 7 mmRewind 8 mmStop 9 mmPause 31 mmStep "
-                "15 mmShow 16 mmHide"},
-    {TypeCode::MediaResult, ScriptError::NotATerm, "0 unknown 1 working 2 waiting 3 blocked 4 superseded 5 failure 6 aborted 7 successful 8 unblocked"},
+    {TypeCode::MediaCommand, ScriptError::NotATerm,
+     "1 mmOpen 2 mmClose 3 mmCue 4 mmSeek 5 mmPlay 6 mmResume 7 mmRewind 8 mmStop 9 mmPause 31 mmStep "
+     "15 mmShow 16 mmHide"},
+    {TypeCode::MediaResult, ScriptError::NotATerm,
+     "0 unknown 1 working 2 waiting 3 blocked 4 superseded 5 failure 6 aborted 7 successful 8 unblocked"},
     {TypeCode::BuildCacheFile, ScriptError::NotATerm, "0 never 1 temporary 2 permanent"},
     {TypeCode::CacheFileType, ScriptError::NotATerm, "0 minimal 1 preferred 2 extended"},
     {TypeCode::ControlStyle, ScriptError::NotAControlStyle, "0 OSDefault 1 Win3 2 Win95"},
-    {TypeCode::TileStyle, ScriptError::NotATilingStyle, "0 none 1 center 2 stretch 3 tiled 4 tilecenter 5 checkeredOne 6 checkeredTwo 7 checkeredThree "
-                "8 checkeredFour"},
+    {TypeCode::TileStyle, ScriptError::NotATilingStyle,
+     "0 none 1 center 2 stretch 3 tiled 4 tilecenter 5 checkeredOne 6 checkeredTwo 7 checkeredThree "
+     "8 checkeredFour"},
 };
 
 std::string nameOfSymbol(SymSelector names, uint16_t number)
@@ -106,7 +118,7 @@ std::string nameOfSymbol(SymSelector names, uint16_t number)
 
 struct Word {
     uint16_t number;
-    uint16_t symbol;            // several spellings share one
+    uint16_t symbol;  // several spellings share one
     std::string name;
 };
 
@@ -168,7 +180,9 @@ const Vocabulary& vocabulary(uint16_t type)
 // Some vocabularies go on with numbers: line widths, patterns and cursors
 // without a name.
 
-constexpr struct { uint16_t width, keyword; } lineWidths[] = {{0, 1}, {1, 4}, {2, 5}, {3, 6}, {4, 7}, {6, 8}, {8, 9}};
+constexpr struct {
+    uint16_t width, keyword;
+} lineWidths[] = {{0, 1}, {1, 4}, {2, 5}, {3, 6}, {4, 7}, {6, 8}, {8, 9}};
 
 constexpr bool isPattern(double number) { return (number >= 1 && number <= 128) || (number >= 253 && number <= 255); }
 constexpr bool isCursor(double number) { return number >= 0 && number <= 44; }
@@ -188,8 +202,9 @@ std::optional<uint16_t> keywordOfNumber(uint16_t type, double number)
                 return line.keyword;
         return {};
     }
-    return (type == TypeCode::Pattern && isPattern(number)) || (type == TypeCode::Cursor && isCursor(number)) ? std::optional(uint16_t(number))
-                                                                                         : std::nullopt;
+    return (type == TypeCode::Pattern && isPattern(number)) || (type == TypeCode::Cursor && isCursor(number))
+        ? std::optional(uint16_t(number))
+        : std::nullopt;
 }
 
 // The number that a keyword without a name stands for.
@@ -201,8 +216,9 @@ std::optional<uint16_t> numberOfKeyword(uint16_t type, uint16_t keyword)
                 return line.width;
         return {};
     }
-    return (type == TypeCode::Pattern && isPattern(keyword)) || (type == TypeCode::Cursor && isCursor(keyword)) ? std::optional(keyword)
-                                                                                           : std::nullopt;
+    return (type == TypeCode::Pattern && isPattern(keyword)) || (type == TypeCode::Cursor && isCursor(keyword))
+        ? std::optional(keyword)
+        : std::nullopt;
 }
 
 bool isKeyword(uint16_t type, uint16_t number)
@@ -221,7 +237,8 @@ int keywordToString(ENVPACKET* packet, VALUE* out, VALUE value)
     if (text.empty()) {
         const auto shown = numberOfKeyword(type, number);
         if (!shown)
-            return CDBsetPLErr(packet, SeverityValue, ScriptError::ValueNotValidHere, makeValue(KindInteger, number)), 0;
+            return CDBsetPLErr(packet, SeverityValue, ScriptError::ValueNotValidHere, makeValue(KindInteger, number)),
+                   0;
         text = std::to_string(*shown);
     }
     return newString(packet, out, text);
@@ -254,10 +271,7 @@ int keywordFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t type)
     return 1;
 }
 
-int validKeyword(ENVPACKET*, VALUE value)
-{
-    return isKeyword(keywordType(value), keywordNumber(value));
-}
+int validKeyword(ENVPACKET*, VALUE value) { return isKeyword(keywordType(value), keywordNumber(value)); }
 
 int numberData(ENVPACKET*, CDATUM* out, VALUE value)
 {
@@ -303,19 +317,26 @@ int validConstant(ENVPACKET*, VALUE value)
 
 }
 
-ScriptError keywordError(uint16_t keywordType)
-{
-    return vocabulary(keywordType).error;
-}
+ScriptError keywordError(uint16_t keywordType) { return vocabulary(keywordType).error; }
 
-const Kind constant = {
-    .toString = constantToString, .fromString = constantFromString, .data = numberData, .toC = constantToC,
-    .copy = copyWord, .validate = validConstant,
-    .streamSize = wordStreamSize, .load = loadWord, .store = storeWord};
-const Kind keyword = {
-    .toString = keywordToString, .fromString = keywordFromString, .data = numberData, .toC = keywordToC,
-    .copy = copyWord, .validate = validKeyword,
-    .streamSize = wordStreamSize, .load = loadWord, .store = storeWord};
+const Kind constant = {.toString = constantToString,
+                       .fromString = constantFromString,
+                       .data = numberData,
+                       .toC = constantToC,
+                       .copy = copyWord,
+                       .validate = validConstant,
+                       .streamSize = wordStreamSize,
+                       .load = loadWord,
+                       .store = storeWord};
+const Kind keyword = {.toString = keywordToString,
+                      .fromString = keywordFromString,
+                      .data = numberData,
+                      .toC = keywordToC,
+                      .copy = copyWord,
+                      .validate = validKeyword,
+                      .streamSize = wordStreamSize,
+                      .load = loadWord,
+                      .store = storeWord};
 
 }
 

@@ -9,9 +9,10 @@
 
 namespace value {
 
-static const Kind none;         // numbers that no value has
+static const Kind none;  // numbers that no value has
 
 const Kind* const kinds[kindCount] = {
+    // clang-format off
     &none,          &constant,      &integer,       &color,         &litStr,        // 0
     &litDbl,        &cStr,          &cDbl,          &cPoint,        &string,        // 5
     &doubleNumber,  &longNumber,    &point,         &rect,          &date,          // 10
@@ -19,6 +20,7 @@ const Kind* const kinds[kindCount] = {
     &book,          &layer,         &graphic,       &none,          &none,          // 20
     &resource,      &cdbBook,       &cdbLayer,      &cdbGraphic,    &none,          // 25
     &none,          &keyword,       &rgbColor,      &propEnum,      &extended,      // 30
+    // clang-format on
 };
 
 int copyWord(ENVPACKET*, uint16_t, VALUE* out, VALUE value)
@@ -27,15 +29,9 @@ int copyWord(ENVPACKET*, uint16_t, VALUE* out, VALUE value)
     return 1;
 }
 
-int validWord(ENVPACKET*, VALUE)
-{
-    return 1;
-}
+int validWord(ENVPACKET*, VALUE) { return 1; }
 
-int validHeapValue(ENVPACKET* packet, VALUE value)
-{
-    return HeapValidateValue(packet->heap, value);
-}
+int validHeapValue(ENVPACKET* packet, VALUE value) { return HeapValidateValue(packet->heap, value); }
 
 int copyElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 {
@@ -49,10 +45,7 @@ int copyElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return kinds[kind]->copy(packet, frame, out, value);
 }
 
-uint32_t wordStreamSize(ENVPACKET*, VALUE)
-{
-    return sizeof(VALUE);
-}
+uint32_t wordStreamSize(ENVPACKET*, VALUE) { return sizeof(VALUE); }
 
 VALUE loadWord(ENVPACKET*, std::span<const std::byte> body)
 {
@@ -96,7 +89,7 @@ private:
     bool made_ = false;
 };
 
-constexpr size_t textFrame = 3;         // length in front, NUL behind
+constexpr size_t textFrame = 3;  // length in front, NUL behind
 
 }
 

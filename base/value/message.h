@@ -16,17 +16,17 @@
 // What a handler answers to. Numbers of the compiler, stored in scripts.
 enum MessageCategory : uint16_t {
     MessageHandle = 0,
-    MessageGet = 1,                 // a function, or the value of a property
-    MessageSet = 2,                 // a new value for a property
+    MessageGet = 1,  // a function, or the value of a property
+    MessageSet = 2,  // a new value for a property
     MessageNotifyBefore = 4,
     MessageNotifyAfter = 8,
 };
 
 enum MessageSearch : uint16_t {
     SearchWithoutCache = 0,
-    SearchUpward = 1,               // up to the book, then the system books
-    SearchReported = 2,             // only the object itself; the sender hears what was found
-    SearchKnownCode = 3,            // whose handler is packet.code?
+    SearchUpward = 1,     // up to the book, then the system books
+    SearchReported = 2,   // only the object itself; the sender hears what was found
+    SearchKnownCode = 3,  // whose handler is packet.code?
 };
 
 // Where a handler was found.
@@ -43,17 +43,17 @@ struct NotificationRecord {
     struct Listener {
         uint32_t id = 0;
         ObjectClass objectClass = {};
-        ObjectClass layerClass = {};    // Page or Background
+        ObjectClass layerClass = {};  // Page or Background
     };
 
     std::string message;
     std::vector<Listener> listeners;
-    size_t firstAfter = 0;          // those before it hear of the message first
+    size_t firstAfter = 0;  // those before it hear of the message first
     size_t next = 0;
 
     // Of the message itself. References are counted.
-    bool done = false;              // it was sent, or nobody handles it
-    VALUE owner = noValue;          // whose script handles it
+    bool done = false;      // it was sent, or nobody handles it
+    VALUE owner = noValue;  // whose script handles it
     VALUE page = noValue;
     VALUE background = noValue;
     NotificationRecord* link = nullptr;
@@ -63,39 +63,39 @@ struct MSGPACKET {
     uint16_t mode = SearchWithoutCache;
     const char* name = nullptr;
     uint16_t category = MessageHandle;
-    uint16_t nameHash = 0;          // CompilerHashName(name, category)
-    uint16_t hashBefore = 0;        // the same name as NotifyBefore and NotifyAfter,
-    uint16_t hashAfter = 0;         // for messages of category 0
-    ScriptMessage symbol = ScriptMessage::None; // None: not looked up
+    uint16_t nameHash = 0;                       // CompilerHashName(name, category)
+    uint16_t hashBefore = 0;                     // the same name as NotifyBefore and NotifyAfter,
+    uint16_t hashAfter = 0;                      // for messages of category 0
+    ScriptMessage symbol = ScriptMessage::None;  // None: not looked up
     uint16_t argCount = 0;
     const VALUE* args = nullptr;
-    VALUE searchFrom = noValue;     // emptyValue: only the system books
+    VALUE searchFrom = noValue;  // emptyValue: only the system books
     VALUE target = noValue;
 
-    uint16_t searchCount = 0;       // system books
+    uint16_t searchCount = 0;  // system books
     const VALUE* searchList = nullptr;
 
     // What was found.
-    VALUE handlerOwner = noValue;   // object whose script has the handler
-    Addr32 code = 0;                // its first instruction
+    VALUE handlerOwner = noValue;  // object whose script has the handler
+    Addr32 code = 0;               // its first instruction
     bool codeValid = false;
     uint16_t handlerKind = 0;
-    uint16_t handlerIndex = 0;      // in its script
-    uint16_t sourceOffset = 0;      // of the handler in the text of the script
+    uint16_t handlerIndex = 0;  // in its script
+    uint16_t sourceOffset = 0;  // of the handler in the text of the script
     uint16_t sourceLength = 0;
-    uint16_t oldVersion = 0;        // of a script that must be compiled again
+    uint16_t oldVersion = 0;  // of a script that must be compiled again
     VALUE result = emptyValue;
 
     // The level at which it was found.
     ObjectClass levelClass = {};
     OH levelRecord = 0;
-    ObjectClass layerClass = {};    // of an object on a layer: Page or Background
+    ObjectClass layerClass = {};  // of an object on a layer: Page or Background
     uint32_t layerId = 0;
     VALUE levelViewer = noValue;
 
     NotificationRecord* event = nullptr;
-    uint32_t cacheWord = 0;         // the cached search had found objects to notify
-    bool sharedScriptFirst = false; // the message was sent to a resource
-    bool keepSharedFirst = false;   // ... and its notifications go there too
-    bool ownScript = false;         // an old script is the object's own, not a shared one
+    uint32_t cacheWord = 0;          // the cached search had found objects to notify
+    bool sharedScriptFirst = false;  // the message was sent to a resource
+    bool keepSharedFirst = false;    // ... and its notifications go there too
+    bool ownScript = false;          // an old script is the object's own, not a shared one
 };

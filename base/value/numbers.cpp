@@ -34,8 +34,11 @@ bool hasClass(char c, uint8_t classes) { return characterTable[uint8_t(c)].flags
 // Bytes of the symbol at the text's beginning, in any letter case.
 size_t symbolLength(std::string_view text, std::string_view symbol)
 {
-    const auto same = [](char a, char b) { return characterTable[uint8_t(a)].folded == characterTable[uint8_t(b)].folded; };
-    return text.size() >= symbol.size() && std::equal(symbol.begin(), symbol.end(), text.begin(), same) ? symbol.size() : 0;
+    const auto same = [](char a, char b) {
+        return characterTable[uint8_t(a)].folded == characterTable[uint8_t(b)].folded;
+    };
+    return text.size() >= symbol.size() && std::equal(symbol.begin(), symbol.end(), text.begin(), same) ? symbol.size()
+                                                                                                        : 0;
 }
 
 // A number that was found in a text.
@@ -138,8 +141,10 @@ std::optional<Digits> findDigits(ENVPACKET* packet, std::string_view text, uint1
     if (radix == 0) {
         found.text = takeDecimal(text);
     } else {
-        const uint8_t wanted = radix == 16 ? CharacterInfo::Hexadecimal : radix == 10 ? CharacterInfo::Decimal
-                             : radix == 8 ? CharacterInfo::Octal : CharacterInfo::Binary;
+        const uint8_t wanted = radix == 16 ? CharacterInfo::Hexadecimal
+            : radix == 10                  ? CharacterInfo::Decimal
+            : radix == 8                   ? CharacterInfo::Octal
+                                           : CharacterInfo::Binary;
         size_t count = 0;
         while (count < text.size() && hasClass(text[count], wanted))
             count++;
@@ -169,14 +174,14 @@ std::optional<double> convert(const Digits& digits, bool isWhole)
         const auto number = wholeNumber(digits, 0xFFFFFFFF);
         return number ? std::optional(digits.negative ? -double(*number) : double(*number)) : std::nullopt;
     }
-    if (digits.text[0] == '-')      // a second sign
+    if (digits.text[0] == '-')  // a second sign
         return {};
     double number = 0;
     const char* const end = digits.text.data() + digits.text.size();
     const auto [stop, error] = std::from_chars(digits.text.data(), end, number);
     if (stop != end)
         return {};
-    if (error != std::errc()) {     // too large, or too small and as good as 0
+    if (error != std::errc()) {  // too large, or too small and as good as 0
         number = NumberOfText(digits.text);
         TakeMathFault();
         if (std::isinf(number))
@@ -224,7 +229,8 @@ struct Rounded {
         // The shortest text lies on the same side of a half as the number does,
         // unless it is that half.
         if (count == mostDigits + 1 && digits[mostDigits] == '5')
-            read(std::to_chars(buffer_, buffer_ + sizeof buffer_, number, std::chars_format::scientific, mostDigits - 1).ptr);
+            read(std::to_chars(buffer_, buffer_ + sizeof buffer_, number, std::chars_format::scientific, mostDigits - 1)
+                     .ptr);
         else if (count > mostDigits)
             round();
         while (count > 1 && digits[count - 1] == '0')
@@ -292,7 +298,7 @@ std::string_view textOf(double number, NumberText& buffer)
     if (number < 0)
         *at++ = '-';
     if (size >= fixedFrom && size < fixedBelow) {
-        const int whole = rounded.exponent + 1;         // digits in front of the point
+        const int whole = rounded.exponent + 1;  // digits in front of the point
         if (whole <= 0) {
             *at++ = '0';
             *at++ = '.';
@@ -351,7 +357,8 @@ int readNumber(ENVPACKET* packet, double* out, std::string_view text, uint16_t r
     const auto digits = findDigits(packet, text, radix);
     const auto number = digits ? convert(*digits, radix != 0) : std::nullopt;
     if (!number) {
-        CDBsetPLErr(packet, SeverityText, ScriptError::NotANumber, (digits ? digits->cleaned() : std::string(text)).c_str());
+        CDBsetPLErr(packet, SeverityText, ScriptError::NotANumber,
+                    (digits ? digits->cleaned() : std::string(text)).c_str());
         return 0;
     }
     *out = *number;
@@ -462,7 +469,9 @@ int MathError(ENVPACKET* packet)
         fault = MathFault(std::exchange(packet->fpStatus, uint16_t{0}));
     if (fault == MathFault::None)
         return 0;
-    const int name = fault == MathFault::DivideByZero ? 5549 : fault == MathFault::Overflow ? 5553
-                   : fault == MathFault::Underflow ? 5554 : 5547;
+    const int name = fault == MathFault::DivideByZero ? 5549
+        : fault == MathFault::Overflow                ? 5553
+        : fault == MathFault::Underflow               ? 5554
+                                                      : 5547;
     return CDBsetPLErr(packet, SeverityText, ScriptError::Error, MessageText(name).c_str());
 }

@@ -9,19 +9,13 @@
 
 namespace {
 
-double ticksPerMillisecond = 0;         // 0: the timer doesn't run
+double ticksPerMillisecond = 0;  // 0: the timer doesn't run
 
 }
 
-void StartTimer()
-{
-    ticksPerMillisecond = double(QueryPerformanceFrequency()) * 0.001;
-}
+void StartTimer() { ticksPerMillisecond = double(QueryPerformanceFrequency()) * 0.001; }
 
-void StopTimer()
-{
-    ticksPerMillisecond = 0;
-}
+void StopTimer() { ticksPerMillisecond = 0; }
 
 double SampleTimer()
 {

@@ -7,10 +7,7 @@ namespace value {
 
 namespace {
 
-int validSlot(ENVPACKET* packet, VALUE value)
-{
-    return HeapValidateCdbValue(packet->heap, value);
-}
+int validSlot(ENVPACKET* packet, VALUE value) { return HeapValidateCdbValue(packet->heap, value); }
 
 int heldReference(ENVPACKET* packet, CDATUM* out, VALUE value)
 {
@@ -28,15 +25,9 @@ int copySlot(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return 0;
 }
 
-int markSlot(ENVPACKET* packet, VALUE value)
-{
-    return HeapMarkCdbValue(packet->heap, value, packet->frame);
-}
+int markSlot(ENVPACKET* packet, VALUE value) { return HeapMarkCdbValue(packet->heap, value, packet->frame); }
 
-int freeSlot(ENVPACKET* packet, VALUE value)
-{
-    return HeapCdbFree(packet->heap, value);
-}
+int freeSlot(ENVPACKET* packet, VALUE value) { return HeapCdbFree(packet->heap, value); }
 
 int freeReference(ENVPACKET*, VALUE value)
 {
@@ -46,14 +37,18 @@ int freeReference(ENVPACKET*, VALUE value)
 
 }
 
-constexpr Kind slot = {.data = heldReference, .copy = copySlot, .validate = validSlot,
-                   .streamSize = textStreamSize, .load = loadText, .store = storeText,
-                   .mark = markSlot, .free = freeSlot};
+constexpr Kind slot = {.data = heldReference,
+                       .copy = copySlot,
+                       .validate = validSlot,
+                       .streamSize = textStreamSize,
+                       .load = loadText,
+                       .store = storeText,
+                       .mark = markSlot,
+                       .free = freeSlot};
 const Kind book = slot;
 const Kind layer = slot;
 const Kind graphic = slot;
-const Kind resource = {.validate = validHeapValue,
-                       .streamSize = textStreamSize, .load = loadText, .store = storeText};
+const Kind resource = {.validate = validHeapValue, .streamSize = textStreamSize, .load = loadText, .store = storeText};
 constexpr Kind reference = {.streamSize = textStreamSize, .load = loadText, .store = storeText, .free = freeReference};
 const Kind cdbBook = reference;
 const Kind cdbLayer = reference;

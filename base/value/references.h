@@ -22,10 +22,10 @@ enum ResourceLookup : uint16_t { ResourceById = 0, ResourceByName = 1, ResourceB
 // What the text of a reference says.
 enum NameForm : uint16_t {
     NameByIds = 0,
-    NameWithNames = 1,          // of those that have one
-    NameWithLayer = 2,          // an object's page or background
-    NameWithPageNumber = 4,     // with NameWithNames, for a page that has none
-    NameWithBook = 8,           // also when it is the current one
+    NameWithNames = 1,       // of those that have one
+    NameWithLayer = 2,       // an object's page or background
+    NameWithPageNumber = 4,  // with NameWithNames, for a page that has none
+    NameWithBook = 8,        // also when it is the current one
     NameForUser = NameWithNames | NameWithLayer | NameWithPageNumber,
     NameUnique = NameWithLayer | NameWithBook,
 };
@@ -39,7 +39,8 @@ int CDBValueNewBookRef(ENVPACKET* packet, VALUE* out, const char* path);
 // The selector and its key are those of CdbCreatePageRef. For a background they find one of its pages.
 int CDBValueNewLayerRef(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, uint16_t selector, ARG key);
 // The container is a layer, a group or a field; for a viewer a book.
-int CDBValueNewGraphicRef(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, uint16_t how, ARG key);
+int CDBValueNewGraphicRef(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, uint16_t how,
+                          ARG key);
 
 int CDBValueBookFromString(ENVPACKET* packet, VALUE* out, const char* text);
 int CDBValueLayerFromString(ENVPACKET* packet, VALUE* out, const char* text, uint16_t length);

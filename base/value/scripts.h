@@ -14,9 +14,9 @@
 struct XFERSTREAM;
 
 enum class ScriptStorage : uint8_t {
-    Near = 0,           // a block in the record's segment: u16 size, compiled block, u16 size, source
-    Records = 2,        // two resources; the handle is the stored id of the one with the compiled block
-    Shared = 4,         // the resource that the record's sharedScript names; never stored in a record
+    Near = 0,     // a block in the record's segment: u16 size, compiled block, u16 size, source
+    Records = 2,  // two resources; the handle is the stored id of the one with the compiled block
+    Shared = 4,   // the resource that the record's sharedScript names; never stored in a record
 };
 
 // Compiled block and source together. Larger scripts are kept as records.
@@ -37,7 +37,7 @@ struct SCRIPTDATA {
     ScriptStorage storage = ScriptStorage::Near;
     HGLOBAL compiled = 0;
     uint16_t compiledSize = 0;
-    HGLOBAL source = 0;             // compressed
+    HGLOBAL source = 0;  // compressed
     uint16_t sourceSize = 0;
 };
 

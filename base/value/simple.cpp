@@ -113,10 +113,7 @@ int copyDouble(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return newObject(packet, out, frame, KindDouble, &number, sizeof number);
 }
 
-template<class T> uint32_t numberStreamSize(ENVPACKET*, VALUE)
-{
-    return sizeof(T);
-}
+template<class T> uint32_t numberStreamSize(ENVPACKET*, VALUE) { return sizeof(T); }
 
 template<class T, KIND kind> VALUE loadObject(ENVPACKET* packet, std::span<const std::byte> body)
 {
@@ -221,8 +218,7 @@ int colorFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
     return read(packet, &color, text) && VALUEnewCOLOR(packet, out, color, rgb);
 }
 
-template<int (*read)(ENVPACKET*, COLORREF*, VALUE)>
-int colorToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
+template<int (*read)(ENVPACKET*, COLORREF*, VALUE)> int colorToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 {
     COLORREF color;
     if (!read(packet, &color, text))
@@ -252,7 +248,8 @@ int colorTableToC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t)
 int colorTableFromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t)
 {
     ColorTable colors;
-    return readColorTable(packet, colors.data(), text) && VALUEnewCOLORTABLE(packet, out, colors.data(), colorTableSize);
+    return readColorTable(packet, colors.data(), text)
+        && VALUEnewCOLORTABLE(packet, out, colors.data(), colorTableSize);
 }
 
 int objectData(ENVPACKET* packet, CDATUM* out, VALUE value)
@@ -312,10 +309,7 @@ int copyIcon(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 
 constexpr VALUE stackOf(VALUE propEnum) { return makeValue(KindStack, propEnum.word); }
 
-int propEnumData(ENVPACKET* packet, CDATUM* out, VALUE value)
-{
-    return objectData(packet, out, stackOf(value));
-}
+int propEnumData(ENVPACKET* packet, CDATUM* out, VALUE value) { return objectData(packet, out, stackOf(value)); }
 
 // Callers free what they are given, so it can't be the element itself.
 int propEnumToString(ENVPACKET* packet, VALUE* out, VALUE value)
@@ -333,69 +327,125 @@ int copyPropEnum(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     return 1;
 }
 
-int validPropEnum(ENVPACKET* packet, VALUE value)
-{
-    return VALUEvalidate(packet, stackOf(value));
+int validPropEnum(ENVPACKET* packet, VALUE value) { return VALUEvalidate(packet, stackOf(value)); }
+
+int markPropEnum(ENVPACKET* packet, VALUE value) { return VALUEmark(packet, stackOf(value)); }
+
+constexpr Kind doubleInPlace = {.toString = numberToString,
+                                .fromString = noDouble,
+                                .data = doubleData,
+                                .toC = doubleToC,
+                                .copy = copyDouble,
+                                .validate = validConstantPlace,
+                                .streamSize = numberStreamSize<double>,
+                                .load = loadObject<double, KindDouble>,
+                                .store = storeDouble};
+
 }
 
-int markPropEnum(ENVPACKET* packet, VALUE value)
-{
-    return VALUEmark(packet, stackOf(value));
-}
-
-constexpr Kind doubleInPlace = {
-    .toString = numberToString, .fromString = noDouble, .data = doubleData, .toC = doubleToC, .copy = copyDouble,
-    .validate = validConstantPlace, .streamSize = numberStreamSize<double>, .load = loadObject<double, KindDouble>,
-    .store = storeDouble};
-
-}
-
-const Kind integer = {
-    .toString = numberToString, .fromString = integerFromString, .data = integerData, .toC = integerToC,
-    .copy = copyWord, .validate = validWord, .streamSize = wordStreamSize, .load = loadWord, .store = storeWord};
+const Kind integer = {.toString = numberToString,
+                      .fromString = integerFromString,
+                      .data = integerData,
+                      .toC = integerToC,
+                      .copy = copyWord,
+                      .validate = validWord,
+                      .streamSize = wordStreamSize,
+                      .load = loadWord,
+                      .store = storeWord};
 const Kind litDbl = doubleInPlace;
 const Kind cDbl = doubleInPlace;
-const Kind doubleNumber = {
-    .toString = numberToString, .fromString = doubleFromString, .data = doubleData, .toC = doubleToC,
-    .copy = copyDouble, .validate = validHeapValue, .streamSize = numberStreamSize<double>,
-    .load = loadObject<double, KindDouble>, .store = storeDouble};
-const Kind longNumber = {
-    .toString = numberToString, .fromString = longFromString, .data = longData, .toC = longToC,
-    .copy = copyObject<int32_t>, .validate = validHeapValue, .streamSize = numberStreamSize<int32_t>,
-    .load = loadObject<int32_t, KindLong>, .store = storeLong};
+const Kind doubleNumber = {.toString = numberToString,
+                           .fromString = doubleFromString,
+                           .data = doubleData,
+                           .toC = doubleToC,
+                           .copy = copyDouble,
+                           .validate = validHeapValue,
+                           .streamSize = numberStreamSize<double>,
+                           .load = loadObject<double, KindDouble>,
+                           .store = storeDouble};
+const Kind longNumber = {.toString = numberToString,
+                         .fromString = longFromString,
+                         .data = longData,
+                         .toC = longToC,
+                         .copy = copyObject<int32_t>,
+                         .validate = validHeapValue,
+                         .streamSize = numberStreamSize<int32_t>,
+                         .load = loadObject<int32_t, KindLong>,
+                         .store = storeLong};
 
-const Kind cPoint = {
-    .toString = listToString<2>, .fromString = noPoint, .data = pointData, .toC = pointToC, .copy = copyObject<POINT>,
-    .validate = validConstantPlace, .streamSize = textStreamSize, .load = loadText, .store = storeText};
-const Kind point = {
-    .toString = listToString<2>, .fromString = pointFromString, .data = pointData, .toC = pointToC,
-    .copy = copyObject<POINT>, .validate = validHeapValue,
-    .streamSize = textStreamSize, .load = loadText, .store = storeText};
-const Kind rect = {
-    .toString = listToString<4>, .fromString = rectFromString, .data = rectData, .toC = rectToC,
-    .copy = copyObject<RECT>, .validate = validHeapValue,
-    .streamSize = textStreamSize, .load = loadText, .store = storeText};
+const Kind cPoint = {.toString = listToString<2>,
+                     .fromString = noPoint,
+                     .data = pointData,
+                     .toC = pointToC,
+                     .copy = copyObject<POINT>,
+                     .validate = validConstantPlace,
+                     .streamSize = textStreamSize,
+                     .load = loadText,
+                     .store = storeText};
+const Kind point = {.toString = listToString<2>,
+                    .fromString = pointFromString,
+                    .data = pointData,
+                    .toC = pointToC,
+                    .copy = copyObject<POINT>,
+                    .validate = validHeapValue,
+                    .streamSize = textStreamSize,
+                    .load = loadText,
+                    .store = storeText};
+const Kind rect = {.toString = listToString<4>,
+                   .fromString = rectFromString,
+                   .data = rectData,
+                   .toC = rectToC,
+                   .copy = copyObject<RECT>,
+                   .validate = validHeapValue,
+                   .streamSize = textStreamSize,
+                   .load = loadText,
+                   .store = storeText};
 
-const Kind color = {
-    .toString = colorToString<hlsText>, .fromString = colorFromString<readHls, 0>, .data = colorData,
-    .toC = colorToC<readHls>, .copy = copyWord, .validate = validWord,
-    .streamSize = wordStreamSize, .load = loadWord, .store = storeWord};
-const Kind rgbColor = {
-    .toString = colorToString<rgbText>, .fromString = colorFromString<readRgb, 1>, .data = colorData,
-    .toC = colorToC<readRgb>, .copy = copyWord, .validate = validWord,
-    .streamSize = wordStreamSize, .load = loadWord, .store = storeWord};
-const Kind colorTable = {
-    .toString = colorTableToString, .fromString = colorTableFromString, .data = objectData, .toC = colorTableToC,
-    .copy = copyObject<ColorTable>, .validate = validHeapValue,
-    .streamSize = textStreamSize, .load = loadText, .store = storeText};
+const Kind color = {.toString = colorToString<hlsText>,
+                    .fromString = colorFromString<readHls, 0>,
+                    .data = colorData,
+                    .toC = colorToC<readHls>,
+                    .copy = copyWord,
+                    .validate = validWord,
+                    .streamSize = wordStreamSize,
+                    .load = loadWord,
+                    .store = storeWord};
+const Kind rgbColor = {.toString = colorToString<rgbText>,
+                       .fromString = colorFromString<readRgb, 1>,
+                       .data = colorData,
+                       .toC = colorToC<readRgb>,
+                       .copy = copyWord,
+                       .validate = validWord,
+                       .streamSize = wordStreamSize,
+                       .load = loadWord,
+                       .store = storeWord};
+const Kind colorTable = {.toString = colorTableToString,
+                         .fromString = colorTableFromString,
+                         .data = objectData,
+                         .toC = colorTableToC,
+                         .copy = copyObject<ColorTable>,
+                         .validate = validHeapValue,
+                         .streamSize = textStreamSize,
+                         .load = loadText,
+                         .store = storeText};
 
-const Kind icon = {
-    .toString = iconToString, .data = objectData, .toC = iconToC, .copy = copyIcon, .validate = validHeapValue,
-    .streamSize = textStreamSize, .load = loadText, .store = storeText};
-const Kind propEnum = {
-    .toString = propEnumToString, .fromString = integerFromString, .data = propEnumData, .copy = copyPropEnum,
-    .validate = validPropEnum, .streamSize = textStreamSize, .load = loadText, .store = storeText,
-    .mark = markPropEnum};
+const Kind icon = {.toString = iconToString,
+                   .data = objectData,
+                   .toC = iconToC,
+                   .copy = copyIcon,
+                   .validate = validHeapValue,
+                   .streamSize = textStreamSize,
+                   .load = loadText,
+                   .store = storeText};
+const Kind propEnum = {.toString = propEnumToString,
+                       .fromString = integerFromString,
+                       .data = propEnumData,
+                       .copy = copyPropEnum,
+                       .validate = validPropEnum,
+                       .streamSize = textStreamSize,
+                       .load = loadText,
+                       .store = storeText,
+                       .mark = markPropEnum};
 
 }
 

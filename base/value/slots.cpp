@@ -45,7 +45,7 @@ private:
 };
 
 struct Slot {
-    uint32_t node = 0;          // page << 16 | offset; 0: there is no such slot
+    uint32_t node = 0;  // page << 16 | offset; 0: there is no such slot
     uint32_t index = 0;
     uint16_t frame = 0;
 };
@@ -109,8 +109,8 @@ uint32_t makeNode(Heap& heap, uint16_t frame)
     if (!data)
         return 0;
     std::memset(data, 0, N::endAt);
-    const uint32_t place = uint32_t{loadNumber<uint16_t>(regionBase + (AddrOf(data) & 0xFFFF0000))} << 16
-        | (AddrOf(data) & 0xFFFF);
+    const uint32_t place =
+        uint32_t{loadNumber<uint16_t>(regionBase + (AddrOf(data) & 0xFFFF0000))} << 16 | (AddrOf(data) & 0xFFFF);
     Node node(heap, place);
     node.setSlot(N::slots, {N::end});
     node.setNext(heap.state[frame].slotNodes);
@@ -120,15 +120,9 @@ uint32_t makeNode(Heap& heap, uint16_t frame)
 
 }
 
-VALUE addStoreReference(VALUE reference)
-{
-    return addReference(reference);
-}
+VALUE addStoreReference(VALUE reference) { return addReference(reference); }
 
-void releaseStoreReference(VALUE reference)
-{
-    releaseReference(reference);
-}
+void releaseStoreReference(VALUE reference) { releaseReference(reference); }
 
 void markProtectedSlot(Heap& heap, Addr32 address, uint16_t frame)
 {
@@ -232,10 +226,7 @@ uint16_t HeapCdbValueToFrame(const VALUEHEAP* heap, VALUE slot)
     return found.frame;
 }
 
-int HeapValidateCdbValue(const VALUEHEAP* heap, VALUE slot)
-{
-    return findFilled(heap, slot).node != 0;
-}
+int HeapValidateCdbValue(const VALUEHEAP* heap, VALUE slot) { return findFilled(heap, slot).node != 0; }
 
 int HeapMarkCdbValue(VALUEHEAP* heap, VALUE slot, uint16_t frame)
 {

@@ -44,7 +44,7 @@ struct [[gnu::packed, gnu::aligned(2)]] Block {
     uint16_t capacity;
     uint16_t begin;
     uint16_t end;
-    uint32_t words[1];          // as many as capacity says
+    uint32_t words[1];  // as many as capacity says
 
     static constexpr uint32_t bytes(uint32_t capacity) { return 14 + 4 * capacity; }
 };
@@ -52,10 +52,7 @@ static_assert(sizeof(Block) == Block::bytes(1));
 
 Block* blockAt(Addr32 address) { return static_cast<Block*>(PtrOf(address)); }
 
-Stack& stackOf(ENVPACKET* packet, VALUE value)
-{
-    return *reinterpret_cast<Stack*>(inHeap(packet, value));
-}
+Stack& stackOf(ENVPACKET* packet, VALUE value) { return *reinterpret_cast<Stack*>(inHeap(packet, value)); }
 
 uint16_t frameOf(const Stack& stack)
 {
@@ -194,7 +191,7 @@ int elementOf(ENVPACKET* packet, const Stack& stack, VALUE* out, VALUE value)
 int pushOn(ENVPACKET* packet, Stack& stack, VALUE value)
 {
     Block* const block = roomAtTop(packet, stack);
-    VALUE element = value;              // up to KindColor the word is all there is
+    VALUE element = value;  // up to KindColor the word is all there is
     if (!block || (kindOf(value) > KindColor && !elementOf(packet, stack, &element, value)))
         return 0;
     putOnTop(stack, block, element);
@@ -223,7 +220,7 @@ template<class Visit> bool forEachFromTop(const Stack& stack, Visit visit)
 // The last item first, so that the first one ends on the top.
 int pushItems(ENVPACKET* packet, Stack& stack, VALUE value)
 {
-    static std::vector<uint16_t> ends;          // kept for its memory
+    static std::vector<uint16_t> ends;  // kept for its memory
     const std::string_view text = textOf(packet, value);
     if (text.empty())
         return pushOn(packet, stack, emptyValue);
@@ -402,9 +399,16 @@ int internalError(int number)
 
 }
 
-const Kind stack = {
-    .toString = toString, .fromString = fromString, .data = data, .copy = copy, .validate = validHeapValue,
-    .streamSize = textStreamSize, .load = loadText, .store = storeText, .mark = mark, .free = free};
+const Kind stack = {.toString = toString,
+                    .fromString = fromString,
+                    .data = data,
+                    .copy = copy,
+                    .validate = validHeapValue,
+                    .streamSize = textStreamSize,
+                    .load = loadText,
+                    .store = storeText,
+                    .mark = mark,
+                    .free = free};
 
 }
 
@@ -427,10 +431,7 @@ int VALUEnewSTACK(ENVPACKET* packet, VALUE* out, uint16_t count)
     return stack != nullptr;
 }
 
-uint32_t STACKgetSize(ENVPACKET* packet, VALUE stack)
-{
-    return isStack(stack) ? stackOf(packet, stack).count : 0;
-}
+uint32_t STACKgetSize(ENVPACKET* packet, VALUE stack) { return isStack(stack) ? stackOf(packet, stack).count : 0; }
 
 int STACKelement(ENVPACKET* packet, VALUE* out, VALUE stack, uint32_t index)
 {
@@ -484,20 +485,11 @@ int STACKpushFront(ENVPACKET* packet, VALUE stack, VALUE value)
     return done;
 }
 
-int STACKpop(ENVPACKET* packet, VALUE stack, VALUE* out)
-{
-    return takeOut<takeTop>(packet, stack, out);
-}
+int STACKpop(ENVPACKET* packet, VALUE stack, VALUE* out) { return takeOut<takeTop>(packet, stack, out); }
 
-int STACKslip(ENVPACKET* packet, VALUE stack, VALUE* out)
-{
-    return takeOut<takeBottom>(packet, stack, out);
-}
+int STACKslip(ENVPACKET* packet, VALUE stack, VALUE* out) { return takeOut<takeBottom>(packet, stack, out); }
 
-int STACKfree(ENVPACKET* packet, VALUE stack)
-{
-    return isStack(stack) ? free(packet, stack) : 0;
-}
+int STACKfree(ENVPACKET* packet, VALUE stack) { return isStack(stack) ? free(packet, stack) : 0; }
 
 int VALUEstackFromIntegerArray(ENVPACKET* packet, VALUE* out, const void* array, uint16_t count, uint16_t size,
                                int isSigned)
@@ -514,12 +506,14 @@ int VALUEstackFromIntegerArray(ENVPACKET* packet, VALUE* out, const void* array,
         return 0;
     for (uint32_t i = count; i-- > 0;) {
         const auto* const entry = static_cast<const std::byte*>(array) + i * size;
-        const int64_t number = size == 4 ? (isSigned ? int64_t{loadNumber<int32_t>(entry)} : loadNumber<uint32_t>(entry))
-                                         : (isSigned ? int64_t{loadNumber<int8_t>(entry)} : loadNumber<uint8_t>(entry));
+        const int64_t number = size == 4
+            ? (isSigned ? int64_t{loadNumber<int32_t>(entry)} : loadNumber<uint32_t>(entry))
+            : (isSigned ? int64_t{loadNumber<int8_t>(entry)} : loadNumber<uint8_t>(entry));
         Block* const block = roomAtTop(packet, *stack);
         VALUE element;
-        if (!block || !(number <= INT32_MAX ? VALUEnewLONG(packet, &element, int32_t(number))
-                                            : VALUEnewDOUBLE(packet, &element, double(number))))
+        if (!block
+            || !(number <= INT32_MAX ? VALUEnewLONG(packet, &element, int32_t(number))
+                                     : VALUEnewDOUBLE(packet, &element, double(number))))
             return 0;
         putOnTop(*stack, block, element);
     }
@@ -550,7 +544,8 @@ int VALUEstackToIntegerArray(ENVPACKET* packet, VALUE stack, void* array, uint16
         if (size == 1)
             storeNumber<uint8_t>(entry, uint8_t(datum.number));
         else
-            storeNumber<uint32_t>(entry, isSigned ? uint32_t(datum.number) : uint32_t(int64_t(std::fmod(datum.real, 4294967296.0))));
+            storeNumber<uint32_t>(
+                entry, isSigned ? uint32_t(datum.number) : uint32_t(int64_t(std::fmod(datum.real, 4294967296.0))));
         entry += size;
         return true;
     });

@@ -45,10 +45,7 @@ int toText(ENVPACKET* packet, CDATUM* out, VALUE value, uint16_t)
     return 1;
 }
 
-int data(ENVPACKET* packet, CDATUM* out, VALUE value)
-{
-    return toText(packet, out, value, 0);
-}
+int data(ENVPACKET* packet, CDATUM* out, VALUE value) { return toText(packet, out, value, 0); }
 
 int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 {
@@ -57,8 +54,8 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
         CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong);
         return 0;
     }
-    auto* const object = static_cast<std::byte*>(
-        newObject(packet, out, frame, KindString, uint32_t(text.size()) + lengthWord + 1));
+    auto* const object =
+        static_cast<std::byte*>(newObject(packet, out, frame, KindString, uint32_t(text.size()) + lengthWord + 1));
     if (!object)
         return 0;
     storeNumber<uint16_t>(object, uint16_t(text.size()));
@@ -69,10 +66,22 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 
 }
 
-const Kind string = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validHeapValue,
-                     .streamSize = textStreamSize, .load = loadText, .store = storeText};
-constexpr Kind literal = {.toString = toString, .data = data, .toC = toText, .copy = copy, .validate = validConstantPlace,
-                     .streamSize = textStreamSize, .load = loadText, .store = storeText};
+const Kind string = {.toString = toString,
+                     .data = data,
+                     .toC = toText,
+                     .copy = copy,
+                     .validate = validHeapValue,
+                     .streamSize = textStreamSize,
+                     .load = loadText,
+                     .store = storeText};
+constexpr Kind literal = {.toString = toString,
+                          .data = data,
+                          .toC = toText,
+                          .copy = copy,
+                          .validate = validConstantPlace,
+                          .streamSize = textStreamSize,
+                          .load = loadText,
+                          .store = storeText};
 const Kind litStr = literal;
 const Kind cStr = literal;
 
@@ -110,8 +119,8 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
         CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong);
         return nullptr;
     }
-    auto* const object = static_cast<std::byte*>(
-        newObject(packet, out, packet->frame, KindString, length + lengthWord + 1));
+    auto* const object =
+        static_cast<std::byte*>(newObject(packet, out, packet->frame, KindString, length + lengthWord + 1));
     if (!object)
         return nullptr;
     storeNumber<uint16_t>(object, uint16_t(length));
@@ -119,12 +128,12 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
     return reinterpret_cast<char*>(object) + lengthWord;
 }
 
-char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second,
-                        uint32_t spare)
+char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second, uint32_t spare)
 {
     std::byte* object = kindOf(*text) == KindString ? inHeap(packet, *text) : nullptr;
-    const std::string_view old = object ? std::string_view(reinterpret_cast<char*>(object) + lengthWord, loadNumber<uint16_t>(object))
-                                        : textOf(packet, *text);
+    const std::string_view old = object
+        ? std::string_view(reinterpret_cast<char*>(object) + lengthWord, loadNumber<uint16_t>(object))
+        : textOf(packet, *text);
     const size_t length = old.size() + first.size() + second.size();
     if (length > longestString) {
         packet->heap->lastError = ScriptError::StringTooLong;
@@ -185,10 +194,7 @@ char* VALUEstringPOINTERex(ENVPACKET* packet, VALUE text)
     }
 }
 
-char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text)
-{
-    return VALUEstringPOINTERex(packet, text);
-}
+char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text) { return VALUEstringPOINTERex(packet, text); }
 
 uint32_t VALUEstringLENGTHex(ENVPACKET* packet, VALUE text)
 {

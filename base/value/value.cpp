@@ -14,10 +14,7 @@ namespace {
 
 constexpr uint16_t firstKeywordType = 128, lastKeywordType = 197;
 
-const Kind* findKind(uint32_t number)
-{
-    return number < kindCount ? kinds[number] : nullptr;
-}
+const Kind* findKind(uint32_t number) { return number < kindCount ? kinds[number] : nullptr; }
 
 // The kind that a type code names, for conversions from text.
 const Kind* kindOfType(uint16_t type)
@@ -25,15 +22,9 @@ const Kind* kindOfType(uint16_t type)
     return findKind(type >= firstKeywordType && type <= lastKeywordType ? uint32_t{KindKeyword} : type);
 }
 
-uint16_t keywordTypeOf(uint16_t type)
-{
-    return type >= firstKeywordType && type <= lastKeywordType ? type : 0;
-}
+uint16_t keywordTypeOf(uint16_t type) { return type >= firstKeywordType && type <= lastKeywordType ? type : 0; }
 
-bool hasObject(VALUE value)
-{
-    return isHeapValue(value) || kindOf(value) == KindExtended;
-}
+bool hasObject(VALUE value) { return isHeapValue(value) || kindOf(value) == KindExtended; }
 
 uint16_t frameOf(ENVPACKET* packet, VALUE value)
 {
@@ -81,10 +72,7 @@ const std::byte* constantOf(const ENVPACKET* packet, VALUE value)
     return found ? found : static_cast<const std::byte*>(HeapMissingObject());
 }
 
-int validConstantPlace(ENVPACKET* packet, VALUE value)
-{
-    return findConstant(packet, value) != nullptr;
-}
+int validConstantPlace(ENVPACKET* packet, VALUE value) { return findConstant(packet, value) != nullptr; }
 
 }
 
@@ -102,10 +90,7 @@ void* VALUEnew(ENVPACKET* packet, uint32_t size)
     return newObject(packet, &unused, packet->frame, KindNone, size);
 }
 
-int VALUEdispose(ENVPACKET* packet, void* data)
-{
-    return VLHeapFree(packet->heap, data);
-}
+int VALUEdispose(ENVPACKET* packet, void* data) { return VLHeapFree(packet->heap, data); }
 
 int VALUEfree(ENVPACKET* packet, VALUE value)
 {

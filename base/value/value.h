@@ -14,36 +14,36 @@
 
 enum KIND : uint8_t {
     KindNone = 0,
-    KindConst = 1,          // named constant; noValue and emptyValue are two
-    KindInteger = 2,        // 26 bits with sign
-    KindColor = 3,          // 0x00BBGGRR, written as hue, lightness, saturation
-    KindLitStr = 4,         // constants in the code of a running handler:
-    KindLitDbl = 5,         // 10 bits frame, 16 bits offset
-    KindCStr = 6,           // on the machine's stack: distance below its top
+    KindConst = 1,    // named constant; noValue and emptyValue are two
+    KindInteger = 2,  // 26 bits with sign
+    KindColor = 3,    // 0x00BBGGRR, written as hue, lightness, saturation
+    KindLitStr = 4,   // constants in the code of a running handler:
+    KindLitDbl = 5,   // 10 bits frame, 16 bits offset
+    KindCStr = 6,     // on the machine's stack: distance below its top
     KindCDbl = 7,
     KindCPoint = 8,
-    KindString = 9,         // from here to 25 in the heap: u16 length, text, NUL
+    KindString = 9,  // from here to 25 in the heap: u16 length, text, NUL
     KindDouble = 10,
     KindLong = 11,
-    KindPoint = 12,         // two i32
-    KindRect = 13,          // four i32
-    KindDate = 14,          // DATEREC
-    KindTime = 15,          // TIMEREC
+    KindPoint = 12,  // two i32
+    KindRect = 13,   // four i32
+    KindDate = 14,   // DATEREC
+    KindTime = 15,   // TIMEREC
     KindStack = 16,
     KindArray = 17,
-    KindColorTable = 18,    // 64 colours
-    KindIcon = 19,          // u16 length, bytes
-    KindBook = 20,          // slots that hold a reference to something in the store
+    KindColorTable = 18,  // 64 colours
+    KindIcon = 19,        // u16 length, bytes
+    KindBook = 20,        // slots that hold a reference to something in the store
     KindLayer = 21,
     KindGraphic = 22,
     KindResource = 25,
-    KindCdbBook = 26,       // the references themselves
+    KindCdbBook = 26,  // the references themselves
     KindCdbLayer = 27,
     KindCdbGraphic = 28,
-    KindKeyword = 31,       // 10 bits keyword type, 16 bits number
-    KindRgbColor = 32,      // as KindColor, written as red, green, blue
-    KindPropEnum = 33,      // the payload of a stack: number, name
-    KindExtended = 34,      // extended.h
+    KindKeyword = 31,   // 10 bits keyword type, 16 bits number
+    KindRgbColor = 32,  // as KindColor, written as red, green, blue
+    KindPropEnum = 33,  // the payload of a stack: number, name
+    KindExtended = 34,  // extended.h
     kindCount = 35,
 };
 
@@ -77,24 +77,24 @@ struct TIMEREC {
 union CDATUM {
     CDATUM() : number(0) {}
 
-    int64_t number;             // integers, logicals, constants, keywords, colours, handles
-    double real;                // 10, 102
-    float single;               // 100
-    const char* text;           // 4, 6, 9; null for the empty text
-    const void* record;         // 16 to 19, 25, 34: what lies in the heap
-    VALUE reference;            // 20 to 22: kinds 26 to 28
-    POINT point;                // 8, 12
-    RECT rect;                  // 13
-    DATEREC date;               // 14
-    TIMEREC time;               // 15
-    COLORREF colors[64];        // 18, from a text
+    int64_t number;       // integers, logicals, constants, keywords, colours, handles
+    double real;          // 10, 102
+    float single;         // 100
+    const char* text;     // 4, 6, 9; null for the empty text
+    const void* record;   // 16 to 19, 25, 34: what lies in the heap
+    VALUE reference;      // 20 to 22: kinds 26 to 28
+    POINT point;          // 8, 12
+    RECT rect;            // 13
+    DATEREC date;         // 14
+    TIMEREC time;         // 15
+    COLORREF colors[64];  // 18, from a text
     struct {
         uint32_t isLong;
         union {
             int32_t integer;
             double real;
         };
-    } either;                   // 40: a whole number, or one with a fraction
+    } either;  // 40: a whole number, or one with a fraction
 };
 
 // Settings of the user's country, section "intl".
@@ -164,7 +164,8 @@ int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack);
 // it grows where it is: whoever copies the value from the variable says so first.
 // A new one gets room for so many bytes more; with 0 it is complete. The text as it
 // is then; null: no room.
-char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second, uint32_t spare);
+char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second,
+                        uint32_t spare);
 void VALUEshareSTRING(ENVPACKET* packet, VALUE text);
 
 // Of strings, emptyValue among them: null and 0. Only those in the heap may be written.

@@ -30,13 +30,10 @@ int run(HMODULE, const char*, int show)
     MSG m;
     while (GetMessage(&m, 0, 0, 0) > 0)
         DispatchMessage(&m);
-    PeekMessage(&m, 0, 0, 0, PM_NOREMOVE);      // brings it to the screen
+    PeekMessage(&m, 0, 0, 0, PM_NOREMOVE);  // brings it to the screen
     return write(1, "!", 1) == 1 ? 0 : 1;
 }
 
 }
 
-int main(int argc, char** argv)
-{
-    return PlatformRun(argc, argv, run);
-}
+int main(int argc, char** argv) { return PlatformRun(argc, argv, run); }

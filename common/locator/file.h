@@ -12,7 +12,7 @@ public:
     {
         uint32_t done = 0;
         const bool whole = platform::SetFilePointer(file_, position, platform::FILE_BEGIN) >= 0
-                           && platform::ReadFile(file_, buffer, count, &done) && done == count;
+            && platform::ReadFile(file_, buffer, count, &done) && done == count;
         return whole ? Status::Ok : Status::ReadFailed;
     }
     // Whoever looks for a book changes nothing.

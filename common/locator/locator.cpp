@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr uint32_t tableLimit = 65536;      // of a 16-bit program's resource table
-constexpr uint32_t english = 1033;          // the one language that markers are looked for in
+constexpr uint32_t tableLimit = 65536;  // of a 16-bit program's resource table
+constexpr uint32_t english = 1033;      // the one language that markers are looked for in
 
 class CPlainFormat final : public CExeFormat {
 public:
@@ -150,8 +150,8 @@ public:
 
 private:
     struct Root {
-        uint32_t place;             // of the resource directory in the file
-        uint32_t address;           // the same in memory, when the program runs
+        uint32_t place;    // of the resource directory in the file
+        uint32_t address;  // the same in memory, when the program runs
     };
 
     Result<Root> root();
@@ -237,7 +237,7 @@ Result<FoundResource> CPeFormat::findResource(ResourceKey type, ResourceKey name
     uint32_t offset = isDirectory;
     for (const ResourceKey& key : {type, name, ResourceKey(english)}) {
         if (!(offset & isDirectory))
-            break;                  // a resource that has no languages
+            break;  // a resource that has no languages
         const auto next = entryOf(uint64_t{start->place} + (offset & ~isDirectory), key);
         if (!next)
             return next.status();
@@ -275,7 +275,7 @@ Result<std::unique_ptr<CExeFormat>> recognise(BookLocatorReader& file)
 {
     const auto magic = file.number<uint32_t>(0);
     if (!magic)
-        return Status::NotABook;    // new files are empty, which is no failure
+        return Status::NotABook;  // new files are empty, which is no failure
     if (*magic == bookMagic)
         return std::unique_ptr<CExeFormat>(new CPlainFormat);
     const auto header = newHeaderOffset(file);
@@ -324,9 +324,8 @@ Result<uint32_t> BookLocatorReader::bookLocation()
 
 int LocatorReadAt(BookLocatorReader& reader, STATUS* error, uint32_t offset, void* buffer, uint32_t count)
 {
-    answer(error, [&]() -> Result<void> {
-        return count > 65535 ? Status::Failed : reader.read(offset, buffer, count);
-    });
+    answer(error,
+           [&]() -> Result<void> { return count > 65535 ? Status::Failed : reader.read(offset, buffer, count); });
     return *error == 0;
 }
 

@@ -31,12 +31,12 @@ struct ResourceKey {
     constexpr ResourceKey(const char* text) : name(text) {}
 
     uint16_t id = 0;
-    std::string_view name = {};     // empty: the number counts
+    std::string_view name = {};  // empty: the number counts
 };
 
 struct FoundResource {
-    uint32_t data = 0, size = 0;    // where in the file, and bytes
-    uint32_t entry = 0;             // place of its row in the resource table
+    uint32_t data = 0, size = 0;  // where in the file, and bytes
+    uint32_t entry = 0;           // place of its row in the resource table
 };
 
 class BookLocatorReader;

@@ -85,7 +85,7 @@ private:
             disagreeing += reads;
             if (count == int(candidates.size()))
                 continue;
-            int at = count++;                   // the one that is read most comes first
+            int at = count++;  // the one that is read most comes first
             for (; at && candidates[size_t(at - 1)].reads < reads; at--)
                 candidates[size_t(at)] = candidates[size_t(at - 1)];
             candidates[size_t(at)] = {id, reads};
@@ -108,8 +108,8 @@ private:
         return isList ? +type::Stack : type == type::Void || type == type::String ? +type::Value : type;
     }
 
-    std::array<int, 128> reads_{};              // by type, in either form
-    std::array<uint8_t, 128> readTypes_{};      // those that occur
+    std::array<int, 128> reads_{};          // by type, in either form
+    std::array<uint8_t, 128> readTypes_{};  // those that occur
     int readTypeCount_ = 0;
     int stores_ = 0;
     bool forcesValue_ = false;

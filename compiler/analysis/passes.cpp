@@ -179,7 +179,9 @@ void CallExpression::visitOperands(const Pass& pass)
     if (environ.flags & ENV_LIST_ARGS)
         visitAll(operands, pass, type::Value);
     else if (function == isOneOfTypes)
-        visitList(operands, pass, [](unsigned n) { return n == 0 ? -type::ValueType : n == 1 ? +type::Value : -type::String; });
+        visitList(operands, pass, [](unsigned n) {
+            return n == 0 ? -type::ValueType : n == 1 ? +type::Value : -type::String;
+        });
     else
         visitArguments(operands, pass, environ.routine);
 }
@@ -241,7 +243,7 @@ void LiteralExpression::check(CompileUnit& unit, Use)
     case Literal::Kind::Named:
         if (literal.number == 2)
             type = -type::Number;
-        else if (literal.number < 0)        // a key
+        else if (literal.number < 0)  // a key
             type = -type::Int;
         else if (literal.number <= 22)
             type = -type::String;
@@ -268,8 +270,8 @@ VariableDescriptor* VariableNode::find(CompileUnit& unit)
 
 bool VariableNode::readsListItem() const
 {
-    return chunks && chunks->kind == kind::Items && !chunks->to && !chunks->sibling && (chunks->from || int16_t(chunks->index) > 0)
-        && !isStoreTarget() && !chunksDone;
+    return chunks && chunks->kind == kind::Items && !chunks->to && !chunks->sibling
+        && (chunks->from || int16_t(chunks->index) > 0) && !isStoreTarget() && !chunksDone;
 }
 
 void VariableNode::setType(int type)
@@ -329,7 +331,8 @@ Expression* VariableNode::resolve(CompileUnit& unit)
         variable = &unit.declareImplicitly(source);
         return this;
     }
-    auto* const word = unit.arena.make<LiteralExpression>(Literal{.kind = Literal::Kind::Word, .source = source, .text = name});
+    auto* const word =
+        unit.arena.make<LiteralExpression>(Literal{.kind = Literal::Kind::Word, .source = source, .text = name});
     word->chunks = chunks;
     return word;
 }
@@ -338,8 +341,11 @@ void VariableNode::check(CompileUnit& unit, Use use)
 {
     declaredType = find(unit)->type;
     Reference::check(unit, use);
-    entry = {.node = this, .type = int16_t(produced()), .store = isStoreTarget(), .forcesValue = byReference,
-        .readsListItem = readsListItem()};
+    entry = {.node = this,
+             .type = int16_t(produced()),
+             .store = isStoreTarget(),
+             .forcesValue = byReference,
+             .readsListItem = readsListItem()};
     unit.addReference(*variable, entry);
 }
 
@@ -353,8 +359,12 @@ void SystemPropertyReference::scan(CompileUnit& unit, int, Use use)
 bool PropertyReference::isTextAttribute() const
 {
     switch (property) {
-    case numberOf(Property::FontFace): case numberOf(Property::FontSize): case numberOf(Property::FontStyle):         // font face, size and style
-    case numberOf(Property::StrokeColor): case numberOf(Property::RgbStroke): case numberOf(Property::Graphic):
+    case numberOf(Property::FontFace):
+    case numberOf(Property::FontSize):
+    case numberOf(Property::FontStyle):  // font face, size and style
+    case numberOf(Property::StrokeColor):
+    case numberOf(Property::RgbStroke):
+    case numberOf(Property::Graphic):
         return object->isTextValue();
     default:
         return false;
@@ -457,14 +467,14 @@ bool PlainStatement::visit(const Pass& pass)
     const CallEnviron* const environ = FindTokenEnviron(kind);
     visitArguments(operands, pass, environ ? environ->routine : nullptr);
     if (kind == kind::Go && operands->sibling)
-        visitNode(operands->sibling, pass, -type::String);        // a password, which the routine doesn't get
+        visitNode(operands->sibling, pass, -type::String);  // a password, which the routine doesn't get
     if (pass.kind == Pass::Scan)
         requestSlots(pass.unit);
     return false;
 }
 
 AssignStatement::AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value,
-    Expression* third)
+                                 Expression* third)
     : Statement(nodeClass, source, kind), modifier(modifier), target(target), value(value), third(third)
 {
     switch (kind) {
@@ -481,7 +491,7 @@ AssignStatement::AssignStatement(Span source, uint16_t kind, uint16_t modifier, 
     case kind::Pop:
         valueWanted = storeType = type::Value;
         return;
-    default:                            // format
+    default:  // format
         valueWanted = -type::String;
         readType = storeType = type::Value;
     }
@@ -494,7 +504,8 @@ bool AssignStatement::visit(const Pass& pass)
     if (pass.checks() && isChunkStore() && !valueWanted)
         wanted = valueWanted = -type::String;
     if (isPlainPut() && !valueWanted) {
-        const auto* const variable = target->isVariable() ? static_cast<VariableNode*>(target)->find(pass.unit) : nullptr;
+        const auto* const variable =
+            target->isVariable() ? static_cast<VariableNode*>(target)->find(pass.unit) : nullptr;
         wanted = variable ? variable->type : target->declaredType;
     }
     visitNode(value, pass, wanted);
@@ -757,8 +768,11 @@ bool PrefixedBlock::visit(const Pass& pass)
 // --- Functions of outside libraries
 
 DllFunctionDecl::DllFunctionDecl(Compilation& compilation, Span source, uint16_t kind, Span name, Span other,
-    uint16_t returnType, std::span<const uint16_t> parameters)
-    : Statement(nodeClass, source, 0), name(compilation.text(kind ? other : name)), byOrdinal(kind == 2), returnType(returnType),
+                                 uint16_t returnType, std::span<const uint16_t> parameters)
+    : Statement(nodeClass, source, 0),
+      name(compilation.text(kind ? other : name)),
+      byOrdinal(kind == 2),
+      returnType(returnType),
       parameters(parameters)
 {
     if (kind)

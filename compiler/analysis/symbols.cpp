@@ -11,7 +11,7 @@ namespace compiler {
 
 namespace {
 
-constexpr unsigned mostParameters = 63;         // the machine counts their bytes in 8 bits
+constexpr unsigned mostParameters = 63;  // the machine counts their bytes in 8 bits
 
 // What reads an element of an array, by the size of a native one.
 uint16_t elementRoutine(int elementType)
@@ -274,7 +274,8 @@ std::vector<NamedVariable> readVariables(std::span<const std::byte> table)
     for (size_t at = 4; at < names; at += storedSize<StoredVariable>()) {
         const StoredVariable record = *readRecord<StoredVariable>(table.subspan(at));
         const size_t end = texts.find('\0', record.nameOffset);
-        if (end == texts.npos || !isType(record.type) || !isType(record.elementType) || record.storage() > Storage::System)
+        if (end == texts.npos || !isType(record.type) || !isType(record.elementType)
+            || record.storage() > Storage::System)
             break;
         variables.push_back({record, texts.substr(record.nameOffset, end - record.nameOffset)});
     }
@@ -333,21 +334,22 @@ void importVariables(CompileUnit& unit)
                 unit.emitter.keepRoom(record.slot + record.stackBytes);
             if (unit.variables.find(name))
                 continue;
-            unit.variables.add(unit.emitter, {
-                .name = unit.arena.keep(name),
-                .type = record.type,
-                .storage = record.storage(),
-                .outer = record.outer(),
-                .imported = true,
-                .typed = true,
-                .declared = true,
-                .nativeBytes = record.nativeBytes,
-                .stackBytes = record.stackBytes,
-                .slot = record.slot,
-                .elementType = record.elementType,
-                .dimensionCount = record.dimensionCount,
-                .extra = record.extra,
-            });
+            unit.variables.add(unit.emitter,
+                               {
+                                   .name = unit.arena.keep(name),
+                                   .type = record.type,
+                                   .storage = record.storage(),
+                                   .outer = record.outer(),
+                                   .imported = true,
+                                   .typed = true,
+                                   .declared = true,
+                                   .nativeBytes = record.nativeBytes,
+                                   .stackBytes = record.stackBytes,
+                                   .slot = record.slot,
+                                   .elementType = record.elementType,
+                                   .dimensionCount = record.dimensionCount,
+                                   .extra = record.extra,
+                               });
         }
     }
 }
@@ -376,7 +378,8 @@ void keepVariables(CompileUnit& unit)
     const HeapSection section(heap);
     // A copy with room for more; the old block goes.
     const auto replace = [&](Addr32& address, std::span<const std::byte> contents, size_t size) {
-        auto* const block = static_cast<std::byte*>(VLHeapAlloc(heap, running.packet->frame, KindConst, uint32_t(size)));
+        auto* const block =
+            static_cast<std::byte*>(VLHeapAlloc(heap, running.packet->frame, KindConst, uint32_t(size)));
         if (!block)
             throw std::bad_alloc();
         std::fill(std::copy(contents.begin(), contents.end(), block), block + size, std::byte{});
@@ -393,7 +396,8 @@ void keepVariables(CompileUnit& unit)
     for (const VariableDescriptor& v : unit.variables)
         if (isNewBlock(v))
             variables.push_back({recordOf(v), v.name});
-    const std::vector<std::byte> table = variables.size() > before ? writeVariables(variables) : std::vector<std::byte>();
+    const std::vector<std::byte> table =
+        variables.size() > before ? writeVariables(variables) : std::vector<std::byte>();
 
     // The values first: a table must never name one that has no room.
     if (const unsigned bytes = unit.emitter.frameBytes(); bytes > record.bytes && (bytes > 4 || !table.empty())) {

@@ -66,8 +66,14 @@ char* Compilation::InsertIntoSource(uint16_t position, uint16_t count)
 }
 
 CompileUnit::CompileUnit(Compilation& compilation, uint32_t flags)
-    : compilation(compilation), outer(compilation.unit), flags(flags), arena(compilation.arena),
-      literalWords(!(flags & COMPILE_IN_HANDLER)), infersTypes(literalWords), variables(arena), emitter(*this)
+    : compilation(compilation),
+      outer(compilation.unit),
+      flags(flags),
+      arena(compilation.arena),
+      literalWords(!(flags & COMPILE_IN_HANDLER)),
+      infersTypes(literalWords),
+      variables(arena),
+      emitter(*this)
 {
     compilation.unit = this;
     if (flags & COMPILE_IN_HANDLER)

@@ -14,7 +14,7 @@ namespace compiler {
 namespace {
 
 constexpr uint32_t unbound = 0x04000000;
-constexpr unsigned mostArguments = 63;              // the machine counts their bytes in 8 bits
+constexpr unsigned mostArguments = 63;  // the machine counts their bytes in 8 bits
 
 // What lies on top and finds the place, once more for reading.
 void keepForWriting(EmitContext& emitter, const Reference& place, unsigned bytes)
@@ -54,7 +54,7 @@ const Cfun& known(const Cfun* routine, Mistake error, Span source)
 
 // Calls a routine that takes the number of the property last.
 void callForProperty(EmitContext& emitter, const Cfun& routine, uint16_t property, int type = type::Void,
-    int wanted = type::Void, ResultUse use = ResultUse::Wanted)
+                     int wanted = type::Void, ResultUse use = ResultUse::Wanted)
 {
     emitter.pushSmallInteger(property);
     callRoutine(emitter, routine, 0, type, wanted, use);
@@ -92,7 +92,8 @@ void store(EmitContext& emitter, Reference& target, unsigned position, int type,
 
 void sendAccessor(EmitContext& emitter, std::string_view name, Accessor accessor, unsigned argumentBytes)
 {
-    emitter.emit(OP_SEND_ACCESSOR, emitter.nameLiteral(name, uint8_t(accessor)), unsigned(accessor) | argumentBytes << 8);
+    emitter.emit(OP_SEND_ACCESSOR, emitter.nameLiteral(name, uint8_t(accessor)),
+                 unsigned(accessor) | argumentBytes << 8);
 }
 
 void loadObjectAbove(EmitContext& emitter, uint16_t property)
@@ -173,7 +174,8 @@ void SendStatement::generate(EmitContext& emitter)
     constexpr uint8_t windowSlot = 6, viewerSlot = 9;
     const unsigned mode = kind == kind::SendNotifyBefore ? 4 : kind == kind::SendNotifyAfter ? 8 : 0;
     const HandlerNode* const handler = handlerOf(emitter.unit);
-    const std::string_view name = computed ? std::string_view() : static_cast<LiteralExpression*>(message)->literal.text;
+    const std::string_view name =
+        computed ? std::string_view() : static_cast<LiteralExpression*>(message)->literal.text;
     checkArguments(operands);
 
     emitter.recordStatement(source);
@@ -240,7 +242,8 @@ void ForwardStatement::generate(EmitContext& emitter)
     if (kind == kind::ForwardSystem)
         emitter.emit(OP_PUSH_DWORD, unbound);
     else
-        loadObjectAbove(emitter, kind == kind::ForwardParent ? numberOf(Property::Parent) : numberOf(Property::ScriptOwner));
+        loadObjectAbove(emitter,
+                        kind == kind::ForwardParent ? numberOf(Property::Parent) : numberOf(Property::ScriptOwner));
     emitter.loadTarget();
 
     if (handler->kind != kind::ToHandle) {
@@ -375,7 +378,8 @@ void ContentsReference::emitGet(EmitContext& emitter, ResultUse result)
     if (!isStoreTarget())
         emitter.recordExpression(source);
     keepForWriting(emitter, *this, valueBytes);
-    callForProperty(emitter, *FindPropertyEnviron(numberOf(Property::Text))->get, numberOf(Property::Text), storedType(), produced(), result);
+    callForProperty(emitter, *FindPropertyEnviron(numberOf(Property::Text))->get, numberOf(Property::Text),
+                    storedType(), produced(), result);
 }
 
 void ContentsReference::emitSet(EmitContext& emitter, Store)

@@ -59,7 +59,8 @@ void leaveToStep(EmitContext& emitter, const JumpStatement& statement, Way way)
     leaveTo(emitter, statement.source, way, [&](const Scope& scope) {
         return scope.kind == Scope::Kind::Step
             && (!variable
-                || static_cast<StepStatement*>(static_cast<const BlockScope&>(scope).block)->variable->variable == variable->variable);
+                || static_cast<StepStatement*>(static_cast<const BlockScope&>(scope).block)->variable->variable
+                    == variable->variable);
     });
 }
 
@@ -95,19 +96,35 @@ void JumpStatement::generate(EmitContext& emitter)
         leaveTo(emitter, source, Way::Exit, Scope::Kind::Handler);
         break;
     case kind::Continue:
-        leaveTo(emitter, source, Way::Continue, [](const Scope& scope) {
-            return scope.isLoop || scope.kind == Scope::Kind::Handler;
-        });
+        leaveTo(emitter, source, Way::Continue,
+                [](const Scope& scope) { return scope.isLoop || scope.kind == Scope::Kind::Handler; });
         break;
-    case kind::BreakWhile: leaveTo(emitter, source, Way::Exit, Scope::Kind::While); break;
-    case kind::BreakDo: leaveTo(emitter, source, Way::Exit, Scope::Kind::Do); break;
-    case kind::BreakConditions: leaveTo(emitter, source, Way::Exit, Scope::Kind::Conditions); break;
-    case kind::BreakIn: leaveTo(emitter, source, Way::Exit, Scope::Kind::In); break;
-    case kind::BreakStep: leaveToStep(emitter, *this, Way::Exit); break;
-    case kind::ContinueWhile: leaveTo(emitter, source, Way::Continue, Scope::Kind::While); break;
-    case kind::ContinueDo: leaveTo(emitter, source, Way::Continue, Scope::Kind::Do); break;
-    case kind::ContinueStep: leaveToStep(emitter, *this, Way::Continue); break;
-    default: throw CompileError{Mistake::Internal, source};
+    case kind::BreakWhile:
+        leaveTo(emitter, source, Way::Exit, Scope::Kind::While);
+        break;
+    case kind::BreakDo:
+        leaveTo(emitter, source, Way::Exit, Scope::Kind::Do);
+        break;
+    case kind::BreakConditions:
+        leaveTo(emitter, source, Way::Exit, Scope::Kind::Conditions);
+        break;
+    case kind::BreakIn:
+        leaveTo(emitter, source, Way::Exit, Scope::Kind::In);
+        break;
+    case kind::BreakStep:
+        leaveToStep(emitter, *this, Way::Exit);
+        break;
+    case kind::ContinueWhile:
+        leaveTo(emitter, source, Way::Continue, Scope::Kind::While);
+        break;
+    case kind::ContinueDo:
+        leaveTo(emitter, source, Way::Continue, Scope::Kind::Do);
+        break;
+    case kind::ContinueStep:
+        leaveToStep(emitter, *this, Way::Continue);
+        break;
+    default:
+        throw CompileError{Mistake::Internal, source};
     }
 }
 
@@ -190,8 +207,12 @@ namespace {
 class StepCode {
 public:
     StepCode(StepStatement& step, EmitContext& emitter)
-        : step_(step), emitter_(emitter), counter_(*step.variable->variable), to_(emitter.rebase(step.toSlot)),
-          by_(emitter.rebase(step.bySlot)), direction_(emitter.rebase(step.directionSlot))
+        : step_(step),
+          emitter_(emitter),
+          counter_(*step.variable->variable),
+          to_(emitter.rebase(step.toSlot)),
+          by_(emitter.rebase(step.bySlot)),
+          direction_(emitter.rebase(step.directionSlot))
     {
     }
 
@@ -199,7 +220,8 @@ public:
     {
         if (counter_.isArray())
             throw CompileError{Mistake::WholeArray, step_.variable->source};
-        const bool isWhole = step_.from->isIntegral() && step_.to->isIntegral() && (!step_.by || step_.by->isIntegral());
+        const bool isWhole =
+            step_.from->isIntegral() && step_.to->isIntegral() && (!step_.by || step_.by->isIntegral());
         int32_t by = 1;
         const bool isConstant = !step_.by || constant(step_.by, &by);
         request(step_.from, counter_.type);

@@ -5,7 +5,6 @@
 #include "compiler/inner/conversions.h"
 
 #include "base/value/array.h"
-#include "base/value/array.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
 #include "util/names.h"
@@ -95,8 +94,12 @@ namespace {
 class ConstantEmitter {
 public:
     ConstantEmitter(EmitContext& emitter, Literal& literal, int target)
-        : emitter_(emitter), compilation_(emitter.unit.compilation), literal_(literal), target_(target),
-          type_(valueType(target)), native_(target < 0)
+        : emitter_(emitter),
+          compilation_(emitter.unit.compilation),
+          literal_(literal),
+          target_(target),
+          type_(valueType(target)),
+          native_(target < 0)
     {
     }
 

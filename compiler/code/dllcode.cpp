@@ -22,8 +22,8 @@ enum DllType : uint16_t { Float = 6, Double = 7, String = 9, Nothing = 10 };
 
 // By the number of the word in words.def: how scripts see such a value.
 constexpr int16_t scriptTypes[] = {
-    -type::Long, -type::Dword, -type::Long, -type::Dword, -type::Long, -type::Dword, -type::Float, -type::Double, -type::Pointer,
-    -type::String, type::Void, -type::Pointer,
+    -type::Long,  -type::Dword,  -type::Long,    -type::Dword,  -type::Long, -type::Dword,
+    -type::Float, -type::Double, -type::Pointer, -type::String, type::Void,  -type::Pointer,
 };
 
 constexpr size_t entryBytes = 10;
@@ -77,8 +77,8 @@ size_t roomFor(const DllFunctionDecl& function)
 {
     const size_t names = function.name.size() + 1 + (function.alias.empty() ? 0 : function.alias.size() + 1);
     const size_t result = function.returnType == Float || function.returnType == Double ? 8
-        : function.returnType == Nothing                                               ? 3
-                                                                                       : 0;
+        : function.returnType == Nothing                                                ? 3
+                                                                                        : 0;
     return names + 13 + 5 * function.parameters.size() + result;
 }
 

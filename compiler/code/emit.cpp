@@ -22,8 +22,10 @@ constexpr int frameLimit = 32764;
 }
 
 EmitContext::EmitContext(CompileUnit& unit)
-    : unit(unit), inHandler(unit.flags & COMPILE_IN_HANDLER),
-      code_(unit.arena, unit.flags & COMPILE_BLOCK, codeLimit), debug_(unit.arena, unit.flags & COMPILE_DEBUG, debugLimit),
+    : unit(unit),
+      inHandler(unit.flags & COMPILE_IN_HANDLER),
+      code_(unit.arena, unit.flags & COMPILE_BLOCK, codeLimit),
+      debug_(unit.arena, unit.flags & COMPILE_DEBUG, debugLimit),
       literals_(unit.arena)
 {
     if (const RunningHandler* const running = inHandler ? unit.compilation.running : nullptr) {
@@ -81,7 +83,10 @@ void EmitContext::checkDistances() const
 
 void EmitContext::pushNumber(uint32_t integer)
 {
-    emit(integer < 0x100 ? OP_PUSH_NUMBER_BYTE : integer < 0x10000 ? OP_PUSH_NUMBER_WORD : OP_PUSH_NUMBER_DWORD, integer);
+    emit(integer < 0x100         ? OP_PUSH_NUMBER_BYTE
+             : integer < 0x10000 ? OP_PUSH_NUMBER_WORD
+                                 : OP_PUSH_NUMBER_DWORD,
+         integer);
 }
 
 void EmitContext::pushNumber(double real)
@@ -146,7 +151,8 @@ void EmitContext::pushTextRecord()
 void EmitContext::pushVariableTable()
 {
     // A text that runs another one hands on what the handler gave it.
-    if (const RunningHandler* const running = inHandler ? unit.compilation.running : nullptr; running && !running->table.empty())
+    if (const RunningHandler* const running = inHandler ? unit.compilation.running : nullptr;
+        running && !running->table.empty())
         setVariableTable({reinterpret_cast<const char*>(running->table.data()), running->table.size()});
     if (variableTable_)
         emit(OP_PUSH_POOL_ADDRESS, *variableTable_);

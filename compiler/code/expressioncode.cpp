@@ -21,7 +21,8 @@ bool isNumber(const EmitContext& emitter, const Expression* node, int number)
 {
     int32_t value;
     return node && node->isConstant()
-        && asInteger(emitter.unit.compilation, const_cast<Literal&>(static_cast<const LiteralExpression*>(node)->literal), &value)
+        && asInteger(emitter.unit.compilation,
+                     const_cast<Literal&>(static_cast<const LiteralExpression*>(node)->literal), &value)
         && value == number;
 }
 
@@ -77,7 +78,9 @@ void callFor(EmitContext& emitter, Expression& node, const Cfun& routine, Expres
 // Two sides that are known to be numbers: the machine compares these by itself.
 bool comparesNumbers(const OperatorExpression& node)
 {
-    const auto isNumber = [](const Expression& side) { return side.delivered < 0 && valueType(side.delivered).numeric(); };
+    const auto isNumber = [](const Expression& side) {
+        return side.delivered < 0 && valueType(side.delivered).numeric();
+    };
     return (node.routine.id == uint16_t(Routine::ValuesEqual) || node.routine.id == uint16_t(Routine::ValuesNotEqual))
         && !node.comparesEmpty && isNumber(*node.operands) && isNumber(*node.operands->sibling);
 }
@@ -116,7 +119,7 @@ unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists)
         if (auto* const variable = as<VariableNode>(*each))
             variable->isArgument = true;
         (*each)->generate(emitter);
-        const bool isNative = (*each)->delivered < 0;       // then it was made into a value just now
+        const bool isNative = (*each)->delivered < 0;  // then it was made into a value just now
         if (lists == Lists::Copied && !isNative)
             emitter.emit(OP_COPY_IF_SHARED);
     }
@@ -134,7 +137,7 @@ void emitChunks(EmitContext& emitter, const Expression& text)
             chunk->to->generate(emitter);
         emitter.recordExpression(chunk->source);
         emitter.emit(chunk->to ? (inObject ? OP_CHUNK_RANGE_B : OP_CHUNK_RANGE) : (inObject ? OP_CHUNK_B : OP_CHUNK),
-            chunkCode(chunk->kind));
+                     chunkCode(chunk->kind));
     }
 }
 
@@ -245,7 +248,7 @@ void evaluate(OperatorExpression& node, EmitContext& emitter, ResultUse use)
         side->generate(emitter);
         emitter.recordExpression(node.source);
         callRoutine(emitter, getCfun(isEqual ? Routine::IsEmpty : Routine::IsNotEmpty), valueBytes, node.type,
-            node.produced(), use);
+                    node.produced(), use);
     } else if (comparesNumbers(node)) {
         emitEqual(emitter, node);
         if (routine == Routine::ValuesNotEqual)
@@ -293,7 +296,7 @@ namespace {
 
 void emitAndOr(LogicalExpression& node, EmitContext& emitter)
 {
-    const bool deciding = node.kind == kind::Or;        // what the left side settles alone
+    const bool deciding = node.kind == kind::Or;  // what the left side settles alone
     Expression* const left = node.operands;
     Expression* const right = left->sibling;
     if (node.whenTrue || node.whenFalse) {
@@ -388,7 +391,8 @@ void evaluate(CallExpression& node, EmitContext& emitter, ResultUse use)
         value->generate(emitter);
         type->generate(emitter);
         emitter.recordExpression(node.source);
-        callRoutine(emitter, getCfun(Routine::TypeFormatTest), valueBytes * (count + 1), node.type, node.produced(), use);
+        callRoutine(emitter, getCfun(Routine::TypeFormatTest), valueBytes * (count + 1), node.type, node.produced(),
+                    use);
     } else if (node.function == expandString) {
         pushReversed(emitter, node.operands, Lists::Shared);
         emitter.pushSmallInteger(count);
@@ -396,7 +400,8 @@ void evaluate(CallExpression& node, EmitContext& emitter, ResultUse use)
         callRoutine(emitter, getCfun(Routine::ExpandString), valueBytes * (count + 1), node.type, node.produced(), use);
     } else {
         if (node.function == isObject) {
-            for (auto* object = as<ObjectExpression>(node.operands); object; object = as<ObjectExpression>(object->container))
+            for (auto* object = as<ObjectExpression>(node.operands); object;
+                 object = as<ObjectExpression>(object->container))
                 object->byReference = true;
         }
         callFor(emitter, node, *routine, node.operands, use);
@@ -462,8 +467,8 @@ void pushClassNumber(EmitContext& emitter, const ObjectExpression& object)
 void pushName(EmitContext& emitter, const ObjectExpression& object)
 {
     Expression* const name = object.selector.expression;
-    const bool isNumber = object.objectClass == numberOf(ObjectClass::Page) && object.selector.by == Selector::NameOrNumber
-        && name->requested == -type::NonZeroWord;
+    const bool isNumber = object.objectClass == numberOf(ObjectClass::Page)
+        && object.selector.by == Selector::NameOrNumber && name->requested == -type::NonZeroWord;
     if (isNumber)
         emitter.emit(OP_PUSH_BYTE, 0);
     name->generate(emitter);
@@ -478,7 +483,8 @@ void pushContainer(EmitContext& emitter, const ObjectExpression& object)
         return;
     }
     const bool isInBook = object.kind == kind::ResourceObject || object.objectClass == numberOf(ObjectClass::Book)
-        || object.objectClass == numberOf(ObjectClass::Background) || object.objectClass == numberOf(ObjectClass::Page) || object.objectClass == numberOf(ObjectClass::Viewer);
+        || object.objectClass == numberOf(ObjectClass::Background) || object.objectClass == numberOf(ObjectClass::Page)
+        || object.objectClass == numberOf(ObjectClass::Viewer);
     emitter.loadSpecial(isInBook ? 0 : 2);
 }
 
@@ -526,10 +532,10 @@ void ObjectExpression::generate(EmitContext& emitter)
     } else if (objectClass == numberOf(ObjectClass::Background)) {
         routine = byId ? Routine::BackgroundById : Routine::BackgroundByName;
     } else if (objectClass == numberOf(ObjectClass::Page)) {
-        routine = byId                               ? Routine::PageById
-            : selector.by == Selector::Ordinal       ? Routine::PageByOrdinal
-            : selector.by == Selector::Relative      ? Routine::PageRelative
-                                                     : Routine::PageInContainer;
+        routine = byId                          ? Routine::PageById
+            : selector.by == Selector::Ordinal  ? Routine::PageByOrdinal
+            : selector.by == Selector::Relative ? Routine::PageRelative
+                                                : Routine::PageInContainer;
     } else {
         routine = byId ? Routine::GraphicById : Routine::GraphicByName;
         if (objectClass == unknownClass)

@@ -245,7 +245,8 @@ void PopStatement::generate(EmitContext& emitter)
 
     // Both may keep what finds them in the same slot.
     const bool shares = stack->is == target->is && (stack->is == NodeClass::Element || stack->isUserProperty());
-    const int finder = !shares ? 0
+    const int finder = !shares
+        ? 0
         : unit.scratchSlot(stack->isUserProperty() ? CompileUnit::UserPropertySlot : CompileUnit::ElementSlot);
     if (shares)
         emitter.loadCell(finder, valueBytes);
@@ -298,10 +299,10 @@ void SelectStatement::generate(EmitContext& emitter)
         callRoutine(emitter, Routine::FieldChunkSelect);
         return;
     }
-    const Cfun& routine = getCfun(kind == kind::SelectAll ? Routine::SelectAll
-            : kind == kind::SelectAllOfKind               ? Routine::SelectAllOfKind
-            : kind == kind::SelectAllInside               ? Routine::SelectAllInside
-                                                          : Routine::SelectObjects);
+    const Cfun& routine = getCfun(kind == kind::SelectAll             ? Routine::SelectAll
+                                      : kind == kind::SelectAllOfKind ? Routine::SelectAllOfKind
+                                      : kind == kind::SelectAllInside ? Routine::SelectAllInside
+                                                                      : Routine::SelectObjects);
     const unsigned bytes = emitArgs(routine, emitter, operands);
     if (replaces)
         callRoutine(emitter, Routine::UnselectAll);
@@ -348,7 +349,8 @@ void checkPoints(Compilation& compilation, const DrawStatement& statement, unsig
     else
         throw CompileError{Mistake::ValueNotUsable, statement.source};
     if (count < least || count > most)
-        throw CompileError{count < least ? Mistake::TooFewPointsForShape : Mistake::TooManyPointsForShape, statement.source};
+        throw CompileError{count < least ? Mistake::TooFewPointsForShape : Mistake::TooManyPointsForShape,
+                           statement.source};
 }
 
 }

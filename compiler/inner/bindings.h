@@ -12,11 +12,11 @@ namespace compiler {
 using namespace pcode;
 
 enum EnvironFlag : uint16_t {
-    ENV_USES_IT = 0x0001,               // the handler needs its It slot
-    ENV_USES_TARGET = 0x000C,           // ... and its own copies of self and target
-    ENV_EXECUTES_TEXT = 0x0010,         // a statement that runs a text in the handler
-    ENV_EVALUATES_TEXT = 0x0020,        // a function that does
-    ENV_LIST_ARGS = 0x0040,             // takes any number of arguments, as one list
+    ENV_USES_IT = 0x0001,         // the handler needs its It slot
+    ENV_USES_TARGET = 0x000C,     // ... and its own copies of self and target
+    ENV_EXECUTES_TEXT = 0x0010,   // a statement that runs a text in the handler
+    ENV_EVALUATES_TEXT = 0x0020,  // a function that does
+    ENV_LIST_ARGS = 0x0040,       // takes any number of arguments, as one list
 };
 
 // A property of an object, or of the system. No routine: it can't be read or set.
@@ -27,7 +27,7 @@ struct PropertyEnviron {
     int16_t valueType = 0;
     uint16_t number = 0;
     bool ofObject = false;
-    bool keyword = false;               // the name is a word of the grammar too
+    bool keyword = false;  // the name is a word of the grammar too
 
     const Cfun* getCfunForGet() const { return get; }
     const Cfun* getCfunForSet() const { return set; }

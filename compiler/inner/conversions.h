@@ -15,7 +15,10 @@ int commonType(int a, int b);
 void emitConstant(EmitContext& emitter, Literal& literal, int type);
 
 // Object types other than points: of these the tree asks for references.
-constexpr bool isObjectType(int id) { return valueType(id).family == TypeClass::Object && id != type::Point && id != -type::Point; }
+constexpr bool isObjectType(int id)
+{
+    return valueType(id).family == TypeClass::Object && id != type::Point && id != -type::Point;
+}
 
 // For the debugger: the native value of a variable as text, and any value with
 // arrays described ("Fixed Long Array[3][4]"). emptyValue when that fails.

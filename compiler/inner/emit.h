@@ -128,7 +128,7 @@ public:
     explicit EmitContext(CompileUnit& unit);
 
     CompileUnit& unit;
-    const bool inHandler;               // the code runs in the frame of a running handler
+    const bool inHandler;  // the code runs in the frame of a running handler
 
     // --- Instructions
 
@@ -214,10 +214,10 @@ public:
     void ensureIt();
     void ensureMessageSlots();
     void ensureVariablesRecord();
-    int itSlot() const { return it_; }                      // 0: the handler has none
-    int messageSlot() const { return message_; }            // self; target lies 4 bytes below
+    int itSlot() const { return it_; }            // 0: the handler has none
+    int messageSlot() const { return message_; }  // self; target lies 4 bytes below
     int textRecordSlot() const { return record_; }
-    void cacheWindow(int slot) { window_ = slot; }          // holds special slot 2; 0: none
+    void cacheWindow(int slot) { window_ = slot; }  // holds special slot 2; 0: none
 
     // Entry of a handler.
     void clearVariablesRecord();
@@ -266,10 +266,10 @@ private:
     LiteralEntry* variableTable_ = nullptr;
     CodeLabel continuation_;
     int parameters_ = 0;
-    int frameBytes_ = 0;            // in a handler: where the next slot lies
+    int frameBytes_ = 0;  // in a handler: where the next slot lies
     int scalarBytes_ = 0;
     int blockBytes_ = 0;
-    int firstBlock_ = -1;           // scalar bytes when the first block slot was made
+    int firstBlock_ = -1;  // scalar bytes when the first block slot was made
     int it_ = 0;
     int message_ = 0;
     int record_ = 0;

@@ -15,7 +15,7 @@ constexpr unsigned valueBytes = 4, numberBytes = 16, textBytes = 16;
 // Calls a routine whose arguments are on the stack. Its answer, a value of `type`,
 // becomes one of type `wanted`; Void: it stays as it is.
 inline void callRoutine(EmitContext& emitter, const Cfun& routine, unsigned bytes, int type, int wanted,
-    ResultUse use = ResultUse::Wanted)
+                        ResultUse use = ResultUse::Wanted)
 {
     struct Answer {
         int type;

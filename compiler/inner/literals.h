@@ -8,32 +8,26 @@ namespace compiler {
 
 struct Literal {
     enum class Kind : uint8_t {
-        Text = 0,               // in quotes
+        Text = 0,  // in quotes
         SmallNumber = 1,
         Number = 2,
-        Integer = 3,            // `number`
-        Word = 4,               // a word that stands for itself
-        Point = 5,              // `number`: x in the low half, y in the high one
-        Keyword,                // `number`: its value in the low half, its type in the high one
-        Named,                  // `number`
+        Integer = 3,  // `number`
+        Word = 4,     // a word that stands for itself
+        Point = 5,    // `number`: x in the low half, y in the high one
+        Keyword,      // `number`: its value in the low half, its type in the high one
+        Named,        // `number`
     };
 
     Kind kind = Kind::Text;
     Span source = {};
-    std::string_view text = {};      // Text: without the quotes; numbers and words: as written
+    std::string_view text = {};  // Text: without the quotes; numbers and words: as written
     int32_t number = 0;
 
     bool isNumber() const { return kind == Kind::SmallNumber || kind == Kind::Number || kind == Kind::Integer; }
     // "", or the constant null.
-    bool isEmpty() const
-    {
-        return (kind == Kind::Text && source.length == 2) || (kind == Kind::Named && number == 1);
-    }
+    bool isEmpty() const { return (kind == Kind::Text && source.length == 2) || (kind == Kind::Named && number == 1); }
     // The value of an omitted argument, or null.
-    bool isNull() const
-    {
-        return (kind == Kind::Keyword && number == 0x10001) || (kind == Kind::Named && number == 1);
-    }
+    bool isNull() const { return (kind == Kind::Keyword && number == 0x10001) || (kind == Kind::Named && number == 1); }
 };
 
 // A text in quotes becomes a literal; two quotes in it stand for the second.

@@ -23,14 +23,14 @@ namespace compiler {
 // The passes before code is generated, in this order.
 struct Pass {
     enum Kind : uint8_t {
-        Scan,       // declares names that nobody declared, asks for It and other slots
-        Resolve,    // binds names; a node may answer another one that takes its place
-        Check,      // types, and slots of the nodes themselves
+        Scan,     // declares names that nobody declared, asks for It and other slots
+        Resolve,  // binds names; a node may answer another one that takes its place
+        Check,    // types, and slots of the nodes themselves
     };
 
     Kind kind;
     CompileUnit& unit;
-    mutable int depth = 0;              // of the expression at hand
+    mutable int depth = 0;  // of the expression at hand
 
     bool checks() const { return kind == Check; }
 };
@@ -39,17 +39,56 @@ enum class Use : bool { Read, Store };
 
 enum class NodeClass : uint8_t {
     // Statements
-    Handler, Plain, Command, Assign, Jump, Get, Send, Clear, Select, Insert, Forward, Pop, Draw, Sort, ArrayDecl, If, Loop,
-    Step, Conditions, When, Spooler, In, Prefixed, LinkDll, DllFunction, WindowMessage,
+    Handler,
+    Plain,
+    Command,
+    Assign,
+    Jump,
+    Get,
+    Send,
+    Clear,
+    Select,
+    Insert,
+    Forward,
+    Pop,
+    Draw,
+    Sort,
+    ArrayDecl,
+    If,
+    Loop,
+    Step,
+    Conditions,
+    When,
+    Spooler,
+    In,
+    Prefixed,
+    LinkDll,
+    DllFunction,
+    WindowMessage,
     // Expressions
-    Pair, List, SortKey, Operator, Logical, Call, Object, Range, ImplicitObject, Literal,
+    Pair,
+    List,
+    SortKey,
+    Operator,
+    Logical,
+    Call,
+    Object,
+    Range,
+    ImplicitObject,
+    Literal,
     // ... that name a place: see Reference
-    Variable, SystemProperty, Property, Contents, UserProperty, Special, Element,
+    Variable,
+    SystemProperty,
+    Property,
+    Contents,
+    UserProperty,
+    Special,
+    Element,
 };
 
 struct Node {
-    Span source;                        // length 0: made by the compiler
-    uint16_t kind;                      // token of the construct
+    Span source;    // length 0: made by the compiler
+    uint16_t kind;  // token of the construct
     const NodeClass is;
 
 protected:
@@ -58,18 +97,21 @@ protected:
 
 // The node as one of class T, or null.
 template<class T> T* as(Node* node) { return node && node->is == T::nodeClass ? static_cast<T*>(node) : nullptr; }
-template<class T> const T* as(const Node* node) { return node && node->is == T::nodeClass ? static_cast<const T*>(node) : nullptr; }
+template<class T> const T* as(const Node* node)
+{
+    return node && node->is == T::nodeClass ? static_cast<const T*>(node) : nullptr;
+}
 
 // --- Expressions
 
 struct RangeExpression;
 
 struct Expression : Node {
-    int16_t type = type::Void;          // of the value; Check finds it
-    int16_t delivered = type::Void;     // of what its chunks leave of it
-    int16_t requested = type::Void;     // asked for by the node around it
-    bool chunksDone = false;            // that one takes the chunks itself
-    Expression* sibling = nullptr;      // next one of the same list
+    int16_t type = type::Void;       // of the value; Check finds it
+    int16_t delivered = type::Void;  // of what its chunks leave of it
+    int16_t requested = type::Void;  // asked for by the node around it
+    bool chunksDone = false;         // that one takes the chunks itself
+    Expression* sibling = nullptr;   // next one of the same list
     Expression* operands = nullptr;
     RangeExpression* chunks = nullptr;  // parts of the text, in the order in which they are taken
 
@@ -112,7 +154,7 @@ struct Expression : Node {
     static constexpr bool isExpression() { return true; }
     Expression* next() const { return sibling; }
     int valueType() const { return type; }
-    void emitConstant(EmitContext& emitter, int as);        // of a constant
+    void emitConstant(EmitContext& emitter, int as);  // of a constant
 
 protected:
     // The node widens itself over its operands.
@@ -122,7 +164,7 @@ private:
     virtual void visitOperands(const Pass&) {}
     virtual void scan(CompileUnit&, int /*expected*/, Use) {}
     virtual Expression* resolve(CompileUnit&) { return this; }
-    virtual void check(CompileUnit& unit, Use use) = 0;     // finds `type`
+    virtual void check(CompileUnit& unit, Use use) = 0;  // finds `type`
 };
 
 struct PairExpression final : Expression {
@@ -131,7 +173,9 @@ struct PairExpression final : Expression {
     Expression* first;
     Expression* second;
 
-    PairExpression(Span source, Expression* x, Expression* y) : Expression(nodeClass, source, 331), first(x), second(y) {}
+    PairExpression(Span source, Expression* x, Expression* y) : Expression(nodeClass, source, 331), first(x), second(y)
+    {
+    }
     void generate(EmitContext&) override;
     void generateDiscard(EmitContext&) override;
 
@@ -157,9 +201,9 @@ private:
 struct SortKeyExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::SortKey;
 
-    uint16_t order;                     // 0 ascending, 1 descending
-    uint16_t valueKind;                 // 0 text, 2 number, 4 name, 6 date
-    Expression* key;                    // null: the page's own
+    uint16_t order;      // 0 ascending, 1 descending
+    uint16_t valueKind;  // 0 text, 2 number, 4 name, 6 date
+    Expression* key;     // null: the page's own
 
     SortKeyExpression(Span source, uint16_t order, uint16_t valueKind, Expression* key)
         : Expression(nodeClass, source, 525), order(order), valueKind(valueKind), key(key)
@@ -176,7 +220,7 @@ struct OperatorExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::Operator;
 
     const Cfun& routine;
-    bool comparesEmpty = false;         // one side is an empty constant: is the other empty?
+    bool comparesEmpty = false;  // one side is an empty constant: is the other empty?
 
     OperatorExpression(Span source, uint16_t kind, const Cfun& routine, Expression* operands)
         : Expression(nodeClass, source, kind, operands), routine(routine)
@@ -200,7 +244,9 @@ struct LogicalExpression final : Expression {
     CodeLabel* whenTrue = nullptr;
     CodeLabel* whenFalse = nullptr;
 
-    LogicalExpression(Span source, uint16_t kind, Expression* operands) : Expression(nodeClass, source, kind, operands) {}
+    LogicalExpression(Span source, uint16_t kind, Expression* operands) : Expression(nodeClass, source, kind, operands)
+    {
+    }
     void generate(EmitContext&) override;
     void generateDiscard(EmitContext&) override;
 
@@ -233,12 +279,13 @@ private:
 struct ObjectExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::Object;
 
-    uint16_t objectClass;               // 1 book, 4 background, 5 page, ...; a resource's type
+    uint16_t objectClass;  // 1 book, 4 background, 5 page, ...; a resource's type
     ObjectSelector selector;
-    Expression* container;              // null: the book or page at hand
-    bool byReference = false;           // asked whether it exists: isObject
+    Expression* container;     // null: the book or page at hand
+    bool byReference = false;  // asked whether it exists: isObject
 
-    ObjectExpression(Span source, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector, Expression* container)
+    ObjectExpression(Span source, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector,
+                     Expression* container)
         : Expression(nodeClass, source, kind), objectClass(objectClass), selector(selector), container(container)
     {
     }
@@ -255,9 +302,9 @@ private:
 struct RangeExpression final : Expression {
     static constexpr NodeClass nodeClass = NodeClass::Range;
 
-    Expression* from;                   // null: `index` counts
-    Expression* to;                     // null: a single one
-    uint16_t index;                     // 65535 last, 65534 any, 65533 middle
+    Expression* from;  // null: `index` counts
+    Expression* to;    // null: a single one
+    uint16_t index;    // 65535 last, 65534 any, 65533 middle
 
     RangeExpression(Span source, uint16_t kind, Expression* from, Expression* to, uint16_t index)
         : Expression(nodeClass, source, kind), from(from), to(to), index(index)
@@ -303,8 +350,8 @@ private:
 
 struct Reference : Expression {
     Use use = Use::Read;
-    bool alsoRead = false;              // the statement that writes it reads it first
-    bool modified = false;              // ... and leaves room for a number above what it needs to write it
+    bool alsoRead = false;  // the statement that writes it reads it first
+    bool modified = false;  // ... and leaves room for a number above what it needs to write it
     int16_t declaredType = type::Void;
 
     int storedType() const { return declaredType == -type::String ? +type::String : declaredType; }
@@ -332,11 +379,11 @@ struct VariableNode final : Reference {
     static constexpr NodeClass nodeClass = NodeClass::Variable;
 
     std::string_view name;
-    VariableDescriptor* variable = nullptr;     // once it is bound
-    bool literalAllowed = false;        // a name that nobody declared may stand for itself
-    bool byReference = false;           // argument of a handler or user property
-    bool isArgument = false;            // pushed for a message: may be a whole array
-    VariableReference entry;            // in the list of the variable
+    VariableDescriptor* variable = nullptr;  // once it is bound
+    bool literalAllowed = false;             // a name that nobody declared may stand for itself
+    bool byReference = false;                // argument of a handler or user property
+    bool isArgument = false;                 // pushed for a message: may be a whole array
+    VariableReference entry;                 // in the list of the variable
 
     VariableNode(Span source, std::string_view name) : Reference(nodeClass, source, 547, type::Void), name(name) {}
 
@@ -359,7 +406,7 @@ struct SystemPropertyReference final : Reference {
     static constexpr NodeClass nodeClass = NodeClass::SystemProperty;
 
     uint16_t number;
-    const PropertyEnviron* environ;     // null: the number has none
+    const PropertyEnviron* environ;  // null: the number has none
 
     SystemPropertyReference(Span source, uint16_t number)
         : SystemPropertyReference(source, number, FindSysPropertyEnviron(number))
@@ -370,7 +417,9 @@ struct SystemPropertyReference final : Reference {
 
 private:
     SystemPropertyReference(Span source, uint16_t number, const PropertyEnviron* environ)
-        : Reference(nodeClass, source, 531, environ ? environ->valueType : int16_t(type::Value)), number(number), environ(environ)
+        : Reference(nodeClass, source, 531, environ ? environ->valueType : int16_t(type::Value)),
+          number(number),
+          environ(environ)
     {
     }
     void scan(CompileUnit&, int, Use) override;
@@ -380,7 +429,7 @@ struct PropertyReference final : Reference {
     static constexpr NodeClass nodeClass = NodeClass::Property;
 
     uint16_t property;
-    const PropertyEnviron* environ;     // null: the number has none
+    const PropertyEnviron* environ;  // null: the number has none
     Expression* object;
 
     PropertyReference(Span source, uint16_t property, Expression* object)
@@ -396,8 +445,10 @@ struct PropertyReference final : Reference {
 
 private:
     PropertyReference(Span source, uint16_t property, const PropertyEnviron* environ, Expression* object)
-        : Reference(nodeClass, source, 429, environ ? environ->valueType : int16_t(type::Value)), property(property),
-          environ(environ), object(object)
+        : Reference(nodeClass, source, 429, environ ? environ->valueType : int16_t(type::Value)),
+          property(property),
+          environ(environ),
+          object(object)
     {
     }
     void visitOperands(const Pass&) override;
@@ -410,7 +461,10 @@ struct ContentsReference final : Reference {
 
     Expression* object;
 
-    ContentsReference(Span source, Expression* object) : Reference(nodeClass, source, 534, -type::String), object(object) {}
+    ContentsReference(Span source, Expression* object)
+        : Reference(nodeClass, source, 534, -type::String), object(object)
+    {
+    }
     void emitContainer(EmitContext&) override;
     void emitGet(EmitContext&, ResultUse) override;
     void emitSet(EmitContext&, Store) override;
@@ -460,7 +514,7 @@ private:
 struct ElementReference final : Reference {
     static constexpr NodeClass nodeClass = NodeClass::Element;
 
-    VariableDescriptor& variable;       // of the array
+    VariableDescriptor& variable;  // of the array
     Expression* array;
 
     ElementReference(Span source, VariableDescriptor& variable, Expression* array, Expression* indexes)
@@ -479,7 +533,7 @@ private:
 // --- Statements
 
 struct Statement : Node {
-    Statement* following = nullptr;     // next one of the same list
+    Statement* following = nullptr;  // next one of the same list
     Expression* operands = nullptr;
 
     // Runs the pass on what belongs to the statement and on itself. True: every way
@@ -508,18 +562,26 @@ void generateStatements(Statement* list, EmitContext& emitter);
 struct PlainStatement : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Plain;
 
-    PlainStatement(Span source, uint16_t kind, Expression* operands) : PlainStatement(nodeClass, source, kind, operands) {}
+    PlainStatement(Span source, uint16_t kind, Expression* operands) : PlainStatement(nodeClass, source, kind, operands)
+    {
+    }
     bool visit(const Pass&) override;
     void generate(EmitContext&) override;
 
 protected:
-    PlainStatement(NodeClass is, Span source, uint16_t kind, Expression* operands) : Statement(is, source, kind, operands) {}
+    PlainStatement(NodeClass is, Span source, uint16_t kind, Expression* operands)
+        : Statement(is, source, kind, operands)
+    {
+    }
 };
 
 struct CommandStatement final : PlainStatement {
     static constexpr NodeClass nodeClass = NodeClass::Command;
 
-    CommandStatement(Span source, uint16_t kind, Expression* operands) : PlainStatement(nodeClass, source, kind, operands) {}
+    CommandStatement(Span source, uint16_t kind, Expression* operands)
+        : PlainStatement(nodeClass, source, kind, operands)
+    {
+    }
     void generate(EmitContext&) override;
 };
 
@@ -528,15 +590,16 @@ struct CommandStatement final : PlainStatement {
 struct AssignStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Assign;
 
-    uint16_t modifier;                  // 0 into, 1 before, 2 after
+    uint16_t modifier;  // 0 into, 1 before, 2 after
     Reference* target;
-    Expression* value;                  // may be null
-    Expression* third;                  // of "format": may be null
-    int16_t valueWanted = type::Void;   // asked of the value; 0: as the target wants it
-    int16_t readType = type::Void;      // asked of the target; 0: it isn't read
-    int16_t storeType = type::Void;     // of the value to store
+    Expression* value;                 // may be null
+    Expression* third;                 // of "format": may be null
+    int16_t valueWanted = type::Void;  // asked of the value; 0: as the target wants it
+    int16_t readType = type::Void;     // asked of the target; 0: it isn't read
+    int16_t storeType = type::Void;    // of the value to store
 
-    AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value, Expression* third);
+    AssignStatement(Span source, uint16_t kind, uint16_t modifier, Reference* target, Expression* value,
+                    Expression* third);
 
     // Writes a part of a text.
     bool isChunkStore() const { return target->chunks || modifier; }
@@ -550,7 +613,7 @@ struct AssignStatement final : Statement {
 struct JumpStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Jump;
 
-    Expression* value;                  // to return, or the variable of the loop meant; may be null
+    Expression* value;  // to return, or the variable of the loop meant; may be null
 
     JumpStatement(Span source, uint16_t kind, Expression* value) : Statement(nodeClass, source, kind), value(value) {}
     bool visit(const Pass&) override;
@@ -569,15 +632,20 @@ struct GetStatement final : Statement {
 struct SendStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Send;
 
-    Expression* message;                // a word, unless the name is computed
+    Expression* message;  // a word, unless the name is computed
     bool computed;
-    Expression* target;                 // may be null, like the others
+    Expression* target;  // may be null, like the others
     Expression* window;
-    Expression* when;                   // only its words count
+    Expression* when;  // only its words count
 
-    SendStatement(Span source, uint16_t kind, Expression* message, bool computed, const Message& parts, Expression* arguments)
-        : Statement(nodeClass, source, kind, arguments), message(message), computed(computed), target(parts.target),
-          window(parts.window), when(parts.when)
+    SendStatement(Span source, uint16_t kind, Expression* message, bool computed, const Message& parts,
+                  Expression* arguments)
+        : Statement(nodeClass, source, kind, arguments),
+          message(message),
+          computed(computed),
+          target(parts.target),
+          window(parts.window),
+          when(parts.when)
     {
     }
     bool visit(const Pass&) override;
@@ -595,7 +663,7 @@ struct ClearStatement final : Statement {
 struct SelectStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Select;
 
-    bool replaces;                      // what was selected before
+    bool replaces;  // what was selected before
 
     SelectStatement(Span source, uint16_t kind, bool replaces, Expression* operands)
         : Statement(nodeClass, source, kind, operands), replaces(replaces)
@@ -608,7 +676,7 @@ struct SelectStatement final : Statement {
 struct InsertStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Insert;
 
-    uint16_t position;                  // 0 into, 1 before, 2 after
+    uint16_t position;  // 0 into, 1 before, 2 after
     Reference* destination;
     Expression* inserted;
 
@@ -632,7 +700,7 @@ struct ForwardStatement final : Statement {
 struct PopStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Pop;
 
-    uint16_t position;                  // 0 into, 1 before, 2 after
+    uint16_t position;  // 0 into, 1 before, 2 after
     Reference* stack;
     Reference* target;
 
@@ -648,8 +716,8 @@ struct PopStatement final : Statement {
 struct DrawStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Draw;
 
-    uint16_t shape;                     // object class
-    uint16_t keys;                      // 521 shift, 339 ctrl, 633 both, 0 none
+    uint16_t shape;  // object class
+    uint16_t keys;   // 521 shift, 339 ctrl, 633 both, 0 none
 
     DrawStatement(Span source, uint16_t shape, uint16_t keys, Expression* points)
         : Statement(nodeClass, source, 347, points), shape(shape), keys(keys)
@@ -663,9 +731,9 @@ struct DrawStatement final : Statement {
 struct SortStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::Sort;
 
-    Expression* first;                  // pages; null: from the first one
-    Expression* last;                   // null: to the last one
-    int slots[5] = {};                  // 4 bytes each, before `rebase`
+    Expression* first;  // pages; null: from the first one
+    Expression* last;   // null: to the last one
+    int slots[5] = {};  // 4 bytes each, before `rebase`
 
     SortStatement(Span source, Expression* first, Expression* last, Expression* keys)
         : Statement(nodeClass, source, 525, keys), first(first), last(last)
@@ -681,10 +749,12 @@ struct ArrayDeclStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::ArrayDecl;
 
     VariableDescriptor& variable;
-    bool byReference;                   // the array of the caller itself
+    bool byReference;  // the array of the caller itself
 
     ArrayDeclStatement(VariableDescriptor& variable, Expression* dimensions, bool byReference)
-        : Statement(nodeClass, variable.source, kind::Dimensions, dimensions), variable(variable), byReference(byReference)
+        : Statement(nodeClass, variable.source, kind::Dimensions, dimensions),
+          variable(variable),
+          byReference(byReference)
     {
     }
     bool visit(const Pass&) override;
@@ -702,7 +772,7 @@ struct BlockScope : Scope {
 struct BlockStatement : Statement {
     BlockScope scope;
     Statement* body;
-    Span end;                           // its closing line
+    Span end;  // its closing line
 
 protected:
     BlockStatement(NodeClass is, Span source, uint16_t kind, Scope::Kind scopeKind, Statement* body, Span end)
@@ -711,7 +781,7 @@ protected:
         scope.kind = scopeKind;
         scope.block = this;
     }
-    bool visitBody(const Pass& pass);               // inside the scope
+    bool visitBody(const Pass& pass);  // inside the scope
     void generateBody(EmitContext& emitter);
 };
 
@@ -729,7 +799,11 @@ struct HandlerNode final : BlockStatement {
     // As compiled scripts number it, without the bit of the command window.
     uint8_t handlerKind() const
     {
-        return kind == kind::ToGet ? 1 : kind == kind::ToSet ? 2 : kind == kind::NotifyBefore ? 4 : kind == kind::NotifyAfter ? 8 : 0;
+        return kind == kind::ToGet       ? 1
+            : kind == kind::ToSet        ? 2
+            : kind == kind::NotifyBefore ? 4
+            : kind == kind::NotifyAfter  ? 8
+                                         : 0;
     }
     bool isNotify() const { return handlerKind() >= 4; }
     bool visit(const Pass&) override;
@@ -743,11 +817,13 @@ struct IfStatement final : BlockStatement {
     static constexpr NodeClass nodeClass = NodeClass::If;
 
     Expression* condition;
-    Statement* otherwise;               // null: no "else", or an empty one
-    Span elseWord;                      // length 0: there is none
+    Statement* otherwise;  // null: no "else", or an empty one
+    Span elseWord;         // length 0: there is none
 
     IfStatement(Span source, Expression* condition, Statement* then, Statement* otherwise, Span elseWord, Span end)
-        : BlockStatement(nodeClass, source, 385, Scope::Kind::If, then, end), condition(condition), otherwise(otherwise),
+        : BlockStatement(nodeClass, source, 385, Scope::Kind::If, then, end),
+          condition(condition),
+          otherwise(otherwise),
           elseWord(elseWord)
     {
     }
@@ -762,7 +838,8 @@ struct LoopStatement final : BlockStatement {
     Expression* condition;
 
     LoopStatement(Span source, Scope::Kind kind, Expression* condition, Statement* body, Span end)
-        : BlockStatement(nodeClass, source, kind == Scope::Kind::While ? 551 : 345, kind, body, end), condition(condition)
+        : BlockStatement(nodeClass, source, kind == Scope::Kind::While ? 551 : 345, kind, body, end),
+          condition(condition)
     {
         scope.isLoop = true;
     }
@@ -777,14 +854,19 @@ struct StepStatement final : BlockStatement {
     VariableNode* variable;
     Expression* from;
     Expression* to;
-    Expression* by;                     // null: 1
+    Expression* by;  // null: 1
     // Before `rebase`. Real loops have 16 bytes for the first two, others 4.
     int toSlot = 0;
     int bySlot = 0;
     int directionSlot = 0;
 
-    StepStatement(Span source, VariableNode* variable, Expression* from, Expression* to, Expression* by, Statement* body, Span end)
-        : BlockStatement(nodeClass, source, 528, Scope::Kind::Step, body, end), variable(variable), from(from), to(to), by(by)
+    StepStatement(Span source, VariableNode* variable, Expression* from, Expression* to, Expression* by,
+                  Statement* body, Span end)
+        : BlockStatement(nodeClass, source, 528, Scope::Kind::Step, body, end),
+          variable(variable),
+          from(from),
+          to(to),
+          by(by)
     {
         scope.isLoop = true;
     }
@@ -810,7 +892,7 @@ struct WhenClause final : BlockStatement {
 struct ConditionsStatement final : BlockStatement {
     static constexpr NodeClass nodeClass = NodeClass::Conditions;
 
-    Statement* otherwise;               // may be null
+    Statement* otherwise;  // may be null
 
     ConditionsStatement(Span source, Statement* clauses, Statement* otherwise, Span end)
         : BlockStatement(nodeClass, source, 334, Scope::Kind::Conditions, clauses, end), otherwise(otherwise)
@@ -870,8 +952,13 @@ struct WindowMessageStatement final : Statement {
     bool isProtected;
 
     WindowMessageStatement(Span source, uint16_t first, uint16_t second, std::string_view handler, Expression* message,
-        Expression* target, bool isProtected)
-        : Statement(nodeClass, source, 266), first(first), second(second), handler(handler), message(message), target(target),
+                           Expression* target, bool isProtected)
+        : Statement(nodeClass, source, 266),
+          first(first),
+          second(second),
+          handler(handler),
+          message(message),
+          target(target),
           isProtected(isProtected)
     {
     }
@@ -886,25 +973,25 @@ struct WindowMessageStatement final : Statement {
 struct DllFunctionDecl final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::DllFunction;
 
-    std::string_view name;              // in the library; the digits of an ordinal
-    std::string_view alias = {};        // in the script, if that is another one
+    std::string_view name;        // in the library; the digits of an ordinal
+    std::string_view alias = {};  // in the script, if that is another one
     bool byOrdinal;
     uint16_t ordinal = 0;
-    uint16_t returnType;                // types are those of words.def
+    uint16_t returnType;  // types are those of words.def
     std::span<const uint16_t> parameters;
 
     DllFunctionDecl(Compilation& compilation, Span source, uint16_t kind, Span name, Span other, uint16_t returnType,
-        std::span<const uint16_t> parameters);
+                    std::span<const uint16_t> parameters);
     DllFunctionDecl* nextDeclaration() const { return static_cast<DllFunctionDecl*>(following); }
     bool visit(const Pass&) override;
-    void generate(EmitContext&) override {}         // LinkDllStatement does
+    void generate(EmitContext&) override {}  // LinkDllStatement does
 };
 
 struct LinkDllStatement final : Statement {
     static constexpr NodeClass nodeClass = NodeClass::LinkDll;
 
     Expression* library;
-    DllFunctionDecl* declarations;      // may be null
+    DllFunctionDecl* declarations;  // may be null
 
     LinkDllStatement(Span source, Expression* library, DllFunctionDecl* declarations)
         : Statement(nodeClass, source, 275), library(library), declarations(declarations)

@@ -15,12 +15,12 @@ namespace compiler {
 // What the parser keeps of a token or of a construct that it has read.
 struct Symbol {
     Span span;
-    int32_t number = 0;                 // a token's value, a count, a choice; of expressions see below
+    int32_t number = 0;  // a token's value, a count, a choice; of expressions see below
     union {
         Expression* expression = nullptr;
         Statement* statement;
     };
-    bool bounded = false;               // dimensions that say how large they are
+    bool bounded = false;  // dimensions that say how large they are
 
     // Few expressions tell what they are: kind::CommandWindow, kind::ResourceObject.
     bool isCommandWindow() const { return number == kind::CommandWindow; }
@@ -60,15 +60,15 @@ private:
 public:
     // --- For the rules of the grammar
 
-    using Operands = std::initializer_list<Symbol>;     // those without an expression don't count
+    using Operands = std::initializer_list<Symbol>;  // those without an expression don't count
 
     TreeBuilder& build;
     TokenMapper tokens;
-    Token token;                        // the parser works on this one
+    Token token;  // the parser works on this one
 
-    bool assignable = false;            // a reference that will be assigned is being read
-    bool resourceName = false;          // ... or the name of a resource
-    bool newValue = false;              // ... or the parameter that takes a property's new value
+    bool assignable = false;    // a reference that will be assigned is being read
+    bool resourceName = false;  // ... or the name of a resource
+    bool newValue = false;      // ... or the parameter that takes a property's new value
     Storage storage = Storage::Local;
     int declaredType = 0;
     std::vector<uint16_t> dllTypes;
@@ -77,7 +77,7 @@ public:
     // the members; whoever needs them takes them, the last list first. They are
     // valid until the next one begins.
     int keep(Expression* expression);
-    int keep(Statement* statement);     // null: a declaration, which has no node
+    int keep(Statement* statement);  // null: a declaration, which has no node
     Expressions expressions(const Symbol& list);
     Statements statements(const Symbol& list);
     Expressions of(Operands operands);
@@ -100,7 +100,7 @@ public:
     Statement* select(const Symbol& word, int kind, bool flag, Operands operands);
     Statement* assign(const Symbol& word, int kind, const Symbol& place, const Symbol& target, const Symbol& source);
     Statement* send(const Symbol& word, int kind, const Symbol& message, const Symbol& target, const Symbol& when,
-        const Symbol& window);
+                    const Symbol& window);
     Statement* sort(const Symbol& word, const Symbol& first, const Symbol& last, const Symbol& keys);
     Statement* search(const Symbol& word, int flags, int locate, const Symbol& where, const Symbol& text);
     Statement* fill(const Symbol& word, Span name, const Symbol& value, const Symbol& order);

@@ -4,7 +4,7 @@
 
 #include "compiler/inner/unit.h"
 
-struct yypstate;        // the parser's stacks
+struct yypstate;  // the parser's stacks
 
 // Whether the parser would take this token of tokens.def next.
 bool yyexpect(const yypstate& parser, int token);
@@ -27,10 +27,21 @@ public:
 
 struct RawToken {
     enum Kind : uint8_t {
-        End, EndOfLine, String, Number,
-        Sign, Key, Command, Function, Property, SystemProperty,     // value: number in the tables of words
-        Word,               // value: token of a constant or context word, -1 for a plain name
-        ObjectClass, DllType, VariableType, ResourceType,
+        End,
+        EndOfLine,
+        String,
+        Number,
+        Sign,
+        Key,
+        Command,
+        Function,
+        Property,
+        SystemProperty,  // value: number in the tables of words
+        Word,            // value: token of a constant or context word, -1 for a plain name
+        ObjectClass,
+        DllType,
+        VariableType,
+        ResourceType,
     };
 
     Kind kind = End;
@@ -55,7 +66,7 @@ public:
     void countToken() { countdown_ = countdown_ == 1 ? 2 : 0; }
 
     bool readsDllTypes = false;
-    bool lookAhead = true;              // off: the parser isn't where the token stands
+    bool lookAhead = true;  // off: the parser isn't where the token stands
 
 private:
     const char* begin() const { return compilation_.source.data(); }

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "common/types.h"
-#include "pcode/block.h"
 #include "compiler/inner/emit.h"
+#include "pcode/block.h"
 
 namespace compiler {
 

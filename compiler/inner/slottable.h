@@ -64,7 +64,9 @@ private:
         uint32_t index, step, mask;
 
         Probe(uint32_t key, uint32_t capacity)
-            : index((1499 * (key + (key >> 16))) & (capacity - 1)), step((1801 * ((key >> 16) - key)) | 1), mask(capacity - 1)
+            : index((1499 * (key + (key >> 16))) & (capacity - 1)),
+              step((1801 * ((key >> 16) - key)) | 1),
+              mask(capacity - 1)
         {
         }
         void next() { index = (index + step) & mask; }

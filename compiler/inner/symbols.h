@@ -9,8 +9,8 @@
 #include "common/characters.h"
 #include "common/records.h"
 #include "common/types.h"
-#include "pcode/block.h"
 #include "compiler/inner/emit.h"
+#include "pcode/block.h"
 
 #include <string>
 
@@ -23,12 +23,12 @@ enum class Storage : uint8_t { Parameter = 0, Local = 1, System = 2 };
 
 // A node that uses a variable holds one of these.
 struct VariableReference {
-    VariableReference* next = nullptr;      // in the same group
+    VariableReference* next = nullptr;  // in the same group
     Node* node = nullptr;
-    int16_t type = 0;                       // asked for; -String when parts of the text are
-    bool store = false;                     // writes the variable
-    bool forcesValue = false;               // an argument of a handler or user property
-    bool readsListItem = false;             // one item, nothing else
+    int16_t type = 0;            // asked for; -String when parts of the text are
+    bool store = false;          // writes the variable
+    bool forcesValue = false;    // an argument of a handler or user property
+    bool readsListItem = false;  // one item, nothing else
 };
 
 // References that follow each other in the same block.
@@ -48,21 +48,21 @@ struct VariableDescriptor {
     Span source = {};
     int16_t type = 0;
     Storage storage = Storage::Local;
-    bool outer = false;                 // lives in the variables block of a running handler
-    bool imported = false;              // exists already: is never initialised
-    bool typed = false;                 // the declaration named a type
-    bool declared = false;              // begins as "no value"; else as its own name
-    uint16_t arrayRoutine = 0;          // reads an element; the next one writes it
-    uint8_t nativeBytes = 4;            // of loads and stores
-    uint8_t stackBytes = 4;             // of the slot
+    bool outer = false;         // lives in the variables block of a running handler
+    bool imported = false;      // exists already: is never initialised
+    bool typed = false;         // the declaration named a type
+    bool declared = false;      // begins as "no value"; else as its own name
+    uint16_t arrayRoutine = 0;  // reads an element; the next one writes it
+    uint8_t nativeBytes = 4;    // of loads and stores
+    uint8_t stackBytes = 4;     // of the slot
     int16_t slot = 0;
     ReferenceGroup* firstGroup = nullptr;
     ReferenceGroup* lastGroup = nullptr;
-    int16_t elementType = 0;            // of arrays
+    int16_t elementType = 0;  // of arrays
     Node* dimensions = nullptr;
     uint16_t dimensionCount = 0;
-    uint32_t extra = 0;                 // of arrays: not 0 for fixed ones
-    LiteralEntry* key = nullptr;        // of a system variable, once it was used
+    uint32_t extra = 0;           // of arrays: not 0 for fixed ones
+    LiteralEntry* key = nullptr;  // of a system variable, once it was used
 
     bool isArray() const { return type == type::Array; }
     bool isSystem() const { return storage == Storage::System; }
@@ -133,7 +133,7 @@ struct StoredVariable {
     int16_t type = 0;
     uint8_t nativeBytes = 0;
     uint8_t stackBytes = 0;
-    uint8_t flags = 0;              // bits 0 and 1 storage, 2 outer, 3 imported
+    uint8_t flags = 0;  // bits 0 and 1 storage, 2 outer, 3 imported
     int16_t slot = 0;
     uint16_t nameOffset = 0;
     int16_t elementType = 0;

@@ -12,14 +12,50 @@ namespace compiler {
 // numbers are those of tokens.def.
 namespace token {
 enum : int16_t {
-    End = 0, EndOfLine = 10,
-    DllType = 276, ObjectClass = 277, StartScript = 299, StartStatements = 300, StartExpression = 301,
-    Constant = 333, ForwardTo = 372, FunctionName = 375, Identifier = 384, Number = 428, PropertyName = 429,
-    OfContainer = 431, OfChunk = 432, IsPlain = 454, IsIn = 455, IsNot = 456, IsNotIn = 457, OrChoice = 465,
-    String = 529, SystemProperty = 531, VariableType = 549, ResourceType = 621, Comparison = 688,
+    End = 0,
+    EndOfLine = 10,
+    DllType = 276,
+    ObjectClass = 277,
+    StartScript = 299,
+    StartStatements = 300,
+    StartExpression = 301,
+    Constant = 333,
+    ForwardTo = 372,
+    FunctionName = 375,
+    Identifier = 384,
+    Number = 428,
+    PropertyName = 429,
+    OfContainer = 431,
+    OfChunk = 432,
+    IsPlain = 454,
+    IsIn = 455,
+    IsNot = 456,
+    IsNotIn = 457,
+    OrChoice = 465,
+    String = 529,
+    SystemProperty = 531,
+    VariableType = 549,
+    ResourceType = 621,
+    Comparison = 688,
 
-    Conditions = 334, Do = 345, Break = 359, Forward = 371, Graphic = 379, Id = 383, In = 390, Is = 396, MenuBar = 407,
-    Of = 430, Equal = 450, Not = 462, Or = 464, Pages = 470, Step = 528, To = 541, While = 551, AutoClose = 648,
+    Conditions = 334,
+    Do = 345,
+    Break = 359,
+    Forward = 371,
+    Graphic = 379,
+    Id = 383,
+    In = 390,
+    Is = 396,
+    MenuBar = 407,
+    Of = 430,
+    Equal = 450,
+    Not = 462,
+    Or = 464,
+    Pages = 470,
+    Step = 528,
+    To = 541,
+    While = 551,
+    AutoClose = 648,
 };
 }
 
@@ -28,7 +64,7 @@ constexpr int unknownClass = 661;
 
 struct Token {
     int16_t number = token::End;
-    int32_t value = 0;          // number in the tables of words; of keywords the token itself
+    int32_t value = 0;  // number in the tables of words; of keywords the token itself
     Span span;
 };
 
@@ -67,8 +103,8 @@ private:
     std::array<RawToken, 4> pushedBack_;
     uint8_t pushed_ = 0;
     bool ended_ = false;
-    bool printerStyle_ = false;         // the last token but "=" was that system property
-    bool printerPages_ = false;         // "pages" is a style of printing here
+    bool printerStyle_ = false;  // the last token but "=" was that system property
+    bool printerPages_ = false;  // "pages" is a style of printing here
 };
 
 }

@@ -35,7 +35,7 @@ public:
     Expression* logicalExpression(Span span, uint16_t kind, Expressions operands) override;
     Expression* callExpression(Span span, uint16_t function, Expressions arguments) override;
     Expression* objectExpression(Span span, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector,
-        Expression* container) override;
+                                 Expression* container) override;
     Expression* implicitObjectExpression(Span span, Implicit which) override;
     Expression* rangeExpression(Span span, uint16_t kind, Expression* from, Expression* to, uint16_t index) override;
     void appendChunk(Expression* text, Expression* chunk) override;
@@ -51,7 +51,7 @@ public:
     Statement* statement(Span span, uint16_t kind, Expressions operands) override;
     Statement* commandStatement(Span span, uint16_t kind, Expressions operands) override;
     Statement* assignStatement(Span span, uint16_t kind, uint16_t modifier, Expression* target, Expression* source,
-        Expression* third) override;
+                               Expression* third) override;
     Statement* jumpStatement(Span span, uint16_t kind, Expression* value) override;
     Statement* getStatement(Span span, Expression* value) override;
     Statement* sendStatement(Span span, uint16_t kind, const Message& message) override;
@@ -64,21 +64,21 @@ public:
     Statement* sortStatement(Span span, Expression* first, Expression* last, Expressions keys) override;
 
     Statement* ifStatement(Span span, Expression* condition, Statements then, Statements otherwise, Span elseWord,
-        Span end) override;
+                           Span end) override;
     Statement* whileStatement(Span span, Expression* condition, Statements body, Span end) override;
     Statement* doStatement(Span span, Statements body, Expression* until, Span end) override;
-    Statement* stepStatement(Span span, Span variable, Expression* from, Expression* to, Expression* by, Statements body,
-        Span end) override;
+    Statement* stepStatement(Span span, Span variable, Expression* from, Expression* to, Expression* by,
+                             Statements body, Span end) override;
     Statement* conditionsStatement(Span span, Statements clauses, Statements otherwise, Span end) override;
     Statement* whenClause(Span span, Expression* condition, Statements body) override;
     Statement* spoolerBlock(Span span, Statements body, Span end) override;
     Statement* inBlock(Span span, Expression* object, Statements body, Span end) override;
     Statement* prefixedBlock(Span span, Expression* argument, Statements entries, Span end) override;
     Statement* windowMessageStatement(Span span, uint16_t first, uint16_t second, Span handler, Expression* message,
-        Expression* target, bool isProtected) override;
+                                      Expression* target, bool isProtected) override;
     Statement* linkDllStatement(Span span, Expression* library, Statements declarations, Span end) override;
     Statement* dllFunctionDecl(Span span, uint16_t kind, Span name, Span other, uint16_t returnType,
-        std::span<const uint16_t> parameters) override;
+                               std::span<const uint16_t> parameters) override;
 
 protected:
     // The unit's tree is complete and checked, its variables have their types and

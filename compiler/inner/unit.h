@@ -22,12 +22,12 @@
 
 namespace compiler {
 
-struct Node;            // of the syntax tree
+struct Node;  // of the syntax tree
 
 struct CompileError {
     Mistake number = Mistake::None;
     Span source = {};
-    std::string text = {};              // ValueNotUsable: why the value can't be converted
+    std::string text = {};  // ValueNotUsable: why the value can't be converted
 };
 
 // What a statement inside a block can leave or continue. The block's node has it.
@@ -37,9 +37,9 @@ struct Scope {
     Kind kind = Kind::Do;
     Scope* outer = nullptr;
     CodeLabel exit = {};
-    CodeLabel next = {};                     // where "continue" leads, in loops
-    bool isLoop = false;                // repeats its body
-    int savedSlot = 0;                  // In: holds the window to go back to
+    CodeLabel next = {};  // where "continue" leads, in loops
+    bool isLoop = false;  // repeats its body
+    int savedSlot = 0;    // In: holds the window to go back to
 };
 
 struct Compilation {
@@ -52,13 +52,13 @@ struct Compilation {
     Compilation& operator=(const Compilation&) = delete;
 
     const uint32_t flags;
-    const RunningHandler* const running;        // with COMPILE_IN_HANDLER
-    std::string_view source;                    // a NUL follows
-    VALUE target = noValue;                     // the object that the script belongs to
+    const RunningHandler* const running;  // with COMPILE_IN_HANDLER
+    std::string_view source;              // a NUL follows
+    VALUE target = noValue;               // the object that the script belongs to
     Arena arena;
-    HandlerArea handlers;                       // finished ones
-    std::vector<std::byte> variableTable;       // with COMPILE_VARIABLES
-    CompileUnit* unit = nullptr;                // the innermost open one
+    HandlerArea handlers;                  // finished ones
+    std::vector<std::byte> variableTable;  // with COMPILE_VARIABLES
+    CompileUnit* unit = nullptr;           // the innermost open one
 
     // Begins a unit inside the open one, or ends the innermost.
     CompileUnit& open(uint32_t mode);
@@ -75,7 +75,7 @@ struct Compilation {
 
 private:
     std::optional<ENVPACKET> values_;
-    char* copy_ = nullptr;                      // of the source, once something was inserted
+    char* copy_ = nullptr;  // of the source, once something was inserted
     size_t room_ = 0;
 };
 
@@ -87,12 +87,12 @@ struct CompileUnit {
     const uint32_t flags;
     Arena& arena;
 
-    bool literalWords;                  // an undeclared name stands for its own text
-    bool infersTypes;                   // locals without a type get one from their uses
-    bool runsText = false;              // the body executes texts, which may use its variables
+    bool literalWords;      // an undeclared name stands for its own text
+    bool infersTypes;       // locals without a type get one from their uses
+    bool runsText = false;  // the body executes texts, which may use its variables
 
     Node* root = nullptr;
-    Node* pending = nullptr;            // definitions that are joined to the root at the end
+    Node* pending = nullptr;  // definitions that are joined to the root at the end
 
     VariableTable variables;
     EmitContext emitter;
@@ -107,7 +107,7 @@ struct CompileUnit {
     // Needs that the tree finds out before anything is generated.
     void requestIt() { emitter.ensureIt(); }
     void requestMessageSlots() { emitter.ensureMessageSlots(); }
-    void requestAllSlots();             // the body executes texts
+    void requestAllSlots();  // the body executes texts
 
     // Slots of 4 bytes that all references of a kind share. Offsets before `rebase`.
     enum Scratch { UserPropertySlot, ElementSlot, PopSlot };

@@ -13,7 +13,7 @@ struct VariableRow {
     const char* text = "";
     VALUE value = noValue;
 };
-constexpr uint32_t addRowMessage = 1036;        // answers the index of the new row
+constexpr uint32_t addRowMessage = 1036;  // answers the index of the new row
 constexpr uint32_t showRowMessage = 1041;
 
 // The text of a value may be emptyValue.

@@ -16,11 +16,11 @@ struct Meanings {
     int16_t systemProperty = -1;
     int32_t property = -1;
     int16_t function = -1;
-    int16_t command = -1;           // token
-    int16_t constant = -1;          // token of a constant or of a keyword like "name"
-    int16_t variableType = 0;       // type id, 0 for none
-    bool noise = false;             // skipped
-    bool escaped = false;           // a free name in older scripts
+    int16_t command = -1;      // token
+    int16_t constant = -1;     // token of a constant or of a keyword like "name"
+    int16_t variableType = 0;  // type id, 0 for none
+    bool noise = false;        // skipped
+    bool escaped = false;      // a free name in older scripts
 };
 
 // In any case of letters. A name that the language doesn't know means nothing,
@@ -38,15 +38,15 @@ Sign findSign(std::string_view text);
 // A word whose token is a keyword in few places, and what it is elsewhere.
 struct ConstantWord {
     enum Otherwise : uint8_t {
-        OnlyConstant,               // is never a keyword
+        OnlyConstant,  // is never a keyword
         Constant,
         Property,
         Name,
-        Reader,                     // depends on the words around
+        Reader,  // depends on the words around
     };
 
     Otherwise otherwise = Name;
-    int16_t number = 0;             // of the constant or property
+    int16_t number = 0;  // of the constant or property
 };
 
 // Of the tokens that findWord answers as constant; for others, -1 too, a name.

@@ -52,8 +52,11 @@ enum class Owner { Object, ObjectKeyword, System };
 constexpr PropertyEnviron property(Owner owner, unsigned number, const char* name, int valueType, Access access)
 {
     const Accessors by = accessorsOf(valueType);
-    PropertyEnviron entry{.name = name, .valueType = int16_t(valueType), .number = uint16_t(number),
-        .ofObject = owner != Owner::System, .keyword = owner == Owner::ObjectKeyword};
+    PropertyEnviron entry{.name = name,
+                          .valueType = int16_t(valueType),
+                          .number = uint16_t(number),
+                          .ofObject = owner != Owner::System,
+                          .keyword = owner == Owner::ObjectKeyword};
     if (access != Access::Chosen)
         entry.get = &getCfun(owner == Owner::System ? by.getSystem : by.get);
     if (access == Access::ReadWrite)
@@ -72,9 +75,11 @@ constexpr Properties properties = [] {
     using namespace type;
     Properties all;
 #define PROPERTY(number, name, type, access) \
-    all.ofObjects[int(Property::number) - firstProperty] = property(Owner::Object, int(Property::number), name, type, Access::access);
+    all.ofObjects[int(Property::number) - firstProperty] = \
+        property(Owner::Object, int(Property::number), name, type, Access::access);
 #define KEYWORDPROPERTY(number, name, type, access) \
-    all.ofObjects[int(Property::number) - firstProperty] = property(Owner::ObjectKeyword, int(Property::number), name, type, Access::access);
+    all.ofObjects[int(Property::number) - firstProperty] = \
+        property(Owner::ObjectKeyword, int(Property::number), name, type, Access::access);
 #define SYSTEMPROPERTY(number, name, type, access) \
     all.ofSystem[number] = property(Owner::System, number, #name, type, Access::access);
 #include "compiler/properties.def"
@@ -129,32 +134,55 @@ constexpr ExtensionType extensionType(unsigned code)
 {
     using enum Routine;
     switch (code) {
-    case 1: return {PropGetBool, PropSetBool, -type::Bool};
-    case 2: case 18: return {PropGetString, PropSetString, -type::String};
-    case 3: return {PropGetWord, PropSetWord, -type::Word};
-    case 4: case 13: return {PropGetStack, PropSetStack, type::Stack};
-    case 5: return {PropGetRect, PropSetRect, type::Rect};
-    case 6: return {PropGetPoint, PropSetPoint, -type::Point};
-    case 7: return {PropGetDword, PropSetDword, -type::Dword};
-    case 8: return {PropGetValue, PropSetValue, type::Value};
-    case 9: return {PropGetNumberText, PropSetNumberText, type::Value};
-    case 10: return {PropGetDword, PropSetDword, -type::RgbColor};
-    case 11: return {PropGetDword, PropSetDword, -type::Color};
-    case 12: return {PropGetResource, PropSetResource, type::Value};
-    case 14: return {PropGetInt, PropSetInt, -type::Int};
-    case 15: return {PropGetLong, PropSetLong, -type::Long};
-    case 16: return {PropGetReal, PropSetReal, type::Value};
-    case 17: return {PropGetValueSlot, PropSetValueSlot, type::Value};
-    case 19: case 20: case 21: return {PropGetRaw, PropSetRaw, type::Value};
-    case 22: return {PropGetColor, PropSetColor, type::Value};
-    default: return {None, None, type::Void};
+    case 1:
+        return {PropGetBool, PropSetBool, -type::Bool};
+    case 2:
+    case 18:
+        return {PropGetString, PropSetString, -type::String};
+    case 3:
+        return {PropGetWord, PropSetWord, -type::Word};
+    case 4:
+    case 13:
+        return {PropGetStack, PropSetStack, type::Stack};
+    case 5:
+        return {PropGetRect, PropSetRect, type::Rect};
+    case 6:
+        return {PropGetPoint, PropSetPoint, -type::Point};
+    case 7:
+        return {PropGetDword, PropSetDword, -type::Dword};
+    case 8:
+        return {PropGetValue, PropSetValue, type::Value};
+    case 9:
+        return {PropGetNumberText, PropSetNumberText, type::Value};
+    case 10:
+        return {PropGetDword, PropSetDword, -type::RgbColor};
+    case 11:
+        return {PropGetDword, PropSetDword, -type::Color};
+    case 12:
+        return {PropGetResource, PropSetResource, type::Value};
+    case 14:
+        return {PropGetInt, PropSetInt, -type::Int};
+    case 15:
+        return {PropGetLong, PropSetLong, -type::Long};
+    case 16:
+        return {PropGetReal, PropSetReal, type::Value};
+    case 17:
+        return {PropGetValueSlot, PropSetValueSlot, type::Value};
+    case 19:
+    case 20:
+    case 21:
+        return {PropGetRaw, PropSetRaw, type::Value};
+    case 22:
+        return {PropGetColor, PropSetColor, type::Value};
+    default:
+        return {None, None, type::Void};
     }
 }
 
 // The entry of a number in a table that begins with another one.
 template<class Table> auto find(const Table& table, unsigned first, unsigned number, auto filled)
 {
-    const unsigned slot = number - first;       // huge for a number below the first
+    const unsigned slot = number - first;  // huge for a number below the first
     return slot < table.size() && table[slot].*filled ? &table[slot] : nullptr;
 }
 
@@ -180,18 +208,18 @@ const CallEnviron* FindTokenEnviron(unsigned token)
     return found;
 }
 
-const CallEnviron* FindFunctionEnviron(unsigned function)
-{
-    return find(functions, 0, function, &CallEnviron::bound);
-}
+const CallEnviron* FindFunctionEnviron(unsigned function) { return find(functions, 0, function, &CallEnviron::bound); }
 
 bool MakeExtensionPropertyEntry(unsigned property, unsigned typeCode)
 {
     const ExtensionType type = extensionType(typeCode);
     if (property - firstExtension >= extensionProperties.size() || type.get == None)
         return false;
-    extensionProperties[property - firstExtension] = {.get = &getCfun(type.get), .set = &getCfun(type.set),
-        .valueType = type.valueType, .number = uint16_t(property), .ofObject = true};
+    extensionProperties[property - firstExtension] = {.get = &getCfun(type.get),
+                                                      .set = &getCfun(type.set),
+                                                      .valueType = type.valueType,
+                                                      .number = uint16_t(property),
+                                                      .ofObject = true};
     return true;
 }
 

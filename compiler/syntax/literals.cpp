@@ -19,10 +19,10 @@ constexpr int firstColor = 10, lastColor = 19;
 
 // Of the named constants that are texts or colours; the others have none.
 constexpr std::string_view namedTexts[] = {
-    "\f", {}, {}, "\"", "\r", "\n", "\r\n", " ", "\t", ",",
-    "0,100,0", "0,0,0", "0,50,100", "60,50,100", "120,50,100", "180,50,100", "240,50,100", "300,50,100",
-    "0,50.1875,0", "0,75.3125,0",
-    "\xAB", "\xBB", "\x1A",
+    "\f",         {},           {},           "\"",         "\r",          "\n",          "\r\n",
+    " ",          "\t",         ",",          "0,100,0",    "0,0,0",       "0,50,100",    "60,50,100",
+    "120,50,100", "180,50,100", "240,50,100", "300,50,100", "0,50.1875,0", "0,75.3125,0", "\xAB",
+    "\xBB",       "\x1A",
 };
 static_assert(std::size(namedTexts) == 23);
 
@@ -84,7 +84,8 @@ VALUE makeValue(Compilation& compilation, const Literal& literal)
     };
     const auto newInteger = [&](int32_t number) {
         VALUE value = ::makeValue(KindInteger, uint32_t(number));
-        return integerOf(value) == number ? value : checked(VALUEnewFromLong(compilation.values(), &value, number), value);
+        return integerOf(value) == number ? value
+                                          : checked(VALUEnewFromLong(compilation.values(), &value, number), value);
     };
 
     if (literal.isNull())

@@ -14,8 +14,13 @@ constexpr int mostDimensions = 16, mostFillOrders = 4;
 
 // Properties that mean something else where they stand alone, or that belong to
 // the window then.
-constexpr int windowProperties[] = {numberOf(Property::Focus), numberOf(Property::Selection), numberOf(Property::SelectedText), numberOf(Property::SelectedTextState), numberOf(Property::SelectedHotwords), numberOf(Property::CaretLocation)};
-constexpr int mainWindow = 123;         // system property
+constexpr int windowProperties[] = {numberOf(Property::Focus),
+                                    numberOf(Property::Selection),
+                                    numberOf(Property::SelectedText),
+                                    numberOf(Property::SelectedTextState),
+                                    numberOf(Property::SelectedHotwords),
+                                    numberOf(Property::CaretLocation)};
+constexpr int mainWindow = 123;  // system property
 
 // The types in which values are compared, as the operator has them.
 constexpr int asText = uint16_t(-type::String), asNumber = uint16_t(-type::Number);
@@ -26,7 +31,7 @@ template<class T> std::span<T const> take(std::vector<T>& stack, int count)
 {
     const size_t first = stack.size() - size_t(count);
     const std::span<T const> taken(stack.data() + first, size_t(count));
-    stack.resize(first);                // the members stay until something is added
+    stack.resize(first);  // the members stay until something is added
     return taken;
 }
 
@@ -106,7 +111,9 @@ void Parser::declareParameter(Span name, int type, const Dimensions& dimensions)
     VariableDescriptor variable = describe(name, type, dimensions);
     variable.storage = Storage::Parameter;
     variable.typed = true;
-    const Passing passing = newValue ? Passing::NewValue : dimensions.byReference ? Passing::ByReference : Passing::None;
+    const Passing passing = newValue ? Passing::NewValue
+        : dimensions.byReference     ? Passing::ByReference
+                                     : Passing::None;
     build.declare(variable, dimensions.count.bounded ? expressions(dimensions.count) : Expressions{}, passing);
 }
 
@@ -137,7 +144,7 @@ Symbol Parser::arrayReference(Span name, int indexes)
 
 int Parser::objectClass(Span name)
 {
-    constexpr int window = 65535;       // can't be drawn or selected
+    constexpr int window = 65535;  // can't be drawn or selected
     const int number = objects_.anyObjectClass(text(name));
     if (number <= 0 || number == window)
         throw CompileError{Mistake::Syntax, name};
@@ -170,18 +177,18 @@ Statement* Parser::select(const Symbol& word, int kind, bool flag, Operands oper
 
 Statement* Parser::assign(const Symbol& word, int kind, const Symbol& place, const Symbol& target, const Symbol& source)
 {
-    return build.assignStatement(word.span, uint16_t(kind), uint16_t(place.number), target.expression, source.expression,
-        nullptr);
+    return build.assignStatement(word.span, uint16_t(kind), uint16_t(place.number), target.expression,
+                                 source.expression, nullptr);
 }
 
 Statement* Parser::send(const Symbol& word, int kind, const Symbol& message, const Symbol& target, const Symbol& when,
-    const Symbol& window)
+                        const Symbol& window)
 {
     if (target.isResource())
         throw CompileError{Mistake::SendToResource, target.span};
     return build.sendStatement(word.span, uint16_t(kind),
-        {message.expression ? nullptr : &message.span, message.expression, expressions(message), target.expression,
-            window.expression, when.expression});
+                               {message.expression ? nullptr : &message.span, message.expression, expressions(message),
+                                target.expression, window.expression, when.expression});
 }
 
 Statement* Parser::sort(const Symbol& word, const Symbol& first, const Symbol& last, const Symbol& keys)
@@ -221,7 +228,10 @@ Symbol Parser::value(const Symbol& items)
     return node(items.span, all.size() == 1 ? all[0] : build.listExpression(items.span, all));
 }
 
-Symbol Parser::list(const Symbol& items) { return node(items.span, build.listExpression(items.span, expressions(items))); }
+Symbol Parser::list(const Symbol& items)
+{
+    return node(items.span, build.listExpression(items.span, expressions(items)));
+}
 
 Symbol Parser::operation(const Symbol& sign, Operands operands)
 {
@@ -239,14 +249,27 @@ Symbol Parser::comparison(const Symbol& left, const Symbol& sign, const Symbol& 
     int kind = sign.number, as = asNumber;
     bool exchanged = false;
     switch (sign.number) {
-    case token::IsPlain: kind = kind::Equal; as = asText; break;
-    case token::IsNot: kind = kind::NotEqual; as = asText; break;
-    case kind::Greater: kind = kind::Less; exchanged = true; break;
-    case kind::GreaterOrEqual: kind = kind::LessOrEqual; exchanged = true; break;
+    case token::IsPlain:
+        kind = kind::Equal;
+        as = asText;
+        break;
+    case token::IsNot:
+        kind = kind::NotEqual;
+        as = asText;
+        break;
+    case kind::Greater:
+        kind = kind::Less;
+        exchanged = true;
+        break;
+    case kind::GreaterOrEqual:
+        kind = kind::LessOrEqual;
+        exchanged = true;
+        break;
     }
     const Symbol in = number(type.number ? type.number : as);
-    return node(left.span, build.operatorExpression(sign.span, uint16_t(kind),
-        exchanged ? of({in, right, left}) : of({in, left, right})));
+    return node(
+        left.span,
+        build.operatorExpression(sign.span, uint16_t(kind), exchanged ? of({in, right, left}) : of({in, left, right})));
 }
 
 // The further arguments lie on the list already.
@@ -270,14 +293,16 @@ Symbol Parser::textFromPoint(Span word, Span end, const Symbol& arguments, const
 
 Symbol Parser::chunk(Span span, const Symbol& kind, const Symbol& from, const Symbol& to, int index)
 {
-    return node(span, build.rangeExpression(span, uint16_t(kind.number), from.expression, to.expression, uint16_t(index)));
+    return node(span,
+                build.rangeExpression(span, uint16_t(kind.number), from.expression, to.expression, uint16_t(index)));
 }
 
 Symbol Parser::special(Span span, int kind) { return node(span, build.specialReference(span, uint16_t(kind)), kind); }
 
 Symbol Parser::bareProperty(const Symbol& name)
 {
-    if (!assignable && (name.number == numberOf(Property::Checked) || (name.number == numberOf(Property::Icon) && resourceName)))
+    if (!assignable
+        && (name.number == numberOf(Property::Checked) || (name.number == numberOf(Property::Icon) && resourceName)))
         return word(name);
     for (const int number : windowProperties) {
         if (name.number == number)
@@ -288,19 +313,25 @@ Symbol Parser::bareProperty(const Symbol& name)
 
 Symbol Parser::property(Span span, int number, Expression* object)
 {
-    return node(span, number == numberOf(Property::Text) ? build.contentsReference(span, object)
-                                             : build.propertyReference(span, uint16_t(number), object));
+    return node(span,
+                number == numberOf(Property::Text) ? build.contentsReference(span, object)
+                                                   : build.propertyReference(span, uint16_t(number), object));
 }
 
 // Resources that an object holds are properties: "the icon of self".
 Symbol Parser::resourceProperty(const Symbol& type, Expression* object)
 {
     switch (type.number) {
-    case 2: return property(type.span, numberOf(Property::Icon), object);
-    case 3: return property(type.span, numberOf(Property::MenuBar), object);      // menu bar
-    case 14: return property(type.span, numberOf(Property::Palette), object);     // palette
-    case 19: return property(type.span, numberOf(Property::SharedScript), object);     // shared script
-    default: throw CompileError{Mistake::Syntax, type.span};
+    case 2:
+        return property(type.span, numberOf(Property::Icon), object);
+    case 3:
+        return property(type.span, numberOf(Property::MenuBar), object);  // menu bar
+    case 14:
+        return property(type.span, numberOf(Property::Palette), object);  // palette
+    case 19:
+        return property(type.span, numberOf(Property::SharedScript), object);  // shared script
+    default:
+        throw CompileError{Mistake::Syntax, type.span};
     }
 }
 
@@ -311,26 +342,34 @@ Symbol Parser::userProperty(Span span, Span name, const Symbol& arguments, const
 
 Symbol Parser::object(Span span, int kind, int objectClass, const Symbol& name, const Symbol& container)
 {
-    return node(span, build.objectExpression(span, uint16_t(kind), uint16_t(objectClass),
-        {Selector::NameOrNumber, 0, name.expression}, container.expression), kind);
+    return node(span,
+                build.objectExpression(span, uint16_t(kind), uint16_t(objectClass),
+                                       {Selector::NameOrNumber, 0, name.expression}, container.expression),
+                kind);
 }
 
 Symbol Parser::objectById(Span span, int kind, int objectClass, const Symbol& id, const Symbol& container)
 {
-    return node(span, build.objectExpression(span, uint16_t(kind), uint16_t(objectClass),
-        {Selector::Id, 0, id.expression}, container.expression), kind);
+    return node(span,
+                build.objectExpression(span, uint16_t(kind), uint16_t(objectClass), {Selector::Id, 0, id.expression},
+                                       container.expression),
+                kind);
 }
 
 Symbol Parser::page(Span span, Selector by, const Symbol& number, const Symbol& container)
 {
-    return node(span, build.objectExpression(span, kind::PageObject, 5, {by, uint16_t(number.number), nullptr},
-        container.expression));
+    return node(span,
+                build.objectExpression(span, kind::PageObject, 5, {by, uint16_t(number.number), nullptr},
+                                       container.expression));
 }
 
 // --- What stands for words that the script leaves out
 
 Symbol Parser::number(int value) { return node({}, build.integerLiteral({}, value)); }
-Symbol Parser::word(const Symbol& symbol) { return node(symbol.span, build.textLiteral(symbol.span, LiteralType::Word)); }
+Symbol Parser::word(const Symbol& symbol)
+{
+    return node(symbol.span, build.textLiteral(symbol.span, LiteralType::Word));
+}
 Symbol Parser::emptyText() { return node({}, build.textLiteral({}, LiteralType::Quoted)); }
 Symbol Parser::omitted() { return node({}, build.keywordLiteral({}, 1, 1)); }
 Symbol Parser::null() { return node({}, build.constantLiteral({}, nullConstant)); }

@@ -20,7 +20,15 @@ namespace {
 constexpr size_t longestSource = 65450;
 constexpr ptrdiff_t longestString = 32767;
 
-enum CharacterClass : uint8_t { Blank = 1, Digit = 2, HexDigit = 4, Letter = 8, NameStart = 16, NamePart = 32, Quote = 64 };
+enum CharacterClass : uint8_t {
+    Blank = 1,
+    Digit = 2,
+    HexDigit = 4,
+    Letter = 8,
+    NameStart = 16,
+    NamePart = 32,
+    Quote = 64
+};
 
 constexpr std::array<uint8_t, 256> classes = [] {
     std::array<uint8_t, 256> all{};
@@ -75,7 +83,7 @@ const char* joinedLine(const char* backslash)
 
 int resourceType(std::string_view name)
 {
-    std::array<char, 16> text{};        // the longest one has 12 letters
+    std::array<char, 16> text{};  // the longest one has 12 letters
     if (name.size() >= text.size())
         return -1;
     name.copy(text.data(), name.size());
@@ -95,7 +103,8 @@ Span Scanner::spanOf(const char* from, const char* to) const
 {
     const auto start = size_t(from - begin()), length = size_t(to - from);
     if (start + length > longestSource)
-        throw CompileError{Mistake::ScriptTooLarge, {uint16_t(std::min<size_t>(start, 65535)), uint16_t(std::min<size_t>(length, 65535))}};
+        throw CompileError{Mistake::ScriptTooLarge,
+                           {uint16_t(std::min<size_t>(start, 65535)), uint16_t(std::min<size_t>(length, 65535))}};
     return {uint16_t(start), uint16_t(length)};
 }
 

@@ -18,7 +18,8 @@ TargetNames::TargetNames(const ENVPACKET* packet, VALUE target) : target_(packet
     if (packet)
         instance_ = packet->instance;
     // The store knows its references, not the slots in which scripts keep them.
-    if (kindOf(target_) >= KindBook && kindOf(target_) <= KindGraphic && !HeapValueToCdbValue(packet->heap, target_, &target_))
+    if (kindOf(target_) >= KindBook && kindOf(target_) <= KindGraphic
+        && !HeapValueToCdbValue(packet->heap, target_, &target_))
         target_ = ::noValue;
 }
 
@@ -44,6 +45,9 @@ int TargetNames::property(int objectClass, std::string_view name)
     return ask(Property::PropertyOfName, objectClass, ARG(std::string(name).c_str())).number;
 }
 
-int TargetNames::propertyType(int objectClass, int property) { return ask(Property::TypeOfProperty, objectClass, property).number; }
+int TargetNames::propertyType(int objectClass, int property)
+{
+    return ask(Property::TypeOfProperty, objectClass, property).number;
+}
 
 }

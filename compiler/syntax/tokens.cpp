@@ -4,19 +4,16 @@
 #include "compiler/inner/tokens.h"
 
 #include "compiler/inner/build.h"
-#include "compiler/inner/vocabulary.h"
 #include "compiler/inner/numbers.h"
+#include "compiler/inner/vocabulary.h"
 
 namespace compiler {
 
 namespace {
 
-constexpr int printerStyle = 42;                                                    // system property
+constexpr int printerStyle = 42;  // system property
 
-Span through(Span first, Span last)
-{
-    return {first.start, uint16_t(last.start + last.length - first.start)};
-}
+Span through(Span first, Span last) { return {first.start, uint16_t(last.start + last.length - first.start)}; }
 
 bool isCommand(const RawToken& raw, int token) { return raw.kind == RawToken::Command && raw.value == token; }
 

@@ -31,10 +31,14 @@ Reference* place(Expression* node)
 const Cfun& comparison(uint16_t kind, const Expression* type)
 {
     // Equal, not equal, less, not greater
-    static constexpr Routine asText[] = {Routine::TextsEqual, Routine::TextsNotEqual, Routine::TextsLess, Routine::TextsNotGreater};
-    static constexpr Routine asNumber[] = {Routine::ValuesEqual, Routine::ValuesNotEqual, Routine::NumbersLess, Routine::NumbersNotGreater};
-    static constexpr Routine asDate[] = {Routine::DatesEqual, Routine::DatesNotEqual, Routine::DatesLess, Routine::DatesNotGreater};
-    static constexpr Routine asName[] = {Routine::NamesEqual, Routine::NamesNotEqual, Routine::NamesLess, Routine::NamesNotGreater};
+    static constexpr Routine asText[] = {Routine::TextsEqual, Routine::TextsNotEqual, Routine::TextsLess,
+                                         Routine::TextsNotGreater};
+    static constexpr Routine asNumber[] = {Routine::ValuesEqual, Routine::ValuesNotEqual, Routine::NumbersLess,
+                                           Routine::NumbersNotGreater};
+    static constexpr Routine asDate[] = {Routine::DatesEqual, Routine::DatesNotEqual, Routine::DatesLess,
+                                         Routine::DatesNotGreater};
+    static constexpr Routine asName[] = {Routine::NamesEqual, Routine::NamesNotEqual, Routine::NamesLess,
+                                         Routine::NamesNotGreater};
 
     const int which = kind == kind::Equal ? 0 : kind == kind::NotEqual ? 1 : kind == kind::Less ? 2 : 3;
     switch (int16_t(static_cast<const LiteralExpression*>(type)->literal.number)) {
@@ -60,49 +64,50 @@ struct Default {
     enum Kind : uint8_t { None, Integer, Keyword, Null, ThisWindow, FromType };
 
     Kind kind = None;
-    int16_t number = 0;             // of a keyword: its value
+    int16_t number = 0;  // of a keyword: its value
     uint8_t keywordClass = 0;
 };
 
 constexpr Default zero{Default::Integer, 0}, minusOne{Default::Integer, -1}, two{Default::Integer, 2};
-constexpr Default omitted{Default::Keyword, 1, 1}, keyword0{Default::Keyword, 0, 128}, keyword1{Default::Keyword, 1, 128};
+constexpr Default omitted{Default::Keyword, 1, 1}, keyword0{Default::Keyword, 0, 128},
+    keyword1{Default::Keyword, 1, 128};
 constexpr Default noObject{Default::Null}, thisWindow{Default::ThisWindow}, fromType{Default::FromType};
 
 constexpr uint16_t any = 65535, all = 0;
 
 struct ArgumentRule {
     uint16_t function;
-    uint16_t fewest, most;          // all: as many as the function has
-    Default defaults[4] = {};       // of the arguments behind the fewest
+    uint16_t fewest, most;     // all: as many as the function has
+    Default defaults[4] = {};  // of the arguments behind the fewest
 };
 
 constexpr ArgumentRule argumentRules[] = {
-    {19, 1, all, {zero}},                                       // round
-    {28, 1, all, {thisWindow}},                                 // objectfrompoint
-    {66, 2, all},                                               // istype
+    {19, 1, all, {zero}},        // round
+    {28, 1, all, {thisWindow}},  // objectfrompoint
+    {66, 2, all},                // istype
     {67, 3, any},
-    {68, 3, all, {zero, keyword0}},                             // nper
-    {69, 3, all, {zero, keyword0}},                             // pmt
-    {70, 3, all, {zero, keyword0}},                             // pv
-    {71, 3, all, {zero, keyword0}},                             // fv
-    {72, 3, all, {zero, keyword0, minusOne}},                   // rate
-    {73, 2, all, {keyword0}},                                   // npv
-    {74, 1, all, {minusOne}},                                   // irr
-    {75, 4, all, {zero, keyword0}},                             // ppmt
-    {76, 4, all, {zero, keyword0}},                             // ipmt
-    {77, 4, all, {two}},                                        // ddb
-    {95, 1, 2, {keyword0}},                                     // playsound
-    {131, 1, all, {noObject}},                                  // createautoobject
-    {142, 1, all, {fromType}},                                  // callMCI
-    {143, 1, all, {fromType}},                                  // ImageCommand
-    {144, 1, all, {fromType}},                                  // MixerCommand
-    {192, 1, 100},                                              // expandstring
-    {226, 3, all, {omitted, omitted, keyword1, keyword1}},      // chooseresourceex
-    {375, 1, 2, {omitted}},                                     // createResource
-    {378, 2, all, {omitted, omitted}},                          // getVlConfigVar
-    {379, 3, all, {omitted, omitted}},                          // setVlConfigVar
-    {380, 2, all, {omitted, omitted}},                          // getConfigVar
-    {381, 3, all, {omitted, omitted}},                          // setConfigVar
+    {68, 3, all, {zero, keyword0}},                         // nper
+    {69, 3, all, {zero, keyword0}},                         // pmt
+    {70, 3, all, {zero, keyword0}},                         // pv
+    {71, 3, all, {zero, keyword0}},                         // fv
+    {72, 3, all, {zero, keyword0, minusOne}},               // rate
+    {73, 2, all, {keyword0}},                               // npv
+    {74, 1, all, {minusOne}},                               // irr
+    {75, 4, all, {zero, keyword0}},                         // ppmt
+    {76, 4, all, {zero, keyword0}},                         // ipmt
+    {77, 4, all, {two}},                                    // ddb
+    {95, 1, 2, {keyword0}},                                 // playsound
+    {131, 1, all, {noObject}},                              // createautoobject
+    {142, 1, all, {fromType}},                              // callMCI
+    {143, 1, all, {fromType}},                              // ImageCommand
+    {144, 1, all, {fromType}},                              // MixerCommand
+    {192, 1, 100},                                          // expandstring
+    {226, 3, all, {omitted, omitted, keyword1, keyword1}},  // chooseresourceex
+    {375, 1, 2, {omitted}},                                 // createResource
+    {378, 2, all, {omitted, omitted}},                      // getVlConfigVar
+    {379, 3, all, {omitted, omitted}},                      // setVlConfigVar
+    {380, 2, all, {omitted, omitted}},                      // getConfigVar
+    {381, 3, all, {omitted, omitted}},                      // setConfigVar
 };
 
 ArgumentRule argumentRule(uint16_t function, const CallEnviron& environ)
@@ -243,7 +248,10 @@ void SyntaxTree::declare(const VariableDescriptor& variable, Expressions dimensi
     last->following = declaration;
 }
 
-const VariableDescriptor* SyntaxTree::findVariable(Span name) { return compilation_.unit->find(compilation_.text(name)); }
+const VariableDescriptor* SyntaxTree::findVariable(Span name)
+{
+    return compilation_.unit->find(compilation_.text(name));
+}
 
 // --- Expressions
 
@@ -262,8 +270,8 @@ Expression* SyntaxTree::integerLiteral(Span span, int32_t value)
 
 Expression* SyntaxTree::keywordLiteral(Span span, uint16_t value, uint16_t keywordClass)
 {
-    return make<LiteralExpression>(
-        Literal{.kind = Literal::Kind::Keyword, .source = span, .number = int32_t(value | uint32_t{keywordClass} << 16)});
+    return make<LiteralExpression>(Literal{
+        .kind = Literal::Kind::Keyword, .source = span, .number = int32_t(value | uint32_t{keywordClass} << 16)});
 }
 
 Expression* SyntaxTree::constantLiteral(Span span, int16_t constant)
@@ -271,7 +279,10 @@ Expression* SyntaxTree::constantLiteral(Span span, int16_t constant)
     return make<LiteralExpression>(Literal{.kind = Literal::Kind::Named, .source = span, .number = constant});
 }
 
-Expression* SyntaxTree::pairExpression(Span span, Expression* x, Expression* y) { return make<PairExpression>(span, x, y); }
+Expression* SyntaxTree::pairExpression(Span span, Expression* x, Expression* y)
+{
+    return make<PairExpression>(span, x, y);
+}
 
 Expression* SyntaxTree::listExpression(Span span, Expressions items) { return make<ListExpression>(span, link(items)); }
 
@@ -285,8 +296,8 @@ Expression* SyntaxTree::operatorExpression(Span span, uint16_t kind, Expressions
     if (isComparison(kind))
         return make<OperatorExpression>(span, kind, comparison(kind, operands[0]), link(operands.subspan(1)));
     // "-2" is a constant, so that loops can count by it.
-    if (const auto* const number = as<LiteralExpression>(operands[0]);
-        kind == kind::Negate && operands.size() == 1 && number && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
+    if (const auto* const number = as<LiteralExpression>(operands[0]); kind == kind::Negate && operands.size() == 1
+        && number && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
         Literal negative = number->literal;
         negative.source = {span.start, uint16_t(number->source.start + number->source.length - span.start)};
         negative.text = arena_.keep("-" + std::string(negative.text));
@@ -320,12 +331,21 @@ Expression* SyntaxTree::callExpression(Span span, uint16_t function, Expressions
         const Default& value = rule.defaults[n - rule.fewest];
         Expression* added = nullptr;
         switch (value.kind) {
-        case Default::Integer: added = integerLiteral({}, value.number); break;
-        case Default::Keyword: added = keywordLiteral({}, uint16_t(value.number), value.keywordClass); break;
-        case Default::Null: added = constantLiteral({}, 1); break;
-        case Default::ThisWindow: added = implicitObjectExpression({}, Implicit::ThisWindow); break;
+        case Default::Integer:
+            added = integerLiteral({}, value.number);
+            break;
+        case Default::Keyword:
+            added = keywordLiteral({}, uint16_t(value.number), value.keywordClass);
+            break;
+        case Default::Null:
+            added = constantLiteral({}, 1);
+            break;
+        case Default::ThisWindow:
+            added = implicitObjectExpression({}, Implicit::ThisWindow);
+            break;
         case Default::None:
-        case Default::FromType: break;
+        case Default::FromType:
+            break;
         }
         if (added)
             last = last->sibling = added;
@@ -339,12 +359,15 @@ Expression* SyntaxTree::callExpression(Span span, uint16_t function, Expressions
 }
 
 Expression* SyntaxTree::objectExpression(Span span, uint16_t kind, uint16_t objectClass, const ObjectSelector& selector,
-    Expression* container)
+                                         Expression* container)
 {
     return make<ObjectExpression>(span, kind, objectClass, selector, container);
 }
 
-Expression* SyntaxTree::implicitObjectExpression(Span span, Implicit which) { return make<ImplicitObjectExpression>(span, which); }
+Expression* SyntaxTree::implicitObjectExpression(Span span, Implicit which)
+{
+    return make<ImplicitObjectExpression>(span, which);
+}
 
 Expression* SyntaxTree::rangeExpression(Span span, uint16_t kind, Expression* from, Expression* to, uint16_t index)
 {
@@ -378,7 +401,10 @@ Expression* SyntaxTree::propertyReference(Span span, uint16_t property, Expressi
     return make<PropertyReference>(span, property, object);
 }
 
-Expression* SyntaxTree::contentsReference(Span span, Expression* object) { return make<ContentsReference>(span, object); }
+Expression* SyntaxTree::contentsReference(Span span, Expression* object)
+{
+    return make<ContentsReference>(span, object);
+}
 
 Expression* SyntaxTree::userPropertyReference(Span span, Span name, Expressions arguments, Expression* object)
 {
@@ -389,7 +415,8 @@ Expression* SyntaxTree::specialReference(Span span, uint16_t kind) { return make
 
 Expression* SyntaxTree::elementReference(Span span, Expression* array, Expressions indexes)
 {
-    return make<ElementReference>(span, *static_cast<VariableNode*>(array)->find(*compilation_.unit), array, link(indexes));
+    return make<ElementReference>(span, *static_cast<VariableNode*>(array)->find(*compilation_.unit), array,
+                                  link(indexes));
 }
 
 // --- Statements
@@ -404,13 +431,16 @@ Statement* SyntaxTree::commandStatement(Span span, uint16_t kind, Expressions op
     return make<CommandStatement>(span, kind, link(operands));
 }
 
-Statement* SyntaxTree::assignStatement(Span span, uint16_t kind, uint16_t modifier, Expression* target, Expression* source,
-    Expression* third)
+Statement* SyntaxTree::assignStatement(Span span, uint16_t kind, uint16_t modifier, Expression* target,
+                                       Expression* source, Expression* third)
 {
     return make<AssignStatement>(span, kind, modifier, place(target), source, third);
 }
 
-Statement* SyntaxTree::jumpStatement(Span span, uint16_t kind, Expression* value) { return make<JumpStatement>(span, kind, value); }
+Statement* SyntaxTree::jumpStatement(Span span, uint16_t kind, Expression* value)
+{
+    return make<JumpStatement>(span, kind, value);
+}
 
 Statement* SyntaxTree::getStatement(Span span, Expression* value) { return make<GetStatement>(span, value); }
 
@@ -451,7 +481,8 @@ Statement* SyntaxTree::sortStatement(Span span, Expression* first, Expression* l
 
 // --- Blocks
 
-Statement* SyntaxTree::ifStatement(Span span, Expression* condition, Statements then, Statements otherwise, Span elseWord, Span end)
+Statement* SyntaxTree::ifStatement(Span span, Expression* condition, Statements then, Statements otherwise,
+                                   Span elseWord, Span end)
 {
     return make<IfStatement>(span, condition, link(then), link(otherwise), elseWord, end);
 }
@@ -466,10 +497,11 @@ Statement* SyntaxTree::doStatement(Span span, Statements body, Expression* until
     return make<LoopStatement>(span, Scope::Kind::Do, until, link(body), end);
 }
 
-Statement* SyntaxTree::stepStatement(Span span, Span variable, Expression* from, Expression* to, Expression* by, Statements body,
-    Span end)
+Statement* SyntaxTree::stepStatement(Span span, Span variable, Expression* from, Expression* to, Expression* by,
+                                     Statements body, Span end)
 {
-    return make<StepStatement>(span, make<VariableNode>(variable, compilation_.text(variable)), from, to, by, link(body), end);
+    return make<StepStatement>(span, make<VariableNode>(variable, compilation_.text(variable)), from, to, by,
+                               link(body), end);
 }
 
 Statement* SyntaxTree::conditionsStatement(Span span, Statements clauses, Statements otherwise, Span end)
@@ -482,7 +514,10 @@ Statement* SyntaxTree::whenClause(Span span, Expression* condition, Statements b
     return make<WhenClause>(span, condition, link(body));
 }
 
-Statement* SyntaxTree::spoolerBlock(Span span, Statements body, Span end) { return make<SpoolerBlock>(span, link(body), end); }
+Statement* SyntaxTree::spoolerBlock(Span span, Statements body, Span end)
+{
+    return make<SpoolerBlock>(span, link(body), end);
+}
 
 Statement* SyntaxTree::inBlock(Span span, Expression* object, Statements body, Span end)
 {
@@ -494,8 +529,8 @@ Statement* SyntaxTree::prefixedBlock(Span span, Expression* argument, Statements
     return make<PrefixedBlock>(span, argument, link(entries), end);
 }
 
-Statement* SyntaxTree::windowMessageStatement(Span span, uint16_t first, uint16_t second, Span handler, Expression* message,
-    Expression* target, bool isProtected)
+Statement* SyntaxTree::windowMessageStatement(Span span, uint16_t first, uint16_t second, Span handler,
+                                              Expression* message, Expression* target, bool isProtected)
 {
     return make<WindowMessageStatement>(span, first, second, compilation_.text(handler), message, target, isProtected);
 }
@@ -508,11 +543,12 @@ Statement* SyntaxTree::linkDllStatement(Span span, Expression* library, Statemen
 }
 
 Statement* SyntaxTree::dllFunctionDecl(Span span, uint16_t kind, Span name, Span other, uint16_t returnType,
-    std::span<const uint16_t> parameters)
+                                       std::span<const uint16_t> parameters)
 {
     uint16_t* const types = arena_.array<uint16_t>(parameters.size());
     std::copy(parameters.begin(), parameters.end(), types);
-    return make<DllFunctionDecl>(compilation_, span, kind, name, other, returnType, std::span<const uint16_t>(types, parameters.size()));
+    return make<DllFunctionDecl>(compilation_, span, kind, name, other, returnType,
+                                 std::span<const uint16_t>(types, parameters.size()));
 }
 
 }

@@ -18,10 +18,7 @@ using namespace pcode;
 
 namespace {
 
-constexpr char fold(char c)
-{
-    return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
-}
+constexpr char fold(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
 struct Hash {
     using is_transparent = void;
@@ -36,10 +33,7 @@ struct Hash {
 
 struct SameWord {
     using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const
-    {
-        return std::ranges::equal(a, b, {}, fold, fold);
-    }
+    bool operator()(std::string_view a, std::string_view b) const { return std::ranges::equal(a, b, {}, fold, fold); }
 };
 
 using Words = std::unordered_map<std::string_view, Meanings, Hash, SameWord>;

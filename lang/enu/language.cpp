@@ -52,12 +52,6 @@ int IsDBCS(uint32_t characterSet)
     return std::ranges::find(specialSets, uint8_t(characterSet)) != std::end(specialSets);
 }
 
-int FindNamedStringIndex(ARG, ARG, ARG)
-{
-    return 0;
-}
+int FindNamedStringIndex(ARG, ARG, ARG) { return 0; }
 
-int GetNamedStringByIndex(ARG)
-{
-    return 0;
-}
+int GetNamedStringByIndex(ARG) { return 0; }

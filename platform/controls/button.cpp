@@ -1,7 +1,7 @@
 // Buttons: to push, to check, with a picture, and the frame around a group.
 
-#include "platform/inner/dialog.h"
 #include "platform/inner/control.h"
+#include "platform/inner/dialog.h"
 
 #include "platform/image.h"
 #include "platform/input.h"
@@ -12,22 +12,27 @@ namespace platform {
 
 namespace {
 
-constexpr int boxSize = 13;         // of check boxes and radio buttons
+constexpr int boxSize = 13;  // of check boxes and radio buttons
 
 // In the colours below, so that circles look the same everywhere.
-constexpr const char* const circle[12] = {
-    "    ssss    ", "  ssddddss  ", " sddwwwwddh ", " sdwwwwwwlh ", "sdwwwwwwwwlh", "sdwwwwwwwwlh",
-    "sdwwwwwwwwlh", "sdwwwwwwwwlh", " sdwwwwwwlh ", " sllwwwwllh ", "  hhllllhh  ", "    hhhh    "};
+constexpr const char* const circle[12] = {"    ssss    ", "  ssddddss  ", " sddwwwwddh ", " sdwwwwwwlh ",
+                                          "sdwwwwwwwwlh", "sdwwwwwwwwlh", "sdwwwwwwwwlh", "sdwwwwwwwwlh",
+                                          " sdwwwwwwlh ", " sllwwwwllh ", "  hhllllhh  ", "    hhhh    "};
 constexpr const char* const dot[4] = {" xx ", "xxxx", "xxxx", " xx "};
 
 int colourOf(char c, bool sleeps)
 {
     switch (c) {
-    case 's': return COLOR_BTNSHADOW;
-    case 'd': return COLOR_3DDKSHADOW;
-    case 'l': return COLOR_3DLIGHT;
-    case 'h': return COLOR_BTNHIGHLIGHT;
-    case 'w': return sleeps ? COLOR_BTNFACE : COLOR_WINDOW;
+    case 's':
+        return COLOR_BTNSHADOW;
+    case 'd':
+        return COLOR_3DDKSHADOW;
+    case 'l':
+        return COLOR_3DLIGHT;
+    case 'h':
+        return COLOR_BTNHIGHLIGHT;
+    case 'w':
+        return sleeps ? COLOR_BTNFACE : COLOR_WINDOW;
     }
     return sleeps ? COLOR_GRAYTEXT : COLOR_WINDOWTEXT;
 }
@@ -65,7 +70,7 @@ private:
     HBITMAP picture_ = 0;
     uint32_t checked_ = 0;
     bool pressed_ = false;
-    bool byKey_ = false;            // the space bar holds it
+    bool byKey_ = false;  // the space bar holds it
 };
 
 const ATOM registered = controlClass<Button>("Button", IDC_ARROW);
@@ -87,9 +92,12 @@ bool Button::looksDefault() const
 int Button::code() const
 {
     switch (kind()) {
-    case BS_DEFPUSHBUTTON: return DLGC_BUTTON | DLGC_DEFPUSHBUTTON;
-    case BS_PUSHBUTTON: return DLGC_BUTTON | DLGC_UNDEFPUSHBUTTON;
-    case BS_GROUPBOX: return DLGC_STATIC;
+    case BS_DEFPUSHBUTTON:
+        return DLGC_BUTTON | DLGC_DEFPUSHBUTTON;
+    case BS_PUSHBUTTON:
+        return DLGC_BUTTON | DLGC_UNDEFPUSHBUTTON;
+    case BS_GROUPBOX:
+        return DLGC_STATIC;
     }
     return isRadio() ? DLGC_BUTTON | DLGC_RADIOBUTTON : DLGC_BUTTON;
 }
@@ -107,8 +115,8 @@ void Button::drawPicture(HDC dc, RECT r) const
     GetObject(picture_, sizeof size, &size);
     const HDC from = CreateCompatibleDC(dc);
     SelectObject(from, picture_);
-    BitBlt(dc, (r.left + r.right - size.bmWidth) / 2, (r.top + r.bottom - size.bmHeight) / 2, size.bmWidth, size.bmHeight, from, 0, 0,
-           SRCAND);
+    BitBlt(dc, (r.left + r.right - size.bmWidth) / 2, (r.top + r.bottom - size.bmHeight) / 2, size.bmWidth,
+           size.bmHeight, from, 0, 0, SRCAND);
     DeleteDC(from);
 }
 
@@ -161,7 +169,8 @@ void Button::paintBox(HDC dc, RECT r) const
     if (hasFocus() && !text.empty()) {
         const SIZE size = textSize(dc, text, DT_SINGLELINE);
         const int y = (r.bottom - size.cy) / 2;
-        const RECT around = {r.left - 2, std::max(0, y - 1), std::min(r.right, r.left + size.cx + 2), std::min(r.bottom, y + size.cy + 2)};
+        const RECT around = {r.left - 2, std::max(0, y - 1), std::min(r.right, r.left + size.cx + 2),
+                             std::min(r.bottom, y + size.cy + 2)};
         DrawFocusRect(dc, &around);
     }
 }
@@ -275,8 +284,11 @@ LRESULT Button::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (GetClassName(window) == pictureClass)
             setPicture(LoadBitmap(HMODULE(GetWindowLong(window, GWL_HINSTANCE)), GetWindowText(window).c_str()));
         break;
-    case WM_PAINT: paint(); return 0;
-    case WM_GETDLGCODE: return code();
+    case WM_PAINT:
+        paint();
+        return 0;
+    case WM_GETDLGCODE:
+        return code();
     case WM_NCHITTEST:
         if (kind() == BS_GROUPBOX)
             return HTTRANSPARENT;
@@ -294,7 +306,9 @@ LRESULT Button::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         }
         return result;
     }
-    case WM_SETFOCUS: focusMoved(); return 0;
+    case WM_SETFOCUS:
+        focusMoved();
+        return 0;
     case WM_KILLFOCUS:
         if (pressed_ && GetCapture() == window)
             ReleaseCapture();
@@ -325,7 +339,9 @@ LRESULT Button::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
             click();
         return 0;
     }
-    case WM_CANCELMODE: setPressed(false); break;
+    case WM_CANCELMODE:
+        setPressed(false);
+        break;
 
     case WM_KEYDOWN:
         if (wParam != VK_SPACE)
@@ -342,10 +358,16 @@ LRESULT Button::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         }
         return 0;
 
-    case BM_GETCHECK: return checked_;
-    case BM_SETCHECK: setCheck(wParam != 0); return 0;
-    case BM_GETSTATE: return checked_ | (pressed_ ? BST_PUSHED : 0) | (hasFocus() ? BST_FOCUS : 0);
-    case BM_SETSTATE: setPressed(wParam != 0); return 0;
+    case BM_GETCHECK:
+        return checked_;
+    case BM_SETCHECK:
+        setCheck(wParam != 0);
+        return 0;
+    case BM_GETSTATE:
+        return checked_ | (pressed_ ? BST_PUSHED : 0) | (hasFocus() ? BST_FOCUS : 0);
+    case BM_SETSTATE:
+        setPressed(wParam != 0);
+        return 0;
     case BM_SETSTYLE:
         SetWindowLong(window, GWL_STYLE, (style() & ~BS_TYPEMASK) | (wParam & BS_TYPEMASK));
         if (lParam)

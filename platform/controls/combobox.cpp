@@ -14,7 +14,7 @@ namespace {
 
 constexpr int buttonWidth = 17, edgeWidth = 2;
 constexpr int editNumber = 1001, listNumber = 1000;
-constexpr int mostLines = 8;        // of a list whose height nobody gave
+constexpr int mostLines = 8;  // of a list whose height nobody gave
 
 class ComboBox final : public Control {
 public:
@@ -31,7 +31,10 @@ private:
     bool hasEdit() const { return kind() != CBS_DROPDOWNLIST; }
     bool isInside(HWND other) const { return other == window || other == edit_ || other == list_; }
     bool hasFocus() const { return GetFocus() == window || (edit_ && GetFocus() == edit_); }
-    LRESULT askList(uint32_t message, WPARAM wParam = 0, LPARAM lParam = 0) const { return SendMessage(list_, message, wParam, lParam); }
+    LRESULT askList(uint32_t message, WPARAM wParam = 0, LPARAM lParam = 0) const
+    {
+        return SendMessage(list_, message, wParam, lParam);
+    }
 
     bool create();
     int lineHeight() const;
@@ -40,15 +43,15 @@ private:
 
     std::string textOf(int index) const;
     void showText(int index);
-    void choose(int index);                 // by the user
+    void choose(int index);  // by the user
     void open();
     void close(bool accept);
     LRESULT heard(int code, HWND from);
     LRESULT handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool& done);
 
     HWND edit_ = 0, list_ = 0;
-    int fullHeight_ = 0;                    // with the list
-    int chosen_ = -1;                       // before the list dropped down
+    int fullHeight_ = 0;  // with the list
+    int chosen_ = -1;     // before the list dropped down
     bool open_ = false, focused_ = false, quiet_ = false, laysOut_ = false;
 };
 
@@ -82,16 +85,18 @@ bool ComboBox::create()
     const HMODULE module = HMODULE(GetWindowLong(window, GWL_HINSTANCE));
     fullHeight_ = client().bottom;
     if (hasEdit()) {
-        edit_ = CreateWindowEx(0, "Edit", "", WS_CHILD | WS_VISIBLE | ES_AUTOHSCROLL, 0, 0, 10, 10, window, editNumber, module, nullptr);
+        edit_ = CreateWindowEx(0, "Edit", "", WS_CHILD | WS_VISIBLE | ES_AUTOHSCROLL, 0, 0, 10, 10, window, editNumber,
+                               module, nullptr);
         if (!edit_)
             return false;
         SetWindowLong(edit_, GWL_WNDPROC, reinterpret_cast<intptr_t>(editProcedure));
     }
     const uint32_t listStyle = LBS_NOTIFY | LBS_HASSTRINGS | WS_VSCROLL | (has(CBS_SORT) ? LBS_SORT : 0);
     list_ = drops()
-        ? CreateWindowEx(WS_EX_TOOLWINDOW, "ComboLBox", "", listStyle | LBS_NOINTEGRALHEIGHT | WS_POPUP | WS_BORDER, 0, 0, 10, 10, window, 0,
-                         module, reinterpret_cast<void*>(uintptr_t(window)))
-        : CreateWindowEx(WS_EX_CLIENTEDGE, "ListBox", "", listStyle | WS_CHILD | WS_VISIBLE, 0, 0, 10, 10, window, listNumber, module, nullptr);
+        ? CreateWindowEx(WS_EX_TOOLWINDOW, "ComboLBox", "", listStyle | LBS_NOINTEGRALHEIGHT | WS_POPUP | WS_BORDER, 0,
+                         0, 10, 10, window, 0, module, reinterpret_cast<void*>(uintptr_t(window)))
+        : CreateWindowEx(WS_EX_CLIENTEDGE, "ListBox", "", listStyle | WS_CHILD | WS_VISIBLE, 0, 0, 10, 10, window,
+                         listNumber, module, nullptr);
     layOut();
     return list_ != 0;
 }
@@ -118,7 +123,8 @@ void ComboBox::layOut()
         SetWindowPos(window, 0, 0, 0, r.right, line, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     }
     if (edit_)
-        MoveWindow(edit_, edgeWidth + 1, edgeWidth + 1, r.right - 2 * edgeWidth - 2 - (drops() ? buttonWidth : 0), line - 2 * edgeWidth - 2, true);
+        MoveWindow(edit_, edgeWidth + 1, edgeWidth + 1, r.right - 2 * edgeWidth - 2 - (drops() ? buttonWidth : 0),
+                   line - 2 * edgeWidth - 2, true);
     if (!drops())
         MoveWindow(list_, 0, line, r.right, std::max(0, r.bottom - line), true);
     laysOut_ = false;
@@ -150,7 +156,10 @@ void ComboBox::paint() const
     const bool lit = hasFocus() && !open_;
     if (lit)
         fill(dc, r, COLOR_HIGHLIGHT);
-    SetTextColor(dc, !enabled ? GetSysColor(COLOR_GRAYTEXT) : lit ? GetSysColor(COLOR_HIGHLIGHTTEXT) : GetTextColor(dc));
+    SetTextColor(dc,
+                 !enabled  ? GetSysColor(COLOR_GRAYTEXT)
+                     : lit ? GetSysColor(COLOR_HIGHLIGHTTEXT)
+                           : GetTextColor(dc));
     SetBkMode(dc, TRANSPARENT);
     const std::string text = textOf(open_ ? chosen_ : int(askList(LB_GETCURSEL)));
     RECT label = {r.left + 2, r.top, r.right, r.bottom};
@@ -175,7 +184,7 @@ void ComboBox::showText(int index)
     repaint();
     if (!edit_)
         return;
-    quiet_ = true;                  // the user edits nothing
+    quiet_ = true;  // the user edits nothing
     SetWindowText(edit_, textOf(index).c_str());
     quiet_ = false;
     if (GetFocus() == edit_)
@@ -197,7 +206,7 @@ void ComboBox::open()
 {
     if (open_ || !drops())
         return;
-    notify(CBN_DROPDOWN);           // programs fill their lists now
+    notify(CBN_DROPDOWN);  // programs fill their lists now
     if (!IsWindow(window))
         return;
     open_ = true;
@@ -244,7 +253,7 @@ LRESULT ComboBox::heard(int code, HWND from)
         if (drops())
             close(code == LBN_SELCHANGE);
         else if (code == LBN_SETFOCUS)
-            SetFocus(edit_);        // keys go there, also after a click on the list
+            SetFocus(edit_);  // keys go there, also after a click on the list
         else if (code == LBN_SELCHANGE || code == LBN_DBLCLK) {
             showText(int(askList(LB_GETCURSEL)));
             notify(code == LBN_DBLCLK ? CBN_DBLCLK : CBN_SELCHANGE);
@@ -284,7 +293,8 @@ bool ComboBox::takeKey(uint32_t message, WPARAM key)
             return false;
         const char text[] = {char(key), 0};
         const int now = int(askList(LB_GETCURSEL));
-        const int found = uint8_t(key) > ' ' ? int(askList(LB_FINDSTRING, WPARAM(now), reinterpret_cast<LPARAM>(text))) : LB_ERR;
+        const int found =
+            uint8_t(key) > ' ' ? int(askList(LB_FINDSTRING, WPARAM(now), reinterpret_cast<LPARAM>(text))) : LB_ERR;
         if (found != LB_ERR && open_)
             askList(LB_SETCURSEL, WPARAM(found));
         else if (found != LB_ERR)
@@ -307,13 +317,26 @@ bool ComboBox::takeKey(uint32_t message, WPARAM key)
     const int now = int(askList(LB_GETCURSEL)), page = mostLines - 1;
     int next;
     switch (key) {
-    case VK_UP: next = std::max(0, now - 1); break;
-    case VK_DOWN: next = now + 1; break;
-    case VK_PRIOR: next = std::max(0, now - page); break;
-    case VK_NEXT: next = now + page; break;
-    case VK_HOME: next = 0; break;
-    case VK_END: next = int(askList(LB_GETCOUNT)) - 1; break;
-    default: return false;
+    case VK_UP:
+        next = std::max(0, now - 1);
+        break;
+    case VK_DOWN:
+        next = now + 1;
+        break;
+    case VK_PRIOR:
+        next = std::max(0, now - page);
+        break;
+    case VK_NEXT:
+        next = now + page;
+        break;
+    case VK_HOME:
+        next = 0;
+        break;
+    case VK_END:
+        next = int(askList(LB_GETCOUNT)) - 1;
+        break;
+    default:
+        return false;
     }
     if (hasEdit() && (key == VK_HOME || key == VK_END))
         return false;
@@ -328,10 +351,12 @@ LRESULT ComboBox::handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool
 {
     constexpr struct {
         uint32_t box, list;
-    } passed[] = {{CB_ADDSTRING, LB_ADDSTRING}, {CB_INSERTSTRING, LB_INSERTSTRING}, {CB_GETCOUNT, LB_GETCOUNT},
-                  {CB_GETCURSEL, LB_GETCURSEL}, {CB_GETLBTEXT, LB_GETTEXT}, {CB_GETLBTEXTLEN, LB_GETTEXTLEN},
-                  {CB_FINDSTRING, LB_FINDSTRING}, {CB_FINDSTRINGEXACT, LB_FINDSTRINGEXACT}, {CB_GETITEMDATA, LB_GETITEMDATA},
-                  {CB_SETITEMDATA, LB_SETITEMDATA}, {CB_DELETESTRING, LB_DELETESTRING}};
+    } passed[] = {{CB_ADDSTRING, LB_ADDSTRING},      {CB_INSERTSTRING, LB_INSERTSTRING},
+                  {CB_GETCOUNT, LB_GETCOUNT},        {CB_GETCURSEL, LB_GETCURSEL},
+                  {CB_GETLBTEXT, LB_GETTEXT},        {CB_GETLBTEXTLEN, LB_GETTEXTLEN},
+                  {CB_FINDSTRING, LB_FINDSTRING},    {CB_FINDSTRINGEXACT, LB_FINDSTRINGEXACT},
+                  {CB_GETITEMDATA, LB_GETITEMDATA},  {CB_SETITEMDATA, LB_SETITEMDATA},
+                  {CB_DELETESTRING, LB_DELETESTRING}};
     done = true;
     for (const auto& p : passed)
         if (message == p.box) {
@@ -363,23 +388,29 @@ LRESULT ComboBox::handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool
         else
             close(false);
         return 1;
-    case CB_GETDROPPEDSTATE: return open_;
+    case CB_GETDROPPEDSTATE:
+        return open_;
     case CB_GETDROPPEDCONTROLRECT: {
         RECT* const r = at<RECT>(lParam);
         GetWindowRect(window, r);
         r->bottom = std::max(r->bottom, r->top + fullHeight_);
         return 1;
     }
-    case CB_GETEDITSEL: return edit_ ? SendMessage(edit_, EM_GETSEL, wParam, lParam) : CB_ERR;
+    case CB_GETEDITSEL:
+        return edit_ ? SendMessage(edit_, EM_GETSEL, wParam, lParam) : CB_ERR;
     case CB_SETEDITSEL:
-        return edit_ ? SendMessage(edit_, EM_SETSEL, WPARAM(int16_t(LOWORD(uintptr_t(lParam)))), int16_t(HIWORD(uintptr_t(lParam)))) : CB_ERR;
-    case CB_LIMITTEXT: return edit_ ? SendMessage(edit_, EM_LIMITTEXT, wParam, 0) : 1;
+        return edit_ ? SendMessage(edit_, EM_SETSEL, WPARAM(int16_t(LOWORD(uintptr_t(lParam)))),
+                                   int16_t(HIWORD(uintptr_t(lParam))))
+                     : CB_ERR;
+    case CB_LIMITTEXT:
+        return edit_ ? SendMessage(edit_, EM_LIMITTEXT, wParam, 0) : 1;
 
     case WM_GETTEXT:
         if (edit_)
             return SendMessage(edit_, message, wParam, lParam);
         return wParam ? CopyText(at<char>(lParam), wParam, textOf(int(askList(LB_GETCURSEL)))) : 0;
-    case WM_GETTEXTLENGTH: return edit_ ? SendMessage(edit_, message, 0, 0) : LRESULT(textOf(int(askList(LB_GETCURSEL))).size());
+    case WM_GETTEXTLENGTH:
+        return edit_ ? SendMessage(edit_, message, 0, 0) : LRESULT(textOf(int(askList(LB_GETCURSEL))).size());
     case WM_SETTEXT:
         if (!edit_)
             return CB_ERR;
@@ -391,7 +422,8 @@ LRESULT ComboBox::handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool
     case WM_COPY:
     case WM_PASTE:
     case WM_CLEAR:
-    case WM_UNDO: return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
+    case WM_UNDO:
+        return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
     }
     done = false;
     return 0;
@@ -399,7 +431,7 @@ LRESULT ComboBox::handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool
 
 LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
 {
-    if (message == WM_NCCREATE)                 // the list's bars, not those of the box
+    if (message == WM_NCCREATE)  // the list's bars, not those of the box
         SetWindowLong(window, GWL_STYLE, style() & ~(WS_VSCROLL | WS_HSCROLL));
     if (message == WM_CREATE)
         return create() ? 0 : -1;
@@ -409,8 +441,12 @@ LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
     if (const LRESULT result = handleBox(message, wParam, lParam, done); done)
         return result;
     switch (message) {
-    case WM_PAINT: paint(); return 0;
-    case WM_SIZE: layOut(); return 0;
+    case WM_PAINT:
+        paint();
+        return 0;
+    case WM_SIZE:
+        layOut();
+        return 0;
     case WM_DESTROY:
         if (drops())
             DestroyWindow(std::exchange(list_, 0));
@@ -428,16 +464,19 @@ LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (!wParam)
             close(false);
         break;
-    case WM_COMMAND: return heard(HIWORD(wParam), HWND(lParam));
+    case WM_COMMAND:
+        return heard(HIWORD(wParam), HWND(lParam));
     case WM_CTLCOLOREDIT:
     case WM_CTLCOLORLISTBOX:
-    case WM_CTLCOLORSTATIC: return SendMessage(GetParent(window), message, wParam, lParam);
+    case WM_CTLCOLORSTATIC:
+        return SendMessage(GetParent(window), message, wParam, lParam);
 
     case WM_GETDLGCODE:
         if (lParam && open_ && (wParam == VK_RETURN || wParam == VK_ESCAPE))
             return DLGC_WANTALLKEYS;
         return DLGC_WANTARROWS | DLGC_WANTCHARS | (edit_ ? DLGC_HASSETSEL : 0);
-    case EM_SETSEL: return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
+    case EM_SETSEL:
+        return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
     case WM_SETFOCUS:
         if (edit_) {
             SetFocus(edit_);
@@ -467,7 +506,9 @@ LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (IsWindow(window))
             open();
         return 0;
-    case WM_CANCELMODE: close(false); break;
+    case WM_CANCELMODE:
+        close(false);
+        break;
     }
     return handleOthers(message, wParam, lParam);
 }

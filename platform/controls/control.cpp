@@ -25,9 +25,13 @@ LRESULT Control::handleOthers(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (lParam)
             repaint();
         return 0;
-    case WM_GETFONT: return font;
-    case WM_ENABLE: repaint(); return 0;
-    case WM_ERASEBKGND: return 1;       // all is drawn by WM_PAINT, so nothing flickers
+    case WM_GETFONT:
+        return font;
+    case WM_ENABLE:
+        repaint();
+        return 0;
+    case WM_ERASEBKGND:
+        return 1;  // all is drawn by WM_PAINT, so nothing flickers
     }
     return DefWindowProc(window, message, wParam, lParam);
 }
@@ -53,10 +57,7 @@ ControlContext::~ControlContext()
         ReleaseDC(window_, dc_);
 }
 
-void fill(HDC dc, RECT r, int colour)
-{
-    FillRect(dc, &r, HBRUSH(colour + 1));
-}
+void fill(HDC dc, RECT r, int colour) { FillRect(dc, &r, HBRUSH(colour + 1)); }
 
 RECT drawEdge(HDC dc, RECT r, int first, int second)
 {

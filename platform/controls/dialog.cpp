@@ -13,7 +13,7 @@ namespace platform {
 
 namespace {
 
-constexpr const char* className = "#32770";         // scripts look for it
+constexpr const char* className = "#32770";  // scripts look for it
 constexpr int extraBytes = 30;
 // A property and no slot: any window may be asked whether it is a dialog.
 constexpr const char* record = "VellumiaDialog";
@@ -26,8 +26,8 @@ struct Dialog {
     }
 
     HFONT font = 0;
-    int unitX = 8, unitY = 16;      // pixels of 4 and 8 dialog units: the system font's
-    HWND focus = 0;                 // control that gets it back
+    int unitX = 8, unitY = 16;  // pixels of 4 and 8 dialog units: the system font's
+    HWND focus = 0;             // control that gets it back
     HWND disabledOwner = 0;
     bool ended = false;
     intptr_t result = 0;
@@ -114,9 +114,13 @@ LRESULT workDefault(Dialog& d, HWND window, uint32_t message, WPARAM wParam, LPA
         const HWND button = defaultButton(window);
         return button ? MAKELONG(uintptr_t(GetDlgCtrlID(button)), DC_HASDEFID) : 0;
     }
-    case DM_SETDEFID: makeDefault(window, int(wParam)); return 1;
-    case WM_SETFONT: return 0;
-    case WM_GETFONT: return d.font;
+    case DM_SETDEFID:
+        makeDefault(window, int(wParam));
+        return 1;
+    case WM_SETFONT:
+        return 0;
+    case WM_GETFONT:
+        return d.font;
     }
     return DefWindowProc(window, message, wParam, lParam);
 }
@@ -134,8 +138,7 @@ void chooseFont(Dialog& d, const TemplateLine& line)
         return;
     const HDC dc = GetDC(0);
     const int height = MulDiv(line.points, GetDeviceCaps(dc, LOGPIXELSY), 72);
-    d.font = CreateFont(-height, 0, 0, 0, FW_NORMAL, 0, 0, 0, 0, 0, 0, 0,
-                        VARIABLE_PITCH | FF_SWISS, line.face.c_str());
+    d.font = CreateFont(-height, 0, 0, 0, FW_NORMAL, 0, 0, 0, 0, 0, 0, 0, VARIABLE_PITCH | FF_SWISS, line.face.c_str());
     const HFONT before = SelectObject(dc, d.font);
     constexpr std::string_view letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     SIZE extent;
@@ -162,7 +165,8 @@ void placeDialog(const Dialog& d, HWND window, HWND owner, const TemplateLine& l
     RECT client, r;
     GetClientRect(window, &client);
     GetWindowRect(window, &r);
-    const int width = wanted.right + r.right - r.left - client.right, height = wanted.bottom + r.bottom - r.top - client.bottom;
+    const int width = wanted.right + r.right - r.left - client.right,
+              height = wanted.bottom + r.bottom - r.top - client.bottom;
     POINT at = {wanted.left, wanted.top};
     if (!(line.style & WS_CHILD)) {
         const RECT work = workArea();
@@ -191,8 +195,8 @@ bool makeControl(const Dialog& d, HWND dialog, HMODULE module, const TemplateLin
         exStyle |= WS_EX_CLIENTEDGE;
         style &= ~WS_BORDER;
     }
-    const HWND control = CreateWindowEx(exStyle, line.className.c_str(), line.text.c_str(), style, place.left, place.top,
-                                        place.right, place.bottom, dialog, HMENU(line.id), module, nullptr);
+    const HWND control = CreateWindowEx(exStyle, line.className.c_str(), line.text.c_str(), style, place.left,
+                                        place.top, place.right, place.bottom, dialog, HMENU(line.id), module, nullptr);
     if (control && d.font)
         SendMessage(control, WM_SETFONT, d.font, 0);
     return control != 0;
@@ -208,7 +212,8 @@ void destroyQuietly(HWND window)
 }
 
 // Made, but not shown yet. The procedure has seen WM_INITDIALOG.
-HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure, LPARAM parameter, HWND disabledOwner, bool* show)
+HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure, LPARAM parameter, HWND disabledOwner,
+                bool* show)
 {
     const auto lines = readTemplate(text ? static_cast<const char*>(text) : "");
     if (!lines) {
@@ -217,8 +222,9 @@ HWND makeDialog(HMODULE module, const void* text, HWND owner, DLGPROC procedure,
     }
     const TemplateLine& first = lines->front();
     *show = first.style & WS_VISIBLE;
-    const HWND window = CreateWindowEx(first.exStyle.value_or(first.style & DS_MODALFRAME ? WS_EX_DLGMODALFRAME : 0), className,
-                                       first.text.c_str(), first.style & ~WS_VISIBLE, 0, 0, 100, 100, owner, 0, module, nullptr);
+    const HWND window =
+        CreateWindowEx(first.exStyle.value_or(first.style & DS_MODALFRAME ? WS_EX_DLGMODALFRAME : 0), className,
+                       first.text.c_str(), first.style & ~WS_VISIBLE, 0, 0, 100, 100, owner, 0, module, nullptr);
     if (!window)
         return 0;
     AtExit refuse([&] { destroyQuietly(window); });
@@ -354,7 +360,7 @@ bool EndDialog(HWND window, intptr_t result)
     d->result = result;
     enableOwner(*d);
     ShowWindow(window, SW_HIDE);
-    PostMessage(window, WM_NULL, 0, 0);     // its loop may be waiting
+    PostMessage(window, WM_NULL, 0, 0);  // its loop may be waiting
     return true;
 }
 
@@ -382,10 +388,7 @@ HWND CreateDialogParam(HMODULE module, const char* name, HWND owner, DLGPROC pro
     return text ? CreateDialogIndirectParam(module, text, owner, procedure, parameter) : 0;
 }
 
-uint32_t GetDialogBaseUnits()
-{
-    return MAKELONG(8, 16);
-}
+uint32_t GetDialogBaseUnits() { return MAKELONG(8, 16); }
 
 bool MapDialogRect(HWND dialog, RECT* rect)
 {

@@ -14,15 +14,9 @@ HWND GetDlgItem(HWND dialog, int id)
     return 0;
 }
 
-int GetDlgCtrlID(HWND control)
-{
-    return int(GetWindowLong(control, GWL_ID));
-}
+int GetDlgCtrlID(HWND control) { return int(GetWindowLong(control, GWL_ID)); }
 
-bool SetDlgItemText(HWND dialog, int id, const char* text)
-{
-    return SetWindowText(GetDlgItem(dialog, id), text);
-}
+bool SetDlgItemText(HWND dialog, int id, const char* text) { return SetWindowText(GetDlgItem(dialog, id), text); }
 
 int GetDlgItemText(HWND dialog, int id, char* buffer, int size)
 {
@@ -52,7 +46,8 @@ uint32_t GetDlgItemInt(HWND dialog, int id, bool* translated, bool isSigned)
     uint32_t positive = 0;
     const auto [behind, error] = isSigned ? std::from_chars(begin, end, number) : std::from_chars(begin, end, positive);
     // "12 cm" is no number, but blanks behind one do no harm.
-    const bool good = error == std::errc() && std::string_view(behind, size_t(end - behind)).find_first_not_of(' ') == std::string_view::npos;
+    const bool good = error == std::errc()
+        && std::string_view(behind, size_t(end - behind)).find_first_not_of(' ') == std::string_view::npos;
     if (translated)
         *translated = good;
     return good ? (isSigned ? uint32_t(number) : positive) : 0;
@@ -80,9 +75,6 @@ bool CheckRadioButton(HWND dialog, int first, int last, int id)
     return GetDlgItem(dialog, id) != 0;
 }
 
-uint32_t IsDlgButtonChecked(HWND dialog, int id)
-{
-    return uint32_t(SendDlgItemMessage(dialog, id, BM_GETCHECK, 0, 0));
-}
+uint32_t IsDlgButtonChecked(HWND dialog, int id) { return uint32_t(SendDlgItemMessage(dialog, id, BM_GETCHECK, 0, 0)); }
 
 }

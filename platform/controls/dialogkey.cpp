@@ -39,10 +39,7 @@ HWND controlWith(HWND dialog, HWND window)
     return 0;
 }
 
-char folded(char c)
-{
-    return char(characterTable[uint8_t(c)].folded);
-}
+char folded(char c) { return char(characterTable[uint8_t(c)].folded); }
 
 bool hasMnemonic(HWND control, char wanted)
 {
@@ -85,7 +82,7 @@ bool workMnemonic(HWND dialog, HWND focus, char letter)
                 break;
             }
     } else if (found.size() > 1) {
-        focusByKeyboard(control);       // one of several: the letter goes round them
+        focusByKeyboard(control);  // one of several: the letter goes round them
     } else {
         press(control);
     }
@@ -140,19 +137,20 @@ bool workKey(HWND dialog, const MSG& m)
             return false;
         workArrow(dialog, m.hwnd, m.wParam == VK_LEFT || m.wParam == VK_UP);
         return true;
-    case VK_RETURN: workReturn(dialog, m.hwnd); return true;
+    case VK_RETURN:
+        workReturn(dialog, m.hwnd);
+        return true;
     case VK_ESCAPE:
-    case VK_CANCEL: command(dialog, IDCANCEL); return true;
+    case VK_CANCEL:
+        command(dialog, IDCANCEL);
+        return true;
     }
     return false;
 }
 
 }
 
-int dialogCode(HWND control)
-{
-    return int(SendMessage(control, WM_GETDLGCODE, 0, 0));
-}
+int dialogCode(HWND control) { return int(SendMessage(control, WM_GETDLGCODE, 0, 0)); }
 
 void focusByKeyboard(HWND control)
 {
@@ -213,7 +211,7 @@ bool IsDialogMessage(HWND dialog, MSG* message)
         return false;
     const MSG m = *message;
     switch (m.message) {
-    case WM_SYSKEYDOWN:             // without Alt: nobody has the focus
+    case WM_SYSKEYDOWN:  // without Alt: nobody has the focus
         if (!(m.lParam >> 29 & 1) && workKey(dialog, m))
             return true;
         break;

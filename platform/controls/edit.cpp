@@ -79,10 +79,11 @@ const ATOM registered = controlClass<Edit>("Edit", IDC_IBEAM);
 bool Edit::create(const CREATESTRUCT& made)
 {
     if (!isUiThread())
-        return false;               // the widget inside lives there only
+        return false;  // the widget inside lives there only
     const Qt::Alignment align = has(ES_CENTER) ? Qt::AlignHCenter : has(ES_RIGHT) ? Qt::AlignRight : Qt::AlignLeft;
-    editor_ = std::make_unique<Editor>(!isMultiline() ? Editor::Lines::One
-                                           : has(ES_AUTOHSCROLL) ? Editor::Lines::Many : Editor::Lines::ManyWrapped,
+    editor_ = std::make_unique<Editor>(!isMultiline()            ? Editor::Lines::One
+                                           : has(ES_AUTOHSCROLL) ? Editor::Lines::Many
+                                                                 : Editor::Lines::ManyWrapped,
                                        align, [this] { repaint(); });
     if (has(ES_PASSWORD) && !isMultiline())
         editor_->setPasswordCharacter(password_ = '*');
@@ -174,14 +175,28 @@ void Edit::scroll(bool down, WPARAM how)
         return;
     const int line = down ? 1 : 8;
     switch (LOWORD(how)) {
-    case SB_LINEUP: bar->setValue(bar->value() - line); break;
-    case SB_LINEDOWN: bar->setValue(bar->value() + line); break;
-    case SB_PAGEUP: bar->setValue(bar->value() - bar->pageStep()); break;
-    case SB_PAGEDOWN: bar->setValue(bar->value() + bar->pageStep()); break;
+    case SB_LINEUP:
+        bar->setValue(bar->value() - line);
+        break;
+    case SB_LINEDOWN:
+        bar->setValue(bar->value() + line);
+        break;
+    case SB_PAGEUP:
+        bar->setValue(bar->value() - bar->pageStep());
+        break;
+    case SB_PAGEDOWN:
+        bar->setValue(bar->value() + bar->pageStep());
+        break;
     case SB_THUMBPOSITION:
-    case SB_THUMBTRACK: bar->setValue(HIWORD(how)); break;
-    case SB_TOP: bar->setValue(0); break;
-    case SB_BOTTOM: bar->setValue(bar->maximum()); break;
+    case SB_THUMBTRACK:
+        bar->setValue(HIWORD(how));
+        break;
+    case SB_TOP:
+        bar->setValue(0);
+        break;
+    case SB_BOTTOM:
+        bar->setValue(bar->maximum());
+        break;
     }
     settle();
 }
@@ -203,7 +218,8 @@ void Edit::insertByUser(std::string text)
         MessageBeep(0);
         return;
     }
-    const size_t room = size_t(std::max<int64_t>(0, limit_ - int64_t(editor_->text().size() - editor_->selectedText().size())));
+    const size_t room =
+        size_t(std::max<int64_t>(0, limit_ - int64_t(editor_->text().size() - editor_->selectedText().size())));
     const bool tooLong = text.size() > room;
     text.resize(std::min(text.size(), room));
     if (!text.empty()) {
@@ -260,7 +276,8 @@ void Edit::showMenu(POINT at)
     const HMENU menu = CreatePopupMenu();
     const AtExit destroy([&] { DestroyMenu(menu); });
     for (const auto& item : items)
-        AppendMenu(menu, item.text ? item.works ? MF_STRING : MF_STRING | MF_GRAYED : MF_SEPARATOR, item.command, item.text);
+        AppendMenu(menu, item.text ? item.works ? MF_STRING : MF_STRING | MF_GRAYED : MF_SEPARATOR, item.command,
+                   item.text);
     ClientToScreen(window, &at);
     TrackPopupMenu(menu, TPM_RIGHTBUTTON, at.x, at.y, 0, window, nullptr);
     MSG chosen;
@@ -271,13 +288,24 @@ void Edit::showMenu(POINT at)
 void Edit::type(char c)
 {
     switch (c) {
-    case 1: editor_->select({0, noLimit}); settle(); return;            // Ctrl+A
-    case 3: copy(); return;
-    case 22: paste(); return;
-    case 24: SendMessage(window, WM_CUT, 0, 0); return;
-    case 26: SendMessage(window, WM_UNDO, 0, 0); return;
+    case 1:
+        editor_->select({0, noLimit});
+        settle();
+        return;  // Ctrl+A
+    case 3:
+        copy();
+        return;
+    case 22:
+        paste();
+        return;
+    case 24:
+        SendMessage(window, WM_CUT, 0, 0);
+        return;
+    case 26:
+        SendMessage(window, WM_UNDO, 0, 0);
+        return;
     case 8:
-    case 127:                       // with Ctrl: the word
+    case 127:  // with Ctrl: the word
         editor_->key(Qt::Key_Backspace, c == 8 ? Qt::NoModifier : Qt::ControlModifier);
         settle();
         return;
@@ -299,14 +327,15 @@ bool Edit::workKey(WPARAM key)
 {
     constexpr struct {
         int key, qtKey;
-    } keys[] = {{VK_LEFT, Qt::Key_Left}, {VK_RIGHT, Qt::Key_Right}, {VK_UP, Qt::Key_Up}, {VK_DOWN, Qt::Key_Down},
-                {VK_HOME, Qt::Key_Home}, {VK_END, Qt::Key_End}, {VK_PRIOR, Qt::Key_PageUp}, {VK_NEXT, Qt::Key_PageDown},
-                {VK_DELETE, Qt::Key_Delete}};
+    } keys[] = {{VK_LEFT, Qt::Key_Left},    {VK_RIGHT, Qt::Key_Right},   {VK_UP, Qt::Key_Up},
+                {VK_DOWN, Qt::Key_Down},    {VK_HOME, Qt::Key_Home},     {VK_END, Qt::Key_End},
+                {VK_PRIOR, Qt::Key_PageUp}, {VK_NEXT, Qt::Key_PageDown}, {VK_DELETE, Qt::Key_Delete}};
     const Qt::KeyboardModifiers modifiers = modifiersNow();
     if (key == VK_INSERT || (key == VK_DELETE && modifiers == Qt::ShiftModifier)) {
-        const uint32_t command = key == VK_DELETE ? WM_CUT : modifiers == Qt::ShiftModifier ? WM_PASTE
-            : modifiers == Qt::ControlModifier                                              ? WM_COPY
-                                                                                            : WM_NULL;
+        const uint32_t command = key == VK_DELETE ? WM_CUT
+            : modifiers == Qt::ShiftModifier      ? WM_PASTE
+            : modifiers == Qt::ControlModifier    ? WM_COPY
+                                                  : WM_NULL;
         SendMessage(window, command, 0, 0);
         return true;
     }
@@ -347,7 +376,8 @@ LRESULT Edit::getLine(int line, char* buffer) const
     const std::vector<int> starts = editor_->lineStarts();
     if (line < 0 || size_t(line) >= starts.size())
         return 0;
-    return LRESULT(editor_->text().copy(buffer, size_t(std::min<int>(size, lengthOfLine(line))), size_t(starts[size_t(line)])));
+    return LRESULT(
+        editor_->text().copy(buffer, size_t(std::min<int>(size, lengthOfLine(line))), size_t(starts[size_t(line)])));
 }
 
 LRESULT Edit::handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& done)
@@ -356,8 +386,10 @@ LRESULT Edit::handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& d
     const Editor::Selection now = editor_->selection();
     const int first = std::min(now.anchor, now.caret), last = std::max(now.anchor, now.caret);
     switch (message) {
-    case WM_GETTEXT: return wParam ? CopyText(at<char>(lParam), wParam, editor_->text()) : 0;
-    case WM_GETTEXTLENGTH: return LRESULT(editor_->text().size());
+    case WM_GETTEXT:
+        return wParam ? CopyText(at<char>(lParam), wParam, editor_->text()) : 0;
+    case WM_GETTEXTLENGTH:
+        return LRESULT(editor_->text().size());
     case WM_SETTEXT:
         editor_->setText(lParam ? at<const char>(lParam) : "");
         editor_->select({0, 0});
@@ -391,10 +423,16 @@ LRESULT Edit::handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& d
         editor_->showCaret();
         settle();
         return 1;
-    case EM_GETMODIFY: return modified_;
-    case EM_SETMODIFY: modified_ = wParam != 0; return 0;
-    case EM_LIMITTEXT: limit_ = wParam && wParam < WPARAM(noLimit) ? int(wParam) : noLimit; return 1;
-    case EM_GETLIMITTEXT: return limit_;
+    case EM_GETMODIFY:
+        return modified_;
+    case EM_SETMODIFY:
+        modified_ = wParam != 0;
+        return 0;
+    case EM_LIMITTEXT:
+        limit_ = wParam && wParam < WPARAM(noLimit) ? int(wParam) : noLimit;
+        return 1;
+    case EM_GETLIMITTEXT:
+        return limit_;
     case EM_SETREADONLY:
         SetWindowLong(window, GWL_STYLE, wParam ? style() | ES_READONLY : style() & ~ES_READONLY);
         editor_->setReadOnly(wParam != 0);
@@ -404,17 +442,21 @@ LRESULT Edit::handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& d
         editor_->setPasswordCharacter(password_ = isMultiline() ? 0 : char(wParam));
         repaint();
         return 0;
-    case EM_GETPASSWORDCHAR: return uint8_t(password_);
+    case EM_GETPASSWORDCHAR:
+        return uint8_t(password_);
 
-    case EM_GETLINECOUNT: return LRESULT(editor_->lineStarts().size());
-    case EM_GETLINE: return getLine(int(wParam), at<char>(lParam));
-    case EM_LINEFROMCHAR: return lineOf(int(wParam) == -1 ? first : int(wParam));
+    case EM_GETLINECOUNT:
+        return LRESULT(editor_->lineStarts().size());
+    case EM_GETLINE:
+        return getLine(int(wParam), at<char>(lParam));
+    case EM_LINEFROMCHAR:
+        return lineOf(int(wParam) == -1 ? first : int(wParam));
     case EM_LINEINDEX: {
         const std::vector<int> starts = editor_->lineStarts();
         const int line = int(wParam) == -1 ? lineOf(now.caret) : int(wParam);
         return line >= 0 && size_t(line) < starts.size() ? starts[size_t(line)] : -1;
     }
-    case EM_LINELENGTH:             // -1: what the selected lines have outside the selection
+    case EM_LINELENGTH:  // -1: what the selected lines have outside the selection
         if (int(wParam) != -1)
             return lengthOfLine(lineOf(int(wParam)));
         return first - editor_->lineStarts()[size_t(lineOf(first))] + editor_->lineStarts()[size_t(lineOf(last))]
@@ -425,11 +467,18 @@ LRESULT Edit::handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& d
                 bar->setValue(bar->value() + (down ? int(lParam) : int(wParam) * 8));
         settle();
         return isMultiline();
-    case EM_SCROLLCARET: editor_->showCaret(); settle(); return 1;
-    case EM_GETFIRSTVISIBLELINE: return isMultiline() ? editor_->bar(true)->value() : 0;
+    case EM_SCROLLCARET:
+        editor_->showCaret();
+        settle();
+        return 1;
+    case EM_GETFIRSTVISIBLELINE:
+        return isMultiline() ? editor_->bar(true)->value() : 0;
 
-    case EM_CANUNDO: return editor_->canUndo();
-    case EM_EMPTYUNDOBUFFER: editor_->emptyUndo(); return 0;
+    case EM_CANUNDO:
+        return editor_->canUndo();
+    case EM_EMPTYUNDOBUFFER:
+        editor_->emptyUndo();
+        return 0;
     case EM_UNDO:
     case WM_UNDO: {
         const bool can = editor_->canUndo();
@@ -437,14 +486,20 @@ LRESULT Edit::handleText(uint32_t message, WPARAM wParam, LPARAM lParam, bool& d
         settle();
         return can;
     }
-    case WM_COPY: copy(); return 0;
+    case WM_COPY:
+        copy();
+        return 0;
     case WM_CUT:
         copy();
         if (!password_)
             clear();
         return 0;
-    case WM_PASTE: paste(); return 0;
-    case WM_CLEAR: clear(); return 0;
+    case WM_PASTE:
+        paste();
+        return 0;
+    case WM_CLEAR:
+        clear();
+        return 0;
     }
     done = false;
     return 0;
@@ -461,8 +516,11 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         return result;
 
     switch (message) {
-    case WM_PAINT: paint(); return 0;
-    case WM_GETDLGCODE: return code(wParam, at<const MSG>(lParam));
+    case WM_PAINT:
+        paint();
+        return 0;
+    case WM_GETDLGCODE:
+        return code(wParam, at<const MSG>(lParam));
     case WM_SETFONT:
         font = HFONT(wParam);
         applyFont();
@@ -472,8 +530,12 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         applyPlace();
         settle();
         return 0;
-    case WM_VSCROLL: scroll(true, wParam); return 0;
-    case WM_HSCROLL: scroll(false, wParam); return 0;
+    case WM_VSCROLL:
+        scroll(true, wParam);
+        return 0;
+    case WM_HSCROLL:
+        scroll(false, wParam);
+        return 0;
 
     case WM_SETFOCUS:
         editor_->setFocus(true);
@@ -489,7 +551,9 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (workKey(wParam))
             return 0;
         break;
-    case WM_CHAR: type(char(wParam)); return 0;
+    case WM_CHAR:
+        type(char(wParam));
+        return 0;
 
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
@@ -498,7 +562,8 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
             return 0;
         SetCapture(window);
         applyPlace();
-        editor_->mouse(message == WM_LBUTTONDOWN ? Editor::Mouse::Press : Editor::Mouse::DoubleClick, pointIn(lParam), modifiersNow());
+        editor_->mouse(message == WM_LBUTTONDOWN ? Editor::Mouse::Press : Editor::Mouse::DoubleClick, pointIn(lParam),
+                       modifiersNow());
         settle();
         return 0;
     case WM_MOUSEMOVE:
@@ -514,8 +579,12 @@ LRESULT Edit::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
             settle();
         }
         return 0;
-    case WM_RBUTTONDOWN: SetFocus(window); return 0;
-    case WM_RBUTTONUP: showMenu(pointIn(lParam)); return 0;
+    case WM_RBUTTONDOWN:
+        SetFocus(window);
+        return 0;
+    case WM_RBUTTONUP:
+        showMenu(pointIn(lParam));
+        return 0;
     }
     return handleOthers(message, wParam, lParam);
 }

@@ -22,7 +22,8 @@ class PasswordStyle final : public QProxyStyle {
 public:
     explicit PasswordStyle(char character) : character_(uint8_t(character)) {}
 
-    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* more) const override
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                  QStyleHintReturn* more) const override
     {
         return hint == SH_LineEdit_PasswordCharacter ? character_ : QProxyStyle::styleHint(hint, option, widget, more);
     }
@@ -45,10 +46,7 @@ std::string bytesOf(QString text)
 
 QColor colour(COLORREF c) { return QColor(GetRValue(c), GetGValue(c), GetBValue(c)); }
 
-void send(QWidget& widget, QEvent&& event)
-{
-    QCoreApplication::sendEvent(&widget, &event);
-}
+void send(QWidget& widget, QEvent&& event) { QCoreApplication::sendEvent(&widget, &event); }
 
 }
 
@@ -74,20 +72,14 @@ Editor::Editor(Lines lines, Qt::Alignment align, std::function<void()> outdated)
         QObject::connect(page_.get(), &QPlainTextEdit::selectionChanged, page_.get(), outdated);
     }
     widget().setAcceptDrops(false);
-    widget().setContextMenuPolicy(Qt::NoContextMenu);   // it would run a loop of its own
+    widget().setContextMenuPolicy(Qt::NoContextMenu);  // it would run a loop of its own
 }
 
 Editor::~Editor() = default;
 
-QWidget& Editor::widget() const
-{
-    return line_ ? static_cast<QWidget&>(*line_) : *page_;
-}
+QWidget& Editor::widget() const { return line_ ? static_cast<QWidget&>(*line_) : *page_; }
 
-QWidget& Editor::target() const
-{
-    return line_ ? static_cast<QWidget&>(*line_) : *page_->viewport();
-}
+QWidget& Editor::target() const { return line_ ? static_cast<QWidget&>(*line_) : *page_->viewport(); }
 
 // Each line end before it has a byte more than characters.
 int Editor::byteAt(int position) const
@@ -106,10 +98,7 @@ int Editor::positionAt(int byte) const
     return block.position() + std::clamp(byte - begin(block), 0, block.length() - 1);
 }
 
-std::string Editor::text() const
-{
-    return bytesOf(line_ ? line_->text() : page_->toPlainText());
-}
+std::string Editor::text() const { return bytesOf(line_ ? line_->text() : page_->toPlainText()); }
 
 void Editor::setText(std::string_view text)
 {
@@ -157,10 +146,7 @@ std::string Editor::selectedText() const
     return bytesOf(line_ ? line_->selectedText() : page_->textCursor().selectedText());
 }
 
-bool Editor::canUndo() const
-{
-    return line_ ? line_->isUndoAvailable() : page_->document()->isUndoAvailable();
-}
+bool Editor::canUndo() const { return line_ ? line_->isUndoAvailable() : page_->document()->isUndoAvailable(); }
 
 void Editor::undo()
 {
@@ -178,7 +164,7 @@ void Editor::emptyUndo()
     }
     const Selection before = selection();
     const QSignalBlocker quiet(line_.get());
-    line_->setText(line_->text());      // the only way
+    line_->setText(line_->text());  // the only way
     select(before);
 }
 
@@ -200,10 +186,7 @@ void Editor::setPasswordCharacter(char character)
     line_->setEchoMode(character ? QLineEdit::Password : QLineEdit::Normal);
 }
 
-void Editor::setFont(const QFont& font)
-{
-    widget().setFont(font);
-}
+void Editor::setFont(const QFont& font) { widget().setFont(font); }
 
 void Editor::place(RECT screen)
 {
@@ -227,7 +210,8 @@ void Editor::key(int qtKey, Qt::KeyboardModifiers modifiers)
 
 void Editor::mouse(Mouse what, POINT at, Qt::KeyboardModifiers modifiers)
 {
-    constexpr QEvent::Type types[] = {QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick};
+    constexpr QEvent::Type types[] = {QEvent::MouseButtonPress, QEvent::MouseMove, QEvent::MouseButtonRelease,
+                                      QEvent::MouseButtonDblClick};
     // A press on selected text would begin to drag it, in a loop of its own.
     if (page_ && what == Mouse::Press && !(modifiers & Qt::ShiftModifier)) {
         QTextCursor cursor = page_->textCursor();
@@ -235,14 +219,15 @@ void Editor::mouse(Mouse what, POINT at, Qt::KeyboardModifiers modifiers)
         page_->setTextCursor(cursor);
     }
     const QPointF place(at.x, at.y);
-    send(target(), QMouseEvent(types[int(what)], place, place, what == Mouse::Move ? Qt::NoButton : Qt::LeftButton,
-                               what == Mouse::Release ? Qt::NoButton : Qt::LeftButton, modifiers));
+    send(target(),
+         QMouseEvent(types[int(what)], place, place, what == Mouse::Move ? Qt::NoButton : Qt::LeftButton,
+                     what == Mouse::Release ? Qt::NoButton : Qt::LeftButton, modifiers));
 }
 
 void Editor::draw(QPainter& painter, POINT at, const Colours& colours)
 {
     QPalette palette;
-    palette.setColor(QPalette::Base, Qt::transparent);      // the ground is there already
+    palette.setColor(QPalette::Base, Qt::transparent);  // the ground is there already
     palette.setColor(QPalette::Text, colour(colours.text));
     palette.setColor(QPalette::Highlight, colours.showSelection ? colour(colours.selected) : Qt::transparent);
     palette.setColor(QPalette::HighlightedText, colour(colours.showSelection ? colours.selectedText : colours.text));
@@ -257,7 +242,7 @@ std::vector<int> Editor::lineStarts() const
         return {0};
     std::vector<int> starts;
     for (QTextBlock block = page_->document()->begin(); block.isValid(); block = block.next()) {
-        page_->document()->documentLayout()->blockBoundingRect(block);      // breaks its lines
+        page_->document()->documentLayout()->blockBoundingRect(block);  // breaks its lines
         const QTextLayout* const layout = block.layout();
         for (int i = 0; i < std::max(1, layout->lineCount()); i++)
             starts.push_back(byteAt(block.position()) + (i ? layout->lineAt(i).textStart() : 0));

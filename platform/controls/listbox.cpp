@@ -14,7 +14,7 @@ namespace platform {
 
 namespace {
 
-constexpr size_t mostItems = 0xFFFF;        // scroll bars tell their place in 16 bits
+constexpr size_t mostItems = 0xFFFF;  // scroll bars tell their place in 16 bits
 constexpr uintptr_t scrollTimer = 1;
 constexpr uint32_t scrollInterval = 60;
 constexpr int noItem = -1;
@@ -22,7 +22,7 @@ constexpr int noItem = -1;
 struct Item {
     std::string text;
     uintptr_t data = 0;
-    int height = 0;                 // of its own, in lists that vary
+    int height = 0;  // of its own, in lists that vary
     bool selected = false;
 };
 
@@ -57,14 +57,14 @@ private:
     int heightOf(int index) const { return has(LBS_OWNERDRAWVARIABLE) ? items_[size_t(index)].height : lineHeight_; }
     int linesPerColumn() const { return std::max(1, client().bottom / lineHeight_); }
     RECT rectOf(int index) const;
-    int itemAt(POINT at) const;             // noItem where none lies
+    int itemAt(POINT at) const;  // noItem where none lies
     int nearestItem(POINT at) const;
     int lastTop() const;
     void scrollTo(int top);
     void show(int index);
     void layoutChanged();
     void scrollBar(WPARAM how);
-    int height() const;                     // of the window
+    int height() const;  // of the window
     void fitHeight();
 
     int add(const char* text, int index);
@@ -88,7 +88,7 @@ private:
     void release();
     void trackPopup(uint32_t message, POINT at);
     bool workKey(WPARAM key);
-    void goTo(int index);                   // by keyboard
+    void goTo(int index);  // by keyboard
     void workCharacter(char c);
 
     void paint() const;
@@ -98,14 +98,14 @@ private:
     std::vector<Item> items_;
     int top_ = 0, caret_ = 0, anchor_ = noItem;
     int lineHeight_ = 13, unitX_ = 6, columnWidth_ = 0;
-    int givenHeight_ = 0, fittedHeight_ = 0;    // of the window, by the program and by itself
+    int givenHeight_ = 0, fittedHeight_ = 0;  // of the window, by the program and by itself
     std::vector<int> tabs_;
     bool wantsBar_ = false, laysOut_ = false, redraws_ = true;
     HWND combo_ = 0;
 
     // While the mouse is held:
     bool pressed_ = false, dragSelects_ = true;
-    std::vector<bool> before_;              // what was selected
+    std::vector<bool> before_;  // what was selected
     POINT pointer_;
 };
 
@@ -117,7 +117,7 @@ void ListBox::create(const CREATESTRUCT& made)
     if (GetClassName(window) == "ComboLBox")
         combo_ = HWND(reinterpret_cast<uintptr_t>(made.lpCreateParams));
     givenHeight_ = height();
-    if (hasColumns())                           // they scroll sideways only
+    if (hasColumns())  // they scroll sideways only
         SetWindowLong(window, GWL_STYLE, style() & ~WS_VSCROLL);
     wantsBar_ = has(hasColumns() ? WS_HSCROLL : WS_VSCROLL);
     measure();
@@ -138,8 +138,9 @@ void ListBox::measure()
 
 int ListBox::measureItem(int index) const
 {
-    MEASUREITEMSTRUCT item{ODT_LISTBOX, number(), uint32_t(index), uint32_t(client().right), uint32_t(lineHeight_),
-                           holds(index) ? items_[size_t(index)].data : 0};
+    MEASUREITEMSTRUCT item{ODT_LISTBOX,           number(),
+                           uint32_t(index),       uint32_t(client().right),
+                           uint32_t(lineHeight_), holds(index) ? items_[size_t(index)].data : 0};
     SendMessage(listener(), WM_MEASUREITEM, number(), reinterpret_cast<LPARAM>(&item));
     return std::clamp(int(item.itemHeight), 1, 0x7FFF);
 }
@@ -269,7 +270,7 @@ void ListBox::layoutChanged()
     }
     laysOut_ = false;
     if (barMoved && hasColumns())
-        fitHeight();                // it takes room from the lines
+        fitHeight();  // it takes room from the lines
     scrollTo(top_);
     repaint();
 }
@@ -307,14 +308,28 @@ void ListBox::scrollBar(WPARAM how)
     const int page = hasColumns() ? line * std::max(1, client().right / std::max(1, rectOf(0).right - rectOf(0).left))
                                   : std::max(1, client().bottom / lineHeight_ - 1);
     switch (LOWORD(how)) {
-    case SB_LINEUP: scrollTo(top_ - line); break;
-    case SB_LINEDOWN: scrollTo(top_ + line); break;
-    case SB_PAGEUP: scrollTo(top_ - page); break;
-    case SB_PAGEDOWN: scrollTo(top_ + page); break;
+    case SB_LINEUP:
+        scrollTo(top_ - line);
+        break;
+    case SB_LINEDOWN:
+        scrollTo(top_ + line);
+        break;
+    case SB_PAGEUP:
+        scrollTo(top_ - page);
+        break;
+    case SB_PAGEDOWN:
+        scrollTo(top_ + page);
+        break;
     case SB_THUMBPOSITION:
-    case SB_THUMBTRACK: scrollTo(HIWORD(how) * line); break;
-    case SB_TOP: scrollTo(0); break;
-    case SB_BOTTOM: scrollTo(lastTop()); break;
+    case SB_THUMBTRACK:
+        scrollTo(HIWORD(how) * line);
+        break;
+    case SB_TOP:
+        scrollTo(0);
+        break;
+    case SB_BOTTOM:
+        scrollTo(lastTop());
+        break;
     }
 }
 
@@ -410,7 +425,8 @@ int ListBox::find(int after, const char* text, bool whole) const
     for (int i = 0; i < count(); i++) {
         const int index = int((int64_t(std::max(after, noItem)) + 1 + i) % count());
         const std::string_view own = items_[size_t(index)].text;
-        if (whole ? own.size() == wanted.size() && CharLower(own) == wanted : CharLower(own.substr(0, wanted.size())) == wanted)
+        if (whole ? own.size() == wanted.size() && CharLower(own) == wanted
+                  : CharLower(own.substr(0, wanted.size())) == wanted)
             return index;
     }
     return LB_ERR;
@@ -613,14 +629,30 @@ bool ListBox::workKey(WPARAM key)
     const int line = fresh ? 0 : 1, page = std::max(1, client().bottom / lineHeight_ - 1);
     const int column = hasColumns() ? linesPerColumn() : line;
     switch (key) {
-    case VK_UP: goTo(from - line); return true;
-    case VK_DOWN: goTo(from + line); return true;
-    case VK_LEFT: goTo(from - column); return true;
-    case VK_RIGHT: goTo(from + column); return true;
-    case VK_PRIOR: goTo(from - page); return true;
-    case VK_NEXT: goTo(from + page); return true;
-    case VK_HOME: goTo(0); return true;
-    case VK_END: goTo(count() - 1); return true;
+    case VK_UP:
+        goTo(from - line);
+        return true;
+    case VK_DOWN:
+        goTo(from + line);
+        return true;
+    case VK_LEFT:
+        goTo(from - column);
+        return true;
+    case VK_RIGHT:
+        goTo(from + column);
+        return true;
+    case VK_PRIOR:
+        goTo(from - page);
+        return true;
+    case VK_NEXT:
+        goTo(from + page);
+        return true;
+    case VK_HOME:
+        goTo(0);
+        return true;
+    case VK_END:
+        goTo(count() - 1);
+        return true;
     case VK_SPACE:
         if (!holds(caret_) || selectsOne())
             return false;
@@ -648,7 +680,7 @@ void ListBox::workCharacter(char c)
 
 void ListBox::paintItem(HDC dc, int index, RECT r) const
 {
-    const Item item = items_[size_t(index)];        // the program may change the list while it draws
+    const Item item = items_[size_t(index)];  // the program may change the list while it draws
     const bool focused = looksFocused() && index == caret_;
     if (isDrawnByParent()) {
         DRAWITEMSTRUCT drawn{ODT_LISTBOX, number(), uint32_t(index), ODA_DRAWENTIRE, 0, window, dc, r, item.data};
@@ -671,7 +703,8 @@ void ListBox::paintItem(HDC dc, int index, RECT r) const
     }
     const int mode = SetBkMode(dc, TRANSPARENT);
     if (has(LBS_USETABSTOPS))
-        TabbedTextOut(dc, r.left + 2, r.top, item.text.data(), int(item.text.size()), int(tabs_.size()), tabs_.data(), r.left + 2);
+        TabbedTextOut(dc, r.left + 2, r.top, item.text.data(), int(item.text.size()), int(tabs_.size()), tabs_.data(),
+                      r.left + 2);
     else
         TextOut(dc, r.left + 2, r.top, item.text.data(), int(item.text.size()));
     SetBkMode(dc, mode);
@@ -706,19 +739,28 @@ LRESULT ListBox::handleList(uint32_t message, WPARAM wParam, LPARAM lParam, bool
     done = true;
     const int index = int(wParam);
     switch (message) {
-    case LB_ADDSTRING: return add(at<const char>(lParam), noItem);
-    case LB_INSERTSTRING: return add(at<const char>(lParam), index == -1 ? -2 : index);
+    case LB_ADDSTRING:
+        return add(at<const char>(lParam), noItem);
+    case LB_INSERTSTRING:
+        return add(at<const char>(lParam), index == -1 ? -2 : index);
     case LB_DELETESTRING:
         if (!holds(index))
             return LB_ERR;
         remove(index);
         return count();
-    case LB_RESETCONTENT: reset(); return 0;
-    case LB_GETCOUNT: return count();
-    case LB_GETTEXT: return getText(index, at<char>(lParam));
+    case LB_RESETCONTENT:
+        reset();
+        return 0;
+    case LB_GETCOUNT:
+        return count();
+    case LB_GETTEXT:
+        return getText(index, at<char>(lParam));
     case LB_GETTEXTLEN:
-        return !holds(index) ? LB_ERR : hasTexts() ? LRESULT(items_[size_t(index)].text.size()) : LRESULT(sizeof(uintptr_t));
-    case LB_GETITEMDATA: return holds(index) ? LRESULT(items_[size_t(index)].data) : LB_ERR;
+        return !holds(index) ? LB_ERR
+            : hasTexts()     ? LRESULT(items_[size_t(index)].text.size())
+                             : LRESULT(sizeof(uintptr_t));
+    case LB_GETITEMDATA:
+        return holds(index) ? LRESULT(items_[size_t(index)].data) : LB_ERR;
     case LB_SETITEMDATA:
         if (!holds(index))
             return LB_ERR;
@@ -726,8 +768,10 @@ LRESULT ListBox::handleList(uint32_t message, WPARAM wParam, LPARAM lParam, bool
         if (isDrawnByParent())
             redraw(index);
         return 0;
-    case LB_FINDSTRING: return find(index, at<const char>(lParam), false);
-    case LB_FINDSTRINGEXACT: return find(index, at<const char>(lParam), true);
+    case LB_FINDSTRING:
+        return find(index, at<const char>(lParam), false);
+    case LB_FINDSTRINGEXACT:
+        return find(index, at<const char>(lParam), true);
     case LB_SELECTSTRING: {
         const int found = find(index, at<const char>(lParam), false);
         if (found != LB_ERR)
@@ -735,14 +779,16 @@ LRESULT ListBox::handleList(uint32_t message, WPARAM wParam, LPARAM lParam, bool
         return found;
     }
 
-    case LB_GETCURSEL: return current();
+    case LB_GETCURSEL:
+        return current();
     case LB_SETCURSEL:
         if (!selectsOne() || (index != noItem && !holds(index)))
             return LB_ERR;
         selectOnly(index);
         moveCaret(index);
         return index;
-    case LB_GETSEL: return holds(index) ? items_[size_t(index)].selected : LB_ERR;
+    case LB_GETSEL:
+        return holds(index) ? items_[size_t(index)].selected : LB_ERR;
     case LB_SETSEL:
         if (selectsOne() || (int(lParam) != -1 && !holds(int(lParam))))
             return LB_ERR;
@@ -760,7 +806,7 @@ LRESULT ListBox::handleList(uint32_t message, WPARAM wParam, LPARAM lParam, bool
             return LB_ERR;
         selectRange(LOWORD(uintptr_t(lParam)), HIWORD(uintptr_t(lParam)), wParam != 0);
         return 0;
-    case LB_SELITEMRANGEEX:         // from a later to an earlier one: deselects
+    case LB_SELITEMRANGEEX:  // from a later to an earlier one: deselects
         if (selectsOne())
             return LB_ERR;
         selectRange(index, int(lParam), index <= int(lParam));
@@ -775,16 +821,21 @@ LRESULT ListBox::handleList(uint32_t message, WPARAM wParam, LPARAM lParam, bool
                 at<int32_t>(lParam)[found - 1] = i;
         return found;
     }
-    case LB_SETANCHORINDEX: anchor_ = holds(index) ? index : noItem; return 0;
-    case LB_GETANCHORINDEX: return anchor_;
+    case LB_SETANCHORINDEX:
+        anchor_ = holds(index) ? index : noItem;
+        return 0;
+    case LB_GETANCHORINDEX:
+        return anchor_;
     case LB_SETCARETINDEX:
         if (!holds(index))
             return LB_ERR;
         moveCaret(index);
         return 0;
-    case LB_GETCARETINDEX: return caret_;
+    case LB_GETCARETINDEX:
+        return caret_;
 
-    case LB_GETTOPINDEX: return top_;
+    case LB_GETTOPINDEX:
+        return top_;
     case LB_SETTOPINDEX:
         if (!holds(index))
             return LB_ERR;
@@ -797,7 +848,8 @@ LRESULT ListBox::handleList(uint32_t message, WPARAM wParam, LPARAM lParam, bool
         const int found = itemAt(pointIn(lParam));
         return found != noItem ? found : LRESULT(MAKELONG(uintptr_t(std::max(0, nearestItem(pointIn(lParam)))), 1));
     }
-    case LB_GETITEMHEIGHT: return has(LBS_OWNERDRAWVARIABLE) && holds(index) ? heightOf(index) : lineHeight_;
+    case LB_GETITEMHEIGHT:
+        return has(LBS_OWNERDRAWVARIABLE) && holds(index) ? heightOf(index) : lineHeight_;
     case LB_SETITEMHEIGHT:
         if (lParam < 1 || lParam > 0x7FFF)
             return LB_ERR;
@@ -828,9 +880,15 @@ LRESULT ListBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
     if (const LRESULT result = handleList(message, wParam, lParam, done); done)
         return result;
     switch (message) {
-    case WM_CREATE: create(*at<CREATESTRUCT>(lParam)); return 0;
-    case WM_DESTROY: reset(); break;
-    case WM_PAINT: paint(); return 0;
+    case WM_CREATE:
+        create(*at<CREATESTRUCT>(lParam));
+        return 0;
+    case WM_DESTROY:
+        reset();
+        break;
+    case WM_PAINT:
+        paint();
+        return 0;
     case WM_SETREDRAW:
         redraws_ = wParam != 0;
         if (redraws_)
@@ -849,9 +907,12 @@ LRESULT ListBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         layoutChanged();
         return 0;
     case WM_VSCROLL:
-    case WM_HSCROLL: scrollBar(wParam); return 0;
+    case WM_HSCROLL:
+        scrollBar(wParam);
+        return 0;
 
-    case WM_GETDLGCODE: return DLGC_WANTARROWS | DLGC_WANTCHARS;
+    case WM_GETDLGCODE:
+        return DLGC_WANTARROWS | DLGC_WANTCHARS;
     case WM_SETFOCUS:
         repaint();
         tell(LBN_SETFOCUS);
@@ -864,7 +925,9 @@ LRESULT ListBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (workKey(wParam))
             return 0;
         break;
-    case WM_CHAR: workCharacter(char(wParam)); return 0;
+    case WM_CHAR:
+        workCharacter(char(wParam));
+        return 0;
 
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:

@@ -34,8 +34,8 @@ private:
     void paint() const;
     void paintText(HDC dc, RECT r) const;
 
-    HANDLE picture_ = 0;            // an icon or a bitmap
-    HBITMAP own_ = 0;               // one that the control has loaded itself
+    HANDLE picture_ = 0;  // an icon or a bitmap
+    HBITMAP own_ = 0;     // one that the control has loaded itself
 };
 
 const ATOM registered = controlClass<Static>("Static", IDC_ARROW);
@@ -80,10 +80,18 @@ void Static::paintText(HDC dc, RECT r) const
     constexpr uint32_t leftWrapped = DT_LEFT | DT_WORDBREAK | DT_EXPANDTABS;
     uint32_t format = leftWrapped;
     switch (kind()) {
-    case SS_CENTER: format = DT_CENTER | DT_WORDBREAK | DT_EXPANDTABS; break;
-    case SS_RIGHT: format = DT_RIGHT | DT_WORDBREAK | DT_EXPANDTABS; break;
-    case SS_SIMPLE: format = DT_LEFT | DT_SINGLELINE; break;
-    case SS_LEFTNOWORDWRAP: format = DT_LEFT | DT_EXPANDTABS; break;
+    case SS_CENTER:
+        format = DT_CENTER | DT_WORDBREAK | DT_EXPANDTABS;
+        break;
+    case SS_RIGHT:
+        format = DT_RIGHT | DT_WORDBREAK | DT_EXPANDTABS;
+        break;
+    case SS_SIMPLE:
+        format = DT_LEFT | DT_SINGLELINE;
+        break;
+    case SS_LEFTNOWORDWRAP:
+        format = DT_LEFT | DT_EXPANDTABS;
+        break;
     }
     if (has(SS_CENTERIMAGE))
         format = (format & ~DT_WORDBREAK) | DT_VCENTER | DT_SINGLELINE;
@@ -97,13 +105,25 @@ void Static::paint() const
     const ControlContext dc(window, font, WM_CTLCOLORSTATIC);
     RECT r = client();
     switch (kind()) {
-    case SS_BLACKRECT: fill(dc, r, COLOR_3DDKSHADOW); return;
-    case SS_GRAYRECT: fill(dc, r, COLOR_BTNSHADOW); return;
-    case SS_WHITERECT: fill(dc, r, COLOR_WINDOW); return;
+    case SS_BLACKRECT:
+        fill(dc, r, COLOR_3DDKSHADOW);
+        return;
+    case SS_GRAYRECT:
+        fill(dc, r, COLOR_BTNSHADOW);
+        return;
+    case SS_WHITERECT:
+        fill(dc, r, COLOR_WINDOW);
+        return;
     // Frames let what lies inside show.
-    case SS_BLACKFRAME: drawEdge(dc, r, COLOR_3DDKSHADOW, COLOR_3DDKSHADOW); return;
-    case SS_GRAYFRAME: drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW); return;
-    case SS_WHITEFRAME: drawEdge(dc, r, COLOR_WINDOW, COLOR_WINDOW); return;
+    case SS_BLACKFRAME:
+        drawEdge(dc, r, COLOR_3DDKSHADOW, COLOR_3DDKSHADOW);
+        return;
+    case SS_GRAYFRAME:
+        drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW);
+        return;
+    case SS_WHITEFRAME:
+        drawEdge(dc, r, COLOR_WINDOW, COLOR_WINDOW);
+        return;
     case SS_ETCHEDHORZ:
         fill(dc, {r.left, r.top, r.right, r.top + 1}, COLOR_BTNSHADOW);
         fill(dc, {r.left, r.top + 1, r.right, r.top + 2}, COLOR_BTNHIGHLIGHT);
@@ -112,7 +132,9 @@ void Static::paint() const
         fill(dc, {r.left, r.top, r.left + 1, r.bottom}, COLOR_BTNSHADOW);
         fill(dc, {r.left + 1, r.top, r.left + 2, r.bottom}, COLOR_BTNHIGHLIGHT);
         return;
-    case SS_ETCHEDFRAME: drawEdge(dc, drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_BTNHIGHLIGHT, COLOR_BTNSHADOW); return;
+    case SS_ETCHEDFRAME:
+        drawEdge(dc, drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_BTNHIGHLIGHT, COLOR_BTNSHADOW);
+        return;
     }
     dc.erase(r);
     if (kind() != SS_ICON && kind() != SS_BITMAP) {
@@ -123,7 +145,8 @@ void Static::paint() const
     const std::shared_ptr<Context> context = ContextOf(dc);
     if (now.isNull() || !context)
         return;
-    const QPoint at = has(SS_CENTERIMAGE) ? QPoint((r.right - now.width()) / 2, (r.bottom - now.height()) / 2) : QPoint();
+    const QPoint at =
+        has(SS_CENTERIMAGE) ? QPoint((r.right - now.width()) / 2, (r.bottom - now.height()) / 2) : QPoint();
     OffsetRect(&r, context->origin.x, context->origin.y);
     context->paint(r, [&](QPainter& painter) { painter.drawImage(at + QPoint(r.left, r.top), now); });
 }
@@ -131,24 +154,36 @@ void Static::paint() const
 LRESULT Static::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     switch (message) {
-    case WM_CREATE: load(); break;
-    case WM_PAINT: paint(); return 0;
-    case WM_GETDLGCODE: return DLGC_STATIC;
+    case WM_CREATE:
+        load();
+        break;
+    case WM_PAINT:
+        paint();
+        return 0;
+    case WM_GETDLGCODE:
+        return DLGC_STATIC;
     case WM_NCHITTEST:
         if (!has(SS_NOTIFY))
             return HTTRANSPARENT;
         break;
-    case WM_LBUTTONDOWN: notify(STN_CLICKED); return 0;
-    case WM_LBUTTONDBLCLK: notify(STN_DBLCLK); return 0;
+    case WM_LBUTTONDOWN:
+        notify(STN_CLICKED);
+        return 0;
+    case WM_LBUTTONDBLCLK:
+        notify(STN_DBLCLK);
+        return 0;
     case WM_SETTEXT: {
         const LRESULT result = DefWindowProc(window, message, wParam, lParam);
         repaint();
         return result;
     }
-    case STM_SETICON: return setPicture(HANDLE(wParam));
-    case STM_SETIMAGE: return setPicture(HANDLE(lParam));
+    case STM_SETICON:
+        return setPicture(HANDLE(wParam));
+    case STM_SETIMAGE:
+        return setPicture(HANDLE(lParam));
     case STM_GETICON:
-    case STM_GETIMAGE: return picture_;
+    case STM_GETIMAGE:
+        return picture_;
     }
     return handleOthers(message, wParam, lParam);
 }

@@ -27,7 +27,8 @@ void readScreen(Context& context)
         const RECT place = shownPlace(w);
         const QRect seen = w.surface->rect().translated(place.left, place.top) & all->rect();
         for (int y = seen.top(); y <= seen.bottom(); y++)
-            std::copy_n(w.surface->row(y - place.top) + seen.left() - place.left, seen.width(), all->row(y) + seen.left());
+            std::copy_n(w.surface->row(y - place.top) + seen.left() - place.left, seen.width(),
+                        all->row(y) + seen.left());
     }
     context.surface = std::move(all);
 }
@@ -35,8 +36,8 @@ void readScreen(Context& context)
 // How the pixels of one surface become those of another kind.
 struct Conversion {
     enum { None, ToColours, ToMono } kind = None;
-    uint32_t zero = 0, one = 0;     // ToColours
-    uint32_t ground = 0;            // ToMono: becomes white
+    uint32_t zero = 0, one = 0;  // ToColours
+    uint32_t ground = 0;         // ToMono: becomes white
 
     Conversion(const Context& to, const Context& from)
     {
@@ -159,7 +160,8 @@ private:
 };
 
 // The wanted part of the source in another size, from the top left of the part on.
-std::shared_ptr<Surface> stretched(const Surface& source, const Shares& columns, const Shares& rows, const QRect& wanted, int mode)
+std::shared_ptr<Surface> stretched(const Surface& source, const Shares& columns, const Shares& rows,
+                                   const QRect& wanted, int mode)
 {
     const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), source.mono);
     if (!result)
@@ -201,7 +203,9 @@ struct Place {
 
 Place placeOf(const Context& context, int x, int y, int width, int height)
 {
-    const auto behind = [](int place, int size) { return int(std::clamp<int64_t>(int64_t(place) + size, INT32_MIN, INT32_MAX)); };
+    const auto behind = [](int place, int size) {
+        return int(std::clamp<int64_t>(int64_t(place) + size, INT32_MIN, INT32_MAX));
+    };
     const POINT a = context.device(POINT{x, y}), b = context.device(POINT{behind(x, width), behind(y, height)});
     return {{std::min(a.x, b.x), std::min(a.y, b.y), std::abs(b.x - a.x), std::abs(b.y - a.y)}, b.x < a.x, b.y < a.y};
 }
@@ -268,7 +272,8 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     const Shares columns(t.rect.width(), s.rect.width(), s.rect.left(), bits.width, mirrorX, joins);
     const Shares rows(t.rect.height(), s.rect.height(), s.rect.top(), bits.height, mirrorY, joins);
     // Only the part that shows is made.
-    const QRect known(t.rect.left() + columns.first, t.rect.top() + rows.first, columns.behind - columns.first, rows.behind - rows.first);
+    const QRect known(t.rect.left() + columns.first, t.rect.top() + rows.first, columns.behind - columns.first,
+                      rows.behind - rows.first);
     const QRect wanted = (target->clip & known).boundingRect();
     if (wanted.isEmpty())
         return true;

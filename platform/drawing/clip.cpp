@@ -68,25 +68,16 @@ Region RegionOf(HRGN region)
     return found ? *found : Region();
 }
 
-HRGN MakeRegion(const Region& region)
-{
-    return regions().add(std::make_shared<Region>(region));
-}
+HRGN MakeRegion(const Region& region) { return regions().add(std::make_shared<Region>(region)); }
 
 bool SetRegion(HRGN region, const Region& shape)
 {
     return change(region, [&](Region& r) { r = shape; }) != 0;
 }
 
-HRGN CreateRectRgn(int left, int top, int right, int bottom)
-{
-    return MakeRegion(rectangle(left, top, right, bottom));
-}
+HRGN CreateRectRgn(int left, int top, int right, int bottom) { return MakeRegion(rectangle(left, top, right, bottom)); }
 
-HRGN CreateRectRgnIndirect(const RECT* rect)
-{
-    return CreateRectRgn(rect->left, rect->top, rect->right, rect->bottom);
-}
+HRGN CreateRectRgnIndirect(const RECT* rect) { return CreateRectRgn(rect->left, rect->top, rect->right, rect->bottom); }
 
 bool SetRectRgn(HRGN region, int left, int top, int right, int bottom)
 {
@@ -102,11 +93,21 @@ int CombineRgn(HRGN result, HRGN a, HRGN b, int how)
     }
     return change(result, [&](Region& r) {
         switch (how) {
-        case RGN_AND: r = *first & *second; break;
-        case RGN_OR: r = *first | *second; break;
-        case RGN_XOR: r = *first ^ *second; break;
-        case RGN_DIFF: r = *first - *second; break;
-        case RGN_COPY: r = *first; break;
+        case RGN_AND:
+            r = *first & *second;
+            break;
+        case RGN_OR:
+            r = *first | *second;
+            break;
+        case RGN_XOR:
+            r = *first ^ *second;
+            break;
+        case RGN_DIFF:
+            r = *first - *second;
+            break;
+        case RGN_COPY:
+            r = *first;
+            break;
         }
     });
 }
@@ -130,10 +131,7 @@ bool RectInRegion(HRGN region, const RECT* rect)
     return RegionOf(region).intersects(rectangle(rect->left, rect->top, rect->right, rect->bottom));
 }
 
-bool PtInRegion(HRGN region, int x, int y)
-{
-    return RegionOf(region).contains(QPoint(x, y));
-}
+bool PtInRegion(HRGN region, int x, int y) { return RegionOf(region).contains(QPoint(x, y)); }
 
 int SelectClipRgn(HDC context, HRGN region)
 {

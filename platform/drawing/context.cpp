@@ -15,21 +15,21 @@ namespace platform {
 
 namespace {
 
-std::atomic<int> displayBits = 0;       // a test's; 0: the real ones
+std::atomic<int> displayBits = 0;  // a test's; 0: the real ones
 
-template<class T> T exchange(HDC handle, T ContextState::* member, T value, T failed = T())
+template<class T> T exchange(HDC handle, T ContextState::*member, T value, T failed = T())
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? std::exchange((*context).*member, value) : failed;
 }
 
-template<class T> T read(HDC handle, T ContextState::* member, T failed = T())
+template<class T> T read(HDC handle, T ContextState::*member, T failed = T())
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
     return context ? (*context).*member : failed;
 }
 
-template<class T> bool exchangeMapping(HDC handle, T Mapping::* member, T value, T* before)
+template<class T> bool exchangeMapping(HDC handle, T Mapping::*member, T value, T* before)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
@@ -40,7 +40,7 @@ template<class T> bool exchangeMapping(HDC handle, T Mapping::* member, T value,
     return true;
 }
 
-template<class T> bool readMapping(HDC handle, T Mapping::* member, T* result)
+template<class T> bool readMapping(HDC handle, T Mapping::*member, T* result)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
@@ -49,7 +49,7 @@ template<class T> bool readMapping(HDC handle, T Mapping::* member, T* result)
     return true;
 }
 
-bool setExtent(HDC handle, SIZE Mapping::* member, SIZE value, SIZE* before)
+bool setExtent(HDC handle, SIZE Mapping::*member, SIZE value, SIZE* before)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context)
@@ -116,10 +116,7 @@ HDC CreateCompatibleDC(HDC like)
     return handle;
 }
 
-bool DeleteDC(HDC context)
-{
-    return ContextOf(context) && CloseAny(context);
-}
+bool DeleteDC(HDC context) { return ContextOf(context) && CloseAny(context); }
 
 int SaveDC(HDC handle)
 {
@@ -169,56 +166,65 @@ int GetDeviceCaps(HDC handle, int index)
     const int faked = m.technology == 1 ? displayBits.load() : 0;
     const bool palette = faked > 0 && faked <= 8;
     switch (index) {
-    case TECHNOLOGY: return m.technology;
-    case HORZSIZE: return MulDiv(m.width, 254, m.dpiX * 10);
-    case VERTSIZE: return MulDiv(m.height, 254, m.dpiY * 10);
-    case HORZRES: return m.width;
-    case VERTRES: return m.height;
-    case BITSPIXEL: return faked ? faked : m.bits;
-    case PLANES: return m.planes;
-    case NUMCOLORS: return palette ? 20 : m.colours;
-    case CLIPCAPS: return m.clipCaps;
-    case RASTERCAPS: return m.rasterCaps | (palette ? RC_PALETTE : 0);
+    case TECHNOLOGY:
+        return m.technology;
+    case HORZSIZE:
+        return MulDiv(m.width, 254, m.dpiX * 10);
+    case VERTSIZE:
+        return MulDiv(m.height, 254, m.dpiY * 10);
+    case HORZRES:
+        return m.width;
+    case VERTRES:
+        return m.height;
+    case BITSPIXEL:
+        return faked ? faked : m.bits;
+    case PLANES:
+        return m.planes;
+    case NUMCOLORS:
+        return palette ? 20 : m.colours;
+    case CLIPCAPS:
+        return m.clipCaps;
+    case RASTERCAPS:
+        return m.rasterCaps | (palette ? RC_PALETTE : 0);
     case ASPECTX:
-    case ASPECTY: return 36;
-    case ASPECTXY: return 51;
-    case LOGPIXELSX: return m.dpiX;
-    case LOGPIXELSY: return m.dpiY;
-    case SIZEPALETTE: return palette ? 1 << faked : 0;
-    case NUMRESERVED: return palette ? 20 : 0;
-    case COLORRES: return palette ? 18 : 0;
-    case PHYSICALWIDTH: return m.paperWidth;
-    case PHYSICALHEIGHT: return m.paperHeight;
-    case PHYSICALOFFSETX: return m.offsetX;
-    case PHYSICALOFFSETY: return m.offsetY;
+    case ASPECTY:
+        return 36;
+    case ASPECTXY:
+        return 51;
+    case LOGPIXELSX:
+        return m.dpiX;
+    case LOGPIXELSY:
+        return m.dpiY;
+    case SIZEPALETTE:
+        return palette ? 1 << faked : 0;
+    case NUMRESERVED:
+        return palette ? 20 : 0;
+    case COLORRES:
+        return palette ? 18 : 0;
+    case PHYSICALWIDTH:
+        return m.paperWidth;
+    case PHYSICALHEIGHT:
+        return m.paperHeight;
+    case PHYSICALOFFSETX:
+        return m.offsetX;
+    case PHYSICALOFFSETY:
+        return m.offsetY;
     }
     return 0;
 }
 
-void TestDisplay(int bits)
-{
-    displayBits = bits;
-}
+void TestDisplay(int bits) { displayBits = bits; }
 
 int SetROP2(HDC context, int mode)
 {
     return mode < R2_BLACK || mode > R2_WHITE ? 0 : exchange(context, &ContextState::rop2, mode);
 }
 
-int GetROP2(HDC context)
-{
-    return read(context, &ContextState::rop2);
-}
+int GetROP2(HDC context) { return read(context, &ContextState::rop2); }
 
-int SetBkMode(HDC context, int mode)
-{
-    return exchange(context, &ContextState::backMode, mode);
-}
+int SetBkMode(HDC context, int mode) { return exchange(context, &ContextState::backMode, mode); }
 
-int GetBkMode(HDC context)
-{
-    return read(context, &ContextState::backMode);
-}
+int GetBkMode(HDC context) { return read(context, &ContextState::backMode); }
 
 // The bits above say how to look a colour up; here all colours are real.
 COLORREF SetBkColor(HDC context, COLORREF colour)
@@ -226,35 +232,20 @@ COLORREF SetBkColor(HDC context, COLORREF colour)
     return exchange(context, &ContextState::back, colour & 0xFFFFFF, 0xFFFFFFFFu);
 }
 
-COLORREF GetBkColor(HDC context)
-{
-    return read(context, &ContextState::back, 0xFFFFFFFFu);
-}
+COLORREF GetBkColor(HDC context) { return read(context, &ContextState::back, 0xFFFFFFFFu); }
 
 COLORREF SetTextColor(HDC context, COLORREF colour)
 {
     return exchange(context, &ContextState::text, colour & 0xFFFFFF, 0xFFFFFFFFu);
 }
 
-COLORREF GetTextColor(HDC context)
-{
-    return read(context, &ContextState::text, 0xFFFFFFFFu);
-}
+COLORREF GetTextColor(HDC context) { return read(context, &ContextState::text, 0xFFFFFFFFu); }
 
-int SetStretchBltMode(HDC context, int mode)
-{
-    return exchange(context, &ContextState::stretch, mode);
-}
+int SetStretchBltMode(HDC context, int mode) { return exchange(context, &ContextState::stretch, mode); }
 
-int GetStretchBltMode(HDC context)
-{
-    return read(context, &ContextState::stretch);
-}
+int GetStretchBltMode(HDC context) { return read(context, &ContextState::stretch); }
 
-COLORREF GetNearestColor(HDC context, COLORREF colour)
-{
-    return ContextOf(context) ? colour & 0xFFFFFF : 0xFFFFFFFF;
-}
+COLORREF GetNearestColor(HDC context, COLORREF colour) { return ContextOf(context) ? colour & 0xFFFFFF : 0xFFFFFFFF; }
 
 int SetMapMode(HDC handle, int mode)
 {
@@ -265,17 +256,21 @@ int SetMapMode(HDC handle, int mode)
     const Measures& screen = context->measures;
     const int before = m.mode;
     switch (mode) {
-    case MM_TEXT: m.windowExtent = m.viewportExtent = {1, 1}; break;
-    case MM_TWIPS:                                      // upwards
+    case MM_TEXT:
+        m.windowExtent = m.viewportExtent = {1, 1};
+        break;
+    case MM_TWIPS:  // upwards
         m.windowExtent = {1440, 1440};
         m.viewportExtent = {screen.dpiX, -screen.dpiY};
         break;
-    case MM_ISOTROPIC:                                  // tenths of a millimetre, to begin with
+    case MM_ISOTROPIC:  // tenths of a millimetre, to begin with
         m.windowExtent = {254, 254};
         m.viewportExtent = {screen.dpiX, -screen.dpiY};
         break;
-    case MM_ANISOTROPIC: break;
-    default: return 0;
+    case MM_ANISOTROPIC:
+        break;
+    default:
+        return 0;
     }
     m.mode = mode;
     return before;
@@ -307,25 +302,13 @@ bool SetViewportExtEx(HDC context, int width, int height, SIZE* before)
     return setExtent(context, &Mapping::viewportExtent, {width, height}, before);
 }
 
-bool GetWindowOrgEx(HDC context, POINT* origin)
-{
-    return readMapping(context, &Mapping::windowOrigin, origin);
-}
+bool GetWindowOrgEx(HDC context, POINT* origin) { return readMapping(context, &Mapping::windowOrigin, origin); }
 
-bool GetViewportOrgEx(HDC context, POINT* origin)
-{
-    return readMapping(context, &Mapping::viewportOrigin, origin);
-}
+bool GetViewportOrgEx(HDC context, POINT* origin) { return readMapping(context, &Mapping::viewportOrigin, origin); }
 
-bool GetWindowExtEx(HDC context, SIZE* extent)
-{
-    return readMapping(context, &Mapping::windowExtent, extent);
-}
+bool GetWindowExtEx(HDC context, SIZE* extent) { return readMapping(context, &Mapping::windowExtent, extent); }
 
-bool GetViewportExtEx(HDC context, SIZE* extent)
-{
-    return readMapping(context, &Mapping::viewportExtent, extent);
-}
+bool GetViewportExtEx(HDC context, SIZE* extent) { return readMapping(context, &Mapping::viewportExtent, extent); }
 
 bool LPtoDP(HDC handle, POINT* points, int count)
 {

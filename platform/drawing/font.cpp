@@ -47,7 +47,7 @@ constexpr struct {
     {"Tms Rmn", "Liberation Serif"},
 };
 
-constexpr int defaultHeight = -16;      // 12 points
+constexpr int defaultHeight = -16;  // 12 points
 
 constexpr int designSize = 2048;
 
@@ -61,11 +61,11 @@ struct Key {
 };
 
 struct Choice {
-    std::string name;       // that programs hear
+    std::string name;  // that programs hear
     QString family;
 };
 
-std::atomic<uint32_t> generation = 0;   // counts added and removed fonts
+std::atomic<uint32_t> generation = 0;  // counts added and removed fonts
 
 // Raw fonts belong to the thread that made them, and must go before the outside
 // library does.
@@ -120,7 +120,8 @@ Choice choose(const LOGFONT& font)
     }
     const uint8_t family = font.lfPitchAndFamily & 0xF0;
     const char* const used = (font.lfPitchAndFamily & 3) == FIXED_PITCH || family == FF_MODERN ? "Liberation Mono"
-        : family == FF_ROMAN ? "Liberation Serif" : "Liberation Sans";
+        : family == FF_ROMAN                                                                   ? "Liberation Serif"
+                                                                                               : "Liberation Sans";
     return {used, used};
 }
 
@@ -128,7 +129,8 @@ Choice choose(const LOGFONT& font)
 // of dialogs and fields were made for.
 double averageWidth(const std::array<double, 256>& widths)
 {
-    constexpr int often[26] = {64, 14, 27, 35, 100, 20, 14, 42, 63, 3, 6, 35, 20, 56, 56, 17, 4, 49, 56, 71, 31, 10, 18, 3, 18, 2};
+    constexpr int often[26] = {64, 14, 27, 35, 100, 20, 14, 42, 63, 3,  6, 35, 20,
+                               56, 56, 17, 4,  49,  56, 71, 31, 10, 18, 3, 18, 2};
     double sum = widths[' '] * 166;
     for (size_t i = 0; i < 26; i++)
         sum += widths['a' + i] * often[i];
@@ -182,7 +184,7 @@ Typeface::Typeface(const Design& from, int height) : design(from)
     size = height < 0 ? -height : std::max(1, int(std::lround(height * designSize / (design.ascent + design.descent))));
     const auto scaled = [&](double units) { return units * size / designSize; };
     if (height < 0) {
-        ascent = int(std::ceil(scaled(design.ascent) - 0.01));      // room for accents
+        ascent = int(std::ceil(scaled(design.ascent) - 0.01));  // room for accents
         descent = int(std::lround(scaled(design.descent)));
     } else {
         ascent = std::min(int(std::lround(scaled(design.ascent))), height);
@@ -242,11 +244,11 @@ template<> Selected<FontShape> stockObject(int which)
         return std::make_shared<const FontShape>(font);
     };
     static const std::shared_ptr<const FontShape> made[] = {
-        stock(12, FW_NORMAL, FIXED_PITCH | FF_MODERN, "Courier"),       // 10: fixed
+        stock(12, FW_NORMAL, FIXED_PITCH | FF_MODERN, "Courier"),  // 10: fixed
         stock(12, FW_NORMAL, FIXED_PITCH | FF_MODERN, "Courier"),
         stock(13, FW_NORMAL, VARIABLE_PITCH | FF_SWISS, "MS Sans Serif"),
         stock(16, FW_BOLD, VARIABLE_PITCH | FF_SWISS, "System"),
-        stock(16, FW_BOLD, VARIABLE_PITCH | FF_SWISS, "System"),        // 14: of the device
+        stock(16, FW_BOLD, VARIABLE_PITCH | FF_SWISS, "System"),  // 14: of the device
         nullptr,
         stock(15, FW_NORMAL, FIXED_PITCH | FF_MODERN, "Courier"),
         stock(-11, FW_NORMAL, VARIABLE_PITCH | FF_SWISS, "MS Shell Dlg"),
@@ -280,10 +282,7 @@ const Typeface& typefaceOf(const Context& context)
     return known.faces.try_emplace(key, design->second, key.height).first->second;
 }
 
-bool smoothsText()
-{
-    return LayerSetting("Fonts", "Smooth", "1") != "0";
-}
+bool smoothsText() { return LayerSetting("Fonts", "Smooth", "1") != "0"; }
 
 void fontsChanged()
 {
@@ -291,13 +290,24 @@ void fontsChanged()
     cache();
 }
 
-HFONT CreateFont(int height, int width, int escapement, int orientation, int weight, uint32_t italic, uint32_t underline,
-                 uint32_t strikeOut, uint32_t characterSet, uint32_t outPrecision, uint32_t clipPrecision,
-                 uint32_t quality, uint32_t pitchAndFamily, const char* face)
+HFONT CreateFont(int height, int width, int escapement, int orientation, int weight, uint32_t italic,
+                 uint32_t underline, uint32_t strikeOut, uint32_t characterSet, uint32_t outPrecision,
+                 uint32_t clipPrecision, uint32_t quality, uint32_t pitchAndFamily, const char* face)
 {
-    LOGFONT font{height, width, escapement, orientation, weight, uint8_t(italic != 0), uint8_t(underline != 0),
-                 uint8_t(strikeOut != 0), uint8_t(characterSet), uint8_t(outPrecision), uint8_t(clipPrecision),
-                 uint8_t(quality), uint8_t(pitchAndFamily), {}};
+    LOGFONT font{height,
+                 width,
+                 escapement,
+                 orientation,
+                 weight,
+                 uint8_t(italic != 0),
+                 uint8_t(underline != 0),
+                 uint8_t(strikeOut != 0),
+                 uint8_t(characterSet),
+                 uint8_t(outPrecision),
+                 uint8_t(clipPrecision),
+                 uint8_t(quality),
+                 uint8_t(pitchAndFamily),
+                 {}};
     CopyText(font.lfFaceName, sizeof font.lfFaceName, face ? face : "");
     return CreateFontIndirect(&font);
 }

@@ -63,8 +63,9 @@ bool describe(HDC context, const QString& family, const QString& style, ENUMLOGF
     SelectObject(apart, before);
     DeleteObject(handle);
     DeleteDC(apart);
-    font.elfLogFont.lfPitchAndFamily = uint8_t((metrics.tmPitchAndFamily & 0xF0)
-                                               | (metrics.tmPitchAndFamily & TMPF_FIXED_PITCH ? VARIABLE_PITCH : FIXED_PITCH));
+    font.elfLogFont.lfPitchAndFamily =
+        uint8_t((metrics.tmPitchAndFamily & 0xF0)
+                | (metrics.tmPitchAndFamily & TMPF_FIXED_PITCH ? VARIABLE_PITCH : FIXED_PITCH));
     return good;
 }
 
@@ -135,7 +136,7 @@ bool CreateScalableFontResource(uint32_t, const char* resource, const char* font
         font = std::string(folder) + (std::string_view(folder).ends_with('\\') ? "" : "\\") + fontFile;
     if (NativePath(font).empty() || GetFileAttributes(font.c_str()) == 0xFFFFFFFF)
         return false;
-    const HANDLE file = CreateFile(resource, GENERIC_WRITE, 0, CREATE_NEW);     // never over another
+    const HANDLE file = CreateFile(resource, GENERIC_WRITE, 0, CREATE_NEW);  // never over another
     if (file == INVALID_HANDLE_VALUE)
         return false;
     const std::string text = std::string(resourceMark) + font;

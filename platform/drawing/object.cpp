@@ -44,8 +44,8 @@ std::shared_ptr<const BrushShape> solid(COLORREF colour)
 const std::shared_ptr<const BrushShape>& stockBrush(size_t which)
 {
     static const std::array<std::shared_ptr<const BrushShape>, 6> made = {
-        solid(0xFFFFFF), solid(0xC0C0C0), solid(0x808080), solid(0x404040), solid(0),
-        std::make_shared<const BrushShape>(BrushShape{{BS_NULL, 0, 0}, nullptr})};
+        solid(0xFFFFFF), solid(0xC0C0C0), solid(0x808080),
+        solid(0x404040), solid(0),        std::make_shared<const BrushShape>(BrushShape{{BS_NULL, 0, 0}, nullptr})};
     return made[which];
 }
 
@@ -60,12 +60,12 @@ const std::shared_ptr<const PenShape>& stockPen(size_t which)
 
 // Rows of 8 pixels, the highest bit first: 0 where the line runs.
 constexpr uint8_t hatches[6][8] = {
-    {0xFF, 0xFF, 0xFF, 0xFF, 0x00, 0xFF, 0xFF, 0xFF},       // across
-    {0xF7, 0xF7, 0xF7, 0xF7, 0xF7, 0xF7, 0xF7, 0xF7},       // down
-    {0x7F, 0xBF, 0xDF, 0xEF, 0xF7, 0xFB, 0xFD, 0xFE},       // falling
-    {0xFE, 0xFD, 0xFB, 0xF7, 0xEF, 0xDF, 0xBF, 0x7F},       // rising
-    {0xF7, 0xF7, 0xF7, 0xF7, 0x00, 0xF7, 0xF7, 0xF7},       // across and down
-    {0x7E, 0xBD, 0xDB, 0xE7, 0xE7, 0xDB, 0xBD, 0x7E},       // both slants
+    {0xFF, 0xFF, 0xFF, 0xFF, 0x00, 0xFF, 0xFF, 0xFF},  // across
+    {0xF7, 0xF7, 0xF7, 0xF7, 0xF7, 0xF7, 0xF7, 0xF7},  // down
+    {0x7F, 0xBF, 0xDF, 0xEF, 0xF7, 0xFB, 0xFD, 0xFE},  // falling
+    {0xFE, 0xFD, 0xFB, 0xF7, 0xEF, 0xDF, 0xBF, 0x7F},  // rising
+    {0xF7, 0xF7, 0xF7, 0xF7, 0x00, 0xF7, 0xF7, 0xF7},  // across and down
+    {0x7E, 0xBD, 0xDB, 0xE7, 0xE7, 0xDB, 0xBD, 0x7E},  // both slants
 };
 
 // Brushes keep a copy of their pattern, since programs delete the bitmap at once.
@@ -139,20 +139,14 @@ HBITMAP selectBitmap(Context& context, HDC handle, HBITMAP bitmap)
 
 template<class T> bool inUse(const std::shared_ptr<T>& object)
 {
-    return object && object.use_count() > 2;        // the table's and ours
+    return object && object.use_count() > 2;  // the table's and ours
 }
 
 }
 
-template<> Selected<PenShape> stockObject(int which)
-{
-    return {stockHandle(which), stockPen(size_t(which))};
-}
+template<> Selected<PenShape> stockObject(int which) { return {stockHandle(which), stockPen(size_t(which))}; }
 
-template<> Selected<BrushShape> stockObject(int which)
-{
-    return {stockHandle(which), stockBrush(size_t(which))};
-}
+template<> Selected<BrushShape> stockObject(int which) { return {stockHandle(which), stockBrush(size_t(which))}; }
 
 std::shared_ptr<const PenShape> penOf(HPEN pen)
 {
@@ -163,7 +157,8 @@ std::shared_ptr<const BrushShape> brushOf(HBRUSH brush)
 {
     if (brush > 0 && brush <= COLOR_INFOBK + 1)
         return solid(GetSysColor(int(brush) - 1));
-    return brush >= firstStock && brush <= stockHandle(NULL_BRUSH) ? stockBrush(brush - firstStock) : brushes().get(brush);
+    return brush >= firstStock && brush <= stockHandle(NULL_BRUSH) ? stockBrush(brush - firstStock)
+                                                                   : brushes().get(brush);
 }
 
 std::optional<Ink> inkOf(const Context& context, const BrushShape& brush)
@@ -171,7 +166,9 @@ std::optional<Ink> inkOf(const Context& context, const BrushShape& brush)
     const LOGBRUSH& b = brush.description;
     Ink ink;
     switch (b.lbStyle) {
-    case BS_SOLID: ink.colour = context.pixel(b.lbColor); return ink;
+    case BS_SOLID:
+        ink.colour = context.pixel(b.lbColor);
+        return ink;
     case BS_HATCHED: {
         ink.width = ink.height = 8;
         ink.gaps = context.backMode == TRANSPARENT;
@@ -215,10 +212,7 @@ HPEN CreatePenIndirect(const LOGPEN* description)
     return pens().add(std::make_shared<const PenShape>(pen));
 }
 
-HBRUSH CreateSolidBrush(COLORREF colour)
-{
-    return brushes().add(solid(colour));
-}
+HBRUSH CreateSolidBrush(COLORREF colour) { return brushes().add(solid(colour)); }
 
 HBRUSH CreateHatchBrush(int hatch, COLORREF colour)
 {
@@ -240,7 +234,8 @@ HBRUSH CreateBrushIndirect(const LOGBRUSH* description)
         brush.pattern = patternOf(HBITMAP(description->lbHatch));
         if (!brush.pattern)
             return 0;
-    } else if (description->lbStyle > BS_HATCHED || (description->lbStyle == BS_HATCHED && description->lbHatch > HS_DIAGCROSS)) {
+    } else if (description->lbStyle > BS_HATCHED
+               || (description->lbStyle == BS_HATCHED && description->lbHatch > HS_DIAGCROSS)) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
     }
@@ -278,14 +273,22 @@ uint32_t GetObjectType(HGDIOBJ object)
     if (object > 0 && object <= COLOR_INFOBK + 1)
         return OBJ_BRUSH;
     switch (KindOf(object)) {
-    case Kind::Pen: return OBJ_PEN;
-    case Kind::Brush: return OBJ_BRUSH;
-    case Kind::Context: return OBJ_DC;
-    case Kind::Palette: return OBJ_PAL;
-    case Kind::Font: return OBJ_FONT;
-    case Kind::Bitmap: return OBJ_BITMAP;
-    case Kind::Region: return OBJ_REGION;
-    default: return 0;
+    case Kind::Pen:
+        return OBJ_PEN;
+    case Kind::Brush:
+        return OBJ_BRUSH;
+    case Kind::Context:
+        return OBJ_DC;
+    case Kind::Palette:
+        return OBJ_PAL;
+    case Kind::Font:
+        return OBJ_FONT;
+    case Kind::Bitmap:
+        return OBJ_BITMAP;
+    case Kind::Region:
+        return OBJ_REGION;
+    default:
+        return 0;
     }
 }
 
@@ -295,11 +298,16 @@ HGDIOBJ SelectObject(HDC handle, HGDIOBJ object)
     if (!context)
         return 0;
     switch (GetObjectType(object)) {
-    case OBJ_PEN: return select(context->pen, object, penOf(object));
-    case OBJ_BRUSH: return select(context->brush, object, brushOf(object));
-    case OBJ_FONT: return select(context->font, object, fontOf(object));
-    case OBJ_BITMAP: return selectBitmap(*context, handle, object);
-    case OBJ_REGION: return uint32_t(SelectClipRgn(handle, object));
+    case OBJ_PEN:
+        return select(context->pen, object, penOf(object));
+    case OBJ_BRUSH:
+        return select(context->brush, object, brushOf(object));
+    case OBJ_FONT:
+        return select(context->font, object, fontOf(object));
+    case OBJ_BITMAP:
+        return selectBitmap(*context, handle, object);
+    case OBJ_REGION:
+        return uint32_t(SelectClipRgn(handle, object));
     }
     SetLastError(ERROR_INVALID_HANDLE);
     return 0;
@@ -311,11 +319,16 @@ HGDIOBJ GetCurrentObject(HDC handle, uint32_t type)
     if (!context)
         return 0;
     switch (type) {
-    case OBJ_PEN: return context->pen.handle;
-    case OBJ_BRUSH: return context->brush.handle;
-    case OBJ_FONT: return context->font.handle;
-    case OBJ_BITMAP: return context->bitmap;
-    case OBJ_PAL: return context->palette ? context->palette : defaultPalette;
+    case OBJ_PEN:
+        return context->pen.handle;
+    case OBJ_BRUSH:
+        return context->brush.handle;
+    case OBJ_FONT:
+        return context->font.handle;
+    case OBJ_BITMAP:
+        return context->bitmap;
+    case OBJ_PAL:
+        return context->palette ? context->palette : defaultPalette;
     }
     return 0;
 }
@@ -323,9 +336,12 @@ HGDIOBJ GetCurrentObject(HDC handle, uint32_t type)
 int GetObject(HGDIOBJ object, int size, void* buffer)
 {
     switch (GetObjectType(object)) {
-    case OBJ_PEN: return describe(penOf(object)->description, size, buffer);
-    case OBJ_BRUSH: return describe(brushOf(object)->description, size, buffer);
-    case OBJ_FONT: return describe(fontOf(object)->description, size, buffer);
+    case OBJ_PEN:
+        return describe(penOf(object)->description, size, buffer);
+    case OBJ_BRUSH:
+        return describe(brushOf(object)->description, size, buffer);
+    case OBJ_FONT:
+        return describe(fontOf(object)->description, size, buffer);
     case OBJ_BITMAP: {
         const std::shared_ptr<Bitmap> bitmap = BitmapOf(object);
         BITMAP description{0, 1, 1, 2, 1, 1, nullptr};
@@ -338,7 +354,8 @@ int GetObject(HGDIOBJ object, int size, void* buffer)
         }
         return describe(description, size, buffer);
     }
-    case OBJ_PAL: return describe(uint16_t(PaletteSize(object)), size, buffer);
+    case OBJ_PAL:
+        return describe(uint16_t(PaletteSize(object)), size, buffer);
     }
     SetLastError(ERROR_INVALID_HANDLE);
     return 0;
@@ -348,7 +365,7 @@ bool DeleteObject(HGDIOBJ object)
 {
     const uint32_t type = GetObjectType(object);
     if (type && object < 0x01000000)
-        return true;                                // stock objects stay
+        return true;  // stock objects stay
     switch (type) {
     case OBJ_PEN:
         if (inUse(pens().get(object)))
@@ -367,7 +384,9 @@ bool DeleteObject(HGDIOBJ object)
             return false;
         break;
     case 0:
-    case OBJ_DC: SetLastError(ERROR_INVALID_HANDLE); return false;
+    case OBJ_DC:
+        SetLastError(ERROR_INVALID_HANDLE);
+        return false;
     }
     return CloseAny(object);
 }

@@ -9,7 +9,8 @@ namespace platform {
 
 Region Pixels::region()
 {
-    std::sort(runs_.begin(), runs_.end(), [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.left < b.left; });
+    std::sort(runs_.begin(), runs_.end(),
+              [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.left < b.left; });
     std::vector<QRect> rects;
     for (const Run& run : runs_) {
         QRect* const last = rects.empty() ? nullptr : &rects.back();
@@ -49,7 +50,7 @@ void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width
 {
     constexpr double almost = 1e-9;
     const double half = width / 2.0;
-    if (width % 2 == 0) {           // as much to the left as to the right of an edge
+    if (width % 2 == 0) {  // as much to the left as to the right of an edge
         a -= QPointF(0.5, 0.5);
         b -= QPointF(0.5, 0.5);
     }
@@ -98,8 +99,11 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         for (int y = std::max(from.y, limit.top()); y < std::min(to.y, limit.bottom() + 1); y++)
             crossings.push_back({y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y)});
     }
-    std::sort(crossings.begin(), crossings.end(), [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
-    const auto column = [&](double x) { return int(std::ceil(std::clamp<double>(x, limit.left(), limit.right() + 1))); };
+    std::sort(crossings.begin(), crossings.end(),
+              [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
+    const auto column = [&](double x) {
+        return int(std::ceil(std::clamp<double>(x, limit.left(), limit.right() + 1)));
+    };
     for (size_t i = 0; i + 1 < crossings.size(); i += 2)
         pixels.add(crossings[i].y, column(crossings[i].x), column(crossings[i + 1].x));
 }

@@ -5,14 +5,8 @@
 
 namespace platform {
 
-HDC PrinterContext(const char*, const char*, const void*, bool)
-{
-    return 0;
-}
+HDC PrinterContext(const char*, const char*, const void*, bool) { return 0; }
 
-int Escape(HDC, int, int, const void*, void*)
-{
-    return 0;
-}
+int Escape(HDC, int, int, const void*, void*) { return 0; }
 
 }

@@ -17,8 +17,8 @@ namespace platform {
 namespace {
 
 template<bool usesPattern, bool usesSource>
-[[gnu::always_inline]] inline void combine(uint32_t* __restrict target, const uint32_t* __restrict pattern, const uint32_t* __restrict source,
-             int count, const uint32_t (&terms)[8])
+[[gnu::always_inline]] inline void combine(uint32_t* __restrict target, const uint32_t* __restrict pattern,
+                                           const uint32_t* __restrict source, int count, const uint32_t (&terms)[8])
 {
     const uint32_t t0 = terms[0], t1 = terms[1], t2 = terms[2], t3 = terms[3];
     const uint32_t t4 = terms[4], t5 = terms[5], t6 = terms[6], t7 = terms[7];
@@ -100,10 +100,7 @@ InkRows::InkRows(const Ink& ink, POINT brushOrigin, const QRect& rect)
     }
 }
 
-const uint32_t* InkRows::row(int y) const
-{
-    return &pixels_[size_t((y + phase_) % height_) * size_t(width_)];
-}
+const uint32_t* InkRows::row(int y) const { return &pixels_[size_t((y + phase_) % height_) * size_t(width_)]; }
 
 void paintRegion(Context& context, const Region& region, const Ink& ink, const RasterOperation& operation)
 {

@@ -18,10 +18,14 @@ namespace {
 std::vector<int> dashesOf(uint32_t style)
 {
     switch (style) {
-    case PS_DASH: return {18, 6};
-    case PS_DOT: return {3, 3};
-    case PS_DASHDOT: return {9, 6, 3, 6};
-    case PS_DASHDOTDOT: return {9, 3, 3, 3, 3, 3};
+    case PS_DASH:
+        return {18, 6};
+    case PS_DOT:
+        return {3, 3};
+    case PS_DASHDOT:
+        return {9, 6, 3, 6};
+    case PS_DASHDOTDOT:
+        return {9, 3, 3, 3, 3, 3};
     }
     return {};
 }
@@ -39,15 +43,15 @@ struct Pen {
             dashes = dashesOf(pen.lopnStyle);
     }
 
-    int width = 0;                  // 0: no line
-    bool inside = false;            // closed shapes keep it within their rectangle
+    int width = 0;        // 0: no line
+    bool inside = false;  // closed shapes keep it within their rectangle
     std::vector<int> dashes;
 };
 
 struct Marks {
     Pixels line, gaps;
     Region inside;
-    bool apart = false;             // the inside keeps clear of the line already
+    bool apart = false;  // the inside keeps clear of the line already
 };
 
 // Whether a step of a dashed line lies in a gap.
@@ -104,7 +108,8 @@ void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& o
     }
     const Pen shape(context);
     context.drawn(context.clip, [&](QPainter& painter) {
-        QPen outline(QColor::fromRgb(context.pixel(pen.lopnColor)), shape.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+        QPen outline(QColor::fromRgb(context.pixel(pen.lopnColor)), shape.width, Qt::SolidLine, Qt::RoundCap,
+                     Qt::RoundJoin);
         if (!shape.dashes.empty()) {
             outline.setCapStyle(Qt::FlatCap);
             outline.setDashPattern(QList<qreal>(shape.dashes.begin(), shape.dashes.end()));
@@ -129,9 +134,12 @@ void drawLines(Context& context, const std::vector<POINT>& points)
 
 // The part of an ellipse between two directions from its middle, counter-clockwise.
 struct Wedge {
-    QPointF middle, from, to;       // the directions
+    QPointF middle, from, to;  // the directions
 
-    static double turn(QPointF a, QPointF b) { return a.y() * b.x() - a.x() * b.y(); }   // above 0: b lies counter-clockwise of a
+    static double turn(QPointF a, QPointF b)
+    {
+        return a.y() * b.x() - a.x() * b.y();
+    }  // above 0: b lies counter-clockwise of a
 
     bool holds(int x, int y) const
     {
@@ -144,7 +152,8 @@ struct Wedge {
 
 // The line of a rounded shape goes round a closed way; where it begins matters for
 // dashes only.
-void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double across, double down, const Pen& pen, const Wedge* wedge)
+void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double across, double down, const Pen& pen,
+                 const Wedge* wedge)
 {
     // Without a pen the last row and column stay free as well.
     const int before = pen.inside ? 0 : pen.width / 2, behind = pen.width ? pen.width - 1 - before : -1;
@@ -358,8 +367,12 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
         markRounded(marks, context->clip.boundingRect(), rect, -pen.width, -pen.width, pen, nullptr);
     } else {
         marks.inside = rect.adjusted(1, 1, -1, -1);
-        markLines(marks, context->clip.boundingRect(), pen, {{rect.left(), rect.top()}, {rect.right(), rect.top()},
-                  {rect.right(), rect.bottom()}, {rect.left(), rect.bottom()}, {rect.left(), rect.top()}});
+        markLines(marks, context->clip.boundingRect(), pen,
+                  {{rect.left(), rect.top()},
+                   {rect.right(), rect.top()},
+                   {rect.right(), rect.bottom()},
+                   {rect.left(), rect.bottom()},
+                   {rect.left(), rect.top()}});
     }
     put(*context, marks, [&](QPainter& painter) { painter.drawRect(QRectF(rect).adjusted(0, 0, -1, -1)); });
     return true;
@@ -371,10 +384,12 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
     if (!context)
         return false;
     const QRect rect = context->deviceRect({left, top, right, bottom});
-    const double across = std::abs(context->deviceWidth(width)) / 2.0, down = std::abs(context->deviceHeight(height)) / 2.0;
+    const double across = std::abs(context->deviceWidth(width)) / 2.0,
+                 down = std::abs(context->deviceHeight(height)) / 2.0;
     Marks marks;
     markRounded(marks, context->clip.boundingRect(), rect, across, down, Pen(*context), nullptr);
-    put(*context, marks, [&](QPainter& painter) { painter.drawRoundedRect(QRectF(rect).adjusted(0, 0, -1, -1), across, down); });
+    put(*context, marks,
+        [&](QPainter& painter) { painter.drawRoundedRect(QRectF(rect).adjusted(0, 0, -1, -1), across, down); });
     return true;
 }
 
@@ -385,7 +400,8 @@ bool Ellipse(HDC handle, int left, int top, int right, int bottom)
         return false;
     const QRect rect = context->deviceRect({left, top, right, bottom});
     Marks marks;
-    markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, Pen(*context), nullptr);
+    markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, Pen(*context),
+                nullptr);
     put(*context, marks, [&](QPainter& painter) { painter.drawEllipse(QRectF(rect).adjusted(0, 0, -1, -1)); });
     return true;
 }

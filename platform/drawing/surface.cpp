@@ -174,10 +174,7 @@ uint32_t Context::pixel(COLORREF colour) const
     return 0xFF000000 | red << 16 | green << 8 | blue;
 }
 
-void Context::updateClip()
-{
-    clip = chosen ? visible & chosen->translated(origin.x, origin.y) : visible;
-}
+void Context::updateClip() { clip = chosen ? visible & chosen->translated(origin.x, origin.y) : visible; }
 
 void Context::drawn(const Region& area, const std::function<void(QPainter&)>& calls)
 {
@@ -236,7 +233,8 @@ void Context::paint(RECT touched, const std::function<void(QPainter&)>& calls)
     for (const QRect& r : area)
         for (int y = r.top(); y <= r.bottom(); y++) {
             uint32_t* const target = surface->row(y) + r.left();
-            const auto* const painted = reinterpret_cast<const uint32_t*>(apart.constScanLine(y - box.top())) + r.left() - box.left();
+            const auto* const painted =
+                reinterpret_cast<const uint32_t*>(apart.constScanLine(y - box.top())) + r.left() - box.left();
             result.assign(target, target + r.width());
             operation.run(result.data(), painted, nullptr, r.width());
             for (int x = 0; x < r.width(); x++)

@@ -41,8 +41,14 @@ int sum(const std::vector<int>& advances)
     return width;
 }
 
-int logicalWidth(const Context& c, int pixels) { return c.mapping.toLogical({pixels + c.mapping.viewportOrigin.x, 0}).x - c.mapping.windowOrigin.x; }
-int logicalHeight(const Context& c, int pixels) { return c.mapping.toLogical({0, pixels + c.mapping.viewportOrigin.y}).y - c.mapping.windowOrigin.y; }
+int logicalWidth(const Context& c, int pixels)
+{
+    return c.mapping.toLogical({pixels + c.mapping.viewportOrigin.x, 0}).x - c.mapping.windowOrigin.x;
+}
+int logicalHeight(const Context& c, int pixels)
+{
+    return c.mapping.toLogical({0, pixels + c.mapping.viewportOrigin.y}).y - c.mapping.windowOrigin.y;
+}
 
 void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int x, int baseline, std::string_view text,
                  const std::vector<int>& advances, Look look)
@@ -134,7 +140,8 @@ std::vector<int> lineAdvances(const Context& context, const Typeface& face, std:
     return advances;
 }
 
-std::vector<Line> linesOf(const Context& context, const Typeface& face, std::string_view text, uint32_t format, int width)
+std::vector<Line> linesOf(const Context& context, const Typeface& face, std::string_view text, uint32_t format,
+                          int width)
 {
     std::vector<Line> lines(1);
     for (size_t i = 0; i < text.size(); i++) {
@@ -229,7 +236,8 @@ bool GetTextMetrics(HDC handle, TEXTMETRIC* metrics)
     metrics->tmItalic = font.lfItalic;
     metrics->tmUnderlined = font.lfUnderline;
     metrics->tmStruckOut = font.lfStrikeOut;
-    metrics->tmPitchAndFamily = uint8_t(face.design.group | TMPF_VECTOR | TMPF_TRUETYPE | (face.design.fixed ? 0 : TMPF_FIXED_PITCH));
+    metrics->tmPitchAndFamily =
+        uint8_t(face.design.group | TMPF_VECTOR | TMPF_TRUETYPE | (face.design.fixed ? 0 : TMPF_FIXED_PITCH));
     return true;
 }
 
@@ -403,7 +411,8 @@ int DrawText(HDC handle, const char* text, int length, RECT* rect, uint32_t form
     return std::abs(logicalHeight(*context, height));
 }
 
-uint32_t TabbedTextOut(HDC handle, int x, int y, const char* text, int length, int tabCount, const int* tabs, int tabOrigin)
+uint32_t TabbedTextOut(HDC handle, int x, int y, const char* text, int length, int tabCount, const int* tabs,
+                       int tabOrigin)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
     if (!context || length < 0)

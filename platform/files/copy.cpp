@@ -28,15 +28,9 @@ bool fail(uint32_t error)
     return false;
 }
 
-bool failSystem()
-{
-    return fail(ErrorOf(errno));
-}
+bool failSystem() { return fail(ErrorOf(errno)); }
 
-std::string parentOf(const std::string& path)
-{
-    return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
-}
+std::string parentOf(const std::string& path) { return path.substr(0, std::max<size_t>(path.rfind('/'), 1)); }
 
 std::string randomDigits()
 {
@@ -96,7 +90,7 @@ bool copyContents(int from, int to)
 }
 
 struct Descriptor {
-    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) { }
+    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
     ~Descriptor()
     {
         if (number >= 0)
@@ -276,8 +270,7 @@ bool CreateDirectory(std::string_view path)
     const std::string native = NativePath(path);
     if (native.empty())
         return false;
-    return mkdir(native.c_str(), 0777) == 0
-        || fail(errno == EEXIST ? uint32_t(ERROR_ALREADY_EXISTS) : ErrorOf(errno));
+    return mkdir(native.c_str(), 0777) == 0 || fail(errno == EEXIST ? uint32_t(ERROR_ALREADY_EXISTS) : ErrorOf(errno));
 }
 
 bool RemoveDirectory(std::string_view path)

@@ -28,8 +28,7 @@ const std::vector<Drive>& settingDrives()
     static const std::vector<Drive> drives = [] {
         std::vector<Drive> list;
         for (char letter = 'A'; letter <= 'Z'; letter++) {
-            std::string folder =
-                letter == 'C' ? "" : LayerSetting("Drives", std::string(1, letter).c_str(), "");
+            std::string folder = letter == 'C' ? "" : LayerSetting("Drives", std::string(1, letter).c_str(), "");
             uint32_t type = 0;
             if (folder.ends_with(",cdrom"))
                 type = DRIVE_CDROM;
@@ -126,7 +125,7 @@ uint32_t GetDriveType(std::string_view root)
     const std::string full = GetFullPathName(root.empty() ? "." : root);
     const Drive* drive = !full.empty() && full[1] == ':' ? findDrive(full[0]) : nullptr;
     if (drive && drive->type)
-        return drive->type; // a disc drive is one without a disc, too
+        return drive->type;  // a disc drive is one without a disc, too
     const std::optional<std::string> folder = rootOf(root.empty() ? "." : root);
     if (!folder)
         return DRIVE_NO_ROOT_DIR;
@@ -146,8 +145,7 @@ uint32_t GetDriveType(std::string_view root)
     return isRemovable(*folder) ? DRIVE_REMOVABLE : DRIVE_FIXED;
 }
 
-bool GetVolumeInformation(std::string_view root, std::string* label, uint32_t* longestPart,
-                          std::string* fileSystem)
+bool GetVolumeInformation(std::string_view root, std::string* label, uint32_t* longestPart, std::string* fileSystem)
 {
     const std::optional<std::string> folder = rootOf(root.empty() ? "." : root);
     if (!folder)

@@ -66,9 +66,8 @@ bool tryShares(int descriptor, uint32_t access, uint32_t share)
     constexpr ShareByte clashes[ShareBytes] = {DeniesReading, DeniesWriting, Reads, Writes};
     // Told first, asked then: of two who come at the same time none overlooks the other.
     for (int i = 0; i < ShareBytes; i++)
-        if (struct flock lock = shareLock(F_RDLCK, i, 1);
-            does[i] && fcntl(descriptor, F_OFD_SETLK, &lock) != 0)
-            return true; // a file system without locks
+        if (struct flock lock = shareLock(F_RDLCK, i, 1); does[i] && fcntl(descriptor, F_OFD_SETLK, &lock) != 0)
+            return true;  // a file system without locks
     for (int i = 0; i < ShareBytes; i++) {
         if (does[i] && isHeldByOthers(descriptor, clashes[i], 1)) {
             struct flock none = shareLock(F_UNLCK, 0, ShareBytes);
@@ -87,8 +86,7 @@ bool takeShares(int descriptor, uint32_t access, uint32_t share)
         if (tryShares(descriptor, access, share))
             return true;
         if (attempt < 2)
-            std::this_thread::sleep_for(
-                std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
+            std::this_thread::sleep_for(std::chrono::microseconds(200 + (getpid() * 7 + descriptor) % 8 * 150));
     }
     return false;
 }
@@ -143,15 +141,9 @@ bool reserve(int descriptor, int64_t size, int64_t end)
 
 }
 
-void TestFullDisk(int64_t bytes)
-{
-    testRoom = bytes;
-}
+void TestFullDisk(int64_t bytes) { testRoom = bytes; }
 
-OpenedFile::~OpenedFile()
-{
-    close(descriptor);
-}
+OpenedFile::~OpenedFile() { close(descriptor); }
 
 std::shared_ptr<OpenedFile> findFile(HANDLE file)
 {
@@ -173,8 +165,8 @@ bool flushFolder(const std::string& nativePath)
 {
     const int descriptor = open(nativePath.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0)
-        return true; // one that may be written but not read
-    const bool failed = fsync(descriptor) != 0 && errno != EINVAL; // where folders need none
+        return true;                                                // one that may be written but not read
+    const bool failed = fsync(descriptor) != 0 && errno != EINVAL;  // where folders need none
     const int reason = errno;
     close(descriptor);
     return !failed || fail(ErrorOf(reason));
@@ -203,8 +195,8 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
         return INVALID_HANDLE_VALUE;
 
     const bool changes = (access & GENERIC_WRITE) || how != OPEN_EXISTING;
-    const int flags = O_CLOEXEC | O_NOCTTY | (changes ? O_RDWR : O_RDONLY)
-        | (how == OPEN_EXISTING ? 0 : O_CREAT) | (how == CREATE_NEW ? O_EXCL : 0);
+    const int flags = O_CLOEXEC | O_NOCTTY | (changes ? O_RDWR : O_RDONLY) | (how == OPEN_EXISTING ? 0 : O_CREAT)
+        | (how == CREATE_NEW ? O_EXCL : 0);
     const int descriptor = open(native.c_str(), flags, 0666);
     if (descriptor < 0 && errno == EEXIST)
         return refuse(ERROR_FILE_EXISTS);
@@ -271,8 +263,8 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
             return false;
     }
     while (*done < count) {
-        const ssize_t part = pwrite(descriptor, static_cast<const char*>(bytes) + *done, count - *done,
-                                    position + int64_t(*done));
+        const ssize_t part =
+            pwrite(descriptor, static_cast<const char*>(bytes) + *done, count - *done, position + int64_t(*done));
         if (part < 0 && errno != EINTR)
             return fail(ErrorOf(errno));
         *done += size_t(std::max<ssize_t>(part, 0));
@@ -369,9 +361,6 @@ bool SameFile(HANDLE file, std::string_view path)
         && own.st_dev == named.st_dev && own.st_ino == named.st_ino;
 }
 
-bool CloseHandle(HANDLE handle)
-{
-    return CloseAny(handle);
-}
+bool CloseHandle(HANDLE handle) { return CloseAny(handle); }
 
 }

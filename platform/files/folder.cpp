@@ -119,15 +119,9 @@ std::string GetTempPath()
     return path.ends_with('\\') ? path : path + "\\";
 }
 
-std::string GetSystemDirectory()
-{
-    return shownFolder(Folder::System);
-}
+std::string GetSystemDirectory() { return shownFolder(Folder::System); }
 
-std::string GetWindowsDirectory()
-{
-    return shownFolder(Folder::Windows);
-}
+std::string GetWindowsDirectory() { return shownFolder(Folder::Windows); }
 
 std::string SHGetFolderPath(int folder)
 {
@@ -193,9 +187,6 @@ uint32_t SetErrorMode(uint32_t mode)
     return current.exchange(mode);
 }
 
-uint32_t SetHandleCount(uint32_t count)
-{
-    return count;
-}
+uint32_t SetHandleCount(uint32_t count) { return count; }
 
 }

@@ -17,10 +17,7 @@ Inflater::Inflater() : state_(std::make_unique<State>())
         state_->result = Damaged;
 }
 
-Inflater::~Inflater()
-{
-    inflateEnd(&state_->stream);
-}
+Inflater::~Inflater() { inflateEnd(&state_->stream); }
 
 Inflater::Result Inflater::add(std::span<const uint8_t> piece, std::string& output)
 {
@@ -38,7 +35,7 @@ Inflater::Result Inflater::add(std::span<const uint8_t> piece, std::string& outp
         else if (answer != Z_OK && answer != Z_BUF_ERROR)
             state_->result = Damaged;
         else if (stream.avail_out > 0)
-            break; // everything that has arrived is unpacked
+            break;  // everything that has arrived is unpacked
     }
     return state_->result;
 }

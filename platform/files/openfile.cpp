@@ -7,7 +7,7 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t done = 1; // the file isn't open afterwards
+constexpr uint32_t done = 1;  // the file isn't open afterwards
 
 uint32_t shareOf(uint32_t style)
 {
@@ -68,9 +68,8 @@ HANDLE OpenFile(std::string_view path, OFSTRUCT* record, uint32_t style)
     if (style & OF_DELETE)
         return DeleteFile(full) ? done : refuse(GetLastError());
     constexpr uint32_t access[] = {GENERIC_READ, GENERIC_WRITE, GENERIC_READ | GENERIC_WRITE, GENERIC_READ};
-    const HANDLE file =
-        CreateFile(full, access[style & 3] | (style & OF_CREATE ? GENERIC_READ | GENERIC_WRITE : 0),
-                   shareOf(style), style & OF_CREATE ? CREATE_ALWAYS : OPEN_EXISTING);
+    const HANDLE file = CreateFile(full, access[style & 3] | (style & OF_CREATE ? GENERIC_READ | GENERIC_WRITE : 0),
+                                   shareOf(style), style & OF_CREATE ? CREATE_ALWAYS : OPEN_EXISTING);
     if (file == INVALID_HANDLE_VALUE)
         return refuse(GetLastError());
     if (!stamp(file, *record, again && (style & OF_VERIFY))) {

@@ -23,20 +23,11 @@ namespace platform {
 
 namespace {
 
-constexpr bool isSeparator(char c)
-{
-    return c == '\\' || c == '/';
-}
+constexpr bool isSeparator(char c) { return c == '\\' || c == '/'; }
 
-constexpr char upperLetter(char c)
-{
-    return c >= 'a' && c <= 'z' ? char(c - 32) : c;
-}
+constexpr char upperLetter(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
 
-constexpr bool isDriveLetter(char c)
-{
-    return upperLetter(c) >= 'A' && upperLetter(c) <= 'Z';
-}
+constexpr bool isDriveLetter(char c) { return upperLetter(c) >= 'A' && upperLetter(c) <= 'Z'; }
 
 std::string lowerAscii(std::string_view text)
 {
@@ -189,9 +180,9 @@ bool sameName(std::string_view one, std::string_view other)
 {
     const auto isAscii = [](char c) { return uint8_t(c) < 128; };
     if (std::all_of(one.begin(), one.end(), isAscii) && std::all_of(other.begin(), other.end(), isAscii))
-        return one.size() == other.size()
-            && std::equal(one.begin(), one.end(), other.begin(),
-                          [](char a, char b) { return upperLetter(a) == upperLetter(b); });
+        return one.size() == other.size() && std::equal(one.begin(), one.end(), other.begin(), [](char a, char b) {
+                   return upperLetter(a) == upperLetter(b);
+               });
     return QString::fromUtf8(one.data(), qsizetype(one.size()))
                .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive)
         == 0;
@@ -306,8 +297,7 @@ std::string GetLongPathName(std::string_view path)
     if (full.rest.empty() || !root)
         return full.text();
     const size_t slash = native.rfind('/');
-    std::string rest =
-        native.substr(0, slash + 1) + shownName(native.substr(0, slash), native.substr(slash + 1));
+    std::string rest = native.substr(0, slash + 1) + shownName(native.substr(0, slash), native.substr(slash + 1));
     rest.erase(0, root->size());
     std::replace(rest.begin(), rest.end(), '/', '\\');
     return full.root + FromUtf8(rest);
@@ -351,7 +341,7 @@ bool SetCurrentDirectory(std::string_view path)
         return false;
     }
     const FullPath full = fullPath(path);
-    if (full.root[1] != ':') { // a share has no drive to be current on
+    if (full.root[1] != ':') {  // a share has no drive to be current on
         SetLastError(ERROR_INVALID_PARAMETER);
         return false;
     }

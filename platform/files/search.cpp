@@ -56,9 +56,8 @@ uint32_t keepAttributes(const std::string& path, uint32_t attributes, bool folde
 {
     // What an unmarked file has anyway needs no mark.
     if (attributes == (folder ? 0 : FILE_ATTRIBUTE_ARCHIVE))
-        return removexattr(path.c_str(), attributeName) == 0 || errno == ENODATA || errno == ENOTSUP
-            ? 0
-            : ErrorOf(errno);
+        return removexattr(path.c_str(), attributeName) == 0 || errno == ENODATA || errno == ENOTSUP ? 0
+                                                                                                     : ErrorOf(errno);
     char text[16];
     const int length = std::snprintf(text, sizeof text, "%x", attributes);
     if (setxattr(path.c_str(), attributeName, text, size_t(length), 0) == 0)
@@ -87,15 +86,12 @@ bool matches(std::u16string_view pattern, std::u16string_view name)
     return pattern.find_first_not_of(u'*', p) == pattern.npos;
 }
 
-std::u16string folded(const std::string& utf8)
-{
-    return QString::fromStdString(utf8).toCaseFolded().toStdU16String();
-}
+std::u16string folded(const std::string& utf8) { return QString::fromStdString(utf8).toCaseFolded().toStdU16String(); }
 
 // Names are listed when the search begins, the rest is looked up when each is met.
 struct Search {
     std::string folder;
-    std::vector<std::pair<std::string, std::string>> names; // as shown, as on the disk
+    std::vector<std::pair<std::string, std::string>> names;  // as shown, as on the disk
     size_t next = 0;
 
     bool find(FindData* found)
@@ -105,7 +101,7 @@ struct Search {
             const std::string path = folder + "/" + name;
             struct stat state;
             if (stat(path.c_str(), &state) != 0 && lstat(path.c_str(), &state) != 0)
-                continue; // deleted meanwhile
+                continue;  // deleted meanwhile
             found->attributes = attributesOf(path, state);
             found->size = S_ISDIR(state.st_mode) ? 0 : uint64_t(state.st_size);
             found->lastWrite = fileTimeOf(state.st_mtim);
@@ -168,10 +164,7 @@ bool FindNextFile(HANDLE search, FindData* found)
     return open ? open->find(found) : fail(ERROR_INVALID_HANDLE);
 }
 
-bool FindClose(HANDLE search)
-{
-    return searches().remove(search) != nullptr || fail(ERROR_INVALID_HANDLE);
-}
+bool FindClose(HANDLE search) { return searches().remove(search) != nullptr || fail(ERROR_INVALID_HANDLE); }
 
 uint32_t GetFileAttributes(std::string_view path)
 {

@@ -100,8 +100,7 @@ bool SetFileTime(HANDLE file, const FILETIME*, const FILETIME* lastAccess, const
     if (!opened)
         return false;
     const timespec same = {0, UTIME_OMIT};
-    const timespec times[2] = {lastAccess ? timespecOf(*lastAccess) : same,
-                               lastWrite ? timespecOf(*lastWrite) : same};
+    const timespec times[2] = {lastAccess ? timespecOf(*lastAccess) : same, lastWrite ? timespecOf(*lastWrite) : same};
     return futimens(opened->descriptor, times) == 0 || fail(ErrorOf(errno));
 }
 

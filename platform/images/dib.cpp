@@ -35,7 +35,10 @@ struct Channel {
 struct Channels {
     explicit Channels(const Dib& dib) : red(dib.masks[0]), green(dib.masks[1]), blue(dib.masks[2]) {}
 
-    uint32_t read(uint32_t pixel) const { return black | red.read(pixel) << 16 | green.read(pixel) << 8 | blue.read(pixel); }
+    uint32_t read(uint32_t pixel) const
+    {
+        return black | red.read(pixel) << 16 | green.read(pixel) << 8 | blue.read(pixel);
+    }
     uint32_t write(uint32_t pixel) const
     {
         return red.write(pixel >> 16 & 0xFF) | green.write(pixel >> 8 & 0xFF) | blue.write(pixel & 0xFF);
@@ -141,7 +144,8 @@ bool Bytes::has(size_t count) const
 
 std::optional<Dib> Dib::read(const Bytes& info)
 {
-    constexpr uint32_t coreSize = sizeof(BITMAPCOREHEADER), usualSize = sizeof(BITMAPINFOHEADER), masksEnd = usualSize + 12, largestSize = 124;
+    constexpr uint32_t coreSize = sizeof(BITMAPCOREHEADER), usualSize = sizeof(BITMAPINFOHEADER),
+                       masksEnd = usualSize + 12, largestSize = 124;
     const uint32_t size = info.has(4) ? info.at<uint32_t>(0) : 0;
     const bool core = size == coreSize;
     if ((!core && size != usualSize && (size < masksEnd || size > largestSize)) || !info.has(size))
@@ -222,7 +226,8 @@ std::shared_ptr<Surface> unpackRows(const Dib& dib, const Bytes& rows, int count
     }
     const Channels channels(dib);
     for (int i = 0; i < count; i++)
-        unpackRow(known, channels, rows.data() + size_t(i) * dib.rowBytes(), picture->row(dib.topDown ? i : count - 1 - i));
+        unpackRow(known, channels, rows.data() + size_t(i) * dib.rowBytes(),
+                  picture->row(dib.topDown ? i : count - 1 - i));
     return picture;
 }
 
@@ -265,7 +270,9 @@ void packRow(const Dib& dib, NearestColour& nearest, const uint32_t* pixels, int
             std::memcpy(row + x * (dib.bits / 8), &pixel, size_t(dib.bits) / 8);
             break;
         }
-        case 24: std::memcpy(row + 3 * x, &pixels[x], 3); break;
+        case 24:
+            std::memcpy(row + 3 * x, &pixels[x], 3);
+            break;
         }
 }
 

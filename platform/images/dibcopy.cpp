@@ -46,7 +46,8 @@ void describe(const Surface& surface, void* info)
     header.biWidth = surface.width;
     header.biHeight = surface.height;
     header.biBitCount = surface.mono ? 1 : 32;
-    header.biSizeImage = uint32_t(surface.mono ? (surface.width + 31) / 32 * 4 : surface.width * 4) * uint32_t(surface.height);
+    header.biSizeImage =
+        uint32_t(surface.mono ? (surface.width + 31) / 32 * 4 : surface.width * 4) * uint32_t(surface.height);
     std::memcpy(info, &header, sizeof header);
 }
 
@@ -96,7 +97,8 @@ int GetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, void* bits, vo
     if (!dib)
         return 0;
     const Rows part(*dib, surface, first, rows);
-    if (colourUse != DIB_RGB_COLORS || dib->isPacked() || (bits && !Bytes(bits).has(dib->rowBytes() * size_t(part.count))))
+    if (colourUse != DIB_RGB_COLORS || dib->isPacked()
+        || (bits && !Bytes(bits).has(dib->rowBytes() * size_t(part.count))))
         return refused(ERROR_INVALID_PARAMETER);
     writeColours(*dib, !usual, info);
     if (usual) {
@@ -107,12 +109,13 @@ int GetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, void* bits, vo
         return surface.height;
     NearestColour nearest(dib->colours);
     for (int i = 0; i < part.count; i++)
-        packRow(*dib, nearest, surface.row(part.top + (dib->topDown ? i : part.count - 1 - i)), std::min(dib->width, surface.width),
-                static_cast<uint8_t*>(bits) + size_t(i) * dib->rowBytes());
+        packRow(*dib, nearest, surface.row(part.top + (dib->topDown ? i : part.count - 1 - i)),
+                std::min(dib->width, surface.width), static_cast<uint8_t*>(bits) + size_t(i) * dib->rowBytes());
     return part.count;
 }
 
-int SetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, const void* bits, const void* info, uint32_t colourUse)
+int SetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, const void* bits, const void* info,
+              uint32_t colourUse)
 {
     const std::shared_ptr<Bitmap> bitmap = BitmapOf(handle);
     if (!bitmap || colourUse != DIB_RGB_COLORS)
@@ -126,7 +129,8 @@ int SetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, const void* bi
         return 0;
     Context target;
     target.surface = bitmap->surface;
-    const std::shared_ptr<Surface> picture = suitedTo(target, unpackRows(*dib, Bytes(bits), dib->isPacked() ? dib->height : part.count));
+    const std::shared_ptr<Surface> picture =
+        suitedTo(target, unpackRows(*dib, Bytes(bits), dib->isPacked() ? dib->height : part.count));
     if (!picture)
         return 0;
     // Run-length encoded rows come all at once.
@@ -138,12 +142,12 @@ int SetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, const void* bi
     return part.count;
 }
 
-int SetDIBitsToDevice(HDC to, int x, int y, uint32_t width, uint32_t height, int fromX, int fromY, uint32_t first, uint32_t rows,
-                      const void* bits, const void* info, uint32_t colourUse)
+int SetDIBitsToDevice(HDC to, int x, int y, uint32_t width, uint32_t height, int fromX, int fromY, uint32_t first,
+                      uint32_t rows, const void* bits, const void* info, uint32_t colourUse)
 {
     const std::shared_ptr<Context> target = ContextOf(to);
-    if (!target || colourUse != DIB_RGB_COLORS || width > mostPixels || height > mostPixels || std::abs(int64_t(fromX)) > mostPixels
-        || std::abs(int64_t(fromY)) > mostPixels)
+    if (!target || colourUse != DIB_RGB_COLORS || width > mostPixels || height > mostPixels
+        || std::abs(int64_t(fromX)) > mostPixels || std::abs(int64_t(fromY)) > mostPixels)
         return refused(target ? ERROR_INVALID_PARAMETER : ERROR_INVALID_HANDLE);
     const std::optional<Dib> dib = Dib::read(Bytes(info));
     if (!dib || first >= uint32_t(dib->height))
@@ -165,7 +169,8 @@ int StretchDIBits(HDC to, int x, int y, int width, int height, int fromX, int fr
 {
     const std::shared_ptr<Context> target = ContextOf(to);
     const int part[] = {fromX, fromY, fromWidth, fromHeight};
-    const bool fits = std::all_of(std::begin(part), std::end(part), [](int64_t n) { return std::abs(n) <= mostPixels; });
+    const bool fits =
+        std::all_of(std::begin(part), std::end(part), [](int64_t n) { return std::abs(n) <= mostPixels; });
     if (!target || colourUse != DIB_RGB_COLORS || !fits)
         return refused(target ? ERROR_INVALID_PARAMETER : ERROR_INVALID_HANDLE);
     const std::optional<Dib> dib = Dib::read(Bytes(info));

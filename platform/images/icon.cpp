@@ -18,10 +18,10 @@ constexpr int iconSide = 32;
 constexpr uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
 
 struct Icon {
-    std::shared_ptr<Surface> mask, picture;     // in colours, of one size
+    std::shared_ptr<Surface> mask, picture;  // in colours, of one size
     POINT hot;
     bool isCursor = false;
-    bool stays = false;                         // made from a module's resource, for all who ask
+    bool stays = false;  // made from a module's resource, for all who ask
 };
 
 Table<Icon, Kind::Icon>& icons()
@@ -62,12 +62,13 @@ HICON create(int width, int height, uint64_t depth, const void* mask, const void
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
     }
-    return addIcon({pixelsOf(width, height, mask, true), pixelsOf(width, height, picture, depth == 1), hot, isCursor, false});
+    return addIcon(
+        {pixelsOf(width, height, mask, true), pixelsOf(width, height, picture, depth == 1), hot, isCursor, false});
 }
 
 // An entry of a file's directory.
 struct Entry {
-    uint8_t width, height, colours, unused;     // 0 stands for 256
+    uint8_t width, height, colours, unused;  // 0 stands for 256
     uint16_t planesOrX, bitsOrY;
     uint32_t size, offset;
 };
@@ -175,7 +176,8 @@ QCursor ShapeOf(HCURSOR handle)
     return icon ? QCursor(QPixmap::fromImage(PictureOf(handle)), icon->hot.x, icon->hot.y) : QCursor(Qt::ArrowCursor);
 }
 
-HICON CreateIcon(HMODULE, int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* mask, const void* picture)
+HICON CreateIcon(HMODULE, int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* mask,
+                 const void* picture)
 {
     return create(width, height, uint64_t(planes) * bitsPerPixel, mask, picture, {width / 2, height / 2}, false);
 }
@@ -204,8 +206,10 @@ HICON CreateIconIndirect(const ICONINFO* description)
             std::copy_n(from.row(top), copy->bits.size(), copy->bits.begin());
         return copy;
     };
-    Icon icon{part(*mask->surface, 0), part(*colour->surface, colour == mask ? height : 0), {}, !description->fIcon, false};
-    icon.hot = icon.isCursor ? POINT{LONG(description->xHotspot), LONG(description->yHotspot)} : POINT{width / 2, height / 2};
+    Icon icon{
+        part(*mask->surface, 0), part(*colour->surface, colour == mask ? height : 0), {}, !description->fIcon, false};
+    icon.hot =
+        icon.isCursor ? POINT{LONG(description->xHotspot), LONG(description->yHotspot)} : POINT{width / 2, height / 2};
     return addIcon(std::move(icon));
 }
 
@@ -232,7 +236,8 @@ bool DrawIcon(HDC handle, int x, int y, HICON which)
     const auto draw = [&](const std::shared_ptr<Surface>& part, uint32_t operation) {
         const std::shared_ptr<Surface> picture = suitedTo(*context, part);
         return picture
-            && StretchBlt(handle, corner.x, corner.y, iconSide, iconSide, SourceContext(picture), 0, 0, part->width, part->height, operation);
+            && StretchBlt(handle, corner.x, corner.y, iconSide, iconSide, SourceContext(picture), 0, 0, part->width,
+                          part->height, operation);
     };
     return draw(icon->mask, SRCAND) && draw(icon->picture, SRCINVERT);
 }
@@ -249,7 +254,8 @@ bool GetIconInfo(HICON handle, ICONINFO* description)
         std::copy(from.bits.begin(), from.bits.end(), to->bits.begin());
         return addBitmap(std::move(to));
     };
-    *description = {!icon->isCursor, uint32_t(icon->hot.x), uint32_t(icon->hot.y), copy(*icon->mask, true), copy(*icon->picture, false)};
+    *description = {!icon->isCursor, uint32_t(icon->hot.x), uint32_t(icon->hot.y), copy(*icon->mask, true),
+                    copy(*icon->picture, false)};
     if (description->hbmMask && description->hbmColor)
         return true;
     DeleteObject(description->hbmMask);
@@ -257,14 +263,8 @@ bool GetIconInfo(HICON handle, ICONINFO* description)
     return false;
 }
 
-bool DestroyIcon(HICON icon)
-{
-    return destroy(icon);
-}
+bool DestroyIcon(HICON icon) { return destroy(icon); }
 
-bool DestroyCursor(HCURSOR cursor)
-{
-    return destroy(cursor);
-}
+bool DestroyCursor(HCURSOR cursor) { return destroy(cursor); }
 
 }

@@ -95,10 +95,7 @@ HBITMAP comboArrow()
 
 }
 
-std::shared_ptr<Bitmap> BitmapOf(HBITMAP bitmap)
-{
-    return bitmaps().get(bitmap);
-}
+std::shared_ptr<Bitmap> BitmapOf(HBITMAP bitmap) { return bitmaps().get(bitmap); }
 
 std::shared_ptr<Surface> makePixels(int width, int height, bool mono)
 {
@@ -133,10 +130,7 @@ HBITMAP addBitmap(std::shared_ptr<Surface> surface, std::shared_ptr<Section> sec
     return handle;
 }
 
-size_t deviceRowBytes(int width, bool oneBit)
-{
-    return oneBit ? (size_t(width) + 15) / 16 * 2 : size_t(width) * 4;
-}
+size_t deviceRowBytes(int width, bool oneBit) { return oneBit ? (size_t(width) + 15) / 16 * 2 : size_t(width) * 4; }
 
 void readDeviceRow(uint32_t* pixels, int width, const uint8_t* row, bool oneBit)
 {
@@ -167,7 +161,8 @@ HBITMAP CreateBitmap(int width, int height, uint32_t planes, uint32_t bitsPerPix
 
 HBITMAP CreateBitmapIndirect(const BITMAP* description)
 {
-    return CreateBitmap(description->bmWidth, description->bmHeight, description->bmPlanes, description->bmBitsPixel, description->bmBits);
+    return CreateBitmap(description->bmWidth, description->bmHeight, description->bmPlanes, description->bmBitsPixel,
+                        description->bmBits);
 }
 
 HBITMAP CreateCompatibleBitmap(HDC like, int width, int height)
@@ -177,7 +172,8 @@ HBITMAP CreateCompatibleBitmap(HDC like, int width, int height)
         SetLastError(ERROR_INVALID_HANDLE);
         return 0;
     }
-    return CreateBitmap(width, height, 1, context->kind == Context::Kind::Memory && context->surface->mono ? 1 : 32, nullptr);
+    return CreateBitmap(width, height, 1, context->kind == Context::Kind::Memory && context->surface->mono ? 1 : 32,
+                        nullptr);
 }
 
 HBITMAP LoadBitmap(HMODULE module, uint32_t id)
@@ -214,7 +210,8 @@ LONG SetBitmapBits(HBITMAP handle, uint32_t size, const void* bits)
     if (!bitmap)
         return 0;
     Surface& surface = *bitmap->surface;
-    const size_t wanted = std::min<size_t>(size, deviceBytes(surface)), rowBytes = deviceRowBytes(surface.width, surface.mono);
+    const size_t wanted = std::min<size_t>(size, deviceBytes(surface)),
+                 rowBytes = deviceRowBytes(surface.width, surface.mono);
     if (!Bytes(bits).has(wanted)) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;

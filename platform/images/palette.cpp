@@ -22,10 +22,10 @@ Table<Palette, Kind::Palette>& palettes()
 }
 
 constexpr Palette::value_type staticColours[20] = {
-    {0, 0, 0}, {0x80, 0, 0}, {0, 0x80, 0}, {0x80, 0x80, 0}, {0, 0, 0x80}, {0x80, 0, 0x80}, {0, 0x80, 0x80},
-    {0xC0, 0xC0, 0xC0}, {0xC0, 0xDC, 0xC0}, {0xA4, 0xC8, 0xF0}, {0xFF, 0xFC, 0xF0}, {0xA0, 0xA0, 0xA4},
-    {0x80, 0x80, 0x80}, {0xFF, 0, 0}, {0, 0xFF, 0}, {0xFF, 0xFF, 0}, {0, 0, 0xFF}, {0xFF, 0, 0xFF}, {0, 0xFF, 0xFF},
-    {0xFF, 0xFF, 0xFF}};
+    {0, 0, 0},          {0x80, 0, 0},       {0, 0x80, 0},       {0x80, 0x80, 0},    {0, 0, 0x80},
+    {0x80, 0, 0x80},    {0, 0x80, 0x80},    {0xC0, 0xC0, 0xC0}, {0xC0, 0xDC, 0xC0}, {0xA4, 0xC8, 0xF0},
+    {0xFF, 0xFC, 0xF0}, {0xA0, 0xA0, 0xA4}, {0x80, 0x80, 0x80}, {0xFF, 0, 0},       {0, 0xFF, 0},
+    {0xFF, 0xFF, 0},    {0, 0, 0xFF},       {0xFF, 0, 0xFF},    {0, 0xFF, 0xFF},    {0xFF, 0xFF, 0xFF}};
 
 uint32_t pixelOf(const PALETTEENTRY& entry)
 {
@@ -35,7 +35,8 @@ uint32_t pixelOf(const PALETTEENTRY& entry)
 std::shared_ptr<Palette> paletteOf(HPALETTE handle)
 {
     std::shared_ptr<Palette> palette = handle == defaultPalette
-        ? std::make_shared<Palette>(std::begin(staticColours), std::end(staticColours)) : palettes().get(handle);
+        ? std::make_shared<Palette>(std::begin(staticColours), std::end(staticColours))
+        : palettes().get(handle);
     if (!palette)
         SetLastError(ERROR_INVALID_HANDLE);
     return palette;
@@ -85,7 +86,8 @@ HPALETTE CreatePalette(const LOGPALETTE* description)
 {
     constexpr size_t header = offsetof(LOGPALETTE, palPalEntry);
     const Bytes bytes(description);
-    if (!bytes.has(header) || bytes.at<uint16_t>(0) != 0x300 || !bytes.has(header + bytes.at<uint16_t>(2) * sizeof(PALETTEENTRY))) {
+    if (!bytes.has(header) || bytes.at<uint16_t>(0) != 0x300
+        || !bytes.has(header + bytes.at<uint16_t>(2) * sizeof(PALETTEENTRY))) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
     }

@@ -23,10 +23,7 @@ HGLOBAL refused()
     return 0;
 }
 
-bool isSmall(int64_t width, int64_t height)
-{
-    return width * height * 4 <= int64_t{mostMegabytes} << 20;
-}
+bool isSmall(int64_t width, int64_t height) { return width * height * 4 <= int64_t{mostMegabytes} << 20; }
 
 // The short header, masks, colours and rows in one block. Rows are given as they
 // follow each other there.
@@ -79,7 +76,8 @@ HGLOBAL readBitmapFile(const Bytes& file, size_t size)
     const Bytes rows = file.from(place);
     if (!rows.has(dib.imageBytes()) || (dib.isPacked() && !unpackRows(dib, rows, dib.height)))
         return refused();
-    return pack(dib, [&](int y) { return rows.data() + size_t(dib.topDown ? dib.height - 1 - y : y) * dib.rowBytes(); });
+    return pack(dib,
+                [&](int y) { return rows.data() + size_t(dib.topDown ? dib.height - 1 - y : y) * dib.rowBytes(); });
 }
 
 uint32_t onWhite(QRgb colour)
@@ -111,7 +109,8 @@ HGLOBAL packImage(QImage image)
     NearestColour none({});
     std::vector<uint8_t> row(dib.rowBytes());
     return pack(dib, [&](int y) {
-        packRow(dib, none, reinterpret_cast<const uint32_t*>(image.constScanLine(dib.height - 1 - y)), dib.width, row.data());
+        packRow(dib, none, reinterpret_cast<const uint32_t*>(image.constScanLine(dib.height - 1 - y)), dib.width,
+                row.data());
         return row.data();
     });
 }
@@ -145,7 +144,8 @@ HGLOBAL ReadPictureFile(std::string_view path)
     reader.setDecideFormatFromContent(true);
     const QByteArray format = reader.format();
     const QSize size = reader.size();
-    if ((format != "png" && format != "jpeg" && format != "gif") || !size.isValid() || !isSmall(size.width(), size.height()))
+    if ((format != "png" && format != "jpeg" && format != "gif") || !size.isValid()
+        || !isSmall(size.width(), size.height()))
         return refused();
     QImageReader::setAllocationLimit(mostMegabytes);
     const QImage image = reader.read();

@@ -10,7 +10,7 @@ namespace platform {
 struct Class;
 
 std::shared_ptr<Class> findClass(const char* name);
-std::string foldedName(const char* name);       // as names are compared
-bool classInUse(const Class& kind);             // while treeLock is held
+std::string foldedName(const char* name);  // as names are compared
+bool classInUse(const Class& kind);        // while treeLock is held
 
 }

@@ -11,13 +11,13 @@ namespace platform {
 
 // A line of a dialog template.
 struct TemplateLine {
-    std::string className;          // "dialog" on the first line
+    std::string className;  // "dialog" on the first line
     int id = 0;
     int x = 0, y = 0, width = 0, height = 0;
     std::string text;
     uint32_t style = 0;
     std::optional<uint32_t> exStyle;
-    int points = 0;                 // of the dialog's font; 0: the system font
+    int points = 0;  // of the dialog's font; 0: the system font
     std::string face;
 };
 

@@ -11,7 +11,7 @@
 
 namespace platform {
 
-constexpr int mostPixels = 32767;       // across and down
+constexpr int mostPixels = 32767;  // across and down
 
 // Memory that a header makes claims about. Nothing is read before has() allows it.
 class Bytes {
@@ -23,10 +23,7 @@ public:
 
     bool has(size_t count) const;
     // Only where has() allowed that many.
-    Bytes from(size_t offset) const
-    {
-        return size_ ? Bytes(start_ + offset, *size_ - offset) : Bytes(start_ + offset);
-    }
+    Bytes from(size_t offset) const { return size_ ? Bytes(start_ + offset, *size_ - offset) : Bytes(start_ + offset); }
     const uint8_t* data() const { return start_; }
     template<class T> T at(size_t offset) const
     {
@@ -46,11 +43,11 @@ struct Dib {
     bool topDown = false;
     int bits = 0;
     uint32_t compression = BI_RGB;
-    std::array<uint32_t, 3> masks = {};     // red, green, blue of 16 and 32 bits
-    std::vector<uint32_t> colours;          // 0xFFrrggbb, up to 8 bits
-    size_t table = 0;                       // where the colour table begins
-    size_t headerBytes = 0;                 // with masks and colour table
-    size_t packedBytes = 0;                 // of run-length encoded rows
+    std::array<uint32_t, 3> masks = {};  // red, green, blue of 16 and 32 bits
+    std::vector<uint32_t> colours;       // 0xFFrrggbb, up to 8 bits
+    size_t table = 0;                    // where the colour table begins
+    size_t headerBytes = 0;              // with masks and colour table
+    size_t packedBytes = 0;              // of run-length encoded rows
 
     // Nothing with the last error set when it is damaged or cut short.
     static std::optional<Dib> read(const Bytes& info);
@@ -117,7 +114,9 @@ private:
 class PlainUnits {
 public:
     explicit PlainUnits(Context& context)
-        : context_(context), mapping_(std::exchange(context.mapping, Mapping())), stretch_(std::exchange(context.stretch, COLORONCOLOR))
+        : context_(context),
+          mapping_(std::exchange(context.mapping, Mapping())),
+          stretch_(std::exchange(context.stretch, COLORONCOLOR))
     {
     }
     ~PlainUnits()

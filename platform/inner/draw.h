@@ -23,8 +23,8 @@ struct BrushShape {
 // the context's brush origin on.
 struct Ink {
     uint32_t colour = 0xFF000000;
-    int width = 0, height = 0;      // of the cells; 0: one colour
-    std::vector<uint32_t> cells;    // 0 where a hatch lets the ground through
+    int width = 0, height = 0;    // of the cells; 0: one colour
+    std::vector<uint32_t> cells;  // 0 where a hatch lets the ground through
     bool gaps = false;
 
     bool isSolid() const { return width == 0; }

@@ -9,8 +9,8 @@ namespace platform {
 // C: is "/", the others come from the layer's settings.
 struct Drive {
     char letter;
-    std::string folder;             // native, without a separator at its end: "" for "/"
-    uint32_t type;                  // as GetDriveType answers, 0: found out from the mount
+    std::string folder;  // native, without a separator at its end: "" for "/"
+    uint32_t type;       // as GetDriveType answers, 0: found out from the mount
 };
 
 const Drive* findDrive(char letter);

@@ -43,7 +43,7 @@ public:
     Editor& operator=(const Editor&) = delete;
 
     std::string text() const;
-    void setText(std::string_view text);        // nothing of before can be undone
+    void setText(std::string_view text);  // nothing of before can be undone
     // In place of what is selected.
     void insert(std::string_view text);
     Selection selection() const;
@@ -72,18 +72,18 @@ public:
 
     // Where each line on the screen begins, from the first on.
     std::vector<int> lineStarts() const;
-    QScrollBar* bar(bool down) const;           // null for one line
+    QScrollBar* bar(bool down) const;  // null for one line
     void showCaret();
 
 private:
     QWidget& widget() const;
-    QWidget& target() const;                    // that takes the mouse
+    QWidget& target() const;  // that takes the mouse
     int byteAt(int position) const;
     int positionAt(int byte) const;
 
-    std::unique_ptr<QStyle> style_;             // lives longer than the widget
+    std::unique_ptr<QStyle> style_;  // lives longer than the widget
     std::unique_ptr<QLineEdit> line_;
-    std::unique_ptr<QPlainTextEdit> page_;      // one of the two
+    std::unique_ptr<QPlainTextEdit> page_;  // one of the two
     bool changed_ = false;
 };
 

@@ -18,8 +18,8 @@ struct OpenedFile {
     const int descriptor;
     const uint32_t access;
     std::atomic<int64_t> position = 0;
-    std::string folder;                     // native, of a file that may be new
-    std::atomic<bool> hasNewName = false;   // the disk may not know it yet
+    std::string folder;                    // native, of a file that may be new
+    std::atomic<bool> hasNewName = false;  // the disk may not know it yet
 };
 
 // Null, with the last error set, for a handle that is no open file.
@@ -49,7 +49,7 @@ public:
     int descriptor() const { return descriptor_; }
     // Each answers false with the last error set.
     bool replaceOld();
-    bool takeFreeName();            // fails when there is an old one
+    bool takeFreeName();  // fails when there is an old one
     const std::string& path() const { return path_; }
 
 private:

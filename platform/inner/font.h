@@ -21,10 +21,10 @@ enum class Look { Smooth, Sharp };
 
 // What a face looks like at any size, in units of 2,048 to its height.
 struct Design {
-    std::string name;               // that GetTextFace answers
+    std::string name;  // that GetTextFace answers
     QString family;
     bool bold = false, italic = false, fixed = false;
-    uint8_t group = 0;              // FF_...
+    uint8_t group = 0;  // FF_...
     double ascent = 0, descent = 0, average = 0;
     std::array<uint32_t, 256> glyphs;
     std::array<double, 256> widths;

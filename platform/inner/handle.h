@@ -17,8 +17,32 @@
 namespace platform {
 
 enum class Kind : uint8_t {
-    None, Window, Block, Heap, Module, File, Search, Mutex, Process, Thread, Context, Pen, Brush,
-    Font, Bitmap, Region, Palette, Icon, Metafile, Menu, Accelerators, Key, Printer, Inet, Other, Resource
+    None,
+    Window,
+    Block,
+    Heap,
+    Module,
+    File,
+    Search,
+    Mutex,
+    Process,
+    Thread,
+    Context,
+    Pen,
+    Brush,
+    Font,
+    Bitmap,
+    Region,
+    Palette,
+    Icon,
+    Metafile,
+    Menu,
+    Accelerators,
+    Key,
+    Printer,
+    Inet,
+    Other,
+    Resource
 };
 
 // What CloseAny and KindOf need of a table without knowing its type.

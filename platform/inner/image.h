@@ -11,8 +11,8 @@ struct Section;
 
 struct Bitmap {
     std::shared_ptr<Surface> surface;
-    HDC selectedIn = 0;                 // at most one context at a time
-    std::shared_ptr<Section> section;   // rows that the program reads, or null
+    HDC selectedIn = 0;                // at most one context at a time
+    std::shared_ptr<Section> section;  // rows that the program reads, or null
 };
 
 // Handles that no table gives out: the palette of a context that has no other, and

@@ -7,15 +7,15 @@ namespace platform {
 
 constexpr uint8_t keyDown = 0x80, keyToggled = 1;
 
-uint32_t scanOf(uint32_t key);                  // 0x100 more for the extended ones
+uint32_t scanOf(uint32_t key);  // 0x100 more for the extended ones
 uint32_t keyOfScan(uint32_t scan);
-uint32_t keyWithoutSide(uint32_t key);          // left or right Shift: Shift
+uint32_t keyWithoutSide(uint32_t key);  // left or right Shift: Shift
 
 // As it is now, for every thread.
 bool keyIsDown(uint32_t key);
 void keyChanged(uint32_t key, bool down);
 void keyToggledIs(uint32_t key, bool on);
-void releaseAllKeys();                          // their release goes to another program
+void releaseAllKeys();  // their release goes to another program
 
 // As it was when the message in hand came.
 void takeKeyChange(Queue& queue, uint32_t key, bool down);

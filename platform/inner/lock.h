@@ -67,9 +67,9 @@ private:
 
     bool enter(uintptr_t thread);
 
-    std::atomic<uintptr_t> owner_ = 0;      // thread; 0: nobody has used the lock yet
+    std::atomic<uintptr_t> owner_ = 0;  // thread; 0: nobody has used the lock yet
     std::atomic<bool> ownerInside_ = false;
-    ShortLock shared_;                      // of all others, and of all once the owner lost it
+    ShortLock shared_;  // of all others, and of all once the owner lost it
 };
 
 }

@@ -10,7 +10,7 @@
 namespace platform {
 
 struct MenuItem {
-    uint32_t flags = 0;             // MF_..., without how it was found
+    uint32_t flags = 0;  // MF_..., without how it was found
     uint16_t number = 0;
     HMENU popup = 0;
     std::string text;

@@ -11,11 +11,11 @@ namespace platform {
 
 struct OpenMenu {
     HMENU menu = 0;
-    HWND window = 0;                // 0: the frame's menu line
+    HWND window = 0;  // 0: the frame's menu line
     MenuLayout layout;
-    POINT corner;                   // on the screen
+    POINT corner;  // on the screen
     int selected = -1;
-    int opened = -1;                // item that the next level belongs to
+    int opened = -1;  // item that the next level belongs to
 };
 
 class OpenMenus {
@@ -57,7 +57,7 @@ public:
     const HWND owner;
     const Kind kind;
     std::vector<OpenMenu> levels;
-    OpenMenus* const before;        // those that a procedure opened these from
+    OpenMenus* const before;  // those that a procedure opened these from
 
 private:
     void placeBar();

@@ -11,7 +11,7 @@ namespace platform {
 // Pixels gathered in any order, also more than once.
 class Pixels {
 public:
-    void add(int y, int left, int right)        // right lies outside
+    void add(int y, int left, int right)  // right lies outside
     {
         if (left < right)
             runs_.push_back({y, left, right});
@@ -35,7 +35,7 @@ struct Run {
 // an ellipse.
 struct Rounded {
     QRect box;
-    double across = 0, down = 0;                // radii
+    double across = 0, down = 0;  // radii
 
     Run row(int y) const;
     Rounded shrunk(int by) const { return {box.adjusted(by, by, -by, -by), across - by, down - by}; }
@@ -48,10 +48,12 @@ Run thinInside(Run above, Run own, Run below);
 template<class Visit> void walkLine(POINT a, POINT b, const QRect& limit, Visit visit)
 {
     const int64_t dx = int64_t(b.x) - a.x, dy = int64_t(b.y) - a.y;
-    const int64_t across = std::abs(dx), down = std::abs(dy), steps = std::max(across, down), aside = std::min(across, down);
+    const int64_t across = std::abs(dx), down = std::abs(dy), steps = std::max(across, down),
+                  aside = std::min(across, down);
     const bool flat = across >= down;
     // Only steps that can show.
-    const int64_t start = flat ? a.x : a.y, low = flat ? limit.left() : limit.top(), high = flat ? limit.right() : limit.bottom();
+    const int64_t start = flat ? a.x : a.y, low = flat ? limit.left() : limit.top(),
+                  high = flat ? limit.right() : limit.bottom();
     const bool forward = (flat ? dx : dy) >= 0;
     const int64_t first = std::max<int64_t>(0, forward ? low - start : start - high);
     const int64_t behind = std::min(steps, 1 + (forward ? high - start : start - low));

@@ -21,12 +21,13 @@ std::string joinCommandLine(int argc, char** argv);
 // Native path of a program that can be started; "" with the last error set.
 std::string findProgram(std::string_view name, std::string_view folder);
 struct StartedProgram {
-    uint32_t number = 0;            // 0: it failed, and the last error is set
+    uint32_t number = 0;  // 0: it failed, and the last error is set
     std::shared_ptr<Ending> ending;
     explicit operator bool() const { return number != 0; }
 };
 // Arguments without the program, native.
-StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments, std::string_view folder, uint32_t show);
+StartedProgram startProgram(const std::string& program, const std::vector<std::string>& arguments,
+                            std::string_view folder, uint32_t show);
 
 // The argument vector of the application that the user has for a file or URL;
 // empty when there is none. The first is the program.

@@ -12,7 +12,7 @@ namespace platform {
 struct Input {
     HWND top = 0;
     uint32_t message = 0;
-    uint32_t key = 0;               // virtual key, or the key word of a mouse message
+    uint32_t key = 0;  // virtual key, or the key word of a mouse message
     bool alt = false, again = false;
     std::string characters;
     POINT screen;

@@ -19,14 +19,8 @@ bool SetRegion(HRGN region, const Region& shape);
 
 #pragma GCC visibility pop
 
-inline QRect rectangleOf(const RECT& r)
-{
-    return QRect(r.left, r.top, r.right - r.left, r.bottom - r.top);
-}
+inline QRect rectangleOf(const RECT& r) { return QRect(r.left, r.top, r.right - r.left, r.bottom - r.top); }
 
-inline RECT rectOf(const QRect& r)
-{
-    return {r.left(), r.top(), r.left() + r.width(), r.top() + r.height()};
-}
+inline RECT rectOf(const QRect& r) { return {r.left(), r.top(), r.left() + r.width(), r.top() + r.height()}; }
 
 }

@@ -25,11 +25,11 @@ struct FontShape;
 // are taken with image.copy().
 struct Surface {
     int width = 0, height = 0;
-    bool mono = false;              // each pixel is black or white
-    std::vector<uint32_t> bits;     // 0xFFrrggbb
+    bool mono = false;           // each pixel is black or white
+    std::vector<uint32_t> bits;  // 0xFFrrggbb
     QImage image;
-    Region dirty;                   // drawn but not shown yet
-    QPainter* page = nullptr;       // the sheet that gets the same calls, or null
+    Region dirty;              // drawn but not shown yet
+    QPainter* page = nullptr;  // the sheet that gets the same calls, or null
 
     uint32_t* row(int y) { return bits.data() + size_t(y) * size_t(width); }
     QRect rect() const { return {0, 0, width, height}; }
@@ -66,18 +66,18 @@ struct Mapping {
 // What SaveDC keeps.
 struct ContextState {
     std::shared_ptr<Surface> surface;
-    std::shared_ptr<Bitmap> picture;    // of a memory context
+    std::shared_ptr<Bitmap> picture;  // of a memory context
     HBITMAP bitmap = 0;
-    Region visible;                 // the most that the clip can be, on the surface
-    Region clip;                    // visible and chosen, on the surface
-    std::optional<Region> chosen;   // from the context's corner on
-    POINT brushOrigin;              // on the surface
-    POINT position;                 // where the next line begins, logical
+    Region visible;                // the most that the clip can be, on the surface
+    Region clip;                   // visible and chosen, on the surface
+    std::optional<Region> chosen;  // from the context's corner on
+    POINT brushOrigin;             // on the surface
+    POINT position;                // where the next line begins, logical
     Mapping mapping;
     COLORREF text = 0, back = 0xFFFFFF;
     int backMode = 2, rop2 = 13, stretch = 1, align = 0;
-    int extra = 0;                  // between all characters
-    int blankExtra = 0, blanks = 0; // spread over the next blanks
+    int extra = 0;                   // between all characters
+    int blankExtra = 0, blanks = 0;  // spread over the next blanks
     Selected<PenShape> pen;
     Selected<BrushShape> brush;
     Selected<FontShape> font;
@@ -93,7 +93,7 @@ struct Context : ContextState {
     enum class Kind { Device, Memory, Screen, Information };
 
     Kind kind = Kind::Device;
-    POINT origin;                   // the context's corner on the surface
+    POINT origin;  // the context's corner on the surface
     Measures measures;
     std::vector<ContextState> saved;
 
@@ -101,7 +101,7 @@ struct Context : ContextState {
     POINT device(POINT logical) const;
     int deviceWidth(int logical) const;
     int deviceHeight(int logical) const;
-    QRect deviceRect(RECT logical) const;   // left to right and top to bottom
+    QRect deviceRect(RECT logical) const;  // left to right and top to bottom
 
     RECT logicalRect(const QRect& onSurface) const;
 

@@ -2,8 +2,8 @@
 // windows the user works with. Shared by the files of the window area.
 #pragma once
 
-#include "platform/input.h"
 #include "platform/inner/queue.h"
+#include "platform/input.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -42,8 +42,8 @@ struct Caret {
     HWND window = 0;
     int width = 0, height = 0;
     POINT place;
-    int hidden = 1;                 // seen at 0
-    uint32_t since = 0;             // it blinks from there
+    int hidden = 1;      // seen at 0
+    uint32_t since = 0;  // it blinks from there
 };
 
 // Which messages a caller wants.
@@ -65,7 +65,7 @@ struct Queue {
     const uint32_t thread;
     const bool ui;
 
-    std::mutex lock;                // for the next six
+    std::mutex lock;  // for the next six
     std::condition_variable changed;
     std::deque<std::shared_ptr<Request>> sent;
     std::deque<MSG> posted;
@@ -78,22 +78,22 @@ struct Queue {
     std::atomic<bool> anySent = false, anyPosted = false, sleepsInQt = false;
 
     // Used by the thread itself only:
-    uint32_t looked = 0;            // arrivals at the last look
-    uint32_t lookedAt = 0;          // its time
+    uint32_t looked = 0;    // arrivals at the last look
+    uint32_t lookedAt = 0;  // its time
     int emptyPeeks = 0;
-    int depth = 0;                  // procedures that run
+    int depth = 0;  // procedures that run
     std::vector<Timer> timers;
-    std::vector<std::unique_ptr<Window>> destroyed;     // freed when no procedure runs
-    uint32_t paintsDue = 0;         // windows with something to paint
+    std::vector<std::unique_ptr<Window>> destroyed;  // freed when no procedure runs
+    uint32_t paintsDue = 0;                          // windows with something to paint
     HWND active = 0, focus = 0, capture = 0;
     Caret caret;
-    uint32_t menuKey = 0;           // Alt or F10, pressed alone so far
-    uint8_t keys[256] = {};         // at the message in hand: 0x80 down, 1 toggled
+    uint32_t menuKey = 0;    // Alt or F10, pressed alone so far
+    uint8_t keys[256] = {};  // at the message in hand: 0x80 down, 1 toggled
     uint32_t messageTime = 0;
 
-    uint32_t lookAgainAt = 0;       // 0: only when something arrives
+    uint32_t lookAgainAt = 0;  // 0: only when something arrives
 
-    void arrived();                 // wakes the thread
+    void arrived();  // wakes the thread
     void lookAgainIn(uint32_t limit);
 };
 
@@ -119,9 +119,9 @@ LRESULT callProcedure(Queue& queue, WNDPROC procedure, HWND window, uint32_t mes
 void startUiQueue();
 bool isUiThread();
 void wakeQt();
-void noteNative(Queue& queue);      // takes in what the desktop reports
+void noteNative(Queue& queue);  // takes in what the desktop reports
 void waitInQt(Queue& queue, uint32_t after, uint32_t limit);
-void noteOnly();                    // the same, but no procedure runs
+void noteOnly();  // the same, but no procedure runs
 bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 POINT lastPointer();
 bool pressWaitsFor(HWND top);

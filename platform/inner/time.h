@@ -8,7 +8,7 @@
 namespace platform {
 
 constexpr uint64_t stepsPerSecond = 10'000'000;
-constexpr int64_t secondsTo1970 = 11'644'473'600;       // from 1601
+constexpr int64_t secondsTo1970 = 11'644'473'600;  // from 1601
 
 constexpr FILETIME fileTimeOf(const timespec& time)
 {

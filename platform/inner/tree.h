@@ -18,10 +18,10 @@
 namespace platform {
 
 struct Class {
-    std::string name;               // as registered
+    std::string name;  // as registered
     WNDCLASS description;
     ATOM atom = 0;
-    std::set<HMODULE> modules;      // that registered it
+    std::set<HMODULE> modules;  // that registered it
 };
 
 struct ScrollState {
@@ -36,44 +36,44 @@ struct Window {
     WNDPROC procedure = nullptr;
     std::shared_ptr<Queue> queue;
 
-    Window* parent = nullptr;       // null for a top-level window
+    Window* parent = nullptr;  // null for a top-level window
     HWND owner = 0;
     std::vector<Window*> children;  // the first lies on top
 
     uint32_t style = 0, exStyle = 0;
-    uint32_t number = 0;            // of a child; menu of a top-level window
+    uint32_t number = 0;  // of a child; menu of a top-level window
     HMODULE module = 0;
     intptr_t userData = 0;
     std::vector<intptr_t> extra;
     std::string text;
     std::map<std::string, intptr_t> properties;
-    HICON icons[2] = {};            // small, large
+    HICON icons[2] = {};  // small, large
 
     // A top-level window that is shown. Its surface begins inside the desktop's
     // frame; without one it is the whole window.
     std::shared_ptr<Native> native;
     std::shared_ptr<Surface> surface;
-    bool framed = false;            // by the desktop
-    bool lit = false;               // its caption is that of the active window
-    bool leftToDefault = false;     // its procedure left the last WM_NCCALCSIZE to the layer
-    POINT shift;                    // how far the desktop's frame is off the constants
+    bool framed = false;         // by the desktop
+    bool lit = false;            // its caption is that of the active window
+    bool leftToDefault = false;  // its procedure left the last WM_NCCALCSIZE to the layer
+    POINT shift;                 // how far the desktop's frame is off the constants
 
     // Still to be painted, from the window's corner on.
     Region update;
     bool eraseDue = false, frameDue = false;
-    Region seen;                    // kept until any window changes
+    Region seen;  // kept until any window changes
     uint64_t seenAt = 0;
-    ScrollState bars[3];            // across, down, the window itself as a bar
+    ScrollState bars[3];  // across, down, the window itself as a bar
 
-    bool published = false;         // other processes can find it
+    bool published = false;  // other processes can find it
     bool dying = false;
-    bool sized = false;             // has been told its first size and place
+    bool sized = false;  // has been told its first size and place
 
     // In the parent's client area, or on the screen.
     RECT rect, client;
-    RECT restored;                  // place when neither minimised nor maximised
-    bool wasMaximised = false;      // before it was minimised
-    bool goneWithOwner = false;     // hidden because its owner is minimised
+    RECT restored;               // place when neither minimised nor maximised
+    bool wasMaximised = false;   // before it was minimised
+    bool goneWithOwner = false;  // hidden because its owner is minimised
 
     bool alive() const { return id != 0; }
     bool has(uint32_t bits) const { return (style & bits) == bits; }
@@ -138,33 +138,33 @@ void defaultPosChanged(Window& w, const WINDOWPOS& told);
 
 // frame.cpp: borders, caption and bars of the styles.
 void defaultClientArea(const Window& w, RECT& rect);
-RECT barPlace(const Window& w);                 // menu line, from the window's corner on
+RECT barPlace(const Window& w);  // menu line, from the window's corner on
 void paintDefaultFrame(Window& w);
 int hitFrame(const Window& w, POINT screen);
 // Runs the queue with the mouse captured and shows what comes for the window
 // until the button is up. False when the user or somebody else broke it off.
 bool followMouse(Window& w, const std::function<void(const MSG& message)>& seen);
 void pressFrame(Window& w, int part, POINT screen);
-void frameCommand(Window& w, uint32_t command, POINT screen);   // moving, sizing and scrolling by the mouse
+void frameCommand(Window& w, uint32_t command, POINT screen);  // moving, sizing and scrolling by the mouse
 
 // focus.cpp
-bool activateWindow(HWND window, int how);      // WA_ACTIVE, WA_CLICKACTIVE
+bool activateWindow(HWND window, int how);  // WA_ACTIVE, WA_CLICKACTIVE
 void leaveActive(Window& w);
 void leaveFocus(Window& w);
-HWND enabledOwned(HWND window);                 // takes the place of a disabled one; 0: none
+HWND enabledOwned(HWND window);  // takes the place of a disabled one; 0: none
 
 // native.cpp, queue.cpp: the desktop's side.
 SIZE screenSize();
 RECT workArea();
-RECT frameInsets(const Window& w);              // what the desktop's frame takes on each side
-RECT shownPlace(const Window& top);             // of its surface, on the screen
-void presentTop(Window& w, bool activates);     // after any change of place or visibility
-bool desktopFrames();                           // if not, the layer does it all
-RECT maximiseTop(Window& w);                    // the desktop tells the place
-void stateChanged(Window& w);                   // minimised or restored by the program
+RECT frameInsets(const Window& w);           // what the desktop's frame takes on each side
+RECT shownPlace(const Window& top);          // of its surface, on the screen
+void presentTop(Window& w, bool activates);  // after any change of place or visibility
+bool desktopFrames();                        // if not, the layer does it all
+RECT maximiseTop(Window& w);                 // the desktop tells the place
+void stateChanged(Window& w);                // minimised or restored by the program
 void raiseTop(Window& w);
 void titleChanged(Window& w);
-void settleState(HWND window);                  // after a command that the desktop caused
+void settleState(HWND window);  // after a command that the desktop caused
 void tellDesktop(Window& active);
 void captureChanged(Queue& queue);
 
@@ -172,11 +172,11 @@ void captureChanged(Queue& queue);
 enum class Children { None, Unclipped, All };
 POINT windowOnSurface(const Window& w);
 POINT clientOnSurface(const Window& w);
-Region wholeVisible(Window& w);                 // where it shows, on the surface
-Region drawable(Window& w, bool client);        // the same without clipped children
-void layoutChanged();                           // visible regions are out of date
+Region wholeVisible(Window& w);           // where it shows, on the surface
+Region drawable(Window& w, bool client);  // the same without clipped children
+void layoutChanged();                     // visible regions are out of date
 void addUpdate(Window& w, const Region& onSurface, bool erase, Children children);
-void frameOutdated(Window& w);                  // borders and bars must be painted
+void frameOutdated(Window& w);  // borders and bars must be painted
 void forgetUpdate(Window& w);
 void paintFrame(Window& w);
 HDC makeContext(Window& w, bool client, const Region* within);

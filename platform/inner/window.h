@@ -9,8 +9,8 @@ namespace platform {
 
 struct Layout {
     HWND top = 0;
-    RECT window, client;            // on the screen
-    Region visible;                 // on the surface
+    RECT window, client;  // on the screen
+    Region visible;       // on the surface
 };
 
 #pragma GCC visibility push(default)

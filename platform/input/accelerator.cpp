@@ -42,7 +42,8 @@ bool fits(const Accelerator& a, const MSG& message)
     if (!(a.flags & FVIRTKEY))
         return (message.message == WM_CHAR || message.message == WM_SYSCHAR) && alt == bool(a.flags & FALT);
     return (message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN) && alt == bool(a.flags & FALT)
-        && (GetKeyState(VK_SHIFT) < 0) == bool(a.flags & FSHIFT) && (GetKeyState(VK_CONTROL) < 0) == bool(a.flags & FCONTROL);
+        && (GetKeyState(VK_SHIFT) < 0) == bool(a.flags & FSHIFT)
+        && (GetKeyState(VK_CONTROL) < 0) == bool(a.flags & FCONTROL);
 }
 
 }

@@ -45,10 +45,7 @@ bool takesFocus(const Window& w)
     return true;
 }
 
-bool contains(const Window& w, HWND window)
-{
-    return window && (w.id == window || IsChild(w.id, window));
-}
+bool contains(const Window& w, HWND window) { return window && (w.id == window || IsChild(w.id, window)); }
 
 // The one that takes its place: its owner, else the next below it.
 HWND heirOf(const Window& w)
@@ -161,10 +158,7 @@ HWND SetFocus(HWND window)
     return before;
 }
 
-HWND GetFocus()
-{
-    return queueHere ? queueHere->focus : 0;
-}
+HWND GetFocus() { return queueHere ? queueHere->focus : 0; }
 
 HWND SetActiveWindow(HWND window)
 {
@@ -178,10 +172,7 @@ HWND SetActiveWindow(HWND window)
     return activateWindow(window, WA_ACTIVE) ? before : 0;
 }
 
-HWND GetActiveWindow()
-{
-    return queueHere ? queueHere->active : 0;
-}
+HWND GetActiveWindow() { return queueHere ? queueHere->active : 0; }
 
 HWND SetCapture(HWND window)
 {
@@ -201,9 +192,6 @@ bool ReleaseCapture()
     return true;
 }
 
-HWND GetCapture()
-{
-    return queueHere ? queueHere->capture : 0;
-}
+HWND GetCapture() { return queueHere ? queueHere->capture : 0; }
 
 }

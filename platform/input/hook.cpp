@@ -83,10 +83,7 @@ bool callKeyboardHook(Queue& queue, int code, WPARAM key, LPARAM details)
     return hook && callHook(*hook, code, key, details) != 0;
 }
 
-bool isPlaying()
-{
-    return systemModalBoxes == 0 && findHook(WH_JOURNALPLAYBACK, 0, 0);
-}
+bool isPlaying() { return systemModalBoxes == 0 && findHook(WH_JOURNALPLAYBACK, 0, 0); }
 
 std::optional<Input> nextPlayed(Queue& queue)
 {

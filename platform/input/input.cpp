@@ -18,16 +18,16 @@ namespace {
 
 constexpr uint32_t doubleClickTime = 500;
 constexpr int doubleClickWay = 4;
-constexpr uint32_t mouseToOutside = WM_MOUSEFIRST - WM_NCMOUSEMOVE;     // WM_MOUSEMOVE to WM_NCMOUSEMOVE ...
+constexpr uint32_t mouseToOutside = WM_MOUSEFIRST - WM_NCMOUSEMOVE;  // WM_MOUSEMOVE to WM_NCMOUSEMOVE ...
 
 struct Raw {
-    uint64_t serial;                // 0: played back
+    uint64_t serial;  // 0: played back
     Input input;
 };
 
 std::deque<Raw> waiting;
 uint64_t serials = 0;
-POINT pointer;                      // of the newest input
+POINT pointer;  // of the newest input
 
 // Characters of key messages that were taken and not translated yet.
 struct TakenKey {
@@ -87,7 +87,8 @@ Window* topUnder(POINT screen)
 {
     std::lock_guard hold(treeLock);
     for (Window* w : topWindows())
-        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE) && contains(shownPlace(*w), screen))
+        if (w->queue.get() == queueHere && w->has(WS_VISIBLE) && !w->has(WS_MINIMIZE)
+            && contains(shownPlace(*w), screen))
             return w;
     return nullptr;
 }
@@ -189,7 +190,7 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     if (!remove)
         return Outcome::Taken;
 
-    removeRaw(raw.serial);          // a nested retrieval must not find it
+    removeRaw(raw.serial);  // a nested retrieval must not find it
     if (const int button = buttonOf(in.message))
         takeKeyChange(queue, uint32_t(button), isPress(in.message));
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
@@ -330,10 +331,7 @@ bool pressWaitsFor(HWND top)
                        [&](const Raw& r) { return r.input.top == top && isPress(r.input.message); });
 }
 
-POINT lastPointer()
-{
-    return pointer;
-}
+POINT lastPointer() { return pointer; }
 
 HWND WindowFromPoint(POINT screen)
 {
@@ -357,7 +355,7 @@ bool TranslateMessage(const MSG* message)
     });
     if (queue.ui && taken != takenKeys.end()) {
         characters = taken->characters;
-        takenKeys.erase(taken);     // a second translation gives nothing more
+        takenKeys.erase(taken);  // a second translation gives nothing more
     }
     const uint32_t number = message->message == WM_KEYDOWN ? WM_CHAR : WM_SYSCHAR;
     for (const char c : characters)
@@ -369,10 +367,13 @@ void TestMouse(uint32_t message, int x, int y)
 {
     const uint32_t before = keyWord();
     const int button = buttonOf(message);
-    const uint32_t bit = button == VK_LBUTTON ? MK_LBUTTON : button == VK_RBUTTON ? MK_RBUTTON
-        : button                                                                  ? MK_MBUTTON
-                                                                                  : 0;
-    PostInput({.message = message, .key = isPress(message) ? before | bit : before & ~bit, .characters = {},
+    const uint32_t bit = button == VK_LBUTTON ? MK_LBUTTON
+        : button == VK_RBUTTON                ? MK_RBUTTON
+        : button                              ? MK_MBUTTON
+                                              : 0;
+    PostInput({.message = message,
+               .key = isPress(message) ? before | bit : before & ~bit,
+               .characters = {},
                .screen = {x, y}});
 }
 
@@ -381,8 +382,11 @@ void TestKey(int key, bool down)
     uint8_t keys[256];
     for (uint32_t k = 0; k < 256; k++)
         keys[k] = keyIsDown(k) ? keyDown : 0;
-    PostInput({.message = down ? WM_KEYDOWN : WM_KEYUP, .key = uint32_t(key), .alt = keyIsDown(VK_MENU) || keyWithoutSide(uint32_t(key)) == VK_MENU,
-               .again = down && keyIsDown(uint32_t(key)), .characters = down ? charactersOf(keys, uint32_t(key)) : "",
+    PostInput({.message = down ? WM_KEYDOWN : WM_KEYUP,
+               .key = uint32_t(key),
+               .alt = keyIsDown(VK_MENU) || keyWithoutSide(uint32_t(key)) == VK_MENU,
+               .again = down && keyIsDown(uint32_t(key)),
+               .characters = down ? charactersOf(keys, uint32_t(key)) : "",
                .screen = {}});
 }
 

@@ -16,13 +16,15 @@ struct NamedKey {
 };
 
 constexpr NamedKey namedKeys[] = {
-    {Qt::Key_Escape, VK_ESCAPE}, {Qt::Key_Tab, VK_TAB}, {Qt::Key_Backtab, VK_TAB}, {Qt::Key_Backspace, VK_BACK},
-    {Qt::Key_Return, VK_RETURN}, {Qt::Key_Enter, VK_RETURN}, {Qt::Key_Insert, VK_INSERT}, {Qt::Key_Delete, VK_DELETE},
-    {Qt::Key_Pause, VK_PAUSE}, {Qt::Key_Print, VK_SNAPSHOT}, {Qt::Key_Clear, VK_CLEAR}, {Qt::Key_Home, VK_HOME},
-    {Qt::Key_End, VK_END}, {Qt::Key_Left, VK_LEFT}, {Qt::Key_Up, VK_UP}, {Qt::Key_Right, VK_RIGHT},
-    {Qt::Key_Down, VK_DOWN}, {Qt::Key_PageUp, VK_PRIOR}, {Qt::Key_PageDown, VK_NEXT}, {Qt::Key_CapsLock, VK_CAPITAL},
-    {Qt::Key_NumLock, VK_NUMLOCK}, {Qt::Key_ScrollLock, VK_SCROLL}, {Qt::Key_Menu, VK_APPS}, {Qt::Key_Help, VK_HELP},
-    {Qt::Key_AltGr, VK_RMENU}, {Qt::Key_Space, VK_SPACE}, {Qt::Key_Cancel, VK_CANCEL},
+    {Qt::Key_Escape, VK_ESCAPE},     {Qt::Key_Tab, VK_TAB},          {Qt::Key_Backtab, VK_TAB},
+    {Qt::Key_Backspace, VK_BACK},    {Qt::Key_Return, VK_RETURN},    {Qt::Key_Enter, VK_RETURN},
+    {Qt::Key_Insert, VK_INSERT},     {Qt::Key_Delete, VK_DELETE},    {Qt::Key_Pause, VK_PAUSE},
+    {Qt::Key_Print, VK_SNAPSHOT},    {Qt::Key_Clear, VK_CLEAR},      {Qt::Key_Home, VK_HOME},
+    {Qt::Key_End, VK_END},           {Qt::Key_Left, VK_LEFT},        {Qt::Key_Up, VK_UP},
+    {Qt::Key_Right, VK_RIGHT},       {Qt::Key_Down, VK_DOWN},        {Qt::Key_PageUp, VK_PRIOR},
+    {Qt::Key_PageDown, VK_NEXT},     {Qt::Key_CapsLock, VK_CAPITAL}, {Qt::Key_NumLock, VK_NUMLOCK},
+    {Qt::Key_ScrollLock, VK_SCROLL}, {Qt::Key_Menu, VK_APPS},        {Qt::Key_Help, VK_HELP},
+    {Qt::Key_AltGr, VK_RMENU},       {Qt::Key_Space, VK_SPACE},      {Qt::Key_Cancel, VK_CANCEL},
 };
 
 // X11 numbers a key 8 higher than the keyboard does.
@@ -33,9 +35,12 @@ uint32_t virtualKeyOf(const QKeyEvent& event)
     const int key = event.key();
     const uint32_t scan = desktopFrames() ? event.nativeScanCode() : 0;
     switch (key) {
-    case Qt::Key_Shift: return scan == rightShift ? VK_RSHIFT : VK_LSHIFT;
-    case Qt::Key_Control: return scan == rightControl ? VK_RCONTROL : VK_LCONTROL;
-    case Qt::Key_Alt: return scan == rightAlt ? VK_RMENU : VK_LMENU;
+    case Qt::Key_Shift:
+        return scan == rightShift ? VK_RSHIFT : VK_LSHIFT;
+    case Qt::Key_Control:
+        return scan == rightControl ? VK_RCONTROL : VK_LCONTROL;
+    case Qt::Key_Alt:
+        return scan == rightAlt ? VK_RMENU : VK_LMENU;
     }
     if (key >= Qt::Key_A && key <= Qt::Key_Z)
         return uint32_t(key);
@@ -48,12 +53,17 @@ uint32_t virtualKeyOf(const QKeyEvent& event)
         if (key >= Qt::Key_0 && key <= Qt::Key_9)
             return uint32_t(key - Qt::Key_0 + VK_NUMPAD0);
         switch (key) {
-        case Qt::Key_Asterisk: return VK_MULTIPLY;
-        case Qt::Key_Plus: return VK_ADD;
-        case Qt::Key_Minus: return VK_SUBTRACT;
+        case Qt::Key_Asterisk:
+            return VK_MULTIPLY;
+        case Qt::Key_Plus:
+            return VK_ADD;
+        case Qt::Key_Minus:
+            return VK_SUBTRACT;
         case Qt::Key_Period:
-        case Qt::Key_Comma: return VK_DECIMAL;
-        case Qt::Key_Slash: return VK_DIVIDE;
+        case Qt::Key_Comma:
+            return VK_DECIMAL;
+        case Qt::Key_Slash:
+            return VK_DIVIDE;
         }
     }
     // The key code of a shifted digit or mark is the character: the place on the
@@ -70,7 +80,7 @@ void postKey(HWND top, const QKeyEvent& event)
 {
     const bool down = event.type() == QEvent::KeyPress;
     if (!down && event.isAutoRepeat())
-        return;                     // a held key sends pairs
+        return;  // a held key sends pairs
     const uint32_t key = virtualKeyOf(event);
     const std::string characters = down ? Bytes(event.text().toStdU16String()) : "";
     if (desktopFrames()) {
@@ -85,9 +95,13 @@ void postKey(HWND top, const QKeyEvent& event)
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
         return;
     }
-    PostInput({.top = top, .message = down ? WM_KEYDOWN : WM_KEYUP, .key = key,
-               .alt = event.modifiers() & Qt::AltModifier || key == VK_LMENU, .again = event.isAutoRepeat(),
-               .characters = characters, .screen = {}});
+    PostInput({.top = top,
+               .message = down ? WM_KEYDOWN : WM_KEYUP,
+               .key = key,
+               .alt = event.modifiers() & Qt::AltModifier || key == VK_LMENU,
+               .again = event.isAutoRepeat(),
+               .characters = characters,
+               .screen = {}});
 }
 
 }

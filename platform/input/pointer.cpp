@@ -21,11 +21,11 @@ struct Shape {
 };
 
 constexpr Shape shapes[] = {
-    {IDC_ARROW, Qt::ArrowCursor}, {IDC_IBEAM, Qt::IBeamCursor}, {IDC_WAIT, Qt::WaitCursor},
-    {IDC_CROSS, Qt::CrossCursor}, {IDC_UPARROW, Qt::UpArrowCursor}, {IDC_SIZENWSE, Qt::SizeFDiagCursor},
-    {IDC_SIZENESW, Qt::SizeBDiagCursor}, {IDC_SIZEWE, Qt::SizeHorCursor}, {IDC_SIZENS, Qt::SizeVerCursor},
-    {IDC_SIZEALL, Qt::SizeAllCursor}, {IDC_NO, Qt::ForbiddenCursor}, {IDC_HAND, Qt::PointingHandCursor},
-    {IDC_APPSTARTING, Qt::BusyCursor}, {IDC_HELP, Qt::WhatsThisCursor},
+    {IDC_ARROW, Qt::ArrowCursor},        {IDC_IBEAM, Qt::IBeamCursor},     {IDC_WAIT, Qt::WaitCursor},
+    {IDC_CROSS, Qt::CrossCursor},        {IDC_UPARROW, Qt::UpArrowCursor}, {IDC_SIZENWSE, Qt::SizeFDiagCursor},
+    {IDC_SIZENESW, Qt::SizeBDiagCursor}, {IDC_SIZEWE, Qt::SizeHorCursor},  {IDC_SIZENS, Qt::SizeVerCursor},
+    {IDC_SIZEALL, Qt::SizeAllCursor},    {IDC_NO, Qt::ForbiddenCursor},    {IDC_HAND, Qt::PointingHandCursor},
+    {IDC_APPSTARTING, Qt::BusyCursor},   {IDC_HELP, Qt::WhatsThisCursor},
 };
 
 const Shape* findShape(HCURSOR cursor)
@@ -171,7 +171,7 @@ bool SetCaretPos(int x, int y)
         return false;
     if (caret.place != POINT{x, y}) {
         caret.place = {x, y};
-        caret.since = milliseconds();   // seen while it moves
+        caret.since = milliseconds();  // seen while it moves
     }
     return true;
 }
@@ -195,10 +195,7 @@ bool HideCaret(HWND window)
     return true;
 }
 
-bool DestroyCaret()
-{
-    return std::exchange(queueOfThread().caret, {}).window != 0;
-}
+bool DestroyCaret() { return std::exchange(queueOfThread().caret, {}).window != 0; }
 
 bool ShowDragPicture(HBITMAP picture, HRGN shape, POINT screen)
 {
@@ -221,10 +218,7 @@ bool MoveDragPicture(POINT screen)
     return true;
 }
 
-bool HideDragPicture()
-{
-    return std::exchange(dragPicture, nullptr) != nullptr;
-}
+bool HideDragPicture() { return std::exchange(dragPicture, nullptr) != nullptr; }
 
 bool MessageBeep(uint32_t)
 {

@@ -16,7 +16,7 @@ namespace platform {
 namespace {
 
 struct Block {
-    void* address;              // null: the index is free
+    void* address;  // null: the index is free
     uint32_t locks;
     uint16_t nextFree;
     uint8_t generation;
@@ -24,9 +24,9 @@ struct Block {
 
 struct Blocks {
     OwnedLock lock;
-    std::array<Block, 65536> items;         // the first is never used: 0 is no mark
-    uint32_t fresh;                         // indexes up to here have been used
-    uint16_t firstFree, lastFree;           // the one freed longest ago is used first
+    std::array<Block, 65536> items;  // the first is never used: 0 is no mark
+    uint32_t fresh;                  // indexes up to here have been used
+    uint16_t firstFree, lastFree;    // the one freed longest ago is used first
 };
 constinit Blocks blocks{};
 
@@ -74,10 +74,7 @@ public:
     bool close(uint32_t handle) override { return GlobalFree(handle) == 0; }
 } blockTable;
 
-uint32_t heapFlags(uint32_t flags)
-{
-    return flags & GMEM_ZEROINIT ? HEAP_ZERO_MEMORY : 0;
-}
+uint32_t heapFlags(uint32_t flags) { return flags & GMEM_ZEROINIT ? HEAP_ZERO_MEMORY : 0; }
 
 }
 

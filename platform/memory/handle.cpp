@@ -16,10 +16,7 @@ AnyTable*& tableOf(Kind kind)
 
 }
 
-AnyTable::AnyTable(Kind kind)
-{
-    tableOf(kind) = this;
-}
+AnyTable::AnyTable(Kind kind) { tableOf(kind) = this; }
 
 Kind KindOf(uint32_t handle)
 {

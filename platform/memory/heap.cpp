@@ -13,10 +13,10 @@
 // - Free blocks are poisoned for the address sanitizer, and so is what describes
 //   the chunks; only functions marked UNCHECKED touch them.
 
+#include "common/poison.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/lock.h"
 #include "platform/inner/memory.h"
-#include "common/poison.h"
 #include "platform/test.h"
 
 #include <array>
@@ -29,16 +29,16 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t unitBytes = 16;              // every block begins at a multiple of it
-constexpr uint32_t largestInPage = 32 * 1024;   // of heaps that may have more than one slot
-constexpr uint32_t exactBins = 32;              // chunks of fewer units have a bin for each size
+constexpr uint32_t unitBytes = 16;             // every block begins at a multiple of it
+constexpr uint32_t largestInPage = 32 * 1024;  // of heaps that may have more than one slot
+constexpr uint32_t exactBins = 32;             // chunks of fewer units have a bin for each size
 constexpr uint32_t binCount = 64;
-constexpr uint32_t mostKept = 512;              // small blocks that wait for the next one of their size
+constexpr uint32_t mostKept = 512;  // small blocks that wait for the next one of their size
 
 struct Chunk {
-    uint16_t units = 0;         // with these 8 bytes
-    uint16_t unitsBefore = 0;   // of the chunk in front of it; 0: it is the first
-    uint8_t slack = 0;          // bytes behind those that were asked for
+    uint16_t units = 0;        // with these 8 bytes
+    uint16_t unitsBefore = 0;  // of the chunk in front of it; 0: it is the first
+    uint8_t slack = 0;         // bytes behind those that were asked for
     bool used = false;
     uint16_t mark = 0;
 };
@@ -50,7 +50,7 @@ struct Links {
 };
 
 struct Page {
-    std::array<uint64_t, slotBytes / unitBytes / 64> used;      // a bit for each place where a block begins
+    std::array<uint64_t, slotBytes / unitBytes / 64> used;  // a bit for each place where a block begins
 };
 
 // Lies in the heap's first slot, whose number is part of the handle.
@@ -58,23 +58,23 @@ struct Heap {
     Page page;
     OwnedLock lock;
     HANDLE handle;
-    size_t limit;               // bytes in slots; 0: none
+    size_t limit;  // bytes in slots; 0: none
     size_t bytes;
     uint64_t filledBins;
     std::array<Addr32, binCount> bins;
-    std::array<Addr32, exactBins> kept;     // by units, the last one first
+    std::array<Addr32, exactBins> kept;  // by units, the last one first
     uint32_t keptCount;
-    uint16_t empty;             // a slot without blocks that is kept for the next ones
-    uint16_t firstSlot;         // of those behind the heap's own
+    uint16_t empty;      // a slot without blocks that is kept for the next ones
+    uint16_t firstSlot;  // of those behind the heap's own
 };
 
 // What is known of each slot that a heap owns.
 struct Owner {
     std::atomic<HANDLE> heap;
-    uint16_t next, previous;    // slots of the same heap
-    uint16_t mark;              // of a large block
-    uint8_t generation;         // of the heap's handle
-    bool large;                 // the slot begins a single block
+    uint16_t next, previous;  // slots of the same heap
+    uint16_t mark;            // of a large block
+    uint8_t generation;       // of the heap's handle
+    bool large;               // the slot begins a single block
 };
 constinit std::array<Owner, 65536> owners{};
 
@@ -82,45 +82,27 @@ constexpr uint32_t firstChunk(size_t header)
 {
     return uint32_t((header + unitBytes - 1) / unitBytes * unitBytes + unitBytes - sizeof(Chunk));
 }
-constexpr uint32_t lastChunk = slotBytes - sizeof(Chunk);       // ends the row; never free
+constexpr uint32_t lastChunk = slotBytes - sizeof(Chunk);  // ends the row; never free
 
 uint32_t binOf(uint32_t units)
 {
     if (units < exactBins)
         return units;
-    const uint32_t power = std::bit_width(units) - 1;           // 5 to 12
+    const uint32_t power = std::bit_width(units) - 1;  // 5 to 12
     return exactBins + (power - 5) * 4 + (units >> (power - 2) & 3);
 }
 
-uint32_t unitsFor(size_t bytes)
-{
-    return uint32_t((bytes + sizeof(Chunk) + unitBytes - 1) / unitBytes);
-}
+uint32_t unitsFor(size_t bytes) { return uint32_t((bytes + sizeof(Chunk) + unitBytes - 1) / unitBytes); }
 
-Addr32 addressOf(const Chunk* chunk)
-{
-    return AddrOf(chunk + 1);
-}
+Addr32 addressOf(const Chunk* chunk) { return AddrOf(chunk + 1); }
 
-Chunk* chunkAt(Addr32 block)
-{
-    return static_cast<Chunk*>(PtrOf(block)) - 1;
-}
+Chunk* chunkAt(Addr32 block) { return static_cast<Chunk*>(PtrOf(block)) - 1; }
 
-Links* linksAt(Addr32 block)
-{
-    return static_cast<Links*>(PtrOf(block));
-}
+Links* linksAt(Addr32 block) { return static_cast<Links*>(PtrOf(block)); }
 
-UNCHECKED Chunk* behind(Chunk* chunk)
-{
-    return chunk + chunk->units * (unitBytes / sizeof(Chunk));
-}
+UNCHECKED Chunk* behind(Chunk* chunk) { return chunk + chunk->units * (unitBytes / sizeof(Chunk)); }
 
-Page* pageOf(Addr32 block)
-{
-    return reinterpret_cast<Page*>(regionBase + (block & 0xFFFF0000));
-}
+Page* pageOf(Addr32 block) { return reinterpret_cast<Page*>(regionBase + (block & 0xFFFF0000)); }
 
 UNCHECKED void insert(Heap& heap, Chunk* chunk)
 {
@@ -204,10 +186,7 @@ UNCHECKED void layOut(Heap& heap, uint16_t slot, uint32_t first)
     poison(start + first, slotBytes - first);
 }
 
-bool mayTake(const Heap& heap, size_t bytes)
-{
-    return heap.limit == 0 || heap.bytes + bytes <= heap.limit;
-}
+bool mayTake(const Heap& heap, size_t bytes) { return heap.limit == 0 || heap.bytes + bytes <= heap.limit; }
 
 UNCHECKED bool addPage(Heap& heap)
 {
@@ -237,7 +216,7 @@ UNCHECKED Chunk* findFree(const Heap& heap, uint32_t units)
     if (units >= exactBins)
         if (Chunk* const chunk = searchBin(heap, bin, units, 8))
             return chunk;
-    const uint32_t sure = bin + (units >= exactBins);           // from here on all are large enough
+    const uint32_t sure = bin + (units >= exactBins);  // from here on all are large enough
     if (const uint64_t filled = heap.filledBins >> sure << sure)
         return chunkAt(heap.bins[std::countr_zero(filled)]);
     return units >= exactBins ? searchBin(heap, bin, units, -1) : nullptr;
@@ -483,10 +462,7 @@ public:
 
 constinit std::atomic<int> allocationsToFailure = 0;
 
-void TestFailAllocation(int n)
-{
-    allocationsToFailure = n;
-}
+void TestFailAllocation(int n) { allocationsToFailure = n; }
 
 UNCHECKED HANDLE HeapCreate(uint32_t, size_t, size_t maximum)
 {
@@ -629,10 +605,7 @@ UNCHECKED uint16_t markOfBlock(const void* block)
     return owner.large ? owner.mark : chunkAt(AddrOf(block))->mark;
 }
 
-bool isLargeBlock(uint16_t slot)
-{
-    return owners[slot].heap && owners[slot].large;
-}
+bool isLargeBlock(uint16_t slot) { return owners[slot].heap && owners[slot].large; }
 
 UNCHECKED std::optional<size_t> roomInHeap(Addr32 address)
 {

@@ -7,8 +7,8 @@
 //   block's last slot, so that a damaged 16-bit offset hits nothing foreign.
 // - Slots that nobody holds read as zeros and take no memory.
 
-#include "platform/inner/memory.h"
 #include "common/poison.h"
+#include "platform/inner/memory.h"
 
 #include <array>
 #include <atomic>
@@ -29,7 +29,8 @@ constexpr uint32_t slotCount = regionBytes / slotBytes;
 std::byte* mapRegion()
 {
     // Twice the room, so that a 4 GiB boundary lies in it; the rest is given back.
-    void* room = mmap(nullptr, 2 * regionBytes + guardBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* room =
+        mmap(nullptr, 2 * regionBytes + guardBytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (room == MAP_FAILED) {
         std::fputs("There is no room for 4 GB of addresses.\n", stderr);
         std::abort();
@@ -48,14 +49,14 @@ std::byte* mapRegion()
 // Changed under the lock, read without it: the machine checks addresses all the
 // time, and the answer counts only for blocks that somebody holds.
 struct Slot {
-    std::atomic<uint32_t> bytes = 0;    // asked for; 0 unless a run begins here
-    std::atomic<uint32_t> first = 0;    // slot where the run begins that this one belongs to; 0: free
+    std::atomic<uint32_t> bytes = 0;  // asked for; 0 unless a run begins here
+    std::atomic<uint32_t> first = 0;  // slot where the run begins that this one belongs to; 0: free
 };
 
 struct Slots {
     std::mutex lock;
     std::array<Slot, slotCount> slots;
-    uint32_t next = 1;      // where the search begins: behind the run given out last
+    uint32_t next = 1;  // where the search begins: behind the run given out last
 };
 
 Slots& all()
@@ -64,15 +65,9 @@ Slots& all()
     return slots;
 }
 
-uint32_t slotsFor(size_t bytes)
-{
-    return uint32_t((bytes + slotBytes - 1) / slotBytes);
-}
+uint32_t slotsFor(size_t bytes) { return uint32_t((bytes + slotBytes - 1) / slotBytes); }
 
-bool isRun(const Slots& s, uint32_t slot)
-{
-    return slot != 0 && s.slots[slot].bytes != 0;
-}
+bool isRun(const Slots& s, uint32_t slot) { return slot != 0 && s.slots[slot].bytes != 0; }
 
 bool isFree(const Slots& s, uint32_t from, uint32_t count)
 {
@@ -143,7 +138,8 @@ size_t roomAt(Addr32 address)
     if (first == 0)
         return 0;
     const uint32_t bytes = s.slots[first].bytes.load(std::memory_order_relaxed);
-    const size_t end = size_t{first} * slotBytes + (isLargeBlock(uint16_t(first)) ? bytes : size_t{slotsFor(bytes)} * slotBytes);
+    const size_t end =
+        size_t{first} * slotBytes + (isLargeBlock(uint16_t(first)) ? bytes : size_t{slotsFor(bytes)} * slotBytes);
     return address < end ? end - address : 0;
 }
 
@@ -151,10 +147,7 @@ size_t roomAt(Addr32 address)
 
 std::byte* const regionBase = mapRegion();
 
-uint16_t SlotAlloc(size_t bytes)
-{
-    return allocationFails() ? 0 : takeSlots(bytes);
-}
+uint16_t SlotAlloc(size_t bytes) { return allocationFails() ? 0 : takeSlots(bytes); }
 
 uint16_t SlotResize(uint16_t slot, size_t bytes)
 {
@@ -230,10 +223,7 @@ size_t freeSlotBytes()
     return count * slotBytes;
 }
 
-void* SlotAddress(uint16_t slot)
-{
-    return PtrOf(Addr32(slot) << 16);
-}
+void* SlotAddress(uint16_t slot) { return PtrOf(Addr32(slot) << 16); }
 
 bool InRegion(Addr32 address, size_t bytes)
 {

@@ -12,14 +12,8 @@ TestAnswers answering;
 
 }
 
-TestAnswers TestAnswer(TestAnswers function)
-{
-    return std::exchange(answering, std::move(function));
-}
+TestAnswers TestAnswer(TestAnswers function) { return std::exchange(answering, std::move(function)); }
 
-std::optional<int> answerOfTest(const TestQuestion& question)
-{
-    return answering ? answering(question) : std::nullopt;
-}
+std::optional<int> answerOfTest(const TestQuestion& question) { return answering ? answering(question) : std::nullopt; }
 
 }

@@ -24,14 +24,15 @@ constexpr int textId = 20;
 constexpr int margin = 12, iconSide = 32;
 constexpr SIZE buttonSize = {75, 23};
 constexpr int buttonGap = 6;
-constexpr int titleRoom = 60;       // for the close button, and desktops with larger letters there
+constexpr int titleRoom = 60;  // for the close button, and desktops with larger letters there
 
 struct Button {
     int id;
     const char* text;
 };
 
-constexpr Button ok{IDOK, "OK"}, cancel{IDCANCEL, "Cancel"}, retry{IDRETRY, "&Retry"}, yes{IDYES, "&Yes"}, no{IDNO, "&No"};
+constexpr Button ok{IDOK, "OK"}, cancel{IDCANCEL, "Cancel"}, retry{IDRETRY, "&Retry"}, yes{IDYES, "&Yes"},
+    no{IDNO, "&No"};
 
 const std::vector<Button>* buttonsOf(uint32_t flags)
 {
@@ -90,10 +91,7 @@ struct Box {
     const std::vector<Button>& buttons;
     AllDisabled& others;
 
-    bool has(int id) const
-    {
-        return std::ranges::find(buttons, id, &Button::id) != buttons.end();
-    }
+    bool has(int id) const { return std::ranges::find(buttons, id, &Button::id) != buttons.end(); }
     uint32_t icon() const { return flags & 0xF0; }
 };
 
@@ -158,11 +156,13 @@ void layOut(HWND dialog, const Box& box)
 
     const int left = box.icon() ? margin + iconSide + margin : margin;
     const int row = int(box.buttons.size()) * (buttonSize.cx + buttonGap) - buttonGap;
-    const int width = std::max({left + text.right + margin, row + 2 * margin, std::min(title, (work.right - work.left) / 2)});
+    const int width =
+        std::max({left + text.right + margin, row + 2 * margin, std::min(title, (work.right - work.left) / 2)});
     const int high = std::max(text.bottom, box.icon() ? iconSide : 0);
     const int height = margin + high + margin + buttonSize.cy + margin;
     // A short text stands at the middle of the icon.
-    SetWindowPos(label, 0, left, margin + (high - text.bottom) / 2, text.right, text.bottom, SWP_NOZORDER | SWP_NOACTIVATE);
+    SetWindowPos(label, 0, left, margin + (high - text.bottom) / 2, text.right, text.bottom,
+                 SWP_NOZORDER | SWP_NOACTIVATE);
     int x = (width - row) / 2;
     for (const Button& button : box.buttons) {
         SetWindowPos(GetDlgItem(dialog, button.id), 0, x, height - margin - buttonSize.cy, buttonSize.cx, buttonSize.cy,
@@ -172,7 +172,8 @@ void layOut(HWND dialog, const Box& box)
     RECT whole, client;
     GetWindowRect(dialog, &whole);
     GetClientRect(dialog, &client);
-    const int across = width + whole.right - whole.left - client.right, down = height + whole.bottom - whole.top - client.bottom;
+    const int across = width + whole.right - whole.left - client.right,
+              down = height + whole.bottom - whole.top - client.bottom;
     SetWindowPos(dialog, 0, std::max(work.left, std::min((whole.left + whole.right - across) / 2, work.right - across)),
                  std::max(work.top, std::min((whole.top + whole.bottom - down) / 2, work.bottom - down)), across, down,
                  SWP_NOZORDER | SWP_NOACTIVATE);
@@ -232,10 +233,12 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     });
     AllDisabled others(flags);
     const Box box{text, title, flags, buttons, others};
-    const uint32_t style = WS_POPUP | WS_CAPTION | DS_MODALFRAME | DS_SETFONT | (box.has(IDCANCEL) || buttons.size() == 1 ? WS_SYSMENU : 0);
-    std::string lines = Format("dialog 0 0 100 50 \"\" style=0x%x exstyle=0x%x font=8,\"MS Shell Dlg\"\n"
-                               "static %d 0 0 10 10 \"\" style=0x80\n",
-                               style, flags & MB_SYSTEMMODAL ? WS_EX_DLGMODALFRAME | WS_EX_TOPMOST : WS_EX_DLGMODALFRAME, textId);
+    const uint32_t style = WS_POPUP | WS_CAPTION | DS_MODALFRAME | DS_SETFONT
+        | (box.has(IDCANCEL) || buttons.size() == 1 ? WS_SYSMENU : 0);
+    std::string lines =
+        Format("dialog 0 0 100 50 \"\" style=0x%x exstyle=0x%x font=8,\"MS Shell Dlg\"\n"
+               "static %d 0 0 10 10 \"\" style=0x80\n",
+               style, flags & MB_SYSTEMMODAL ? WS_EX_DLGMODALFRAME | WS_EX_TOPMOST : WS_EX_DLGMODALFRAME, textId);
     for (const Button& button : buttons)
         lines += Format("button %d 0 0 50 14 \"%s\" style=0x%x\n", button.id, button.text,
                         WS_TABSTOP | (button.id == usualOf(flags, buttons) ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON));
@@ -256,12 +259,13 @@ int MessageBox(HWND owner, const char* text, const char* title, uint32_t flags)
     title = title ? title : "Error";
     int answer = 0;
     CallOnUiThread([&] {
-        if (const std::optional<int> given = answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, *buttons)}))
+        if (const std::optional<int> given =
+                answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, *buttons)}))
             answer = *given;
         else if (isUiThread())
             answer = ask(owner, text, title, flags, *buttons);
         else
-            std::fprintf(stderr, "%s: %s\n", title, text);      // a program without a user interface
+            std::fprintf(stderr, "%s: %s\n", title, text);  // a program without a user interface
     });
     return answer;
 }

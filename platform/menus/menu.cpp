@@ -210,10 +210,7 @@ uint32_t setState(HMENU menu, uint32_t item, uint32_t flags, uint32_t which)
 
 }
 
-std::shared_ptr<Menu> menuOf(HMENU menu)
-{
-    return menus().get(menu);
-}
+std::shared_ptr<Menu> menuOf(HMENU menu) { return menus().get(menu); }
 
 Found findByLetter(const Menu& menu, char letter, int from)
 {
@@ -239,15 +236,9 @@ Found findByLetter(const Menu& menu, char letter, int from)
     return {};
 }
 
-HMENU CreateMenu()
-{
-    return menus().add(std::make_shared<Menu>());
-}
+HMENU CreateMenu() { return menus().add(std::make_shared<Menu>()); }
 
-HMENU CreatePopupMenu()
-{
-    return CreateMenu();
-}
+HMENU CreatePopupMenu() { return CreateMenu(); }
 
 HMENU LoadMenuIndirect(const void* data, size_t size)
 {
@@ -268,10 +259,7 @@ bool DestroyMenu(HMENU menu)
     return true;
 }
 
-bool IsMenu(HMENU menu)
-{
-    return menuOf(menu) != nullptr;
-}
+bool IsMenu(HMENU menu) { return menuOf(menu) != nullptr; }
 
 bool AppendMenu(HMENU menu, uint32_t flags, uintptr_t number, const char* text)
 {
@@ -333,10 +321,7 @@ bool DeleteMenu(HMENU menu, uint32_t item, uint32_t flags)
     return true;
 }
 
-uint32_t CheckMenuItem(HMENU menu, uint32_t item, uint32_t flags)
-{
-    return setState(menu, item, flags, MF_CHECKED);
-}
+uint32_t CheckMenuItem(HMENU menu, uint32_t item, uint32_t flags) { return setState(menu, item, flags, MF_CHECKED); }
 
 int EnableMenuItem(HMENU menu, uint32_t item, uint32_t flags)
 {

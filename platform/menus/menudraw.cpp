@@ -11,7 +11,7 @@ namespace platform {
 namespace {
 
 constexpr int barLine = 20, barMargin = 7;
-constexpr int edge = 3;             // around a pop-up
+constexpr int edge = 3;  // around a pop-up
 constexpr int checkRoom = 19, arrowRoom = 17, keyGap = 14, columnGap = 5;
 constexpr int rowMargin = 3, separatorHeight = 9;
 
@@ -85,7 +85,8 @@ void drawRow(HDC dc, const MenuItem& item, RECT r, bool selected)
         drawRightArrow(dc, r.right - 10, middle - 4, colour);
     drawText(dc, {r.left + checkRoom, r.top, r.right, r.bottom}, item.label(), 0, enabled, selected);
     if (item.keyWidth)
-        drawText(dc, {r.right - arrowRoom - item.keyColumn, r.top, r.right, r.bottom}, item.keyText(), DT_NOPREFIX, enabled, selected);
+        drawText(dc, {r.right - arrowRoom - item.keyColumn, r.top, r.right, r.bottom}, item.keyText(), DT_NOPREFIX,
+                 enabled, selected);
 }
 
 }
@@ -160,8 +161,9 @@ void drawBarItems(HDC dc, const Menu& menu, RECT place, int selected)
 void drawPopup(HDC dc, const Menu& menu, const MenuLayout& layout, int selected)
 {
     const HFONT before = SelectObject(dc, menuFont());
-    const RECT inner = drawEdge(dc, drawEdge(dc, {0, 0, layout.size.cx, layout.size.cy}, COLOR_3DLIGHT, COLOR_3DDKSHADOW),
-                                COLOR_BTNHIGHLIGHT, COLOR_BTNSHADOW);
+    const RECT inner =
+        drawEdge(dc, drawEdge(dc, {0, 0, layout.size.cx, layout.size.cy}, COLOR_3DLIGHT, COLOR_3DDKSHADOW),
+                 COLOR_BTNHIGHLIGHT, COLOR_BTNSHADOW);
     fill(dc, inner, COLOR_MENU);
     for (size_t i = 0; i < std::min(menu.items.size(), layout.items.size()); i++) {
         const RECT& r = layout.items[i];

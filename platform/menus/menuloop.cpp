@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t openDelay = 250;                 // the pointer may cut a corner on its way into a pop-up
+constexpr uint32_t openDelay = 250;  // the pointer may cut a corner on its way into a pop-up
 constexpr int stillNear = 4;
 
 // What the owner does with a letter that no item has.
@@ -38,7 +38,10 @@ public:
     void run();
 
 private:
-    bool isOurs(const MSG& m) const { return m.hwnd == owner && m.message >= WM_MOUSEFIRST && m.message <= WM_MOUSELAST; }
+    bool isOurs(const MSG& m) const
+    {
+        return m.hwnd == owner && m.message >= WM_MOUSEFIRST && m.message <= WM_MOUSELAST;
+    }
     void work(size_t level, int position);
     void workByKey(size_t level, int position);
 
@@ -54,9 +57,9 @@ private:
 
     const uint32_t flags_;
     const HWND activeBefore_;
-    std::optional<POINT> start_;    // where the pointer was first seen
+    std::optional<POINT> start_;  // where the pointer was first seen
     POINT last_;
-    bool pressed_ = false;          // since the menu came up
+    bool pressed_ = false;  // since the menu came up
     bool held_ = false;
     bool closesOnRelease_ = false;
     bool done_ = false;
@@ -177,7 +180,7 @@ void MenuLoop::release(POINT at)
     if (closesOnRelease_ && level == 0)
         done_ = true;
     else if (!pressed_ && isNear)
-        pressed_ = true;            // of the press that brought the menu up
+        pressed_ = true;  // of the press that brought the menu up
     else if (level < 0)
         done_ = true;
     else if (!isBar(size_t(level)))
@@ -196,7 +199,9 @@ void MenuLoop::key(const MSG& m)
         if (!again)
             done_ = true;
         break;
-    case VK_ESCAPE: back(); break;
+    case VK_ESCAPE:
+        back();
+        break;
     case VK_UP:
     case VK_DOWN:
         if (onlyBar())
@@ -209,9 +214,15 @@ void MenuLoop::key(const MSG& m)
         levels[level].selected = -1;
         step(m.wParam == VK_HOME ? 1 : -1);
         break;
-    case VK_LEFT: goAcross(-1); break;
-    case VK_RIGHT: goAcross(1); break;
-    case VK_RETURN: workByKey(level, selected); break;
+    case VK_LEFT:
+        goAcross(-1);
+        break;
+    case VK_RIGHT:
+        goAcross(1);
+        break;
+    case VK_RETURN:
+        workByKey(level, selected);
+        break;
     default:
         // A key that is still held from opening the menu must not choose in it.
         if (!again)
@@ -255,7 +266,9 @@ int MenuLoop::besideIn(size_t level, int by) const
     if (selected < 0 || size_t(selected) >= items.size())
         return -1;
     const RECT from = items[size_t(selected)];
-    const auto distance = [&](size_t i) { return std::abs(items[i].left - from.left) * 10000 + std::abs(items[i].top - from.top); };
+    const auto distance = [&](size_t i) {
+        return std::abs(items[i].left - from.left) * 10000 + std::abs(items[i].top - from.top);
+    };
     int best = -1;
     for (size_t i = 0; i < items.size(); i++) {
         const bool isBeside = by > 0 ? items[i].left >= from.right : items[i].right <= from.left;
@@ -285,8 +298,11 @@ void MenuLoop::letter(char letter)
         const LRESULT answer = offerLetter(owner, levels[level].menu, letter,
                                            (isBar(level) ? 0 : MF_POPUP) | (kind == Kind::System ? MF_SYSMENU : 0));
         switch (HIWORD(uintptr_t(answer))) {
-        case MNC_IGNORE: return;
-        case MNC_CLOSE: done_ = true; return;
+        case MNC_IGNORE:
+            return;
+        case MNC_CLOSE:
+            done_ = true;
+            return;
         }
         found = {LOWORD(uintptr_t(answer)), HIWORD(uintptr_t(answer)) == MNC_EXECUTE};
         if (!item(level, found.position))
@@ -395,7 +411,8 @@ bool TrackPopupMenu(HMENU menu, uint32_t flags, int x, int y, int, HWND owner, c
         SetLastError(IsMenu(menu) ? ERROR_INVALID_WINDOW_HANDLE : ERROR_INVALID_HANDLE);
         return false;
     }
-    if (const std::optional<int> answer = answerOfTest({.kind = TestQuestion::Kind::Menu, .title = {}, .text = {}, .menu = menu})) {
+    if (const std::optional<int> answer =
+            answerOfTest({.kind = TestQuestion::Kind::Menu, .title = {}, .text = {}, .menu = menu})) {
         if (*answer)
             PostMessage(owner, WM_COMMAND, uint16_t(*answer), 0);
         return true;

@@ -11,9 +11,9 @@ namespace platform {
 
 namespace {
 
-constexpr const char* className = "#32768";         // scripts look for it
-constexpr int overlap = 3;                          // of a pop-up and the one it belongs to
-constexpr uint32_t closed = 0xFFFF;                 // flags of the last WM_MENUSELECT
+constexpr const char* className = "#32768";  // scripts look for it
+constexpr int overlap = 3;                   // of a pop-up and the one it belongs to
+constexpr uint32_t closed = 0xFFFF;          // flags of the last WM_MENUSELECT
 
 OpenMenus* running = nullptr;
 
@@ -47,8 +47,10 @@ LRESULT popupProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lPar
         EndPaint(window, &paint);
         return 0;
     }
-    case WM_ERASEBKGND: return 1;
-    case WM_MOUSEACTIVATE: return MA_NOACTIVATE;
+    case WM_ERASEBKGND:
+        return 1;
+    case WM_MOUSEACTIVATE:
+        return MA_NOACTIVATE;
     }
     return DefWindowProc(window, message, wParam, lParam);
 }
@@ -173,7 +175,7 @@ void OpenMenus::open(size_t level, int position)
         return;
     OpenMenu next{.menu = opener->popup, .layout = {}, .corner = {}};
     SendMessage(owner, WM_INITMENUPOPUP, next.menu, MAKELONG(uintptr_t(position), kind == Kind::System));
-    placeBar();                     // the procedure may have changed it
+    placeBar();  // the procedure may have changed it
     const std::shared_ptr<Menu> menu = menuOf(next.menu);
     if (!menu || menu->items.empty() || GetCapture() != owner || size_t(position) >= levels[level].layout.items.size())
         return;
@@ -198,8 +200,8 @@ void OpenMenus::show(OpenMenu next, POINT corner)
     const SIZE size = next.layout.size;
     next.corner = {std::max(screen.left, std::min(corner.x, screen.right - size.cx)),
                    std::max(screen.top, std::min(corner.y, screen.bottom - size.cy))};
-    next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x, next.corner.y, size.cx, size.cy,
-                                 topOf(owner), 0, 0, nullptr);
+    next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x,
+                                 next.corner.y, size.cx, size.cy, topOf(owner), 0, 0, nullptr);
     levels.push_back(std::move(next));
     const HWND window = levels.back().window;
     ShowWindow(window, SW_SHOWNOACTIVATE);
@@ -223,12 +225,16 @@ bool OpenMenus::openAt(POINT corner, uint32_t flags, const RECT* keptFree)
     if (flags & (TPM_CENTERALIGN | TPM_RIGHTALIGN))
         corner.x -= flags & TPM_RIGHTALIGN ? size.cx : size.cx / 2;
     if (keptFree) {
-        const POINT places[] = {corner, {corner.x, keptFree->bottom}, {corner.x, keptFree->top - size.cy}, {keptFree->right, corner.y},
+        const POINT places[] = {corner,
+                                {corner.x, keptFree->bottom},
+                                {corner.x, keptFree->top - size.cy},
+                                {keptFree->right, corner.y},
                                 {keptFree->left - size.cx, corner.y}};
         for (const POINT& place : places) {
             const RECT covered = {place.x, place.y, place.x + size.cx, place.y + size.cy};
             RECT common;
-            if (!IntersectRect(&common, &covered, keptFree) && IntersectRect(&common, &covered, &screen) && common == covered) {
+            if (!IntersectRect(&common, &covered, keptFree) && IntersectRect(&common, &covered, &screen)
+                && common == covered) {
                 corner = place;
                 break;
             }
@@ -252,7 +258,8 @@ int OpenMenus::levelAt(POINT at) const
 {
     for (size_t i = levels.size(); i-- > 0;) {
         const OpenMenu& level = levels[i];
-        const RECT place = {level.corner.x, level.corner.y, level.corner.x + level.layout.size.cx, level.corner.y + level.layout.size.cy};
+        const RECT place = {level.corner.x, level.corner.y, level.corner.x + level.layout.size.cx,
+                            level.corner.y + level.layout.size.cy};
         if (PtInRect(&place, at) && (!isBar(i) || itemAt(i, at) >= 0))
             return int(i);
     }

@@ -27,11 +27,12 @@ std::vector<Copy>& copies()
 }
 
 constexpr struct {
-    uint32_t command;               // 0: a line between the others
+    uint32_t command;  // 0: a line between the others
     const char* text;
 } standard[] = {
-    {SC_RESTORE, "&Restore"}, {SC_MOVE, "&Move"}, {SC_SIZE, "&Size"}, {SC_MINIMIZE, "Mi&nimize"}, {SC_MAXIMIZE, "Ma&ximize"},
-    {0, ""}, {SC_CLOSE, "&Close\tAlt+F4"},
+    {SC_RESTORE, "&Restore"},     {SC_MOVE, "&Move"},         {SC_SIZE, "&Size"},
+    {SC_MINIMIZE, "Mi&nimize"},   {SC_MAXIMIZE, "Ma&ximize"}, {0, ""},
+    {SC_CLOSE, "&Close\tAlt+F4"},
 };
 
 HMENU makeCopy(HWND window)
@@ -66,7 +67,9 @@ HMENU systemMenuOf(HWND window)
     const HMENU menu = GetSystemMenu(window, false);
     const auto style = uint32_t(GetWindowLong(window, GWL_STYLE));
     const bool least = style & WS_MINIMIZE, most = style & WS_MAXIMIZE;
-    const auto enable = [&](uint32_t command, bool enabled) { EnableMenuItem(menu, command, enabled ? MF_ENABLED : MF_GRAYED); };
+    const auto enable = [&](uint32_t command, bool enabled) {
+        EnableMenuItem(menu, command, enabled ? MF_ENABLED : MF_GRAYED);
+    };
     enable(SC_RESTORE, least || most);
     enable(SC_MOVE, !most);
     enable(SC_SIZE, style & WS_THICKFRAME && !least && !most);

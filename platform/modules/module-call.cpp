@@ -13,16 +13,26 @@ namespace {
 ffi_type* typeOf(char letter)
 {
     switch (letter) {
-    case 'i': return &ffi_type_sint32;
-    case 'u': return &ffi_type_uint32;
-    case 's': return &ffi_type_sint16;
-    case 'w': return &ffi_type_uint16;
-    case 'c': return &ffi_type_sint8;
-    case 'b': return &ffi_type_uint8;
-    case 'p': return &ffi_type_pointer;
-    case 'f': return &ffi_type_float;
-    case 'd': return &ffi_type_double;
-    default: return nullptr;
+    case 'i':
+        return &ffi_type_sint32;
+    case 'u':
+        return &ffi_type_uint32;
+    case 's':
+        return &ffi_type_sint16;
+    case 'w':
+        return &ffi_type_uint16;
+    case 'c':
+        return &ffi_type_sint8;
+    case 'b':
+        return &ffi_type_uint8;
+    case 'p':
+        return &ffi_type_pointer;
+    case 'f':
+        return &ffi_type_float;
+    case 'd':
+        return &ffi_type_double;
+    default:
+        return nullptr;
     }
 }
 
@@ -31,7 +41,7 @@ union Place {
     float real32;
     double real;
     void* pointer;
-    ffi_arg wide;           // small results come widened to a whole register
+    ffi_arg wide;  // small results come widened to a whole register
 };
 
 }
@@ -49,12 +59,18 @@ std::optional<NativeValue> CallNative(void* function, const char* signature, std
         if (!types.back())
             return std::nullopt;
         switch (letters[i + 1]) {
-        case 'p':                       // pointers and pointer-wide numbers
-            places[i].pointer = arguments[i].pointer ? arguments[i].pointer : reinterpret_cast<void*>(arguments[i].integer);
+        case 'p':  // pointers and pointer-wide numbers
+            places[i].pointer =
+                arguments[i].pointer ? arguments[i].pointer : reinterpret_cast<void*>(arguments[i].integer);
             break;
-        case 'f': places[i].real32 = float(arguments[i].real); break;
-        case 'd': places[i].real = arguments[i].real; break;
-        default: places[i].word = uint32_t(arguments[i].integer);
+        case 'f':
+            places[i].real32 = float(arguments[i].real);
+            break;
+        case 'd':
+            places[i].real = arguments[i].real;
+            break;
+        default:
+            places[i].word = uint32_t(arguments[i].integer);
         }
         pointers.push_back(&places[i]);
     }
@@ -67,16 +83,21 @@ std::optional<NativeValue> CallNative(void* function, const char* signature, std
     Place result{};
     ffi_call(&call, FFI_FN(function), &result, pointers.data());
     switch (resultLetter) {
-    case 'v': return NativeValue();
+    case 'v':
+        return NativeValue();
     case 'p': {
         NativeValue both(result.pointer);
         both.integer = reinterpret_cast<intptr_t>(result.pointer);
         return both;
     }
-    case 'f': return NativeValue(double(result.real32));
-    case 'd': return NativeValue(result.real);
-    case 'u': return NativeValue(int64_t(result.word));
-    default: return NativeValue(int64_t(int32_t(result.word)));
+    case 'f':
+        return NativeValue(double(result.real32));
+    case 'd':
+        return NativeValue(result.real);
+    case 'u':
+        return NativeValue(int64_t(result.word));
+    default:
+        return NativeValue(int64_t(int32_t(result.word)));
     }
 }
 

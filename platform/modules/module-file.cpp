@@ -23,7 +23,8 @@ constexpr char versionSection[] = ".vlversion";
 
 template<class T> bool readAt(std::ifstream& in, uint64_t place, T* data, size_t count)
 {
-    return in.seekg(std::streamoff(place)) && in.read(reinterpret_cast<char*>(data), std::streamsize(count * sizeof(T)));
+    return in.seekg(std::streamoff(place))
+        && in.read(reinterpret_cast<char*>(data), std::streamsize(count * sizeof(T)));
 }
 
 // "" when the file has none.
@@ -42,7 +43,7 @@ std::string versionTexts(const std::string& file)
         char name[sizeof versionSection] = {};
         constexpr uint64_t mostBytes = 65536;
         if (!readAt(in, sections[head.e_shstrndx].sh_offset + section.sh_name, name, sizeof name)) {
-            in.clear();                     // a short name at the end of the file
+            in.clear();  // a short name at the end of the file
             continue;
         }
         if (std::memcmp(name, versionSection, sizeof name) != 0 || section.sh_size > mostBytes)
@@ -153,7 +154,8 @@ bool VerQueryValue(const void* block, const char* what, void** value, uint32_t* 
         return found(&head->language, 4);
 
     char prefix[64];
-    const int prefixLength = std::snprintf(prefix, sizeof prefix, "\\StringFileInfo\\%04x%04x\\", head->language, head->codePage);
+    const int prefixLength =
+        std::snprintf(prefix, sizeof prefix, "\\StringFileInfo\\%04x%04x\\", head->language, head->codePage);
     if (strncasecmp(what, prefix, prefixLength) == 0)
         if (const std::string_view text = textOf(texts, what + prefixLength); text.data())
             return found(text.data(), text.size() + 1);

@@ -24,10 +24,10 @@ namespace platform {
 namespace {
 
 struct Module {
-    const ModuleInfo* info;                 // null: a library from outside, or a program without a description
-    void* library;                          // of the loader; null: linked with the program, never freed
-    std::string path;                       // drive path
-    std::vector<HRSRC> resources;           // numbers given out so far, in the order of the description
+    const ModuleInfo* info;        // null: a library from outside, or a program without a description
+    void* library;                 // of the loader; null: linked with the program, never freed
+    std::string path;              // drive path
+    std::vector<HRSRC> resources;  // numbers given out so far, in the order of the description
     int uses = 1;
 };
 
@@ -38,7 +38,7 @@ struct FoundResource {
 
 // Never destroyed: libraries leave their places after this one's objects died.
 struct Modules {
-    std::recursive_mutex lock;              // an entry function may load further modules
+    std::recursive_mutex lock;  // an entry function may load further modules
     std::vector<const ModuleInfo*> registered;
     std::vector<HMODULE> loaded;
     Table<Module, Kind::Module> table;
@@ -69,15 +69,9 @@ std::string pathOf(const ModuleInfo& info)
     return file.substr(0, file.rfind('\\') + 1) + info.fileName;
 }
 
-bool hasFolder(std::string_view name)
-{
-    return name.find_first_of("\\/:") != name.npos;
-}
+bool hasFolder(std::string_view name) { return name.find_first_of("\\/:") != name.npos; }
 
-std::string bareName(std::string_view path)
-{
-    return std::string(path.substr(path.find_last_of("\\/:") + 1));
-}
+std::string bareName(std::string_view path) { return std::string(path.substr(path.find_last_of("\\/:") + 1)); }
 
 HMODULE findLoaded(const auto& wanted)
 {
@@ -148,7 +142,8 @@ HRSRC findResource(HMODULE handle, int type, const auto& wanted)
     const std::shared_ptr<Module> module = moduleOrProgram(handle);
     if (!module)
         return 0;
-    const std::span<const ResourceItem> items = module->info ? module->info->resources : std::span<const ResourceItem>();
+    const std::span<const ResourceItem> items =
+        module->info ? module->info->resources : std::span<const ResourceItem>();
     for (size_t i = 0; i < items.size(); i++) {
         if (items[i].type != type || !wanted(items[i]))
             continue;
@@ -360,15 +355,11 @@ HRSRC FindResource(HMODULE module, int id, int type)
 
 HRSRC FindResource(HMODULE module, const char* name, int type)
 {
-    return findResource(module, type, [&](const ResourceItem& item) {
-        return name && item.name && strcasecmp(item.name, name) == 0;
-    });
+    return findResource(
+        module, type, [&](const ResourceItem& item) { return name && item.name && strcasecmp(item.name, name) == 0; });
 }
 
-HGLOBAL LoadResource(HMODULE, HRSRC resource)
-{
-    return modules().resources.alive(resource) ? resource : 0;
-}
+HGLOBAL LoadResource(HMODULE, HRSRC resource) { return modules().resources.alive(resource) ? resource : 0; }
 
 const void* LockResource(HGLOBAL resource)
 {

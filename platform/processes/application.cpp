@@ -90,7 +90,7 @@ std::vector<std::string> argumentsOf(const std::string& line, const std::string&
         if (part == "%f" || part == "%F" || part == "%u" || part == "%U") {
             arguments.push_back(target);
             placed = true;
-        } else if (!part.starts_with('%')) { // icons and captions
+        } else if (!part.starts_with('%')) {  // icons and captions
             arguments.push_back(part);
         }
     }

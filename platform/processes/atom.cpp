@@ -19,8 +19,7 @@ ATOM integerAtom(std::string_view text)
 {
     uint32_t number = 0;
     const char* const end = text.data() + text.size();
-    if (!text.starts_with('#') || std::from_chars(text.data() + 1, end, number).ptr != end
-        || number >= firstAtom)
+    if (!text.starts_with('#') || std::from_chars(text.data() + 1, end, number).ptr != end || number >= firstAtom)
         return 0;
     return ATOM(number);
 }
@@ -65,8 +64,7 @@ ATOM GlobalAddAtom(std::string_view text)
             sharedStore().run("UPDATE atoms SET uses = uses + 1 WHERE number = ?", {atom.number});
         } else {
             atom.number = freeNumber();
-            sharedStore().run("INSERT INTO atoms VALUES (?, ?, ?, 1)",
-                              {atom.number, folded, std::string(text)});
+            sharedStore().run("INSERT INTO atoms VALUES (?, ?, ?, 1)", {atom.number, folded, std::string(text)});
         }
         return atom.number != 0;
     });

@@ -30,10 +30,7 @@ void TestClock(int64_t milliseconds)
         testTime = int64_t(ClockTime()) + milliseconds;
 }
 
-bool IsTestClock()
-{
-    return testTime >= 0;
-}
+bool IsTestClock() { return testTime >= 0; }
 
 uint64_t ClockTime()
 {
@@ -60,10 +57,7 @@ int64_t QueryPerformanceCounter()
     return now.tv_sec * nanosecondsPerSecond + now.tv_nsec;
 }
 
-int64_t QueryPerformanceFrequency()
-{
-    return nanosecondsPerSecond;
-}
+int64_t QueryPerformanceFrequency() { return nanosecondsPerSecond; }
 
 void Sleep(uint32_t milliseconds)
 {
@@ -74,7 +68,7 @@ void Sleep(uint32_t milliseconds)
         TestClock(milliseconds);
     } else {
         timespec rest = {milliseconds / 1000, milliseconds % 1000 * 1'000'000L};
-        while (nanosleep(&rest, &rest) != 0) { }
+        while (nanosleep(&rest, &rest) != 0) {}
     }
 }
 

@@ -47,11 +47,9 @@ std::string joinCommandLine(int argc, char** argv)
         const std::string_view argument = argv[i];
         struct stat state;
         // A switch ("/P") may look like a path; only a file that exists is one.
-        const bool isFile =
-            argument.find('/') != argument.npos && stat(argv[i], &state) == 0 && S_ISREG(state.st_mode);
+        const bool isFile = argument.find('/') != argument.npos && stat(argv[i], &state) == 0 && S_ISREG(state.st_mode);
         const std::string text = isFile ? DrivePath(argument) : FromUtf8(argument);
-        const bool quotes =
-            text.find('"') == text.npos && (text.empty() || text.find_first_of(" \t") != text.npos);
+        const bool quotes = text.find('"') == text.npos && (text.empty() || text.find_first_of(" \t") != text.npos);
         line += (i > 1 ? " " : "") + (quotes ? "\"" + text + "\"" : text);
     }
     return line;

@@ -7,10 +7,7 @@ namespace platform {
 namespace {
 
 // Atoms and handles have at most 32 bits, so both fit without memory of their own.
-bool holdsWhole(uint32_t message)
-{
-    return message == 994 || message == 996 || message == 997 || message == 999;
-}
+bool holdsWhole(uint32_t message) { return message == 994 || message == 996 || message == 997 || message == 999; }
 
 constexpr uint32_t execute = 1000;
 
@@ -35,9 +32,6 @@ bool UnpackDDElParam(uint32_t message, LPARAM packed, uintptr_t* low, uintptr_t*
     return true;
 }
 
-bool FreeDDElParam(uint32_t, LPARAM)
-{
-    return true;
-}
+bool FreeDDElParam(uint32_t, LPARAM) { return true; }
 
 }

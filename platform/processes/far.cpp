@@ -149,11 +149,9 @@ Packet deliver(const Packet& received)
         if (letter->waits)
             answer.result = SendMessage(letter->window, letter->message, first, second);
         else
-            answer.delivered =
-                cargo == Cargo::Numbers && PostMessage(letter->window, letter->message, first, second);
-        text.resize(cargo == Cargo::AnswerText
-                        ? size_t(std::clamp<int64_t>(answer.result, 0, int64_t(text.size())))
-                        : 0);
+            answer.delivered = cargo == Cargo::Numbers && PostMessage(letter->window, letter->message, first, second);
+        text.resize(cargo == Cargo::AnswerText ? size_t(std::clamp<int64_t>(answer.result, 0, int64_t(text.size())))
+                                               : 0);
     }
     Packet reply = writeRecord(answer);
     append(reply, text.data(), text.size());
@@ -167,7 +165,7 @@ void listen(int door)
         if (visitor < 0) {
             if (errno == EINTR || errno == ECONNABORTED)
                 continue;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // too many files are open
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));  // too many files are open
             continue;
         }
         // A thread for each: a letter may cause another one to here before it is answered.
@@ -196,10 +194,8 @@ std::optional<Packet> converse(int64_t process, const Packet& letter)
 // 0: no other process has it.
 int64_t processOf(HWND window)
 {
-    const auto rows =
-        sharedStore().run("SELECT process, started FROM windows WHERE window = ?", {int64_t{window}});
-    if (rows.empty() || numberIn(rows[0][0]) == getpid()
-        || !isProcessAlive(numberIn(rows[0][0]), numberIn(rows[0][1])))
+    const auto rows = sharedStore().run("SELECT process, started FROM windows WHERE window = ?", {int64_t{window}});
+    if (rows.empty() || numberIn(rows[0][0]) == getpid() || !isProcessAlive(numberIn(rows[0][0]), numberIn(rows[0][1])))
         return 0;
     return numberIn(rows[0][0]);
 }
@@ -218,7 +214,7 @@ void listenToOthers()
     std::call_once(started, [] {
         const sockaddr_un address = addressOf(getpid());
         const int door = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        unlink(address.sun_path); // of a process that had this number before
+        unlink(address.sun_path);  // of a process that had this number before
         if (door < 0 || !address.sun_path[0]
             || bind(door, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
             || ::listen(door, SOMAXCONN) != 0) {
@@ -230,10 +226,7 @@ void listenToOthers()
     });
 }
 
-void forgetListener(int64_t process)
-{
-    unlink(addressOf(process).sun_path);
-}
+void forgetListener(int64_t process) { unlink(addressOf(process).sun_path); }
 
 std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam, uint32_t timeout)
 {
@@ -268,9 +261,8 @@ std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPA
             break;
         uint32_t rest = forEver;
         if (timeout != forEver) {
-            const auto passed = std::chrono::duration_cast<std::chrono::milliseconds>(
-                                    std::chrono::steady_clock::now() - start)
-                                    .count();
+            const auto passed =
+                std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
             if (passed >= timeout) {
                 SetLastError(ERROR_TIMEOUT);
                 return std::nullopt;
@@ -280,8 +272,7 @@ std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPA
         waitForArrival(*here, seen, rest);
     }
 
-    const auto answer =
-        journey->reply ? readRecord<Answer>(*journey->reply) : Result<Answer>(Status::Damaged);
+    const auto answer = journey->reply ? readRecord<Answer>(*journey->reply) : Result<Answer>(Status::Damaged);
     if (!answer || !answer->delivered) {
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return std::nullopt;

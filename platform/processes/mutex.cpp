@@ -55,9 +55,9 @@ struct NamedMutex {
     int descriptor = -1;
     pthread_mutex_t* lock = nullptr;
     bool existed = false;
-    std::atomic<uint32_t> owner = 0;   // thread of this process, 0: none of them
-    int taken = 0;                     // times; only the owner looks at it
-    std::shared_ptr<NamedMutex> owned; // itself: an owned mutex stays without handles
+    std::atomic<uint32_t> owner = 0;    // thread of this process, 0: none of them
+    int taken = 0;                      // times; only the owner looks at it
+    std::shared_ptr<NamedMutex> owned;  // itself: an owned mutex stays without handles
 
     bool open(const std::string& path, bool make)
     {
@@ -131,15 +131,9 @@ HANDLE openMutex(std::string_view name, bool make)
 
 }
 
-HANDLE CreateMutex(std::string_view name)
-{
-    return openMutex(name, true);
-}
+HANDLE CreateMutex(std::string_view name) { return openMutex(name, true); }
 
-HANDLE OpenMutex(std::string_view name)
-{
-    return openMutex(name, false);
-}
+HANDLE OpenMutex(std::string_view name) { return openMutex(name, false); }
 
 bool ReleaseMutex(HANDLE handle)
 {
@@ -183,7 +177,7 @@ std::optional<uint32_t> waitForMutex(HANDLE handle, uint32_t milliseconds)
         return WAIT_FAILED;
     if (answer == EOWNERDEAD)
         pthread_mutex_consistent(mutex->lock);
-    if (mutex->owner != GetCurrentThreadId()) // somebody else's count, if he died
+    if (mutex->owner != GetCurrentThreadId())  // somebody else's count, if he died
         mutex->taken = 0;
     mutex->owner = GetCurrentThreadId();
     mutex->taken++;

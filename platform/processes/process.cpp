@@ -25,7 +25,7 @@ int takeShowState()
 {
     const char* value = std::getenv("VELLUMIA_SHOW");
     const int show = value ? std::atoi(value) : 1;
-    unsetenv("VELLUMIA_SHOW"); // it isn't meant for programs started from here
+    unsetenv("VELLUMIA_SHOW");  // it isn't meant for programs started from here
     return show;
 }
 
@@ -44,10 +44,7 @@ int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char
     return code;
 }
 
-std::string GetCommandLine()
-{
-    return commandLine;
-}
+std::string GetCommandLine() { return commandLine; }
 
 void CallOnUiThread(const std::function<void()>& call)
 {

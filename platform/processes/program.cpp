@@ -27,11 +27,11 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t startDone = 33; // the smallest answer that isn't an error
+constexpr uint32_t startDone = 33;  // the smallest answer that isn't an error
 
 struct Process {
-    int64_t number, started;        // started counts without ending
-    std::shared_ptr<Ending> ending; // only of those that this process started
+    int64_t number, started;         // started counts without ending
+    std::shared_ptr<Ending> ending;  // only of those that this process started
 };
 
 Table<Process, Kind::Process>& processes()
@@ -49,7 +49,7 @@ struct Children {
 
 Children& children()
 {
-    static Children* const all = new Children; // threads look at it until the very end
+    static Children* const all = new Children;  // threads look at it until the very end
     return *all;
 }
 
@@ -62,15 +62,14 @@ std::shared_ptr<Ending> watch(pid_t child)
     }
     std::thread([child, ending] {
         int state = 0;
-        while (waitpid(child, &state, 0) < 0 && errno == EINTR) { }
+        while (waitpid(child, &state, 0) < 0 && errno == EINTR) {}
         {
             std::lock_guard hold(children().lock);
             const auto place = children().endings.find(child);
             if (place != children().endings.end() && place->second == ending)
                 children().endings.erase(place);
         }
-        ending->tell(WIFEXITED(state) ? uint32_t(WEXITSTATUS(state))
-                                      : 0x80000000u | uint32_t(WTERMSIG(state)));
+        ending->tell(WIFEXITED(state) ? uint32_t(WEXITSTATUS(state)) : 0x80000000u | uint32_t(WTERMSIG(state)));
     }).detach();
     return ending;
 }
@@ -82,10 +81,7 @@ std::shared_ptr<Ending> endingOf(int64_t child)
     return place == children().endings.end() ? nullptr : place->second;
 }
 
-bool isOwnProgram(const std::string& native)
-{
-    return native.starts_with(FolderPath(Folder::Program) + "/");
-}
+bool isOwnProgram(const std::string& native) { return native.starts_with(FolderPath(Folder::Program) + "/"); }
 
 // Programs from outside know nothing of drive letters.
 std::vector<std::string> argumentsFor(const std::string& program, std::string_view line)
@@ -93,11 +89,9 @@ std::vector<std::string> argumentsFor(const std::string& program, std::string_vi
     const bool own = isOwnProgram(program);
     std::vector<std::string> arguments = splitCommandLine(line, own ? For::OwnProgram : For::Others);
     for (std::string& argument : arguments) {
-        const bool path =
-            argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/');
-        argument = !own && path && GetFileAttributes(argument) != INVALID_FILE_ATTRIBUTES
-            ? NativePath(argument)
-            : Utf8(argument);
+        const bool path = argument.size() > 2 && argument[1] == ':' && (argument[2] == '\\' || argument[2] == '/');
+        argument = !own && path && GetFileAttributes(argument) != INVALID_FILE_ATTRIBUTES ? NativePath(argument)
+                                                                                          : Utf8(argument);
     }
     return arguments;
 }
@@ -117,8 +111,7 @@ std::string takeFirst(std::string_view& line)
 StartedProgram startLine(std::string_view line, std::string_view folder, uint32_t show)
 {
     const std::string program = findProgram(takeFirst(line), {});
-    return program.empty() ? StartedProgram()
-                           : startProgram(program, argumentsFor(program, line), folder, show);
+    return program.empty() ? StartedProgram() : startProgram(program, argumentsFor(program, line), folder, show);
 }
 
 // What WinExec and ShellExecute answer.
@@ -209,8 +202,7 @@ uint32_t WinExec(std::string_view commandLine, uint32_t show)
     return startLine(commandLine, {}, show) ? startDone : startError();
 }
 
-HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show,
-                     uint32_t* processId)
+HANDLE CreateProcess(std::string_view commandLine, std::string_view folder, uint32_t show, uint32_t* processId)
 {
     const StartedProgram started = startLine(commandLine, folder, show);
     if (!started)
@@ -228,17 +220,15 @@ uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string
         return SE_ERR_NOASSOC;
     }
     if (const std::string program = findProgram(file, folder); !program.empty())
-        return startProgram(program, argumentsFor(program, parameters), folder, show) ? startDone
-                                                                                      : startError();
+        return startProgram(program, argumentsFor(program, parameters), folder, show) ? startDone : startError();
 
     // One letter before the colon is a drive.
     const size_t colon = file.find(':');
     const bool isUrl = colon != file.npos && colon > 1 && file.find_first_of("\\/ ") > colon;
     std::string target(file);
     if (!isUrl) {
-        const std::string path = folder.empty() || file.find_first_of("\\/:") != file.npos
-            ? target
-            : std::string(folder) + "\\" + target;
+        const std::string path =
+            folder.empty() || file.find_first_of("\\/:") != file.npos ? target : std::string(folder) + "\\" + target;
         if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
             return startError();
         target = NativePath(path);
@@ -248,9 +238,8 @@ uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string
         SetLastError(SE_ERR_NOASSOC);
         return SE_ERR_NOASSOC;
     }
-    return startProgram(application[0], {application.begin() + 1, application.end()}, folder, show)
-        ? startDone
-        : startError();
+    return startProgram(application[0], {application.begin() + 1, application.end()}, folder, show) ? startDone
+                                                                                                    : startError();
 }
 
 std::string FindExecutable(std::string_view file, std::string_view folder)
@@ -312,9 +301,6 @@ std::optional<uint32_t> waitForProcess(HANDLE handle, uint32_t milliseconds)
     return answer > 0 ? WAIT_OBJECT_0 : answer == 0 ? WAIT_TIMEOUT : WAIT_FAILED;
 }
 
-uint32_t GetCurrentProcessId()
-{
-    return uint32_t(getpid());
-}
+uint32_t GetCurrentProcessId() { return uint32_t(getpid()); }
 
 }

@@ -60,8 +60,7 @@ uint16_t WindowNumbers()
         for (int64_t first = windowsEach; first < windowsEach * windowBlocks; first += windowsEach) {
             const auto block = taken.find(first);
             const int64_t age = block == taken.end() ? 0 : numberIn(block->second[3]);
-            if (age < oldest
-                && (age == 0 || !isProcessAlive(numberIn(block->second[1]), numberIn(block->second[2])))) {
+            if (age < oldest && (age == 0 || !isProcessAlive(numberIn(block->second[1]), numberIn(block->second[2])))) {
                 oldest = age;
                 given = first;
             }
@@ -87,15 +86,14 @@ uint16_t SharedNumber(const char* space, std::string_view name)
     Database& store = sharedStore();
     int64_t number = 0;
     const auto find = [&] {
-        const auto rows =
-            store.run("SELECT number FROM numbers WHERE space = ? AND name = ?", {key.first, key.second});
+        const auto rows = store.run("SELECT number FROM numbers WHERE space = ? AND name = ?", {key.first, key.second});
         number = rows.empty() ? 0 : numberIn(rows[0][0]);
         return number != 0;
     };
     if (!find()) {
         store.change([&] {
             if (find())
-                return true; // made by another process since
+                return true;  // made by another process since
             const auto rows = store.run("SELECT max(number) FROM numbers WHERE space = ?", {key.first});
             number = rows.empty() ? 0 : std::max(numberIn(rows[0][0]) + 1, firstNumber);
             if (number == 0 || number > lastNumber) {
@@ -115,15 +113,11 @@ void Publish(HWND top, std::string_view className, std::string_view title)
 {
     listenToOthers();
     const int64_t process = getpid();
-    sharedStore().run(
-        "INSERT OR REPLACE INTO windows VALUES (?, ?, ?, ?, ?)",
-        {int64_t{top}, process, startOfProcess(process), std::string(className), std::string(title)});
+    sharedStore().run("INSERT OR REPLACE INTO windows VALUES (?, ?, ?, ?, ?)",
+                      {int64_t{top}, process, startOfProcess(process), std::string(className), std::string(title)});
 }
 
-void Withdraw(HWND top)
-{
-    sharedStore().run("DELETE FROM windows WHERE window = ?", {int64_t{top}});
-}
+void Withdraw(HWND top) { sharedStore().run("DELETE FROM windows WHERE window = ?", {int64_t{top}}); }
 
 std::vector<FarWindow> FarWindows()
 {
@@ -133,8 +127,7 @@ std::vector<FarWindow> FarWindows()
                                               "WHERE process <> ? ORDER BY rowid DESC",
                                               {int64_t{getpid()}})) {
         if (isProcessAlive(numberIn(row[1]), numberIn(row[2]))) {
-            windows.push_back(
-                {HWND(numberIn(row[0])), uint32_t(numberIn(row[1])), textIn(row[3]), textIn(row[4])});
+            windows.push_back({HWND(numberIn(row[0])), uint32_t(numberIn(row[1])), textIn(row[3]), textIn(row[4])});
         } else {
             store.run("DELETE FROM windows WHERE window = ? AND process = ?", {row[0], row[1]});
             forgetListener(numberIn(row[1]));

@@ -17,7 +17,7 @@ namespace {
 struct Thread {
     uint32_t (*function)(void* argument);
     void* argument;
-    Ending started, ended; // the first with the thread's number
+    Ending started, ended;  // the first with the thread's number
 };
 
 Table<Thread, Kind::Thread>& threads()

@@ -8,7 +8,7 @@ namespace platform {
 
 namespace {
 
-constexpr int patienceMilliseconds = 10'000; // for another process's change
+constexpr int patienceMilliseconds = 10'000;  // for another process's change
 
 // The system survives a crash of any process with these; only after a power
 // failure the newest changes may be missing. The first process to come reads the
@@ -32,10 +32,7 @@ Database::Database(const std::string& path, const char* tables)
     }
 }
 
-Database::~Database()
-{
-    sqlite3_close(database_);
-}
+Database::~Database() { sqlite3_close(database_); }
 
 std::vector<Database::Row> Database::run(const char* text, std::initializer_list<Value> values)
 {
@@ -61,11 +58,11 @@ std::vector<Database::Row> Database::run(const char* text, std::initializer_list
             if (sqlite3_column_type(statement, column) == SQLITE_INTEGER) {
                 row.emplace_back(sqlite3_column_int64(statement, column));
             } else if (const void* bytes = sqlite3_column_blob(statement, column)) {
-                row.emplace_back(std::string(static_cast<const char*>(bytes),
-                                             size_t(sqlite3_column_bytes(statement, column))));
-            } else {
                 row.emplace_back(
-                    sqlite3_column_type(statement, column) == SQLITE_NULL ? Value() : Value(std::string()));
+                    std::string(static_cast<const char*>(bytes), size_t(sqlite3_column_bytes(statement, column))));
+            } else {
+                row.emplace_back(sqlite3_column_type(statement, column) == SQLITE_NULL ? Value()
+                                                                                       : Value(std::string()));
             }
         }
     }

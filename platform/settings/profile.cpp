@@ -38,11 +38,11 @@ struct Lines {
     explicit Lines(std::string_view all) : text(all) {}
 
     std::string_view text;
-    size_t start = 0, end = 0;          // of the line, with its end mark
+    size_t start = 0, end = 0;  // of the line, with its end mark
     std::string_view section;
-    std::string_view key, value;        // of a "key=value" line
+    std::string_view key, value;  // of a "key=value" line
     bool header = false;
-    bool inside = false;                // a section has begun
+    bool inside = false;  // a section has begun
 
     bool next()
     {
@@ -103,13 +103,15 @@ std::string pathOf(const char* file)
 // too, unless it does so within a tick of the disk's clock.
 struct Mark {
     dev_t device = 0;
-    ino_t node = 0;                     // 0: there is none
+    ino_t node = 0;  // 0: there is none
     off_t size = 0;
-    int64_t written = 0, changed = 0;   // ns
+    int64_t written = 0, changed = 0;  // ns
 
     static Mark of(const std::string& nativePath)
     {
-        const auto nanoseconds = [](const timespec& time) { return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec; };
+        const auto nanoseconds = [](const timespec& time) {
+            return int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec;
+        };
         struct stat state;
         if (stat(nativePath.c_str(), &state) != 0)
             return {};
@@ -165,7 +167,7 @@ public:
 
 private:
     struct Kept {
-        std::string place;              // native
+        std::string place;  // native
         Mark mark;
         std::shared_ptr<const Profile> profile;
     };
@@ -198,7 +200,7 @@ uint32_t handOver(const std::string& text, bool list, char* buffer, uint32_t siz
 // What the layer makes itself for the user's profile.
 struct Offers {
     std::mutex lock;
-    std::map<std::string, std::function<std::map<std::string, std::string>()>> sections;    // names in lower case
+    std::map<std::string, std::function<std::map<std::string, std::string>()>> sections;  // names in lower case
 };
 
 Offers& offers()
@@ -227,8 +229,7 @@ public:
         : folder_(open(nativeFile.substr(0, nativeFile.rfind('/') + 1).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
     {
         if (folder_ >= 0)
-            while (flock(folder_, LOCK_EX) != 0 && errno == EINTR) {
-            }
+            while (flock(folder_, LOCK_EX) != 0 && errno == EINTR) {}
     }
     ~FolderLock()
     {
@@ -248,7 +249,8 @@ private:
 
 bool sameLetters(std::string_view a, std::string_view b)
 {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return CharLower(x) == CharLower(y); });
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return CharLower(x) == CharLower(y); });
 }
 
 Profile Profile::load(const std::string& nativePath)
@@ -298,7 +300,7 @@ std::vector<std::string> Profile::keys(std::string_view section) const
 void Profile::set(std::string_view section, std::string_view key, std::string_view value)
 {
     const std::string_view lineEnd = text_.empty() || text_.find("\r\n") != text_.npos ? "\r\n" : "\n";
-    size_t place = text_.npos;          // behind the first such section's last line
+    size_t place = text_.npos;  // behind the first such section's last line
     bool first = true;
     for (Lines lines(text_); lines.next();) {
         if (lines.header)
@@ -306,7 +308,8 @@ void Profile::set(std::string_view section, std::string_view key, std::string_vi
         if (!lines.isIn(section))
             continue;
         if (!lines.key.empty() && sameLetters(lines.key, key)) {
-            const size_t from = lines.value.empty() ? text_.find('=', lines.start) + 1 : size_t(lines.value.data() - text_.data());
+            const size_t from =
+                lines.value.empty() ? text_.find('=', lines.start) + 1 : size_t(lines.value.data() - text_.data());
             text_.replace(from, lines.value.size(), std::string(value));
             return;
         }
@@ -328,7 +331,7 @@ void Profile::remove(std::string_view section, std::string_view key)
     for (Lines lines(text_); lines.next();) {
         if (!lines.key.empty() && sameLetters(lines.key, key) && lines.isIn(section)) {
             text_.erase(lines.start, lines.end - lines.start);
-            return remove(section, key);        // another one would count now
+            return remove(section, key);  // another one would count now
         }
     }
 }
@@ -354,8 +357,8 @@ std::string GetPrivateProfileString(const char* section, const char* key, const 
     return otherwise ? otherwise : "";
 }
 
-uint32_t GetPrivateProfileString(const char* section, const char* key, const char* otherwise, char* buffer, uint32_t size,
-                                 const char* file)
+uint32_t GetPrivateProfileString(const char* section, const char* key, const char* otherwise, char* buffer,
+                                 uint32_t size, const char* file)
 {
     return handOver(GetPrivateProfileString(section, key, otherwise, file), !section || !key, buffer, size);
 }
@@ -372,7 +375,7 @@ int GetPrivateProfileInt(const char* section, const char* key, int otherwise, co
 bool WritePrivateProfileString(const char* section, const char* key, const char* value, const char* file)
 {
     if (!section)
-        return true;                    // there is nothing kept back to be written
+        return true;  // there is nothing kept back to be written
     // A line end would start a line of its own, perhaps another setting.
     for (const char* const text : {section, key, value}) {
         if (text && std::strpbrk(text, "\r\n")) {
@@ -444,7 +447,8 @@ int GetProfileInt(const char* section, const char* key, int otherwise)
 {
     if (!section || !key)
         return otherwise;
-    return IntegerOfText(GetProfileString(section, key, std::to_string(otherwise).c_str()), 10, nullptr, Excess::LowBits);
+    return IntegerOfText(GetProfileString(section, key, std::to_string(otherwise).c_str()), 10, nullptr,
+                         Excess::LowBits);
 }
 
 bool WriteProfileString(const char* section, const char* key, const char* value)

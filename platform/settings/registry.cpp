@@ -25,36 +25,44 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t damaged = 1009, badKey = 1010, cannotOpen = 1011, cannotRead = 1012, cannotWrite = 1013, keyDeleted = 1018;
+constexpr uint32_t damaged = 1009, badKey = 1010, cannotOpen = 1011, cannotRead = 1012, cannotWrite = 1013,
+                   keyDeleted = 1018;
 constexpr uint32_t lockFailed = 167;
 constexpr size_t longestName = 255;
 
 constexpr std::string_view rootNames[] = {
-    "HKEY_CLASSES_ROOT", "HKEY_CURRENT_USER", "HKEY_LOCAL_MACHINE", "HKEY_USERS", "HKEY_PERFORMANCE_DATA",
-    "HKEY_CURRENT_CONFIG", "HKEY_DYN_DATA",
+    "HKEY_CLASSES_ROOT",     "HKEY_CURRENT_USER",   "HKEY_LOCAL_MACHINE", "HKEY_USERS",
+    "HKEY_PERFORMANCE_DATA", "HKEY_CURRENT_CONFIG", "HKEY_DYN_DATA",
 };
 
 // Roots have no row of their own: their numbers are -1 to -7.
-int64_t rootId(HKEY root)
-{
-    return -1 - int64_t(root - HKEY_CLASSES_ROOT);
-}
+int64_t rootId(HKEY root) { return -1 - int64_t(root - HKEY_CLASSES_ROOT); }
 
-bool isRoot(HKEY key)
-{
-    return key - HKEY_CLASSES_ROOT < std::size(rootNames);
-}
+bool isRoot(HKEY key) { return key - HKEY_CLASSES_ROOT < std::size(rootNames); }
 
 uint32_t errorOfDatabase(int code)
 {
     switch (code & 0xFF) {
-    case SQLITE_OK: case SQLITE_DONE: case SQLITE_ROW: return 0;
-    case SQLITE_NOMEM: return ERROR_NOT_ENOUGH_MEMORY;
-    case SQLITE_BUSY: case SQLITE_LOCKED: return lockFailed;
-    case SQLITE_PERM: case SQLITE_READONLY: case SQLITE_AUTH: return ERROR_ACCESS_DENIED;
-    case SQLITE_CORRUPT: case SQLITE_NOTADB: return damaged;
-    case SQLITE_CANTOPEN: return cannotOpen;
-    case SQLITE_FULL: return cannotWrite;
+    case SQLITE_OK:
+    case SQLITE_DONE:
+    case SQLITE_ROW:
+        return 0;
+    case SQLITE_NOMEM:
+        return ERROR_NOT_ENOUGH_MEMORY;
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+        return lockFailed;
+    case SQLITE_PERM:
+    case SQLITE_READONLY:
+    case SQLITE_AUTH:
+        return ERROR_ACCESS_DENIED;
+    case SQLITE_CORRUPT:
+    case SQLITE_NOTADB:
+        return damaged;
+    case SQLITE_CANTOPEN:
+        return cannotOpen;
+    case SQLITE_FULL:
+        return cannotWrite;
     }
     return cannotRead;
 }
@@ -174,10 +182,7 @@ private:
     bool done_ = false;
 };
 
-std::string folded(std::string_view name)
-{
-    return Utf8(CharLower(name));
-}
+std::string folded(std::string_view name) { return Utf8(CharLower(name)); }
 
 // Parts between the separators; an empty path has none.
 std::vector<std::string> partsOf(std::string_view path)
@@ -212,10 +217,7 @@ int64_t findKey(Database& database, int64_t key, std::string_view path)
 }
 
 // What the system alone would fill, and doesn't here.
-bool staysEmpty(int64_t key)
-{
-    return key == rootId(HKEY_PERFORMANCE_DATA) || key == rootId(HKEY_DYN_DATA);
-}
+bool staysEmpty(int64_t key) { return key == rootId(HKEY_PERFORMANCE_DATA) || key == rootId(HKEY_DYN_DATA); }
 
 // Inside a transaction.
 int64_t makeKey(Database& database, int64_t key, std::string_view path, bool passing, bool* created)
@@ -228,8 +230,9 @@ int64_t makeKey(Database& database, int64_t key, std::string_view path, bool pas
         if (staysEmpty(key))
             throw DatabaseError{ERROR_ACCESS_DENIED};
         // What lies below a passing key passes with it.
-        Query(database, "INSERT INTO keys(parent, name, folded, passing) VALUES(?1, ?2, ?3,"
-                        " max(?4, coalesce((SELECT passing FROM keys WHERE id = ?1), 0)))",
+        Query(database,
+              "INSERT INTO keys(parent, name, folded, passing) VALUES(?1, ?2, ?3,"
+              " max(?4, coalesce((SELECT passing FROM keys WHERE id = ?1), 0)))",
               key, Utf8(part), folded(part), int64_t(passing))
             .next();
         key = database.lastRow();
@@ -242,8 +245,9 @@ void setValue(Database& database, int64_t key, std::string_view name, uint32_t t
 {
     if (staysEmpty(key))
         throw DatabaseError{ERROR_ACCESS_DENIED};
-    Query(database, "INSERT INTO data(key, name, folded, type, value) VALUES(?, ?, ?, ?, ?)"
-                    " ON CONFLICT(key, folded) DO UPDATE SET type = excluded.type, value = excluded.value",
+    Query(database,
+          "INSERT INTO data(key, name, folded, type, value) VALUES(?, ?, ?, ?, ?)"
+          " ON CONFLICT(key, folded) DO UPDATE SET type = excluded.type, value = excluded.value",
           key, Utf8(name), folded(name), int64_t(type), data)
         .next();
 }
@@ -307,12 +311,13 @@ std::unique_ptr<Database> openDatabase()
     }
     Transaction transaction(*database);
     // Numbers are never used again, so that the handle of a deleted key is refused.
-    database->run("CREATE TABLE IF NOT EXISTS keys(id INTEGER PRIMARY KEY AUTOINCREMENT, parent INTEGER NOT NULL,"
-                  " name TEXT NOT NULL, folded TEXT NOT NULL, passing INTEGER NOT NULL, UNIQUE(parent, folded));"
-                  "CREATE TABLE IF NOT EXISTS data(id INTEGER PRIMARY KEY AUTOINCREMENT,"
-                  " key INTEGER NOT NULL, name TEXT NOT NULL, folded TEXT NOT NULL, type INTEGER NOT NULL, value BLOB NOT NULL,"
-                  " UNIQUE(key, folded));"
-                  "CREATE TRIGGER IF NOT EXISTS gone AFTER DELETE ON keys BEGIN DELETE FROM data WHERE key = old.id; END;");
+    database->run(
+        "CREATE TABLE IF NOT EXISTS keys(id INTEGER PRIMARY KEY AUTOINCREMENT, parent INTEGER NOT NULL,"
+        " name TEXT NOT NULL, folded TEXT NOT NULL, passing INTEGER NOT NULL, UNIQUE(parent, folded));"
+        "CREATE TABLE IF NOT EXISTS data(id INTEGER PRIMARY KEY AUTOINCREMENT,"
+        " key INTEGER NOT NULL, name TEXT NOT NULL, folded TEXT NOT NULL, type INTEGER NOT NULL, value BLOB NOT NULL,"
+        " UNIQUE(key, folded));"
+        "CREATE TRIGGER IF NOT EXISTS gone AFTER DELETE ON keys BEGIN DELETE FROM data WHERE key = old.id; END;");
     removePassedKeys(*database);
     addMissingKeys(*database);
     transaction.commit();
@@ -332,7 +337,7 @@ uint32_t answerHandle(int64_t id, HKEY* result)
 
 struct Registry {
     std::mutex lock;
-    std::unique_ptr<Database> database;     // opened by the first call that needs it
+    std::unique_ptr<Database> database;  // opened by the first call that needs it
 };
 
 Registry& theRegistry()
@@ -364,10 +369,7 @@ template<class Work> uint32_t withKey(HKEY handle, Work&& work)
     }
 }
 
-std::string_view textOf(const char* text)
-{
-    return text ? text : "";
-}
+std::string_view textOf(const char* text) { return text ? text : ""; }
 
 // A value's data into the caller's room, or its size.
 uint32_t handOver(std::string_view value, void* data, uint32_t* size)
@@ -412,10 +414,7 @@ uint32_t RegCreateKeyEx(HKEY handle, const char* path, uint32_t options, HKEY* r
     });
 }
 
-uint32_t RegCloseKey(HKEY key)
-{
-    return isRoot(key) || openKeys.remove(key) ? 0 : ERROR_INVALID_HANDLE;
-}
+uint32_t RegCloseKey(HKEY key) { return isRoot(key) || openKeys.remove(key) ? 0 : ERROR_INVALID_HANDLE; }
 
 uint32_t RegQueryValueEx(HKEY handle, const char* name, uint32_t* type, void* data, uint32_t* size)
 {
@@ -465,7 +464,8 @@ uint32_t RegDeleteKey(HKEY handle, const char* path)
 uint32_t RegEnumKey(HKEY handle, uint32_t index, char* name, uint32_t size)
 {
     return withKey(handle, [&](Database& database, int64_t key) -> uint32_t {
-        Query query(database, "SELECT name FROM keys WHERE parent = ? ORDER BY id LIMIT 1 OFFSET ?", key, int64_t(index));
+        Query query(database, "SELECT name FROM keys WHERE parent = ? ORDER BY id LIMIT 1 OFFSET ?", key,
+                    int64_t(index));
         if (!query.next())
             return ERROR_NO_MORE_ITEMS;
         const std::string text = FromUtf8(query.bytes(0));
@@ -476,10 +476,12 @@ uint32_t RegEnumKey(HKEY handle, uint32_t index, char* name, uint32_t size)
     });
 }
 
-uint32_t RegEnumValue(HKEY handle, uint32_t index, char* name, uint32_t* nameSize, uint32_t* type, void* data, uint32_t* size)
+uint32_t RegEnumValue(HKEY handle, uint32_t index, char* name, uint32_t* nameSize, uint32_t* type, void* data,
+                      uint32_t* size)
 {
     return withKey(handle, [&](Database& database, int64_t key) -> uint32_t {
-        Query query(database, "SELECT name, type, value FROM data WHERE key = ? ORDER BY id LIMIT 1 OFFSET ?", key, int64_t(index));
+        Query query(database, "SELECT name, type, value FROM data WHERE key = ? ORDER BY id LIMIT 1 OFFSET ?", key,
+                    int64_t(index));
         if (!query.next())
             return ERROR_NO_MORE_ITEMS;
         const std::string text = FromUtf8(query.bytes(0));
@@ -492,8 +494,8 @@ uint32_t RegEnumValue(HKEY handle, uint32_t index, char* name, uint32_t* nameSiz
     });
 }
 
-uint32_t RegQueryInfoKey(HKEY handle, uint32_t* subkeys, uint32_t* longestSubkey, uint32_t* values, uint32_t* longestValue,
-                         uint32_t* largestData)
+uint32_t RegQueryInfoKey(HKEY handle, uint32_t* subkeys, uint32_t* longestSubkey, uint32_t* values,
+                         uint32_t* longestValue, uint32_t* largestData)
 {
     return withKey(handle, [&](Database& database, int64_t key) -> uint32_t {
         const auto give = [](uint32_t* to, int64_t number) {
@@ -504,7 +506,10 @@ uint32_t RegQueryInfoKey(HKEY handle, uint32_t* subkeys, uint32_t* longestSubkey
         keys.next();
         give(subkeys, keys.number(0));
         give(longestSubkey, keys.number(1));
-        Query data(database, "SELECT count(*), coalesce(max(length(name)), 0), coalesce(max(length(value)), 0) FROM data WHERE key = ?", key);
+        Query data(
+            database,
+            "SELECT count(*), coalesce(max(length(name)), 0), coalesce(max(length(value)), 0) FROM data WHERE key = ?",
+            key);
         data.next();
         give(values, data.number(0));
         give(longestValue, data.number(1));

@@ -23,12 +23,9 @@ struct Directive {
     char letter = 0;
 };
 
-constexpr int widest = 65535;       // of a field; a damaged format must not fill the memory
+constexpr int widest = 65535;  // of a field; a damaged format must not fill the memory
 
-bool isDigit(char c)
-{
-    return c >= '0' && c <= '9';
-}
+bool isDigit(char c) { return c >= '0' && c <= '9'; }
 
 // Reads a directive behind its "%"; a "*" takes an argument.
 Directive readDirective(std::string_view format, size_t& i, std::span<const FormatArg> arguments, size_t& argument)
@@ -53,7 +50,9 @@ Directive readDirective(std::string_view format, size_t& i, std::span<const Form
         int value = 0;
         if (i < format.size() && format[i] == '*') {
             i++;
-            return argument < arguments.size() ? int(std::clamp<int64_t>(arguments[argument++].integer, -widest, widest)) : 0;
+            return argument < arguments.size()
+                ? int(std::clamp<int64_t>(arguments[argument++].integer, -widest, widest))
+                : 0;
         }
         for (; i < format.size() && isDigit(format[i]); i++)
             value = std::min(widest, value * 10 + format[i] - '0');
@@ -145,9 +144,19 @@ void putText(std::string& out, const Directive& d, std::string_view text)
 void put(std::string& out, const Directive& d, const FormatArg& a)
 {
     switch (d.letter) {
-    case 'd': case 'i': case 'u': case 'x': case 'X': case 'o': case 'p':
+    case 'd':
+    case 'i':
+    case 'u':
+    case 'x':
+    case 'X':
+    case 'o':
+    case 'p':
         return a.type == FormatArg::Type::Text ? putText(out, d, a.text) : putInteger(out, d, a);
-    case 'e': case 'E': case 'f': case 'g': case 'G':
+    case 'e':
+    case 'E':
+    case 'f':
+    case 'g':
+    case 'G':
         return a.type == FormatArg::Type::Text ? putText(out, d, a.text) : putReal(out, d, a);
     case 'c': {
         const char character = char(integerOf(a));
@@ -243,10 +252,7 @@ constexpr ErrorText errorTexts[] = {
 static_assert(std::is_sorted(std::begin(errorTexts), std::end(errorTexts),
                              [](const ErrorText& a, const ErrorText& b) { return a.number < b.number; }));
 
-bool isSpace(char c)
-{
-    return c == ' ' || (c >= '\t' && c <= '\r');
-}
+bool isSpace(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 
 size_t skipSpace(std::string_view text)
 {
@@ -345,8 +351,10 @@ std::string TextOfNumber(double number, char form, int precision)
 {
     precision = std::clamp(precision, 0, 500);
     const char lower = AsciiLower(form);
-    const auto format = lower == 'e' ? std::chars_format::scientific : lower == 'f' ? std::chars_format::fixed : std::chars_format::general;
-    char buffer[1024];          // 309 digits, the point and the precision
+    const auto format = lower == 'e' ? std::chars_format::scientific
+        : lower == 'f'               ? std::chars_format::fixed
+                                     : std::chars_format::general;
+    char buffer[1024];  // 309 digits, the point and the precision
     std::string text(buffer, std::to_chars(buffer, buffer + sizeof buffer, number, format, precision).ptr);
     if (const size_t e = text.find('e'); e != text.npos && std::isfinite(number) && text.size() - e < 5)
         text.insert(e + 2, 5 - (text.size() - e), '0');
@@ -391,7 +399,8 @@ int32_t IntegerOfText(std::string_view text, int base, size_t* used, Excess exce
     const bool negative = i < text.size() && text[i] == '-';
     if (i < text.size() && (text[i] == '+' || text[i] == '-'))
         i++;
-    const bool hexadecimal = i + 2 < text.size() && text[i] == '0' && AsciiLower(text[i + 1]) == 'x' && digitOf(text[i + 2]) < 16;
+    const bool hexadecimal =
+        i + 2 < text.size() && text[i] == '0' && AsciiLower(text[i + 1]) == 'x' && digitOf(text[i + 2]) < 16;
     if (base == 0)
         base = hexadecimal ? 16 : i < text.size() && text[i] == '0' ? 8 : 10;
     if (base == 16 && hexadecimal)

@@ -145,15 +145,34 @@ std::string datePattern(std::string_view format)
         const bool shortForm = format[i + 1] == '-' && i + 2 < format.size();
         i += shortForm ? 2 : 1;
         switch (format[i]) {
-        case 'd': pattern += shortForm ? "d" : "dd"; break;
-        case 'e': pattern += "d"; break;
-        case 'm': pattern += shortForm ? "M" : "MM"; break;
-        case 'b': case 'h': pattern += "MMM"; break;
-        case 'B': pattern += "MMMM"; break;
-        case 'y': pattern += "yy"; break;
-        case 'Y': pattern += "yyyy"; break;
-        case 'D': pattern += "MM/dd/yy"; break;
-        case 'F': pattern += "yyyy-MM-dd"; break;
+        case 'd':
+            pattern += shortForm ? "d" : "dd";
+            break;
+        case 'e':
+            pattern += "d";
+            break;
+        case 'm':
+            pattern += shortForm ? "M" : "MM";
+            break;
+        case 'b':
+        case 'h':
+            pattern += "MMM";
+            break;
+        case 'B':
+            pattern += "MMMM";
+            break;
+        case 'y':
+            pattern += "yy";
+            break;
+        case 'Y':
+            pattern += "yyyy";
+            break;
+        case 'D':
+            pattern += "MM/dd/yy";
+            break;
+        case 'F':
+            pattern += "yyyy-MM-dd";
+            break;
         }
     }
     return pattern;
@@ -162,10 +181,14 @@ std::string datePattern(std::string_view format)
 std::map<std::string, std::string> countryFormats()
 {
     std::map<std::string, std::string> formats = {
-        {"iCountry", "1"}, {"iCurrDigits", "2"}, {"iCurrency", "0"}, {"iDate", "0"}, {"iDigits", "2"}, {"iLzero", "0"},
-        {"iMeasure", "1"}, {"iNegCurr", "0"}, {"iTime", "0"}, {"iTLZero", "0"}, {"s1159", "AM"}, {"s2359", "PM"},
-        {"sCountry", ""}, {"sCurrency", "$"}, {"sDecimal", "."}, {"sLanguage", "usa"}, {"sList", ","},
-        {"sLongDate", "dddd, MMMM d, yyyy"}, {"sShortDate", "M/d/yy"}, {"sThousand", ","}, {"sTime", ":"}, {"sDate", "/"},
+        {"iCountry", "1"},        {"iCurrDigits", "2"}, {"iCurrency", "0"},
+        {"iDate", "0"},           {"iDigits", "2"},     {"iLzero", "0"},
+        {"iMeasure", "1"},        {"iNegCurr", "0"},    {"iTime", "0"},
+        {"iTLZero", "0"},         {"s1159", "AM"},      {"s2359", "PM"},
+        {"sCountry", ""},         {"sCurrency", "$"},   {"sDecimal", "."},
+        {"sLanguage", "usa"},     {"sList", ","},       {"sLongDate", "dddd, MMMM d, yyyy"},
+        {"sShortDate", "M/d/yy"}, {"sThousand", ","},   {"sTime", ":"},
+        {"sDate", "/"},
     };
     const std::string name = userLocale("LC_TIME");
     const std::string plain = name.substr(0, name.find_first_of(".@"));
@@ -230,15 +253,9 @@ const bool formatsAreOffered = (OfferProfile("intl", countryFormats), true);
 
 }
 
-LANGID GetUserDefaultLangID()
-{
-    return languageOf(userLocale("LC_MESSAGES")).id;
-}
+LANGID GetUserDefaultLangID() { return languageOf(userLocale("LC_MESSAGES")).id; }
 
-LANGID GetSystemDefaultLangID()
-{
-    return languageOf(systemLocale()).id;
-}
+LANGID GetSystemDefaultLangID() { return languageOf(systemLocale()).id; }
 
 std::string GetLocaleInfo(uint32_t locale, uint32_t type)
 {

@@ -38,10 +38,10 @@ constexpr Letters letters;
 
 // Where a character stands in a word list.
 struct Weight {
-    uint8_t letter = 0;     // 0: a hyphen or apostrophe, which counts last
+    uint8_t letter = 0;  // 0: a hyphen or apostrophe, which counts last
     uint8_t accent = 0;
     uint8_t capital = 0;
-    uint8_t second = 0;     // letter that follows: the "e" of an ae
+    uint8_t second = 0;  // letter that follows: the "e" of an ae
 };
 
 struct Weights {
@@ -223,10 +223,7 @@ char* CharUpper(char* text) { return changed(text, letters.upper); }
 std::string CharLower(std::string_view text) { return changed(text, letters.lower); }
 std::string CharUpper(std::string_view text) { return changed(text, letters.upper); }
 
-bool IsCharUpper(char character)
-{
-    return letters.lower[uint8_t(character)] != character;
-}
+bool IsCharUpper(char character) { return letters.lower[uint8_t(character)] != character; }
 
 const char* CharNext(const char* text)
 {
@@ -247,20 +244,11 @@ const char* CharPrev(const char* start, const char* text)
     return text - 1 - ((text - 1 - first) & 1);
 }
 
-int lstrcmp(std::string_view a, std::string_view b)
-{
-    return compareWords(a, b, true);
-}
+int lstrcmp(std::string_view a, std::string_view b) { return compareWords(a, b, true); }
 
-int lstrcmpi(std::string_view a, std::string_view b)
-{
-    return compareWords(a, b, false);
-}
+int lstrcmpi(std::string_view a, std::string_view b) { return compareWords(a, b, false); }
 
-char AsciiLower(char character)
-{
-    return character >= 'A' && character <= 'Z' ? char(character + 32) : character;
-}
+char AsciiLower(char character) { return character >= 'A' && character <= 'Z' ? char(character + 32) : character; }
 
 std::string AsciiLower(std::string_view text)
 {

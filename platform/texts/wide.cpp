@@ -18,10 +18,10 @@ namespace platform {
 namespace {
 
 struct CodePage {
-    std::array<char16_t, 256> wide{};       // of single bytes
-    std::array<bool, 256> lead{};           // begins a character of two bytes
-    std::vector<char16_t> pairs;            // of those, by both bytes; empty without lead bytes
-    std::vector<uint16_t> bytes = std::vector<uint16_t>(65536);     // and back; 0: none
+    std::array<char16_t, 256> wide{};                            // of single bytes
+    std::array<bool, 256> lead{};                                // begins a character of two bytes
+    std::vector<char16_t> pairs;                                 // of those, by both bytes; empty without lead bytes
+    std::vector<uint16_t> bytes = std::vector<uint16_t>(65536);  // and back; 0: none
 
     void add(uint32_t code, char16_t character)
     {
@@ -31,8 +31,9 @@ struct CodePage {
 };
 
 constexpr char16_t from128To159[] = {
-    0x20AC, 0x81, 0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D, 0x017D, 0x8F,
-    0x90, 0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D, 0x017E, 0x0178,
+    0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160,
+    0x2039, 0x0152, 0x8D,   0x017D, 0x8F,   0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022,
+    0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178,
 };
 
 void makeWestern(CodePage& page)
@@ -91,13 +92,14 @@ std::unique_ptr<CodePage> makePage(uint32_t number)
 
 const CodePage& systemPage()
 {
-    static const std::unique_ptr<CodePage> page = makePage(uint32_t(IntegerOfText(LayerSetting("Text", "CodePage", "1252"))));
+    static const std::unique_ptr<CodePage> page =
+        makePage(uint32_t(IntegerOfText(LayerSetting("Text", "CodePage", "1252"))));
     return *page;
 }
 
 const CodePage& pageOf(uint32_t number)
 {
-    if (number < 4)             // the system's, under its four names
+    if (number < 4)  // the system's, under its four names
         return systemPage();
     static std::mutex lock;
     static std::map<uint32_t, std::unique_ptr<CodePage>> pages;
@@ -213,30 +215,15 @@ template<class Text, class Unit> int handOver(const Text& text, Unit* to, int si
 
 }
 
-std::u16string Wide(std::string_view bytes)
-{
-    return widen(systemPage(), bytes);
-}
+std::u16string Wide(std::string_view bytes) { return widen(systemPage(), bytes); }
 
-std::string Bytes(std::u16string_view text)
-{
-    return narrow(systemPage(), text);
-}
+std::string Bytes(std::u16string_view text) { return narrow(systemPage(), text); }
 
-std::string Utf8(std::string_view bytes)
-{
-    return toUtf8(Wide(bytes));
-}
+std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
 
-std::string FromUtf8(std::string_view text)
-{
-    return Bytes(fromUtf8(text));
-}
+std::string FromUtf8(std::string_view text) { return Bytes(fromUtf8(text)); }
 
-bool IsDBCSLeadByte(uint8_t byte)
-{
-    return byte >= 0x80 && systemPage().lead[byte];
-}
+bool IsDBCSLeadByte(uint8_t byte) { return byte >= 0x80 && systemPage().lead[byte]; }
 
 int MultiByteToWideChar(uint32_t codePage, uint32_t, const char* bytes, int length, char16_t* wide, int size)
 {
@@ -269,18 +256,33 @@ bool OemToChar(const char* from, char* to)
 uint32_t ErrorOf(int errnoValue)
 {
     switch (errnoValue) {
-    case ENOENT: return ERROR_FILE_NOT_FOUND;
-    case ENOTDIR: return ERROR_PATH_NOT_FOUND;
-    case EMFILE: case ENFILE: return ERROR_TOO_MANY_OPEN_FILES;
-    case ENOMEM: return ERROR_NOT_ENOUGH_MEMORY;
-    case EXDEV: return ERROR_NOT_SAME_DEVICE;
-    case EROFS: return ERROR_WRITE_PROTECT;
-    case EEXIST: return ERROR_ALREADY_EXISTS;
-    case EINVAL: return ERROR_INVALID_PARAMETER;
-    case ENOSPC: case EDQUOT: case EFBIG: return ERROR_DISK_FULL;
-    case ENOTEMPTY: return ERROR_DIR_NOT_EMPTY;
-    case ENAMETOOLONG: return ERROR_FILENAME_EXCED_RANGE;
-    case ENOTSUP: return ERROR_NOT_SUPPORTED;
+    case ENOENT:
+        return ERROR_FILE_NOT_FOUND;
+    case ENOTDIR:
+        return ERROR_PATH_NOT_FOUND;
+    case EMFILE:
+    case ENFILE:
+        return ERROR_TOO_MANY_OPEN_FILES;
+    case ENOMEM:
+        return ERROR_NOT_ENOUGH_MEMORY;
+    case EXDEV:
+        return ERROR_NOT_SAME_DEVICE;
+    case EROFS:
+        return ERROR_WRITE_PROTECT;
+    case EEXIST:
+        return ERROR_ALREADY_EXISTS;
+    case EINVAL:
+        return ERROR_INVALID_PARAMETER;
+    case ENOSPC:
+    case EDQUOT:
+    case EFBIG:
+        return ERROR_DISK_FULL;
+    case ENOTEMPTY:
+        return ERROR_DIR_NOT_EMPTY;
+    case ENAMETOOLONG:
+        return ERROR_FILENAME_EXCED_RANGE;
+    case ENOTSUP:
+        return ERROR_NOT_SUPPORTED;
     }
     return ERROR_ACCESS_DENIED;
 }

@@ -12,8 +12,7 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t ERROR_CLASS_ALREADY_EXISTS = 1410, ERROR_CLASS_DOES_NOT_EXIST = 1411,
-    ERROR_CLASS_HAS_WINDOWS = 1412;
+constexpr uint32_t ERROR_CLASS_ALREADY_EXISTS = 1410, ERROR_CLASS_DOES_NOT_EXIST = 1411, ERROR_CLASS_HAS_WINDOWS = 1412;
 
 std::mutex classesLock;
 uint16_t atoms = 0xC000;
@@ -116,10 +115,14 @@ intptr_t SetClassLong(HWND window, int index, intptr_t value)
     return look(window, [&](Window& w) -> intptr_t {
         WNDCLASS& c = w.kind->description;
         switch (index) {
-        case GCL_HBRBACKGROUND: return std::exchange(c.hbrBackground, HBRUSH(value));
-        case GCL_HCURSOR: return std::exchange(c.hCursor, HCURSOR(value));
-        case GCL_HICON: return std::exchange(c.hIcon, HICON(value));
-        case GCL_STYLE: return std::exchange(c.style, uint32_t(value));
+        case GCL_HBRBACKGROUND:
+            return std::exchange(c.hbrBackground, HBRUSH(value));
+        case GCL_HCURSOR:
+            return std::exchange(c.hCursor, HCURSOR(value));
+        case GCL_HICON:
+            return std::exchange(c.hIcon, HICON(value));
+        case GCL_STYLE:
+            return std::exchange(c.style, uint32_t(value));
         case GCL_WNDPROC:
             return reinterpret_cast<intptr_t>(std::exchange(c.lpfnWndProc, reinterpret_cast<WNDPROC>(value)));
         }

@@ -2,8 +2,8 @@
 
 #include "platform/inner/tree.h"
 
-#include "platform/inner/bar.h"
 #include "platform/draw.h"
+#include "platform/inner/bar.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -23,8 +23,10 @@ HBRUSH colourBrush(uint32_t message)
     switch (message) {
     case WM_CTLCOLORMSGBOX:
     case WM_CTLCOLOREDIT:
-    case WM_CTLCOLORLISTBOX: return GetSysColorBrush(COLOR_WINDOW);
-    case WM_CTLCOLORSCROLLBAR: return GetSysColorBrush(COLOR_SCROLLBAR);
+    case WM_CTLCOLORLISTBOX:
+        return GetSysColorBrush(COLOR_WINDOW);
+    case WM_CTLCOLORSCROLLBAR:
+        return GetSysColorBrush(COLOR_SCROLLBAR);
     }
     return GetSysColorBrush(COLOR_BTNFACE);
 }
@@ -51,13 +53,21 @@ bool setCursor(Window& w, int part, LPARAM lParam)
         SetCursor(w.kind->description.hCursor);
         return true;
     case HTLEFT:
-    case HTRIGHT: shape = IDC_SIZEWE; break;
+    case HTRIGHT:
+        shape = IDC_SIZEWE;
+        break;
     case HTTOP:
-    case HTBOTTOM: shape = IDC_SIZENS; break;
+    case HTBOTTOM:
+        shape = IDC_SIZENS;
+        break;
     case HTTOPLEFT:
-    case HTBOTTOMRIGHT: shape = IDC_SIZENWSE; break;
+    case HTBOTTOMRIGHT:
+        shape = IDC_SIZENWSE;
+        break;
     case HTTOPRIGHT:
-    case HTBOTTOMLEFT: shape = IDC_SIZENESW; break;
+    case HTBOTTOMLEFT:
+        shape = IDC_SIZENESW;
+        break;
     }
     SetCursor(LoadCursor(0, shape));
     return true;
@@ -81,12 +91,23 @@ void menuKey(Window& w, uint32_t message, WPARAM key)
 LRESULT systemCommand(Window& w, uint32_t command, LPARAM lParam)
 {
     switch (command & 0xFFF0) {
-    case SC_CLOSE: return send(w, WM_CLOSE, 0, 0);
-    case SC_MINIMIZE: ShowWindow(w.id, SW_MINIMIZE); return 0;
-    case SC_MAXIMIZE: ShowWindow(w.id, SW_MAXIMIZE); return 0;
-    case SC_RESTORE: ShowWindow(w.id, SW_RESTORE); return 0;
-    case SC_KEYMENU: BarKey(w.id, uint32_t(lParam)); return 0;
-    case SC_MOUSEMENU: SystemMenu(w.id); return 0;
+    case SC_CLOSE:
+        return send(w, WM_CLOSE, 0, 0);
+    case SC_MINIMIZE:
+        ShowWindow(w.id, SW_MINIMIZE);
+        return 0;
+    case SC_MAXIMIZE:
+        ShowWindow(w.id, SW_MAXIMIZE);
+        return 0;
+    case SC_RESTORE:
+        ShowWindow(w.id, SW_RESTORE);
+        return 0;
+    case SC_KEYMENU:
+        BarKey(w.id, uint32_t(lParam));
+        return 0;
+    case SC_MOUSEMENU:
+        SystemMenu(w.id);
+        return 0;
     }
     frameCommand(w, command, pointOf(lParam));
     return 0;
@@ -103,7 +124,8 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     switch (message) {
     case WM_NCCREATE:
     case WM_QUERYENDSESSION:
-    case WM_QUERYOPEN: return 1;
+    case WM_QUERYOPEN:
+        return 1;
 
     case WM_NCCALCSIZE:
         w.leftToDefault = true;
@@ -114,9 +136,14 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
         if (w.has(WS_CAPTION) && !w.framed)
             frameOutdated(w);
         return 1;
-    case WM_NCPAINT: paintDefaultFrame(w); return 0;
-    case WM_NCHITTEST: return hitFrame(w, pointOf(lParam));
-    case WM_NCLBUTTONDOWN: pressFrame(w, int(wParam), pointOf(lParam)); return 0;
+    case WM_NCPAINT:
+        paintDefaultFrame(w);
+        return 0;
+    case WM_NCHITTEST:
+        return hitFrame(w, pointOf(lParam));
+    case WM_NCLBUTTONDOWN:
+        pressFrame(w, int(wParam), pointOf(lParam));
+        return 0;
     case WM_NCLBUTTONDBLCLK:
         if (wParam == HTSYSMENU)
             send(w, WM_SYSCOMMAND, SC_CLOSE, lParam);
@@ -137,7 +164,9 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
             return 0;
         fillWithClassBrush(w, HDC(wParam));
         return 1;
-    case WM_WINDOWPOSCHANGED: defaultPosChanged(w, *reinterpret_cast<const WINDOWPOS*>(lParam)); return 0;
+    case WM_WINDOWPOSCHANGED:
+        defaultPosChanged(w, *reinterpret_cast<const WINDOWPOS*>(lParam));
+        return 0;
 
     case WM_SETTEXT: {
         const char* text = reinterpret_cast<const char*>(lParam);
@@ -151,11 +180,16 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
             frameOutdated(w);
         return 1;
     }
-    case WM_GETTEXT: return wParam ? CopyText(reinterpret_cast<char*>(lParam), wParam, w.text) : 0;
-    case WM_GETTEXTLENGTH: return LRESULT(w.text.size());
+    case WM_GETTEXT:
+        return wParam ? CopyText(reinterpret_cast<char*>(lParam), wParam, w.text) : 0;
+    case WM_GETTEXTLENGTH:
+        return LRESULT(w.text.size());
 
-    case WM_CLOSE: DestroyWindow(window); return 0;
-    case WM_SYSCOMMAND: return systemCommand(w, uint32_t(wParam), lParam);
+    case WM_CLOSE:
+        DestroyWindow(window);
+        return 0;
+    case WM_SYSCOMMAND:
+        return systemCommand(w, uint32_t(wParam), lParam);
 
     case WM_ACTIVATE:
         if (LOWORD(wParam) != WA_INACTIVE && !w.has(WS_MINIMIZE))
@@ -168,8 +202,8 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     case WM_SHOWWINDOW:
         // The owner is minimised or comes back.
         if (lParam == SW_PARENTCLOSING || lParam == SW_PARENTOPENING)
-            place(w, 0, w.rect, SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE
-                      | (wParam ? SWP_SHOWWINDOW : SWP_HIDEWINDOW));
+            place(w, 0, w.rect,
+                  SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | (wParam ? SWP_SHOWWINDOW : SWP_HIDEWINDOW));
         return 0;
 
     case WM_SETICON: {
@@ -177,7 +211,8 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
         titleChanged(w);
         return before;
     }
-    case WM_GETICON: return w.icons[wParam == 1];
+    case WM_GETICON:
+        return w.icons[wParam == 1];
 
     case WM_SETCURSOR:
         return setCursor(w, int16_t(LOWORD(uintptr_t(lParam))), lParam);
@@ -189,7 +224,9 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     case WM_KEYDOWN:
     case WM_KEYUP:
     case WM_SYSKEYDOWN:
-    case WM_SYSKEYUP: menuKey(w, message, wParam); return 0;
+    case WM_SYSKEYUP:
+        menuKey(w, message, wParam);
+        return 0;
     case WM_SYSCHAR:
         // Alt and a letter opens that menu of the frame.
         w.queue->menuKey = 0;
@@ -203,7 +240,8 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
     case WM_CTLCOLORBTN:
     case WM_CTLCOLORDLG:
     case WM_CTLCOLORSCROLLBAR:
-    case WM_CTLCOLORSTATIC: return LRESULT(colourBrush(message));
+    case WM_CTLCOLORSTATIC:
+        return LRESULT(colourBrush(message));
     }
     return 0;
 }

@@ -20,7 +20,7 @@ namespace {
 
 constexpr int captionHeight = 18, barSize = 17, cornerSize = 16;
 constexpr int buttonWidth = 16, buttonHeight = 14, iconSize = 16;
-constexpr int edgeWidth = 2;        // of the sunken client edge
+constexpr int edgeWidth = 2;  // of the sunken client edge
 
 int borderOf(const Window& w)
 {
@@ -31,9 +31,9 @@ int edgeOf(const Window& w) { return w.exStyle & WS_EX_CLIENTEDGE ? edgeWidth : 
 
 // All from the window's corner on.
 struct Parts {
-    RECT inside;                    // without the border
+    RECT inside;  // without the border
     RECT caption, system, close, most, least, menu;
-    RECT across, down;              // scroll bars
+    RECT across, down;  // scroll bars
     RECT client;
 };
 
@@ -137,7 +137,9 @@ void drawButton(const Pen& pen, RECT place, int part)
     pen.fill(face, COLOR_BTNFACE);
     const int x = face.left + 2, y = face.top + 1, width = 8, height = 8;
     switch (part) {
-    case HTMINBUTTON: pen.fill({x, y + 6, x + 6, y + 8}, COLOR_BTNTEXT); break;
+    case HTMINBUTTON:
+        pen.fill({x, y + 6, x + 6, y + 8}, COLOR_BTNTEXT);
+        break;
     case HTMAXBUTTON:
         pen.box({x, y, x + width + 1, y + height + 1}, COLOR_BTNTEXT, COLOR_BTNTEXT);
         pen.fill({x, y, x + width + 1, y + 2}, COLOR_BTNTEXT);
@@ -160,7 +162,8 @@ void drawCaption(const Pen& pen, const Window& w, const Parts& p)
         const HICON icon = w.icons[0] ? w.icons[0] : w.icons[1] ? w.icons[1] : w.kind->description.hIcon;
         const QImage picture = icon ? PictureOf(icon) : QImage();
         if (!picture.isNull()) {
-            pen.calls(p.system, [&](QPainter& painter) { painter.drawImage(QRect(0, 0, iconSize, iconSize), picture); });
+            pen.calls(p.system,
+                      [&](QPainter& painter) { painter.drawImage(QRect(0, 0, iconSize, iconSize), picture); });
         } else {
             const RECT sheet = {p.system.left + 1, p.system.top + 3, p.system.right - 1, p.system.bottom - 2};
             pen.fill(pen.box(sheet, COLOR_BTNTEXT, COLOR_BTNTEXT), COLOR_WINDOW);
@@ -185,7 +188,8 @@ void drawCaption(const Pen& pen, const Window& w, const Parts& p)
         }();
         painter.setFont(font);
         painter.setPen(QColor(GetRValue(colour), GetGValue(colour), GetBValue(colour)));
-        painter.drawText(QRect(3, 0, room.right - room.left - 5, captionHeight), Qt::AlignVCenter | Qt::TextSingleLine, text);
+        painter.drawText(QRect(3, 0, room.right - room.left - 5, captionHeight), Qt::AlignVCenter | Qt::TextSingleLine,
+                         text);
     });
 }
 
@@ -231,7 +235,7 @@ bool followMouse(Window& w, const std::function<void(const MSG& message)>& seen)
 {
     const HWND window = w.id;
     Queue& queue = *w.queue;
-    queue.depth++;                  // callers go on with the window's record
+    queue.depth++;  // callers go on with the window's record
     SetCapture(window);
     AtExit release([&] {
         queue.depth--;
@@ -278,10 +282,7 @@ void defaultClientArea(const Window& w, RECT& rect)
     rect.bottom -= across ? barSize : 0;
 }
 
-RECT barPlace(const Window& w)
-{
-    return partsOf(w).menu;
-}
+RECT barPlace(const Window& w) { return partsOf(w).menu; }
 
 RECT scrollPlace(const Window& w, int bar)
 {
@@ -345,8 +346,12 @@ int hitFrame(const Window& w, POINT screen)
             return HTBORDER;
         const bool left = at.x < cornerSize, right = at.x >= own.right - cornerSize;
         const bool top = at.y < cornerSize, bottom = at.y >= own.bottom - cornerSize;
-        return top ? (left ? HTTOPLEFT : right ? HTTOPRIGHT : HTTOP)
-            : bottom ? (left ? HTBOTTOMLEFT : right ? HTBOTTOMRIGHT : HTBOTTOM)
+        return top   ? (left        ? HTTOPLEFT
+                            : right ? HTTOPRIGHT
+                                    : HTTOP)
+            : bottom ? (left        ? HTBOTTOMLEFT
+                            : right ? HTBOTTOMRIGHT
+                                    : HTBOTTOM)
             : left   ? HTLEFT
                      : HTRIGHT;
     }
@@ -367,11 +372,21 @@ void pressFrame(Window& w, int part, POINT screen)
     const LPARAM at = LPARAM(MAKELONG(uintptr_t(screen.x), uintptr_t(screen.y)));
     uint32_t command = 0;
     switch (part) {
-    case HTCAPTION: command = SC_MOVE | HTCAPTION; break;
-    case HTHSCROLL: command = SC_HSCROLL | HTHSCROLL; break;
-    case HTVSCROLL: command = SC_VSCROLL | HTVSCROLL; break;
-    case HTMENU: BarPress(window, screen); return;
-    case HTSYSMENU: command = SC_MOUSEMENU | HTSYSMENU; break;
+    case HTCAPTION:
+        command = SC_MOVE | HTCAPTION;
+        break;
+    case HTHSCROLL:
+        command = SC_HSCROLL | HTHSCROLL;
+        break;
+    case HTVSCROLL:
+        command = SC_VSCROLL | HTVSCROLL;
+        break;
+    case HTMENU:
+        BarPress(window, screen);
+        return;
+    case HTSYSMENU:
+        command = SC_MOUSEMENU | HTSYSMENU;
+        break;
     case HTMINBUTTON:
     case HTMAXBUTTON:
     case HTCLOSE: {
@@ -379,9 +394,10 @@ void pressFrame(Window& w, int part, POINT screen)
         POINT last = screen;
         if (!followMouse(w, [&](const MSG& m) { last = m.pt; }) || !w.alive() || hitFrame(w, last) != part)
             return;
-        command = part == HTCLOSE ? SC_CLOSE : part == HTMINBUTTON ? SC_MINIMIZE
-            : w.has(WS_MAXIMIZE)                                   ? SC_RESTORE
-                                                                   : SC_MAXIMIZE;
+        command = part == HTCLOSE ? SC_CLOSE
+            : part == HTMINBUTTON ? SC_MINIMIZE
+            : w.has(WS_MAXIMIZE)  ? SC_RESTORE
+                                  : SC_MAXIMIZE;
         break;
     }
     default:
@@ -395,10 +411,18 @@ void pressFrame(Window& w, int part, POINT screen)
 void frameCommand(Window& w, uint32_t command, POINT screen)
 {
     switch (command & 0xFFF0) {
-    case SC_MOVE: moveOrSize(w, 0, screen); break;
-    case SC_SIZE: moveOrSize(w, int(command & 0xF), screen); break;
-    case SC_HSCROLL: trackScrollBar(w, SB_HORZ, screen); break;
-    case SC_VSCROLL: trackScrollBar(w, SB_VERT, screen); break;
+    case SC_MOVE:
+        moveOrSize(w, 0, screen);
+        break;
+    case SC_SIZE:
+        moveOrSize(w, int(command & 0xF), screen);
+        break;
+    case SC_HSCROLL:
+        trackScrollBar(w, SB_HORZ, screen);
+        break;
+    case SC_VSCROLL:
+        trackScrollBar(w, SB_VERT, screen);
+        break;
     }
 }
 

@@ -164,7 +164,7 @@ bool goesToAllProcesses(uint32_t message)
     return message >= 0xC000 || message == WM_WININICHANGE || message == WM_FONTCHANGE;
 }
 
-constexpr uint32_t longestBroadcast = 5000;     // for each window of a process that may hang
+constexpr uint32_t longestBroadcast = 5000;  // for each window of a process that may hang
 
 std::vector<HWND> allTopWindows()
 {
@@ -214,8 +214,7 @@ bool takeTimer(Queue& queue, MSG* message, const Filter& filter, bool remove)
     const uint32_t now = milliseconds();
     Timer* next = nullptr;
     for (Timer& t : queue.timers)
-        if (int32_t(now - t.due) >= 0 && filter.wants(t.window, WM_TIMER)
-            && (!next || int32_t(next->due - t.due) > 0))
+        if (int32_t(now - t.due) >= 0 && filter.wants(t.window, WM_TIMER) && (!next || int32_t(next->due - t.due) > 0))
             next = &t;
     if (!next)
         return false;
@@ -300,15 +299,9 @@ std::shared_ptr<Queue> findQueue(uint32_t thread)
     return found == queues().end() ? nullptr : found->second;
 }
 
-uint32_t threadNumber()
-{
-    return GetCurrentThreadId();
-}
+uint32_t threadNumber() { return GetCurrentThreadId(); }
 
-uint32_t milliseconds()
-{
-    return uint32_t(ClockTime());
-}
+uint32_t milliseconds() { return uint32_t(ClockTime()); }
 
 void runSent(Queue& queue)
 {
@@ -530,7 +523,8 @@ LRESULT DispatchMessage(const MSG* message)
     if (message->message == WM_TIMER && message->lParam) {
         // Only a timer that lives is called: anybody can post such a message.
         for (const Timer& t : queue.timers)
-            if (t.window == message->hwnd && t.id == message->wParam && reinterpret_cast<LPARAM>(t.call) == message->lParam) {
+            if (t.window == message->hwnd && t.id == message->wParam
+                && reinterpret_cast<LPARAM>(t.call) == message->lParam) {
                 const TIMERPROC call = t.call;
                 queue.depth++;
                 AtExit back([&] { queue.depth--; });
@@ -602,7 +596,7 @@ void CallIn(uint32_t thread, const std::function<void()>& call)
 bool Pump(const std::function<bool()>& done)
 {
     Queue& queue = queueOfThread();
-    queue.depth++;                  // callers keep records of windows
+    queue.depth++;  // callers keep records of windows
     AtExit back([&] { queue.depth--; });
     while (!done()) {
         MSG message;

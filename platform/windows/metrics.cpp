@@ -11,35 +11,45 @@ struct Metric {
 };
 
 constexpr Metric metrics[] = {
-    {SM_CXVSCROLL, 17}, {SM_CYHSCROLL, 17}, {SM_CYCAPTION, 19}, {SM_CXBORDER, 1}, {SM_CYBORDER, 1},
-    {SM_CXDLGFRAME, 3}, {SM_CYDLGFRAME, 3}, {SM_CYVTHUMB, 17}, {SM_CXHTHUMB, 17}, {SM_CXICON, 32}, {SM_CYICON, 32},
-    {SM_CXCURSOR, 32}, {SM_CYCURSOR, 32}, {SM_CYMENU, 19}, {SM_MOUSEPRESENT, 1}, {SM_CYVSCROLL, 17},
-    {SM_CXHSCROLL, 17}, {SM_CXMIN, 112}, {SM_CYMIN, 27}, {SM_CXSIZE, 18}, {SM_CYSIZE, 18}, {SM_CXFRAME, 4},
-    {SM_CYFRAME, 4}, {SM_CXMINTRACK, 112}, {SM_CYMINTRACK, 27}, {SM_CXDOUBLECLK, 4}, {SM_CYDOUBLECLK, 4},
-    {SM_CXICONSPACING, 75}, {SM_CYICONSPACING, 75}, {SM_CMOUSEBUTTONS, 3}, {SM_CXEDGE, 2}, {SM_CYEDGE, 2},
-    {SM_CXSMICON, 16}, {SM_CYSMICON, 16}, {SM_CYSMCAPTION, 16}, {SM_CXDRAG, 4}, {SM_CYDRAG, 4},
+    {SM_CXVSCROLL, 17},  {SM_CYHSCROLL, 17},  {SM_CYCAPTION, 19},     {SM_CXBORDER, 1},       {SM_CYBORDER, 1},
+    {SM_CXDLGFRAME, 3},  {SM_CYDLGFRAME, 3},  {SM_CYVTHUMB, 17},      {SM_CXHTHUMB, 17},      {SM_CXICON, 32},
+    {SM_CYICON, 32},     {SM_CXCURSOR, 32},   {SM_CYCURSOR, 32},      {SM_CYMENU, 19},        {SM_MOUSEPRESENT, 1},
+    {SM_CYVSCROLL, 17},  {SM_CXHSCROLL, 17},  {SM_CXMIN, 112},        {SM_CYMIN, 27},         {SM_CXSIZE, 18},
+    {SM_CYSIZE, 18},     {SM_CXFRAME, 4},     {SM_CYFRAME, 4},        {SM_CXMINTRACK, 112},   {SM_CYMINTRACK, 27},
+    {SM_CXDOUBLECLK, 4}, {SM_CYDOUBLECLK, 4}, {SM_CXICONSPACING, 75}, {SM_CYICONSPACING, 75}, {SM_CMOUSEBUTTONS, 3},
+    {SM_CXEDGE, 2},      {SM_CYEDGE, 2},      {SM_CXSMICON, 16},      {SM_CYSMICON, 16},      {SM_CYSMCAPTION, 16},
+    {SM_CXDRAG, 4},      {SM_CYDRAG, 4},
 };
 
 constexpr COLORREF face = RGB(0xD4, 0xD0, 0xC8), shadow = RGB(0x80, 0x80, 0x80), white = RGB(255, 255, 255);
 constexpr COLORREF highlight = RGB(0x0A, 0x24, 0x6A);
 
 constexpr COLORREF colours[] = {
-    face,                           // scroll bar
-    RGB(0x3A, 0x6E, 0xA5),          // desktop
-    highlight, shadow,              // active and inactive caption
-    face,                           // menu
-    white, 0,                       // window and its frame
-    0, 0,                           // text of menus and windows
-    white,                          // text of captions
-    face, face,                     // borders
-    shadow,                         // workspace
-    highlight, white,               // selection and its text
-    face, shadow,                   // buttons
-    shadow,                         // grey text
-    0,                              // text of buttons
-    face,                           // text of inactive captions
-    white, RGB(0x40, 0x40, 0x40), face,     // edges: highlight, dark shadow, light
-    0, RGB(0xFF, 0xFF, 0xE1),       // tips
+    face,                   // scroll bar
+    RGB(0x3A, 0x6E, 0xA5),  // desktop
+    highlight,
+    shadow,  // active and inactive caption
+    face,    // menu
+    white,
+    0,  // window and its frame
+    0,
+    0,      // text of menus and windows
+    white,  // text of captions
+    face,
+    face,    // borders
+    shadow,  // workspace
+    highlight,
+    white,  // selection and its text
+    face,
+    shadow,  // buttons
+    shadow,  // grey text
+    0,       // text of buttons
+    face,    // text of inactive captions
+    white,
+    RGB(0x40, 0x40, 0x40),
+    face,  // edges: highlight, dark shadow, light
+    0,
+    RGB(0xFF, 0xFF, 0xE1),  // tips
 };
 static_assert(std::size(colours) == COLOR_INFOBK + 1);
 
@@ -53,27 +63,29 @@ int GetSystemMetrics(int index)
     const RECT work = workArea();
     const SIZE screen = screenSize();
     switch (index) {
-    case SM_CXSCREEN: return screen.cx;
-    case SM_CYSCREEN: return screen.cy;
-    case SM_CXFULLSCREEN: return work.right - work.left;
-    case SM_CYFULLSCREEN: return work.bottom - work.top - 19;
-    case SM_CXMAXTRACK: return screen.cx + 12;
-    case SM_CYMAXTRACK: return screen.cy + 12;
-    case SM_CXMAXIMIZED: return work.right - work.left + 8;
-    case SM_CYMAXIMIZED: return work.bottom - work.top + 8;
+    case SM_CXSCREEN:
+        return screen.cx;
+    case SM_CYSCREEN:
+        return screen.cy;
+    case SM_CXFULLSCREEN:
+        return work.right - work.left;
+    case SM_CYFULLSCREEN:
+        return work.bottom - work.top - 19;
+    case SM_CXMAXTRACK:
+        return screen.cx + 12;
+    case SM_CYMAXTRACK:
+        return screen.cy + 12;
+    case SM_CXMAXIMIZED:
+        return work.right - work.left + 8;
+    case SM_CYMAXIMIZED:
+        return work.bottom - work.top + 8;
     }
     return 0;
 }
 
-COLORREF GetSysColor(int index)
-{
-    return index >= 0 && size_t(index) < std::size(colours) ? colours[index] : 0;
-}
+COLORREF GetSysColor(int index) { return index >= 0 && size_t(index) < std::size(colours) ? colours[index] : 0; }
 
 // A system colour + 1 is a brush wherever one is taken.
-HBRUSH GetSysColorBrush(int index)
-{
-    return index >= 0 && size_t(index) < std::size(colours) ? HBRUSH(index + 1) : 0;
-}
+HBRUSH GetSysColorBrush(int index) { return index >= 0 && size_t(index) < std::size(colours) ? HBRUSH(index + 1) : 0; }
 
 }

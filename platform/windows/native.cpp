@@ -199,10 +199,7 @@ bool desktopFrames()
     return real;
 }
 
-const std::vector<Native*>& natives()
-{
-    return allNatives();
-}
+const std::vector<Native*>& natives() { return allNatives(); }
 
 Native::Native(HWND window) : top(window), store_(this)
 {
@@ -291,7 +288,10 @@ bool Native::event(QEvent* event)
         const uint32_t keys = (held & Qt::LeftButton ? MK_LBUTTON : 0) | (held & Qt::RightButton ? MK_RBUTTON : 0)
             | (held & Qt::MiddleButton ? MK_MBUTTON : 0) | (with & Qt::ShiftModifier ? MK_SHIFT : 0)
             | (with & Qt::ControlModifier ? MK_CONTROL : 0);
-        PostInput({.top = top, .message = message, .key = keys, .characters = {},
+        PostInput({.top = top,
+                   .message = message,
+                   .key = keys,
+                   .characters = {},
                    .screen = pointOf(mouse->globalPosition().toPoint())});
         return true;
     }
@@ -317,7 +317,8 @@ bool Native::event(QEvent* event)
         event->accept();
         return true;
     }
-    default: break;
+    default:
+        break;
     }
     return QWindow::event(event);
 }
@@ -475,8 +476,9 @@ void settleFrame(Native& reported)
         } else if (!native->commandPosted && !IsIconic(w->owner)) {
             native->commandPosted = true;
             PostMessage(w->id, WM_SYSCOMMAND,
-                        shown == Qt::WindowMinimized ? SC_MINIMIZE : shown == Qt::WindowMaximized ? SC_MAXIMIZE
-                                                                                                  : SC_RESTORE,
+                        shown == Qt::WindowMinimized       ? SC_MINIMIZE
+                            : shown == Qt::WindowMaximized ? SC_MAXIMIZE
+                                                           : SC_RESTORE,
                         0);
         }
         return;
@@ -599,10 +601,7 @@ void captureChanged(Queue& queue)
     grabbing = wanted;
 }
 
-bool pointerIsElsewhere(POINT screen)
-{
-    return desktopFrames() && !pointerIn && screen == lastPointer();
-}
+bool pointerIsElsewhere(POINT screen) { return desktopFrames() && !pointerIn && screen == lastPointer(); }
 
 void ShowDrawn()
 {

@@ -17,8 +17,8 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t showEvery = 8;   // milliseconds between pictures while a program draws
-std::atomic<uint64_t> layout = 1;   // number of the present one
+constexpr uint32_t showEvery = 8;  // milliseconds between pictures while a program draws
+std::atomic<uint64_t> layout = 1;  // number of the present one
 uint32_t lastShown = 0;
 
 bool isDue(const Window& w) { return w.frameDue || !w.update.isEmpty(); }
@@ -134,10 +134,7 @@ void paintNow(Window& w)
             paintNow(*c);
 }
 
-int kindOf(const Region& region)
-{
-    return region.isEmpty() ? 1 : region.rectCount() == 1 ? 2 : 3;
-}
+int kindOf(const Region& region) { return region.isEmpty() ? 1 : region.rectCount() == 1 ? 2 : 3; }
 
 }
 
@@ -157,10 +154,7 @@ POINT clientOnSurface(const Window& w)
     return {corner.x + w.client.left - w.rect.left, corner.y + w.client.top - w.rect.top};
 }
 
-void layoutChanged()
-{
-    layout++;
-}
+void layoutChanged() { layout++; }
 
 Region wholeVisible(Window& w)
 {
@@ -266,7 +260,8 @@ HDC makeContext(Window& w, bool client, const Region* within)
     } else {
         surface = MakeSurface(1, 1, false);
     }
-    const HDC context = MakeContext(surface, client ? clientOnSurface(w) : windowOnSurface(w), visible, screenMeasures());
+    const HDC context =
+        MakeContext(surface, client ? clientOnSurface(w) : windowOnSurface(w), visible, screenMeasures());
     if (const auto made = ContextOf(context))
         made->brushOrigin = clientOnSurface(w);
     return context;
@@ -343,10 +338,7 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* paint)
     return paint->hdc;
 }
 
-bool EndPaint(HWND window, const PAINTSTRUCT* paint)
-{
-    return ReleaseDC(window, paint->hdc) != 0;
-}
+bool EndPaint(HWND window, const PAINTSTRUCT* paint) { return ReleaseDC(window, paint->hdc) != 0; }
 
 bool InvalidateRect(HWND window, const RECT* rect, bool erase)
 {
@@ -419,7 +411,8 @@ bool ScrollWindow(HWND window, int dx, int dy, const RECT* area, const RECT* cli
     return change(window, [&](Window& w) {
         const QPoint corner = qt(clientOnSurface(w)), way(dx, dy);
         // Without an area the children move too, and their pixels with them.
-        Region part = area ? drawable(w, true) & rectangleOf(*area).translated(corner) : wholeVisible(w) & clientRect(w);
+        Region part =
+            area ? drawable(w, true) & rectangleOf(*area).translated(corner) : wholeVisible(w) & clientRect(w);
         const Region limit = clip ? part & rectangleOf(*clip).translated(corner) : part;
         const Region moved = part.translated(way) & limit;
         const std::shared_ptr<Surface> surface = topOf(w).surface;
@@ -428,7 +421,8 @@ bool ScrollWindow(HWND window, int dx, int dy, const RECT* area, const RECT* cli
             const QImage before = surface->image.copy(box.translated(-way));
             for (const QRect& r : moved)
                 for (int y = r.top(); y <= r.bottom(); y++)
-                    std::copy_n(reinterpret_cast<const uint32_t*>(before.constScanLine(y - box.top())) + r.left() - box.left(),
+                    std::copy_n(reinterpret_cast<const uint32_t*>(before.constScanLine(y - box.top())) + r.left()
+                                    - box.left(),
                                 r.width(), surface->row(y) + r.left());
             surface->dirty |= moved;
         }

@@ -8,7 +8,7 @@ namespace platform {
 
 namespace {
 
-constexpr uint32_t clientStays = 0x800, clientSizeStays = 0x1000;   // flags of WINDOWPOS for the default procedure
+constexpr uint32_t clientStays = 0x800, clientSizeStays = 0x1000;  // flags of WINDOWPOS for the default procedure
 constexpr uint32_t states = WS_MINIMIZE | WS_MAXIMIZE;
 constexpr RECT minimisedPlace = {-32000, -32000, -32000 + 112, -32000 + 27};
 
@@ -115,15 +115,30 @@ bool show(Window& w, int how)
     uint32_t after = before;
     bool activates = !w.parent;
     switch (how) {
-    case SW_SHOWMINNOACTIVE: activates = false; [[fallthrough]];
+    case SW_SHOWMINNOACTIVE:
+        activates = false;
+        [[fallthrough]];
     case SW_SHOWMINIMIZED:
-    case SW_MINIMIZE: after = WS_MINIMIZE; break;
-    case SW_SHOWMAXIMIZED: after = WS_MAXIMIZE; break;
-    case SW_SHOWNOACTIVATE: activates = false; after = 0; break;
-    case SW_SHOWNA: activates = false; break;
-    case SW_SHOW: break;
-    case SW_RESTORE: after = before == WS_MINIMIZE && w.wasMaximised ? WS_MAXIMIZE : 0; break;
-    default: after = 0;
+    case SW_MINIMIZE:
+        after = WS_MINIMIZE;
+        break;
+    case SW_SHOWMAXIMIZED:
+        after = WS_MAXIMIZE;
+        break;
+    case SW_SHOWNOACTIVATE:
+        activates = false;
+        after = 0;
+        break;
+    case SW_SHOWNA:
+        activates = false;
+        break;
+    case SW_SHOW:
+        break;
+    case SW_RESTORE:
+        after = before == WS_MINIMIZE && w.wasMaximised ? WS_MAXIMIZE : 0;
+        break;
+    default:
+        after = 0;
     }
     if (before == WS_MINIMIZE && after != WS_MINIMIZE && !send(w, WM_QUERYOPEN, 0, 0))
         return wasVisible;
@@ -142,10 +157,10 @@ bool show(Window& w, int how)
         if (!w.parent && after != WS_MAXIMIZE)
             stateChanged(w);
         wanted = after == WS_MAXIMIZE && desktopFrames() && framedByDesktop(w) ? maximiseTop(w)
-            : after == WS_MAXIMIZE                                               ? maximisedPlace(w)
-            : !after                  ? w.restored
-            : w.parent                ? minimisedChild(w)
-                                      : minimisedPlace;
+            : after == WS_MAXIMIZE                                             ? maximisedPlace(w)
+            : !after                                                           ? w.restored
+            : w.parent                                                         ? minimisedChild(w)
+                                                                               : minimisedPlace;
         flags |= SWP_FRAMECHANGED;
     }
     place(w, HWND_TOP, wanted, flags);
@@ -164,10 +179,7 @@ bool show(Window& w, int how)
 
 }
 
-bool asksLimits(uint32_t style)
-{
-    return style & WS_THICKFRAME || !(style & (WS_POPUP | WS_CHILD));
-}
+bool asksLimits(uint32_t style) { return style & WS_THICKFRAME || !(style & (WS_POPUP | WS_CHILD)); }
 
 MINMAXINFO askLimits(Window& w)
 {
@@ -185,10 +197,7 @@ MINMAXINFO askLimits(Window& w)
 }
 
 // The desktop's frame is for windows that leave their own to the layer.
-bool framedByDesktop(const Window& w)
-{
-    return !w.parent && w.has(WS_CAPTION) && w.leftToDefault;
-}
+bool framedByDesktop(const Window& w) { return !w.parent && w.has(WS_CAPTION) && w.leftToDefault; }
 
 void askClientArea(Window& w, bool creating)
 {
@@ -237,7 +246,8 @@ void repaintAfter(Window& w, const Region& seenBefore, const RECT& rectBefore, c
     const bool moved = w.parent && cornerOf(w.rect) != cornerOf(rectBefore);
     const bool shifted = w.client.left - w.rect.left != clientBefore.left - rectBefore.left
         || w.client.top - w.rect.top != clientBefore.top - rectBefore.top;
-    const bool redraws = (style & CS_HREDRAW && size.cx != sizeBefore.cx) || (style & CS_VREDRAW && size.cy != sizeBefore.cy);
+    const bool redraws =
+        (style & CS_HREDRAW && size.cx != sizeBefore.cx) || (style & CS_VREDRAW && size.cy != sizeBefore.cy);
     if (shows || moved || shifted || redraws) {
         addUpdate(w, seen, true, Children::All);
         frameOutdated(w);
@@ -273,10 +283,10 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
     wanted.bottom = std::max(wanted.bottom, wanted.top);
     if (sizeOf(wanted) != sizeOf(w.rect) && asksLimits(w.style) && !(w.style & states)) {
         const MINMAXINFO limits = askLimits(w);
-        wanted.right = wanted.left
-            + std::clamp(wanted.right - wanted.left, limits.ptMinTrackSize.x, limits.ptMaxTrackSize.x);
-        wanted.bottom = wanted.top
-            + std::clamp(wanted.bottom - wanted.top, limits.ptMinTrackSize.y, limits.ptMaxTrackSize.y);
+        wanted.right =
+            wanted.left + std::clamp(wanted.right - wanted.left, limits.ptMinTrackSize.x, limits.ptMaxTrackSize.x);
+        wanted.bottom =
+            wanted.top + std::clamp(wanted.bottom - wanted.top, limits.ptMinTrackSize.y, limits.ptMaxTrackSize.y);
     }
     const bool shows = flags & SWP_SHOWWINDOW && !w.has(WS_VISIBLE);
     const bool hides = flags & SWP_HIDEWINDOW && w.has(WS_VISIBLE);
@@ -311,8 +321,8 @@ void place(Window& w, HWND after, RECT wanted, uint32_t flags)
         layoutChanged();
     }
 
-    const bool changed = w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered
-        || flags & SWP_FRAMECHANGED;
+    const bool changed =
+        w.rect != rectBefore || w.client != clientBefore || shows || hides || ordered || flags & SWP_FRAMECHANGED;
     if (changed) {
         if (!(flags & SWP_NOREDRAW))
             repaintAfter(w, seenBefore, rectBefore, clientBefore, shows, ordered, flags & SWP_FRAMECHANGED);
@@ -371,10 +381,7 @@ bool ShowWindow(HWND window, int how)
     return change(window, [&](Window& w) { return show(w, how); });
 }
 
-bool BringWindowToTop(HWND window)
-{
-    return SetWindowPos(window, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
-}
+bool BringWindowToTop(HWND window) { return SetWindowPos(window, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE); }
 
 bool EnableWindow(HWND window, bool enable)
 {

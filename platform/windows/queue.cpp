@@ -35,8 +35,8 @@ QPalette systemPalette()
         const COLORREF c = GetSysColor(index);
         return QColor(GetRValue(c), GetGValue(c), GetBValue(c));
     };
-    QPalette palette(colour(COLOR_BTNTEXT), colour(COLOR_BTNFACE), colour(COLOR_BTNHIGHLIGHT),
-                     colour(COLOR_BTNSHADOW), colour(COLOR_BTNSHADOW), colour(COLOR_WINDOWTEXT), colour(COLOR_WINDOW));
+    QPalette palette(colour(COLOR_BTNTEXT), colour(COLOR_BTNFACE), colour(COLOR_BTNHIGHLIGHT), colour(COLOR_BTNSHADOW),
+                     colour(COLOR_BTNSHADOW), colour(COLOR_WINDOWTEXT), colour(COLOR_WINDOW));
     palette.setColor(QPalette::Highlight, colour(COLOR_HIGHLIGHT));
     palette.setColor(QPalette::HighlightedText, colour(COLOR_HIGHLIGHTTEXT));
     return palette;
@@ -76,10 +76,7 @@ void EndQt()
     delete std::exchange(application, nullptr);
 }
 
-bool isUiThread()
-{
-    return uiThread != 0 && uiThread == threadNumber();
-}
+bool isUiThread() { return uiThread != 0 && uiThread == threadNumber(); }
 
 void wakeQt()
 {
@@ -87,10 +84,7 @@ void wakeQt()
         d->wakeUp();
 }
 
-void noteOnly()
-{
-    QCoreApplication::processEvents(QEventLoop::AllEvents);
-}
+void noteOnly() { QCoreApplication::processEvents(QEventLoop::AllEvents); }
 
 void noteNative(Queue& queue)
 {
@@ -128,7 +122,9 @@ bool EndSession()
             return true;
         },
         addressOf(&asked));
-    const auto agrees = [](HWND window) { return !IsWindow(window) || SendMessage(window, WM_QUERYENDSESSION, 0, 0) != 0; };
+    const auto agrees = [](HWND window) {
+        return !IsWindow(window) || SendMessage(window, WM_QUERYENDSESSION, 0, 0) != 0;
+    };
     if (!std::all_of(asked.begin(), asked.end(), agrees))
         return false;
     for (const HWND window : asked)
@@ -142,14 +138,15 @@ void RunForeign(const std::function<void()>& loop)
     // loop has ended.
     std::exception_ptr thrown;
     Queue& queue = queueOfThread();
-    const auto serve = QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, [&] {
-        try {
-            runSent(queue);
-        } catch (...) {
-            if (!thrown)
-                thrown = std::current_exception();
-        }
-    });
+    const auto serve =
+        QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, [&] {
+            try {
+                runSent(queue);
+            } catch (...) {
+                if (!thrown)
+                    thrown = std::current_exception();
+            }
+        });
     queue.sleepsInQt = true;
     loop();
     queue.sleepsInQt = false;

@@ -71,8 +71,11 @@ LRESULT scrollBarProcedure(HWND window, uint32_t message, WPARAM wParam, LPARAM 
         EndPaint(window, &paint);
         return 0;
     }
-    case WM_ERASEBKGND: return 1;
-    case WM_ENABLE: InvalidateRect(window, nullptr, false); return 0;
+    case WM_ERASEBKGND:
+        return 1;
+    case WM_ENABLE:
+        InvalidateRect(window, nullptr, false);
+        return 0;
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK: {
         POINT at = {int16_t(LOWORD(uintptr_t(lParam))), int16_t(HIWORD(uintptr_t(lParam)))};
@@ -142,7 +145,8 @@ void trackScrollBar(Window& w, int bar, POINT screen)
     const uint32_t message = down ? WM_VSCROLL : WM_HSCROLL;
     const HWND target = bar == SB_CTL && w.parent ? w.parent->id : window;
     const auto tell = [&](int code, int position) {
-        SendMessage(target, message, MAKELONG(uintptr_t(code), uintptr_t(position)), bar == SB_CTL ? LPARAM(window) : 0);
+        SendMessage(target, message, MAKELONG(uintptr_t(code), uintptr_t(position)),
+                    bar == SB_CTL ? LPARAM(window) : 0);
     };
     const auto along = [&](POINT at) {
         RECT whole;
@@ -153,11 +157,11 @@ void trackScrollBar(Window& w, int bar, POINT screen)
     const auto codeAt = [&](POINT at) {
         const Lengths l = lengthsOf(place, down, w.bars[bar]);
         const int x = along(at);
-        return x < l.arrow                                ? SB_LINEUP
-            : x >= l.whole - l.arrow                      ? SB_LINEDOWN
-            : x < l.thumbAt                               ? SB_PAGEUP
-            : x >= l.thumbAt + l.thumb                    ? SB_PAGEDOWN
-                                                          : -1;
+        return x < l.arrow             ? SB_LINEUP
+            : x >= l.whole - l.arrow   ? SB_LINEDOWN
+            : x < l.thumbAt            ? SB_PAGEUP
+            : x >= l.thumbAt + l.thumb ? SB_PAGEDOWN
+                                       : -1;
     };
     if (w.bars[bar].most <= w.bars[bar].least)
         return;

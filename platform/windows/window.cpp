@@ -23,10 +23,10 @@ struct Entry {
     std::atomic<Queue*> queue = nullptr;
     Window* window = nullptr;
 };
-constinit Entry entries[65536];      // untouched memory costs nothing at the start
+constinit Entry entries[65536];  // untouched memory costs nothing at the start
 
 constexpr size_t blockSize = 1024;
-std::vector<uint16_t> blocks;       // first numbers
+std::vector<uint16_t> blocks;  // first numbers
 
 // Those of other processes' numbers are never touched.
 template<class Call> void forEachEntry(Call call)
@@ -224,10 +224,7 @@ Window* ownWindow(HWND window)
     return entry.queue.load(std::memory_order_relaxed) == queueHere ? entry.window : nullptr;
 }
 
-Window* anyWindow(HWND window)
-{
-    return window < std::size(entries) ? entries[window].window : nullptr;
-}
+Window* anyWindow(HWND window) { return window < std::size(entries) ? entries[window].window : nullptr; }
 
 bool classInUse(const Class& kind)
 {
@@ -249,8 +246,8 @@ void dropWindowsOf(Queue& queue)
     queue.destroyed.clear();
 }
 
-HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, uint32_t style, int x, int y,
-                    int width, int height, HWND parent, HMENU menuOrNumber, HMODULE module, void* parameter)
+HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, uint32_t style, int x, int y, int width,
+                    int height, HWND parent, HMENU menuOrNumber, HMODULE module, void* parameter)
 {
     const std::shared_ptr<Class> kind = findClass(className);
     if (!kind) {
@@ -293,7 +290,7 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
         return 0;
     const HWND window = w.id;
     // Refused, or left by a script error: the caller never learns of the window.
-    bool known = false;             // to its procedure
+    bool known = false;  // to its procedure
     AtExit refuse([&] {
         try {
             if (known)
@@ -331,7 +328,8 @@ HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, 
     if (child)
         tellParents(w, WM_CREATE);
     if (w.alive() && style & (WS_VISIBLE | WS_MINIMIZE | WS_MAXIMIZE)) {
-        const int how = style & WS_MINIMIZE ? SW_SHOWMINNOACTIVE : style & WS_MAXIMIZE ? SW_SHOWMAXIMIZED
+        const int how = style & WS_MINIMIZE ? SW_SHOWMINNOACTIVE
+            : style & WS_MAXIMIZE           ? SW_SHOWMAXIMIZED
             : child                         ? SW_SHOWNA
                                             : SW_SHOW;
         ShowWindow(window, how);
@@ -350,7 +348,7 @@ bool DestroyWindow(HWND window)
         return false;
     }
     w->dying = true;
-    queueHere->depth++;             // the record is needed to the end
+    queueHere->depth++;  // the record is needed to the end
     AtExit end([&] {
         // A script error may have cut the farewell short; the window is gone all the same.
         if (w->alive())
@@ -364,7 +362,7 @@ bool DestroyWindow(HWND window)
     hideWindow(*w);
     if (!w->alive())
         return true;
-    leaveActive(*w);                // a hidden one may have been active too
+    leaveActive(*w);  // a hidden one may have been active too
     if (!w->parent)
         for (const HWND owned : ownedBy(window))
             DestroyWindow(owned);
@@ -386,13 +384,20 @@ intptr_t GetWindowLong(HWND window, int index)
         if (index >= 0 && size_t(index) / 4 < w.extra.size())
             return w.extra[size_t(index) / 4];
         switch (index) {
-        case GWL_WNDPROC: return reinterpret_cast<intptr_t>(w.procedure);
-        case GWL_HINSTANCE: return w.module;
-        case GWL_HWNDPARENT: return w.parent ? w.parent->id : w.owner;
-        case GWL_ID: return w.number;
-        case GWL_STYLE: return w.style;
-        case GWL_EXSTYLE: return w.exStyle;
-        case GWL_USERDATA: return w.userData;
+        case GWL_WNDPROC:
+            return reinterpret_cast<intptr_t>(w.procedure);
+        case GWL_HINSTANCE:
+            return w.module;
+        case GWL_HWNDPARENT:
+            return w.parent ? w.parent->id : w.owner;
+        case GWL_ID:
+            return w.number;
+        case GWL_STYLE:
+            return w.style;
+        case GWL_EXSTYLE:
+            return w.exStyle;
+        case GWL_USERDATA:
+            return w.userData;
         }
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
@@ -407,12 +412,20 @@ intptr_t SetWindowLong(HWND window, int index, intptr_t value)
         switch (index) {
         case GWL_WNDPROC:
             return reinterpret_cast<intptr_t>(std::exchange(w.procedure, reinterpret_cast<WNDPROC>(value)));
-        case GWL_HINSTANCE: return std::exchange(w.module, HMODULE(value));
-        case GWL_HWNDPARENT: return w.parent ? SetParent(window, HWND(value)) : std::exchange(w.owner, HWND(value));
-        case GWL_ID: return std::exchange(w.number, uint32_t(value));
-        case GWL_STYLE: layoutChanged(); return std::exchange(w.style, uint32_t(value));
-        case GWL_EXSTYLE: layoutChanged(); return std::exchange(w.exStyle, uint32_t(value));
-        case GWL_USERDATA: return std::exchange(w.userData, value);
+        case GWL_HINSTANCE:
+            return std::exchange(w.module, HMODULE(value));
+        case GWL_HWNDPARENT:
+            return w.parent ? SetParent(window, HWND(value)) : std::exchange(w.owner, HWND(value));
+        case GWL_ID:
+            return std::exchange(w.number, uint32_t(value));
+        case GWL_STYLE:
+            layoutChanged();
+            return std::exchange(w.style, uint32_t(value));
+        case GWL_EXSTYLE:
+            layoutChanged();
+            return std::exchange(w.exStyle, uint32_t(value));
+        case GWL_USERDATA:
+            return std::exchange(w.userData, value);
         }
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
@@ -446,20 +459,11 @@ intptr_t RemoveProp(HWND window, const char* name)
     });
 }
 
-intptr_t GetProp(HWND window, ATOM name)
-{
-    return GetProp(window, GlobalGetAtomName(name).c_str());
-}
+intptr_t GetProp(HWND window, ATOM name) { return GetProp(window, GlobalGetAtomName(name).c_str()); }
 
-bool SetProp(HWND window, ATOM name, intptr_t value)
-{
-    return SetProp(window, GlobalGetAtomName(name).c_str(), value);
-}
+bool SetProp(HWND window, ATOM name, intptr_t value) { return SetProp(window, GlobalGetAtomName(name).c_str(), value); }
 
-intptr_t RemoveProp(HWND window, ATOM name)
-{
-    return RemoveProp(window, GlobalGetAtomName(name).c_str());
-}
+intptr_t RemoveProp(HWND window, ATOM name) { return RemoveProp(window, GlobalGetAtomName(name).c_str()); }
 
 bool IsWindow(HWND window)
 {
@@ -526,10 +530,14 @@ HWND GetWindow(HWND window, uint32_t which)
         const std::vector<Window*>& all = siblingsOf(w);
         const auto here = std::find(all.begin(), all.end(), &w);
         switch (which) {
-        case GW_HWNDFIRST: return all.front()->id;
-        case GW_HWNDLAST: return all.back()->id;
-        case GW_HWNDNEXT: return here + 1 == all.end() ? 0 : here[1]->id;
-        case GW_HWNDPREV: return here == all.begin() ? 0 : here[-1]->id;
+        case GW_HWNDFIRST:
+            return all.front()->id;
+        case GW_HWNDLAST:
+            return all.back()->id;
+        case GW_HWNDNEXT:
+            return here + 1 == all.end() ? 0 : here[1]->id;
+        case GW_HWNDPREV:
+            return here == all.begin() ? 0 : here[-1]->id;
         }
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
@@ -628,7 +636,7 @@ uint32_t GetWindowThreadProcessId(HWND window, uint32_t* process)
     if (const std::optional<FarWindow> far = farWindow(window)) {
         if (process)
             *process = far->process;
-        return far->process;        // its first thread bears the number of the process
+        return far->process;  // its first thread bears the number of the process
     }
     const uint32_t thread = look(window, [](const Window& w) { return w.queue->thread; });
     if (process)

@@ -21,9 +21,9 @@ enum class ScriptStored { Done = 0, NoRoom = 1, Refused = 2, NoNotifyHandlers = 
 
 // In the order in which the loop that waits for the user serves them.
 enum class DeferredQueue : uint16_t {
-    BeforeNextMessage = 2,      // all of them, before each window message
-    Idle = 1,                   // one, when no window message waits
-    TopLevel = 3,               // one, when besides no script runs
+    BeforeNextMessage = 2,  // all of them, before each window message
+    Idle = 1,               // one, when no window message waits
+    TopLevel = 3,           // one, when besides no script runs
 };
 
 #pragma GCC visibility push(default)

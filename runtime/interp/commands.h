@@ -18,7 +18,7 @@
 namespace interp {
 
 struct CommandCall {
-    std::span<const VALUE> arguments;       // of the message, the first one first
+    std::span<const VALUE> arguments;  // of the message, the first one first
 
     VALUE argument(size_t n) const { return n < arguments.size() ? arguments[n] : emptyValue; }
 };

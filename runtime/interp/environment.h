@@ -35,19 +35,19 @@
 
 // One for each protected call: what the machine gets back when it ends.
 struct SCRIPTCALLREC {
-    uint16_t level = 0;                     // handlers running when it began
+    uint16_t level = 0;  // handlers running when it began
     SCRIPTCALLREC* previous = nullptr;
-    Addr32 position = 0;                    // where the script stood
-    uint32_t translating16 = 0;              // see Environment
+    Addr32 position = 0;         // where the script stood
+    uint32_t translating16 = 0;  // see Environment
     uint16_t idleLevel = 0;
     uint32_t translating32 = 0;
     void* translationRecord = nullptr;
-    NotificationRecord* events = nullptr;   // of messages sent during the call
+    NotificationRecord* events = nullptr;  // of messages sent during the call
 
-    uint32_t* stack = nullptr;              // top of the machine's stack
+    uint32_t* stack = nullptr;  // top of the machine's stack
     Addr32 frame = 0;
 
-    const VALUE* arguments = nullptr;       // of the message, with the caller
+    const VALUE* arguments = nullptr;  // of the message, with the caller
     uint16_t argumentCount = 0;
 };
 
@@ -73,10 +73,10 @@ struct Environment : ENVPACKET {
     // Objects that scripts reach by a word. The compiler knows them by number:
     // 0 to 2 are currentBook, currentBackground and currentPage of the packet, 4 and
     // 6 its target and targetWindow.
-    VALUE self = noValue;                   // 3: owner of the running handler
-    VALUE commandIt = emptyValue;           // 5: It of the command window
-    VALUE spareObject = noValue;            // 7: compiled code can name it; no word of the language does
-    VALUE currentViewer = noValue;          // 9
+    VALUE self = noValue;           // 3: owner of the running handler
+    VALUE commandIt = emptyValue;   // 5: It of the command window
+    VALUE spareObject = noValue;    // 7: compiled code can name it; no word of the language does
+    VALUE currentViewer = noValue;  // 9
 
     // Where messages go when no object of the book answers, in this order. A
     // script forwards from one to the next: the object that was asked for its
@@ -85,27 +85,27 @@ struct Environment : ENVPACKET {
     VALUE lastOrphan = emptyValue;
 
     // Settings of scripts.
-    uint32_t suspendMessages = 0;           // sysSuspendMessages: only the system answers messages
-    uint32_t suspend = 1;                   // sysSuspend: errors end the script
-    uint32_t suspendStackFull = 0;          // sysSuspendStackFull
-    uint32_t mediaSuspend = 0;              // sysMediaSuspend
-    bool noScripts = false;                 // protected calls do nothing and answer 1
-    bool secureMode = false;                // no files, programs or pointers for scripts
-    VALUE numberFormat = emptyValue;        // sysNumberFormat, in the global frame
+    uint32_t suspendMessages = 0;     // sysSuspendMessages: only the system answers messages
+    uint32_t suspend = 1;             // sysSuspend: errors end the script
+    uint32_t suspendStackFull = 0;    // sysSuspendStackFull
+    uint32_t mediaSuspend = 0;        // sysMediaSuspend
+    bool noScripts = false;           // protected calls do nothing and answer 1
+    bool secureMode = false;          // no files, programs or pointers for scripts
+    VALUE numberFormat = emptyValue;  // sysNumberFormat, in the global frame
 
     // Errors. The severity in the packet tells whether one is pending.
     uint16_t sysErrorNumber = 0;
-    bool errorPending = false;              // handed over for reporting, and the script still runs
+    bool errorPending = false;  // handed over for reporting, and the script still runs
 
     // Runs. `frame` of the packet is the level: how many handlers are running.
-    SCRIPTCALLREC* record = nullptr;        // innermost protected call
-    MSGPACKET message;                      // the current one
-    uint16_t idleLevel = 0;                 // level at which the nearest modal loop waits
-    bool scriptRan = false;                 // a script answered, so the end of the run has to clean up
+    SCRIPTCALLREC* record = nullptr;  // innermost protected call
+    MSGPACKET message;                // the current one
+    uint16_t idleLevel = 0;           // level at which the nearest modal loop waits
+    bool scriptRan = false;           // a script answered, so the end of the run has to clean up
     bool outermost = false;
-    uint8_t runMode = 0;                    // who answers: SendOutcome
-    uint8_t* reportTo = nullptr;            // where the next reported send leaves its outcome
-    std::string methodName;                 // that an object is asked to run
+    uint8_t runMode = 0;          // who answers: SendOutcome
+    uint8_t* reportTo = nullptr;  // where the next reported send leaves its outcome
+    std::string methodName;       // that an object is asked to run
 
     // Window messages that are being sent as script messages, in the 16-bit and the 32-bit form.
     uint32_t translating16 = 0;
@@ -139,8 +139,8 @@ namespace interp {
 inline VALUE& specialSlot(unsigned number)
 {
     Environment& e = environment;
-    VALUE* const slots[] = {&e.currentBook, &e.currentBackground, &e.currentPage, &e.self,
-                            &e.target, &e.commandIt, &e.targetWindow, &e.spareObject};
+    VALUE* const slots[] = {&e.currentBook, &e.currentBackground, &e.currentPage,  &e.self,
+                            &e.target,      &e.commandIt,         &e.targetWindow, &e.spareObject};
     return *slots[number & 7];
 }
 

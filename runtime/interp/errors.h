@@ -8,20 +8,20 @@ namespace interp {
 struct ErrorSituation {
     uint16_t severity = 0;
     uint16_t code = 0;
-    bool handedOver = false;            // an earlier one is being dealt with
-    bool suspend = false;               // settings of scripts, see Environment
+    bool handedOver = false;  // an earlier one is being dealt with
+    bool suspend = false;     // settings of scripts, see Environment
     bool suspendStackFull = false;
     bool mediaSuspend = false;
-    bool scriptRuns = false;            // above the loop that waits for the user
-    bool showNow = false;               // for native code, which goes on afterwards
+    bool scriptRuns = false;  // above the loop that waits for the user
+    bool showNow = false;     // for native code, which goes on afterwards
 };
 
 enum class ErrorOutcome {
     Nothing,
-    Unwind,             // silently
-    HandOver,           // the script goes on, and the caller ends what it does
-    Record,             // in sysError; the script goes on
-    Show,               // and go on
+    Unwind,    // silently
+    HandOver,  // the script goes on, and the caller ends what it does
+    Record,    // in sysError; the script goes on
+    Show,      // and go on
     ShowAndUnwind,
 };
 

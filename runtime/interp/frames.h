@@ -6,15 +6,15 @@
 namespace interp {
 
 struct ScriptFrame {
-    Addr32 handler = 0;             // its header
-    Addr32 position = 0;            // where it stands
-    uint16_t offset = 0;            // ... from its first instruction
-    uint16_t sourceStart = 0;       // of its text in the script
+    Addr32 handler = 0;        // its header
+    Addr32 position = 0;       // where it stands
+    uint16_t offset = 0;       // ... from its first instruction
+    uint16_t sourceStart = 0;  // of its text in the script
     uint16_t sourceLength = 0;
     const char* name = "";
-    VALUE object = noValue;         // whose script it belongs to
-    Addr32 frame = 0;               // on the machine's stack
-    Addr32 variables = 0;           // the record of its variables; 0: it has none
+    VALUE object = noValue;  // whose script it belongs to
+    Addr32 frame = 0;        // on the machine's stack
+    Addr32 variables = 0;    // the record of its variables; 0: it has none
 };
 
 }

@@ -12,16 +12,16 @@ struct MONITORRECORD {
     uint16_t argCount = 0;
     ScriptMessage symbol = ScriptMessage::None;
     const char* name = nullptr;
-    const char* category = nullptr;     // "Send", "Get", "Set", "NotifyBefore", "NotifyAfter"
+    const char* category = nullptr;  // "Send", "Get", "Set", "NotifyBefore", "NotifyAfter"
     const char* target[2] = {};
-    const char* owner[2] = {};          // of the handler
-    const char* self[2] = {};           // whose handler runs
+    const char* owner[2] = {};  // of the handler
+    const char* self[2] = {};   // whose handler runs
     const char* searchFrom[2] = {};
 };
 
 // Which messages are reported.
 enum : uint8_t { MonitorIdle = 1, MonitorSystem = 2, MonitorOther = 4 };
-enum : uint8_t { MonitorObjects = 1 };      // else only books, pages, backgrounds and viewers
+enum : uint8_t { MonitorObjects = 1 };  // else only books, pages, backgrounds and viewers
 
 void TraceMessageToMonitor(const MSGPACKET& packet, bool found);
 // Whether a tool listens: then no message may take the short way to its handler.

@@ -20,9 +20,9 @@ struct CHUNKRECORD {
     uint16_t found = 0;
     uint16_t start = 0;
     uint16_t length = 0;
-    uint16_t missing = 0;       // chunks that the text lacks before this one
+    uint16_t missing = 0;  // chunks that the text lacks before this one
     uint16_t reserved = 0;
-    uint32_t source = 0;        // address of the text, or the VALUE of the object that holds it
+    uint32_t source = 0;  // address of the text, or the VALUE of the object that holds it
 };
 
 #pragma GCC visibility push(default)
@@ -36,7 +36,7 @@ int SendMsgByNameStr(uint16_t category, MSGPACKET* packet, const char* name, Mes
 int SendMsgByNameReported(const char* name, uint16_t category, MSGPACKET* packet, MessageObjects objects);
 // The name as it lies in compiled code: u16 hash, text, NUL.
 int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t category, MSGPACKET* packet,
-                               MessageObjects objects);
+                       MessageObjects objects);
 // Skips all scripts.
 int ForwardMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects);
 
@@ -74,8 +74,8 @@ uint16_t FieldTextLength(VALUE field);
 // Functions of libraries that scripts have linked, by number. Removes nothing
 // from the stack; 0: there is no such function.
 struct LinkedCall {
-    const uint32_t* stack = nullptr;        // native arguments, the first one lowest
-    uint32_t argumentBytes = 0;             // answered: what they take
+    const uint32_t* stack = nullptr;  // native arguments, the first one lowest
+    uint32_t argumentBytes = 0;       // answered: what they take
     uint32_t result = 0;
     double floating = 0;
 };

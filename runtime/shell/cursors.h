@@ -21,10 +21,10 @@ struct CursorResource {
 using CursorChoice = std::variant<CursorCode, CursorResource>;
 
 struct ViewerCursor {
-    HCURSOR handle = 0;                        // its own when `custom` is a resource
-    CursorCode code = CursorCode::None;        // the mouse code's choice
-    CursorChoice custom = CursorCode::Default; // what sysCursor reads
-    bool customActive = false;                 // a script chose it
+    HCURSOR handle = 0;                         // its own when `custom` is a resource
+    CursorCode code = CursorCode::None;         // the mouse code's choice
+    CursorChoice custom = CursorCode::Default;  // what sysCursor reads
+    bool customActive = false;                  // a script chose it
 };
 
 #pragma GCC visibility push(default)

@@ -12,8 +12,8 @@ struct VIEWER;
 // Events of the runtime's own. The others are window messages, with points in page units.
 enum MouseEvent : uint32_t {
     MouseStart = 1025,
-    MouseLeaveAll = 1026, // ends all tracking until the next MouseStart
-    MouseStop = 1027,     // ends a press and the heartbeat
+    MouseLeaveAll = 1026,  // ends all tracking until the next MouseStart
+    MouseStop = 1027,      // ends a press and the heartbeat
     MouseActivate = 1028,
     MouseRefreshFocus = 1029,
     MouseDropFocus = 1030,

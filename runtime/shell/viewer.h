@@ -49,40 +49,40 @@ struct PendingChanges {
 
     std::optional<ViewerState> state;
     std::optional<POINT> position;
-    std::optional<SIZE> size; // of the frame; excludes clientSize
+    std::optional<SIZE> size;  // of the frame; excludes clientSize
     std::optional<SIZE> clientSize;
     std::optional<WindowStyles> styles;
     std::optional<HWND> parent;
     std::optional<Visibility> visibility;
-    std::optional<RECT> invalid; // of the page window
-    bool layout = false;         // of the frame's inside
-    bool relayout = false;       // of the frame around a page window that keeps its size
-    bool icon = false;           // the frame has a caption that shows none
+    std::optional<RECT> invalid;  // of the page window
+    bool layout = false;          // of the frame's inside
+    bool relayout = false;        // of the frame around a page window that keeps its size
+    bool icon = false;            // the frame has a caption that shows none
 };
 
 // A child viewer may lie along a side of its parent, which then has less room for its page.
 struct Tiling {
     ViewerTile side = ViewerTile::None;
-    VIEWER* parent = nullptr; // null: not tiled
-    int32_t extent = -1;      // pixels across its side; -1: not measured
-    bool beingPlaced = false; // by the parent's layout
+    VIEWER* parent = nullptr;  // null: not tiled
+    int32_t extent = -1;       // pixels across its side; -1: not measured
+    bool beingPlaced = false;  // by the parent's layout
 
-    std::vector<VIEWER*> tiles; // of a parent, in order
-    RECT margins;               // what they take on each side
+    std::vector<VIEWER*> tiles;  // of a parent, in order
+    RECT margins;                // what they take on each side
 };
 
 struct StatusBarState {
     HWND window = 0;
     int32_t width = 0, height = 0;
     bool showPageNumber = true, showPageButtons = true, showPosition = true;
-    bool onePage = false; // the book has no other
+    bool onePage = false;  // the book has no other
     std::string paneText, paneTextOverride;
 };
 
 struct Caret {
     bool shown = false;
-    POINT position; // page units
-    SIZE size;      // page units; empty: there is none
+    POINT position;  // page units
+    SIZE size;       // page units; empty: there is none
 
     bool hasExtent() const { return size.cx != 0 && size.cy != 0; }
 };
@@ -94,34 +94,34 @@ struct MouseTracking {
     State state = State::None;
     // Raised when tracking is reset, so that whoever was running a script learns of it.
     uint16_t generation = 0;
-    HITINFO hit;              // its reference is counted
-    bool pressedLook = false; // the object hit is drawn pressed
+    HITINFO hit;               // its reference is counted
+    bool pressedLook = false;  // the object hit is drawn pressed
 
-    uint32_t press = 0; // the window message that began the last press
+    uint32_t press = 0;  // the window message that began the last press
     uint32_t pressTick = 0;
     bool quietAfterPress = false;
     POINT pressPoint;
     uint32_t pressKeys = 0;
-    uint32_t focusAbort = 0; // what the text engine answered to the last move
+    uint32_t focusAbort = 0;  // what the text engine answered to the last move
 };
 
 struct VIEWER {
     HWND hwndFrame = 0, hwndClient = 0;
     HWND vScroll = 0, hScroll = 0;
-    uint16_t instance = 0;    // 0 once closed
-    uint32_t inheritWord = 0; // handed down from the viewer that opened it
+    uint16_t instance = 0;     // 0 once closed
+    uint32_t inheritWord = 0;  // handed down from the viewer that opened it
 
     // What it shows. The references are counted.
     VALUE viewerRef = noValue, bookRef = noValue, pageRef = noValue, bkgndRef = noValue;
-    uint16_t pageIndex = 0;                    // from 0
-    uint32_t pageQuery = 0, bkgndQuery = 0;    // their ids
-    int32_t pageWidthPx = 0, pageHeightPx = 0; // at magnification 1
-    bool onPage = true;                        // else the background shows alone; see ViewerSetBkgndMode
-    std::string title;                         // the book's file name
+    uint16_t pageIndex = 0;                     // from 0
+    uint32_t pageQuery = 0, bkgndQuery = 0;     // their ids
+    int32_t pageWidthPx = 0, pageHeightPx = 0;  // at magnification 1
+    bool onPage = true;                         // else the background shows alone; see ViewerSetBkgndMode
+    std::string title;                          // the book's file name
 
     // As the store told them last.
     FOCUSINFO focus;
-    bool focusCached = false; // focusRef names the object of `focus`; see ViewerFocusVALUE
+    bool focusCached = false;  // focusRef names the object of `focus`; see ViewerFocusVALUE
     VALUE focusRef = noValue;
     SELECTIONINFO selection;
     OBJATTRS selectionDetail;
@@ -132,56 +132,56 @@ struct VIEWER {
     ViewerBorder borderStyle = ViewerBorder::ThickFrame;
     CaptionBar captionBar = CaptionBar::Normal;
     bool alwaysReader = false;
-    bool noKeepFocus = false;   // hands the focus back as soon as its scripts have seen it
-    bool capturesMouse = false; // while shown, so that the next click or key closes it
+    bool noKeepFocus = false;    // hands the focus back as soon as its scripts have seen it
+    bool capturesMouse = false;  // while shown, so that the next click or key closes it
     bool scrollBarsWanted = false;
     bool authorStatusBar = false, readerStatusBar = false;
-    bool useWorkspaceColour = false; // instead of frameColour
+    bool useWorkspaceColour = false;  // instead of frameColour
     COLORREF frameColour = 0;
 
     // Its life, in the order in which these change.
-    bool noPageYet = true;     // ignores the mouse and draws nothing
-    bool windowOpened = false; // OpenWindow was sent; scripts hear of moves and sizes
+    bool noPageYet = true;      // ignores the mouse and draws nothing
+    bool windowOpened = false;  // OpenWindow was sent; scripts hear of moves and sizes
     bool bookEntered = false;
-    bool wasShown = false; // the frame's geometry can be applied at once
+    bool wasShown = false;  // the frame's geometry can be applied at once
     bool closing = false;
     bool closed = false;
 
     // The frame.
-    bool shownState = false;                     // as WM_SHOWWINDOW told last
-    bool moveUntold = false, sizeUntold = false; // to scripts, which hear of it at the next show
+    bool shownState = false;                      // as WM_SHOWWINDOW told last
+    bool moveUntold = false, sizeUntold = false;  // to scripts, which hear of it at the next show
     bool hiddenByDeactivate = false, hiddenByHideOnReader = false;
     bool failedAuthorPassword = false;
-    bool captureFlag = false; // holds the mouse for a script
+    bool captureFlag = false;  // holds the mouse for a script
     bool shownModal = false;
     uint16_t modalMode = 0;
     HWND focusAtDeactivation = 0;
     HICON hIcon = 0, hIconBig = 0, hIconSmall = 0;
-    MENUBAR* menuRec = nullptr; // owned
+    MENUBAR* menuRec = nullptr;  // owned
     HPALETTE palette = 0;
     bool paletteValid = false;
     StatusBarState statusBar;
 
     // The screen lock.
-    bool lockScreen = false; // a script's
-    bool upToDate = false;   // since the last lock of any kind
-    bool barsStale = false;  // status bar and menus
+    bool lockScreen = false;  // a script's
+    bool upToDate = false;    // since the last lock of any kind
+    bool barsStale = false;   // status bar and menus
     PendingChanges pending;
 
     // Geometry.
     uint16_t magnification = 1;
-    int32_t scrollX = 0, scrollY = 0; // page pixels at magnification 1
+    int32_t scrollX = 0, scrollY = 0;  // page pixels at magnification 1
     int32_t scrollMaxX = 0, scrollMaxY = 0;
     bool scrollBarSwitch = true;
-    bool centred = false; // in its parent or on the screen, whenever its size changes
-    SIZE extras;          // what bars and tiles took from the frame's inside at the last layout
-    SIZE frameClientSize; // that inside
+    bool centred = false;  // in its parent or on the screen, whenever its size changes
+    SIZE extras;           // what bars and tiles took from the frame's inside at the last layout
+    SIZE frameClientSize;  // that inside
     Tiling tiling;
 
     // Input.
     ViewerMode editMode = ViewerMode::None;
-    bool ticksWanted = false;   // for Idle, and for ButtonStillDown while a button is held
-    bool firstIdleSent = false; // to the page on show
+    bool ticksWanted = false;    // for Idle, and for ButtonStillDown while a button is held
+    bool firstIdleSent = false;  // to the page on show
     MouseTracking mouse;
     ViewerCursor cursor;
     Caret caret;
@@ -197,7 +197,7 @@ enum ViewerFilter : uint16_t {
     ViewersWithStatusBar = 0x0040,
     ViewersWithTiles = 0x0080,
     ViewersNotLocked = 0x0100,
-    ViewersToUnlock = 0x0200, // locked, or not up to date
+    ViewersToUnlock = 0x0200,  // locked, or not up to date
     ViewersClosed = 0x0400,
     ViewersCapturing = 0x0800,
     ViewersNotFailedPassword = 0x1000,
@@ -254,15 +254,12 @@ POINT clientPointOf(const VIEWER& viewer, POINT page);
 
 #pragma GCC visibility pop
 
-inline bool isMainViewer(const VIEWER& viewer)
-{
-    return &viewer == &mainViewer();
-}
+inline bool isMainViewer(const VIEWER& viewer) { return &viewer == &mainViewer(); }
 
 // for (VIEWER& viewer : Viewers(ViewersVisible | ViewersButMain)) ...
 class Viewers {
 public:
-    explicit Viewers(uint16_t filter = 0) : filter_(filter) { }
+    explicit Viewers(uint16_t filter = 0) : filter_(filter) {}
 
     Viewers begin() const { return ++Viewers(filter_); }
     std::nullptr_t end() const { return nullptr; }

@@ -25,8 +25,7 @@ bool ViewerSetProp(HWND* frame, VALUE viewer, Property property, ARG value, ARG 
 
 void SetViewerTitle(VIEWER& viewer, std::string_view text);
 // In its parent's page window, or on the screen.
-void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optional<SIZE> size,
-                       bool updateAll = false);
+void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optional<SIZE> size, bool updateAll = false);
 bool SetViewerParent(VIEWER& viewer, HWND parent);
 // A state that the user has brought about is only noted and told: not deferrable.
 bool SetViewerState(VIEWER& viewer, ViewerState state, bool deferrable);

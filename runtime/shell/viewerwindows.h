@@ -14,8 +14,8 @@ struct BOOKENUM;
 enum class Capture {
     Take,
     GiveUp,
-    CloseAll, // that hold the mouse
-    Granted,  // the request that Take posted has arrived
+    CloseAll,  // that hold the mouse
+    Granted,   // the request that Take posted has arrived
 };
 
 enum class ShowFrame { Hide, Show, ShowAndActivate };
@@ -69,11 +69,10 @@ std::string GetViewerTitleText(const VIEWER& viewer, size_t limit);
 bool ViewerSwitchLayer(bool toBackground, bool tellMouse, VIEWER& viewer);
 
 // Sends with this viewer current. A script error stays pending.
-VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object,
-                         VIEWER& viewer, MessageCategory category = MessageHandle);
+VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object, VIEWER& viewer,
+                         MessageCategory category = MessageHandle);
 // The same, but a script error is reset. False: there was one.
-bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message,
-                std::initializer_list<VALUE> arguments = {});
+bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments = {});
 // As a script value; emptyValue for a window that is no viewer's.
 VALUE ViewerObjectOfWindow(HWND window);
 

@@ -8,32 +8,32 @@
 // To frames, unless told otherwise. Other libraries send some of them by number.
 enum ShellMessage : uint32_t {
     ShellPendingWork = 1125,
-    ShellForgetPage = 1126,      // wParam not 0; lParam: its position, for the history
-    ShellClickObject = 1128,     // lParam: a counted reference; wParam: the key of a mnemonic
-    ShellResourceChanged = 1129, // to the dialog that chooses one; wParam: type, lParam: id
-    ShellFocusRectangle = 1134,  // wParam: draw or erase; lParam: FocusRectangleRequest
+    ShellForgetPage = 1126,       // wParam not 0; lParam: its position, for the history
+    ShellClickObject = 1128,      // lParam: a counted reference; wParam: the key of a mnemonic
+    ShellResourceChanged = 1129,  // to the dialog that chooses one; wParam: type, lParam: id
+    ShellFocusRectangle = 1134,   // wParam: draw or erase; lParam: FocusRectangleRequest
     ShellRestored = 1179,
-    ShellTranslated = 1194,  // a window message that a script has asked for
-    ShellCallBack = 1195,    // wParam: CallBackKind; lParam: CallBackRequest
-    ShellMenuHelp = 1198,    // as WM_MENUSELECT
-    ShellRefreshBars = 1199, // wParam: a pane of the status bar, or 0 for the page number
+    ShellTranslated = 1194,   // a window message that a script has asked for
+    ShellCallBack = 1195,     // wParam: CallBackKind; lParam: CallBackRequest
+    ShellMenuHelp = 1198,     // as WM_MENUSELECT
+    ShellRefreshBars = 1199,  // wParam: a pane of the status bar, or 0 for the page number
     ShellNothing = 1200,
-    ShellAskHeap = 1201, // wParam: the window that gets ShellHeap
+    ShellAskHeap = 1201,  // wParam: the window that gets ShellHeap
     ShellHeap = 1202,
-    ShellSendMessage = 1204, // wParam: ScriptMessage; lParam: SendRequest
+    ShellSendMessage = 1204,  // wParam: ScriptMessage; lParam: SendRequest
     ShellTranslated32 = 1205,
-    ShellGiveFocusBack = 1216,  // to the main page window; wParam: who has it, lParam: the VIEWER before
-    ShellColoursChanged = 1223, // to status bars
-    ShellLeaveWindow = 1228,    // wParam: where the focus goes; lParam: VIEWER
-    ShellTakeCapture = 1229,    // to a page window
+    ShellGiveFocusBack = 1216,   // to the main page window; wParam: who has it, lParam: the VIEWER before
+    ShellColoursChanged = 1223,  // to status bars
+    ShellLeaveWindow = 1228,     // wParam: where the focus goes; lParam: VIEWER
+    ShellTakeCapture = 1229,     // to a page window
     ShellReloadCountry = 1230,
-    ShellActivated = 1231, // wParam as of WM_ACTIVATEAPP
-    ShellHelpKey = 1232,   // wParam: the window that gets F1
+    ShellActivated = 1231,  // wParam as of WM_ACTIVATEAPP
+    ShellHelpKey = 1232,    // wParam: the window that gets F1
     ShellSelectionChanged = 1233,
-    ShellHyperlink = 1235,   // lParam: a counted reference
-    ShellAskInstance = 1236, // the answer: that of its viewer
+    ShellHyperlink = 1235,    // lParam: a counted reference
+    ShellAskInstance = 1236,  // the answer: that of its viewer
     ShellClearBookRefs = 1238,
-    ShellEnableTaskWindows = 1240, // lParam: the window left alone; wParam: enable
+    ShellEnableTaskWindows = 1240,  // lParam: the window left alone; wParam: enable
     ShellResetError = 1241,
 };
 
@@ -50,20 +50,14 @@ struct CallBackRequest {
 };
 
 struct SendRequest {
-    VALUE target; // noValue: the current page
+    VALUE target;  // noValue: the current page
     std::span<const VALUE> arguments;
 };
 
 // A point in a message's parameter: 16 bits each, with their signs.
-constexpr POINT pointIn(LPARAM packed)
-{
-    return {int16_t(LOWORD(packed)), int16_t(HIWORD(packed))};
-}
+constexpr POINT pointIn(LPARAM packed) { return {int16_t(LOWORD(packed)), int16_t(HIWORD(packed))}; }
 
-constexpr LPARAM packed(POINT point)
-{
-    return MAKELONG(point.x, point.y);
-}
+constexpr LPARAM packed(POINT point) { return MAKELONG(point.x, point.y); }
 
 #pragma GCC visibility push(default)
 

@@ -13,7 +13,7 @@ namespace compiler {
 // there is one.
 struct CompiledScript {
     HGLOBAL block = 0;
-    std::string error = {};         // "33285 at 20 <return>"
+    std::string error = {};  // "33285 at 20 <return>"
 
     std::span<const std::byte> bytes() const
     {
@@ -35,8 +35,9 @@ inline CompiledScript compileScript(const std::string& source, uint32_t flags = 
         GlobalFree(context.source);
         return {context.block};
     }
-    return {0, std::to_string(context.errorNumber) + " at " + std::to_string(context.errorPosition) + " <"
-            + source.substr(context.errorPosition, context.errorLength) + ">"};
+    return {0,
+            std::to_string(context.errorNumber) + " at " + std::to_string(context.errorPosition) + " <"
+                + source.substr(context.errorPosition, context.errorLength) + ">"};
 }
 
 }

@@ -47,27 +47,30 @@ TEST_CASE("a script is stored byte by byte as books have it")
     emitter.finishHandler("Idle", 0, {0, 24});
 
     const std::vector<std::byte> block = script.block();
-    CHECK(hex(block) ==
-        "38 02 01 00 00 00 10 00 16 00 00 00 00 00 00 00 "      // header: it answers message 1
-        "01 00 8A A7 00 00 "                                    // one handler
-        "00 00 00 18 00 4A 00 15 00 00 00 00 00 00 00 "         // kind, source, name, body, no slots of its own
-        "00 00 00 00 00 00 00 00 00 00 04 00 04 00 "            // 4 bytes for s, 4 for n
-        "29 04 26 0F F8 FF "                                    //  0  enter
-        "07 22 00 3C 0D FC FF "                                 //  6  s = "s"
-        "06 00 00 00 00 0D F8 FF "                              // 13  n = 0
-        "53 F8 FF "                                             // 21  increment n
-        "02 F8 FF 2E 2C 68 FC FF "                              // 24  s = n
-        "14 03 00 12 EF FF "                                    // 32  to 38, or back to 21
-        "27 1D "                                                // 38  leave
-        "66 2B 00 73 00 "                                       // 40  end; the text "s"
-        "49 64 6C 65 00 ");
+    CHECK(hex(block)
+          == "38 02 01 00 00 00 10 00 16 00 00 00 00 00 00 00 "  // header: it answers message 1
+             "01 00 8A A7 00 00 "                                // one handler
+             "00 00 00 18 00 4A 00 15 00 00 00 00 00 00 00 "     // kind, source, name, body, no slots of its own
+             "00 00 00 00 00 00 00 00 00 00 04 00 04 00 "        // 4 bytes for s, 4 for n
+             "29 04 26 0F F8 FF "                                //  0  enter
+             "07 22 00 3C 0D FC FF "                             //  6  s = "s"
+             "06 00 00 00 00 0D F8 FF "                          // 13  n = 0
+             "53 F8 FF "                                         // 21  increment n
+             "02 F8 FF 2E 2C 68 FC FF "                          // 24  s = n
+             "14 03 00 12 EF FF "                                // 32  to 38, or back to 21
+             "27 1D "                                            // 38  leave
+             "66 2B 00 73 00 "                                   // 40  end; the text "s"
+             "49 64 6C 65 00 ");
     CHECK(CompiledBlockView::check(block));
 }
 
 TEST_CASE("a value on the stack gets the type that its place wants")
 {
     using namespace type;
-    const struct { int from, to; const char* code; } cases[] = {
+    const struct {
+        int from, to;
+        const char* code;
+    } cases[] = {
         {-Int, -Long, "CONVERT_NATIVE 8301"},
         {-Word, -Int, "CONVERT_NATIVE 0300"},
         {-Long, -NonZeroWord, "CONVERT_NATIVE 8204"},
@@ -93,11 +96,15 @@ TEST_CASE("a value on the stack gets the type that its place wants")
 TEST_CASE("two types have one that holds the values of both")
 {
     using namespace type;
-    const struct { int a, b, common; } cases[] = {
+    const struct {
+        int a, b, common;
+    } cases[] = {
+        // clang-format off
         {-Int, -Long, -Long},   {-Long, -Int, -Long},       {-Int, -Word, -Int},    {-Int, -Number, -Number},
         {-Int, -String, Value}, {-Double, -Int, -Number},   {-Double, Double, -Double}, {-Number, -Double, -Number},
         {-String, -Int, String}, {-String, Value, Value},   {-Bool, Bool, -Bool},   {-Bool, -Align, Value},
         {Page, Page, Page},     {Page, Book, Value},        {Value, -Int, Value},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.a);
@@ -110,7 +117,12 @@ TEST_CASE("a constant is pushed in the form that its place wants")
 {
     using namespace type;
     using K = Literal::Kind;
-    const struct { Literal literal; int type; std::string code; uint32_t flags = 0; } cases[] = {
+    const struct {
+        Literal literal;
+        int type;
+        std::string code;
+        uint32_t flags = 0;
+    } cases[] = {
         {{K::Number, {}, "255"}, -Int, "PUSH_BYTE FF"},
         {{K::Number, {}, "256"}, -Int, "PUSH_WORD 0100"},
         {{K::Number, {}, "12.000"}, Int, "PUSH_DWORD 0800000C"},
@@ -157,11 +169,17 @@ TEST_CASE("a constant is pushed in the form that its place wants")
 TEST_CASE("a constant that doesn't fit its place is refused where it stands")
 {
     using namespace type;
-    const struct { const char* text; int type; int error; } cases[] = {
+    const struct {
+        const char* text;
+        int type;
+        int error;
+    } cases[] = {
+        // clang-format off
         {"32767", PlusInt, 0},      {"40000", PlusInt, 33269},  {"-1", -PlusInt, 33269},    {"65535", -NonZeroWord, 0},
         {"0", -NonZeroWord, 33269}, {"0", PlusLong, 33269},     {"-32768", -Int, 0},        {"-32769", -Int, 33269},
         {"abc", -Int, 33268},       {"abc", -Number, 33268},    {"5000000000", -Long, 33268}, {"-1", Long, 0},
         {"maybe", -Bool, 33268},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
@@ -182,9 +200,11 @@ TEST_CASE("a constant that doesn't fit its place is refused where it stands")
 
 TEST_CASE("two quotes in a text stand for the second one")
 {
-    const struct { std::string_view quoted, text; } cases[] = {
-        {R"("")", ""}, {R"("a")", "a"}, {R"("a""b")", R"(a"b)"}, {R"("""")", R"(")"}, {"\"\x93\"x\"", "\"x"},
-        {R"("a""""b""")", R"(a""b")"},
+    const struct {
+        std::string_view quoted, text;
+    } cases[] = {
+        {R"("")", ""},       {R"("a")", "a"},        {R"("a""b")", R"(a"b)"},
+        {R"("""")", R"(")"}, {"\"\x93\"x\"", "\"x"}, {R"("a""""b""")", R"(a""b")"},
     };
     Arena arena;
     for (const auto& c : cases)
@@ -217,9 +237,13 @@ TEST_CASE("no two slots of a frame overlap")
     const EmitContext& emitter = unit.emitter;
     for (const VariableDescriptor& v : unit.variables)
         slots.push_back({v.slot, v.isSystem() ? 4 : v.stackBytes});
-    slots.insert(slots.end(), {{emitter.rebase(loop), 16}, {unit.scratchSlot(CompileUnit::PopSlot), 4},
-                               {emitter.textRecordSlot(), 12}, {emitter.itSlot(), 4},
-                               {emitter.messageSlot(), 4}, {emitter.messageSlot() - 4, 4}});
+    slots.insert(slots.end(),
+                 {{emitter.rebase(loop), 16},
+                  {unit.scratchSlot(CompileUnit::PopSlot), 4},
+                  {emitter.textRecordSlot(), 12},
+                  {emitter.itSlot(), 4},
+                  {emitter.messageSlot(), 4},
+                  {emitter.messageSlot() - 4, 4}});
     std::ranges::sort(slots);
     int next = -int(emitter.frameBytes());
     for (const auto& [slot, bytes] : slots) {
@@ -235,28 +259,37 @@ TEST_CASE("what the machine can't count is refused")
         for (int n = 0; n < bytes; n++)
             emitter.emit(OP_ENTER);
     };
-    const struct { const char* what; int error; void (*action)(Script&, decltype(fill)); } cases[] = {
-        {"63 parameters", 0, [](Script& s, auto) {
+    const struct {
+        const char* what;
+        int error;
+        void (*action)(Script&, decltype(fill));
+    } cases[] = {
+        {"63 parameters", 0,
+         [](Script& s, auto) {
              for (int n = 0; n < 63; n++)
                  s.variable(s.compilation.arena.keep(std::to_string(n)), 0, Storage::Parameter);
          }},
-        {"64 parameters", 33283, [](Script& s, auto) {
+        {"64 parameters", 33283,
+         [](Script& s, auto) {
              for (int n = 0; n < 64; n++)
                  s.variable(s.compilation.arena.keep(std::to_string(n)), 0, Storage::Parameter);
          }},
         {"an array without dimensions", 33290, [](Script& s, auto) { s.variable("a", type::Array); }},
-        {"a frame of more than 32 KB", 33274, [](Script& s, auto) {
+        {"a frame of more than 32 KB", 33274,
+         [](Script& s, auto) {
              for (int n = 0; n < 2048; n++)
                  s.emitter().allocateBlock(16);
          }},
-        {"a jump over 32 KB", 33274, [](Script& s, auto fill) {
+        {"a jump over 32 KB", 33274,
+         [](Script& s, auto fill) {
              CodeLabel end;
              s.emitter().emit(OP_JUMP, end);
              fill(s.emitter(), 33000);
              s.emitter().place(end);
              s.listing();
          }},
-        {"a jump back over 32 KB", 33274, [](Script& s, auto fill) {
+        {"a jump back over 32 KB", 33274,
+         [](Script& s, auto fill) {
              CodeLabel top;
              s.emitter().place(top);
              fill(s.emitter(), 33000);
@@ -264,12 +297,14 @@ TEST_CASE("what the machine can't count is refused")
              s.listing();
          }},
         {"code of 64 KB", 33266, [](Script& s, auto fill) { fill(s.emitter(), 65600); }},
-        {"a block of 65379 bytes", 0, [](Script& s, auto fill) {
+        {"a block of 65379 bytes", 0,
+         [](Script& s, auto fill) {
              fill(s.emitter(), 65379 - 22 - 29 - 3 - 5);
              s.emitter().finishHandler("test", 0, {});
              s.block();
          }},
-        {"a block of 65380 bytes", 33274, [](Script& s, auto fill) {
+        {"a block of 65380 bytes", 33274,
+         [](Script& s, auto fill) {
              fill(s.emitter(), 65380 - 22 - 29 - 3 - 5);
              s.emitter().finishHandler("test", 0, {});
              s.block();
@@ -284,7 +319,11 @@ TEST_CASE("what the machine can't count is refused")
 
 TEST_CASE("a script has one handler of each name and kind")
 {
-    const struct { const char* name; uint8_t kind; int error; } cases[] = {
+    const struct {
+        const char* name;
+        uint8_t kind;
+        int error;
+    } cases[] = {
         {"refresh", 0, 0}, {"Refresh", 1, 0}, {"refresh", 8, 0}, {"REFRESH", 0, 33298}, {"rightButtonDown", 0, 0},
     };
     Script script("");
@@ -334,14 +373,18 @@ TEST_CASE("a handler that executes a text tells it where its variables are and w
     const Cfun& routine = getCfun(Routine::CFUNexecute);
     const unsigned bytes = emitArgs(routine, unit.emitter, &text);
     emitCall(routine, text, unit.emitter, bytes, type::Void, ResultUse::Wanted);
-    CHECK(script.listing() ==
-        "LOAD_SPECIAL 08; PUSH_WORD FFE4; PUSH_WORD FFFC; PUSH_POOL_ADDRESS 0018; PUSH_POOL_ADDRESS 000F; "
-        "PUSH_CODE_OFFSET 0006; CALL_FUNCTION_CALLEE_POPS_B 001D; DUPLICATE 04; JUMP_TO_ADDRESS; ADJUST_STACK 0004");
+    CHECK(
+        script.listing()
+        == "LOAD_SPECIAL 08; PUSH_WORD FFE4; PUSH_WORD FFFC; PUSH_POOL_ADDRESS 0018; PUSH_POOL_ADDRESS 000F; "
+           "PUSH_CODE_OFFSET 0006; CALL_FUNCTION_CALLEE_POPS_B 001D; DUPLICATE 04; JUMP_TO_ADDRESS; ADJUST_STACK 0004");
 }
 
 TEST_CASE("an executed text goes back to a place in stored code or in another text")
 {
-    const struct { uint32_t resume; const char* code; } cases[] = {
+    const struct {
+        uint32_t resume;
+        const char* code;
+    } cases[] = {
         {0x12, "PUSH_BYTE 12; JUMP_TO_OFFSET"},
         {0xFFFF, "PUSH_WORD FFFF; JUMP_TO_OFFSET"},
         {0x10000, "PUSH_DWORD 00010000; JUMP_TO_ADDRESS"},

@@ -6,8 +6,9 @@ using namespace compiler;
 
 TEST_CASE("the table of a library's functions tells how to find and to call each")
 {
-    const CompiledScript script = compileScript("to handle a\nlinkDLL \"l\"\n"
-                                                "LONG one(INT, DOUBLE)\nDOUBLE two = other(STRING)\nINT three = 7()\nend\nend");
+    const CompiledScript script =
+        compileScript("to handle a\nlinkDLL \"l\"\n"
+                      "LONG one(INT, DOUBLE)\nDOUBLE two = other(STRING)\nINT three = 7()\nend\nend");
     REQUIRE(script.error == "");
     const auto* code = static_cast<const uint8_t*>(PtrOf(script.code()));
     const char* table = nullptr;
@@ -17,10 +18,16 @@ TEST_CASE("the table of a library's functions tells how to find and to call each
     }
     REQUIRE(loadNumber<uint16_t>(table) == 3);
 
-    const struct { std::string name, alias; bool byName; int ordinal, functionAt; std::string code; } functions[] = {
+    const struct {
+        std::string name, alias;
+        bool byName;
+        int ordinal, functionAt;
+        std::string code;
+    } functions[] = {
         {"one", "one", true, 0, 13,
-            "ENTER_ARGS LOAD_LOCAL32 TO_NATIVE LOAD_LOCAL32 TO_NATIVE CALL_NATIVE32 FROM_NATIVE32 RETURN_VALUE END"},
-        {"other", "two", true, 0, 8, "ENTER_ARGS LOAD_LOCAL32 TO_NATIVE CALL_NATIVE32 ADJUST_STACK NATIVE_FLOAT_RESULT RETURN_VALUE END"},
+         "ENTER_ARGS LOAD_LOCAL32 TO_NATIVE LOAD_LOCAL32 TO_NATIVE CALL_NATIVE32 FROM_NATIVE32 RETURN_VALUE END"},
+        {"other", "two", true, 0, 8,
+         "ENTER_ARGS LOAD_LOCAL32 TO_NATIVE CALL_NATIVE32 ADJUST_STACK NATIVE_FLOAT_RESULT RETURN_VALUE END"},
         {"7", "three", false, 7, 3, "ENTER_ARGS CALL_NATIVE32 FROM_NATIVE32 RETURN_VALUE END"},
     };
     const char* entry = table + 2;

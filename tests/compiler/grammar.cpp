@@ -26,29 +26,29 @@ std::string repeat(int times, std::string_view text)
 
 TEST_CASE("a script with all that scripts have becomes the tree it means")
 {
-    CHECK(treeOf(std::string(exampleScript)) ==
-        "377 countLong [to get countLong] 0txt:1 0minLen:1 1n:-2 {step i(1, f27(txt), -) {"
-        "if (459 #65507 minLen f7(txt|555{i})) {391(n, -)} [end if]} [end step]; jump498(n)} [end countLong]\n"
-        "515 shade [to set shade] 0newColor:1= {482(p16397(self), newColor)} [end]\n"
-        "559 keyChar [notifyAfter keyChar] 0code:1 2hits:31 {482(hits, (466 hits 1))} [end keyChar]\n"
-        "380 buttonClick [to handle buttonClick] 1grid:56/-31x2[3, 4] 1names:3 1who:1 {"
-        "482(n, (466 (447 7 2) (467 (461 7 4) 2))); 482(s, (443 (451 2 (451 3 2)) \"x\")); 482(lst, \"a,b,c\"); "
-        "482(who, lst|398{2}); 482(lst|398{5}, \"z\"); 482(1 lst|398{#1}, \"Mr \"); 482(s, (444 lst|325{"
-        "1..2} lst|398{#65535})); clear(lst|398{2}); if (435 (450 #65531 s \"mr Z\") (455 \"C\" lst)) {"
-        "482(s, \"same\")} [end if]; 482(grid[2, 3], 5); statement364(grid, 1); 481(names, \"new\"); "
-        "pop(0, names, who); command314(\"Your name?\", \"Ann\"); 482(who, it); "
-        "if (464 (450 #65531 it constant1) (450 #65507 who \"\")) {command492(\"No name.\", \"Stop\", \"Go on\"); "
-        "if (450 #65531 it \"Stop\") {jump359(-)}} [end if]; conditions {when (445 who \"ann\") {}; "
-        "when (450 #65531 who \"Eve\") {482(text(277.10 \"log\"), \"known\")}; when (458 #65507 20 f7(who)) {"
-        "482(2 text(277.10 \"log\"@page), (443 constant6 who))}} else {482(p16411(self), who)} [end conditions]; "
-        "while (458 #65507 0 n) {342(n, 3); if (450 #65507 n 6) {jump611(-)} [end if]; if (458 #65507 n 4) {"
-        "jump598(-)} [end if]} [end while]; do {482(n, (466 n 1))} until (459 #65507 10 n); "
-        "get(countLong[\"one three seven\", 4](self)); 482(shade[](self), constant12); "
-        "482(flag, (435 (462 (450 #65507 n 3)) (458 #65507 2 n))); send514 refresh(n, \"a\") to 469.5 2@book; "
-        "send514 tick() to self when idle; in 277.38 \"side\" {statement378(469.5relative65532)} [end in]; "
-        "statement358(\"n = n + 1\"); 482(n, f17(\"n * 2\")); 482(k, (460 n)); link \"mylib\" {"
-        "1 4 addTwo = sum2(4 4 )} [end linkDLL]; get(addTwo[3, 4](self)); 427(n, \"0.00\"); "
-        "forward659} [end buttonClick]\n");
+    CHECK(treeOf(std::string(exampleScript))
+          == "377 countLong [to get countLong] 0txt:1 0minLen:1 1n:-2 {step i(1, f27(txt), -) {"
+             "if (459 #65507 minLen f7(txt|555{i})) {391(n, -)} [end if]} [end step]; jump498(n)} [end countLong]\n"
+             "515 shade [to set shade] 0newColor:1= {482(p16397(self), newColor)} [end]\n"
+             "559 keyChar [notifyAfter keyChar] 0code:1 2hits:31 {482(hits, (466 hits 1))} [end keyChar]\n"
+             "380 buttonClick [to handle buttonClick] 1grid:56/-31x2[3, 4] 1names:3 1who:1 {"
+             "482(n, (466 (447 7 2) (467 (461 7 4) 2))); 482(s, (443 (451 2 (451 3 2)) \"x\")); 482(lst, \"a,b,c\"); "
+             "482(who, lst|398{2}); 482(lst|398{5}, \"z\"); 482(1 lst|398{#1}, \"Mr \"); 482(s, (444 lst|325{"
+             "1..2} lst|398{#65535})); clear(lst|398{2}); if (435 (450 #65531 s \"mr Z\") (455 \"C\" lst)) {"
+             "482(s, \"same\")} [end if]; 482(grid[2, 3], 5); statement364(grid, 1); 481(names, \"new\"); "
+             "pop(0, names, who); command314(\"Your name?\", \"Ann\"); 482(who, it); "
+             "if (464 (450 #65531 it constant1) (450 #65507 who \"\")) {command492(\"No name.\", \"Stop\", \"Go on\"); "
+             "if (450 #65531 it \"Stop\") {jump359(-)}} [end if]; conditions {when (445 who \"ann\") {}; "
+             "when (450 #65531 who \"Eve\") {482(text(277.10 \"log\"), \"known\")}; when (458 #65507 20 f7(who)) {"
+             "482(2 text(277.10 \"log\"@page), (443 constant6 who))}} else {482(p16411(self), who)} [end conditions]; "
+             "while (458 #65507 0 n) {342(n, 3); if (450 #65507 n 6) {jump611(-)} [end if]; if (458 #65507 n 4) {"
+             "jump598(-)} [end if]} [end while]; do {482(n, (466 n 1))} until (459 #65507 10 n); "
+             "get(countLong[\"one three seven\", 4](self)); 482(shade[](self), constant12); "
+             "482(flag, (435 (462 (450 #65507 n 3)) (458 #65507 2 n))); send514 refresh(n, \"a\") to 469.5 2@book; "
+             "send514 tick() to self when idle; in 277.38 \"side\" {statement378(469.5relative65532)} [end in]; "
+             "statement358(\"n = n + 1\"); 482(n, f17(\"n * 2\")); 482(k, (460 n)); link \"mylib\" {"
+             "1 4 addTwo = sum2(4 4 )} [end linkDLL]; get(addTwo[3, 4](self)); 427(n, \"0.00\"); "
+             "forward659} [end buttonClick]\n");
 }
 
 // Operands must lie in the order in which the routines take them.
@@ -84,7 +84,7 @@ TEST_CASE("each command has its operands in their places")
         {"uncheck menuitem \"a\" at both", "statement590(\"a\", list(constant1), #3)"},
         {"activate self", "statement586(self)"},
         {"add menuitem \"a\" alias \"b\" to menu \"File\" position 3 at author with helptext \"h\"",
-            "statement591(\"a\", \"b\", list(\"File\"), 3, #1, \"h\")"},
+         "statement591(\"a\", \"b\", list(\"File\"), 3, #1, \"h\")"},
         {"add menuitem \"a\" to menu \"File\"", "statement591(\"a\", constant1, list(\"File\"), #0, #0, constant1)"},
         {"remove separator 2 in menu \"File\"", "statement592(2, list(\"File\"), #0)"},
         {"add menu \"a\"", "statement304(\"a\", constant1, list(constant1), #0, #0, constant1)"},
@@ -116,7 +116,7 @@ TEST_CASE("each command has its operands in their places")
         {"pop x before y", "pop(1, x, y)"},
         {"draw rectangle from 1,2 to 3,4", "draw(8, 0, pair(1, 2), pair(3, 4))"},
         {"draw a line tool from 1,2 to 3,4 to 5,6 with shift and ctrl",
-            "draw(14, 633, pair(1, 2), pair(3, 4), pair(5, 6))"},
+         "draw(14, 633, pair(1, 2), pair(3, 4), pair(5, 6))"},
         {"draw button at 5,6 with shift", "draw(9, 521, pair(5, 6))"},
         {"export \"a\" as \"b\" using \"c\"", "statement360(\"a\", \"b\", \"c\")"},
         {"import \"a\" as \"b\" using \"c\"", "statement386(\"a\", \"b\", \"c\")"},
@@ -162,7 +162,7 @@ TEST_CASE("each command has its operands in their places")
         {"mmStep clip \"a\" back by 3", "statement640(621.16 \"a\", #0, 3, #0)"},
         {"mmPlay clip \"a\"", "statement641(621.16 \"a\", #0, keyword(1, 1), keyword(1, 1), page, #0)"},
         {"mmPlay clip \"a\" from 1 to 2 in stage \"s\" autoClose wait notify self",
-            "statement641(621.16 \"a\", #1, 1, 2, 277.26 \"s\", #1, self)"},
+         "statement641(621.16 \"a\", #1, 1, 2, 277.26 \"s\", #1, self)"},
         {"mmShow clip \"a\" in stage \"s\"", "statement649(621.16 \"a\", #0, 277.26 \"s\")"},
         {"InstallFontResource \"a\" hidden", "statement653(\"a\", #1)"},
         {"insert graphic \"a\" after text of field \"b\"", "insert(2, text(277.10 \"b\"), \"a\")"},
@@ -202,7 +202,7 @@ TEST_CASE("each command has its operands in their places")
         {"send a to system", "send629 a()"},
         {"send a to system self", "send629 a() in self"},
         {"send (x & \"y\") 1 to self when z in viewer \"c\"",
-            "send514 <(443 x \"y\")>(1) to self in 277.38 \"c\" when z"},
+         "send514 <(443 x \"y\")>(1) to self in 277.38 \"c\" when z"},
         {"send text to self", "send514 text() to self"},
         {"sendnotifybefore a to self in viewer \"x\"", "send560 a() to self in 277.38 \"x\""},
         {"sendnotifyafter a", "send561 a()"},
@@ -303,21 +303,21 @@ TEST_CASE("handlers, blocks and declarations in all their forms")
         {"\n\n-- nothing\n", ""},
         {"to set size a, b to LONG c\nend SIZE", "515 size [to set size] 0a:1 0b:1 0c:-31= {} [end SIZE]\n"},
         {"to get sum fixed a[3], long dynamic b[,] by reference, string\nreturn 1\nend",
-            "377 sum [to get sum] 0a:56/1x1[3]fixed 0b:56/-31x2[]& 0string:1 {jump498(1)} [end]\n"},
+         "377 sum [to get sum] 0a:56/1x1[3]fixed 0b:56/-31x2[]& 0string:1 {jump498(1)} [end]\n"},
         // Words of the language can name handlers.
         {"to handle put\nend put", "380 put [to handle put] {} [end put]\n"},
         {"notifyBefore enterPage\nif a\nelse\nb = 1\nend\nend",
-            "558 enterPage [notifyBefore enterPage] {if a {} else {482(b, 1)}} [end]\n"},
+         "558 enterPage [notifyBefore enterPage] {if a {} else {482(b, 1)}} [end]\n"},
         {"to handle x\nlocal x, y[3], fixed z[2,3], dynamic w[,]\nsystem string variables s, t\nend",
-            "380 x [to handle x] 1x:1 1y:56/1x1[3] 1z:56/1x2[2, 3]fixed 1w:56/1x2[] 2s:5 2t:5 {} [end]\n"},
+         "380 x [to handle x] 1x:1 1y:56/1x1[3] 1z:56/1x2[2, 3]fixed 1w:56/1x2[] 2s:5 2t:5 {} [end]\n"},
         {"to handle x\nstep i from 1 to 9 by 2\nend\nstart spooler\nend spooler\nin context of page 2\nend\nend",
-            "380 x [to handle x] {step i(1, 9, 2) {}; spooler {} [end spooler]; in 469.5 2 {}} [end]\n"},
+         "380 x [to handle x] {step i(1, 9, 2) {}; spooler {} [end spooler]; in 469.5 2 {}} [end]\n"},
         {"to handle x\ntranslateWindowMessage for 7\n\non 5 send doIt to self protected\n"
          "on 6 get text return LONG\nend\nend",
-            "380 x [to handle x] {translate 7 {on(3, 10, doIt, 5, self, yes); on(3, 4, text, 6, page, no)}} [end]\n"},
+         "380 x [to handle x] {translate 7 {on(3, 10, doIt, 5, self, yes); on(3, 4, text, 6, page, no)}} [end]\n"},
         {"to handle x\nlinkDLL \"a\"\nint f(string)\nint g = \"b\"\nend\nend", "33267 at 46 <\"b\">"},
         {"to handle x\nlinkDLL \"a\"\nint f(string, word)\nint g = 12()\nend\nint = 3\nend",
-            "380 x [to handle x] {link \"a\" {0 2 f(9 3 ); 2 2 g = 12()}; 482(int, 3)} [end]\n"},
+         "380 x [to handle x] {link \"a\" {0 2 f(9 3 ); 2 2 g = 12()}; 482(int, 3)} [end]\n"},
     };
     for (const auto& [source, tree] : cases) {
         CAPTURE(source);
@@ -341,7 +341,7 @@ TEST_CASE("the parser is where its tables said that it would be")
         if (std::sscanf(text, "State %d", &state) == 1)
             reached = std::to_string(state);
         else if (std::sscanf(text, "yyexpect(%d) in state %d", &token, &state) == 2 && !reached.empty()
-            && std::to_string(state) != reached)
+                 && std::to_string(state) != reached)
             different += reached + " " + std::to_string(state) + "\n";
     };
     treeOf("to handle a\nput first word of x & y is not in z into text of field 1\nif my b then\nreturn\nend\nend a");

@@ -46,7 +46,11 @@ struct Compiled : COMPILECTX {
 
 TEST_CASE("flags tell what is handed out, and under which name")
 {
-    const struct { std::string text; uint32_t flags; std::string blocks, handler, source; } cases[] = {
+    const struct {
+        std::string text;
+        uint32_t flags;
+        std::string blocks, handler, source;
+    } cases[] = {
         {"to handle a\nend", 1, "", "", ""},
         {"to handle a\nend", 0x20, "block source ", "a 0", "to handle a\nend"},
         {"to get a\nreturn 1\nend", 0x41, "debug ", "", ""},
@@ -64,8 +68,9 @@ TEST_CASE("flags tell what is handed out, and under which name")
         CAPTURE(flags);
         const Compiled made(text, flags);
         REQUIRE(made.result == 1);
-        CHECK(std::string(made.block ? "block " : "") + (made.source ? "source " : "") + (made.debugTable ? "debug " : "")
-                  + (made.variableTable ? "variables " : "") == blocks);
+        CHECK(std::string(made.block ? "block " : "") + (made.source ? "source " : "")
+                  + (made.debugTable ? "debug " : "") + (made.variableTable ? "variables " : "")
+              == blocks);
         CHECK(made.text() == source);
         if (!made.block)
             continue;
@@ -82,7 +87,13 @@ TEST_CASE("a text that doesn't compile leaves its mistake and nothing else")
     for (int n = 0; n < 6000; n++)
         large += n % 500 ? "f(a)=g(b)\n" : (n ? "end\n" : "") + ("to handle a" + std::to_string(n)) + "\n";
     large += "end";
-    const struct { std::string text; uint32_t flags; CompileState state; uint16_t number, position, length; std::string message; } cases[] = {
+    const struct {
+        std::string text;
+        uint32_t flags;
+        CompileState state;
+        uint16_t number, position, length;
+        std::string message;
+    } cases[] = {
         {"beep 1\nbeep \"x\"", 0x62, CompileState::Mistake, 33268, 12, 3, "Outside the range 0 to 65535: x."},
         {"beep 1 2", 0x62, CompileState::Mistake, 33267, 7, 1, "Syntax error."},
         {large, 0x21, CompileState::TooLarge, 33274, 0, 0, "The script is too large."},
@@ -115,7 +126,11 @@ TEST_CASE("every mistake has a text, also where only readers are installed")
 
 TEST_CASE("a text can be stored without compiling it")
 {
-    const struct { std::string text; uint32_t flags; bool stored; } cases[] = {
+    const struct {
+        std::string text;
+        uint32_t flags;
+        bool stored;
+    } cases[] = {
         {"this is no script", 0, true},
         {"this is no script", COMPILE_OLD_NAMES, true},
         {std::string(65450, '.'), 0, true},
@@ -144,7 +159,11 @@ TEST_CASE("a text can be stored without compiling it")
 
 TEST_CASE("a property's number tells its name and its type")
 {
-    const struct { uint32_t number; std::string name; int type; } cases[] = {
+    const struct {
+        uint32_t number;
+        std::string name;
+        int type;
+    } cases[] = {
         {16389, "caption", 9}, {16388, "bounds", 13}, {16404, "icon", 0}, {16411, "", 0}, {1, "", 0}, {0x9005, "", 0},
     };
     for (const auto& [number, name, type] : cases) {
@@ -167,9 +186,16 @@ TEST_CASE("the debugger finds the part of a text that belongs to a place in the 
 {
     using enum DebugKind;
     // Two handlers; the entries are told apart by their lengths.
-    const struct { DebugRecord records[6]; uint16_t end; } table[] = {{
-        {{HandlerHeader, 0, 0, {10, 11}}, {Statement, 0, 8, {20, 9}}, {Expression, 0, 8, {22, 3}}, {Statement, 0, 15, {30, 7}},
-            {Statement, 0, 15, {32, 2}}, {HandlerEnd, 0, 20, {40, 4}}}, 0}};
+    const struct {
+        DebugRecord records[6];
+        uint16_t end;
+    } table[] = {{{{HandlerHeader, 0, 0, {10, 11}},
+                   {Statement, 0, 8, {20, 9}},
+                   {Expression, 0, 8, {22, 3}},
+                   {Statement, 0, 15, {30, 7}},
+                   {Statement, 0, 15, {32, 2}},
+                   {HandlerEnd, 0, 20, {40, 4}}},
+                  0}};
     std::vector<std::byte> bytes;
     const auto word = [&](uint16_t number) {
         bytes.resize(bytes.size() + 2);
@@ -189,22 +215,25 @@ TEST_CASE("the debugger finds the part of a text that belongs to a place in the 
         const Span span = static_cast<const DebugRecord*>(entry)->source;
         return std::to_string(span.start) + "+" + std::to_string(span.length);
     };
-    const struct { uint32_t offset, handler; std::string entry; } places[] = {
-        {8, 10, "20+9"},        // the statement, not a part of it
-        {9, 10, "22+3"},
-        {5, 10, "10+11"},
-        {15, 10, "32+2"},       // the last of several that begin there
-        {18, 10, "32+2"},
-        {8, 150, "120+9"},
-        {8, 0, "20+9"},
+    const struct {
+        uint32_t offset, handler;
+        std::string entry;
+    } places[] = {
+        {8, 10, "20+9"},                                        // the statement, not a part of it
+        {9, 10, "22+3"},  {5, 10, "10+11"},  {15, 10, "32+2"},  // the last of several that begin there
+        {18, 10, "32+2"}, {8, 150, "120+9"}, {8, 0, "20+9"},
     };
     for (const auto& [offset, handler, entry] : places) {
         CAPTURE(offset);
         CAPTURE(handler);
         CHECK(shown(CompilerDebugEntryFromPCoffset(bytes.data(), offset, handler, nullptr)) == entry);
     }
-    const struct { uint32_t position; std::string entry; } positions[] = {
-        {23, "22+3"}, {27, "20+9"}, {29, "22+3"}, {15, "10+11"}, {33, "32+2"}, {35, "30+7"}, {90, "40+4"}, {123, "122+3"},
+    const struct {
+        uint32_t position;
+        std::string entry;
+    } positions[] = {
+        {23, "22+3"}, {27, "20+9"}, {29, "22+3"}, {15, "10+11"},
+        {33, "32+2"}, {35, "30+7"}, {90, "40+4"}, {123, "122+3"},
     };
     for (const auto& [position, entry] : positions) {
         CAPTURE(position);

@@ -31,17 +31,27 @@ std::string mistakeIn(const std::string& script, uint32_t flags = 1)
 TEST_CASE("every mistake is found where it is")
 {
     static constexpr int neverFromScripts[] = {
-        33277, 33278, 33290,                    // the compiler's own mistakes
-        33279, 33280, 33282, 33295,             // numbers that nothing has
+        33277, 33278, 33290,         // the compiler's own mistakes
+        33279, 33280, 33282, 33295,  // numbers that nothing has
     };
-    const struct { const char* header; std::string body, mistake; } handlers[] = {
+    const struct {
+        const char* header;
+        std::string body, mistake;
+    } handlers[] = {
         // What stands in the text
         {"to handle a", "x = \"abc\nend", "33275 at 16 <\"abc>"},
-        {"to handle a", "x = \"" + std::string(32768, 'x') + "\"\nend", "33306 at 16 <\"" + std::string(32766, 'x') + ">"},
+        {"to handle a", "x = \"" + std::string(32768, 'x') + "\"\nend",
+         "33306 at 16 <\"" + std::string(32766, 'x') + ">"},
         {"to handle a", "x = 12abc\nend", "33305 at 16 <12abc>"},
         {"to handle a", "x = $\nend", "33267 at 16 <$>"},
         {"to handle a", std::string(65436, ' ') + "x = 1\nend", "33274 at 65450 <=>"},
-        {"to handle a", "--" + repeat(20000, "\xE9" "a") + "\nend", "33266 at 0 <>"},
+        {"to handle a",
+         "--"
+             + repeat(20000,
+                      "\xE9"
+                      "a")
+             + "\nend",
+         "33266 at 0 <>"},
         // Sentences
         {"to handle a", "end otherName", "33267 at 16 <otherName>"},
         {"to handle a", "put 3 into\nend", "33284 at 22 <>"},

@@ -20,7 +20,8 @@ struct Recorder {
     }
     void emitCall(Opcode kind, unsigned routine, unsigned bytes)
     {
-        add("call " + std::to_string(kind) + " " + std::to_string(routine) + (kind < 33 ? " " + std::to_string(bytes) : ""));
+        add("call " + std::to_string(kind) + " " + std::to_string(routine)
+            + (kind < 33 ? " " + std::to_string(bytes) : ""));
     }
     void pushSmallInteger(unsigned number) { add(std::to_string(number)); }
     int itSlot() const { return -4; }
@@ -62,13 +63,16 @@ struct Arguments {
 
 TEST_CASE("arguments are pushed from the script's first one on, and missing ones are filled in")
 {
-    const struct { Routine routine; std::vector<Node> nodes; const char* code; unsigned bytes; } cases[] = {
+    const struct {
+        Routine routine;
+        std::vector<Node> nodes;
+        const char* code;
+        unsigned bytes;
+    } cases[] = {
         {Routine::PointerChar, {{"a"}, {"b"}}, "0; a; b; OP_PUSH_DWORD 0", 16},
         {Routine::PointerChar, {{"a"}, {"b"}, {"c"}}, "1; a; b; c", 16},
-        {Routine::Power, {{"a"}},
-            "OP_ADJUST_STACK -16; a; OP_PUSH_NUMBER_BYTE 0; OP_PUSH_STACK_ADDRESS 32", 32},
-        {Routine::PointerDouble, {{"a"}, {"b"}},
-            "OP_ADJUST_STACK -8; 0; a; b; OP_PUSH_DWORD 0; OP_PUSH_DWORD 0", 20},
+        {Routine::Power, {{"a"}}, "OP_ADJUST_STACK -16; a; OP_PUSH_NUMBER_BYTE 0; OP_PUSH_STACK_ADDRESS 32", 32},
+        {Routine::PointerDouble, {{"a"}, {"b"}}, "OP_ADJUST_STACK -8; 0; a; b; OP_PUSH_DWORD 0; OP_PUSH_DWORD 0", 20},
         {Routine::CFUNexecute, {{"text"}}, "OP_LOAD_SPECIAL 8; 65520; 65532; variables; text; continuation", 20},
         {Routine::ArrayFill, {{"array"}, {"text"}, {"item"}}, "array; text; 1; item; 0; 0; 0", 28},
         {Routine::CopyObject, {{"page", 0, true}}, "page as 24; OP_PUSH_DWORD 67108865", 8},
@@ -86,7 +90,12 @@ TEST_CASE("arguments are pushed from the script's first one on, and missing ones
 
 TEST_CASE("the result of a call is converted, dropped, or code that runs next")
 {
-    const struct { Routine routine; int type; ResultUse use; const char* code; } cases[] = {
+    const struct {
+        Routine routine;
+        int type;
+        ResultUse use;
+        const char* code;
+    } cases[] = {
         {Routine::CharCount, -type::PlusInt, ResultUse::Wanted, "call 34 81; result -8 1"},
         {Routine::CharCount, -type::PlusInt, ResultUse::Discarded, "call 34 81; OP_ADJUST_STACK 4"},
         {Routine::Power, -type::Number, ResultUse::Wanted, "call 33 84; convert -29 1"},
@@ -94,9 +103,9 @@ TEST_CASE("the result of a call is converted, dropped, or code that runs next")
         {Routine::PointerDouble, -type::Double, ResultUse::Wanted, "call 33 114; 0; result -32 1"},
         {Routine::ListFromValues, type::Stack, ResultUse::Wanted, "call 32 192 12; result 3 1"},
         {Routine::CFUNexecute, 0, ResultUse::Wanted,
-            "call 35 29; OP_DUPLICATE 4; OP_JUMP_TO_ADDRESS; label; OP_ADJUST_STACK 4"},
+         "call 35 29; OP_DUPLICATE 4; OP_JUMP_TO_ADDRESS; label; OP_ADJUST_STACK 4"},
         {Routine::CFUNevaluate, type::Value, ResultUse::Wanted,
-            "call 35 191; OP_DUPLICATE 4; OP_JUMP_TO_ADDRESS; label; OP_DROP_UNDER; result 1 1"},
+         "call 35 191; OP_DUPLICATE 4; OP_JUMP_TO_ADDRESS; label; OP_DROP_UNDER; result 1 1"},
     };
     for (const auto& c : cases) {
         CAPTURE(getCfun(c.routine).name);

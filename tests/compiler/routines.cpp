@@ -1,6 +1,6 @@
+#include "common/records.h"
 #include "pcode/opcodes.h"
 #include "pcode/routinecalls.h"
-#include "common/records.h"
 
 #include <doctest/doctest.h>
 
@@ -23,10 +23,7 @@ struct Chunk {
 
 std::string seen;
 
-Cell power(Cell exponent, Cell base)
-{
-    return {0, 0, base.value * 100 + exponent.value};
-}
+Cell power(Cell exponent, Cell base) { return {0, 0, base.value * 100 + exponent.value}; }
 BUILTIN(Power, power)
 
 bool isIn(const char* text, const char* part)
@@ -125,18 +122,26 @@ TEST_CASE("the list of routines is complete")
         ++positions[count];
         ++kinds[row.kind >= 34 ? 34 : row.kind];
     }
-    CHECK(positions == std::map<int, int>{{0, 38}, {1, 184}, {2, 204}, {3, 98}, {4, 50}, {5, 24}, {6, 16}, {7, 9}, {8, 7}});
+    CHECK(positions
+          == std::map<int, int>{{0, 38}, {1, 184}, {2, 204}, {3, 98}, {4, 50}, {5, 24}, {6, 16}, {7, 9}, {8, 7}});
     CHECK(kinds == std::map<int, int>{{30, 7}, {31, 1}, {32, 9}, {33, 209}, {34, 404}});
 }
 
 TEST_CASE("a script's arguments are counted without those that the compiler supplies")
 {
-    const struct { Routine routine; unsigned count; int first, last; unsigned bytes; } cases[] = {
+    const struct {
+        Routine routine;
+        unsigned count;
+        int first, last;
+        unsigned bytes;
+    } cases[] = {
+        // clang-format off
         {Routine::CFUNexecute,  1, -type::String,   -type::String,  24},
         {Routine::ArrayFill,    6, type::Array,     -type::FillType, 28},
         {Routine::PointerChar,  3, -type::Word,     -type::String,  16},
         {Routine::Power,        2, -type::Number,   -type::Number,  36},
         {Routine::MediaPlay,    7, type::ResourceRef, type::PropObject, 28},
+        // clang-format on
     };
     for (const auto& c : cases) {
         const Cfun& row = getCfun(c.routine);

@@ -12,8 +12,9 @@ namespace {
 // The tokens of a text where the parser has no say, or the mistake in it.
 std::string tokensOf(const std::string& source)
 {
-    static constexpr const char* kinds[] = {"end", "line", "string", "number", "sign", "key", "command", "function",
-        "property", "system", "word", "object", "dll", "variable", "resource"};
+    static constexpr const char* kinds[] = {"end",  "line",    "string",   "number",   "sign",
+                                            "key",  "command", "function", "property", "system",
+                                            "word", "object",  "dll",      "variable", "resource"};
     Compilation compilation(source, 1);
     ObjectNames objects;
     const std::unique_ptr<yypstate, void (*)(yypstate*)> parser(yypstate_new(), yypstate_delete);
@@ -38,7 +39,9 @@ std::string tokensOf(const std::string& source)
 
 TEST_CASE("a text falls into its tokens")
 {
-    const struct { std::string source, tokens; } cases[] = {
+    const struct {
+        std::string source, tokens;
+    } cases[] = {
         {"x -- b c\nd", "name:x line: name:d"},
         {"x -- b \\ \n d", "name:x name:d"},
         {"x \\  \n b \\", "name:x name:b"},
@@ -49,13 +52,15 @@ TEST_CASE("a text falls into its tokens")
         {"x \"abc\n", "name:x 33275 at 2+4"},
         {"1.5 .5 5. 0x1Fg", "number:1.5 number:.5 number:5. number:0x1F name:g"},
         {"x.b", "name:x 33267 at 1+1"},
-        {"12e3 12e+3 12e 12ex 12e+", "number:12e3 number:12e+3 number:12 name:e number:12 name:ex number:12 name:e sign:+"},
+        {"12e3 12e+3 12e 12ex 12e+",
+         "number:12e3 number:12e+3 number:12 name:e number:12 name:ex number:12 name:e sign:+"},
         {"0xg", " 33305 at 0+3"},
         {"1.5ab3 c", " 33305 at 0+6"},
         {"x<=b&&!<<c", "name:x sign:<= name:b sign:&& sign:!<< name:c"},
         {"THE put @the @put o'clock _x", "command:put name:the name:put name:o'clock name:_x"},
-        {"keyA sysDate icon caption pageCount red it", "key:keyA system:sysDate resource:icon property:caption "
-            "property:pageCount word:red command:it"},
+        {"keyA sysDate icon caption pageCount red it",
+         "key:keyA system:sysDate resource:icon property:caption "
+         "property:pageCount word:red command:it"},
         {"", ""},
     };
     for (const auto& c : cases) {
@@ -75,7 +80,9 @@ TEST_CASE("texts and strings end at their limits")
 
 TEST_CASE("a word is a keyword only where the parser can take it")
 {
-    const struct { std::string source, tree; } cases[] = {
+    const struct {
+        std::string source, tree;
+    } cases[] = {
         {"seconds = step", "{482(seconds, step)}"},
         {"put if is not in then into step", "{482(step, (457 if then))}"},
         {"forward if", "{send371 if()}"},

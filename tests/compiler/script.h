@@ -34,7 +34,8 @@ struct Script {
 
     VariableDescriptor& variable(std::string_view name, int type = type::Value, Storage storage = Storage::Local)
     {
-        return unit().variables.add(emitter(), {.name = name, .type = int16_t(type), .storage = storage, .declared = true});
+        return unit().variables.add(emitter(),
+                                    {.name = name, .type = int16_t(type), .storage = storage, .declared = true});
     }
 
     std::vector<std::byte> block()
@@ -62,7 +63,8 @@ struct Script {
             std::memcpy(&operand, code + 1, opcodes[*code].length() - 1);
             text += (text.empty() ? "" : "; ") + std::string(opcodes[*code].name + 3);
             char digits[20];
-            std::snprintf(digits, sizeof digits, " %0*llX", int(2 * opcodes[*code].length() - 2), (unsigned long long)operand);
+            std::snprintf(digits, sizeof digits, " %0*llX", int(2 * opcodes[*code].length() - 2),
+                          (unsigned long long)operand);
             text += opcodes[*code].length() > 1 ? digits : "";
         }
         return text;

@@ -27,17 +27,20 @@ std::vector<uint8_t> bytesOf(std::string_view text) { return {text.begin(), text
 
 TEST_CASE("a text is stored byte by byte as books have it")
 {
-    const struct { std::string text, stored; bool marked = false; } cases[] = {
+    const struct {
+        std::string text, stored;
+        bool marked = false;
+    } cases[] = {
         {"", "00 "},
         {"to handle x", "80 81 78 00 "},
         {"to", "A0 00 "},
         {"into\r\n", "AC E0 00 "},
-        {"visible 5", "92 62 35 00 "},                                  // word 610
-        {"(charCount)", "28 B2 80 29 00 "},                             // word 640; charcount is 85
+        {"visible 5", "92 62 35 00 "},       // word 610
+        {"(charCount)", "28 B2 80 29 00 "},  // word 640; charcount is 85
         {"  ", "F0 00 "},
         {std::string(16, ' '), "FE 00 "},
         {std::string(17, ' '), "FE 20 00 "},
-        {std::string(10, ' '), "F7 20 00 "},                            // F8 would be the mark
+        {std::string(10, ' '), "F7 20 00 "},  // F8 would be the mark
         {std::string(10, ' '), "F8 F8 00 ", true},
         {"x" + std::string(10, ' '), "78 F8 00 "},
         {"\r\n" + std::string(20, ' '), "EF F3 00 "},
@@ -67,9 +70,42 @@ TEST_CASE("a text is stored byte by byte as books have it")
 TEST_CASE("whatever was compressed comes back")
 {
     static constexpr std::string_view pieces[] = {
-        "to", "handle", "buttonClick", "end", "put", "into", "fillColor", "ButtonClick", "total", "total_2", "counterOfWords",
-        "x", " ", " ", " ", "  ", "                    ", "\r\n", "\r\n    ", "\r", "\n", "=", "\"", "--", "-----", "12", "3333",
-        "(", ")", "\xE9", "\xC0\xC0", "\xE0", "rulers", "objectContainer", "firstPage", "syssendvellumiamessages",
+        "to",
+        "handle",
+        "buttonClick",
+        "end",
+        "put",
+        "into",
+        "fillColor",
+        "ButtonClick",
+        "total",
+        "total_2",
+        "counterOfWords",
+        "x",
+        " ",
+        " ",
+        " ",
+        "  ",
+        "                    ",
+        "\r\n",
+        "\r\n    ",
+        "\r",
+        "\n",
+        "=",
+        "\"",
+        "--",
+        "-----",
+        "12",
+        "3333",
+        "(",
+        ")",
+        "\xE9",
+        "\xC0\xC0",
+        "\xE0",
+        "rulers",
+        "objectContainer",
+        "firstPage",
+        "syssendvellumiamessages",
     };
     std::mt19937 random(1);
     for (int round = 0; round < 300; round++) {
@@ -113,7 +149,10 @@ TEST_CASE("a stream and a text have up to 65535 bytes")
 
 TEST_CASE("a damaged stream is refused")
 {
-    const struct { const char* what; std::string_view stream; } cases[] = {
+    const struct {
+        const char* what;
+        std::string_view stream;
+    } cases[] = {
         {"no end", "abc"},
         {"nothing at all", ""},
         {"a word without its number", "\x90"},

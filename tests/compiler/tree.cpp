@@ -20,9 +20,9 @@ struct CheckedTree : SyntaxTree {
 
     struct Complete {};
 
-    std::string variables;          // names and types, sorted by name
-    std::string value;              // the expression, or the operands of the first statement
-    std::string slots;              // that the handler needs
+    std::string variables;  // names and types, sorted by name
+    std::string value;      // the expression, or the operands of the first statement
+    std::string slots;      // that the handler needs
 
     void checked(CompileUnit& unit, Statement* body, Expression* root) override
     {
@@ -53,7 +53,7 @@ struct CheckedTree : SyntaxTree {
                 : literal.kind == Literal::Kind::Text ? '"' + std::string(literal.text) + '"'
                 : literal.kind == Literal::Kind::Keyword
                 ? std::to_string(number & 0xFFFF) + ":" + std::to_string(number >> 16)
-                                                      : std::to_string(number);
+                : std::to_string(number);
         } else {
             text += std::to_string(node->kind);
             if (node->operands) {
@@ -82,7 +82,7 @@ Checked check(const std::string& source, uint32_t flags)
     } catch (const CheckedTree::Complete&) {
     } catch (const CompileError& error) {
         return {.error = std::to_string(error.number) + " at " + std::to_string(error.source.start) + " <"
-            + std::string(compilation.text(error.source)) + ">"};
+                    + std::string(compilation.text(error.source)) + ">"};
     }
     return {tree.variables, tree.value, tree.slots, {}};
 }
@@ -91,7 +91,9 @@ Checked check(const std::string& source, uint32_t flags)
 
 TEST_CASE("a local gets the type that fits what is stored in it and where it is read")
 {
-    const struct { std::string body, variables; } cases[] = {
+    const struct {
+        std::string body, variables;
+    } cases[] = {
         {"n = 5\nbeep n", "n -31"},
         {"n = 5\nm = n + 1", "m -29, n -29"},
         {"n = 5\nn = \"five\"", "n 1"},
@@ -130,7 +132,10 @@ TEST_CASE("a local gets the type that fits what is stored in it and where it is 
 TEST_CASE("a name is a variable, a word of the type asked for, or its own text")
 {
     enum Mode { Statements = 2, Value = 3 };
-    const struct { Mode mode; std::string source, value, variables; } cases[] = {
+    const struct {
+        Mode mode;
+        std::string source, value, variables;
+    } cases[] = {
         {Value, "a & b", "443(-5 'a, -5 'b)", ""},
         {Value, "a + b", "466(-29 a, -29 b)", "a 1, b 1"},
         {Value, "a is b", "450(-5 'a, -5 'b)", ""},
@@ -155,7 +160,9 @@ TEST_CASE("a name is a variable, a word of the type asked for, or its own text")
 
 TEST_CASE("a handler has the slots that its statements use")
 {
-    const struct { std::string body, slots; } cases[] = {
+    const struct {
+        std::string body, slots;
+    } cases[] = {
         {"n = 5", ""},
         {"get 5", ""},
         {"put it", "it "},
@@ -176,7 +183,9 @@ TEST_CASE("a handler has the slots that its statements use")
 
 TEST_CASE("arguments that a script leaves out are there, others are missed or too many")
 {
-    const struct { std::string source, value, error; } cases[] = {
+    const struct {
+        std::string source, value, error;
+    } cases[] = {
         {"round(1)", "375(-29 1, -29 0)", ""},
         {"rate(1, 2, 3)", "375(-29 1, -29 2, -29 3, -29 0, -4 0:128, -29 -1)", ""},
         {"charCount()", "", "33289 at 0 <charCount()>"},

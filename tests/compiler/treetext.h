@@ -20,9 +20,9 @@ struct TreeText : TreeBuilder {
     explicit TreeText(const Compilation& compilation) : compilation(compilation) {}
 
     const Compilation& compilation;
-    std::string text;                                   // one line for each unit
+    std::string text;  // one line for each unit
     std::deque<std::string> nodes;
-    std::deque<VariableDescriptor> variables;           // of the open unit
+    std::deque<VariableDescriptor> variables;  // of the open unit
 
     using E = Expression*;
     using S = Statement*;
@@ -90,16 +90,25 @@ struct TreeText : TreeBuilder {
         return expression(!span.length ? "empty" : type == LiteralType::Word ? "'" + of(span) : of(span));
     }
     E integerLiteral(Span, int32_t value) override { return expression("#" + of(value)); }
-    E keywordLiteral(Span, uint16_t value, uint16_t keywordClass) override { return expression(call("keyword", value, keywordClass)); }
+    E keywordLiteral(Span, uint16_t value, uint16_t keywordClass) override
+    {
+        return expression(call("keyword", value, keywordClass));
+    }
     E constantLiteral(Span, int16_t constant) override { return expression("constant" + of(constant)); }
     E pairExpression(Span, E x, E y) override { return expression(call("pair", x, y)); }
     E listExpression(Span, Expressions items) override { return expression(call("list", items)); }
-    E sortKeyExpression(Span, uint16_t order, uint16_t type, E key) override { return expression(call("key", order, type, key)); }
+    E sortKeyExpression(Span, uint16_t order, uint16_t type, E key) override
+    {
+        return expression(call("key", order, type, key));
+    }
     E operatorExpression(Span, uint16_t kind, Expressions operands) override
     {
         return expression("(" + of(kind) + " " + join(operands, " ") + ")");
     }
-    E logicalExpression(Span span, uint16_t kind, Expressions operands) override { return operatorExpression(span, kind, operands); }
+    E logicalExpression(Span span, uint16_t kind, Expressions operands) override
+    {
+        return operatorExpression(span, kind, operands);
+    }
     E callExpression(Span, uint16_t function, Expressions arguments) override
     {
         return expression("f" + of(function) + "(" + of(arguments) + ")");
@@ -108,7 +117,8 @@ struct TreeText : TreeBuilder {
     {
         static constexpr const char* by[] = {"nth", " ", "relative", "id "};
         return expression(of(kind) + "." + of(objectClass) + by[int(selector.by)]
-            + (selector.expression ? of(selector.expression) : of(selector.number)) + (container ? "@" + of(container) : ""));
+                          + (selector.expression ? of(selector.expression) : of(selector.number))
+                          + (container ? "@" + of(container) : ""));
     }
     E implicitObjectExpression(Span, Implicit which) override
     {
@@ -122,31 +132,45 @@ struct TreeText : TreeBuilder {
     void appendChunk(E node, E chunk) override { *reinterpret_cast<std::string*>(node) += "|" + of(chunk); }
     E variableReference(Span name) override { return expression(of(name)); }
     E systemPropertyReference(Span, uint16_t number) override { return expression("sys" + of(number)); }
-    E propertyReference(Span, uint16_t property, E object) override { return expression(call("p" + of(property), object)); }
+    E propertyReference(Span, uint16_t property, E object) override
+    {
+        return expression(call("p" + of(property), object));
+    }
     E contentsReference(Span, E object) override { return expression(call("text", object)); }
     E userPropertyReference(Span, Span name, Expressions arguments, E object) override
     {
         return expression(of(name) + "[" + of(arguments) + "](" + of(object) + ")");
     }
     E specialReference(Span, uint16_t kind) override { return expression(kind == kind::It ? "it" : "commandwindow"); }
-    E elementReference(Span, E array, Expressions indexes) override { return expression(of(array) + "[" + of(indexes) + "]"); }
+    E elementReference(Span, E array, Expressions indexes) override
+    {
+        return expression(of(array) + "[" + of(indexes) + "]");
+    }
 
     // --- Statements
 
-    S statement(Span, uint16_t kind, Expressions operands) override { return statement(call("statement" + of(kind), operands)); }
-    S commandStatement(Span, uint16_t kind, Expressions operands) override { return statement(call("command" + of(kind), operands)); }
+    S statement(Span, uint16_t kind, Expressions operands) override
+    {
+        return statement(call("statement" + of(kind), operands));
+    }
+    S commandStatement(Span, uint16_t kind, Expressions operands) override
+    {
+        return statement(call("command" + of(kind), operands));
+    }
     S assignStatement(Span, uint16_t kind, uint16_t modifier, E target, E source, E third) override
     {
         return statement(of(kind) + "(" + (modifier ? of(modifier) + " " : "") + of(target) + ", " + of(source)
-            + (third ? ", " + of(third) : "") + ")");
+                         + (third ? ", " + of(third) : "") + ")");
     }
     S jumpStatement(Span, uint16_t kind, E value) override { return statement(call("jump" + of(kind), value)); }
     S getStatement(Span, E value) override { return statement(call("get", value)); }
     S sendStatement(Span, uint16_t kind, const Message& message) override
     {
-        std::string all = "send" + of(kind) + " " + (message.name ? of(*message.name) : "<" + of(message.computedName) + ">")
-            + "(" + of(message.arguments) + ")";
-        for (const auto& [name, node] : {std::pair{" to ", message.target}, {" in ", message.window}, {" when ", message.when}}) {
+        std::string all = "send" + of(kind) + " "
+            + (message.name ? of(*message.name) : "<" + of(message.computedName) + ">") + "(" + of(message.arguments)
+            + ")";
+        for (const auto& [name, node] :
+             {std::pair{" to ", message.target}, {" in ", message.window}, {" when ", message.when}}) {
             if (node)
                 all += name + of(node);
         }
@@ -162,22 +186,32 @@ struct TreeText : TreeBuilder {
         return statement(call("insert", position, destination, inserted));
     }
     S forwardStatement(Span, uint16_t kind) override { return statement("forward" + of(kind)); }
-    S popStatement(Span, uint16_t position, E stack, E target) override { return statement(call("pop", position, stack, target)); }
+    S popStatement(Span, uint16_t position, E stack, E target) override
+    {
+        return statement(call("pop", position, stack, target));
+    }
     S drawStatement(Span, uint16_t shape, uint16_t keys, Expressions points) override
     {
         return statement(call("draw", shape, keys, points));
     }
-    S sortStatement(Span, E first, E last, Expressions keys) override { return statement(call("sort", first, last, keys)); }
+    S sortStatement(Span, E first, E last, Expressions keys) override
+    {
+        return statement(call("sort", first, last, keys));
+    }
 
     S ifStatement(Span, E condition, Statements then, Statements otherwise, Span elseWord, Span end) override
     {
-        return statement("if " + of(condition) + " " + of(then) + (elseWord.length ? " else " + of(otherwise) : "") + closing(end));
+        return statement("if " + of(condition) + " " + of(then) + (elseWord.length ? " else " + of(otherwise) : "")
+                         + closing(end));
     }
     S whileStatement(Span, E condition, Statements body, Span end) override
     {
         return statement("while " + of(condition) + " " + of(body) + closing(end));
     }
-    S doStatement(Span, Statements body, E until, Span) override { return statement("do " + of(body) + " until " + of(until)); }
+    S doStatement(Span, Statements body, E until, Span) override
+    {
+        return statement("do " + of(body) + " until " + of(until));
+    }
     S stepStatement(Span, Span variable, E from, E to, E by, Statements body, Span end) override
     {
         return statement(call("step " + of(variable), from, to, by) + " " + of(body) + closing(end));
@@ -186,7 +220,10 @@ struct TreeText : TreeBuilder {
     {
         return statement("conditions " + of(clauses) + " else " + of(otherwise) + closing(end));
     }
-    S whenClause(Span, E condition, Statements body) override { return statement("when " + of(condition) + " " + of(body)); }
+    S whenClause(Span, E condition, Statements body) override
+    {
+        return statement("when " + of(condition) + " " + of(body));
+    }
     S spoolerBlock(Span, Statements body, Span end) override { return statement("spooler " + of(body) + closing(end)); }
     S inBlock(Span, E object, Statements body, Span end) override
     {
@@ -196,7 +233,8 @@ struct TreeText : TreeBuilder {
     {
         return statement("translate " + of(argument) + " " + of(entries) + closing(end));
     }
-    S windowMessageStatement(Span, uint16_t first, uint16_t second, Span handler, E message, E target, bool isProtected) override
+    S windowMessageStatement(Span, uint16_t first, uint16_t second, Span handler, E message, E target,
+                             bool isProtected) override
     {
         return statement(call("on", first, second, handler, message, target, isProtected));
     }
@@ -204,7 +242,8 @@ struct TreeText : TreeBuilder {
     {
         return statement("link " + of(library) + " " + of(declarations) + closing(end));
     }
-    S dllFunctionDecl(Span, uint16_t kind, Span name, Span other, uint16_t type, std::span<const uint16_t> parameters) override
+    S dllFunctionDecl(Span, uint16_t kind, Span name, Span other, uint16_t type,
+                      std::span<const uint16_t> parameters) override
     {
         std::string all = of(kind) + " " + of(type) + " " + of(name) + (other.length ? " = " + of(other) : "") + "(";
         for (const uint16_t parameter : parameters)
@@ -217,7 +256,10 @@ struct TreeText : TreeBuilder {
 // Object classes as the program knows them without a book; clocks have a property.
 struct KnownObjects : ObjectNames {
     int objectClass(std::string_view name) override { return name == "clock" ? 700 : anyObjectClass(name); }
-    int property(int objectClass, std::string_view name) override { return objectClass == 700 && name == "rate" ? 0x9005 : -1; }
+    int property(int objectClass, std::string_view name) override
+    {
+        return objectClass == 700 && name == "rate" ? 0x9005 : -1;
+    }
     int propertyType(int, int) override { return 15; }
 };
 

@@ -31,8 +31,8 @@ struct Machine {
         auto* const memory = static_cast<std::byte*>(GlobalLock(blocks.back()));
         std::ranges::copy(block, memory);
         SCRIPTCALLREC record;
-        const VALUE result = PcodeRun(AddrOf(memory) + CompiledBlockView(block).handler(0).codeOffset,
-                                      ScriptCallRecInit(&record));
+        const VALUE result =
+            PcodeRun(AddrOf(memory) + CompiledBlockView(block).handler(0).codeOffset, ScriptCallRecInit(&record));
         if (result == emptyValue)
             return "";
         VALUE text;
@@ -68,17 +68,17 @@ void leave(Script& script)
 
 TEST_CASE("a variable begins as declared, keeps what is stored, and counts")
 {
-    const struct { int type; Storage storage; bool declared; const char *before, *after; } cases[] = {
-        {type::Value, Storage::Local, true, "", "8"},
-        {type::Value, Storage::Local, false, "count", "8"},
-        {-type::Int, Storage::Local, true, "0", "8"},
-        {-type::Word, Storage::Local, true, "0", "8"},
-        {-type::Long, Storage::Local, true, "0", "8"},
-        {-type::Number, Storage::Local, true, "0", "8"},
-        {-type::Double, Storage::Local, true, "0", "8"},
-        {type::Value, Storage::System, true, "", "8"},
-        {-type::Long, Storage::System, true, "0", "8"},
-        {-type::Number, Storage::System, true, "0", "8"},
+    const struct {
+        int type;
+        Storage storage;
+        bool declared;
+        const char *before, *after;
+    } cases[] = {
+        {type::Value, Storage::Local, true, "", "8"},    {type::Value, Storage::Local, false, "count", "8"},
+        {-type::Int, Storage::Local, true, "0", "8"},    {-type::Word, Storage::Local, true, "0", "8"},
+        {-type::Long, Storage::Local, true, "0", "8"},   {-type::Number, Storage::Local, true, "0", "8"},
+        {-type::Double, Storage::Local, true, "0", "8"}, {type::Value, Storage::System, true, "", "8"},
+        {-type::Long, Storage::System, true, "0", "8"},  {-type::Number, Storage::System, true, "0", "8"},
     };
     for (const auto& c : cases) {
         CAPTURE(c.type);
@@ -137,13 +137,16 @@ TEST_CASE("a text that a handler executes finds the variables of the handler and
 
     Machine machine;
     VariablesRecord record;
-    const RunningHandler running{.packet = &interp::environment, .variables = &record, .variablesSlot = -24, .table = table};
+    const RunningHandler running{
+        .packet = &interp::environment, .variables = &record, .variablesSlot = -24, .table = table};
     struct Text : Script {
         VariableDescriptor &own, &a, &b;
 
         explicit Text(const RunningHandler& running)
-            : Script("own a b", COMPILE_BLOCK | COMPILE_IN_HANDLER, &running), own(unit().declareImplicitly({0, 3})),
-              a(unit().declareImplicitly({4, 1})), b(unit().declareImplicitly({6, 1}))
+            : Script("own a b", COMPILE_BLOCK | COMPILE_IN_HANDLER, &running),
+              own(unit().declareImplicitly({0, 3})),
+              a(unit().declareImplicitly({4, 1})),
+              b(unit().declareImplicitly({6, 1}))
         {
             allocateVariables(unit());
             initialiseVariables(unit());
@@ -178,7 +181,8 @@ TEST_CASE("a damaged variable table does no harm")
 {
     Script handler("");
     handler.variable("own", -type::Long);
-    handler.unit().variables.add(handler.emitter(), {.name = "grid", .type = type::Array, .elementType = -type::Int, .dimensionCount = 2});
+    handler.unit().variables.add(handler.emitter(),
+                                 {.name = "grid", .type = type::Array, .elementType = -type::Int, .dimensionCount = 2});
     allocateVariables(handler.unit());
     const std::vector<std::byte> table = storeVariables(handler.unit().variables);
     VariablesRecord record;
@@ -217,14 +221,17 @@ TEST_CASE("the debugger lists variables and changes them")
     ENVPACKET* const packet = &interp::environment;
     std::byte cells[88] = {};
     storeNumber<uint32_t>(cells, 0x0800000C);
-    storeNumber<uint32_t>(cells + 4, 0xFFFFFFFF);       // no value at all
+    storeNumber<uint32_t>(cells + 4, 0xFFFFFFFF);  // no value at all
     storeNumber<int32_t>(cells + 8, -5);
     storeNumber<uint32_t>(cells + 12, 0xFFF0);
     storeNumber<uint64_t>(cells + 16, 1);
     storeNumber<int64_t>(cells + 24, -7);
     storeNumber<double>(cells + 40, 0.5);
     storeNumber<uint32_t>(cells + 48, 0xFFFE0001);
-    const struct { StoredVariable variable; const char* name; } cases[] = {
+    const struct {
+        StoredVariable variable;
+        const char* name;
+    } cases[] = {
         {{.type = type::Value, .flags = 0, .slot = 0}, "a"},
         {{.type = type::Value, .flags = 1, .slot = 4}, "broken"},
         {{.type = -type::Long, .flags = 1, .slot = 8}, "long"},
@@ -252,9 +259,11 @@ TEST_CASE("the debugger lists variables and changes them")
     auto* const frame = static_cast<std::byte*>(keep(std::span(cells)));
     storeNumber<uint32_t>(frame + 64, 0x08000011);
     storeNumber<uint32_t>(frame + 68, 0x08000012);
-    const VariablesRecord record{AddrOf(keep(std::as_bytes(std::span(textValues)))), AddrOf(keep(writeVariables(textVariables))), 8};
+    const VariablesRecord record{AddrOf(keep(std::as_bytes(std::span(textValues)))),
+                                 AddrOf(keep(writeVariables(textVariables))), 8};
     std::memcpy(frame + 76, &record, sizeof record);
-    const std::vector<std::byte> handler = writeRecord(HandlerHeader{.recordSlot = 76, .messageSlot = 72, .itSlot = 64});
+    const std::vector<std::byte> handler =
+        writeRecord(HandlerHeader{.recordSlot = 76, .messageSlot = 72, .itSlot = 64});
 
     packet->sysError = makeValue(KindInteger, 7);
     const auto list = [&] {
@@ -263,17 +272,29 @@ TEST_CASE("the debugger lists variables and changes them")
         CHECK(count == rows.size());
         return rows;
     };
-    CHECK(list() == std::vector<std::string>{"   IT = 17", "   Target = 18", "   TargetWindow = unbound", "   sysError = 7", "A  a = 12",
-                        "L  broken = ", "L  long = -5", "L  word = 65520", "L  whole = -7", "L  real = 0.5", "L  point = 1,-2",
-                        "L  made = 9"});
+    CHECK(list()
+          == std::vector<std::string>{"   IT = 17", "   Target = 18", "   TargetWindow = unbound", "   sysError = 7",
+                                      "A  a = 12", "L  broken = ", "L  long = -5", "L  word = 65520", "L  whole = -7",
+                                      "L  real = 0.5", "L  point = 1,-2", "L  made = 9"});
 
-    const struct { const char* name; int result; size_t row; std::string shown; } changes[] = {
-        {"it", 1, 0, "   IT = 3"}, {"SysError", 1, 3, "   sysError = 3"}, {"A", 1, 4, "A  a = 3"}, {"long", 1, 6, "L  long = 3"},
-        {"made", 1, 11, "L  made = 3"}, {"TARGET", 0, 1, "   Target = 18"}, {"nobody", 1, 2, "   TargetWindow = unbound"},
+    const struct {
+        const char* name;
+        int result;
+        size_t row;
+        std::string shown;
+    } changes[] = {
+        {"it", 1, 0, "   IT = 3"},
+        {"SysError", 1, 3, "   sysError = 3"},
+        {"A", 1, 4, "A  a = 3"},
+        {"long", 1, 6, "L  long = 3"},
+        {"made", 1, 11, "L  made = 3"},
+        {"TARGET", 0, 1, "   Target = 18"},
+        {"nobody", 1, 2, "   TargetWindow = unbound"},
     };
     for (const auto& [name, result, row, shown] : changes) {
         CAPTURE(name);
-        CHECK(CompilerSetVariable(packet, handler.data(), AddrOf(frame), table, name, makeValue(KindInteger, 3)) == result);
+        CHECK(CompilerSetVariable(packet, handler.data(), AddrOf(frame), table, name, makeValue(KindInteger, 3))
+              == result);
         CHECK(packet->code == (result ? 0 : 8034));
         CDBresetPLErr(packet);
         CHECK(list()[row] == shown);

@@ -1,5 +1,5 @@
-#include "compiler/inner/bindings.h"
 #include "compiler/inner/vocabulary.h"
+#include "compiler/inner/bindings.h"
 
 #include <doctest/doctest.h>
 
@@ -111,7 +111,8 @@ TEST_CASE("properties are read and set by the routines for values of their form"
     // Names by routine.
     std::map<int, int> users;
     const auto count = [&](const PropertyEnviron* entry) {
-        for (const Cfun* routine : {entry ? entry->getCfunForGet() : nullptr, entry ? entry->getCfunForSet() : nullptr}) {
+        for (const Cfun* routine :
+             {entry ? entry->getCfunForGet() : nullptr, entry ? entry->getCfunForSet() : nullptr}) {
             if (routine)
                 ++users[routine->id];
         }
@@ -120,11 +121,11 @@ TEST_CASE("properties are read and set by the routines for values of their form"
         count(FindPropertyEnviron(number));
         count(FindSysPropertyEnviron(number));
     }
-    CHECK(users == std::map<int, int>{
-        {121, 39}, {122, 43}, {123, 9}, {124, 16}, {125, 45}, {126, 49}, {127, 20}, {128, 31},
-        {129, 3}, {130, 8}, {131, 5}, {132, 5}, {133, 1}, {134, 1}, {135, 6}, {136, 6},
-        {137, 55}, {138, 61}, {139, 41}, {140, 49}, {141, 1}, {142, 3}, {143, 24}, {144, 39},
-        {145, 11}, {146, 23}, {147, 10}, {148, 19}, {149, 7}, {150, 8}, {151, 20}, {152, 23}});
+    CHECK(users == std::map<int, int>{{121, 39}, {122, 43}, {123, 9},  {124, 16}, {125, 45}, {126, 49}, {127, 20},
+                                      {128, 31}, {129, 3},  {130, 8},  {131, 5},  {132, 5},  {133, 1},  {134, 1},
+                                      {135, 6},  {136, 6},  {137, 55}, {138, 61}, {139, 41}, {140, 49}, {141, 1},
+                                      {142, 3},  {143, 24}, {144, 39}, {145, 11}, {146, 23}, {147, 10}, {148, 19},
+                                      {149, 7},  {150, 8},  {151, 20}, {152, 23}});
 
     const PropertyEnviron* graphic = FindPropertyEnviron(16890);
     REQUIRE(graphic);
@@ -148,15 +149,19 @@ TEST_CASE("one word can have several meanings, and others have none")
 
     CHECK(constantWord(534).otherwise == ConstantWord::Property);
     CHECK(constantWord(534).number == 16430);
-    CHECK(constantWord(572).number == 8);       // tab
-    CHECK(constantWord(573).number == 5);       // lf
+    CHECK(constantWord(572).number == 8);  // tab
+    CHECK(constantWord(573).number == 5);  // lf
     CHECK(constantWord(286).otherwise == ConstantWord::Constant);
     CHECK(constantWord(-1).otherwise == ConstantWord::Name);
 }
 
 TEST_CASE("the longest sign counts")
 {
-    const struct { const char* text; int token; size_t length; } cases[] = {
+    const struct {
+        const char* text;
+        int token;
+        size_t length;
+    } cases[] = {
         {"&& x", 444, 2}, {"&x", 443, 1}, {"!<<1", 440, 3}, {"<>", 463, 2}, {"<", 458, 1}, {"!", -1, 0}, {"", -1, 0},
     };
     for (const auto& c : cases) {
@@ -177,7 +182,7 @@ TEST_CASE("bindings tell what a handler needs")
     CHECK(FindFunctionEnviron(17)->evaluatesText());
     for (unsigned chosen : {371, 377, 450, 458, 459, 463, 514, 606, 607, 629, 659})
         CHECK(!FindTokenEnviron(chosen)->getCfunForCall());
-    CHECK(!FindTokenEnviron(385));      // if
+    CHECK(!FindTokenEnviron(385));  // if
     CHECK(!FindTokenEnviron(0));
 
     CHECK(!FindPropertyEnviron(0x9000));

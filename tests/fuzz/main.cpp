@@ -9,10 +9,7 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 // Two libraries hold a copy of the part that finds books inside programs.
-extern "C" [[gnu::weak]] const char* __asan_default_options()
-{
-    return "detect_odr_violation=0";
-}
+extern "C" [[gnu::weak]] const char* __asan_default_options() { return "detect_odr_violation=0"; }
 
 extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*test)(const uint8_t* data, size_t size));
 
@@ -25,7 +22,7 @@ int runFuzzer(platform::HMODULE, const char*, int)
 {
     platform::TestAnswer([](const platform::TestQuestion& question) {
         if (question.text.find("fatal error") != std::string::npos)
-            std::abort();       // the program would end
+            std::abort();  // the program would end
         return question.usual;
     });
     return LLVMFuzzerRunDriver(&argumentCount, &arguments, LLVMFuzzerTestOneInput);

@@ -1,9 +1,9 @@
 // Opens damaged books and works with them. The input says how a small good book is
 // damaged: where it ends, then for each wrong byte its place (2 bytes) and value.
 
+#include "base/objfile/objfile.h"
 #include "base/objfile/format.h"
 #include "base/objfile/near.h"
-#include "base/objfile/objfile.h"
 #include "net/service.h"
 #include "platform/file.h"
 
@@ -70,7 +70,7 @@ void prepare()
     storeNumber<uint32_t>(&goodBook[list + 4], loadNumber<uint32_t>(&goodBook[list + 4]) - base);
     uint32_t block = move(270);
     for (int level = 0; level < 3; level++)
-        block = move(block);            // the first segments lie below the first entries
+        block = move(block);  // the first segments lie below the first entries
     for (int entry = 0; entry < 16; entry++)
         move(block + 24 * entry);
 }
@@ -132,7 +132,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
             work(file);
             ObjFileClose(&status, file, 1);
         } else if (size == 2 && data[0] == 0 && data[1] == 0) {
-            __builtin_trap();           // the good book
+            __builtin_trap();  // the good book
         }
     return 0;
 }

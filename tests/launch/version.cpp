@@ -1,7 +1,7 @@
 // Which version wrote a book, and what keeps that from being found out.
 
-#include "base/objfile/stubs.h"
 #include "launch/version.h"
+#include "base/objfile/stubs.h"
 #include "platform/file.h"
 #include "platform/module.h"
 #include "platform/test.h"
@@ -13,10 +13,7 @@
 
 namespace {
 
-std::string pathOf(const char* name)
-{
-    return "C:" + std::string(std::getenv("VELLUMIA_HOME")) + "\\" + name;
-}
+std::string pathOf(const char* name) { return "C:" + std::string(std::getenv("VELLUMIA_HOME")) + "\\" + name; }
 
 void write(const std::string& path, std::string_view bytes)
 {
@@ -62,7 +59,11 @@ std::string saved(int kind, uint32_t type)
 
 TEST_CASE("the version of a book is known wherever the book lies in the file")
 {
-    const struct { std::string name, bytes; uint16_t version; STATUS status; } cases[] = {
+    const struct {
+        std::string name, bytes;
+        uint16_t version;
+        STATUS status;
+    } cases[] = {
         {"plain", book(0x09000001), 0x900, 0},
         {"old", book(0x1C421371), 0x1C42, 0},
         {"behind a 32-bit program", saved(0, 0x09000001), 0x900, 0},
@@ -85,7 +86,10 @@ TEST_CASE("the version of a book is known wherever the book lies in the file")
         STATUS status;
         CHECK(CheckBookVersion(GetModuleHandle("VLLOAD.EXE"), path.c_str(), &status) == c.version);
         CHECK(status == c.status);
-        CHECK(told == (c.status ? "Vellumia Version Loader: VLLOAD:  Error loading file: '" + path + "'.  File is from another version of Vellumia." : ""));
+        CHECK(told
+              == (c.status ? "Vellumia Version Loader: VLLOAD:  Error loading file: '" + path
+                          + "'.  File is from another version of Vellumia."
+                           : ""));
     }
     TestAnswer(before);
     DeleteFile(path);

@@ -1,7 +1,7 @@
 // The network window and what the object store asks of it.
 
-#include "base/objfile/streams.h"
 #include "net/service.h"
+#include "base/objfile/streams.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -114,7 +114,7 @@ TEST_CASE("scattered writes are read back whatever else the window is sent")
     int failed = 0;
     for (const uint32_t at : pieces) {
         if (at % 1000 == 0)
-            file.serve = nullptr;       // this one goes through the window
+            file.serve = nullptr;  // this one goes through the window
         STATUS status;
         failed += !ObjFileWrite(&status, &file, at, &bytes[at], 500);
     }
@@ -154,7 +154,8 @@ TEST_CASE("how a file is opened")
     SUBCASE("created once, it is opened again with what was written")
     {
         File file("created", "kept");
-        SendMessage(Service::window(), RegisterWindowMessage("VlkNet IO Message"), NET_CLOSE, LPARAM(static_cast<ObjFileStream*>(&file)));
+        SendMessage(Service::window(), RegisterWindowMessage("VlkNet IO Message"), NET_CLOSE,
+                    LPARAM(static_cast<ObjFileStream*>(&file)));
         CHECK(file.file == INVALID_HANDLE_VALUE);
         CHECK(file.read(0, 4) == "kept");
         ObjNetClose(&file);

@@ -33,7 +33,9 @@ public:
     static bool sees(platform::HWND window, const char* picture)
     {
         const platform::TestPicture now = platform::TestPixels(window);
-        return looksLike(QImage(reinterpret_cast<const uchar*>(now.pixels.data()), now.width, now.height, QImage::Format_RGB32), picture);
+        return looksLike(
+            QImage(reinterpret_cast<const uchar*>(now.pixels.data()), now.width, now.height, QImage::Format_RGB32),
+            picture);
     }
 
 private:

@@ -48,7 +48,8 @@ TEST_CASE("keys choose the buttons of a box")
         {"Return takes the default", MB_YESNOCANCEL, [] { RealUser::key(VK_RETURN); }, IDYES},
         {"which may be another", MB_YESNOCANCEL | MB_DEFBUTTON2, [] { RealUser::key(VK_RETURN); }, IDNO},
         {"letters without Alt", MB_YESNO, [] { RealUser::key('N'); }, IDNO},
-        {"arrows go along the buttons", MB_RETRYCANCEL, [] { RealUser::key(VK_RIGHT), RealUser::key(VK_SPACE); }, IDCANCEL},
+        {"arrows go along the buttons", MB_RETRYCANCEL, [] { RealUser::key(VK_RIGHT), RealUser::key(VK_SPACE); },
+         IDCANCEL},
         {"Escape cancels", MB_OKCANCEL, [] { RealUser::key(VK_ESCAPE); }, IDCANCEL},
         {"and is the only OK", MB_OK, [] { RealUser::key(VK_ESCAPE); }, IDOK},
         {"but never Yes or No", MB_YESNO, [] { RealUser::key(VK_ESCAPE), RealUser::key('Y'); }, IDYES},
@@ -73,12 +74,14 @@ TEST_CASE("a box shows its text, icon and buttons, and the mouse presses them")
         const char* text;
         int button, answer;
     } cases[] = {
-        {"box-stop", MB_ICONHAND | MB_OKCANCEL, "A internal error has occurred in File 'Unknown' line 5.\nPlease report this error.", 2, IDCANCEL},
+        {"box-stop", MB_ICONHAND | MB_OKCANCEL,
+         "A internal error has occurred in File 'Unknown' line 5.\nPlease report this error.", 2, IDCANCEL},
         {"box-question", MB_ICONQUESTION | MB_YESNOCANCEL, "Save changes to \"Harbour && Sea\"?", IDNO, IDNO},
         {"box-exclamation", MB_ICONEXCLAMATION | MB_RETRYCANCEL, "Short", IDRETRY, IDRETRY},
         {"box-information", MB_ICONASTERISK, "One\ntwo\nthree\nfour", IDOK, IDOK},
         {"box-plain", MB_OK,
-         "A text without line ends that is far too long for one line goes on in the next, so that a box is never wider than the better part of the screen.",
+         "A text without line ends that is far too long for one line goes on in the next, so that a box is never wider "
+         "than the better part of the screen.",
          IDOK, IDOK},
     };
     for (const auto& c : cases) {
@@ -131,7 +134,8 @@ TEST_CASE("another thread's box is shown by the user-interface thread")
     const RealUser user;
     static int answer;
     answer = 0;
-    const HANDLE thread = CreateThread(0, [](void*) -> uint32_t { return uint32_t(answer = MessageBox(0, "", "From afar", MB_YESNO)); }, nullptr);
+    const HANDLE thread = CreateThread(
+        0, [](void*) -> uint32_t { return uint32_t(answer = MessageBox(0, "", "From afar", MB_YESNO)); }, nullptr);
     whileOpen("From afar", [&] { user.key('N'); });
     while (!answer)
         TestPump(10);

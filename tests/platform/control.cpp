@@ -59,7 +59,9 @@ intptr_t listening(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 bool looksLike(HWND window, const char* name)
 {
     const TestPicture shown = TestPixels(window);
-    return looksLike(QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32), name);
+    return looksLike(
+        QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32),
+        name);
 }
 
 void pump(HWND dialog)
@@ -77,8 +79,9 @@ void type(HWND dialog, const char* keys)
     constexpr struct {
         const char* name;
         int key;
-    } named[] = {{"Tab", VK_TAB}, {"Up", VK_UP}, {"Down", VK_DOWN}, {"Left", VK_LEFT}, {"Home", VK_HOME}, {"End", VK_END},
-                 {"Space", VK_SPACE}, {"Return", VK_RETURN}, {"Escape", VK_ESCAPE}, {"Back", VK_BACK}, {"Delete", VK_DELETE}};
+    } named[] = {{"Tab", VK_TAB},       {"Up", VK_UP},     {"Down", VK_DOWN},    {"Left", VK_LEFT},
+                 {"Home", VK_HOME},     {"End", VK_END},   {"Space", VK_SPACE},  {"Return", VK_RETURN},
+                 {"Escape", VK_ESCAPE}, {"Back", VK_BACK}, {"Delete", VK_DELETE}};
     std::istringstream words(keys);
     for (std::string word; words >> word;) {
         std::vector<int> held;
@@ -234,7 +237,8 @@ TEST_CASE("what is typed and pasted keeps to the rules of the field")
         {"numbers", ES_NUMBER, 0, "a 1 b 2", "12"},
         {"read-only", ES_READONLY, 0, "a Back Delete", "old"},
         {"passwords are not copied", ES_PASSWORD, 0, "x y Ctrl+a Ctrl+c Alt+n Ctrl+a Ctrl+v", "xy"},
-        {"words go with Ctrl", ES_AUTOHSCROLL, 0, "o n e Space t w o Ctrl+Left Shift+End Ctrl+x Home Ctrl+v", "twoone "},
+        {"words go with Ctrl", ES_AUTOHSCROLL, 0, "o n e Space t w o Ctrl+Left Shift+End Ctrl+x Home Ctrl+v",
+         "twoone "},
         {"one line takes only the first", ES_AUTOHSCROLL, 0, "Alt+o Ctrl+a Ctrl+c Alt+n Ctrl+v", "One"},
     };
     for (const auto& c : cases) {
@@ -242,8 +246,9 @@ TEST_CASE("what is typed and pasted keeps to the rules of the field")
         const Sample s;
         const HWND field = GetDlgItem(s.dialog, 10);
         DestroyWindow(field);
-        const HWND now = CreateWindowEx(0, "Edit", c.style == ES_READONLY ? "old" : "", WS_CHILD | WS_VISIBLE | WS_TABSTOP | c.style, 0, 0,
-                                        90, 20, s.dialog, 10, 0, nullptr);
+        const HWND now =
+            CreateWindowEx(0, "Edit", c.style == ES_READONLY ? "old" : "", WS_CHILD | WS_VISIBLE | WS_TABSTOP | c.style,
+                           0, 0, 90, 20, s.dialog, 10, 0, nullptr);
         SetWindowPos(now, GetWindow(s.dialog, GW_CHILD), 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE);
         SendMessage(now, EM_LIMITTEXT, WPARAM(c.limit), 0);
         SetFocus(now);
@@ -295,7 +300,8 @@ TEST_CASE("the right button offers what can be done with a field's text")
     std::string offered;
     const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
         offered.clear();
-        for (const auto& [letter, command] : {std::pair{'u', WM_UNDO}, {'t', WM_CUT}, {'c', WM_COPY}, {'d', WM_CLEAR}, {'a', EM_SETSEL}})
+        for (const auto& [letter, command] :
+             {std::pair{'u', WM_UNDO}, {'t', WM_CUT}, {'c', WM_COPY}, {'d', WM_CLEAR}, {'a', EM_SETSEL}})
             if (!(GetMenuState(question.menu, command, MF_BYCOMMAND) & MF_GRAYED))
                 offered += letter;
         return int(choice);
@@ -305,8 +311,9 @@ TEST_CASE("the right button offers what can be done with a field's text")
         uint32_t choice;
         const char *offered, *text;
     } cases[] = {
-        {10, WM_CUT, "tcda", "lum"}, {10, EM_SETSEL, "ua", "lum"}, {10, WM_PASTE, "utcda", "Vel"}, {10, WM_UNDO, "ua", "lum"},
-        {11, EM_SETSEL, "a", "abc"}, {11, WM_COPY, "da", "abc"},        // what is secret stays here
+        {10, WM_CUT, "tcda", "lum"},    {10, EM_SETSEL, "ua", "lum"},
+        {10, WM_PASTE, "utcda", "Vel"}, {10, WM_UNDO, "ua", "lum"},
+        {11, EM_SETSEL, "a", "abc"},    {11, WM_COPY, "da", "abc"},  // what is secret stays here
     };
     for (const auto& c : cases) {
         choice = c.choice;

@@ -78,10 +78,7 @@ private:
     std::string read_;
 };
 
-int run(const std::string& command)
-{
-    return std::system((command + " >/dev/null 2>&1").c_str());
-}
+int run(const std::string& command) { return std::system((command + " >/dev/null 2>&1").c_str()); }
 
 std::string pathOf(const std::string& program)
 {
@@ -94,11 +91,15 @@ public:
     Desktop() : there_("DISPLAY=:" + server_.line() + " "), manager_("env " + there_ + "openbox")
     {
         REQUIRE_MESSAGE(there_ != "DISPLAY=: ", "Xvfb is needed");
-        for (int tries = 0; run(there_ + "xprop -root _NET_SUPPORTING_WM_CHECK | grep -q '#'") != 0 && tries < 100; tries++)
+        for (int tries = 0; run(there_ + "xprop -root _NET_SUPPORTING_WM_CHECK | grep -q '#'") != 0 && tries < 100;
+             tries++)
             usleep(50000);
     }
 
-    std::string command(const std::string& program) const { return "env -u QT_QPA_PLATFORM " + there_ + pathOf(program); }
+    std::string command(const std::string& program) const
+    {
+        return "env -u QT_QPA_PLATFORM " + there_ + pathOf(program);
+    }
     bool work(const std::string& command) const { return run(there_ + "xdotool " + command) == 0; }
 
 private:
@@ -112,7 +113,8 @@ private:
 TEST_CASE("windows, controls, shapes and texts have the same pixels with and without a desktop")
 {
     const Desktop desktop;
-    const std::string folder = std::getenv("VELLUMIA_HOME"), shown = folder + "/shown.ppm", hidden = folder + "/hidden.ppm";
+    const std::string folder = std::getenv("VELLUMIA_HOME"), shown = folder + "/shown.ppm",
+                      hidden = folder + "/hidden.ppm";
     Started(desktop.command("show-all ") + shown).code();
     Started(pathOf("show-all ") + hidden).code();
     for (const std::string& file : {hidden, shown}) {
@@ -126,7 +128,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     const Desktop desktop;
     Started frame(desktop.command("desktop-window"));
     CHECK(frame.tells("place 100 80"));
-    CHECK(frame.tells("client 101 100"));           // inside the manager's frame
+    CHECK(frame.tells("client 101 100"));  // inside the manager's frame
     const auto work = [&](const std::string& command) { return desktop.work(command); };
     const std::string window = "search --name 'Frame on the desktop' ";
 
@@ -136,18 +138,18 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(frame.tells("char 98 0"));
     CHECK(frame.tells("char 33 0"));
     CHECK(work(window + "windowsize 100 100"));
-    CHECK(frame.tells("size 225 154"));             // its least size
+    CHECK(frame.tells("size 225 154"));  // its least size
     CHECK(work(window + "windowminimize"));
-    CHECK(frame.tells("command 61472 0"));          // while the old state still holds
+    CHECK(frame.tells("command 61472 0"));  // while the old state still holds
     CHECK(frame.tells("minimised 0 0"));
     CHECK(work(window + "windowactivate"));
     CHECK(frame.tells("command 61728 2"));
     CHECK(frame.tells("activate 1 0"));
-    usleep(600000);                                 // the manager is still busy with the window
+    usleep(600000);  // the manager is still busy with the window
     CHECK(work("mousemove 200 90 click --repeat 2 --delay 60 1"));
     CHECK(frame.tells("command 61488 0"));
     CHECK(frame.tells("maximised 1007 749"));
-    usleep(600000);                                 // else the next clicks count to the last
+    usleep(600000);  // else the next clicks count to the last
     CHECK(work("mousemove 200 8 click --repeat 2 --delay 60 1"));
     CHECK(frame.tells("command 61728 1"));
     CHECK(frame.tells("size 225 154"));
@@ -166,9 +168,9 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     const auto settle = [] { usleep(500000); };
     settle();
 
-    work("mousemove 115 110 click 1");              // "File"
+    work("mousemove 115 110 click 1");  // "File"
     settle();
-    work("mousemove 140 130 click 1");              // "Name..."
+    work("mousemove 140 130 click 1");  // "Name..."
     settle();
     work("type 'Hi!'");
     work("key Tab space Tab Return");
@@ -185,19 +187,19 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
 
     work("mousemove 200 200 mousedown 1");
     work("mousemove 60 40 mouseup 1");
-    CHECK(frame.tells("dropped -41 -80"));          // outside of the window
+    CHECK(frame.tells("dropped -41 -80"));  // outside of the window
     work("mousemove 300 300 click 3");
     settle();
     work("mousemove 320 330 click 1");
     CHECK(frame.tells("chosen 22"));
     work("mousemove 300 300 click 3");
     settle();
-    work("mousemove 700 600 click 1");              // beside the menu
+    work("mousemove 700 600 click 1");  // beside the menu
     CHECK(frame.tells("chosen 0"));
 
-    work("key F10 f f");                            // "Fail": an internal error
+    work("key F10 f f");  // "Fail": an internal error
     settle();
-    work("key Escape");                             // no, don't go on
+    work("key Escape");  // no, don't go on
     settle();
     work("key Return");
     CHECK(frame.line() == "");

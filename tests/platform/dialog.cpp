@@ -63,7 +63,9 @@ void altKey(int code)
 bool looksLike(HWND window, const char* name)
 {
     const TestPicture shown = TestPixels(window);
-    return looksLike(QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32), name);
+    return looksLike(
+        QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32),
+        name);
 }
 
 intptr_t listening(HWND dialog, uint32_t message, WPARAM wParam, LPARAM parameter)
@@ -81,10 +83,7 @@ intptr_t listening(HWND dialog, uint32_t message, WPARAM wParam, LPARAM paramete
     return 1;
 }
 
-HWND makeOwner()
-{
-    return CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 10, 10, 600, 400, 0, 0, 0, nullptr);
-}
+HWND makeOwner() { return CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 10, 10, 600, 400, 0, 0, 0, nullptr); }
 
 }
 
@@ -111,11 +110,12 @@ TEST_CASE("keys alone work the buttons of a modal dialog")
         {"Return presses the default button", [] { key(VK_RETURN); }, "1:0 ", 1},
         {"Escape cancels", [] { key(VK_ESCAPE); }, "2:0 ", 2},
         {"Return presses the button with the focus", [] { key(VK_TAB), key(VK_RETURN); }, "2:0 ", 2},
-        {"the Tab leaves out what is disabled, the space bar checks", [] { key(VK_TAB), key(VK_TAB), key(VK_SPACE), key(VK_RETURN); },
-         "10:0 1:0 ", 1},
+        {"the Tab leaves out what is disabled, the space bar checks",
+         [] { key(VK_TAB), key(VK_TAB), key(VK_SPACE), key(VK_RETURN); }, "10:0 1:0 ", 1},
         {"back to the checked one of a group, where arrows choose",
          [] { key(VK_TAB, true), key(VK_DOWN), key(VK_DOWN), key(VK_DOWN), key(VK_ESCAPE); }, "13:0 12:0 13:0 2:0 ", 2},
-        {"a letter with Alt, or alone among buttons", [] { altKey('W'), key('M'), key('L'), key(VK_ESCAPE); }, "11:0 10:0 2:0 ", 2},
+        {"a letter with Alt, or alone among buttons", [] { altKey('W'), key('M'), key('L'), key(VK_ESCAPE); },
+         "11:0 10:0 2:0 ", 2},
     };
     const HWND owner = makeOwner();
     for (const auto& c : cases) {
@@ -147,7 +147,7 @@ TEST_CASE("programs choose the default button and the control with the focus")
     CHECK(press(VK_SPACE) == "11:0 ");
     SendMessage(dialog, DM_SETDEFID, 3, 0);
     CHECK(SendMessage(dialog, DM_GETDEFID, 0, 0) == MAKELONG(3, DC_HASDEFID));
-    CHECK(press(VK_RETURN) == "");      // it is disabled
+    CHECK(press(VK_RETURN) == "");  // it is disabled
     EnableWindow(GetDlgItem(dialog, 3), true);
     CHECK(press(VK_RETURN) == "3:0 ");
     // Who loses the focus by being disabled leaves the keys to the dialog.
@@ -174,8 +174,9 @@ TEST_CASE("a script error in the procedure leaves no dialog and an owner that wo
 
 TEST_CASE("a template that can't be read makes no dialog")
 {
-    for (const char* text : {"", "edit 1 0 0 1 1 \"\"", "dialog 0 0 10 10 \"open", "dialog 0 0 10 \"\"", "dialog 0 0 10 10 \"\" styl=3",
-                             "dialog 0 0 10 10 \"\"\nunknown 1 0 0 5 5 \"\"", "dialog 0 0 99999 10 \"\""}) {
+    for (const char* text :
+         {"", "edit 1 0 0 1 1 \"\"", "dialog 0 0 10 10 \"open", "dialog 0 0 10 \"\"", "dialog 0 0 10 10 \"\" styl=3",
+          "dialog 0 0 10 10 \"\"\nunknown 1 0 0 5 5 \"\"", "dialog 0 0 99999 10 \"\""}) {
         CAPTURE(text);
         CHECK(DialogBoxIndirectParam(0, text, 0, listening, 0) == -1);
     }
@@ -198,7 +199,8 @@ std::string faultsOf(HMODULE module, const char* text)
         if (!GetClassInfo(0, standIn.lpszClassName, &known))
             RegisterClass(&standIn);
     }
-    const HWND dialog = CreateDialogIndirectParam(module, text, 0, [](HWND, uint32_t, WPARAM, LPARAM) -> intptr_t { return 0; }, 0);
+    const HWND dialog = CreateDialogIndirectParam(
+        module, text, 0, [](HWND, uint32_t, WPARAM, LPARAM) -> intptr_t { return 0; }, 0);
     if (!dialog)
         return "refused";
     std::ostringstream faults;
@@ -233,12 +235,17 @@ std::string faultsOf(HMODULE module, const char* text)
 TEST_CASE("in every dialog of the system the controls lie inside and their texts fit")
 {
     CHECK(faultsOf(0, sample) == "");
-    CHECK(faultsOf(0, "dialog 0 0 100 50 \"\" font=8,\"MS Shell Dlg\"\nstatic 1 60 9 41 8 \"a\"\nbutton 2 0 0 20 14 \"&Cancel\"")
-          == "1 \"a\" lies outside\n2 \"&Cancel\" is cut off\n");
+    CHECK(
+        faultsOf(
+            0,
+            "dialog 0 0 100 50 \"\" font=8,\"MS Shell Dlg\"\nstatic 1 60 9 41 8 \"a\"\nbutton 2 0 0 20 14 \"&Cancel\"")
+        == "1 \"a\" lies outside\n2 \"&Cancel\" is cut off\n");
 
     std::vector<HMODULE> modules;
-    for (const auto& file : std::filesystem::directory_iterator(std::filesystem::read_symlink("/proc/self/exe").parent_path()))
-        if (const std::string name = file.path().stem(); name.starts_with("libvl") && name != "libvltestmodule" && file.path().extension() == ".so")
+    for (const auto& file :
+         std::filesystem::directory_iterator(std::filesystem::read_symlink("/proc/self/exe").parent_path()))
+        if (const std::string name = file.path().stem();
+            name.starts_with("libvl") && name != "libvltestmodule" && file.path().extension() == ".so")
             if (const HMODULE module = LoadLibrary(name.substr(3).c_str()))
                 modules.push_back(module);
     CHECK(modules.size() > 5);
@@ -247,7 +254,8 @@ TEST_CASE("in every dialog of the system the controls lie inside and their texts
             CAPTURE(GetModuleFileName(module));
             CAPTURE(name.id);
             CAPTURE(std::string(name.name ? name.name : ""));
-            const HRSRC found = name.name ? FindResource(module, name.name, RT_DIALOG) : FindResource(module, name.id, RT_DIALOG);
+            const HRSRC found =
+                name.name ? FindResource(module, name.name, RT_DIALOG) : FindResource(module, name.id, RT_DIALOG);
             CHECK(faultsOf(module, static_cast<const char*>(LockResource(LoadResource(module, found)))) == "");
         }
         FreeLibrary(module);

@@ -37,12 +37,23 @@ std::string rowOf(Surface& surface, int y)
     std::string result;
     for (int x = 0; x < surface.width; x++)
         switch (surface.row(y)[x] & 0xFFFFFF) {
-        case 0: result += '.'; break;
-        case 0xFFFFFF: result += ' '; break;
-        case 0xFF0000: result += 'r'; break;
-        case 0x00FF00: result += 'g'; break;
-        case 0x0000FF: result += 'b'; break;
-        default: result += '?';
+        case 0:
+            result += '.';
+            break;
+        case 0xFFFFFF:
+            result += ' ';
+            break;
+        case 0xFF0000:
+            result += 'r';
+            break;
+        case 0x00FF00:
+            result += 'g';
+            break;
+        case 0x0000FF:
+            result += 'b';
+            break;
+        default:
+            result += '?';
         }
     return result;
 }
@@ -50,15 +61,18 @@ std::string rowOf(Surface& surface, int y)
 void setRow(Surface& surface, int y, std::string_view letters)
 {
     for (size_t x = 0; x < letters.size(); x++)
-        surface.row(y)[x] = letters[x] == '.' ? 0xFF000000 : letters[x] == 'r' ? 0xFFFF0000 : letters[x] == 'g' ? 0xFF00FF00
-            : letters[x] == 'b' ? 0xFF0000FF : 0xFFFFFFFF;
+        surface.row(y)[x] = letters[x] == '.' ? 0xFF000000
+            : letters[x] == 'r'               ? 0xFFFF0000
+            : letters[x] == 'g'               ? 0xFF00FF00
+            : letters[x] == 'b'               ? 0xFF0000FF
+                                              : 0xFFFFFFFF;
 }
 
 constexpr COLORREF red = RGB(255, 0, 0), green = RGB(0, 255, 0), blue = RGB(0, 0, 255);
 constexpr uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
 
 struct Unit {
-    int pixel;                      // how many make one
+    int pixel;  // how many make one
     int operator()(int pixels) const { return pixels * pixel; }
 };
 
@@ -70,24 +84,42 @@ const std::function<void(HDC, Unit, int x, int y, int size)> shapes[] = {
         LineTo(c, u(x + 6), u(y + s));
     },
     [](HDC c, Unit u, int x, int y, int s) {
-        const POINT points[] = {{u(x + 5), u(y + 5)}, {u(x + s), u(y + 5)}, {u(x + s), u(y + s)}, {u(x + 9), u(y + 12)}};
+        const POINT points[] = {
+            {u(x + 5), u(y + 5)}, {u(x + s), u(y + 5)}, {u(x + s), u(y + s)}, {u(x + 9), u(y + 12)}};
         Polyline(c, points, 4);
     },
     [](HDC c, Unit u, int x, int y, int s) {
-        const POINT points[] = {{u(x + s / 2), u(y + 4)}, {u(x + s - 4), u(y + s)}, {u(x + 4), u(y + 14)}, {u(x + s), u(y + 14)}, {u(x + 8), u(y + s)}};
+        const POINT points[] = {{u(x + s / 2), u(y + 4)},
+                                {u(x + s - 4), u(y + s)},
+                                {u(x + 4), u(y + 14)},
+                                {u(x + s), u(y + 14)},
+                                {u(x + 8), u(y + s)}};
         Polygon(c, points, 5);
     },
     [](HDC c, Unit u, int x, int y, int s) { Rectangle(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6)); },
     [](HDC c, Unit u, int x, int y, int s) { RoundRect(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(12), u(12)); },
     [](HDC c, Unit u, int x, int y, int s) { Ellipse(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6)); },
-    [](HDC c, Unit u, int x, int y, int s) { Arc(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(x + s), u(y), u(x), u(y + 5)); },
-    [](HDC c, Unit u, int x, int y, int s) { Pie(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(x), u(y + s), u(x + s), u(y + s / 2)); },
+    [](HDC c, Unit u, int x, int y, int s) {
+        Arc(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(x + s), u(y), u(x), u(y + 5));
+    },
+    [](HDC c, Unit u, int x, int y, int s) {
+        Pie(c, u(x + 5), u(y + 5), u(x + s), u(y + s - 6), u(x), u(y + s), u(x + s), u(y + s / 2));
+    },
 };
 
 constexpr LOGPEN pens[] = {
-    {PS_SOLID, {0, 0}, RGB(0, 0, 160)}, {PS_SOLID, {1, 0}, 0}, {PS_DOT, {1, 0}, 0}, {PS_DASHDOT, {1, 0}, RGB(160, 0, 0)},
-    {PS_SOLID, {2, 0}, 0}, {PS_SOLID, {3, 0}, RGB(0, 0, 160)}, {PS_SOLID, {4, 0}, 0}, {PS_SOLID, {6, 0}, 0},
-    {PS_SOLID, {8, 0}, RGB(0, 96, 0)}, {PS_INSIDEFRAME, {4, 0}, 0}, {PS_INSIDEFRAME, {5, 0}, 0}, {PS_NULL, {0, 0}, 0},
+    {PS_SOLID, {0, 0}, RGB(0, 0, 160)},
+    {PS_SOLID, {1, 0}, 0},
+    {PS_DOT, {1, 0}, 0},
+    {PS_DASHDOT, {1, 0}, RGB(160, 0, 0)},
+    {PS_SOLID, {2, 0}, 0},
+    {PS_SOLID, {3, 0}, RGB(0, 0, 160)},
+    {PS_SOLID, {4, 0}, 0},
+    {PS_SOLID, {6, 0}, 0},
+    {PS_SOLID, {8, 0}, RGB(0, 96, 0)},
+    {PS_INSIDEFRAME, {4, 0}, 0},
+    {PS_INSIDEFRAME, {5, 0}, 0},
+    {PS_NULL, {0, 0}, 0},
 };
 constexpr int cell = 40;
 
@@ -175,7 +207,8 @@ TEST_CASE("bits take the target's colours on a colour surface, and the source's 
 TEST_CASE("pixels moved within a surface arrive whole, whichever way and clip")
 {
     const int size = 40;
-    for (const POINT way : {POINT{3, 0}, POINT{-3, 0}, POINT{0, 2}, POINT{0, -2}, POINT{5, -1}, POINT{-1, 7}, POINT{2, 2}, POINT{-4, -4}, POINT{50, 0}}) {
+    for (const POINT way : {POINT{3, 0}, POINT{-3, 0}, POINT{0, 2}, POINT{0, -2}, POINT{5, -1}, POINT{-1, 7},
+                            POINT{2, 2}, POINT{-4, -4}, POINT{50, 0}}) {
         CAPTURE(way.x);
         CAPTURE(way.y);
         Canvas canvas(size, size);
@@ -193,7 +226,8 @@ TEST_CASE("pixels moved within a surface arrive whole, whichever way and clip")
             for (int x = 0; x < size; x++) {
                 const POINT from{x - way.x, y - way.y};
                 const bool free = !PtInRect(&hole, {x, y});
-                const bool moved = free && from.x >= 0 && from.x < size && from.y >= 0 && from.y < size && !PtInRect(&hole, from);
+                const bool moved =
+                    free && from.x >= 0 && from.x < size && from.y >= 0 && from.y < size && !PtInRect(&hole, from);
                 wrong += canvas.surface->row(y)[x] != before[size_t(moved ? from.y * size + from.x : y * size + x)];
                 wrong += PtInRegion(uncovered, x, y) != (free && !moved);
             }
@@ -218,12 +252,16 @@ TEST_CASE("stretched bits are dropped, repeated, joined and mirrored, never mixe
     CHECK(stretch(0, 2, 0, 4, BLACKONWHITE) == ".b......");
     CHECK(stretch(0, 2, 2, 2, WHITEONBLACK) == " b......");
     CHECK(stretch(0, 1, 2, 2, WHITEONBLACK) == " .......");
-    CHECK(stretch(0, 8, 2, 4, COLORONCOLOR) == "  bb....");      // nothing comes from outside the source
+    CHECK(stretch(0, 8, 2, 4, COLORONCOLOR) == "  bb....");  // nothing comes from outside the source
 }
 
 TEST_CASE("regions are combined into any handle, their own sources too")
 {
-    const struct { int how, answer; RECT box; bool left, common, right; } cases[] = {
+    const struct {
+        int how, answer;
+        RECT box;
+        bool left, common, right;
+    } cases[] = {
         {RGN_AND, SIMPLEREGION, {5, 0, 10, 10}, false, true, false},
         {RGN_OR, SIMPLEREGION, {0, 0, 20, 10}, true, true, true},
         {RGN_XOR, COMPLEXREGION, {0, 0, 20, 10}, true, false, true},
@@ -314,14 +352,19 @@ TEST_CASE("lines leave out their last pixel, also those that reach far beyond th
     CHECK(rowOf(*canvas.surface, 3) == "  ... ");
     CHECK(rowOf(*canvas.surface, 5) == "......");
     std::string places;
-    LineDDA(0, 0, -4, 2, [](int x, int y, LPARAM to) { *reinterpret_cast<std::string*>(to) += std::to_string(x) + ',' + std::to_string(y) + ' '; },
-            reinterpret_cast<LPARAM>(&places));
+    LineDDA(
+        0, 0, -4, 2,
+        [](int x, int y, LPARAM to) {
+            *reinterpret_cast<std::string*>(to) += std::to_string(x) + ',' + std::to_string(y) + ' ';
+        },
+        reinterpret_cast<LPARAM>(&places));
     CHECK(places == "0,0 -1,1 -2,1 -3,2 ");
 }
 
 TEST_CASE("clips and patterns of a window begin at its client area, and the screen can be read")
 {
-    const WNDCLASS description{.lpfnWndProc = DefWindowProc, .hbrBackground = CreateSolidBrush(blue), .lpszClassName = "Drawn"};
+    const WNDCLASS description{
+        .lpfnWndProc = DefWindowProc, .hbrBackground = CreateSolidBrush(blue), .lpszClassName = "Drawn"};
     REQUIRE(RegisterClass(&description));
     const HWND top = CreateWindowEx(0, "Drawn", "", WS_POPUP | WS_VISIBLE, 30, 20, 40, 30, 0, 0, 0, nullptr);
     const HWND child = CreateWindowEx(0, "Drawn", "", WS_CHILD | WS_VISIBLE, 5, 6, 20, 10, top, 0, 0, nullptr);
@@ -389,7 +432,8 @@ TEST_CASE("no place or size is too large for a shape")
         SetMapMode(c, mode);
         SetWindowExtEx(c, 1, -1, nullptr);
         SetViewportExtEx(c, 100, 7, nullptr);
-        for (const HGDIOBJ pen : {GetStockObject(BLACK_PEN), HGDIOBJ(wide), HGDIOBJ(dotted), GetStockObject(NULL_PEN)}) {
+        for (const HGDIOBJ pen :
+             {GetStockObject(BLACK_PEN), HGDIOBJ(wide), HGDIOBJ(dotted), GetStockObject(NULL_PEN)}) {
             const HGDIOBJ before = SelectObject(c, pen);
             Rectangle(c, near, near, far, far);
             Ellipse(c, near, near, far, 4);

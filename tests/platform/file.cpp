@@ -31,8 +31,7 @@ struct TestFolder {
 struct File {
     HANDLE handle;
 
-    explicit File(const std::string& path, uint32_t how = OPEN_EXISTING,
-                  uint32_t access = GENERIC_READ | GENERIC_WRITE,
+    explicit File(const std::string& path, uint32_t how = OPEN_EXISTING, uint32_t access = GENERIC_READ | GENERIC_WRITE,
                   uint32_t share = FILE_SHARE_READ | FILE_SHARE_WRITE)
         : handle(CreateFile(path, access, share, how))
     {
@@ -65,10 +64,7 @@ void makeFile(const std::string& path, std::string_view text = "old")
     REQUIRE(File(path, CREATE_ALWAYS).write(text));
 }
 
-std::string contents(const std::string& path)
-{
-    return File(path, OPEN_EXISTING, GENERIC_READ).read();
-}
+std::string contents(const std::string& path) { return File(path, OPEN_EXISTING, GENERIC_READ).read(); }
 
 }
 
@@ -87,8 +83,7 @@ TEST_CASE("every function finds a file whatever the letters and separators of it
     FindData found;
     FindClose(FindFirstFile(path, &found));
     CHECK(found.name == "File.vlk");
-    CHECK(SearchPath((folder.path + "books\\SUB").c_str(), "file", ".VLK")
-          == folder.path + "books\\SUB\\file.VLK");
+    CHECK(SearchPath((folder.path + "books\\SUB").c_str(), "file", ".VLK") == folder.path + "books\\SUB\\file.VLK");
 
     CHECK(CopyFile(path, folder.path + "bOOKS\\Copy.vlk", true));
     CHECK(MoveFile(path, folder.path + "bOOKS\\moved.vlk"));
@@ -181,9 +176,8 @@ TEST_CASE("an opener is refused exactly where one denies what the other does")
                         if (refused)
                             CHECK(GetLastError() == ERROR_SHARING_VIOLATION);
                     }
-                    CHECK(
-                        other.ask("open " + path + " " + std::to_string(access) + " " + std::to_string(share))
-                        == (refused ? "32" : "0"));
+                    CHECK(other.ask("open " + path + " " + std::to_string(access) + " " + std::to_string(share))
+                          == (refused ? "32" : "0"));
                     other.ask("close");
                 }
             }
@@ -203,9 +197,7 @@ TEST_CASE("a failure has the number that callers tell apart")
     makeFile(file);
     makeFile(locked);
     REQUIRE(SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE));
-    const auto opened = [](const std::string& path, uint32_t how = OPEN_EXISTING) {
-        return bool(File(path, how));
-    };
+    const auto opened = [](const std::string& path, uint32_t how = OPEN_EXISTING) { return bool(File(path, how)); };
     const struct {
         const char* name;
         std::function<bool()> call;
@@ -219,17 +211,14 @@ TEST_CASE("a failure has the number that callers tell apart")
         {"a read-only file for writing", [&] { return opened(locked); }, ERROR_ACCESS_DENIED},
         {"a new file that exists", [&] { return opened(file, CREATE_NEW); }, ERROR_FILE_EXISTS},
         {"a bad name", [&] { return opened(folder.path + "a?.vlk", CREATE_ALWAYS); }, ERROR_INVALID_NAME},
-        {"a long path", [&] { return opened(folder.path + std::string(260, 'x')); },
-         ERROR_FILENAME_EXCED_RANGE},
+        {"a long path", [&] { return opened(folder.path + std::string(260, 'x')); }, ERROR_FILENAME_EXCED_RANGE},
         {"move to a taken name", [&] { return MoveFile(file, locked); }, ERROR_ALREADY_EXISTS},
         {"copy to a taken name", [&] { return CopyFile(file, locked, true); }, ERROR_FILE_EXISTS},
         {"copy over a read-only file", [&] { return CopyFile(file, locked, false); }, ERROR_ACCESS_DENIED},
         {"delete a folder", [&] { return DeleteFile(folder.path + "Full"); }, ERROR_ACCESS_DENIED},
         {"delete a read-only file", [&] { return DeleteFile(locked); }, ERROR_ACCESS_DENIED},
-        {"make a folder that exists", [&] { return CreateDirectory(folder.path + "full"); },
-         ERROR_ALREADY_EXISTS},
-        {"remove a folder with contents", [&] { return RemoveDirectory(folder.path + "Full"); },
-         ERROR_DIR_NOT_EMPTY},
+        {"make a folder that exists", [&] { return CreateDirectory(folder.path + "full"); }, ERROR_ALREADY_EXISTS},
+        {"remove a folder with contents", [&] { return RemoveDirectory(folder.path + "Full"); }, ERROR_DIR_NOT_EMPTY},
         {"remove a file as a folder", [&] { return RemoveDirectory(file); }, ERROR_DIRECTORY},
     };
     for (const auto& c : cases) {
@@ -283,12 +272,9 @@ TEST_CASE("paths are made absolute by their drive's current folder")
     const struct {
         std::string path, full;
     } cases[] = {
-        {"a.vlk", here + "\\SUB\\a.vlk"},
-        {"..\\a.vlk", here + "\\a.vlk"},
-        {"c:a.vlk", here + "\\SUB\\a.vlk"},
-        {"/books//x/./a.vlk", "C:\\books\\x\\a.vlk"},
-        {"c:\\..\\..\\a.vlk", "C:\\a.vlk"},
-        {"\\\\Server\\share\\x\\..\\..\\a.vlk", "\\\\Server\\share\\a.vlk"},
+        {"a.vlk", here + "\\SUB\\a.vlk"},   {"..\\a.vlk", here + "\\a.vlk"},
+        {"c:a.vlk", here + "\\SUB\\a.vlk"}, {"/books//x/./a.vlk", "C:\\books\\x\\a.vlk"},
+        {"c:\\..\\..\\a.vlk", "C:\\a.vlk"}, {"\\\\Server\\share\\x\\..\\..\\a.vlk", "\\\\Server\\share\\a.vlk"},
     };
     for (const auto& c : cases) {
         CAPTURE(c.path);
@@ -335,9 +321,8 @@ TEST_CASE("attributes are kept, or refused where the disk has no place for them"
     const TestFolder folder;
     const std::string path = folder.path + "a.vlk";
     makeFile(path);
-    for (const uint32_t attributes :
-         {FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM, FILE_ATTRIBUTE_NORMAL,
-          FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_READONLY, FILE_ATTRIBUTE_ARCHIVE}) {
+    for (const uint32_t attributes : {FILE_ATTRIBUTE_HIDDEN | FILE_ATTRIBUTE_SYSTEM, FILE_ATTRIBUTE_NORMAL,
+                                      FILE_ATTRIBUTE_ARCHIVE | FILE_ATTRIBUTE_READONLY, FILE_ATTRIBUTE_ARCHIVE}) {
         CAPTURE(attributes);
         if (SetFileAttributes(path, attributes))
             CHECK(GetFileAttributes(path) == attributes);

@@ -69,7 +69,11 @@ TEST_CASE("text stands where its alignment, format and turn put it")
 
     SetBkMode(c, TRANSPARENT);
     SetTextColor(c, 0);
-    const struct { RECT place; uint32_t format; const char* text; } boxes[] = {
+    const struct {
+        RECT place;
+        uint32_t format;
+        const char* text;
+    } boxes[] = {
         {{130, 4, 240, 60}, DT_WORDBREAK | DT_CENTER, "words that break where the box ends"},
         {{130, 66, 240, 90}, DT_SINGLELINE | DT_VCENTER | DT_RIGHT, "&File && more"},
         {{130, 96, 240, 120}, DT_SINGLELINE | DT_BOTTOM | DT_NOPREFIX, "&File cut at the end"},
@@ -133,7 +137,8 @@ TEST_CASE("cells hold what is drawn, and their widths add up")
 
                 page.write(0, size, all);
                 const auto drawn = [&](int from, int to) {
-                    return std::any_of(page.surface->row(from), page.surface->row(to), [](uint32_t p) { return p != 0xFFFFFFFF; });
+                    return std::any_of(page.surface->row(from), page.surface->row(to),
+                                       [](uint32_t p) { return p != 0xFFFFFFFF; });
                 };
                 CHECK_FALSE(drawn(0, size));
                 CHECK(drawn(size, size + metrics.tmHeight));
@@ -182,7 +187,8 @@ std::string makeFontFile(const std::string& folder)
 
 int countFamily(const ENUMLOGFONT* font, const TEXTMETRIC* metrics, uint32_t type, LPARAM count)
 {
-    if (std::string_view(font->elfLogFont.lfFaceName) == "Vellumia Script" && !(metrics->tmPitchAndFamily & TMPF_FIXED_PITCH) && type == TRUETYPE_FONTTYPE)
+    if (std::string_view(font->elfLogFont.lfFaceName) == "Vellumia Script"
+        && !(metrics->tmPitchAndFamily & TMPF_FIXED_PITCH) && type == TRUETYPE_FONTTYPE)
         ++*reinterpret_cast<int*>(count);
     return 1;
 }
@@ -211,7 +217,7 @@ TEST_CASE("a font from a file changes texts at once, and its removal brings them
     for (const std::string& path : {file, resource}) {
         CHECK(AddFontResource(path.c_str()) == 1);
         CHECK(seen() == there);
-        CHECK(AddFontResource(path.c_str()) == 1);      // counted
+        CHECK(AddFontResource(path.c_str()) == 1);  // counted
         CHECK(RemoveFontResource(path.c_str()));
         CHECK(seen() == there);
         CHECK(RemoveFontResource(path.c_str()));

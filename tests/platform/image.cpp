@@ -44,7 +44,8 @@ Data headerFor(int bits, uint32_t compression, bool topDown, bool core)
     if (core) {
         add(header, {12, width | height << 16, 1 | uint32_t(bits) << 16});
     } else {
-        add(header, {40, width, uint32_t(topDown ? -height : height), 1 | uint32_t(bits) << 16, compression, 0, 0, 0, 0, 0});
+        add(header,
+            {40, width, uint32_t(topDown ? -height : height), 1 | uint32_t(bits) << 16, compression, 0, 0, 0, 0, 0});
         if (compression == BI_BITFIELDS && bits == 16)
             add(header, {0xF800, 0x07E0, 0x001F});
         else if (compression == BI_BITFIELDS)
@@ -77,14 +78,12 @@ struct Canvas {
     const HDC context;
 };
 
-HBITMAP sampleBitmap()
-{
-    return CreateBitmap(width, height, 1, 32, sample);
-}
+HBITMAP sampleBitmap() { return CreateBitmap(width, height, 1, 32, sample); }
 
 // A block that ends exactly with the data.
 struct Block {
-    explicit Block(const Data& data) : handle(GlobalAlloc(GMEM_FIXED, data.size())), start(static_cast<uint8_t*>(GlobalLock(handle)))
+    explicit Block(const Data& data)
+        : handle(GlobalAlloc(GMEM_FIXED, data.size())), start(static_cast<uint8_t*>(GlobalLock(handle)))
     {
         std::copy(data.begin(), data.end(), start);
     }
@@ -142,8 +141,17 @@ TEST_CASE("a picture goes through every depth and form of header and comes back"
         int bits;
         uint32_t compression = BI_RGB;
         bool topDown = false, core = false;
-    } cases[] = {{4}, {8}, {16}, {24}, {32}, {8, BI_RGB, true}, {24, BI_RGB, true}, {16, BI_BITFIELDS}, {32, BI_BITFIELDS},
-                 {4, BI_RGB, false, true}, {24, BI_RGB, false, true}};
+    } cases[] = {{4},
+                 {8},
+                 {16},
+                 {24},
+                 {32},
+                 {8, BI_RGB, true},
+                 {24, BI_RGB, true},
+                 {16, BI_BITFIELDS},
+                 {32, BI_BITFIELDS},
+                 {4, BI_RGB, false, true},
+                 {24, BI_RGB, false, true}};
     const HBITMAP before = sampleBitmap();
     for (const auto& c : cases) {
         CAPTURE(c.bits);
@@ -163,7 +171,8 @@ TEST_CASE("a picture goes through every depth and form of header and comes back"
         for (int y = 0; y < height; y++)
             for (int x = 0; x < width; x++)
                 // 5 bits don't hold the greys exactly.
-                CHECK((pixels[y][x] & (c.bits == 16 ? 0x808080 : 0xFFFFFF)) == (sample[y][x] & (c.bits == 16 ? 0x808080 : 0xFFFFFF)));
+                CHECK((pixels[y][x] & (c.bits == 16 ? 0x808080 : 0xFFFFFF))
+                      == (sample[y][x] & (c.bits == 16 ? 0x808080 : 0xFFFFFF)));
         Data again(rows.size());
         CHECK(GetDIBits(0, after, 0, height, again.data(), header.data(), DIB_RGB_COLORS) == height);
         CHECK(again == rows);
@@ -209,7 +218,9 @@ TEST_CASE("run-length encoded rows are expanded, and pixels that they jump over 
         CAPTURE(c.bits);
         const Block picture(packedPicture(c.bits, c.compression, c.rows));
         const Canvas canvas(width, height);
-        CHECK(StretchDIBits(canvas.context, 0, 0, width, height, 0, 0, width, height, picture.start + 52, picture.start, DIB_RGB_COLORS, SRCCOPY) == height);
+        CHECK(StretchDIBits(canvas.context, 0, 0, width, height, 0, 0, width, height, picture.start + 52, picture.start,
+                            DIB_RGB_COLORS, SRCCOPY)
+              == height);
         for (int y = 0; y < height; y++) {
             std::string row;
             for (int x = 0; x < width; x++)
@@ -226,8 +237,8 @@ TEST_CASE("a damaged picture of any kind is refused, or drawn from its own block
         int bits;
         uint32_t compression;
         bool core = false;
-    } kinds[] = {{1, BI_RGB}, {4, BI_RGB}, {8, BI_RGB}, {16, BI_RGB}, {24, BI_RGB}, {32, BI_RGB}, {16, BI_BITFIELDS}, {32, BI_BITFIELDS},
-                 {8, BI_RLE8}, {4, BI_RLE4}, {8, BI_RGB, true}};
+    } kinds[] = {{1, BI_RGB},        {4, BI_RGB},        {8, BI_RGB},  {16, BI_RGB}, {24, BI_RGB},     {32, BI_RGB},
+                 {16, BI_BITFIELDS}, {32, BI_BITFIELDS}, {8, BI_RLE8}, {4, BI_RLE4}, {8, BI_RGB, true}};
     for (const auto& kind : kinds) {
         CAPTURE(kind.bits);
         CAPTURE(kind.compression);
@@ -244,7 +255,8 @@ TEST_CASE("a damaged picture of any kind is refused, or drawn from its own block
         const Canvas canvas(width, height);
         const auto draw = [&](const Data& data) {
             const Block block(data);
-            return StretchDIBits(canvas.context, 0, 0, width, height, 0, 0, width, height, block.start + place, block.start, DIB_RGB_COLORS, SRCCOPY);
+            return StretchDIBits(canvas.context, 0, 0, width, height, 0, 0, width, height, block.start + place,
+                                 block.start, DIB_RGB_COLORS, SRCCOPY);
         };
         CHECK(draw(whole) == height);
         for (size_t length = 1; length < whole.size(); length++) {
@@ -276,7 +288,8 @@ TEST_CASE("parts of pictures are counted from the bottom row")
     // Pixel for pixel at any scale; only the upper two rows are given.
     SetMapMode(canvas.context, MM_ANISOTROPIC);
     SetViewportExtEx(canvas.context, 2, 2, nullptr);
-    CHECK(SetDIBitsToDevice(canvas.context, 3, 2, width, height, 0, 0, 1, 2, rows[1], header.data(), DIB_RGB_COLORS) == 2);
+    CHECK(SetDIBitsToDevice(canvas.context, 3, 2, width, height, 0, 0, 1, 2, rows[1], header.data(), DIB_RGB_COLORS)
+          == 2);
     SetMapMode(canvas.context, MM_TEXT);
     CHECK(canvas.at(6, 4) == 0xFF0000);
     CHECK(canvas.at(7, 5) == 0x808080);
@@ -342,7 +355,8 @@ TEST_CASE("palettes are kept, changed and found by colour")
     CHECK(SelectPalette(context, first, true) == palette);
     PALETTEENTRY all[256];
     CHECK(GetSystemPaletteEntries(context, 0, 256, all) == 256);
-    CHECK((all[1] == PALETTEENTRY{0x80, 0, 0, 0} && all[10] == PALETTEENTRY{} && all[249] == PALETTEENTRY{255, 0, 0, 0}));
+    CHECK(
+        (all[1] == PALETTEENTRY{0x80, 0, 0, 0} && all[10] == PALETTEENTRY{} && all[249] == PALETTEENTRY{255, 0, 0, 0}));
     CHECK(DeleteDC(context));
     CHECK(DeleteObject(palette));
 
@@ -359,13 +373,13 @@ TEST_CASE("modules have cursors and bitmaps, and damaged ones are refused")
     const HCURSOR shape = LoadCursor(module, 7);
     REQUIRE(shape);
     CHECK(LoadCursor(module, 7) == shape);
-    CHECK(DestroyCursor(shape));                        // others have it too
+    CHECK(DestroyCursor(shape));  // others have it too
     CHECK(SetCursor(shape) != 0);
     CHECK(SetCursor(LoadCursor(0, IDC_ARROW)) == shape);
     CHECK(ShapeOf(shape).hotSpot() == QPoint(3, 4));
     const QImage picture = PictureOf(shape);
-    CHECK(picture.pixel(2, 2) == 0xFF000000);           // opaque
-    CHECK(picture.pixel(10, 2) == 0xFF000000);          // would invert
+    CHECK(picture.pixel(2, 2) == 0xFF000000);   // opaque
+    CHECK(picture.pixel(10, 2) == 0xFF000000);  // would invert
     CHECK(picture.pixel(2, 20) == 0);
     CHECK(LoadCursor(module, 8) == 0);
     CHECK(LoadCursor(module, 9) == 0);
@@ -396,12 +410,13 @@ TEST_CASE("an icon keeps the ground, covers it or inverts it")
     }
     const HICON icon = CreateIcon(0, 16, 16, 1, 32, mask, colours);
     REQUIRE(icon);
-    SetTextColor(canvas.context, RGB(1, 2, 3));         // of no concern to icons
+    SetTextColor(canvas.context, RGB(1, 2, 3));  // of no concern to icons
     CHECK(DrawIcon(canvas.context, 24, 4, icon));
     const struct {
         int x, y;
         uint32_t colour;
-    } cases[] = {{25, 5, 0xFF0000}, {41, 5, 0x008000}, {39, 21, 0}, {41, 21, 0}, {24, 35, 0}, {55, 35, 0}, {56, 35, 0x008000}, {39, 3, 0xFFFFFF}};
+    } cases[] = {{25, 5, 0xFF0000}, {41, 5, 0x008000}, {39, 21, 0},        {41, 21, 0},
+                 {24, 35, 0},       {55, 35, 0},       {56, 35, 0x008000}, {39, 3, 0xFFFFFF}};
     for (const auto& c : cases) {
         CAPTURE(c.x);
         CAPTURE(c.y);

@@ -20,12 +20,27 @@ std::ostringstream record;
 LRESULT listening(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     static const std::map<uint32_t, const char*> shown = {
-        {WM_MOUSEACTIVATE, "mouseactivate"}, {WM_NCACTIVATE, "ncactivate"}, {WM_ACTIVATE, "activate"},
-        {WM_ACTIVATEAPP, "app"}, {WM_SETFOCUS, "focus"}, {WM_KILLFOCUS, "unfocus"}, {WM_SETCURSOR, "cursor"},
-        {WM_PARENTNOTIFY, "notify"}, {WM_LBUTTONDOWN, "down"}, {WM_LBUTTONUP, "up"}, {WM_LBUTTONDBLCLK, "double"},
-        {WM_MOUSEMOVE, "move"}, {WM_KEYDOWN, "key"}, {WM_KEYUP, "keyup"}, {WM_CHAR, "char"},
-        {WM_SYSKEYDOWN, "syskey"}, {WM_SYSKEYUP, "syskeyup"}, {WM_SYSCHAR, "syschar"}, {WM_SYSCOMMAND, "command"},
-        {WM_CANCELMODE, "cancel"}, {WM_TIMER, "timer"},
+        {WM_MOUSEACTIVATE, "mouseactivate"},
+        {WM_NCACTIVATE, "ncactivate"},
+        {WM_ACTIVATE, "activate"},
+        {WM_ACTIVATEAPP, "app"},
+        {WM_SETFOCUS, "focus"},
+        {WM_KILLFOCUS, "unfocus"},
+        {WM_SETCURSOR, "cursor"},
+        {WM_PARENTNOTIFY, "notify"},
+        {WM_LBUTTONDOWN, "down"},
+        {WM_LBUTTONUP, "up"},
+        {WM_LBUTTONDBLCLK, "double"},
+        {WM_MOUSEMOVE, "move"},
+        {WM_KEYDOWN, "key"},
+        {WM_KEYUP, "keyup"},
+        {WM_CHAR, "char"},
+        {WM_SYSKEYDOWN, "syskey"},
+        {WM_SYSKEYUP, "syskeyup"},
+        {WM_SYSCHAR, "syschar"},
+        {WM_SYSCOMMAND, "command"},
+        {WM_CANCELMODE, "cancel"},
+        {WM_TIMER, "timer"},
     };
     const auto found = shown.find(message);
     if (found != shown.end()) {
@@ -33,13 +48,25 @@ LRESULT listening(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         record << names[window] << ':' << found->second;
         switch (message) {
         case WM_SETFOCUS:
-        case WM_KILLFOCUS: record << '(' << name(wParam) << ')'; break;
-        case WM_ACTIVATE: record << LOWORD(wParam) << '(' << name(uintptr_t(lParam)) << ')'; break;
-        case WM_MOUSEACTIVATE: record << '(' << name(wParam) << ')'; break;
-        case WM_SETCURSOR: record << int16_t(LOWORD(uintptr_t(lParam))); break;
-        case WM_PARENTNOTIFY: break;
-        case WM_NCACTIVATE: record << wParam << ',' << name(uintptr_t(lParam)); break;
-        default: record << std::hex << wParam << ',' << uint32_t(lParam) << std::dec;
+        case WM_KILLFOCUS:
+            record << '(' << name(wParam) << ')';
+            break;
+        case WM_ACTIVATE:
+            record << LOWORD(wParam) << '(' << name(uintptr_t(lParam)) << ')';
+            break;
+        case WM_MOUSEACTIVATE:
+            record << '(' << name(wParam) << ')';
+            break;
+        case WM_SETCURSOR:
+            record << int16_t(LOWORD(uintptr_t(lParam)));
+            break;
+        case WM_PARENTNOTIFY:
+            break;
+        case WM_NCACTIVATE:
+            record << wParam << ',' << name(uintptr_t(lParam));
+            break;
+        default:
+            record << std::hex << wParam << ',' << uint32_t(lParam) << std::dec;
         }
         record << ' ';
     }
@@ -94,9 +121,10 @@ TEST_CASE("a click and typing on another frame reach the procedures in order, wi
 {
     Frames w;
     click(215, 16);
-    CHECK(w.run() == "2:notify f:mouseactivate(2) 2:mouseactivate(2) "
-                     "1:ncactivate0,2 1:activate0(2) 2:ncactivate1,1 2:activate2(1) 1:unfocus(2) 2:focus(1) "
-                     "f:cursor1 2:cursor1 f:down1,60005 f:cursor1 2:cursor1 f:up0,60005 ");
+    CHECK(w.run()
+          == "2:notify f:mouseactivate(2) 2:mouseactivate(2) "
+             "1:ncactivate0,2 1:activate0(2) 2:ncactivate1,1 2:activate2(1) 1:unfocus(2) 2:focus(1) "
+             "f:cursor1 2:cursor1 f:down1,60005 f:cursor1 2:cursor1 f:up0,60005 ");
     SetFocus(w.field);
     CHECK(w.run() == "2:unfocus(f) f:focus(2) ");
     TestText("A\xe9");
@@ -116,8 +144,9 @@ TEST_CASE("Alt with a letter goes up to the frame as a command for its menu line
     TestKey('F', true);
     TestKey('F', false);
     TestKey(VK_LMENU, false);
-    CHECK(w.run() == "f:syskey12,20380001 f:syskey46,20210001 f:syschar66,20210001 2:commandf100,66 "
-                     "f:syskeyup46,e0210001 f:syskeyup12,e0380001 ");
+    CHECK(w.run()
+          == "f:syskey12,20380001 f:syskey46,20210001 f:syschar66,20210001 2:commandf100,66 "
+             "f:syskeyup46,e0210001 f:syskeyup12,e0380001 ");
 }
 
 TEST_CASE("the second click is a double click only at the same place")
@@ -141,15 +170,15 @@ TEST_CASE("a loop that holds the mouse sees all moves, and leaves other input wa
     MSG m;
     REQUIRE(GetMessage(&m, 0, 0, 0) > 0);
     REQUIRE(m.message == WM_LBUTTONDOWN);
-    TestMouse(WM_MOUSEMOVE, 10, 300);       // before the capture was set
+    TestMouse(WM_MOUSEMOVE, 10, 300);  // before the capture was set
     TestKey('X', true);
     PostMessage(w.first, WM_USER, 0, 0);
     TestMouse(WM_LBUTTONUP, 5, -20);
     SetCapture(w.field);
     std::string seen;
     while (PeekMessage(&m, w.field, WM_MOUSEFIRST, WM_MOUSELAST, PM_REMOVE))
-        seen += std::to_string(m.message - WM_MOUSEFIRST) + ":" + std::to_string(int16_t(LOWORD(uintptr_t(m.lParam)))) + ","
-            + std::to_string(int16_t(HIWORD(uintptr_t(m.lParam)))) + " ";
+        seen += std::to_string(m.message - WM_MOUSEFIRST) + ":" + std::to_string(int16_t(LOWORD(uintptr_t(m.lParam))))
+            + "," + std::to_string(int16_t(HIWORD(uintptr_t(m.lParam)))) + " ";
     CHECK(seen == "0:-200,290 2:-205,-30 ");
     ReleaseCapture();
     REQUIRE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));
@@ -163,7 +192,8 @@ TEST_CASE("a loop that holds the mouse sees all moves, and leaves other input wa
 TEST_CASE("a press on a disabled frame brings the dialog that it waits for to the front")
 {
     Frames w;
-    const HWND dialog = CreateWindowEx(0, "Listening", "", WS_POPUP | WS_VISIBLE, 300, 300, 50, 50, w.second, 0, 0, nullptr);
+    const HWND dialog =
+        CreateWindowEx(0, "Listening", "", WS_POPUP | WS_VISIBLE, 300, 300, 50, 50, w.second, 0, 0, nullptr);
     EnableWindow(w.second, false);
     SetActiveWindow(w.first);
     w.run();
@@ -177,9 +207,10 @@ namespace {
 
 // Shift down, a, b, Shift up, Ctrl down, c, Ctrl up
 constexpr EVENTMSG played[] = {
-    {WM_KEYDOWN, VK_SHIFT, 0, 0, 0}, {WM_KEYDOWN, 'A', 0, 0, 0}, {WM_KEYUP, 'A', 0, 0, 0}, {WM_KEYDOWN, 'B', 0, 0, 0},
-    {WM_KEYUP, 'B', 0, 0, 0}, {WM_KEYUP, VK_SHIFT, 0, 0, 0}, {WM_KEYDOWN, VK_CONTROL, 0, 0, 0},
-    {WM_KEYDOWN, 'C', 0, 0, 0}, {WM_KEYUP, 'C', 0, 0, 0}, {WM_KEYUP, VK_CONTROL, 0, 0, 0},
+    {WM_KEYDOWN, VK_SHIFT, 0, 0, 0},   {WM_KEYDOWN, 'A', 0, 0, 0}, {WM_KEYUP, 'A', 0, 0, 0},
+    {WM_KEYDOWN, 'B', 0, 0, 0},        {WM_KEYUP, 'B', 0, 0, 0},   {WM_KEYUP, VK_SHIFT, 0, 0, 0},
+    {WM_KEYDOWN, VK_CONTROL, 0, 0, 0}, {WM_KEYDOWN, 'C', 0, 0, 0}, {WM_KEYUP, 'C', 0, 0, 0},
+    {WM_KEYUP, VK_CONTROL, 0, 0, 0},
 };
 size_t playedNext;
 std::string modalNotices;
@@ -224,7 +255,7 @@ TEST_CASE("recorded keys play like typed ones, and rest while a system-modal box
     }
     CHECK(typed == "AB");
     SystemModal(true);
-    TestKey('Z', true);                     // the user answers the box
+    TestKey('Z', true);  // the user answers the box
     REQUIRE(GetMessage(&m, 0, 0, 0) > 0);
     CHECK(m.wParam == 'Z');
     CHECK_FALSE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));
@@ -311,8 +342,7 @@ TEST_CASE("keys of an accelerator table stand for commands with exactly their mo
         }
         for (const int modifier : held)
             TestKey(modifier, false);
-        while (PeekMessage(&m, 0, 0, 0, PM_REMOVE)) {
-        }
+        while (PeekMessage(&m, 0, 0, 0, PM_REMOVE)) {}
         return command;
     };
     CHECK(commandOf({VK_LCONTROL}, 'S') == 100);

@@ -15,7 +15,7 @@ namespace {
 
 // A block as the caller believes it to be: every byte is known.
 struct Model {
-    uint32_t handle = 0;        // 0: a heap block
+    uint32_t handle = 0;  // 0: a heap block
     std::byte* address = nullptr;
     size_t size = 0;
     uint8_t fill = 0;
@@ -39,10 +39,14 @@ bool holds(const std::byte* bytes, size_t from, size_t to, int value)
 size_t randomSize(std::mt19937& random)
 {
     switch (random() % 20) {
-    case 0: return random() % 300'000;
-    case 1: return random() % 40'000;
-    case 2: return 0;
-    default: return random() % 500;
+    case 0:
+        return random() % 300'000;
+    case 1:
+        return random() % 40'000;
+    case 2:
+        return 0;
+    default:
+        return random() % 500;
     }
 }
 
@@ -140,7 +144,7 @@ TEST_CASE("global blocks keep their handle, and their address while they are loc
         m.locks++;
         switch (random() % 4) {
         case 0:
-            break;                                      // stays locked
+            break;  // stays locked
         case 1:
             while (m.locks)
                 REQUIRE(GlobalUnlock(m.handle) == (--m.locks != 0));
@@ -185,7 +189,8 @@ TEST_CASE("an address that is no block of the heap is refused")
     const HANDLE other = HeapCreate(0, 0, 0);
     auto* const block = static_cast<char*>(HeapAlloc(heap, 0, 100));
     char local[16];
-    for (void* const wrong : {static_cast<void*>(block + 16), static_cast<void*>(local), PtrOf(AddrOf(block) & 0xFFFF0000)}) {
+    for (void* const wrong :
+         {static_cast<void*>(block + 16), static_cast<void*>(local), PtrOf(AddrOf(block) & 0xFFFF0000)}) {
         CHECK_FALSE(HeapFree(heap, 0, wrong));
         CHECK_FALSE(HeapValidate(heap, 0, wrong));
         CHECK(HeapReAlloc(heap, 0, wrong, 10) == nullptr);
@@ -249,7 +254,7 @@ TEST_CASE("a second thread may come to a heap at any moment")
     };
     for (int round = 0; round < 200; round++) {
         const HANDLE heap = HeapCreate(0, 0, 0);
-        HeapFree(heap, 0, HeapAlloc(heap, 0, 1));       // the heap belongs to this thread now
+        HeapFree(heap, 0, HeapAlloc(heap, 0, 1));  // the heap belongs to this thread now
         bool otherGood = false;
         std::thread other([&] { otherGood = work(heap, 1); });
         REQUIRE(work(heap, 2));

@@ -38,7 +38,8 @@ public:
         AppendMenu(bar, MF_POPUP, settings, "&Settings");
         AppendMenu(bar, MF_STRING, Help, "&Help");
 
-        const WNDCLASS description{.lpfnWndProc = procedure, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "MenuFrame"};
+        const WNDCLASS description{
+            .lpfnWndProc = procedure, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "MenuFrame"};
         RegisterClass(&description);
         current = this;
         window = CreateWindowEx(0, "MenuFrame", "Menus", WS_OVERLAPPEDWINDOW, 50, 40, 400, 300, 0, bar, 0, nullptr);
@@ -94,12 +95,24 @@ private:
         Frame& frame = *current;
         std::ostringstream& out = frame.heard;
         switch (message) {
-        case WM_INITMENU: out << "menu " << frame.names[HMENU(wParam)]; break;
-        case WM_INITMENUPOPUP: out << "opens " << frame.names[HMENU(wParam)] << ' ' << lParam; break;
-        case WM_MENUSELECT: out << "on " << frame.names[HMENU(lParam)] << ' ' << LOWORD(wParam) << ' ' << std::hex << HIWORD(wParam) << std::dec; break;
-        case WM_MENUCHAR: out << "letter " << char(wParam); break;
-        case WM_COMMAND: out << "command " << wParam << ' ' << lParam; break;
-        default: return DefWindowProc(window, message, wParam, lParam);
+        case WM_INITMENU:
+            out << "menu " << frame.names[HMENU(wParam)];
+            break;
+        case WM_INITMENUPOPUP:
+            out << "opens " << frame.names[HMENU(wParam)] << ' ' << lParam;
+            break;
+        case WM_MENUSELECT:
+            out << "on " << frame.names[HMENU(lParam)] << ' ' << LOWORD(wParam) << ' ' << std::hex << HIWORD(wParam)
+                << std::dec;
+            break;
+        case WM_MENUCHAR:
+            out << "letter " << char(wParam);
+            break;
+        case WM_COMMAND:
+            out << "command " << wParam << ' ' << lParam;
+            break;
+        default:
+            return DefWindowProc(window, message, wParam, lParam);
         }
         out << "; ";
         if (frame.also)
@@ -136,11 +149,17 @@ TEST_CASE("keys lead through menus and out of them")
         {"F10 and a letter; a command may stand in the line itself", [](Frame& f) { f.key(VK_F10), f.key('H'); },
          "menu bar; on bar 0 90; on bar 630 80; on  0 ffff; command 630 0; "},
         {"arrows go into a pop-up of a pop-up, back, and on to the next menu",
-         [](Frame& f) { f.altKey('F'), f.key('M'), f.key(VK_LEFT), f.key(VK_UP), f.key(VK_RIGHT), f.key(VK_ESCAPE), f.key(VK_LMENU); },
-         "menu bar; on bar 0 90; opens file 0; on file 600 80; on file 2 90; opens more 2; on more 620 80; on file 2 90; "
+         [](Frame& f) {
+             f.altKey('F'), f.key('M'), f.key(VK_LEFT), f.key(VK_UP), f.key(VK_RIGHT), f.key(VK_ESCAPE),
+                 f.key(VK_LMENU);
+         },
+         "menu bar; on bar 0 90; opens file 0; on file 600 80; on file 2 90; opens more 2; on more 620 80; on file 2 "
+         "90; "
          "on file 601 80; on bar 1 90; opens settings 1; on settings 610 80; on bar 1 90; on  0 ffff; "},
-        {"what is grey can be selected but not chosen", [](Frame& f) { f.altKey('S'), f.key('Z'), f.key(VK_RETURN), f.key('D'); },
-         "menu bar; on bar 1 90; opens settings 1; on settings 610 80; on settings 611 81; on settings 612 88; on  0 ffff; command 612 0; "},
+        {"what is grey can be selected but not chosen",
+         [](Frame& f) { f.altKey('S'), f.key('Z'), f.key(VK_RETURN), f.key('D'); },
+         "menu bar; on bar 1 90; opens settings 1; on settings 610 80; on settings 611 81; on settings 612 88; on  0 "
+         "ffff; command 612 0; "},
         {"an unknown letter is offered to the owner", [](Frame& f) { f.altKey('F'), f.key('Q'), f.key(VK_F10); },
          "menu bar; on bar 0 90; opens file 0; on file 600 80; letter q; on  0 ffff; "},
         {"with Alt, too, and no menu opens", [](Frame& f) { f.altKey('Q'); }, "menu bar; letter q; "},
@@ -158,19 +177,30 @@ TEST_CASE("the mouse works menus by clicks and by dragging")
     const struct {
         std::string reason;
         void (*work)(Frame&);
-        std::string chosen;         // "": nothing
+        std::string chosen;  // "": nothing
     } cases[] = {
         {"click and click", [](Frame& f) { f.click(f.inBar(10)), f.click(f.below(40, 30)); }, "command 601 0; "},
-        {"press, drag, release", [](Frame& f) { f.press(f.inBar(10)), f.move(f.below(40, 20)), f.move(f.below(40, 30)), f.release(f.below(40, 30)); },
+        {"press, drag, release",
+         [](Frame& f) {
+             f.press(f.inBar(10)), f.move(f.below(40, 20)), f.move(f.below(40, 30)), f.release(f.below(40, 30));
+         },
          "command 601 0; "},
         {"dragged over to the next menu",
          // A key in between, for moves in a row are joined.
-         [](Frame& f) { f.press(f.inBar(10)), f.move(f.inBar(45)), f.key(VK_SHIFT), f.move(f.below(60, 12)), f.release(f.below(60, 12)); },
+         [](Frame& f) {
+             f.press(f.inBar(10)), f.move(f.inBar(45)), f.key(VK_SHIFT), f.move(f.below(60, 12)),
+                 f.release(f.below(60, 12));
+         },
          "command 610 0; "},
-        {"grey items and lines do nothing", [](Frame& f) { f.click(f.inBar(45)), f.click(f.below(60, 30)), f.key(VK_F10); }, ""},
-        {"a second click on the menu closes it", [](Frame& f) { f.click(f.inBar(10)), f.click(f.inBar(10)), f.key('P'); }, ""},
-        {"released beside all menus", [](Frame& f) { f.press(f.inBar(10)), f.move(f.below(300, 200)), f.release(f.below(300, 200)); }, ""},
-        {"a pop-up of a pop-up", [](Frame& f) { f.click(f.inBar(10)), f.click(f.below(40, 45)), f.click(f.below(180, 50)); }, "command 620 0; "},
+        {"grey items and lines do nothing",
+         [](Frame& f) { f.click(f.inBar(45)), f.click(f.below(60, 30)), f.key(VK_F10); }, ""},
+        {"a second click on the menu closes it",
+         [](Frame& f) { f.click(f.inBar(10)), f.click(f.inBar(10)), f.key('P'); }, ""},
+        {"released beside all menus",
+         [](Frame& f) { f.press(f.inBar(10)), f.move(f.below(300, 200)), f.release(f.below(300, 200)); }, ""},
+        {"a pop-up of a pop-up",
+         [](Frame& f) { f.click(f.inBar(10)), f.click(f.below(40, 45)), f.click(f.below(180, 50)); },
+         "command 620 0; "},
     };
     Frame frame;
     for (const auto& c : cases) {
@@ -186,9 +216,11 @@ TEST_CASE("the mouse works menus by clicks and by dragging")
 TEST_CASE("a press beside an open menu closes it and does its work there")
 {
     Frame frame;
-    const HWND button = CreateWindowEx(0, "Button", "Press", WS_CHILD | WS_VISIBLE, 250, 150, 75, 23, frame.window, 5, 0, nullptr);
+    const HWND button =
+        CreateWindowEx(0, "Button", "Press", WS_CHILD | WS_VISIBLE, 250, 150, 75, 23, frame.window, 5, 0, nullptr);
     TestPump(100);
-    CHECK(frame.heardOf([](Frame& f) { f.altKey('S'), f.click(f.below(260, 160)); }).ends_with("on  0 ffff; command 5 " + std::to_string(button) + "; "));
+    CHECK(frame.heardOf([](Frame& f) { f.altKey('S'), f.click(f.below(260, 160)); })
+              .ends_with("on  0 ffff; command 5 " + std::to_string(button) + "; "));
 }
 
 TEST_CASE("menus and their pop-ups look as users know them")
@@ -282,7 +314,8 @@ TEST_CASE("whatever the owner does to an open menu, it ends well")
 TEST_CASE("captions of the layer open the system menu, cut down to what the program left")
 {
     Frame frame;
-    const HWND child = CreateWindowEx(0, "MenuFrame", "Child", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_SYSMENU, 20, 20, 200, 100, frame.window, 0, 0, nullptr);
+    const HWND child = CreateWindowEx(0, "MenuFrame", "Child", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_SYSMENU, 20, 20,
+                                      200, 100, frame.window, 0, 0, nullptr);
     const HMENU menu = GetSystemMenu(child, false);
     CHECK(GetMenuItemCount(menu) == 7);
     for (int i = GetMenuItemCount(menu); i-- > 0;)

@@ -74,7 +74,10 @@ TEST_CASE("a module's resources are found by number and by name")
 TEST_CASE("why a library can't be loaded")
 {
     const std::string folder = GetModuleFileName(0).substr(0, GetModuleFileName(0).rfind('\\'));
-    const struct { std::string name; uint32_t error; } cases[] = {
+    const struct {
+        std::string name;
+        uint32_t error;
+    } cases[] = {
         {"VLNOTHERE.DLL", ERROR_MOD_NOT_FOUND},
         {"", ERROR_MOD_NOT_FOUND},
         {folder + "\\nofolder\\X.DLL", ERROR_PATH_NOT_FOUND},
@@ -115,9 +118,11 @@ double weigh(int a, uint32_t b, void* c, float d, double e, int f, uint32_t g, v
              uint32_t l, void* m, float n, double o, int p, uint32_t q, void* r, float s, double t, int u, uint32_t v,
              void* w, float x, double y, int z, uint32_t aa, void* bb, float cc, double dd, int ee)
 {
-    const double values[] = {double(a), double(b), double(uintptr_t(c)), d, e, double(f), double(g), double(uintptr_t(h)),
-        i, j, double(k), double(l), double(uintptr_t(m)), n, o, double(p), double(q), double(uintptr_t(r)), s, t, double(u),
-        double(v), double(uintptr_t(w)), x, y, double(z), double(aa), double(uintptr_t(bb)), cc, dd, double(ee)};
+    const double values[] = {
+        double(a), double(b), double(uintptr_t(c)), d, e, double(f), double(g),  double(uintptr_t(h)),  i,  j,
+        double(k), double(l), double(uintptr_t(m)), n, o, double(p), double(q),  double(uintptr_t(r)),  s,  t,
+        double(u), double(v), double(uintptr_t(w)), x, y, double(z), double(aa), double(uintptr_t(bb)), cc, dd,
+        double(ee)};
     double sum = 0;
     for (size_t place = 0; place < std::size(values); place++)
         sum += double(place + 1) * values[place];

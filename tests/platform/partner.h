@@ -34,7 +34,7 @@ public:
     }
     ~Partner()
     {
-        std::fclose(commands_);     // it ends when there is nothing more to do
+        std::fclose(commands_);  // it ends when there is nothing more to do
         std::fclose(answers_);
         if (process_)
             waitpid(process_, nullptr, 0);

@@ -160,8 +160,7 @@ TEST_CASE("a document is opened by the application that the user has chosen")
         std::string seen;
         for (int i = 0; i < 2000 && !seen.ends_with(target) && !seen.ends_with('"'); i++, Sleep(10))
             std::getline(std::ifstream(report), seen);
-        CHECK(seen
-              == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target));
+        CHECK(seen == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target));
     }
     CHECK(ShellExecute(0, "open", "other://a", "", "", 5) == SE_ERR_NOASSOC);
     CHECK(ShellExecute(0, "open", GetTempPath() + "none.txt", "", "", 5) == ERROR_FILE_NOT_FOUND);
@@ -172,9 +171,8 @@ TEST_CASE("processes that send to each other at the same time both get their ans
     WNDCLASS kind = {};
     kind.lpszClassName = "ASKED";
     kind.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
-        return message == RegisterWindowMessage("Partner asks")
-            ? LRESULT(wParam) + lParam
-            : DefWindowProc(window, message, wParam, lParam);
+        return message == RegisterWindowMessage("Partner asks") ? LRESULT(wParam) + lParam
+                                                                : DefWindowProc(window, message, wParam, lParam);
     };
     REQUIRE(RegisterClass(&kind));
     const HWND own = CreateWindowEx(0, "ASKED", "asked", 0, 0, 0, 10, 10, 0, 0, 0, nullptr);
@@ -193,8 +191,7 @@ TEST_CASE("processes that send to each other at the same time both get their ans
     char title[4];
     CHECK(SendFar(window, WM_GETTEXT, sizeof title, LPARAM(title), 10'000) == 3);
     CHECK(std::string(title) == "Fri");
-    CHECK_FALSE(
-        SendFar(window, WM_SETTEXT, 0, LPARAM(title), 10'000).has_value()); // an address means nothing there
+    CHECK_FALSE(SendFar(window, WM_SETTEXT, 0, LPARAM(title), 10'000).has_value());  // an address means nothing there
     CHECK_FALSE(SendFar(own, WM_CLOSE, 0, 0, 10'000).has_value());
 
     CHECK(PostFar(window, WM_CLOSE, 0, 0));

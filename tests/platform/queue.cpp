@@ -19,7 +19,7 @@ using namespace platform;
 namespace {
 
 constexpr uint32_t WM_DOUBLE = WM_USER, WM_FORWARD = WM_USER + 1, WM_NOTED = WM_USER + 2, WM_FAIL = WM_USER + 3,
-    WM_DIE = WM_USER + 4, WM_SLOW = WM_USER + 5;
+                   WM_DIE = WM_USER + 4, WM_SLOW = WM_USER + 5;
 
 // A hidden window on the thread that makes it; it answers twice the number, or
 // asks the window named in lParam first.
@@ -29,13 +29,23 @@ struct Answerer {
     static LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     {
         switch (message) {
-        case WM_DOUBLE: return LRESULT(wParam * 2);
-        case WM_FORWARD: return SendMessage(HWND(lParam), WM_DOUBLE, wParam, 0) + 1;
-        case WM_NOTED: posted++; return 0;
-        case WM_FAIL: throw 1;
-        case WM_DIE: return DestroyWindow(window);
-        case WM_SLOW: std::this_thread::sleep_for(std::chrono::milliseconds(wParam)); return 1;
-        case WM_TIMER: timers++; return 0;
+        case WM_DOUBLE:
+            return LRESULT(wParam * 2);
+        case WM_FORWARD:
+            return SendMessage(HWND(lParam), WM_DOUBLE, wParam, 0) + 1;
+        case WM_NOTED:
+            posted++;
+            return 0;
+        case WM_FAIL:
+            throw 1;
+        case WM_DIE:
+            return DestroyWindow(window);
+        case WM_SLOW:
+            std::this_thread::sleep_for(std::chrono::milliseconds(wParam));
+            return 1;
+        case WM_TIMER:
+            timers++;
+            return 0;
         }
         return DefWindowProc(window, message, wParam, lParam);
     }
@@ -97,7 +107,7 @@ TEST_CASE("threads that send to each other at the same time all get their answer
     }
     third.join();
     CHECK(wrong == 0);
-    CHECK(Answerer::posted == 0);   // what was posted waits for its own turn
+    CHECK(Answerer::posted == 0);  // what was posted waits for its own turn
     CHECK(DestroyWindow(here));
 }
 
@@ -133,14 +143,14 @@ TEST_CASE("messages come by kind, then in order, and filters leave the others")
     while (PeekMessage(&m, 0, WM_NOTED, WM_NOTED, PM_REMOVE) && m.message != WM_QUIT)
         removed++;
     CHECK(removed == 2);
-    CHECK((m.message == WM_QUIT && m.wParam == 3));     // no filter holds it back
+    CHECK((m.message == WM_QUIT && m.wParam == 3));  // no filter holds it back
     CHECK(GetMessage(&m, 0, 0, 0) == 1);
     CHECK(m.message == WM_DOUBLE);
     CHECK(GetMessage(&m, 0, 0, 0) == 1);
     CHECK((m.message == WM_TIMER && m.wParam == 5));
     CHECK(DestroyWindow(a));
     std::this_thread::sleep_for(std::chrono::milliseconds(15));
-    CHECK_FALSE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));   // its timer went with it
+    CHECK_FALSE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));  // its timer went with it
     CHECK(DestroyWindow(b));
 }
 

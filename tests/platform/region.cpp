@@ -26,7 +26,7 @@ TEST_CASE("a slot keeps its place and contents while it grows, and is zeros when
 
     SlotFree(slot);
     CHECK(SlotSize(slot) == 0);
-    CHECK(SlotAlloc(10) != slot);       // freed numbers come last
+    CHECK(SlotAlloc(10) != slot);  // freed numbers come last
 }
 
 TEST_CASE("a run that cannot grow in place moves with its contents")

@@ -1,6 +1,6 @@
+#include "platform/settings.h"
 #include "platform/file.h"
 #include "platform/inner/path.h"
-#include "platform/settings.h"
 #include "tests/installation.h"
 #include "tests/platform/german.h"
 
@@ -72,29 +72,32 @@ private:
 TEST_CASE("a profile is read leniently, and a change touches only its line")
 {
     const std::string native = FolderPath(Folder::Windows) + "/proof.ini";
-    const std::string before =
-        "lost=1\r\n"
-        "; settings of the reader\r\n"
-        "[Reader]\r\n"
-        "Book = C:\\Books\\a.vlk  \r\n"
-        "title=\"  two words \"\r\n"
-        "Count=12 pages\r\n"
-        "empty=\r\n"
-        ";Count=13\r\n"
-        "\r\n"
-        "[ Other ]\r\n"
-        "Count=-7\r\n"
-        "Word=x\r\n"
-        "[READER]\r\n"
-        "Count=99\r\n"
-        "late='b'\r\n";
+    const std::string before = "lost=1\r\n"
+                               "; settings of the reader\r\n"
+                               "[Reader]\r\n"
+                               "Book = C:\\Books\\a.vlk  \r\n"
+                               "title=\"  two words \"\r\n"
+                               "Count=12 pages\r\n"
+                               "empty=\r\n"
+                               ";Count=13\r\n"
+                               "\r\n"
+                               "[ Other ]\r\n"
+                               "Count=-7\r\n"
+                               "Word=x\r\n"
+                               "[READER]\r\n"
+                               "Count=99\r\n"
+                               "late='b'\r\n";
     std::ofstream(native, std::ios::binary) << before;
 
-    const struct { const char *section, *key, *expected; } reads[] = {
+    const struct {
+        const char *section, *key, *expected;
+    } reads[] = {
+        // clang-format off
         {"Reader", "Book", "C:\\Books\\a.vlk"}, {"reader", "BOOK", "C:\\Books\\a.vlk"}, {"Reader", "Title", "  two words "},
         {"Reader", "count", "12 pages"},        {"Reader", "empty", ""},                {"Reader", "late", "b"},
         {"Other", "Count", "-7"},               {"Reader", "missing", "none"},          {"", "lost", "none"},
         {"Reader", "Word", "none"},             {"missing", "Book", "none"},
+        // clang-format on
     };
     for (const auto& r : reads) {
         CAPTURE(std::string(r.key));
@@ -107,32 +110,37 @@ TEST_CASE("a profile is read leniently, and a change touches only its line")
     CHECK(listed(GetPrivateProfileString(nullptr, nullptr, "", "proof.ini")) == "Reader|Other|");
     CHECK(listed(GetPrivateProfileString("Reader", nullptr, "", "proof.ini")) == "Book|title|Count|empty|late|");
 
-    const struct { const char *section, *key, *value; } writes[] = {
+    const struct {
+        const char *section, *key, *value;
+    } writes[] = {
+        // clang-format off
         {"reader", "count", "14"}, {"Reader", "new", "1"},       {"Reader", "late", nullptr}, {"Other", "Word", "y"},
         {"Other", "Count", "-7"},  {"Third", "first", "a=b"},    {"Reader", "empty", "full"}, {"Reader", "gone", nullptr},
+        // clang-format on
     };
     for (const auto& w : writes)
         CHECK(WritePrivateProfileString(w.section, w.key, w.value, "proof.ini"));
-    CHECK(contents(native) ==
-          "lost=1\r\n"
-          "; settings of the reader\r\n"
-          "[Reader]\r\n"
-          "Book = C:\\Books\\a.vlk  \r\n"
-          "title=\"  two words \"\r\n"
-          "Count=14\r\n"
-          "empty=full\r\n"
-          ";Count=13\r\n"
-          "new=1\r\n"
-          "\r\n"
-          "[ Other ]\r\n"
-          "Count=-7\r\n"
-          "Word=y\r\n"
-          "[READER]\r\n"
-          "Count=99\r\n"
-          "[Third]\r\n"
-          "first=a=b\r\n");
+    CHECK(contents(native)
+          == "lost=1\r\n"
+             "; settings of the reader\r\n"
+             "[Reader]\r\n"
+             "Book = C:\\Books\\a.vlk  \r\n"
+             "title=\"  two words \"\r\n"
+             "Count=14\r\n"
+             "empty=full\r\n"
+             ";Count=13\r\n"
+             "new=1\r\n"
+             "\r\n"
+             "[ Other ]\r\n"
+             "Count=-7\r\n"
+             "Word=y\r\n"
+             "[READER]\r\n"
+             "Count=99\r\n"
+             "[Third]\r\n"
+             "first=a=b\r\n");
     CHECK(WritePrivateProfileString("Reader", nullptr, nullptr, "proof.ini"));
-    CHECK(contents(native) == "lost=1\r\n; settings of the reader\r\n[ Other ]\r\nCount=-7\r\nWord=y\r\n[Third]\r\nfirst=a=b\r\n");
+    CHECK(contents(native)
+          == "lost=1\r\n; settings of the reader\r\n[ Other ]\r\nCount=-7\r\nWord=y\r\n[Third]\r\nfirst=a=b\r\n");
 
     CHECK_FALSE(WritePrivateProfileString("a", "b", "c\r\nd=e", "proof.ini"));
     CHECK_FALSE(WritePrivateProfileString("a", "b", "c", "C:\\no such folder\\proof.ini"));
@@ -195,9 +203,13 @@ TEST_CASE("the user's profile knows the formats of his country until he sets his
         __lsan::ScopedDisabler theLibraryLosesThisPath;
         Variable path("LOCPATH", germanLocale().c_str());
         Variable locale("LC_ALL", "de_DE.UTF-8");
-        const struct { const char *key, *expected; } formats[] = {
+        const struct {
+            const char *key, *expected;
+        } formats[] = {
+            // clang-format off
             {"sShortDate", "dd.MM.yyyy"}, {"sDate", "."}, {"iDate", "1"},     {"sDecimal", ","},   {"sThousand", "."},  {"sList", ";"},
             {"sCurrency", "\x80"},        {"sTime", ":"}, {"iCurrency", "3"}, {"iCountry", "49"}, {"sLanguage", "deu"}, {"iTime", "1"},
+            // clang-format on
         };
         for (const auto& f : formats) {
             CAPTURE(std::string(f.key));
@@ -212,10 +224,16 @@ TEST_CASE("the user's profile knows the formats of his country until he sets his
 
 TEST_CASE("languages have the names that language libraries are chosen by")
 {
-    const struct { const char* locale; LANGID id; const char *code, *primary; } cases[] = {
+    const struct {
+        const char* locale;
+        LANGID id;
+        const char *code, *primary;
+    } cases[] = {
+        // clang-format off
         {"C", 1033, "enu", "enu"},           {"de_DE.UTF-8", 1031, "deu", "deu"}, {"de_AT@euro", 3079, "dea", "deu"},
         {"fr_CA", 3084, "frc", "fra"},       {"es_ES", 3082, "esn", "esp"},       {"pt_PT", 2070, "ptg", "ptb"},
         {"de_XX", 1031, "deu", "deu"},       {"xx_XX", 1033, "enu", "enu"},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(std::string(c.locale));
@@ -241,7 +259,7 @@ TEST_CASE("registry keys keep names, order, types and sizes")
     CHECK(RegSetValueEx(key, nullptr, REG_SZ, "default", 8) == 0);
     CHECK(RegSetValueEx(key, "b\xE4r", REG_BINARY, "\0\1\2", 3) == 0);
     CHECK(RegSetValueEx(key, "A", REG_SZ, "one", 4) == 0);
-    CHECK(RegSetValueEx(key, "B\xC4R", REG_BINARY, "\3\4", 2) == 0);        // the same value again
+    CHECK(RegSetValueEx(key, "B\xC4R", REG_BINARY, "\3\4", 2) == 0);  // the same value again
     CHECK(RegDefault("hkey_current_user\\Software\\Proof") == "default");
 
     char data[8], name[8];
@@ -302,8 +320,9 @@ TEST_CASE("a process that opens the registry adds what is missing and removes wh
     CHECK(RegSetValueEx(below, "a", REG_SZ, "", 1) == 0);
 
     const Installation installed(FolderPath(Folder::Program) + "/write-settings");
-    std::ofstream(installed.folder / "registry.txt") << "[HKEY_CLASSES_ROOT\\.proof]\n@=Proof.File\n[HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE]\n@=%Program%\\PROOF.EXE\n";
-    std::remove((FolderPath(Folder::RunTime) + "/registry").c_str());       // as a logout does
+    std::ofstream(installed.folder / "registry.txt") << "[HKEY_CLASSES_ROOT\\.proof]\n@=Proof.File\n[HKEY_LOCAL_"
+                                                        "MACHINE\\Paths\\PROOF.EXE]\n@=%Program%\\PROOF.EXE\n";
+    std::remove((FolderPath(Folder::RunTime) + "/registry").c_str());  // as a logout does
     CHECK(endsWell(startWriter("c", "0", installed.folder)));
     CHECK(RegDefault("HKEY_CLASSES_ROOT\\.proof") == "Proof.File");
     CHECK(RegDefault("HKEY_LOCAL_MACHINE\\Paths\\PROOF.EXE") == DrivePath(installed.folder.string()) + "\\PROOF.EXE");

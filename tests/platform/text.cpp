@@ -1,5 +1,5 @@
-#include "platform/inner/wide.h"
 #include "platform/text.h"
+#include "platform/inner/wide.h"
 #include "tests/platform/german.h"
 
 #include <doctest/doctest.h>
@@ -32,7 +32,9 @@ void inBothLocales(const std::function<void()>& check)
 TEST_CASE("formats print the same under every locale")
 {
     inBothLocales([] {
-        const struct { std::string result, expected; } cases[] = {
+        const struct {
+            std::string result, expected;
+        } cases[] = {
             {Format("plain"), "plain"},
             {Format("%s and %s", "one", std::string("two")), "one and two"},
             {Format("%.3s|%5s|%-5s|", "abcdef", "ab", "cd"), "abc|   ab|cd   |"},
@@ -75,7 +77,9 @@ TEST_CASE("formats print the same under every locale")
 
 TEST_CASE("messages put their inserts where the translation wants them")
 {
-    const struct { std::string result, expected; } cases[] = {
+    const struct {
+        std::string result, expected;
+    } cases[] = {
         {FormatMessage("%2 before %1", "a", "b"), "b before a"},
         {FormatMessage("%1!d! of %2!04lx!", 3, 255), "3 of 00ff"},
         {FormatMessage("100%%, %1%n", "x"), "100%, x\r\n"},
@@ -92,9 +96,42 @@ TEST_CASE("messages put their inserts where the translation wants them")
 TEST_CASE("words are ordered by letters, then accents, then case, then hyphens")
 {
     const char* const words[] = {
-        "", " ", "#", "_x", "1", "10", "1st", "\xB2", "3", "a", "A", "\xE1", "\xC4", "ab", "\xE6on", "b", "co", "coop", "co-op",
-        "Coop", "co\xF6p", "coopt", "cote", "cot\xE9", "c\xF4te", "\xD0", "it's", "its a", "na\xEFve", "stra\xDF" "e", "strasse2",
-        "we're", "were1", "z", "\x9E",
+        "",
+        " ",
+        "#",
+        "_x",
+        "1",
+        "10",
+        "1st",
+        "\xB2",
+        "3",
+        "a",
+        "A",
+        "\xE1",
+        "\xC4",
+        "ab",
+        "\xE6on",
+        "b",
+        "co",
+        "coop",
+        "co-op",
+        "Coop",
+        "co\xF6p",
+        "coopt",
+        "cote",
+        "cot\xE9",
+        "c\xF4te",
+        "\xD0",
+        "it's",
+        "its a",
+        "na\xEFve",
+        "stra\xDF"
+        "e",
+        "strasse2",
+        "we're",
+        "were1",
+        "z",
+        "\x9E",
     };
     inBothLocales([&] {
         for (size_t i = 0; i < std::size(words); i++) {
@@ -113,13 +150,21 @@ TEST_CASE("words are ordered by letters, then accents, then case, then hyphens")
 
 TEST_CASE("letter case follows code page 1252, or A to Z where a protocol asks for it")
 {
-    char text[] = "\xC4" "B\x8A\xD7\x9F";
-    CHECK(CharLower(text) == std::string_view("\xE4" "b\x9A\xD7\xFF"));
-    CHECK(CharUpper(text) == std::string_view("\xC4" "B\x8A\xD7\x9F"));
+    char text[] = "\xC4"
+                  "B\x8A\xD7\x9F";
+    CHECK(CharLower(text)
+          == std::string_view("\xE4"
+                              "b\x9A\xD7\xFF"));
+    CHECK(CharUpper(text)
+          == std::string_view("\xC4"
+                              "B\x8A\xD7\x9F"));
     CHECK(CharUpper('\xDF') == '\xDF');
     CHECK(IsCharUpper('\xC4'));
     CHECK_FALSE(IsCharUpper('\xE4'));
-    CHECK(AsciiLower("\xC4" "B") == "\xC4" "b");
+    CHECK(AsciiLower("\xC4"
+                     "B")
+          == "\xC4"
+             "b");
     CHECK(AsciiCompare("ABC", "abd") == -1);
     CHECK(AsciiCompare("\xC4", "\xE4") == -1);
 }
@@ -152,9 +197,13 @@ TEST_CASE("every byte survives the way to Unicode and back")
 
 TEST_CASE("numbers are read up to the first foreign character")
 {
-    const struct { const char* text; double number; size_t used; } reals[] = {
+    const struct {
+        const char* text;
+        double number;
+        size_t used;
+    } reals[] = {
         {"12.5", 12.5, 4}, {"  -1e3x", -1000, 6}, {"1,5", 1, 1}, {".5", 0.5, 2}, {"2e", 2, 1}, {"0x10", 0, 1},
-        {"inf", 0, 0}, {"nan", 0, 0}, {"-", 0, 0}, {".", 0, 0}, {"", 0, 0}, {"1e999", HUGE_VAL, 5},
+        {"inf", 0, 0},     {"nan", 0, 0},         {"-", 0, 0},   {".", 0, 0},    {"", 0, 0},   {"1e999", HUGE_VAL, 5},
     };
     inBothLocales([&] {
         for (const auto& c : reals) {
@@ -164,9 +213,23 @@ TEST_CASE("numbers are read up to the first foreign character")
             CHECK(used == c.used);
         }
     });
-    const struct { const char* text; int base; int32_t number; size_t used; } integers[] = {
-        {" 42abc", 10, 42, 3}, {"-7", 10, -7, 2}, {"99999999999", 10, INT32_MAX, 11}, {"-99999999999999999999", 10, INT32_MIN, 21},
-        {"0x1F", 0, 31, 4}, {"017", 0, 15, 3}, {"08", 0, 0, 1}, {"0x", 0, 0, 1}, {"ff", 16, 255, 2}, {"x", 10, 0, 0}, {"+5", 10, 5, 2},
+    const struct {
+        const char* text;
+        int base;
+        int32_t number;
+        size_t used;
+    } integers[] = {
+        {" 42abc", 10, 42, 3},
+        {"-7", 10, -7, 2},
+        {"99999999999", 10, INT32_MAX, 11},
+        {"-99999999999999999999", 10, INT32_MIN, 21},
+        {"0x1F", 0, 31, 4},
+        {"017", 0, 15, 3},
+        {"08", 0, 0, 1},
+        {"0x", 0, 0, 1},
+        {"ff", 16, 255, 2},
+        {"x", 10, 0, 0},
+        {"+5", 10, 5, 2},
     };
     for (const auto& c : integers) {
         CAPTURE(std::string(c.text));

@@ -23,12 +23,28 @@ std::ostringstream record;
 LRESULT recording(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     static const std::map<uint32_t, const char*> shown = {
-        {WM_GETMINMAXINFO, "limits"}, {WM_NCCREATE, "nccreate"}, {WM_NCCALCSIZE, "calcsize"}, {WM_CREATE, "create"},
-        {WM_SIZE, "size"}, {WM_MOVE, "move"}, {WM_SHOWWINDOW, "show"}, {WM_WINDOWPOSCHANGED, "changed"},
-        {WM_PARENTNOTIFY, "notify"}, {WM_ENABLE, "enable"}, {WM_CANCELMODE, "cancel"}, {WM_DESTROY, "destroy"},
-        {WM_NCDESTROY, "ncdestroy"}, {WM_ACTIVATE, "activate"}, {WM_NCACTIVATE, "ncactivate"},
-        {WM_ACTIVATEAPP, "app"}, {WM_SETFOCUS, "focus"}, {WM_KILLFOCUS, "unfocus"}, {WM_QUERYOPEN, "open?"},
-        {WM_PAINT, "paint"}, {WM_ERASEBKGND, "erase"}, {WM_NCPAINT, "ncpaint"},
+        {WM_GETMINMAXINFO, "limits"},
+        {WM_NCCREATE, "nccreate"},
+        {WM_NCCALCSIZE, "calcsize"},
+        {WM_CREATE, "create"},
+        {WM_SIZE, "size"},
+        {WM_MOVE, "move"},
+        {WM_SHOWWINDOW, "show"},
+        {WM_WINDOWPOSCHANGED, "changed"},
+        {WM_PARENTNOTIFY, "notify"},
+        {WM_ENABLE, "enable"},
+        {WM_CANCELMODE, "cancel"},
+        {WM_DESTROY, "destroy"},
+        {WM_NCDESTROY, "ncdestroy"},
+        {WM_ACTIVATE, "activate"},
+        {WM_NCACTIVATE, "ncactivate"},
+        {WM_ACTIVATEAPP, "app"},
+        {WM_SETFOCUS, "focus"},
+        {WM_KILLFOCUS, "unfocus"},
+        {WM_QUERYOPEN, "open?"},
+        {WM_PAINT, "paint"},
+        {WM_ERASEBKGND, "erase"},
+        {WM_NCPAINT, "ncpaint"},
     };
     if (const auto found = shown.find(message); found != shown.end()) {
         record << (names.contains(window) ? names[window] : "new") << ':' << found->second;
@@ -56,7 +72,9 @@ void registerRecording()
 bool looksLike(HWND window, const char* name)
 {
     const TestPicture shown = TestPixels(window);
-    return looksLike(QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32), name);
+    return looksLike(
+        QImage(reinterpret_cast<const uchar*>(shown.pixels.data()), shown.width, shown.height, QImage::Format_RGB32),
+        name);
 }
 
 HWND make(const char* className, const char* title, uint32_t style, RECT r, HWND parent)
@@ -93,10 +111,13 @@ TEST_CASE("frames, captions and bars are drawn in their places, clipped by what 
     const WNDCLASS dark{.lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_APPWORKSPACE + 1, .lpszClassName = "Dark"};
     REQUIRE(RegisterClass(&dark));
 
-    const HWND frame = make("Recording", "", WS_OVERLAPPEDWINDOW | WS_HSCROLL | WS_VSCROLL | WS_CLIPCHILDREN, {40, 30, 320, 240}, 0);
+    const HWND frame =
+        make("Recording", "", WS_OVERLAPPEDWINDOW | WS_HSCROLL | WS_VSCROLL | WS_CLIPCHILDREN, {40, 30, 320, 240}, 0);
     const HWND above = make("Dark", "", WS_CHILD | WS_VISIBLE | WS_BORDER | WS_CLIPSIBLINGS, {130, 20, 80, 60}, frame);
-    const HWND below = make("Recording", "Child", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME | WS_SYSMENU | WS_MAXIMIZEBOX
-                            | WS_MINIMIZEBOX | WS_CLIPSIBLINGS, {10, 10, 180, 120}, frame);
+    const HWND below = make("Recording", "Child",
+                            WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME | WS_SYSMENU | WS_MAXIMIZEBOX
+                                | WS_MINIMIZEBOX | WS_CLIPSIBLINGS,
+                            {10, 10, 180, 120}, frame);
     const HWND bar = make("ScrollBar", "", WS_CHILD | WS_VISIBLE, {10, 140, 120, 17}, frame);
     SetScrollRange(bar, SB_CTL, 0, 10, false);
     SetScrollPos(bar, SB_CTL, 5, false);
@@ -128,13 +149,28 @@ TEST_CASE("each change of a window sends its messages in their order, and no cha
         names[made] = name;
         return made;
     };
-    const struct { const char* step; std::function<void()> act; const char* messages; } steps[] = {
-        {"create", [&] { frame = named("f", WS_OVERLAPPEDWINDOW, {10, 20, 400, 300}, 0); },
+    const struct {
+        const char* step;
+        std::function<void()> act;
+        const char* messages;
+    } steps[] = {
+        {"create",
+         [&] {
+             frame = named("f", WS_OVERLAPPEDWINDOW, {10, 20, 400, 300}, 0);
+         },
          "new:limits new:nccreate new:calcsize new:create new:size0,392x274 new:move14,42"},
-        {"create a child", [&] { plain = named("a", WS_CHILD | WS_VISIBLE, {0, 0, 50, 40}, frame); },
-         "new:nccreate new:calcsize new:create new:size0,50x40 new:move0,0 f:notify new:show1,0 new:calcsize new:changed"},
-        {"create a framed child", [&] { framed = named("b", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME, {60, 0, 200, 140}, frame); },
-         "new:limits new:nccreate new:calcsize new:create new:size0,192x114 new:move64,22 f:notify new:show1,0 new:calcsize new:changed"},
+        {"create a child",
+         [&] {
+             plain = named("a", WS_CHILD | WS_VISIBLE, {0, 0, 50, 40}, frame);
+         },
+         "new:nccreate new:calcsize new:create new:size0,50x40 new:move0,0 f:notify new:show1,0 new:calcsize "
+         "new:changed"},
+        {"create a framed child",
+         [&] {
+             framed = named("b", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME, {60, 0, 200, 140}, frame);
+         },
+         "new:limits new:nccreate new:calcsize new:create new:size0,192x114 new:move64,22 f:notify new:show1,0 "
+         "new:calcsize new:changed"},
         {"show", [&] { ShowWindow(frame, SW_SHOW); },
          "f:show1,0 f:calcsize f:changed f:app1 f:ncactivate1 f:activate1 f:focus "
          "f:ncpaint f:paint f:erase b:ncpaint b:paint b:erase a:paint a:erase"},
@@ -144,7 +180,12 @@ TEST_CASE("each change of a window sends its messages in their order, and no cha
         {"size below the least", [&] { MoveWindow(framed, 60, 0, 50, 10, true); },
          "b:limits b:calcsize b:changed b:size0,104x1 f:paint f:erase b:ncpaint"},
         {"the same again", [&] { SetWindowPos(frame, 0, 30, 30, 500, 350, SWP_NOZORDER); }, ""},
-        {"disable", [&] { EnableWindow(frame, false); EnableWindow(frame, false); }, "f:cancel f:unfocus f:enable"},
+        {"disable",
+         [&] {
+             EnableWindow(frame, false);
+             EnableWindow(frame, false);
+         },
+         "f:cancel f:unfocus f:enable"},
         {"enable", [&] { EnableWindow(frame, true); }, "f:enable"},
         {"minimise", [&] { ShowWindow(frame, SW_MINIMIZE); },
          "f:calcsize f:changed f:move-32000,-32000 f:size1,0x0 f:ncactivate0 f:activate0 f:app0"},
@@ -201,32 +242,34 @@ TEST_CASE("the mouse moves, sizes, scrolls and closes what the layer frames")
     const WNDCLASS description{.lpfnWndProc = noticing, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Noticing"};
     REQUIRE(RegisterClass(&description));
     const HWND parent = make("Noticing", "", WS_POPUP | WS_VISIBLE, {100, 100, 600, 500}, 0);
-    const HWND child = make("Noticing", "", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME | WS_SYSMENU | WS_VSCROLL, {10, 10, 200, 150}, parent);
-    SetScrollRange(child, SB_VERT, 0, 74, false);   // one for each pixel of the way
+    const HWND child =
+        make("Noticing", "", WS_CHILD | WS_VISIBLE | WS_CAPTION | WS_THICKFRAME | WS_SYSMENU | WS_VSCROLL,
+             {10, 10, 200, 150}, parent);
+    SetScrollRange(child, SB_VERT, 0, 74, false);  // one for each pixel of the way
     TestPump(200);
     const RECT at = placeOf(child);
     REQUIRE(at == RECT{110, 110, 310, 260});
 
     drag({200, 120}, {230, 110});
     CHECK(placeOf(child) == RECT{140, 100, 340, 250});
-    drag({141, 180}, {131, 180});                   // the left edge
+    drag({141, 180}, {131, 180});  // the left edge
     CHECK(placeOf(child) == RECT{130, 100, 340, 250});
-    drag({131, 101}, {400, 400});                   // the corner stops at the least size
+    drag({131, 101}, {400, 400});  // the corner stops at the least size
     CHECK(placeOf(child) == RECT{228, 223, 340, 250});
     SetWindowPos(child, 0, 10, 10, 200, 150, SWP_NOZORDER);
     TestPump(200);
     notices.clear();
 
-    drag({297, 140}, {297, 140});                   // arrow up
-    drag({297, 245}, {297, 245});                   // arrow down
-    drag({297, 220}, {297, 220});                   // below the thumb
-    drag({297, 155}, {297, 175});                   // the thumb itself
+    drag({297, 140}, {297, 140});  // arrow up
+    drag({297, 245}, {297, 245});  // arrow down
+    drag({297, 220}, {297, 220});  // below the thumb
+    drag({297, 155}, {297, 175});  // the thumb itself
     CHECK(notices == "command61552 0:0 8:0 command61552 1:0 8:0 command61552 3:0 8:0 command61552 5:20 4:20 8:0 ");
-    CHECK(GetScrollPos(child, SB_VERT) == 0);       // where it stays, the program says
+    CHECK(GetScrollPos(child, SB_VERT) == 0);  // where it stays, the program says
     CHECK(GetCapture() == 0);
 
     notices.clear();
-    drag({295, 122}, {200, 200});                   // let go beside the button
+    drag({295, 122}, {200, 200});  // let go beside the button
     CHECK(IsWindow(child));
     drag({295, 122}, {295, 122});
     CHECK_FALSE(IsWindow(child));
@@ -236,7 +279,8 @@ TEST_CASE("the mouse moves, sizes, scrolls and closes what the layer frames")
 
 TEST_CASE("drawing shows at any time, and scrolling moves it and asks for the rest")
 {
-    const WNDCLASS description{.lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Scrolled"};
+    const WNDCLASS description{
+        .lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Scrolled"};
     REQUIRE(RegisterClass(&description));
     const HWND window = make("Scrolled", "", WS_POPUP | WS_VISIBLE, {0, 0, 100, 80}, 0);
     const HWND child = make("Scrolled", "", WS_CHILD | WS_VISIBLE | WS_BORDER, {60, 10, 20, 20}, window);
@@ -259,7 +303,7 @@ TEST_CASE("drawing shows at any time, and scrolling moves it and asks for the re
     CHECK(placeOf(child) == RECT{50, 25, 70, 45});
     RECT due;
     CHECK(GetUpdateRect(window, &due, false));
-    CHECK(due == RECT{0, 0, 100, 80});              // bounds of the top and the right strip
+    CHECK(due == RECT{0, 0, 100, 80});  // bounds of the top and the right strip
     const RECT top = {0, 0, 100, 15};
     ValidateRect(window, &top);
     CHECK(GetUpdateRect(window, &due, false));

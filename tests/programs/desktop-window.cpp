@@ -28,13 +28,28 @@ LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     case WM_SIZE:
         tell(wParam == SIZE_MINIMIZED ? "minimised" : wParam == SIZE_MAXIMIZED ? "maximised" : "size", low, high);
         break;
-    case WM_MOVE: tell("move", low, high); break;
-    case WM_SYSCOMMAND: tell("command", intptr_t(wParam), IsZoomed(window) + 2 * IsIconic(window)); break;
-    case WM_ACTIVATEAPP: tell("app", intptr_t(wParam), 0); break;
-    case WM_ACTIVATE: tell("activate", LOWORD(wParam), 0); break;
-    case WM_LBUTTONDOWN: tell("press", low, high); break;
-    case WM_CHAR: tell("char", intptr_t(wParam), 0); break;
-    case WM_DESTROY: tell("end", 0, 0); PostQuitMessage(0); break;
+    case WM_MOVE:
+        tell("move", low, high);
+        break;
+    case WM_SYSCOMMAND:
+        tell("command", intptr_t(wParam), IsZoomed(window) + 2 * IsIconic(window));
+        break;
+    case WM_ACTIVATEAPP:
+        tell("app", intptr_t(wParam), 0);
+        break;
+    case WM_ACTIVATE:
+        tell("activate", LOWORD(wParam), 0);
+        break;
+    case WM_LBUTTONDOWN:
+        tell("press", low, high);
+        break;
+    case WM_CHAR:
+        tell("char", intptr_t(wParam), 0);
+        break;
+    case WM_DESTROY:
+        tell("end", 0, 0);
+        PostQuitMessage(0);
+        break;
     }
     return DefWindowProc(window, message, wParam, lParam);
 }
@@ -44,8 +59,8 @@ int run(HMODULE, const char*, int)
     const WNDCLASS description{
         .lpfnWndProc = procedure, .hCursor = IDC_ARROW, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Desktop"};
     RegisterClass(&description);
-    const HWND frame = CreateWindowEx(0, "Desktop", "Frame on the desktop", WS_OVERLAPPEDWINDOW | WS_VSCROLL, 100, 80, 400,
-                                      300, 0, 0, 0, nullptr);
+    const HWND frame = CreateWindowEx(0, "Desktop", "Frame on the desktop", WS_OVERLAPPEDWINDOW | WS_VSCROLL, 100, 80,
+                                      400, 300, 0, 0, 0, nullptr);
     CreateWindowEx(0, "ScrollBar", "", WS_CHILD | WS_VISIBLE, 20, 30, 200, 17, frame, 0, 0, nullptr);
     ShowWindow(frame, SW_SHOW);
     RECT r;
@@ -64,7 +79,4 @@ int run(HMODULE, const char*, int)
 
 }
 
-int main(int argc, char** argv)
-{
-    return PlatformRun(argc, argv, run);
-}
+int main(int argc, char** argv) { return PlatformRun(argc, argv, run); }

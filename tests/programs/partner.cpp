@@ -54,8 +54,7 @@ int serve(HMODULE, const char* commandLine, int show)
     if (std::string_view line = commandLine; line.starts_with("/report:")) {
         line.remove_prefix(line.find(':') + 1);
         const size_t end = line.find(' ');
-        std::ofstream(NativePath(line.substr(0, end)))
-            << show << ' ' << GetCurrentDirectory() << line.substr(end);
+        std::ofstream(NativePath(line.substr(0, end))) << show << ' ' << GetCurrentDirectory() << line.substr(end);
         return 42;
     }
 
@@ -74,8 +73,8 @@ int serve(HMODULE, const char* commandLine, int show)
         } else if (command == "add-atom") {
             std::cout << GlobalAddAtom(text) << std::endl;
         } else if (command == "drive") {
-            std::cout << GetDriveType(text) << ' ' << GetLongPathName(text) << ' '
-                      << DrivePath(NativePath(text)) << std::endl;
+            std::cout << GetDriveType(text) << ' ' << GetLongPathName(text) << ' ' << DrivePath(NativePath(text))
+                      << std::endl;
         } else if (command == "window") {
             serveWindow(text);
         } else if (command == "take") {
@@ -88,7 +87,4 @@ int serve(HMODULE, const char* commandLine, int show)
 
 }
 
-int main(int argc, char** argv)
-{
-    return PlatformRun(argc, argv, serve);
-}
+int main(int argc, char** argv) { return PlatformRun(argc, argv, serve); }

@@ -22,60 +22,65 @@ namespace {
 
 // A monochrome bitmap of 16 × 9, an arrow, as a button's picture.
 const uint8_t arrow[] = {
-    40, 0, 0, 0, 16, 0, 0, 0, 9, 0, 0, 0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-    0, 0, 0, 0, 255, 255, 255, 0,
-    0xFF, 0x7F, 0, 0, 0xFF, 0x3F, 0, 0, 0xFF, 0x1F, 0, 0, 0x80, 0x0F, 0, 0, 0x80, 0x07, 0, 0, 0x80, 0x0F, 0, 0, 0xFF, 0x1F, 0, 0,
-    0xFF, 0x3F, 0, 0, 0xFF, 0x7F, 0, 0,
+    40, 0,    0,    0,   16,  0,    0,    0,    9, 0,    0,    0,    1, 0,    1,    0,    0, 0,    0,    0,    0,
+    0,  0,    0,    0,   0,   0,    0,    0,    0, 0,    0,    0,    0, 0,    0,    0,    0, 0,    0,    0,    0,
+    0,  0,    255,  255, 255, 0,    0xFF, 0x7F, 0, 0,    0xFF, 0x3F, 0, 0,    0xFF, 0x1F, 0, 0,    0x80, 0x0F, 0,
+    0,  0x80, 0x07, 0,   0,   0x80, 0x0F, 0,    0, 0xFF, 0x1F, 0,    0, 0xFF, 0x3F, 0,    0, 0xFF, 0x7F, 0,    0,
 };
 const ResourceItem resources[] = {{2, 0, "Arrow", arrow, sizeof arrow}};
 const ModuleInfo pictures = {.fileName = "SHOWN.DLL", .entry = nullptr, .resources = resources, .exports = {}};
 MODULE(pictures);
 
-constexpr const char* dialogText =
-    "dialog 0 0 330 200 \"Every control\" style=0x80C800C0 font=8,\"MS Shell Dlg\"\n"
-    "static -1 7 7 60 8 \"&Left:\"\n"
-    "edit 10 70 5 90 12 \"One line\" style=0x10080\n"
-    "static -1 7 23 60 8 \"Right:\" style=2\n"
-    "edit 11 70 21 90 12 \"secret\" style=0x100A0\n"
-    "static -1 7 39 60 8 \"Centre:\" style=1\n"
-    "edit 12 70 37 90 12 \"Read only\" style=0x10880\n"
-    "edit 13 7 55 153 34 \"Several lines, the second of which is longer than the control is wide.\\r\\nThe third\" style=0x211044\n"
-    "button -1 7 94 74 50 \"Check\" style=7\n"
-    "button 20 13 104 60 10 \"&On\" style=0x10003\n"
-    "button 21 13 116 60 10 \"O&ff\" style=3\n"
-    "button 22 13 128 60 10 \"Disabled\" style=0x08000003\n"
-    "button -1 86 94 74 50 \"Choose\" style=7\n"
-    "button 23 92 104 60 10 \"&First\" style=0x30009\n"
-    "button 24 92 116 60 10 \"&Second\" style=9\n"
-    "button 25 92 128 60 10 \"Disabled\" style=0x08000009\n"
-    "listbox 30 168 5 70 44 \"\" style=0x210103\n"
-    "listbox 31 244 5 79 44 \"\" style=0x110A01\n"
-    "listbox 32 168 55 70 34 \"\" style=0x210881\n"
-    "combobox 33 244 55 79 60 \"\" style=0x210002\n"
-    "combobox 34 244 73 79 60 \"\" style=0x210003\n"
-    "combobox 35 168 94 70 50 \"\" style=0x210001\n"
-    "scrollbar 36 244 94 79 10 \"\" style=0\n"
-    "scrollbar 37 313 108 10 36 \"\" style=1\n"
-    "static -1 244 108 18 16 \"\" style=4\n"
-    "static -1 266 108 18 16 \"\" style=5\n"
-    "static -1 288 108 18 16 \"\" style=6\n"
-    "static -1 244 128 18 16 \"\" style=7\n"
-    "static -1 266 128 18 16 \"\" style=8\n"
-    "static -1 288 128 18 16 \"\" style=18\n"
-    "static 38 7 150 21 20 \"\" style=3\n"
-    "static 39 35 150 40 20 \"\" style=14\n"
-    "static -1 80 150 80 20 \"A text that goes over && two lines\"\n"
-    "static -1 7 174 316 1 \"\" style=16\n"
-    "BRIS_BMPBTN 40 168 150 28 18 \"Arrow\" style=0x10000\n"
-    "button 41 200 150 60 18 \"Owner\" style=0x1000B\n"
-    "button 1 168 180 48 14 \"OK\" style=0x10001\n"
-    "button 2 221 180 48 14 \"Cancel\" style=0x10000\n"
-    "button 3 275 180 48 14 \"&Help\" style=0x08010000\n";
+constexpr const char* dialogText = "dialog 0 0 330 200 \"Every control\" style=0x80C800C0 font=8,\"MS Shell Dlg\"\n"
+                                   "static -1 7 7 60 8 \"&Left:\"\n"
+                                   "edit 10 70 5 90 12 \"One line\" style=0x10080\n"
+                                   "static -1 7 23 60 8 \"Right:\" style=2\n"
+                                   "edit 11 70 21 90 12 \"secret\" style=0x100A0\n"
+                                   "static -1 7 39 60 8 \"Centre:\" style=1\n"
+                                   "edit 12 70 37 90 12 \"Read only\" style=0x10880\n"
+                                   "edit 13 7 55 153 34 \"Several lines, the second of which is longer than the "
+                                   "control is wide.\\r\\nThe third\" style=0x211044\n"
+                                   "button -1 7 94 74 50 \"Check\" style=7\n"
+                                   "button 20 13 104 60 10 \"&On\" style=0x10003\n"
+                                   "button 21 13 116 60 10 \"O&ff\" style=3\n"
+                                   "button 22 13 128 60 10 \"Disabled\" style=0x08000003\n"
+                                   "button -1 86 94 74 50 \"Choose\" style=7\n"
+                                   "button 23 92 104 60 10 \"&First\" style=0x30009\n"
+                                   "button 24 92 116 60 10 \"&Second\" style=9\n"
+                                   "button 25 92 128 60 10 \"Disabled\" style=0x08000009\n"
+                                   "listbox 30 168 5 70 44 \"\" style=0x210103\n"
+                                   "listbox 31 244 5 79 44 \"\" style=0x110A01\n"
+                                   "listbox 32 168 55 70 34 \"\" style=0x210881\n"
+                                   "combobox 33 244 55 79 60 \"\" style=0x210002\n"
+                                   "combobox 34 244 73 79 60 \"\" style=0x210003\n"
+                                   "combobox 35 168 94 70 50 \"\" style=0x210001\n"
+                                   "scrollbar 36 244 94 79 10 \"\" style=0\n"
+                                   "scrollbar 37 313 108 10 36 \"\" style=1\n"
+                                   "static -1 244 108 18 16 \"\" style=4\n"
+                                   "static -1 266 108 18 16 \"\" style=5\n"
+                                   "static -1 288 108 18 16 \"\" style=6\n"
+                                   "static -1 244 128 18 16 \"\" style=7\n"
+                                   "static -1 266 128 18 16 \"\" style=8\n"
+                                   "static -1 288 128 18 16 \"\" style=18\n"
+                                   "static 38 7 150 21 20 \"\" style=3\n"
+                                   "static 39 35 150 40 20 \"\" style=14\n"
+                                   "static -1 80 150 80 20 \"A text that goes over && two lines\"\n"
+                                   "static -1 7 174 316 1 \"\" style=16\n"
+                                   "BRIS_BMPBTN 40 168 150 28 18 \"Arrow\" style=0x10000\n"
+                                   "button 41 200 150 60 18 \"Owner\" style=0x1000B\n"
+                                   "button 1 168 180 48 14 \"OK\" style=0x10001\n"
+                                   "button 2 221 180 48 14 \"Cancel\" style=0x10000\n"
+                                   "button 3 275 180 48 14 \"&Help\" style=0x08010000\n";
 
 intptr_t dialogProcedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     if (message == WM_INITDIALOG) {
-        const struct { int control; uint32_t add; std::initializer_list<const char*> items; int chosen; } lists[] = {
+        const struct {
+            int control;
+            uint32_t add;
+            std::initializer_list<const char*> items;
+            int chosen;
+        } lists[] = {
             {30, LB_ADDSTRING, {"pear", "Apple", "cherry", "fig", "Plum", "quince"}, 2},
             {31, LB_ADDSTRING, {"1", "2", "3", "4", "5", "6", "7", "8", "9", "10"}, -1},
             {32, LB_ADDSTRING, {"a\tone", "b\ttwo", "c\tthree", "d\tfour"}, -1},
@@ -87,7 +92,8 @@ intptr_t dialogProcedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lP
             for (const char* item : list.items)
                 SendDlgItemMessage(dialog, list.control, list.add, 0, reinterpret_cast<LPARAM>(item));
             if (list.chosen >= 0)
-                SendDlgItemMessage(dialog, list.control, list.add == LB_ADDSTRING ? LB_SETCURSEL : CB_SETCURSEL, WPARAM(list.chosen), 0);
+                SendDlgItemMessage(dialog, list.control, list.add == LB_ADDSTRING ? LB_SETCURSEL : CB_SETCURSEL,
+                                   WPARAM(list.chosen), 0);
         }
         SendDlgItemMessage(dialog, 31, LB_SETCOLUMNWIDTH, 30, 0);
         for (const int item : {1, 2, 5})
@@ -149,13 +155,23 @@ private:
 
 void drawShapes(HDC dc)
 {
-    const struct { uint32_t style; int width; COLORREF colour; } pens[] = {
-        {PS_SOLID, 1, RGB(0, 0, 0)}, {PS_DASH, 1, RGB(160, 0, 0)}, {PS_DOT, 1, RGB(0, 0, 160)}, {PS_DASHDOT, 1, RGB(0, 100, 0)},
-        {PS_SOLID, 3, RGB(0, 0, 160)}, {PS_INSIDEFRAME, 6, RGB(0, 100, 0)}, {PS_NULL, 0, 0},
+    const struct {
+        uint32_t style;
+        int width;
+        COLORREF colour;
+    } pens[] = {
+        {PS_SOLID, 1, RGB(0, 0, 0)},
+        {PS_DASH, 1, RGB(160, 0, 0)},
+        {PS_DOT, 1, RGB(0, 0, 160)},
+        {PS_DASHDOT, 1, RGB(0, 100, 0)},
+        {PS_SOLID, 3, RGB(0, 0, 160)},
+        {PS_INSIDEFRAME, 6, RGB(0, 100, 0)},
+        {PS_NULL, 0, 0},
     };
     int x = 8;
     for (const auto& pen : pens) {
-        const Selected objects(dc, {CreatePen(int(pen.style), pen.width, pen.colour), CreateSolidBrush(RGB(255, 220, 130))});
+        const Selected objects(
+            dc, {CreatePen(int(pen.style), pen.width, pen.colour), CreateSolidBrush(RGB(255, 220, 130))});
         const POINT star[] = {{x + 22, 8}, {x + 36, 44}, {x + 2, 20}, {x + 42, 20}, {x + 8, 44}};
         Polygon(dc, star, 5);
         Rectangle(dc, x, 52, x + 45, 82);
@@ -175,7 +191,8 @@ void drawPatterns(HDC dc)
     const HBITMAP pattern = CreateBitmap(8, 8, 1, 1, grey);
     int x = 8;
     for (uint32_t hatch = HS_HORIZONTAL; hatch <= HS_DIAGCROSS + 1; hatch++) {
-        const Selected objects(dc, {hatch <= HS_DIAGCROSS ? CreateHatchBrush(int(hatch), RGB(160, 0, 0)) : CreatePatternBrush(pattern)});
+        const Selected objects(
+            dc, {hatch <= HS_DIAGCROSS ? CreateHatchBrush(int(hatch), RGB(160, 0, 0)) : CreatePatternBrush(pattern)});
         SetBkColor(dc, RGB(230, 240, 255));
         SetTextColor(dc, RGB(0, 0, 160));
         Rectangle(dc, x, 232, x + 45, 262);
@@ -187,8 +204,9 @@ void drawPatterns(HDC dc)
 // Each code that programs use, a ring over stripes with a pattern between them.
 void drawOperations(HDC dc)
 {
-    const uint32_t codes[] = {SRCCOPY, SRCAND, SRCPAINT, SRCINVERT, SRCERASE, NOTSRCCOPY, NOTSRCERASE, MERGECOPY, MERGEPAINT,
-                              PATCOPY, PATPAINT, PATINVERT, DSTINVERT, BLACKNESS, WHITENESS, 0x00A000C9, 0x00B8074A, 0x00E20746};
+    const uint32_t codes[] = {SRCCOPY,     SRCAND,    SRCPAINT,   SRCINVERT,  SRCERASE,   NOTSRCCOPY,
+                              NOTSRCERASE, MERGECOPY, MERGEPAINT, PATCOPY,    PATPAINT,   PATINVERT,
+                              DSTINVERT,   BLACKNESS, WHITENESS,  0x00A000C9, 0x00B8074A, 0x00E20746};
     const HDC from = CreateCompatibleDC(dc);
     const HBITMAP ring = CreateCompatibleBitmap(dc, 36, 36);
     const HGDIOBJ before = SelectObject(from, ring);
@@ -222,8 +240,9 @@ void drawTexts(HDC dc)
     for (const char* face : {"Arial", "Times New Roman", "Courier New"}) {
         for (const int height : {-11, -13, -19, -32}) {
             const bool plain = height != -19;
-            const Selected objects(dc, {CreateFont(height, 0, 0, 0, plain ? FW_NORMAL : FW_BOLD, height == -13, height == -13, false,
-                                                   0, 0, 0, 0, 0, face)});
+            const Selected objects(dc,
+                                   {CreateFont(height, 0, 0, 0, plain ? FW_NORMAL : FW_BOLD, height == -13,
+                                               height == -13, false, 0, 0, 0, 0, 0, face)});
             SetBkColor(dc, height == -19 ? RGB(255, 255, 200) : RGB(255, 255, 255));
             const std::string text = height == -32 ? "\xC4gypten" : std::string(face) + ": \x93quick\x94 fox, 12 \x80";
             TextOut(dc, 400, y, text.data(), int(text.size()));
@@ -232,7 +251,8 @@ void drawTexts(HDC dc)
             y += size.cy + 2;
         }
     }
-    const Selected objects(dc, {CreateFont(-13, 0, 2700, 2700, FW_NORMAL, false, false, false, 0, 0, 0, 0, 0, "Arial")});
+    const Selected objects(dc,
+                           {CreateFont(-13, 0, 2700, 2700, FW_NORMAL, false, false, false, 0, 0, 0, 0, 0, "Arial")});
     TextOut(dc, 720, 8, "From top to bottom", 18);
 }
 
@@ -269,8 +289,8 @@ LRESULT page(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 HWND make(const char* className, const char* title, uint32_t style, RECT place, HWND parent, uint32_t exStyle = 0)
 {
-    return CreateWindowEx(exStyle, className, title, style | WS_VISIBLE | WS_CLIPSIBLINGS, place.left, place.top, place.right, place.bottom,
-                          parent, 0, 0, nullptr);
+    return CreateWindowEx(exStyle, className, title, style | WS_VISIBLE | WS_CLIPSIBLINGS, place.left, place.top,
+                          place.right, place.bottom, parent, 0, 0, nullptr);
 }
 
 HWND makeFrame()
@@ -279,8 +299,9 @@ HWND makeFrame()
     for (const char* title : {"&File", "&Edit", "&Text", "&Page", "&Object", "&Draw", "&Help"})
         AppendMenu(bar, MF_POPUP, CreatePopupMenu(), title);
     EnableMenuItem(bar, 4, MF_BYPOSITION | MF_GRAYED);
-    const HWND frame = CreateWindowEx(0, "Shown", "Frame", WS_OVERLAPPEDWINDOW | WS_HSCROLL | WS_VSCROLL | WS_CLIPCHILDREN, 0, 0, 420, 330,
-                                      0, bar, 0, nullptr);
+    const HWND frame =
+        CreateWindowEx(0, "Shown", "Frame", WS_OVERLAPPEDWINDOW | WS_HSCROLL | WS_VSCROLL | WS_CLIPCHILDREN, 0, 0, 420,
+                       330, 0, bar, 0, nullptr);
     SetScrollRange(frame, SB_VERT, 0, 100, false);
     SetScrollPos(frame, SB_VERT, 40, false);
     make("Shown", "Front", WS_CHILD | WS_CAPTION | WS_SYSMENU, {150, 60, 160, 90}, frame);
@@ -302,7 +323,8 @@ void write(const char* path, std::initializer_list<std::pair<HWND, POINT>> windo
         for (int y = 0; y < std::min(shown.height, height - place.y); y++)
             for (int x = 0; x < std::min(shown.width, width - place.x); x++)
                 for (int part = 0; part < 3; part++)
-                    bytes[size_t(((y + place.y) * width + x + place.x) * 3 + part)] = char(shown.at(x, y) >> (16 - 8 * part));
+                    bytes[size_t(((y + place.y) * width + x + place.x) * 3 + part)] =
+                        char(shown.at(x, y) >> (16 - 8 * part));
     }
     if (FILE* file = std::fopen(path, "wb")) {
         std::fprintf(file, "P6 %d %d 255\n", width, height);

@@ -23,15 +23,14 @@ TEST_CASE("a menu in text form becomes the entries that menu bars are built from
     // Places count from 8 bytes in front of the resource.
     const auto text = [&](size_t at) { return word(at) ? std::string(data + word(at) - 8) : ""; };
 
-    const struct { std::string caption, command, help; int flags, key; } entries[] = {
-        {"&File", "file", "", 0x10, 0},
-        {"&Open...\tCtrl+O", "open", "Opens a \"book\".", 0, 0x44F},
-        {"&Recent", "", "", 0x10, 0},
-        {"One", "", "", 0x80, 0},
-        {" ", "", "", 0x800, 0},
-        {"E&xit", "exit", "", 0x80, 0x173},
-        {"&Help", "help", "", 0x80, 0},
-        {"", "", "", 0, 0},
+    const struct {
+        std::string caption, command, help;
+        int flags, key;
+    } entries[] = {
+        {"&File", "file", "", 0x10, 0}, {"&Open...\tCtrl+O", "open", "Opens a \"book\".", 0, 0x44F},
+        {"&Recent", "", "", 0x10, 0},   {"One", "", "", 0x80, 0},
+        {" ", "", "", 0x800, 0},        {"E&xit", "exit", "", 0x80, 0x173},
+        {"&Help", "help", "", 0x80, 0}, {"", "", "", 0, 0},
     };
     CHECK(word(0) == 1);
     CHECK(word(2) == 3);

@@ -67,7 +67,8 @@ TEST_CASE("the last file that holds a key decides, and files count before folder
 
     STATUS status;
     char buffer[20];
-    GetConfigString(&status, "Order", "b", "", buffer, sizeof buffer, CONFIG_VERSION_FILE, CONFIG_PROGRAM_FOLDER, nullptr, nullptr);
+    GetConfigString(&status, "Order", "b", "", buffer, sizeof buffer, CONFIG_VERSION_FILE, CONFIG_PROGRAM_FOLDER,
+                    nullptr, nullptr);
     CHECK(std::string(buffer) == "1");
 
     // Every key once, in the order in which they are met, cut to the buffer.
@@ -121,7 +122,9 @@ TEST_CASE("the first configuration stays until it is shut down")
 
     ShutdownConfig();
     char buffer[10] = "garbage";
-    CHECK(GetConfigString(&status, "First", "key", "none", buffer, sizeof buffer, CONFIG_ALL, CONFIG_ALL, nullptr, nullptr) == 0);
+    CHECK(GetConfigString(&status, "First", "key", "none", buffer, sizeof buffer, CONFIG_ALL, CONFIG_ALL, nullptr,
+                          nullptr)
+          == 0);
     CHECK(status == 14);
     CHECK(std::string(buffer) == "none");
     CHECK(GetVlkIniProfileInt("First", "key", 9) == 9);

@@ -63,7 +63,8 @@ TEST_SUITE("own process" * doctest::skip())
 TEST_CASE("the language is the first candidate that is installed")
 {
     const Installation installed(program);
-    const std::string command = "LC_ALL=C LANG=C '" + (installed.folder / program.filename()).string() + "' --no-skip --test-suite='own process' --test-case='";
+    const std::string command = "LC_ALL=C LANG=C '" + (installed.folder / program.filename()).string()
+        + "' --no-skip --test-suite='own process' --test-case='";
     for (const char* name : {"everything comes from*", "a language that isn*", "authors need a*"}) {
         CAPTURE(name);
         CHECK(std::system((command + name + "'").c_str()) == 0);
@@ -97,8 +98,13 @@ TEST_CASE("months are sorted by name and tell their number")
 
 TEST_CASE("a font gets the face that its kind needs")
 {
-    const struct { int kind; const char* face; int width, set; } cases[] = {
-        {2, "MS Shell Dlg", 7, 2}, {14, "MS Shell Dlg", 0, 2}, {15, "MS Shell Dlg", 0, 1}, {8, "Own", 7, 2}, {16, "Own", 7, 2},
+    const struct {
+        int kind;
+        const char* face;
+        int width, set;
+    } cases[] = {
+        {2, "MS Shell Dlg", 7, 2}, {14, "MS Shell Dlg", 0, 2}, {15, "MS Shell Dlg", 0, 1},
+        {8, "Own", 7, 2},          {16, "Own", 7, 2},
     };
     for (const auto& c : cases) {
         CAPTURE(c.kind);

@@ -1,21 +1,29 @@
 #include <doctest/doctest.h>
 
 #include "platform/memory.h"
-#include "util/resultblocks.h"
 #include "util/messages.h"
+#include "util/resultblocks.h"
 
 #include <cstring>
 
 TEST_CASE("a message number leads to its table")
 {
-    const struct { int number; const char* text; } cases[] = {
+    const struct {
+        int number;
+        const char* text;
+    } cases[] = {
         {0, "False Alarm. Harmless internal error."},
         {255, "The operation failed."},
         {8000, "Internal error: Unknown PL error code"},
         {9015, "select all"},
         {5060, "&Undo\tCtrl+Z"},
         {1301, "Device: "},
-        {2500, ""}, {6001, ""}, {16000, ""}, {-1, ""}, {-8000, ""}, {8001, ""},
+        {2500, ""},
+        {6001, ""},
+        {16000, ""},
+        {-1, ""},
+        {-8000, ""},
+        {8001, ""},
     };
     for (const auto& c : cases) {
         CAPTURE(c.number);
@@ -65,7 +73,7 @@ TEST_CASE("a result is an error alone or holds copies of its texts")
     OSSTRING32_Free(value);
 
     const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, 3);
-    std::memcpy(GlobalLock(block), "abc", 3);       // without a NUL
+    std::memcpy(GlobalLock(block), "abc", 3);  // without a NUL
     GlobalUnlock(block);
     const OSSTRING32 ofBlock = OSSTRING32_CreateHandle(block, 7);
     CHECK(std::string(OSSTRING32_GetString(ofBlock)) == "abc");

@@ -34,7 +34,7 @@ TEST_CASE("both hashes count accented letters as stored books do")
     CHECK(SymHash(0, "") == 0);
     CHECK(SymHash(0, "Book") == 0xB27F);
     CHECK(SymHash(2, "Book") == SymHash(0, "bO"));
-    CHECK(SymHash(0, "\xC9") == 23 * 23);           // 0xE9 as a signed number
+    CHECK(SymHash(0, "\xC9") == 23 * 23);  // 0xE9 as a signed number
     CHECK(CompilerHashName("\xC9", 5) == 0xE9 * 0xE9 + 5);
     CHECK(CompilerHashName("\x8E", 0) == 0x9E * 0x9E);
 }
@@ -56,8 +56,8 @@ TEST_CASE("every built-in name finds its number, and the number one of its names
     constexpr int counts[] = {289, 224, 49, 38, 120, 9, 20, 29, 16, 272};
     for (int selector = 0; selector < 10; selector++) {
         CAPTURE(selector);
-        const auto* table = static_cast<const SymTable*>(
-            LockResource(LoadResource(module, FindResource(module, ids[selector], 100))));
+        const auto* table =
+            static_cast<const SymTable*>(LockResource(LoadResource(module, FindResource(module, ids[selector], 100))));
         REQUIRE(table);
         int count = 0;
         while (const char* const name = SymGetName(table, uint16_t(count))) {
@@ -71,7 +71,7 @@ TEST_CASE("every built-in name finds its number, and the number one of its names
     CHECK(SymLookupNumber(SYM_KEYWORDS, "Idle") == SYM_MISSING);
     CHECK(SymLookupNumber(10, "Idle") == SYM_MISSING);
     char small[4];
-    CHECK(!SymLookupName(SYM_CLASSES, 5, small, sizeof small));     // "Page" and its NUL
+    CHECK(!SymLookupName(SYM_CLASSES, 5, small, sizeof small));  // "Page" and its NUL
 }
 
 TEST_CASE("numbers with several names keep the one that scripts are shown")
@@ -81,10 +81,22 @@ TEST_CASE("numbers with several names keep the one that scripts are shown")
         uint16_t number;
         const char* name;
     } cases[] = {
-        {0, 87, "Find"}, {0, 90, "UsingHelp"}, {0, 189, "Left"}, {0, 190, "Right"}, {0, 191, "Top"},
-        {0, 192, "AlignBottom"}, {0, 193, "AlignHorizontal"}, {0, 194, "VerticalCenters"}, {1, 90, "char"},
-        {5, 16, "clip"}, {9, 325, "char"}, {9, 326, "chars"}, {9, 376, "functions"}, {9, 416, "middle"},
-        {9, 476, "prev"}, {3, 65535, "Window"},
+        {0, 87, "Find"},
+        {0, 90, "UsingHelp"},
+        {0, 189, "Left"},
+        {0, 190, "Right"},
+        {0, 191, "Top"},
+        {0, 192, "AlignBottom"},
+        {0, 193, "AlignHorizontal"},
+        {0, 194, "VerticalCenters"},
+        {1, 90, "char"},
+        {5, 16, "clip"},
+        {9, 325, "char"},
+        {9, 326, "chars"},
+        {9, 376, "functions"},
+        {9, 416, "middle"},
+        {9, 476, "prev"},
+        {3, 65535, "Window"},
     };
     for (const auto& c : cases)
         CHECK(nameOf(c.selector, c.number) == c.name);
@@ -108,7 +120,8 @@ TEST_CASE("a table of its own finds what was added until it is removed")
         const std::string name(1 + random() % 12, char('a' + random() % 26));
         if (random() % 3) {
             const bool added = names.try_emplace(name, uint16_t(step)).second;
-            REQUIRE(SymAppendTable(&table, uint16_t(name.size()), (name + "behind").c_str(), uint16_t(step)) == (added ? 0 : 3));
+            REQUIRE(SymAppendTable(&table, uint16_t(name.size()), (name + "behind").c_str(), uint16_t(step))
+                    == (added ? 0 : 3));
         } else {
             REQUIRE(SymRemoveTable(table, 0, inCapitals(name).c_str()) == int(names.erase(name)));
         }

@@ -13,18 +13,10 @@ TEST_CASE("a text gives an integer of 16 bits, a real, or the reason why not")
         int answer;
         double value;
     } cases[] = {
-        {"   42", ATOF_INTEGER, 42},
-        {"-32768", ATOF_INTEGER, -32768},
-        {"12.000 pages", ATOF_INTEGER, 12},
-        {"1e2", ATOF_INTEGER, 100},
-        {"words", ATOF_INTEGER, 0},
-        {"infinity", ATOF_INTEGER, 0},
-        {"0x10", ATOF_INTEGER, 0},
-        {"42.5", ATOF_REAL, 42.5},
-        {"40000", ATOF_REAL, 40000},
-        {"1e999", ATOF_OVERFLOW, -1},
-        {"1e-999", ATOF_UNDERFLOW, -1},
-        {"1e-310", ATOF_INEXACT, 1e-310},
+        {"   42", ATOF_INTEGER, 42},  {"-32768", ATOF_INTEGER, -32768}, {"12.000 pages", ATOF_INTEGER, 12},
+        {"1e2", ATOF_INTEGER, 100},   {"words", ATOF_INTEGER, 0},       {"infinity", ATOF_INTEGER, 0},
+        {"0x10", ATOF_INTEGER, 0},    {"42.5", ATOF_REAL, 42.5},        {"40000", ATOF_REAL, 40000},
+        {"1e999", ATOF_OVERFLOW, -1}, {"1e-999", ATOF_UNDERFLOW, -1},   {"1e-310", ATOF_INEXACT, 1e-310},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);

@@ -81,9 +81,9 @@ TEST_CASE("system errors become the codes that scripts know")
     const struct {
         uint32_t error;
         int code;
-    } cases[] = {{0, 1}, {2, -8}, {5, -12}, {32, -15}, {38, -5}, {39, -29}, {80, -33}, {82, -31}, {84, -27}, {86, -23},
-                 {90, -3}, {112, -29}, {123, -18}, {145, -32}, {161, -9}, {183, -33}, {206, -19}, {267, -9}, {300, -4},
-                 {1203, -23}, {1314, -30}, {9999, -3}};
+    } cases[] = {{0, 1},     {2, -8},   {5, -12},  {32, -15},   {38, -5},    {39, -29},  {80, -33}, {82, -31},
+                 {84, -27},  {86, -23}, {90, -3},  {112, -29},  {123, -18},  {145, -32}, {161, -9}, {183, -33},
+                 {206, -19}, {267, -9}, {300, -4}, {1203, -23}, {1314, -30}, {9999, -3}};
     for (const auto& c : cases) {
         CAPTURE(c.error);
         CHECK(codeOfError(c.error) == c.code);
@@ -129,7 +129,8 @@ TEST_CASE("a file exists also while somebody else has it")
 
     // Found beside the name that is given, then in a list.
     CHECK(BRIS_SearchPath(nullptr, typed.c_str(), name, sizeof name, 0) == path.size());
-    CHECK(BRIS_SearchPath(("C:\\nowhere;" + folder.path).c_str(), "mixed case.txt", name, sizeof name, 0) == path.size());
+    CHECK(BRIS_SearchPath(("C:\\nowhere;" + folder.path).c_str(), "mixed case.txt", name, sizeof name, 0)
+          == path.size());
     CHECK(BRIS_SearchPath("C:\\nowhere", "mixed case.txt", name, sizeof name, 0) == 0);
     CHECK(BRIS_SearchPath(folder.path.c_str(), "mixed case.txt", name, 5, 0) == 0);
 }

@@ -56,7 +56,8 @@ void readOrder(std::string_view option, FileListRequest* request)
     request->descending = option.starts_with('-');
     if (request->descending)
         option.remove_prefix(1);
-    const size_t order = option.empty() ? std::string_view::npos : std::string_view("NESD").find(char(option[0] & ~0x20));
+    const size_t order =
+        option.empty() ? std::string_view::npos : std::string_view("NESD").find(char(option[0] & ~0x20));
     request->order = order == std::string_view::npos ? FileListRequest::AsFound : FileListRequest::Order(order + 1);
 }
 
@@ -65,11 +66,21 @@ bool readAttributes(std::string_view letters, uint32_t* attributes)
     *attributes = 0;
     for (const char c : letters) {
         switch (c & ~0x20) {
-        case 'A': *attributes |= FILE_ATTRIBUTE_ARCHIVE; break;
-        case 'D': *attributes |= FILE_ATTRIBUTE_DIRECTORY; break;
-        case 'H': *attributes |= FILE_ATTRIBUTE_HIDDEN; break;
-        case 'R': *attributes |= FILE_ATTRIBUTE_READONLY; break;
-        case 'S': *attributes |= FILE_ATTRIBUTE_SYSTEM; break;
+        case 'A':
+            *attributes |= FILE_ATTRIBUTE_ARCHIVE;
+            break;
+        case 'D':
+            *attributes |= FILE_ATTRIBUTE_DIRECTORY;
+            break;
+        case 'H':
+            *attributes |= FILE_ATTRIBUTE_HIDDEN;
+            break;
+        case 'R':
+            *attributes |= FILE_ATTRIBUTE_READONLY;
+            break;
+        case 'S':
+            *attributes |= FILE_ATTRIBUTE_SYSTEM;
+            break;
         default:
             if (c != ',')
                 return false;

@@ -21,34 +21,70 @@ struct ErrorRange {
 constexpr ErrorRange errorCodes[] = {
     {0, 0, FILE_DONE},
     {2, 2, FILE_NOT_FOUND},
-    {3, 3, FILE_NO_PATH}, {161, 161, FILE_NO_PATH}, {267, 267, FILE_NO_PATH},
+    {3, 3, FILE_NO_PATH},
+    {161, 161, FILE_NO_PATH},
+    {267, 267, FILE_NO_PATH},
     {4, 4, FILE_TOO_MANY},
     {5, 5, FILE_DENIED},
-    {6, 6, FILE_BAD_HANDLE}, {25, 25, FILE_BAD_HANDLE}, {27, 27, FILE_BAD_HANDLE}, {34, 34, FILE_BAD_HANDLE},
-    {36, 36, FILE_BAD_HANDLE}, {38, 38, FILE_BAD_HANDLE}, {110, 110, FILE_BAD_HANDLE}, {114, 114, FILE_BAD_HANDLE},
+    {6, 6, FILE_BAD_HANDLE},
+    {25, 25, FILE_BAD_HANDLE},
+    {27, 27, FILE_BAD_HANDLE},
+    {34, 34, FILE_BAD_HANDLE},
+    {36, 36, FILE_BAD_HANDLE},
+    {38, 38, FILE_BAD_HANDLE},
+    {110, 110, FILE_BAD_HANDLE},
+    {114, 114, FILE_BAD_HANDLE},
     {130, 132, FILE_BAD_HANDLE},
-    {8, 8, FILE_NO_MEMORY}, {14, 14, FILE_NO_MEMORY}, {84, 84, FILE_NO_MEMORY},
-    {12, 12, FILE_LOCKED}, {19, 19, FILE_LOCKED}, {26, 26, FILE_LOCKED}, {32, 33, FILE_LOCKED},
+    {8, 8, FILE_NO_MEMORY},
+    {14, 14, FILE_NO_MEMORY},
+    {84, 84, FILE_NO_MEMORY},
+    {12, 12, FILE_LOCKED},
+    {19, 19, FILE_LOCKED},
+    {26, 26, FILE_LOCKED},
+    {32, 33, FILE_LOCKED},
     {15, 15, FILE_BAD_DRIVE},
     {16, 16, FILE_CURRENT_FOLDER},
     {17, 17, FILE_OTHER_DEVICE},
     {21, 21, FILE_NOT_READY},
-    {39, 39, FILE_DISK_FULL}, {112, 112, FILE_DISK_FULL},
-    {80, 80, FILE_EXISTS}, {183, 183, FILE_EXISTS},
+    {39, 39, FILE_DISK_FULL},
+    {112, 112, FILE_DISK_FULL},
+    {80, 80, FILE_EXISTS},
+    {183, 183, FILE_EXISTS},
     {82, 82, FILE_NO_ENTRY},
     {87, 87, FILE_BAD_PARAMETER},
-    {111, 111, FILE_LONG_NAME}, {206, 206, FILE_LONG_NAME},
-    {123, 123, FILE_BAD_NAME}, {208, 208, FILE_BAD_NAME},
+    {111, 111, FILE_LONG_NAME},
+    {206, 206, FILE_LONG_NAME},
+    {123, 123, FILE_BAD_NAME},
+    {208, 208, FILE_BAD_NAME},
     {145, 145, FILE_NOT_EMPTY},
-    {1, 1, FILE_BAD_REQUEST}, {7, 7, FILE_BAD_REQUEST}, {9, 11, FILE_BAD_REQUEST}, {13, 13, FILE_BAD_REQUEST},
-    {18, 18, FILE_BAD_REQUEST}, {83, 83, FILE_BAD_REQUEST}, {85, 85, FILE_BAD_REQUEST},
-    {86, 86, FILE_NETWORK}, {88, 88, FILE_NETWORK}, {50, 72, FILE_NETWORK}, {1200, 1248, FILE_NETWORK},
-    {2202, 2202, FILE_NETWORK}, {2250, 2250, FILE_NETWORK}, {2401, 2404, FILE_NETWORK},
+    {1, 1, FILE_BAD_REQUEST},
+    {7, 7, FILE_BAD_REQUEST},
+    {9, 11, FILE_BAD_REQUEST},
+    {13, 13, FILE_BAD_REQUEST},
+    {18, 18, FILE_BAD_REQUEST},
+    {83, 83, FILE_BAD_REQUEST},
+    {85, 85, FILE_BAD_REQUEST},
+    {86, 86, FILE_NETWORK},
+    {88, 88, FILE_NETWORK},
+    {50, 72, FILE_NETWORK},
+    {1200, 1248, FILE_NETWORK},
+    {2202, 2202, FILE_NETWORK},
+    {2250, 2250, FILE_NETWORK},
+    {2401, 2404, FILE_NETWORK},
     {1300, 1395, FILE_SECURITY},
-    {20, 31, FILE_BAD_REQUEST}, {89, 89, FILE_BAD_REQUEST}, {100, 109, FILE_BAD_REQUEST}, {113, 113, FILE_BAD_REQUEST},
-    {117, 129, FILE_BAD_REQUEST}, {133, 487, FILE_BAD_REQUEST}, {534, 536, FILE_BAD_REQUEST},
-    {994, 1157, FILE_BAD_REQUEST}, {1400, 1456, FILE_BAD_REQUEST}, {1500, 1503, FILE_BAD_REQUEST},
-    {1700, 1909, FILE_BAD_REQUEST}, {2000, 2005, FILE_BAD_REQUEST}, {3000, 3006, FILE_BAD_REQUEST},
+    {20, 31, FILE_BAD_REQUEST},
+    {89, 89, FILE_BAD_REQUEST},
+    {100, 109, FILE_BAD_REQUEST},
+    {113, 113, FILE_BAD_REQUEST},
+    {117, 129, FILE_BAD_REQUEST},
+    {133, 487, FILE_BAD_REQUEST},
+    {534, 536, FILE_BAD_REQUEST},
+    {994, 1157, FILE_BAD_REQUEST},
+    {1400, 1456, FILE_BAD_REQUEST},
+    {1500, 1503, FILE_BAD_REQUEST},
+    {1700, 1909, FILE_BAD_REQUEST},
+    {2000, 2005, FILE_BAD_REQUEST},
+    {3000, 3006, FILE_BAD_REQUEST},
     {6118, 6118, FILE_BAD_REQUEST},
 };
 
@@ -106,10 +142,7 @@ FileCode codeOfError(uint32_t error)
     return FILE_GENERAL;
 }
 
-FileCode lastFileCode()
-{
-    return codeOfError(GetLastError());
-}
+FileCode lastFileCode() { return codeOfError(GetLastError()); }
 
 FileCode checkDrive(std::string_view path)
 {
@@ -208,8 +241,12 @@ std::string findFile(const char* folders, std::string_view name, bool systemOrde
 
     const std::string_view file = fileNameOf(name);
     const std::string windows = GetWindowsDirectory();
-    const std::string places[] = {std::string(name.substr(0, name.size() - file.size())), GetCurrentDirectory(), windows,
-                                  GetSystemDirectory(), windows + "\\Media", std::string(folderOf(GetModuleFileName(0)))};
+    const std::string places[] = {std::string(name.substr(0, name.size() - file.size())),
+                                  GetCurrentDirectory(),
+                                  windows,
+                                  GetSystemDirectory(),
+                                  windows + "\\Media",
+                                  std::string(folderOf(GetModuleFileName(0)))};
     for (const std::string& place : places) {
         const std::string path = place.ends_with(':') ? place + std::string(file) : joined(place, file);
         if (!place.empty() && fileExists(path) == FILE_DONE)

@@ -21,10 +21,7 @@ bool readThree(std::string_view text, char separator, int (&numbers)[3])
     return at == end;
 }
 
-bool isWithin(int value, int lowest, int highest)
-{
-    return value >= lowest && value <= highest;
-}
+bool isWithin(int value, int lowest, int highest) { return value >= lowest && value <= highest; }
 
 }
 

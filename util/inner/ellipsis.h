@@ -19,6 +19,7 @@ using TextMeasure = std::function<size_t(std::string_view text)>;
 
 // Nothing when the path can't be shortened: it is a URL or relative, or no part
 // of it fits.
-std::optional<std::string> shortenedPath(std::string_view path, size_t limit, EllipsisStyle style, const TextMeasure& measure);
+std::optional<std::string> shortenedPath(std::string_view path, size_t limit, EllipsisStyle style,
+                                         const TextMeasure& measure);
 
 }

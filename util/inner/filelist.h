@@ -12,9 +12,9 @@ struct FileListRequest {
     enum Kind { All, FoldersOnly, FilesOnly };
     enum Order { AsFound, ByName, ByExtension, BySize, ByDate };
 
-    std::string_view pattern;               // a folder stands for all that it holds
+    std::string_view pattern;  // a folder stands for all that it holds
     Kind kind = All;
-    uint32_t attributes = 0;                // of those wanted; 0: any
+    uint32_t attributes = 0;  // of those wanted; 0: any
     Order order = AsFound;
     bool descending = false;
 };

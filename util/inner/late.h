@@ -10,8 +10,20 @@
 namespace util {
 
 enum class Library {
-    Notification, Hosting, Download, Monikers, RuntimeLanguage, AuthorLanguage, Store, Graphics, Version, Themes,
-    Spelling, Editor, Compiler, Count
+    Notification,
+    Hosting,
+    Download,
+    Monikers,
+    RuntimeLanguage,
+    AuthorLanguage,
+    Store,
+    Graphics,
+    Version,
+    Themes,
+    Spelling,
+    Editor,
+    Compiler,
+    Count
 };
 
 enum class Entry {

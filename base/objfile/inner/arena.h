@@ -43,7 +43,7 @@ private:
 };
 
 struct Arena {
-    std::byte* memory;          // 64 KB
+    std::byte* memory;  // 64 KB
     BlockStarts& starts;
 
     uint16_t word(uint32_t at) const { return loadNumber<uint16_t>(memory + at); }

@@ -21,10 +21,10 @@ namespace objfile {
 enum class BankState : uint16_t { None, Heap, Single };
 
 struct Bank {
-    std::byte* memory = nullptr;                // null: free
-    uint32_t bytes = 0;                         // stored
+    std::byte* memory = nullptr;  // null: free
+    uint32_t bytes = 0;           // stored
     BankState state = BankState::None;
-    std::unique_ptr<BlockStarts> starts;        // of a heap
+    std::unique_ptr<BlockStarts> starts;  // of a heap
 
     Arena arena() const { return {memory, *starts}; }
 };
@@ -32,8 +32,8 @@ struct Bank {
 constexpr uint16_t noBank = 0xFFFF;
 
 struct RecordHandle {
-    uint16_t bank = noBank;                     // noBank: the handle is free
-    uint16_t offset = 0;                        // of the data
+    uint16_t bank = noBank;  // noBank: the handle is free
+    uint16_t offset = 0;     // of the data
 };
 
 struct SegmentTables {
@@ -43,10 +43,10 @@ struct SegmentTables {
     SegmentTables& operator=(const SegmentTables&) = delete;
 
     ObjSegment& owner;
-    std::vector<Bank> banks = std::vector<Bank>(1);     // by number; 0 stands for the segment's own memory
-    std::vector<RecordHandle> handles;                  // none, or that of the principal record first
-    size_t lowestFree = 1;                              // no handle below is free
-    bool isCompacting = false;                          // only banks in good shape take records
+    std::vector<Bank> banks = std::vector<Bank>(1);  // by number; 0 stands for the segment's own memory
+    std::vector<RecordHandle> handles;               // none, or that of the principal record first
+    size_t lowestFree = 1;                           // no handle below is free
+    bool isCompacting = false;                       // only banks in good shape take records
 };
 
 }

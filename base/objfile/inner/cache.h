@@ -13,15 +13,15 @@
 namespace objfile {
 
 enum BlockFlags : uint16_t {
-    BLOCK_DIRTY = 1,                // memory differs from what is stored
+    BLOCK_DIRTY = 1,  // memory differs from what is stored
 };
 
 // Where a segment lies.
 struct BlockSlot {
-    uint32_t bookPos = 0;           // 0: none
-    uint32_t tempPos = 0;           // of the newer copy in the temporary file; 0: none
-    uint16_t flags = 0;             // BlockFlags
-    uint16_t memory = 0;            // 0: not in memory
+    uint32_t bookPos = 0;  // 0: none
+    uint32_t tempPos = 0;  // of the newer copy in the temporary file; 0: none
+    uint16_t flags = 0;    // BlockFlags
+    uint16_t memory = 0;   // 0: not in memory
     uint64_t lastUse = 0;
 
     bool isEmpty() const { return !bookPos && !tempPos && !memory; }
@@ -60,9 +60,6 @@ void ObjPoolLeave(BlockSlot& block);
 extern uint64_t useClock;
 
 // On every lock and load.
-inline void ObjPoolTouch(BlockSlot& block)
-{
-    block.lastUse = ++useClock;
-}
+inline void ObjPoolTouch(BlockSlot& block) { block.lastUse = ++useClock; }
 
 }

@@ -17,13 +17,13 @@ namespace objfile {
 // What a copy of a segment takes in a file.
 struct StoredSize {
     uint32_t imageBytes = 0;
-    uint32_t bytes = 0;                 // with its tables; 0: they were never read
+    uint32_t bytes = 0;  // with its tables; 0: they were never read
     bool withTables = false;
 };
 
 // A segment, whether it is in memory or not.
 struct SegmentSlot : BlockSlot {
-    ObjSegment* segment = nullptr;      // in memory
+    ObjSegment* segment = nullptr;  // in memory
     StoredSize inBook, inTemporary;
     uint16_t number = 0;
     uint16_t mainClass = 0;
@@ -34,7 +34,7 @@ constexpr int directoryLevels = 4;
 // Block of a level: the digits of a segment's number that lead to it say which.
 struct DirBlock {
     uint32_t bookPos = 0;
-    uint16_t segments = 0;              // below it
+    uint16_t segments = 0;  // below it
     bool isFull = false;
     bool isLoaded = false;
     bool isChanged = false;
@@ -75,7 +75,10 @@ public:
     void changed(uint16_t number) { block(3, number).isChanged = true; }
 
     DirBlock& block(int level, uint16_t number) { return blocks_[start(level) + (number & mask(level))]; }
-    const DirBlock& block(int level, uint16_t number) const { return const_cast<Directory*>(this)->block(level, number); }
+    const DirBlock& block(int level, uint16_t number) const
+    {
+        return const_cast<Directory*>(this)->block(level, number);
+    }
     // Of a block that is loaded.
     std::vector<std::byte> write(int level, uint16_t index) const;
     Result<void> load(int level, uint16_t index);
@@ -100,8 +103,8 @@ private:
     int chooseChild(int level, uint16_t index);
 
     ReadBlock read_;
-    std::vector<DirBlock> blocks_;                      // level by level
-    std::vector<std::unique_ptr<DirLeaf>> leaves_;      // by the lower digits of their segments
+    std::vector<DirBlock> blocks_;                  // level by level
+    std::vector<std::unique_ptr<DirLeaf>> leaves_;  // by the lower digits of their segments
 };
 
 }

@@ -20,28 +20,28 @@
 struct ObjFileRecord {
     ObjFileRecord();
 
-    objfile::Directory directory;       // first: each access to a record goes through it
+    objfile::Directory directory;  // first: each access to a record goes through it
     objfile::HugeTable huge;
     ObjFile number = 0;
-    uint16_t state = 0;                 // OBJ_DIRTY, OBJ_READ_ONLY, OBJ_NEW
+    uint16_t state = 0;  // OBJ_DIRTY, OBJ_READ_ONLY, OBJ_NEW
     int timesOpened = 1;
     uint32_t type = 0;
     ObjFileHeader header;               // its longs count; the rest is made by a save
     objfile::StoredHeader onDisk = {};  // what we have last seen or written there
 
-    std::unique_ptr<ObjFileStream> book;        // null: never saved
+    std::unique_ptr<ObjFileStream> book;  // null: never saved
     std::unique_ptr<ObjFileStream> temporary;
-    std::optional<objfile::FreeSpace> bookSpace;        // read when first needed
+    std::optional<objfile::FreeSpace> bookSpace;  // read when first needed
     objfile::FreeSpace temporarySpace;
-    uint64_t unsavedBytes = 0;          // at most that much more space will the next save take
+    uint64_t unsavedBytes = 0;  // at most that much more space will the next save take
 
     // What lies before cachedEnd is read from another file, cacheShift further on.
-    std::unique_ptr<ObjFileStream> cache;       // null: the temporary file
+    std::unique_ptr<ObjFileStream> cache;  // null: the temporary file
     uint32_t cachedEnd = 0;
     int64_t cacheShift = 0;
 
     void* classTable = nullptr;
-    std::array<uint16_t, 4> version = {9, 0, 1, 0};     // for a book that is saved as a program
+    std::array<uint16_t, 4> version = {9, 0, 1, 0};  // for a book that is saved as a program
     // A save has failed, and what it overwrote couldn't be put back yet: its header.
     std::optional<objfile::StoredHeader> halfSaved;
 };
@@ -55,19 +55,23 @@ extern std::vector<std::unique_ptr<ObjFileRecord>> openFiles;
 extern ObjFileRecord* fileOfNumber[65536];
 extern ObjStoreHooks hooks;
 
-Result<ObjFileRecord*> fileOf(ObjFile file);            // NotAnOpenFile
+Result<ObjFileRecord*> fileOf(ObjFile file);  // NotAnOpenFile
 
 // All the bytes, or the reason why not.
 Result<void> readFrom(ObjFileStream& stream, uint32_t position, void* to, uint32_t count);
 Result<void> writeTo(ObjFileStream& stream, uint32_t position, const void* from, uint32_t count);
 Result<void> readBook(ObjFileRecord& file, uint32_t position, void* to, uint32_t count);
-Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorReader& from, uint32_t fromPosition, uint32_t count);
+Result<void> copyBytes(BookLocatorReader& to, uint32_t toPosition, BookLocatorReader& from, uint32_t fromPosition,
+                       uint32_t count);
 
 // A book or its temporary file for those who read through this interface.
 class BookReader final : public BookLocatorReader {
 public:
     explicit BookReader(ObjFileRecord& file) : file_(file) {}
-    Result<void> read(uint32_t position, void* buffer, uint32_t count) override { return readBook(file_, position, buffer, count); }
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override
+    {
+        return readBook(file_, position, buffer, count);
+    }
     Result<void> write(uint32_t, const void*, uint32_t) override { return Status::WriteFailed; }
 
 private:
@@ -77,8 +81,14 @@ private:
 class StreamReader final : public BookLocatorReader {
 public:
     explicit StreamReader(ObjFileStream& stream) : stream_(stream) {}
-    Result<void> read(uint32_t position, void* buffer, uint32_t count) override { return readFrom(stream_, position, buffer, count); }
-    Result<void> write(uint32_t position, const void* buffer, uint32_t count) override { return writeTo(stream_, position, buffer, count); }
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override
+    {
+        return readFrom(stream_, position, buffer, count);
+    }
+    Result<void> write(uint32_t position, const void* buffer, uint32_t count) override
+    {
+        return writeTo(stream_, position, buffer, count);
+    }
 
 private:
     ObjFileStream& stream_;

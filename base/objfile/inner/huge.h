@@ -46,7 +46,7 @@ private:
 
     ReadBlock read_;
     std::vector<HugePage> pages_;
-    uint32_t nextPos_ = 0;          // of the first page that isn't read yet
+    uint32_t nextPos_ = 0;  // of the first page that isn't read yet
     uint16_t nextBytes_ = 0;
 };
 

@@ -27,10 +27,10 @@ struct ObjFileRecord;
 namespace objfile {
 
 struct SegmentSlot;
-struct SegmentTables;           // banks and handles; most segments have none
+struct SegmentTables;  // banks and handles; most segments have none
 
 constexpr uint32_t arenaAtMost = 0xFFF8;
-constexpr uint32_t recordHead = 4;      // of a block in the arena: link and class
+constexpr uint32_t recordHead = 4;  // of a block in the arena: link and class
 
 // Bytes in a file, read or written one piece after the other.
 class FileRun {
@@ -51,15 +51,15 @@ private:
 struct ObjSegment {
     // Each access to a record reads these: they share a cache line. The file sets
     // all but `end`.
-    std::byte* memory = nullptr;                // never moves
-    uint32_t end = 0;                           // of the arena; 0: nothing in it yet
+    std::byte* memory = nullptr;  // never moves
+    uint32_t end = 0;             // of the arena; 0: nothing in it yet
     uint8_t lockCount = 0;
     bool hasTables = false;
-    objfile::SegmentSlot* slot = nullptr;       // null: given up while somebody held a lock
+    objfile::SegmentSlot* slot = nullptr;  // null: given up while somebody held a lock
     ObjFileRecord* file = nullptr;
 
     ObjSegment();
-    ~ObjSegment();                              // frees the banks
+    ~ObjSegment();  // frees the banks
     ObjSegment(const ObjSegment&) = delete;
     ObjSegment& operator=(const ObjSegment&) = delete;
 
@@ -78,12 +78,15 @@ struct ObjSegment {
     Result<void> writeTables(objfile::FileRun& to) const;
 
     uint16_t number() const { return loadNumber<uint16_t>(memory + imageStart); }
-    uint16_t mainClass() const;                 // 0 when the principal record is gone
+    uint16_t mainClass() const;  // 0 when the principal record is gone
     uint32_t imageBytes() const { return end - imageStart; }
-    uint32_t tableBytes() const;                // with the banks' contents; 0 without tables
-    bool isEmpty() const;                       // no record is left
+    uint32_t tableBytes() const;  // with the banks' contents; 0 without tables
+    bool isEmpty() const;         // no record is left
     // Whether a record begins there: offsets in books may be anything.
-    bool hasRecord(uint32_t nearOffset) const { return nearOffset >= principalRecord && starts.has(nearOffset - objfile::recordHead); }
+    bool hasRecord(uint32_t nearOffset) const
+    {
+        return nearOffset >= principalRecord && starts.has(nearOffset - objfile::recordHead);
+    }
 
     // Records by offset, in the arena. A bad offset is Damaged, no room TooLarge.
     // They mark the segment as changed.
@@ -99,7 +102,7 @@ struct ObjSegment {
     struct Heap {
         objfile::Arena arena;
         uint32_t end;
-        uint32_t headBytes;                     // of a record: what stands in front of its data
+        uint32_t headBytes;  // of a record: what stands in front of its data
     };
     std::optional<Heap> heapOf(const void* place) const;
 
@@ -109,7 +112,7 @@ struct ObjSegment {
     Result<void> resizeHandle(uint16_t handle, uint32_t size);
     // False: the record's class keeps it.
     Result<bool> freeHandle(uint16_t handle);
-    OP handleAddress(uint16_t handle) const;    // null: there is none
+    OP handleAddress(uint16_t handle) const;  // null: there is none
     Result<uint32_t> handleSize(uint16_t handle) const;
     // Bytes of the handle tables as ObjSegSize tells them.
     uint32_t handleTableBytes() const;
@@ -123,7 +126,7 @@ struct ObjSegment {
     Result<void> compactBanks();
 
     std::unique_ptr<objfile::SegmentTables> tables;
-    mutable objfile::BlockStarts starts;        // belongs to the contents, as `memory` does
+    mutable objfile::BlockStarts starts;  // belongs to the contents, as `memory` does
     objfile::Arena arena() const { return {memory, starts}; }
 };
 

@@ -18,7 +18,7 @@ public:
     Result<uint32_t> take(uint64_t bytes);
     void give(uint32_t position, uint64_t bytes);
 
-    uint32_t end() const { return extents_.back().position; }       // of what is in use
+    uint32_t end() const { return extents_.back().position; }  // of what is in use
     size_t count() const { return extents_.size(); }
     uint64_t total() const;
     // A list with room for that many entries. When there are more, the shortest are

@@ -10,7 +10,7 @@
 namespace value {
 
 constexpr uint16_t mostDimensions = 255;
-constexpr uint8_t levelShift = 2;           // a level consists of addresses
+constexpr uint8_t levelShift = 2;  // a level consists of addresses
 
 inline ARRAYROW* rowAt(Addr32 address) { return static_cast<ARRAYROW*>(PtrOf(address)); }
 
@@ -21,8 +21,11 @@ struct Array {
     ARRAYHEAD& head;
 
     Array(ENVPACKET* packet, VALUE value)
-        : packet(packet), frame(HeapValueToFrame(packet->heap, value)),
-          head(*reinterpret_cast<ARRAYHEAD*>(inHeap(packet, value))) {}
+        : packet(packet),
+          frame(HeapValueToFrame(packet->heap, value)),
+          head(*reinterpret_cast<ARRAYHEAD*>(inHeap(packet, value)))
+    {
+    }
 
     uint32_t levels() const { return head.plainDimensions ? 1 : head.dimensions; }
     bool isLast(uint32_t level) const { return level + 1 == levels(); }

@@ -13,7 +13,7 @@ void findItemEnds(std::string_view text, std::vector<uint16_t>& out);
 
 // Characters of the system code page that begin another one.
 struct LeadBytes {
-    bool any = false;                   // code page 1252 has none
+    bool any = false;  // code page 1252 has none
     std::array<bool, 256> lead{};
 };
 

@@ -21,12 +21,12 @@
 
 namespace value {
 
-constexpr uint16_t blockHeader = 6;         // also the smallest block
-constexpr uint16_t pageHeader = 8;          // the page's number is in the first 2 bytes
+constexpr uint16_t blockHeader = 6;  // also the smallest block
+constexpr uint16_t pageHeader = 8;   // the page's number is in the first 2 bytes
 constexpr uint16_t pageEnd = 65520;
 constexpr uint16_t markBit = 0x8000;
 constexpr uint16_t protectedBit = 0x8000;
-constexpr uint16_t growingBit = 0x4000;         // a text that only one variable holds
+constexpr uint16_t growingBit = 0x4000;  // a text that only one variable holds
 constexpr uint16_t frameMask = heapFrames - 1;
 constexpr uint16_t slotNodeKind = 0x4DBF;
 
@@ -39,12 +39,12 @@ struct Arena {
     uint16_t frame = 0;
     uint16_t pageNumber = 0;
     uint16_t start = 0;
-    uint16_t top = 0;           // from here on never used
+    uint16_t top = 0;  // from here on never used
     uint16_t end = 0;
-    uint16_t used = 0;          // blocks
-    uint16_t loose = 0;         // bytes in free blocks below top
-    uint16_t scattered = 0;     // bytes of them freed since neighbours were joined
-    uint16_t next = 0;          // ring of the frame's arenas
+    uint16_t used = 0;       // blocks
+    uint16_t loose = 0;      // bytes in free blocks below top
+    uint16_t scattered = 0;  // bytes of them freed since neighbours were joined
+    uint16_t next = 0;       // ring of the frame's arenas
     uint16_t previous = 0;
 
     // First free blocks by size, from 6 bytes up in steps of 2; all larger ones
@@ -54,11 +54,11 @@ struct Arena {
 };
 
 struct FrameState {
-    Arena* current = nullptr;           // the one that had room last
+    Arena* current = nullptr;  // the one that had room last
     uint32_t savedProtectedCount = 0;
-    uint32_t slotNodes = 0;             // page << 16 | offset of the first node of reference slots
-    uint32_t roomyNode = 0;             // one that had a free slot
-    std::vector<Addr32> cleanup;        // its extended objects
+    uint32_t slotNodes = 0;       // page << 16 | offset of the first node of reference slots
+    uint32_t roomyNode = 0;       // one that had a free slot
+    std::vector<Addr32> cleanup;  // its extended objects
 };
 
 // 20 references to things in the store, with a mark for each. Behind them
@@ -71,11 +71,11 @@ struct SlotNode {
 
 struct Heap : VALUEHEAP {
     HEAPCALLBACK callback = nullptr;
-    int64_t easySize = 0;               // up to this size an allocation needs no further thought
-    Arena* recent = nullptr;            // where the last object was made: the next one dropped is often that
+    int64_t easySize = 0;     // up to this size an allocation needs no further thought
+    Arena* recent = nullptr;  // where the last object was made: the next one dropped is often that
     uint32_t committedBytes = 0;
-    uint32_t triggerMark = 0;           // committedBytes when the clients were asked to collect
-    uint16_t pageHint = 0;              // no free page number below it
+    uint32_t triggerMark = 0;  // committedBytes when the clients were asked to collect
+    uint16_t pageHint = 0;     // no free page number below it
     // Memory of pages that were dropped: new pages take it without asking the
     // system. A sweep leaves a few.
     static constexpr uint16_t mostSpares = 64, sparesKept = 5;
@@ -89,7 +89,7 @@ struct Heap : VALUEHEAP {
     std::vector<Addr32> protectedList;
 
     FrameState state[heapFrames];
-    Arena arenas[heapFrames + heapPages];   // first arena of each frame, then those that are whole pages
+    Arena arenas[heapFrames + heapPages];  // first arena of each frame, then those that are whole pages
 };
 
 inline Heap& heapOf(VALUEHEAP* heap) { return static_cast<Heap&>(*heap); }

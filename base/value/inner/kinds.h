@@ -12,25 +12,25 @@
 namespace value {
 
 struct Kind {
-    int (*toString)(ENVPACKET*, VALUE* out, VALUE value) = nullptr;                             // 0
+    int (*toString)(ENVPACKET*, VALUE* out, VALUE value) = nullptr;  // 0
     // keywordType says which vocabulary a word belongs to; 0 for other kinds.
-    int (*fromString)(ENVPACKET*, VALUE* out, VALUE text, uint16_t keywordType) = nullptr;      // 0
+    int (*fromString)(ENVPACKET*, VALUE* out, VALUE text, uint16_t keywordType) = nullptr;  // 0
     // The value itself as C++ data: the member of CDATUM that belongs to the kind.
-    int (*data)(ENVPACKET*, CDATUM* out, VALUE value) = nullptr;                                // 0
+    int (*data)(ENVPACKET*, CDATUM* out, VALUE value) = nullptr;  // 0
     // The same from a text.
-    int (*toC)(ENVPACKET*, CDATUM* out, VALUE text, uint16_t keywordType) = nullptr;            // 0
+    int (*toC)(ENVPACKET*, CDATUM* out, VALUE text, uint16_t keywordType) = nullptr;  // 0
     // A copy in that frame, which is a real one here. copyWord: the value itself.
-    int (*copy)(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value) = nullptr;                 // 0
-    int (*validate)(ENVPACKET*, VALUE value) = nullptr;                                         // 0: never valid
+    int (*copy)(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value) = nullptr;  // 0
+    int (*validate)(ENVPACKET*, VALUE value) = nullptr;                          // 0: never valid
 
     // The stream form behind the word that gives the kind.
-    uint32_t (*streamSize)(ENVPACKET*, VALUE value) = nullptr;                                  // 0: can't be stored
-    VALUE (*load)(ENVPACKET*, std::span<const std::byte> body) = nullptr;                       // noValue
-    int (*store)(ENVPACKET*, VALUE value, std::span<std::byte> body) = nullptr;                 // 0
+    uint32_t (*streamSize)(ENVPACKET*, VALUE value) = nullptr;                   // 0: can't be stored
+    VALUE (*load)(ENVPACKET*, std::span<const std::byte> body) = nullptr;        // noValue
+    int (*store)(ENVPACKET*, VALUE value, std::span<std::byte> body) = nullptr;  // 0
 
     // For kinds whose objects consist of several, or hold something outside.
-    int (*mark)(ENVPACKET*, VALUE value) = nullptr;             // a heap value: marks its object
-    int (*free)(ENVPACKET*, VALUE value) = nullptr;             // a heap value: frees its object
+    int (*mark)(ENVPACKET*, VALUE value) = nullptr;  // a heap value: marks its object
+    int (*free)(ENVPACKET*, VALUE value) = nullptr;  // a heap value: frees its object
 };
 
 // One row for each kind, by number.
@@ -49,9 +49,9 @@ extern const Kind book, layer, graphic, resource, cdbBook, cdbLayer, cdbGraphic;
 // Operations that several kinds share.
 
 int copyWord(ENVPACKET*, uint16_t frame, VALUE* out, VALUE value);
-int validWord(ENVPACKET*, VALUE value);             // always
+int validWord(ENVPACKET*, VALUE value);  // always
 int validHeapValue(ENVPACKET*, VALUE value);
-int validConstantPlace(ENVPACKET*, VALUE value);    // kinds 4 to 8
+int validConstantPlace(ENVPACKET*, VALUE value);  // kinds 4 to 8
 
 // Stream form of immediates: the word.
 uint32_t wordStreamSize(ENVPACKET*, VALUE value);

@@ -2,8 +2,8 @@
 // everything that is not done in a few instructions.
 #pragma once
 
-#include "runtime/interp/inner/code.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/inner/code.h"
 #include "runtime/interp/needs.h"
 
 #include <bit>
@@ -17,19 +17,19 @@ struct Call {
     const Instruction* next = nullptr;
     Code* code = nullptr;
     uint8_t* frame = nullptr;
-    bool wantsValue = false;        // the caller pops a value, whoever answers
-    bool entered = false;           // the callee has a frame in the heap
+    bool wantsValue = false;  // the caller pops a value, whoever answers
+    bool entered = false;     // the callee has a frame in the heap
 };
 
 // Handlers end at 1024 levels, so only damaged code comes this far.
 constexpr size_t callLimit = 8192;
 extern Call calls[callLimit];
-extern Call* topCall;               // the newest one
+extern Call* topCall;  // the newest one
 
 inline std::span<const Call> openCalls() { return {calls, size_t(topCall - calls) + 1}; }
 
-extern Code* runningCode;           // up to date whenever native code runs
-extern double floatingResult;       // of the last routine or linked function that answered one
+extern Code* runningCode;      // up to date whenever native code runs
+extern double floatingResult;  // of the last routine or linked function that answered one
 
 const Instruction* exitWithValue();
 const Instruction* exitWithoutValue();
@@ -62,7 +62,7 @@ struct Number {
     uint32_t isWhole = 0;
     uint32_t tag = 0;
     union {
-        int64_t whole = 0;          // the lower half counts
+        int64_t whole = 0;  // the lower half counts
         double real;
     };
 
@@ -153,8 +153,8 @@ inline MessageObjects objectsAt(const uint32_t* sp)
 // A property that a script reads or writes, by its compiled name (hash, text).
 // The address of the handler that answers; 0: *value has the answer, or it is
 // set, or an error was recorded. The arguments begin with the value to set.
-Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
-              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value);
+Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects, const uint32_t* arguments,
+              uint16_t argumentBytes, VALUE* value);
 
 // The handler that answered an instruction last, for the same objects.
 struct KnownHandler {
@@ -174,17 +174,14 @@ inline KnownHandler& knownHandler(const Instruction* sender)
 // Scripts hold `self` and `target` through slots of their heap. Handlers that call
 // each other share those of the outermost one: its frame outlives theirs.
 struct SharedSlot {
-    VALUE reference;            // as the store has it; {}: none
-    VALUE value;                // as scripts have it
-    uint16_t level = 0;         // handler in whose frame the slot lies
+    VALUE reference;     // as the store has it; {}: none
+    VALUE value;         // as scripts have it
+    uint16_t level = 0;  // handler in whose frame the slot lies
 };
 extern SharedSlot sharedSlots[2];
-extern uint16_t sharedLevel;    // the higher one
+extern uint16_t sharedLevel;  // the higher one
 
-inline bool isStoreReference(VALUE value)
-{
-    return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic;
-}
+inline bool isStoreReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic; }
 // Whether the slot still holds its reference; a collection may have emptied it.
 inline bool isFilled(const VALUEHEAP* heap, const SharedSlot& slot)
 {
@@ -202,7 +199,9 @@ inline uint64_t identity(const VALUEHEAP* heap, MessageObjects objects)
                 return slot.reference.word;
         const KIND kind = kindOf(object);
         return (kind != KindBook && kind != KindLayer && kind != KindGraphic)
-            || HeapValueToCdbValue(heap, object, &object) ? object.word : 0;
+                || HeapValueToCdbValue(heap, object, &object)
+            ? object.word
+            : 0;
     };
     const uint64_t target = reference(objects.target);
     return target << 32 | (objects.searchFrom == objects.target ? target : reference(objects.searchFrom));

@@ -22,6 +22,7 @@ namespace interp {
 // stack. Joined instructions never fail: whatever isn't simple (a sum that grows
 // out of 32 bits, a text that is a number) is left to the instructions that they
 // were made of, which Code::plain has.
+// clang-format off
 #define JOINED_INSTRUCTIONS(X) \
     X(NOTIFY)               /* tells all who want to hear of a message */ \
     X(PROPERTY_REQUEST)     /* the value that the running request holds */ \
@@ -67,13 +68,14 @@ namespace interp {
     X(PART_IS)                                              /* ... is the literal at this place */ \
     X(VALUE_IS)                                             /* a script value */ \
     X(VALUES_EQUAL) X(VALUES_DIFFER)
+// clang-format on
 
 enum Joined : uint16_t {
     firstJoined = 126,
 #define X(name) OP_##name,
     JOINED_INSTRUCTIONS(X)
 #undef X
-    joinedEnd
+        joinedEnd
 };
 
 struct Instruction {
@@ -88,12 +90,12 @@ struct Instruction {
 static_assert(sizeof(Instruction) == 8);
 
 struct Code {
-    Addr32 address = 0;                 // of the original's first byte
-    std::vector<uint8_t> bytes;         // the original, without literals
+    Addr32 address = 0;          // of the original's first byte
+    std::vector<uint8_t> bytes;  // the original, without literals
     pcode::CheckedCode checked;
     std::vector<Instruction> instructions;
-    std::vector<uint16_t> places;       // of each instruction in the original
-    std::vector<uint16_t> index;        // of the instruction at each byte, or none
+    std::vector<uint16_t> places;  // of each instruction in the original
+    std::vector<uint16_t> index;   // of the instruction at each byte, or none
     uint64_t lastUse = 0;
 
     // The same without joined instructions, made when it is needed; and from

@@ -5,7 +5,7 @@
 
 namespace interp {
 
-inline uint32_t randomState = 1;        // what the command "seed" sets
+inline uint32_t randomState = 1;  // what the command "seed" sets
 
 // 0 to 32767.
 inline int nextRandom()

@@ -23,8 +23,8 @@ constexpr int textType = 9;
 
 // Of JOIN_TEXTS, in a.
 enum : int16_t {
-    JoinHalfDone = 1,       // the result is a native text that the next one takes
-    JoinOnto = 2,           // the first text is such a result
+    JoinHalfDone = 1,  // the result is a native text that the next one takes
+    JoinOnto = 2,      // the first text is such a result
 };
 constexpr uint32_t spareOfJoin = 24;
 
@@ -41,16 +41,24 @@ public:
     {
         for (const Instruction& instruction : code)
             switch (instruction.op) {
-            case OP_LOAD_LOCAL8: case OP_LOAD_LOCAL16: case OP_STORE_LOCAL8: case OP_STORE_LOCAL16: case OP_INCREMENT_LOCAL:
+            case OP_LOAD_LOCAL8:
+            case OP_LOAD_LOCAL16:
+            case OP_STORE_LOCAL8:
+            case OP_STORE_LOCAL16:
+            case OP_INCREMENT_LOCAL:
                 add(instruction.a, 4);
                 break;
-            case OP_LOAD_LOCAL64: case OP_STORE_LOCAL64:
+            case OP_LOAD_LOCAL64:
+            case OP_STORE_LOCAL64:
                 add(instruction.a, 8);
                 break;
-            case OP_LOAD_LOCAL128: case OP_STORE_LOCAL96: case OP_STORE_LOCAL128:
+            case OP_LOAD_LOCAL128:
+            case OP_STORE_LOCAL96:
+            case OP_STORE_LOCAL128:
                 add(instruction.a, 16);
                 break;
-            case OP_LOCAL_ADDRESS: case OP_LOCAL_ADDRESS_B:
+            case OP_LOCAL_ADDRESS:
+            case OP_LOCAL_ADDRESS_B:
                 words_.set();
             }
     }
@@ -72,7 +80,9 @@ private:
 class Pushed {
 public:
     Pushed(const Code& code, std::vector<Instruction>& instructions, std::span<const uint16_t> places)
-        : code_(code), instructions_(instructions), places_(places) {}
+        : code_(code), instructions_(instructions), places_(places)
+    {
+    }
 
     // The instruction that takes the text and the one above it, or 0. Behind it
     // there is another one that only comes next.
@@ -155,12 +165,15 @@ public:
         const size_t end = std::min(at + 12, instructions_.size());
         while (++at < end && !isTarget(at)) {
             switch (instructions_[at].op) {
-            case OP_PUSH_POOL_ADDRESS: case OP_PUSH_CODE_ADDRESS: case OP_LOAD_LOCAL32:
+            case OP_PUSH_POOL_ADDRESS:
+            case OP_PUSH_CODE_ADDRESS:
+            case OP_LOAD_LOCAL32:
                 above++;
                 break;
             case OP_NOTHING:
                 break;
-            case OP_TO_NATIVE: case OP_BRIEF_TEXT:
+            case OP_TO_NATIVE:
+            case OP_BRIEF_TEXT:
                 if (instructions_[at].value != textType || above == 0)
                     return false;
                 break;
@@ -196,9 +209,10 @@ private:
     // How far down it looks without taking anything.
     static int reaches(const Instruction& instruction)
     {
-        return instruction.op == OP_DUPLICATE ? instruction.value
+        return instruction.op == OP_DUPLICATE         ? instruction.value
             : instruction.op == OP_PUSH_STACK_ADDRESS ? instruction.a
-            : instruction.op == OP_ADJUST_STACK ? std::max<int>(instruction.a, 0) : 0;
+            : instruction.op == OP_ADJUST_STACK       ? std::max<int>(instruction.a, 0)
+                                                      : 0;
     }
 
     const Code& code_;
@@ -269,8 +283,8 @@ uint32_t* joinTexts(uint32_t* sp, Instruction i)
     const std::string_view second = textAt(sp[0]);
     const bool isDone = !(i.a & JoinHalfDone), isOnto = i.a & JoinOnto;
     VALUE joined = isOnto ? HeapPointerToValue(env.heap, PtrOf(sp[1] - 2)) : emptyValue;
-    const char* const text = VALUEappendSTRING(&env, &joined, isOnto ? std::string_view() : textAt(sp[1]), second,
-                                               isDone ? 0 : spareOfJoin);
+    const char* const text =
+        VALUEappendSTRING(&env, &joined, isOnto ? std::string_view() : textAt(sp[1]), second, isDone ? 0 : spareOfJoin);
     if (!text)
         return nullptr;
     *++sp = !isDone ? AddrOf(text) : *text ? joined.word : emptyValue.word;

@@ -75,10 +75,7 @@ double quotient(double a, double b)
     return reportSmall(a / b, a, b);
 }
 
-Number divide(Number b, Number a)
-{
-    return like(a, Number::of(quotient(a.asReal(), b.asReal())));
-}
+Number divide(Number b, Number a) { return like(a, Number::of(quotient(a.asReal(), b.asReal()))); }
 
 // 0.3 / 0.1 is a little less than 3.
 Number integerDivide(Number b, Number a)
@@ -166,7 +163,10 @@ int32_t shiftRight(int32_t bits, int32_t count)
 
 Number bitNot(Number number) { return like(number, Number::of(~bitsOf(number))); }
 
-template<bool (*compare)(const Number&, const Number&)> bool compareNumbers(Number b, Number a) { return compare(a, b); }
+template<bool (*compare)(const Number&, const Number&)> bool compareNumbers(Number b, Number a)
+{
+    return compare(a, b);
+}
 
 // Whether a loop goes on: the direction, the bound, the variable.
 bool numberReaches(bool down, Number bound, Number variable)

@@ -29,10 +29,7 @@ uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
     return sp;
 }
 
-std::string_view textAt(Addr32 address)
-{
-    return TextAt(address, slotBytes).value_or(std::string_view());
-}
+std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
 bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
 {
@@ -117,15 +114,16 @@ void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
 {
     auto& last = lastChunk;
     const uint32_t reuses = environment.heap->reuses;
-    const bool isKnown = record->source == last.source && record->start == 0 && type == last.type && number >= last.number
-        && reuses == last.reuses && last.start < record->length;
+    const bool isKnown = record->source == last.source && record->start == 0 && type == last.type
+        && number >= last.number && reuses == last.reuses && last.start < record->length;
     const uint16_t skipped = isKnown ? last.start : uint16_t{0};
     const std::string_view part = partOf(*record).substr(skipped);
     CHUNKFOUND found;
     if (isKnown && number == last.number + 1 && findNextShort(type, part, &found.start, &found.length))
         found.found = 1;
     else
-        CdbCHUNKfind(type, uint16_t(isKnown ? number - last.number + 1 : number), 0, part.data(), uint16_t(part.size()), &found);
+        CdbCHUNKfind(type, uint16_t(isKnown ? number - last.number + 1 : number), 0, part.data(), uint16_t(part.size()),
+                     &found);
     const bool isWhole = record->start == 0;
     record->type = type;
     record->found = found.found;

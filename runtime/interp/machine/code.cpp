@@ -3,8 +3,8 @@
 #include "runtime/interp/inner/code.h"
 
 #include "base/value/heap.h"
-#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/inner/calls.h"
 
 #include <memory>
 #include <unordered_map>
@@ -20,7 +20,7 @@ Code ownCode;
 namespace {
 
 std::unordered_map<Addr32, std::unique_ptr<Code>> codes;
-std::vector<std::unique_ptr<Code>> replaced;        // may still be running
+std::vector<std::unique_ptr<Code>> replaced;  // may still be running
 size_t cleanAt = 1024;
 uint64_t uses = 0;
 uint16_t ownSlot = 0;
@@ -178,10 +178,7 @@ Instruction translateOne(const uint8_t* code, uint16_t at)
     return made;
 }
 
-bool isJump(uint16_t op)
-{
-    return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE;
-}
+bool isJump(uint16_t op) { return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE; }
 
 enum class Form { Joined, Plain };
 
@@ -202,7 +199,7 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
     findAppends(*code, plain, places);
 
     code->index.assign(checked.length(), Code::none);
-    std::vector<uint16_t> targets = code->index;        // where jumps to a place go
+    std::vector<uint16_t> targets = code->index;  // where jumps to a place go
     for (size_t i = 0; i < plain.size();) {
         const bool isTarget = checked.marks[places[i]] & CheckedCode::Target;
         size_t used = 1;
@@ -407,10 +404,7 @@ bool makeOwnCode()
     return true;
 }
 
-Addr32 behaviourOf(uint16_t message)
-{
-    return message < messages ? ownCode.address + message * behaviourBytes : 0;
-}
+Addr32 behaviourOf(uint16_t message) { return message < messages ? ownCode.address + message * behaviourBytes : 0; }
 
 Addr32 notifyStub() { return ownCode.address + (messages + 2) * behaviourBytes; }
 Addr32 propertyStub() { return ownCode.address + (messages + 3) * behaviourBytes; }

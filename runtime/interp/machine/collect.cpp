@@ -36,10 +36,7 @@ std::vector<void (*)(const KeepValue&)>& allRoots()
 
 std::vector<VALUE> keptUntilIdle;
 
-constexpr bool isSlot(VALUE value)
-{
-    return kindOf(value) >= KindBook && kindOf(value) <= KindGraphic;
-}
+constexpr bool isSlot(VALUE value) { return kindOf(value) >= KindBook && kindOf(value) <= KindGraphic; }
 
 class Marking {
 public:
@@ -154,8 +151,9 @@ const Roots environmentRoots([](const KeepValue& keep) {
     const Environment& env = environment;
     for (unsigned number = 0; number < 8; number++)
         keep(specialSlot(number));
-    for (const VALUE value : {env.text, env.sysError, env.dateFormat, env.timeFormat, env.numberFormat, env.sharedScript,
-                              env.currentViewer, env.message.searchFrom, env.message.target, env.message.result})
+    for (const VALUE value :
+         {env.text, env.sysError, env.dateFormat, env.timeFormat, env.numberFormat, env.sharedScript, env.currentViewer,
+          env.message.searchFrom, env.message.target, env.message.result})
         keep(value);
     std::ranges::for_each(keptUntilIdle, keep);
     if (env.argument.kind == ErrorArgument::Kind::Value)
@@ -183,10 +181,7 @@ Addr32 relocateRunningHandler(uint16_t level, uint16_t size, Addr32 destination)
 
 }
 
-Roots::Roots(void (*tell)(const KeepValue&))
-{
-    allRoots().push_back(tell);
-}
+Roots::Roots(void (*tell)(const KeepValue&)) { allRoots().push_back(tell); }
 
 void keepUntilIdle(VALUE value)
 {

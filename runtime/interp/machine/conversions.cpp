@@ -13,9 +13,25 @@ namespace {
 
 // Codes of types, as in pcode/types.def.
 enum : uint8_t {
-    CodeInteger = 2, CodeColor = 3, CodeText = 9, CodeDouble = 10, CodeLong = 11, CodePoint = 12, CodeRgbColor = 32,
-    CodeNumber = 40, CodeInt = 41, CodeWord = 42, CodePlusInt = 43, CodeLong32 = 44, CodeDword = 45, CodePlusLong = 46,
-    CodePointer = 73, CodeNonZeroWord = 79, CodeFloat = 100, CodeSwappedDouble = 102, CodeSysTool = 160,
+    CodeInteger = 2,
+    CodeColor = 3,
+    CodeText = 9,
+    CodeDouble = 10,
+    CodeLong = 11,
+    CodePoint = 12,
+    CodeRgbColor = 32,
+    CodeNumber = 40,
+    CodeInt = 41,
+    CodeWord = 42,
+    CodePlusInt = 43,
+    CodeLong32 = 44,
+    CodeDword = 45,
+    CodePlusLong = 46,
+    CodePointer = 73,
+    CodeNonZeroWord = 79,
+    CodeFloat = 100,
+    CodeSwappedDouble = 102,
+    CodeSysTool = 160,
 };
 
 VALUE fromLong(int32_t number)
@@ -66,26 +82,37 @@ bool checkRange(int64_t number, unsigned bytes, Check check)
 {
     if (fits(number, bytes, check))
         return true;
-    constexpr ScriptError errors[2][4] = {{ScriptError::NotAWord, ScriptError::NotANaturalInt, ScriptError::NotAPositiveWord, ScriptError::NotAnInt}, {ScriptError::NotADword, ScriptError::NotADword, ScriptError::NotAPositiveLong, ScriptError::NotALong}};
+    constexpr ScriptError errors[2][4] = {
+        {ScriptError::NotAWord, ScriptError::NotANaturalInt, ScriptError::NotAPositiveWord, ScriptError::NotAnInt},
+        {ScriptError::NotADword, ScriptError::NotADword, ScriptError::NotAPositiveLong, ScriptError::NotALong}};
     raiseError(SeverityValue, errors[bytes == 4][check],
                number >= INT32_MIN && number <= INT32_MAX ? fromLong(int32_t(number)) : fromDouble(double(number)));
     return false;
 }
 
-template<class T> void put(uint32_t* to, T value)
-{
-    std::memcpy(to, &value, sizeof value);
-}
+template<class T> void put(uint32_t* to, T value) { std::memcpy(to, &value, sizeof value); }
 
 }
 
 NativeSize nativeSize(uint8_t type)
 {
     switch (type) {
-    case 1: case 31: case CodeInt: case CodeWord: case CodePlusInt: case 68: case 70: case 71: case 72: case 76:
-    case CodeNonZeroWord: case 82:
+    case 1:
+    case 31:
+    case CodeInt:
+    case CodeWord:
+    case CodePlusInt:
+    case 68:
+    case 70:
+    case 71:
+    case 72:
+    case 76:
+    case CodeNonZeroWord:
+    case 82:
         return {2, 4};
-    case CodeDouble: case 13: case CodeSwappedDouble:
+    case CodeDouble:
+    case 13:
+    case CodeSwappedDouble:
         return {8, 8};
     case CodeNumber:
         return {16, 16};
@@ -134,8 +161,9 @@ uint32_t* toNative(uint32_t* sp, Instruction i)
                        uintptr_t(std::clamp(datum.point.y, -32768, 32767)));
         break;
     case 13:
-        put(sp, std::array{int16_t(datum.rect.left), int16_t(datum.rect.top), int16_t(datum.rect.right),
-                           int16_t(datum.rect.bottom)});
+        put(sp,
+            std::array{int16_t(datum.rect.left), int16_t(datum.rect.top), int16_t(datum.rect.right),
+                       int16_t(datum.rect.bottom)});
         break;
     case CodeDouble:
     case CodeSwappedDouble:
@@ -157,7 +185,9 @@ VALUE Int16ToVALUE(uint16_t type, uint16_t n)
 {
     const int16_t number = int16_t(n);
     switch (type) {
-    case CodeInteger: case CodeNumber: case CodeInt:
+    case CodeInteger:
+    case CodeNumber:
+    case CodeInt:
         return integer(number);
     case CodeWord:
         return integer(n);
@@ -167,12 +197,15 @@ VALUE Int16ToVALUE(uint16_t type, uint16_t n)
         return inRange(number >= 1, ScriptError::NotAPositiveLong, integer(number), integer(number));
     case CodeNonZeroWord:
         return inRange(n != 0, ScriptError::NotAPositiveWord, integer(n), integer(n));
-    case CodeDouble: case CodeFloat: {
+    case CodeDouble:
+    case CodeFloat: {
         VALUE value;
         VALUEnewDOUBLE(&environment, &value, number);
         return value;
     }
-    case CodeLong: case CodeLong32: case CodeDword:
+    case CodeLong:
+    case CodeLong32:
+    case CodeDword:
         return fromLong(number);
     default:
         return type < 128 ? emptyValue : VALUE{(0x7C00u | type) << 16 | n};
@@ -186,7 +219,8 @@ VALUE Int32ToVALUE(uint32_t n, uint16_t type)
     switch (type) {
     case CodeInteger:
         return integer(number);
-    case CodeColor: case CodeRgbColor:
+    case CodeColor:
+    case CodeRgbColor:
         VALUEnewCOLOR(&environment, &value, n, type == CodeRgbColor);
         return value;
     case CodeText: {
@@ -199,7 +233,9 @@ VALUE Int32ToVALUE(uint32_t n, uint16_t type)
     case CodeDouble:
         VALUEnewDOUBLE(&environment, &value, n);
         return value;
-    case CodeLong: case CodeNumber: case CodeLong32:
+    case CodeLong:
+    case CodeNumber:
+    case CodeLong32:
         return fromLong(number);
     case CodePoint:
         VALUEnewPOINT(&environment, &value, int16_t(n), int16_t(n >> 16));
@@ -322,7 +358,10 @@ uint32_t* convertNative(uint32_t* sp, Instruction i)
             put(sp, isWhole ? double(whole) : real);
         } else {
             sp -= 4;
-            put(sp, !isWhole ? Number::of(real) : whole <= INT32_MAX ? Number::of(int32_t(whole)) : Number::of(double(whole)));
+            put(sp,
+                !isWhole                 ? Number::of(real)
+                    : whole <= INT32_MAX ? Number::of(int32_t(whole))
+                                         : Number::of(double(whole)));
         }
         return sp;
     }

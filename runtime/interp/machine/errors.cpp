@@ -18,10 +18,7 @@ namespace interp {
 
 namespace {
 
-bool isMediaError(uint16_t code)
-{
-    return (code >= 221 && code <= 230) || (code >= 10000 && code <= 13000);
-}
+bool isMediaError(uint16_t code) { return (code >= 221 && code <= 230) || (code >= 10000 && code <= 13000); }
 
 // The message moves to where scripts read it.
 void recordError()
@@ -104,8 +101,9 @@ ErrorOutcome outcomeOf(const ErrorSituation& error)
         return stops ? ErrorOutcome::Unwind : ErrorOutcome::HandOver;
     if (error.showNow || (stops && !error.scriptRuns))
         return ErrorOutcome::Show;
-    return stackFull || (error.suspend && (error.mediaSuspend || !isMediaError(error.code))) ? ErrorOutcome::ShowAndUnwind
-                                                                                             : ErrorOutcome::Record;
+    return stackFull || (error.suspend && (error.mediaSuspend || !isMediaError(error.code)))
+        ? ErrorOutcome::ShowAndUnwind
+        : ErrorOutcome::Record;
 }
 
 int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
@@ -140,10 +138,7 @@ void CheckFloatStatus()
         MathError(&environment);
 }
 
-void ReportScriptError()
-{
-    report(false);
-}
+void ReportScriptError() { report(false); }
 
 void ReportPendingScriptError()
 {
@@ -168,10 +163,7 @@ void AbortToCurrentRecord()
     throw ScriptUnwind();
 }
 
-void EndOutermostRun()
-{
-    environment.errorPending = false;
-}
+void EndOutermostRun() { environment.errorPending = false; }
 
 void ReleaseEventRecords(SCRIPTCALLREC* record)
 {

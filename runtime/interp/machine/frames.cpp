@@ -54,10 +54,10 @@ uint16_t statementOfText(Addr32 position, Addr32 handlerCode)
                 return uint16_t(pushed);
             if (bytes[at] == OP_JUMP_TO_ADDRESS)
                 break;
-            pushed = bytes[at] == OP_PUSH_BYTE    ? *operand
-                     : bytes[at] == OP_PUSH_WORD  ? loadNumber<uint16_t>(operand)
-                     : bytes[at] == OP_PUSH_DWORD ? loadNumber<uint32_t>(operand)
-                                                  : 0;
+            pushed = bytes[at] == OP_PUSH_BYTE ? *operand
+                : bytes[at] == OP_PUSH_WORD    ? loadNumber<uint16_t>(operand)
+                : bytes[at] == OP_PUSH_DWORD   ? loadNumber<uint32_t>(operand)
+                                               : 0;
         }
         place = pushed ? findPlace(pushed) : Place();
         if (place.code && place.code->address == handlerCode)
@@ -68,10 +68,7 @@ uint16_t statementOfText(Addr32 position, Addr32 handlerCode)
 
 }
 
-uint16_t ScriptLevelCurrent()
-{
-    return environment.idleLevel;
-}
+uint16_t ScriptLevelCurrent() { return environment.idleLevel; }
 
 bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
 {
@@ -81,8 +78,8 @@ bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
     const Standing standing = findStanding(level);
     if (!standing.position || !InRegion(code - handlerHeaderBytes, handlerHeaderBytes))
         return false;
-    const auto header = readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)),
-                                                   handlerHeaderBytes});
+    const auto header =
+        readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)), handlerHeaderBytes});
     const Code* const known = codeAt(code);
     if (!header || !known)
         return false;

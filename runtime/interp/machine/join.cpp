@@ -76,7 +76,8 @@ size_t joinComparison(std::span<const Instruction> code, Instruction* made)
     auto x = operandOf(code[0]), y = operandOf(code[1]);
     if (code[0].op == OP_CONVERT_NATIVE && code[0].a == wordToNumber && y && !y->isVariable && code[2].op == OP_EQUAL
         && code[3].op == OP_JUMP_IF_FALSE) {
-        *made = {.op = OP_UNLESS_WORD_EQUAL, .a = int16_t(code[0].value & 0x80),
+        *made = {.op = OP_UNLESS_WORD_EQUAL,
+                 .a = int16_t(code[0].value & 0x80),
                  .value = Instruction::pair(y->value, code[3].value)};
         return 4;
     }
@@ -112,25 +113,29 @@ size_t joinStep(std::span<const Instruction> code, Instruction* made)
         return step(OP_STEP_LONG, code[0].a, code[2].a, 5);
 
     // By any number: the bound, the step and its direction have slots side by side.
-    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_LOAD_LOCAL32, OP_ADD_LONGS, OP_STORE_LOCAL32, OP_LOAD_LOCAL32,
-                          OP_LOAD_LOCAL32, OP_LOAD_LOCAL16, OP_LONG_REACHES, OP_JUMP_IF_TRUE})
+    if (matches(code, 0,
+                {OP_LOAD_LOCAL32, OP_LOAD_LOCAL32, OP_ADD_LONGS, OP_STORE_LOCAL32, OP_LOAD_LOCAL32, OP_LOAD_LOCAL32,
+                 OP_LOAD_LOCAL16, OP_LONG_REACHES, OP_JUMP_IF_TRUE})
         && code[3].a == code[0].a && code[4].a == code[0].a && code[1].a == code[5].a - 4 && code[6].a == code[5].a - 8)
         return step(OP_STEP_BY, code[0].a, code[5].a, 9);
 
-    if (matches(code, 0, {OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_INCREMENT_TOP, OP_CONVERT_NATIVE, OP_STORE_LOCAL128,
-                          OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_LOAD_LOCAL32, OP_AT_LEAST, OP_JUMP_IF_TRUE})
+    if (matches(code, 0,
+                {OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_INCREMENT_TOP, OP_CONVERT_NATIVE, OP_STORE_LOCAL128,
+                 OP_LOAD_LOCAL128, OP_CONVERT_NATIVE, OP_LOAD_LOCAL32, OP_AT_LEAST, OP_JUMP_IF_TRUE})
         && code[4].a == code[0].a && code[5].a == code[0].a && code[1].a == numberToLong && code[3].a == longToNumber
         && code[6].a == numberToLong && code[1].value == signedCheck && code[3].value == signedCheck
         && code[6].value == signedCheck)
         return step(OP_STEP_WHOLE, code[0].a, code[7].a, 10);
 
-    if (matches(code, 0, {OP_ADJUST_STACK, OP_LOAD_LOCAL128, OP_PUSH_STACK_ADDRESS, OP_NEXT_NUMBER, OP_DUPLICATE,
-                          OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_NOT_GREATER, OP_JUMP_IF_TRUE})
+    if (matches(code, 0,
+                {OP_ADJUST_STACK, OP_LOAD_LOCAL128, OP_PUSH_STACK_ADDRESS, OP_NEXT_NUMBER, OP_DUPLICATE,
+                 OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_NOT_GREATER, OP_JUMP_IF_TRUE})
         && code[0].a == -16 && code[2].a == 16 && code[4].value == 16 && code[5].a == code[1].a)
         return step(OP_STEP_NUMBER, code[1].a, code[6].a, 9);
 
-    if (matches(code, 0, {OP_ADJUST_STACK, OP_LOAD_LOCAL128, OP_LOAD_LOCAL128, OP_PUSH_STACK_ADDRESS, OP_ADD, OP_DUPLICATE,
-                          OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_LOAD_LOCAL16, OP_NUMBER_REACHES, OP_JUMP_IF_TRUE})
+    if (matches(code, 0,
+                {OP_ADJUST_STACK, OP_LOAD_LOCAL128, OP_LOAD_LOCAL128, OP_PUSH_STACK_ADDRESS, OP_ADD, OP_DUPLICATE,
+                 OP_STORE_LOCAL128, OP_LOAD_LOCAL128, OP_LOAD_LOCAL16, OP_NUMBER_REACHES, OP_JUMP_IF_TRUE})
         && code[0].a == -16 && code[3].a == 32 && code[5].value == 16 && code[6].a == code[1].a
         && code[2].a == code[7].a - 16 && code[8].a == code[7].a - 20)
         return step(OP_STEP_NUMBER_BY, code[1].a, code[7].a, 11);
@@ -157,19 +162,25 @@ size_t joinElement(std::span<const Instruction> code, Instruction* made)
     // A small constant into an element.
     if (matches(code, 4, {OP_STORE_LOCAL32, OP_PUSH_BYTE, OP_LOAD_LOCAL32}) && code[2].value == 0x101 && code.size() > 7
         && (code[7].op == OP_SET_WORD || code[7].op == OP_SET_DWORD) && code[6].a == code[4].a) {
-        *made = {.op = uint16_t((isLong ? OP_PUT_WORD_LONG : OP_PUT_WORD_NUMBER) + (code[7].op == OP_SET_DWORD)), .a = index,
+        *made = {.op = uint16_t((isLong ? OP_PUT_WORD_LONG : OP_PUT_WORD_NUMBER) + (code[7].op == OP_SET_DWORD)),
+                 .a = index,
                  .value = Instruction::pair(array, code[5].value)};
         return 8;
     }
     if (code[4].op == OP_STORE_LOCAL32 && code[2].value == 0x101) {
-        *made = {.op = uint16_t(isLong ? OP_INDEX_LONG : OP_INDEX_NUMBER), .a = index,
+        *made = {.op = uint16_t(isLong ? OP_INDEX_LONG : OP_INDEX_NUMBER),
+                 .a = index,
                  .value = Instruction::pair(array, code[4].a)};
         return 5;
     }
-    const int kind = code[4].op == OP_GET_WORD ? 0 : code[4].op == OP_GET_DWORD ? 1 : code[4].op == OP_GET_VALUE ? 2 : -1;
+    const int kind = code[4].op == OP_GET_WORD ? 0
+        : code[4].op == OP_GET_DWORD           ? 1
+        : code[4].op == OP_GET_VALUE           ? 2
+                                               : -1;
     if (kind < 0)
         return 0;
-    *made = {.op = uint16_t((isLong ? OP_GET_WORD_LONG : OP_GET_WORD_NUMBER) + kind), .a = index,
+    *made = {.op = uint16_t((isLong ? OP_GET_WORD_LONG : OP_GET_WORD_NUMBER) + kind),
+             .a = index,
              .value = Instruction::pair(array, 0)};
     return 5;
 }
@@ -179,8 +190,8 @@ size_t joinCalls(std::span<const Instruction> code, Instruction* made)
 {
     if (matches(code, 0, {OP_ENTER_ARGS, OP_ENTER})) {
         const bool hasVariables = code.size() > 2 && code[2].op == OP_ADJUST_STACK && code[2].a < 0;
-        *made = {.op = OP_BEGIN, .a = int16_t(code[0].value),
-                 .value = Instruction::pair(hasVariables ? -code[2].a : 0, 0)};
+        *made = {
+            .op = OP_BEGIN, .a = int16_t(code[0].value), .value = Instruction::pair(hasVariables ? -code[2].a : 0, 0)};
         return hasVariables ? 3 : 2;
     }
     if (matches(code, 0, {OP_LOAD_SPECIAL, OP_STORE_LOCAL32, OP_LOAD_SPECIAL, OP_STORE_LOCAL32}) && code[0].value == 3
@@ -271,8 +282,8 @@ bool isJoinedJump(uint16_t op)
 
 size_t join(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt : {joinStep, joinArithmetic, joinComparison, joinElement, joinLength, joinText, joinValues,
-                               joinCalls})
+    for (const auto attempt :
+         {joinStep, joinArithmetic, joinComparison, joinElement, joinLength, joinText, joinValues, joinCalls})
         if (const size_t used = attempt(code, made))
             return used;
     return 1;

@@ -11,9 +11,9 @@
 //   compared with the bounds.
 // - Returning uses what calls.h keeps, not the addresses on the stack.
 
-#include "pcode/routinecalls.h"
 #include "base/value/array.h"
 #include "base/value/simple.h"
+#include "pcode/routinecalls.h"
 #include "runtime/interp/inner/arithmetic.h"
 #include "runtime/interp/monitor.h"
 
@@ -42,7 +42,7 @@ constexpr int textType = 9, realType = 40, longType = 44, dwordType = 45;
 struct Level {
     Addr32 owner = 0;
     uint32_t callerFrame = 0;
-    uint8_t runMode = 0;        // how the machine was dispatching when it began
+    uint8_t runMode = 0;  // how the machine was dispatching when it began
 };
 Level levels[heapFrames];
 
@@ -66,10 +66,7 @@ template<class T> inline T load(const void* from)
     return value;
 }
 
-template<class T> inline void store(void* to, T value)
-{
-    std::memcpy(to, &value, sizeof value);
-}
+template<class T> inline void store(void* to, T value) { std::memcpy(to, &value, sizeof value); }
 
 // Room in a record that a frame variable points to. Scripts may only name
 // memory that is in use. Null: no such place.
@@ -158,10 +155,7 @@ inline bool areComparable(const Number& a, const Number& b)
 }
 
 // Values that lie in their word alone.
-constexpr bool isPlain(uint32_t value)
-{
-    return value >> 26 <= KindColor || value >> 26 == KindKeyword;
-}
+constexpr bool isPlain(uint32_t value) { return value >> 26 <= KindColor || value >> 26 == KindKeyword; }
 
 // A text in the heap, its length first. Null: the value is none, or leads nowhere.
 // Whoever follows such a value may end the run, so the loop leaves that to others:
@@ -192,8 +186,10 @@ constexpr char folded(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; 
 // address of the region there is a NUL sooner or later.
 inline bool areEqualTexts(Addr32 first, Addr32 second)
 {
-    const auto* a = reinterpret_cast<const char*>(first < slotBytes ? regionBase + textOfLetter(0) : regionBase + first);
-    const auto* b = reinterpret_cast<const char*>(second < slotBytes ? regionBase + textOfLetter(0) : regionBase + second);
+    const auto* a =
+        reinterpret_cast<const char*>(first < slotBytes ? regionBase + textOfLetter(0) : regionBase + first);
+    const auto* b =
+        reinterpret_cast<const char*>(second < slotBytes ? regionBase + textOfLetter(0) : regionBase + second);
     while (folded(*a) == folded(*b)) {
         if (*a == 0)
             return true;
@@ -294,7 +290,7 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
     Addr32 target;
     uint32_t words;
     bool wantsValue;
-    bool begun = true;          // whether the instruction that failed was begun
+    bool begun = true;  // whether the instruction that failed was begun
 
     Call* top = topCall;
 
@@ -308,12 +304,31 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
         runningCode = code;
     };
 
-#define GO goto *labels[ip->op]
-#define NEXT do { ++ip; GO; } while (0)
+#define GO goto* labels[ip->op]
+#define NEXT \
+    do { \
+        ++ip; \
+        GO; \
+    } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - lowest) > room, 0)
 #define LOCAL(type) load<type>(fp + ip->a)
-#define JUMP_TO(distance) do { const int32_t by = (distance); if (by < 0 && OUTSIDE) goto overflow; ip += by; GO; } while (0)
-#define SLOW(call) do { save(); uint32_t* const after = call; if (!after || OUTSIDE) goto failed; sp = after; NEXT; } while (0)
+#define JUMP_TO(distance) \
+    do { \
+        const int32_t by = (distance); \
+        if (by < 0 && OUTSIDE) \
+            goto overflow; \
+        ip += by; \
+        GO; \
+    } while (0)
+#define SLOW(call) \
+    do { \
+        save(); \
+        uint32_t* const after = call; \
+        if (!after || OUTSIDE) \
+            goto failed; \
+        sp = after; \
+        NEXT; \
+    } while (0)
 
     GO;
 
@@ -555,7 +570,7 @@ L_OP_CALL_LOCAL:
     ++sp;
     wantsValue = false;
     goto call;
-L_OP_CALL_LOCAL_WITH_ARGS: {
+L_OP_CALL_LOCAL_WITH_ARGS : {
     target = *sp++;
     const uint32_t count = load<uint32_t>(fp + 8);
     words = std::max(uint8_t(count), uint8_t(count >> 8)) / 4u;
@@ -588,7 +603,7 @@ call:
     code = place.code;
     ip = place.next;
     GO;
-L_OP_ENTER_ARGS: {
+L_OP_ENTER_ARGS : {
     const uint32_t declared = uint32_t(ip->value);
     const uint32_t passed = uint8_t(sp[1]) & ~3u;
     if (passed < declared) {
@@ -621,7 +636,7 @@ L_OP_ENTER:
     }
     raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     goto leave;
-L_OP_LEAVE_VALUE: {
+L_OP_LEAVE_VALUE : {
     if (!top->entered)
         goto unsupported;
     result = *sp;
@@ -721,7 +736,7 @@ L_OP_CALL_FUNCTION_B:
 L_OP_CALL_ROUTINE_CALLEE_POPS:
 L_OP_CALL_FUNCTION_CALLEE_POPS:
 L_OP_CALL_FUNCTION_CALLEE_POPS_B:
-callRoutine: {
+callRoutine : {
     save();
     const RoutineFunction function = routineFunctions[size_t(ip->value)];
     if (!function) {
@@ -749,7 +764,7 @@ callRoutine: {
     // Functions of linked libraries.
 L_OP_CALL_NATIVE:
 L_OP_CALL_NATIVE_B:
-L_OP_CALL_NATIVE32: {
+L_OP_CALL_NATIVE32 : {
     save();
     LinkedCall call{.stack = sp};
     if (!CallLinkedFunction(uint32_t(ip->value), &call)) {
@@ -763,7 +778,7 @@ L_OP_CALL_NATIVE32: {
         goto overflow;
     NEXT;
 }
-L_OP_NATIVE_FLOAT_RESULT: {
+L_OP_NATIVE_FLOAT_RESULT : {
     save();
     VALUE number;
     if (!VALUEnewFromDouble(&env, &number, floatingResult))
@@ -863,7 +878,7 @@ L_OP_SELECTION_TEXT:
 slowChunk:
     SLOW(chunk(sp, *ip));
 
-L_OP_CHUNK: {
+L_OP_CHUNK : {
     // The n-th character needs no search.
     CHUNKRECORD record = load<CHUNKRECORD>(sp + 1);
     const uint16_t ordinal = uint16_t(*sp);
@@ -886,7 +901,7 @@ L_OP_CHUNK: {
     store(sp, record);
     NEXT;
 }
-L_OP_TEXT_OF_VALUE: {
+L_OP_TEXT_OF_VALUE : {
     const VALUE value{*sp};
     CHUNKRECORD record;
     if (const char* const text = findText(env, value)) {
@@ -899,7 +914,7 @@ L_OP_TEXT_OF_VALUE: {
     store(sp, record);
     NEXT;
 }
-L_OP_NATIVE_TEXT: {
+L_OP_NATIVE_TEXT : {
     const std::string_view part = partOf(load<CHUNKRECORD>(sp));
     if (part.size() > 1)
         goto plainly;
@@ -909,7 +924,7 @@ L_OP_NATIVE_TEXT: {
 }
 L_OP_JOIN_TEXTS:
     SLOW(joinTexts(sp, *ip));
-L_OP_APPEND: {
+L_OP_APPEND : {
     VALUE text = LOCAL(VALUE);
     save();
     uint32_t* const after = append(sp, *ip, &text);
@@ -921,7 +936,7 @@ L_OP_APPEND: {
 }
 L_OP_NOTHING:
     NEXT;
-L_OP_PART_TO_NUMBER: {
+L_OP_PART_TO_NUMBER : {
     // Up to eight digits are a whole number, whatever stands in front of the part.
     const std::string_view part = partOf(load<CHUNKRECORD>(sp));
     int32_t number = 0;
@@ -933,7 +948,7 @@ L_OP_PART_TO_NUMBER: {
     store(sp, Number::of(number));
     NEXT;
 }
-L_OP_PART_LENGTH: {
+L_OP_PART_LENGTH : {
     const std::string_view part = partOf(load<CHUNKRECORD>(sp));
     const size_t length = part.empty() ? 0 : strnlen(part.data(), part.size());
     if (!singleBytes)
@@ -946,7 +961,7 @@ L_OP_PART_LENGTH: {
     }
     NEXT;
 }
-L_OP_VALUE_LENGTH: {
+L_OP_VALUE_LENGTH : {
     const VALUE value{*sp};
     size_t length = 0;
     if (!singleBytes)
@@ -964,7 +979,7 @@ L_OP_VALUE_LENGTH: {
     }
     NEXT;
 }
-L_OP_PART_IS: {
+L_OP_PART_IS : {
     const int same = isLiteral(partOf(load<CHUNKRECORD>(sp)), code->address + uint32_t(ip->value));
     if (same < 0)
         goto plainly;
@@ -972,7 +987,7 @@ L_OP_PART_IS: {
     *sp = uint32_t(same);
     NEXT;
 }
-L_OP_VALUE_IS: {
+L_OP_VALUE_IS : {
     const VALUE value{*sp};
     const char* const text = findText(env, value);
     if (!text)
@@ -984,7 +999,7 @@ L_OP_VALUE_IS: {
     NEXT;
 }
 L_OP_VALUES_EQUAL:
-L_OP_VALUES_DIFFER: {
+L_OP_VALUES_DIFFER : {
     save();
     const int same = compareAtOnce({sp[1]}, {sp[0]});
     if (same < 0)
@@ -1004,7 +1019,7 @@ L_OP_TEXTS_DIFFER:
 L_OP_SEND_NAMED_BY_VALUE:
 L_OP_SEND_NUMBERED:
 L_OP_SEND_NAMED:
-L_OP_FORWARD_NAMED: {
+L_OP_FORWARD_NAMED : {
     save();
     const uint32_t section = HeapEnterCritSect(env.heap);
     uint32_t* const after = findHandler(sp, *ip, code->address);
@@ -1014,7 +1029,7 @@ L_OP_FORWARD_NAMED: {
     sp = after;
     NEXT;
 }
-L_OP_ASK: {
+L_OP_ASK : {
     const VALUE object = LOCAL(VALUE);
     const KnownHandler& known = knownHandler(ip);
     if (known.sender == ip && known.generation == handlerGeneration && !isStack(object.word)
@@ -1030,7 +1045,7 @@ L_OP_ASK: {
     sp[0] = sp[1] = object.word;
 }
 L_OP_SEND_ACCESSOR:
-L_OP_FORWARD_ACCESSOR: {
+L_OP_FORWARD_ACCESSOR : {
     const MessageObjects objects = objectsAt(sp);
     const bool forward = ip->op == OP_FORWARD_ACCESSOR;
     const auto category = ip->op == OP_ASK ? uint16_t{MessageGet} : uint16_t(ip->a);
@@ -1124,7 +1139,7 @@ L_OP_FRAME_CALL:
 L_OP_FRAME_CALL_VALUE:
 L_OP_NOTIFY:
 L_OP_PROPERTY_REQUEST:
-L_OP_NO_BEHAVIOUR: {
+L_OP_NO_BEHAVIOUR : {
     // The return address and the count word lie on top.
     save();
     const uint32_t section = HeapEnterCritSect(env.heap);
@@ -1151,8 +1166,8 @@ L_OP_EXIT:
     // Arithmetic on the stack: the address of the room for the result, the second
     // operand, the first one, and the room itself in most cases.
 #define ON_STACK(name, Op) \
-L_OP_##name: \
-    if (*sp == AddrOf(sp + 9) && compute<Op>(load<Number>(sp + 5), load<Number>(sp + 1), sp + 9)) { \
+    L_OP_##name : if (*sp == AddrOf(sp + 9) && compute<Op>(load<Number>(sp + 5), load<Number>(sp + 1), sp + 9)) \
+    { \
         sp += 9; \
         NEXT; \
     } \
@@ -1168,14 +1183,15 @@ L_OP_NEXT_NUMBER:
     }
     goto callRoutine;
 #define ON_STACK(name, compare) \
-L_OP_##name: { \
-    const Number x = load<Number>(sp + 4), y = load<Number>(sp); \
-    if (!areComparable(x, y)) \
-        goto callRoutine; \
-    sp += 7; \
-    *sp = compare(x, y); \
-    NEXT; \
-}
+    L_OP_##name: \
+    { \
+        const Number x = load<Number>(sp + 4), y = load<Number>(sp); \
+        if (!areComparable(x, y)) \
+            goto callRoutine; \
+        sp += 7; \
+        *sp = compare(x, y); \
+        NEXT; \
+    }
     ON_STACK(LESS, less)
     ON_STACK(NOT_GREATER, notGreater)
     ON_STACK(EQUAL, equal)
@@ -1189,7 +1205,7 @@ L_OP_LONG_REACHES:
     sp[2] = uint16_t(sp[0]) ? int32_t(sp[1]) <= int32_t(sp[2]) : int32_t(sp[2]) <= int32_t(sp[1]);
     sp += 2;
     NEXT;
-L_OP_NUMBER_REACHES: {
+L_OP_NUMBER_REACHES : {
     const Number bound = load<Number>(sp + 1), variable = load<Number>(sp + 5);
     if (!areComparable(bound, variable))
         goto callRoutine;
@@ -1205,8 +1221,8 @@ L_OP_NOT:
     // Elements of arrays: the array, with SET the new value, the number of indexes
     // and the indexes. With GET_NUMBER the address of the result comes first.
 #define GET(name, bytes, type, good) \
-L_OP_##name: \
-    if (const std::byte* const element = elementAt(env, sp, 1, bytes); element && good) { \
+    L_OP_##name : if (const std::byte* const element = elementAt(env, sp, 1, bytes); element && good) \
+    { \
         const uint32_t found = load<type>(element); \
         sp += uint8_t(sp[1]) + 2; \
         *--sp = found; \
@@ -1226,8 +1242,7 @@ L_OP_GET_NUMBER:
     }
     goto callRoutine;
 #define SET(name, bytes, type, good) \
-L_OP_##name: \
-    words = (bytes + 3) / 4 + 1; \
+    L_OP_##name : words = (bytes + 3) / 4 + 1; \
     if (std::byte* const element = elementAt(env, sp, words, bytes); element && good) { \
         store(element, load<type>(sp + 1)); \
         sp += uint8_t(sp[words]) + words + 1; \
@@ -1242,22 +1257,18 @@ L_OP_##name: \
 
     // Joined instructions.
 #define WITH_VARIABLES(name, Op) \
-L_OP_##name##_LL: \
-    if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), fp + ip->a)) \
-        NEXT; \
+    L_OP_##name##_LL : if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), fp + ip->a)) NEXT; \
     goto plainly; \
-L_OP_##name##_LI: \
-    if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), fp + ip->a)) \
-        NEXT; \
+    L_OP_##name##_LI : if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), fp + ip->a)) NEXT; \
     goto plainly; \
-L_OP_PUSH_##name##_LL: \
-    if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), sp - 4)) { \
+    L_OP_PUSH_##name##_LL : if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), sp - 4)) \
+    { \
         sp -= 4; \
         NEXT; \
     } \
     goto plainly; \
-L_OP_PUSH_##name##_LI: \
-    if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), sp - 4)) { \
+    L_OP_PUSH_##name##_LI : if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), sp - 4)) \
+    { \
         sp -= 4; \
         NEXT; \
     } \
@@ -1267,30 +1278,32 @@ L_OP_PUSH_##name##_LI: \
     WITH_VARIABLES(MULTIPLY, Multiply)
 #undef WITH_VARIABLES
 #define ON_TOP(name, Op) \
-L_OP_TOP_##name: { \
-    if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), sp + 8)) \
-        goto plainly; \
-    const Number number = load<Number>(sp + 8); \
-    if (ip->a && !(number.isWhole && isSmall(number.integer()))) \
-        goto plainly; \
-    sp += 8; \
-    if (ip->a) { \
-        sp += 3; \
-        *sp = makeValue(KindInteger, uint32_t(number.integer())).word; \
-    } \
-    NEXT; \
-}
+    L_OP_TOP_##name: \
+    { \
+        if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), sp + 8)) \
+            goto plainly; \
+        const Number number = load<Number>(sp + 8); \
+        if (ip->a && !(number.isWhole && isSmall(number.integer()))) \
+            goto plainly; \
+        sp += 8; \
+        if (ip->a) { \
+            sp += 3; \
+            *sp = makeValue(KindInteger, uint32_t(number.integer())).word; \
+        } \
+        NEXT; \
+    }
     ON_TOP(ADD, Add)
     ON_TOP(SUBTRACT, Subtract)
     ON_TOP(MULTIPLY, Multiply)
 #undef ON_TOP
 #define JUMP_WITH(name, condition, second) \
-L_OP_##name: { \
-    const Number x = LOCAL(Number), y = second; \
-    if (!areComparable(x, y)) \
-        goto plainly; \
-    JUMP_TO(condition ? ip->c() : 1); \
-}
+    L_OP_##name: \
+    { \
+        const Number x = LOCAL(Number), y = second; \
+        if (!areComparable(x, y)) \
+            goto plainly; \
+        JUMP_TO(condition ? ip->c() : 1); \
+    }
 #define JUMPS_WITH(name, compare) \
     JUMP_WITH(JUMP_##name##_LL, compare(x, y), load<Number>(fp + ip->b())) \
     JUMP_WITH(JUMP_##name##_LI, compare(x, y), Number::of(ip->b())) \
@@ -1301,83 +1314,89 @@ L_OP_##name: { \
     JUMPS_WITH(EQUAL, equal)
 #undef JUMPS_WITH
 #undef JUMP_WITH
-L_OP_STEP_LONG: {
+L_OP_STEP_LONG : {
     const int32_t next = int32_t(LOCAL(uint32_t) + 1);
     store(fp + ip->a, next);
     JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
 }
-L_OP_STEP_BY: {
+L_OP_STEP_BY : {
     const int32_t bound = load<int32_t>(fp + ip->b());
     const auto next = int32_t(LOCAL(uint32_t) + load<uint32_t>(fp + ip->b() - 4));
     store(fp + ip->a, next);
     JUMP_TO((load<uint16_t>(fp + ip->b() - 8) ? bound <= next : next <= bound) ? ip->c() : 1);
 }
-L_OP_UNLESS_WORD_EQUAL: {
+L_OP_UNLESS_WORD_EQUAL : {
     const int32_t word = ip->a ? int16_t(*sp) : uint16_t(*sp);
     ++sp;
     JUMP_TO(word == ip->b() ? 1 : ip->c());
 }
-    // Indexes outside of 1 to 65535 are left to the instructions that complain.
+// Indexes outside of 1 to 65535 are left to the instructions that complain.
 #define INDEXES(name, index) \
-L_OP_INDEX_##name: { \
-    const uint32_t number = index; \
-    if (number - 1 >= 0xFFFF) \
-        goto plainly; \
-    sp -= 2; \
-    sp[1] = number; \
-    sp[0] = 0x101; \
-    store(fp + ip->c(), load<uint32_t>(fp + ip->b())); \
-    NEXT; \
-} \
+    L_OP_INDEX_##name: \
+    { \
+        const uint32_t number = index; \
+        if (number - 1 >= 0xFFFF) \
+            goto plainly; \
+        sp -= 2; \
+        sp[1] = number; \
+        sp[0] = 0x101; \
+        store(fp + ip->c(), load<uint32_t>(fp + ip->b())); \
+        NEXT; \
+    } \
     ELEMENT(GET_WORD_##name, index, 2, uint16_t, true) \
     ELEMENT(GET_DWORD_##name, index, 4, uint32_t, !holdsValues(env, array)) \
     ELEMENT(GET_VALUE_##name, index, 4, uint32_t, holdsValues(env, array) && isPlain(load<uint32_t>(element)))
 #define ELEMENT(name, index, bytes, type, good) \
-L_OP_##name: { \
-    const uint32_t number = index, array = load<uint32_t>(fp + ip->b()); \
-    const auto small = uint16_t(number); \
-    const std::byte* const element = number == small ? findArrayElement(&env, {array}, bytes, 1, &small) : nullptr; \
-    if (!element || !(good)) \
-        goto plainly; \
-    *--sp = load<type>(element); \
-    NEXT; \
-}
+    L_OP_##name: \
+    { \
+        const uint32_t number = index, array = load<uint32_t>(fp + ip->b()); \
+        const auto small = uint16_t(number); \
+        const std::byte* const element = \
+            number == small ? findArrayElement(&env, {array}, bytes, 1, &small) : nullptr; \
+        if (!element || !(good)) \
+            goto plainly; \
+        *--sp = load<type>(element); \
+        NEXT; \
+    }
     INDEXES(LONG, LOCAL(uint32_t))
     INDEXES(NUMBER, wholeOf(LOCAL(Number)))
 #undef ELEMENT
 #undef INDEXES
 #define SET_IN(name, bytes, type, good) \
-L_OP_##name: { \
-    const uint32_t array = LOCAL(uint32_t); \
-    const auto index = uint16_t(sp[2]); \
-    std::byte* const element = uint8_t(sp[1]) == 1 ? findArrayElement(&env, {array}, bytes, 1, &index) : nullptr; \
-    if (!element || !(good)) \
-        goto plainly; \
-    store(element, type(*sp)); \
-    sp += 3; \
-    NEXT; \
-}
+    L_OP_##name: \
+    { \
+        const uint32_t array = LOCAL(uint32_t); \
+        const auto index = uint16_t(sp[2]); \
+        std::byte* const element = uint8_t(sp[1]) == 1 ? findArrayElement(&env, {array}, bytes, 1, &index) : nullptr; \
+        if (!element || !(good)) \
+            goto plainly; \
+        store(element, type(*sp)); \
+        sp += 3; \
+        NEXT; \
+    }
     SET_IN(SET_WORD_IN, 2, uint16_t, true)
     SET_IN(SET_DWORD_IN, 4, uint32_t, !holdsValues(env, array))
     SET_IN(SET_VALUE_IN, 4, uint32_t, holdsValues(env, array) && isPlain(*sp))
 #undef SET_IN
 #define PUT(name, index, type) \
-L_OP_##name: { \
-    const uint32_t number = index; \
-    const auto small = uint16_t(number); \
-    std::byte* const element = number != small ? nullptr \
-        : findArrayElement(&env, {load<uint32_t>(fp + ip->b())}, sizeof(type), 1, &small); \
-    if (!element) \
-        goto plainly; \
-    store(element, type(ip->c())); \
-    NEXT; \
-}
+    L_OP_##name: \
+    { \
+        const uint32_t number = index; \
+        const auto small = uint16_t(number); \
+        std::byte* const element = number != small \
+            ? nullptr \
+            : findArrayElement(&env, {load<uint32_t>(fp + ip->b())}, sizeof(type), 1, &small); \
+        if (!element) \
+            goto plainly; \
+        store(element, type(ip->c())); \
+        NEXT; \
+    }
     PUT(PUT_WORD_LONG, LOCAL(uint32_t), uint16_t)
     PUT(PUT_DWORD_LONG, LOCAL(uint32_t), uint32_t)
     PUT(PUT_WORD_NUMBER, wholeOf(LOCAL(Number)), uint16_t)
     PUT(PUT_DWORD_NUMBER, wholeOf(LOCAL(Number)), uint32_t)
 #undef PUT
-L_OP_STEP_WHOLE: {
+L_OP_STEP_WHOLE : {
     const Number number = LOCAL(Number);
     if (!number.isWhole || number.integer() == INT32_MAX)
         goto plainly;
@@ -1385,20 +1404,20 @@ L_OP_STEP_WHOLE: {
     store(fp + ip->a, Number::of(next));
     JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
 }
-L_OP_STEP_NUMBER: {
+L_OP_STEP_NUMBER : {
     const Number last = load<Number>(fp + ip->b());
     if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), Number::of(1), fp + ip->a))
         goto plainly;
     JUMP_TO(notGreater(LOCAL(Number), last) ? ip->c() : 1);
 }
-L_OP_STEP_NUMBER_BY: {
+L_OP_STEP_NUMBER_BY : {
     const Number last = load<Number>(fp + ip->b());
     if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), load<Number>(fp + ip->b() - 16), fp + ip->a))
         goto plainly;
     const bool down = load<uint16_t>(fp + ip->b() - 20) != 0;
     JUMP_TO((down ? notGreater(last, LOCAL(Number)) : notGreater(LOCAL(Number), last)) ? ip->c() : 1);
 }
-L_OP_BEGIN: {
+L_OP_BEGIN : {
     const uint32_t declared = uint32_t(ip->a), count = sp[1];
     const uint32_t variables = uint16_t(ip->b());
     if (uint8_t(count) < declared || AddrOf(sp) - lowest <= reservedBytes + variables || OUTSIDE
@@ -1412,7 +1431,7 @@ L_OP_BEGIN: {
     sp -= variables / 4;
     NEXT;
 }
-L_OP_KEEP_OBJECTS: {
+L_OP_KEEP_OBJECTS : {
     const VALUE self = valueOf(env, 0, env.self), object = valueOf(env, 1, env.target);
     if (self == VALUE() || object == VALUE())
         goto plainly;
@@ -1420,7 +1439,7 @@ L_OP_KEEP_OBJECTS: {
     store(fp + ip->b(), object);
     NEXT;
 }
-L_OP_STORE_AS: {
+L_OP_STORE_AS : {
     // What the conversion makes is new, and nobody else's.
     if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
         goto plainly;
@@ -1442,7 +1461,7 @@ L_OP_RESULT_TO_NUMBER:
     sp -= 3;
     store(sp, Number::of(integerOf({sp[3]})));
     NEXT;
-L_OP_VALUE_PLUS: {
+L_OP_VALUE_PLUS : {
     const VALUE value = LOCAL(VALUE);
     const int32_t sum = integerOf(value) + ip->b();
     if (kindOf(value) != KindInteger || !isSmall(sum))
@@ -1450,7 +1469,7 @@ L_OP_VALUE_PLUS: {
     *--sp = makeValue(KindInteger, uint32_t(sum)).word;
     NEXT;
 }
-L_OP_UNLESS_VALUE_LESS: {
+L_OP_UNLESS_VALUE_LESS : {
     const VALUE value = LOCAL(VALUE);
     if (kindOf(value) != KindInteger)
         goto plainly;

@@ -2,8 +2,8 @@
 
 #include "runtime/interp/interp.h"
 
-#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/collect.h"
+#include "runtime/interp/inner/calls.h"
 
 using namespace pcode;
 
@@ -149,10 +149,7 @@ void reportAbort()
     environment.severity = SeverityAbort;
 }
 
-bool isSystemAnswer(const MSGPACKET& packet)
-{
-    return isOwnCode(packet.code);
-}
+bool isSystemAnswer(const MSGPACKET& packet) { return isOwnCode(packet.code); }
 
 template<class Send> VALUE sendMessage(const VALUE* arguments, uint16_t count, SCRIPTCALLREC* record, Send send)
 {
@@ -253,10 +250,7 @@ SCRIPTCALLREC* ScriptCallRecInit(SCRIPTCALLREC* record)
     return record;
 }
 
-VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record)
-{
-    return keepForCaller(runCode(code, record));
-}
+VALUE PcodeRun(Addr32 code, SCRIPTCALLREC* record) { return keepForCaller(runCode(code, record)); }
 
 VALUE ScriptSendProtected(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, ScriptMessage symbol,
                           SCRIPTCALLREC* record)
@@ -301,10 +295,7 @@ unsigned PcodeOpLength(uint8_t opcode)
     return opcode == OP_END ? 1 : opcodes[opcode].length();
 }
 
-Addr32 BuiltinMsgSnippet(ScriptMessage message)
-{
-    return behaviourOf(uint16_t(message));
-}
+Addr32 BuiltinMsgSnippet(ScriptMessage message) { return behaviourOf(uint16_t(message)); }
 
 void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)
 {

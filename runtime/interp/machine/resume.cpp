@@ -82,11 +82,11 @@ namespace {
 struct Walk {
     Code* code = nullptr;
     uint32_t at = 0;
-    int pushed = 0;             // by the statement, at the failing instruction
-    int leftByText = 0;         // by leaving a text that a handler runs
-    bool jumped = false;        // ... into that handler
+    int pushed = 0;       // by the statement, at the failing instruction
+    int leftByText = 0;   // by leaving a text that a handler runs
+    bool jumped = false;  // ... into that handler
     bool needsValue = false;
-    int texts = 0;              // that were left
+    int texts = 0;  // that were left
     bool isEndless = false;
 
     void statement(uint32_t failed, Addr32 codeBase)
@@ -123,9 +123,9 @@ struct Walk {
                 continue;
             }
             if (op == OP_PUSH_BYTE || op == OP_PUSH_WORD || op == OP_PUSH_DWORD)
-                literals = {uint32_t(op == OP_PUSH_BYTE   ? here[1]
-                                     : op == OP_PUSH_WORD ? loadNumber<uint16_t>(here + 1)
-                                                          : loadNumber<uint32_t>(here + 1)),
+                literals = {uint32_t(op == OP_PUSH_BYTE       ? here[1]
+                                         : op == OP_PUSH_WORD ? loadNumber<uint16_t>(here + 1)
+                                                              : loadNumber<uint32_t>(here + 1)),
                             literals[0], literals[1]};
             const Effect effect = effectOf(here, literals);
             depth += effect.leaves - effect.takes;
@@ -147,8 +147,8 @@ struct Walk {
 
 struct Resumption {
     Place place;
-    int32_t dropped = 0;            // bytes to drop from the stack
-    bool needsValue = false;        // then push an empty one
+    int32_t dropped = 0;      // bytes to drop from the stack
+    bool needsValue = false;  // then push an empty one
 };
 
 // begun: the failed instruction was, so its statement is over.
@@ -171,9 +171,8 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
     }
     if (walk.isEndless)
         return {};
-    return {.place = placeIn(*walk.code, walk.at),
-            .dropped = walk.pushed + walk.leftByText,
-            .needsValue = walk.needsValue};
+    return {
+        .place = placeIn(*walk.code, walk.at), .dropped = walk.pushed + walk.leftByText, .needsValue = walk.needsValue};
 }
 
 }

@@ -30,7 +30,4 @@ void ShutdownScriptRuntime()
         HeapDeregister(std::exchange(environment.heap, nullptr));
 }
 
-ARG ToolNotify(ARG, ARG)
-{
-    return 0;
-}
+ARG ToolNotify(ARG, ARG) { return 0; }

@@ -32,8 +32,9 @@ struct FoldedEqual {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const
     {
-        return std::ranges::equal(a, b, {}, [](char c) { return characterTable[uint8_t(c)].folded; },
-                                  [](char c) { return characterTable[uint8_t(c)].folded; });
+        return std::ranges::equal(
+            a, b, {}, [](char c) { return characterTable[uint8_t(c)].folded; },
+            [](char c) { return characterTable[uint8_t(c)].folded; });
     }
 };
 
@@ -54,7 +55,9 @@ struct Key {
     std::string_view name;
 
     explicit Key(const void* compiled)
-        : type(loadNumber<uint8_t>(compiled)), name(static_cast<const char*>(compiled) + 6) {}
+        : type(loadNumber<uint8_t>(compiled)), name(static_cast<const char*>(compiled) + 6)
+    {
+    }
 };
 
 VALUE initialValue(uint8_t type)
@@ -63,7 +66,7 @@ VALUE initialValue(uint8_t type)
     case 1:
         return makeValue(KindInteger, 0);
     case 2:
-        return {0x7C800000};        // false
+        return {0x7C800000};  // false
     case 3: {
         const Replaced global(environment.frame, uint16_t{0});
         VALUE point;
@@ -85,10 +88,7 @@ bool isOnStack(VALUE value)
     return top && std::any_of(top, end, [&](VALUE word) { return word == value || word == text; });
 }
 
-constexpr bool isPlain(VALUE value)
-{
-    return kindOf(value) <= KindColor || kindOf(value) == KindKeyword;
-}
+constexpr bool isPlain(VALUE value) { return kindOf(value) <= KindColor || kindOf(value) == KindKeyword; }
 
 bool isCurrent(const NamedValues* table, uint32_t handle)
 {
@@ -214,8 +214,9 @@ VALUE NamedValueNames(const NamedValues* table)
     if (names.empty())
         return emptyValue;
     std::ranges::sort(names, [](std::string_view a, std::string_view b) {
-        return std::ranges::lexicographical_compare(a, b, {}, [](char c) { return characterTable[uint8_t(c)].folded; },
-                                                    [](char c) { return characterTable[uint8_t(c)].folded; });
+        return std::ranges::lexicographical_compare(
+            a, b, {}, [](char c) { return characterTable[uint8_t(c)].folded; },
+            [](char c) { return characterTable[uint8_t(c)].folded; });
     });
     VALUE list;
     if (!VALUEnewSTACK(&environment, &list, 0))

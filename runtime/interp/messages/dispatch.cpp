@@ -9,10 +9,10 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "runtime/interp/inner/code.h"
+#include "runtime/interp/interp.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/storecalls.h"
-#include "runtime/interp/interp.h"
 #include "util/names.h"
 
 #include <algorithm>
@@ -22,10 +22,7 @@ namespace interp {
 
 namespace {
 
-bool isNotification(uint16_t category)
-{
-    return category == MessageNotifyBefore || category == MessageNotifyAfter;
-}
+bool isNotification(uint16_t category) { return category == MessageNotifyBefore || category == MessageNotifyAfter; }
 
 // The values that a message came with stay: whoever sends it has put them there.
 MSGPACKET& address(MSGPACKET* packet, MessageSearch mode, uint16_t category, const char* name, uint16_t hash,
@@ -47,10 +44,7 @@ MSGPACKET& address(MSGPACKET* packet, MessageSearch mode, uint16_t category, con
     return *packet = fresh;
 }
 
-uint16_t hashOf(const char* name, uint16_t category)
-{
-    return uint16_t(CompilerHashName(name, category));
-}
+uint16_t hashOf(const char* name, uint16_t category) { return uint16_t(CompilerHashName(name, category)); }
 
 // False: the system knows no message of this number.
 bool addressNumbered(MSGPACKET* packet, uint16_t category, ScriptMessage symbol, MessageObjects objects)
@@ -90,7 +84,9 @@ ScriptMessage translatedMessage()
     const SCRIPTCALLREC* const record = environment.record;
     if (!record || record->level + 1 != environment.frame)
         return ScriptMessage::None;
-    return record->translating16 ? ScriptMessage::TranslatedMessage : record->translating32 ? ScriptMessage::TranslatedMessage32 : ScriptMessage::None;
+    return record->translating16 ? ScriptMessage::TranslatedMessage
+        : record->translating32  ? ScriptMessage::TranslatedMessage32
+                                 : ScriptMessage::None;
 }
 
 // Chooses what the system does by itself.
@@ -157,7 +153,9 @@ bool answerFunction(MSGPACKET& packet)
     }
     if (packet.symbol == ScriptMessage::None)
         packet.symbol = ScriptMessage(SymLookupNumber(SYM_MESSAGES, packet.name));
-    constexpr ScriptMessage functions[] = {ScriptMessage::AllowDrag, ScriptMessage::AllowDrop, ScriptMessage::TranslatedMessage, ScriptMessage::ToolbarHelpText, ScriptMessage::TranslatedMessage32};
+    constexpr ScriptMessage functions[] = {ScriptMessage::AllowDrag, ScriptMessage::AllowDrop,
+                                           ScriptMessage::TranslatedMessage, ScriptMessage::ToolbarHelpText,
+                                           ScriptMessage::TranslatedMessage32};
     return std::ranges::count(functions, packet.symbol) && answerBySystem(packet);
 }
 
@@ -330,7 +328,8 @@ int SendMsgByNameReported(const char* name, uint16_t category, MSGPACKET* packet
 int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t category, MSGPACKET* packet,
                        MessageObjects objects)
 {
-    address(packet, SearchUpward, category, reinterpret_cast<const char*>(name + 2), loadNumber<uint16_t>(name), objects);
+    address(packet, SearchUpward, category, reinterpret_cast<const char*>(name + 2), loadNumber<uint16_t>(name),
+            objects);
     if (allowDefault)
         packet->symbol = translatedMessage();
     return MsgDispatch(*packet);

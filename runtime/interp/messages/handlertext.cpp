@@ -11,10 +11,7 @@ namespace {
 
 constexpr std::string_view lineEnd = "\r\n";
 
-bool endsLine(std::string_view text)
-{
-    return text.ends_with('\r') || text.ends_with('\n');
-}
+bool endsLine(std::string_view text) { return text.ends_with('\r') || text.ends_with('\n'); }
 
 }
 

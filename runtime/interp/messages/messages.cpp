@@ -11,15 +11,9 @@ namespace interp {
 
 namespace {
 
-constexpr bool isReference(VALUE value)
-{
-    return kindOf(value) >= KindCdbBook && kindOf(value) <= 30;
-}
+constexpr bool isReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= 30; }
 
-const char* nameOf(const std::byte* compiled)
-{
-    return reinterpret_cast<const char*>(compiled) + 2;
-}
+const char* nameOf(const std::byte* compiled) { return reinterpret_cast<const char*>(compiled) + 2; }
 
 // Forwarding goes on from the level of the loop that waits, if there is one.
 void raiseIdleLevel()
@@ -62,8 +56,9 @@ uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
     default:
         if (i.op == OP_FORWARD_NAMED)
             raiseIdleLevel();
-        found = SendMsgByPcodeName(i.op == OP_FORWARD_NAMED, reinterpret_cast<uint8_t*>(PtrOf(code + uint32_t(i.value))),
-                                   category, packet, objects);
+        found =
+            SendMsgByPcodeName(i.op == OP_FORWARD_NAMED, reinterpret_cast<uint8_t*>(PtrOf(code + uint32_t(i.value))),
+                               category, packet, objects);
     }
     const bool isAccess = category == MessageGet || category == MessageSet;
     if (!found && !isAccess)
@@ -74,8 +69,8 @@ uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
     return sp;
 }
 
-Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
-              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value)
+Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects, const uint32_t* arguments,
+              uint16_t argumentBytes, VALUE* value)
 {
     MSGPACKET* const packet = &environment.message;
     const bool sets = category == MessageSet;
@@ -107,7 +102,7 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);
-        while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) { }
+        while (record && !environment.severity && NotifyStep(arguments, uint16_t(4 * count), record)) {}
         return 0;
     }
     case OP_PROPERTY_REQUEST:

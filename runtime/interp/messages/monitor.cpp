@@ -17,7 +17,7 @@ using namespace interp;
 namespace {
 
 HWND window = 0;
-uint32_t message = 0;           // 0: off
+uint32_t message = 0;  // 0: off
 uint8_t kinds = 0, objects = 0, categories = 0;
 
 struct Category {
@@ -25,8 +25,11 @@ struct Category {
     const char* name;
 };
 constexpr Category categoryNames[] = {
-    {MessageHandle, "Send"}, {MessageGet, "Get"}, {MessageSet, "Set"},
-    {MessageNotifyBefore, "NotifyBefore"}, {MessageNotifyAfter, "NotifyAfter"},
+    {MessageHandle, "Send"},
+    {MessageGet, "Get"},
+    {MessageSet, "Set"},
+    {MessageNotifyBefore, "NotifyBefore"},
+    {MessageNotifyAfter, "NotifyAfter"},
 };
 
 // The names of an object, for as long as the tool looks at them.
@@ -57,8 +60,11 @@ private:
 bool isWanted(const MSGPACKET& packet, ScriptMessage symbol, size_t category)
 {
     using enum ScriptMessage;
-    const uint8_t kind = symbol == Idle || symbol == FirstIdle ? MonitorIdle : symbol != None ? MonitorSystem : MonitorOther;
-    const bool isObject = kindOf(packet.target) == KindCdbGraphic && ObjectClass(packet.target.word >> 16 & 0x3FF) != ObjectClass::Viewer;
+    const uint8_t kind = symbol == Idle || symbol == FirstIdle ? MonitorIdle
+        : symbol != None                                       ? MonitorSystem
+                                                               : MonitorOther;
+    const bool isObject =
+        kindOf(packet.target) == KindCdbGraphic && ObjectClass(packet.target.word >> 16 & 0x3FF) != ObjectClass::Viewer;
     return kinds & kind && categories >> category & 1 && (objects & MonitorObjects || !isObject);
 }
 
@@ -72,7 +78,8 @@ void TraceMessageToMonitor(const MSGPACKET& packet, bool found)
 {
     if (!message || packet.event)
         return;
-    const uint32_t known = packet.symbol != ScriptMessage::None ? uint32_t(packet.symbol) : SymLookupNumber(SYM_MESSAGES, packet.name);
+    const uint32_t known =
+        packet.symbol != ScriptMessage::None ? uint32_t(packet.symbol) : SymLookupNumber(SYM_MESSAGES, packet.name);
     const ScriptMessage symbol = known == SYM_MISSING ? ScriptMessage::None : ScriptMessage(known);
     size_t category = 0;
     while (category < std::size(categoryNames) && categoryNames[category].number != packet.category)

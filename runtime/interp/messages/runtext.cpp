@@ -10,8 +10,7 @@ using namespace interp;
 
 namespace {
 
-template<auto compile>
-uint32_t codeOf(uint32_t resume, const char* text, uint32_t table, uint32_t record)
+template<auto compile> uint32_t codeOf(uint32_t resume, const char* text, uint32_t table, uint32_t record)
 {
     // The lower half of the record is where it lies among the handler's variables.
     const auto slot = int16_t(record);
@@ -20,15 +19,18 @@ uint32_t codeOf(uint32_t resume, const char* text, uint32_t table, uint32_t reco
         return 0;
     }
     const Addr32 variables = environment.framePointer + uint32_t(slot);
-    return compile(&environment, text, static_cast<pcode::VariablesRecord*>(PtrOf(variables)), record >> 16, PtrOf(table), resume);
+    return compile(&environment, text, static_cast<pcode::VariablesRecord*>(PtrOf(variables)), record >> 16,
+                   PtrOf(table), resume);
 }
 
-uint32_t execute(uint32_t resume, const char* text, uint32_t table, uint32_t /*itSlot*/, uint32_t record, uint32_t /*packet*/)
+uint32_t execute(uint32_t resume, const char* text, uint32_t table, uint32_t /*itSlot*/, uint32_t record,
+                 uint32_t /*packet*/)
 {
     return codeOf<CFUNexecute>(resume, text, table, record);
 }
 
-VALUE evaluate(uint32_t resume, const char* text, uint32_t table, uint32_t /*itSlot*/, uint32_t record, uint32_t /*packet*/)
+VALUE evaluate(uint32_t resume, const char* text, uint32_t table, uint32_t /*itSlot*/, uint32_t record,
+               uint32_t /*packet*/)
 {
     return {codeOf<CFUNevaluate>(resume, text, table, record)};
 }

@@ -14,10 +14,7 @@ using namespace interp;
 
 namespace {
 
-void refuseCommand(VALUE)
-{
-    raiseError(SeverityNumber, ScriptError::OnlyForAuthors);
-}
+void refuseCommand(VALUE) { raiseError(SeverityNumber, ScriptError::OnlyForAuthors); }
 
 VALUE refuseFunction(const char*)
 {

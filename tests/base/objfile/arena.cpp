@@ -107,9 +107,10 @@ TEST_CASE("records keep their bytes while others come, go and change their size"
 TEST_CASE("where a record is put follows the rules that stored offsets depend on")
 {
     Heap heap(14);
-    const uint32_t a = heap.add(1), b = heap.add(4), c = heap.add(5), d = heap.add(20), e = heap.add(30), last = heap.add(8);
+    const uint32_t a = heap.add(1), b = heap.add(4), c = heap.add(5), d = heap.add(20), e = heap.add(30),
+                   last = heap.add(8);
     CHECK(a == 18);
-    CHECK(b == a + 6);              // at least 4 bytes, always even
+    CHECK(b == a + 6);  // at least 4 bytes, always even
     CHECK(c == b + 6);
     CHECK(d == c + 8);
     CHECK(e == d + 22);
@@ -118,12 +119,12 @@ TEST_CASE("where a record is put follows the rules that stored offsets depend on
     ObjArenaFree(heap.arena, d);
     ObjArenaFree(heap.arena, e);
     CHECK(heap.add(52) > last);
-    CHECK(heap.add(30) == e);       // freed last, tried first
+    CHECK(heap.add(30) == e);  // freed last, tried first
     ObjArenaFree(heap.arena, e);
     CHECK(heap.add(14) == e);
     CHECK(heap.add(12) == e + 16);  // the rest of it, before the other one
     ObjArenaFree(heap.arena, c);
-    CHECK(heap.add(28) == c);       // took in the free block behind it
+    CHECK(heap.add(28) == c);  // took in the free block behind it
 }
 
 TEST_CASE("a damaged heap is refused, or nothing leaves it")
@@ -157,9 +158,14 @@ TEST_CASE("a damaged heap is refused, or nothing leaves it")
             for (int step = 0; step < 200; step++) {
                 const uint32_t place = damaged.arena.starts.lastUpTo(random() % damaged.arena.end() & ~1u) + 2;
                 switch (random() % 3) {
-                case 0: damaged.add(random() % 40); break;
-                case 1: damaged.resize(place, random() % 40); break;
-                default: ObjArenaFree(damaged.arena, place);
+                case 0:
+                    damaged.add(random() % 40);
+                    break;
+                case 1:
+                    damaged.resize(place, random() % 40);
+                    break;
+                default:
+                    ObjArenaFree(damaged.arena, place);
                 }
                 REQUIRE(damaged.isSound());
             }

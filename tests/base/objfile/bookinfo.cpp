@@ -49,11 +49,17 @@ TEST_CASE("the witness finds what was damaged")
     REQUIRE(before.code == 0);
     char name[20];
     std::snprintf(name, sizeof name, "segment %04x", segment >> 16);
-    const size_t header = before.positionOf("header"), leaf = before.positionOf("directory 3/000"), image = before.positionOf(name),
-                 huge = before.positionOf("huge page 0"), hugeData = before.positionOf("huge data");
+    const size_t header = before.positionOf("header"), leaf = before.positionOf("directory 3/000"),
+                 image = before.positionOf(name), huge = before.positionOf("huge page 0"),
+                 hugeData = before.positionOf("huge data");
     const size_t entry = leaf + 24 * (segment >> 28), tables = image + loadNumber<uint16_t>(&sound[entry + 12]);
 
-    const struct { const char* name; size_t at; uint16_t value; const char* found; } cases[] = {
+    const struct {
+        const char* name;
+        size_t at;
+        uint16_t value;
+        const char* found;
+    } cases[] = {
         {"number of segments", header + 274, 9, "9 are counted"},
         {"unknown flag", header + 234, 1, "flags"},
         {"root of the directory", header + 272, 0xFFFF, "behind the file"},

@@ -34,7 +34,7 @@ struct Store {
         InitConfig(&status, 0, testPath("").c_str(), 0, nullptr, nullptr);
         REQUIRE(StartVlkNet3Thread() == 1);
         REQUIRE(ObjInit(&status, 0, nullptr));
-        objfile::startCache({}, memory);        // other tests leave a cache of their own
+        objfile::startCache({}, memory);  // other tests leave a cache of their own
     }
     ~Store()
     {
@@ -82,7 +82,8 @@ inline Finding inspect(const std::string& name)
 {
     const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     // Looking for leaks would take it longer than reading the book.
-    const std::string command = "ASAN_OPTIONS=detect_leaks=0 " + (folder / "bookinfo").string() + " '" + std::getenv("VELLUMIA_HOME") + "/" + name + "'";
+    const std::string command = "ASAN_OPTIONS=detect_leaks=0 " + (folder / "bookinfo").string() + " '"
+        + std::getenv("VELLUMIA_HOME") + "/" + name + "'";
     FILE* const output = popen(command.c_str(), "r");
     REQUIRE(output);
     Finding finding;
@@ -101,7 +102,7 @@ struct Model {
         friend bool operator==(const Record&, const Record&) = default;
     };
     std::map<OH, Record> records;
-    std::map<OH, Record> handled;           // by segment << 16 | near handle
+    std::map<OH, Record> handled;  // by segment << 16 | near handle
     std::map<uint16_t, std::string> huge;
 };
 
@@ -196,8 +197,9 @@ struct Book {
 
     bool isRecord(OP op, const Model::Record& wanted)
     {
-        return op && ObjNearSize(&status, op) >= wanted.bytes.size() && loadNumber<uint16_t>(static_cast<char*>(op) - 2) == wanted.classNumber
-               && std::memcmp(op, wanted.bytes.data(), wanted.bytes.size()) == 0;
+        return op && ObjNearSize(&status, op) >= wanted.bytes.size()
+            && loadNumber<uint16_t>(static_cast<char*>(op) - 2) == wanted.classNumber
+            && std::memcmp(op, wanted.bytes.data(), wanted.bytes.size()) == 0;
     }
 
     // Reads all that a model names, even when something differs early.
@@ -220,7 +222,8 @@ struct Book {
         for (const auto& [id, wanted] : expected.huge) {
             bytes.resize(std::max(bytes.size(), wanted.size()));
             wrong += HugeGetData(&status, file, id, nullptr, 0) != wanted.size()
-                     || HugeGetData(&status, file, id, bytes.data(), uint32_t(wanted.size())) != wanted.size() || !bytes.starts_with(wanted);
+                || HugeGetData(&status, file, id, bytes.data(), uint32_t(wanted.size())) != wanted.size()
+                || !bytes.starts_with(wanted);
         }
         return wrong == 0;
     }

@@ -58,8 +58,12 @@ struct Blocks final : BlockOwner {
 
 TEST_CASE("a new segment takes the place of the one that was not used for longest")
 {
-    const struct { std::string name; std::set<int> locked, preferred, dirty; std::vector<int> dropped; } cases[] = {
-        {"all alike", {}, {}, {}, {1, 2}},                          // 0 was used again
+    const struct {
+        std::string name;
+        std::set<int> locked, preferred, dirty;
+        std::vector<int> dropped;
+    } cases[] = {
+        {"all alike", {}, {}, {}, {1, 2}},  // 0 was used again
         {"locked ones stay", {1, 2, 4}, {}, {}, {3, 5}},
         {"preferred ones stay while others can go", {}, {1, 2, 3}, {}, {4, 5}},
         {"clean ones go before changed ones", {}, {}, {1, 2, 3}, {4, 5}},

@@ -11,7 +11,7 @@ const size_t stride = std::getenv("VELLUMIA_LONG_TESTS") ? 1 : 11;
 // Everything that the store holds, in the smallest book that has it.
 struct SmallBook : Book {
     std::string bytes;
-    size_t start;           // of the book behind its program
+    size_t start;  // of the book behind its program
 
     SmallBook() : Book("small.vlk")
     {

@@ -18,7 +18,7 @@
 
 namespace {
 
-int writesLeft = -1;        // negative: the disk is well
+int writesLeft = -1;  // negative: the disk is well
 Disk::Kind kindOfFailure;
 bool hasFailed;
 
@@ -60,12 +60,9 @@ struct Page {
 };
 std::mutex guard;
 std::vector<Page> unflushed;
-std::map<std::string, std::string> newNames;       // and where the file is kept that had the name before
+std::map<std::string, std::string> newNames;  // and where the file is kept that had the name before
 
-bool isAboutPower()
-{
-    return writesLeft >= 0 && kindOfFailure == Disk::LosesPower;
-}
+bool isAboutPower() { return writesLeft >= 0 && kindOfFailure == Disk::LosesPower; }
 
 void rememberPages(int file, size_t count, off_t position)
 {
@@ -146,10 +143,7 @@ bool Disk::repair()
 
 // The libraries find these before the system's own.
 
-uint32_t platform::GetDriveType(std::string_view)
-{
-    return Disk::isCdrom ? DRIVE_CDROM : DRIVE_FIXED;
-}
+uint32_t platform::GetDriveType(std::string_view) { return Disk::isCdrom ? DRIVE_CDROM : DRIVE_FIXED; }
 
 extern "C" {
 
@@ -191,20 +185,11 @@ ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
     return -1;
 }
 
-int fsync(int file)
-{
-    return flush(file);
-}
+int fsync(int file) { return flush(file); }
 
-int fdatasync(int file)
-{
-    return flush(file);
-}
+int fdatasync(int file) { return flush(file); }
 
-int ftruncate(int file, off_t length) noexcept
-{
-    return int(unlessBroken(SYS_ftruncate, file, length));
-}
+int ftruncate(int file, off_t length) noexcept { return int(unlessBroken(SYS_ftruncate, file, length)); }
 
 int unlink(const char* path) noexcept
 {
@@ -226,5 +211,4 @@ int rename(const char* from, const char* to) noexcept
         syscall(SYS_unlink, before.c_str());
     return done;
 }
-
 }

@@ -33,7 +33,7 @@ TEST_CASE("new segments fill the directory from the last entry of its first leaf
     CHECK(records[15] == 0x00000014);
     CHECK(records[16] == 0xF1000014);
     ObjFreeSeg(&status, file, records[3]);
-    CHECK(ObjNewSeg(&status, file, 5, 10) == records[3]);       // where most of them are
+    CHECK(ObjNewSeg(&status, file, 5, 10) == records[3]);  // where most of them are
     CHECK(ObjFileClose(&status, file, 1));
 }
 
@@ -48,8 +48,14 @@ TEST_CASE("each reason not to open, save or reach something has its status")
         copy[start + at] = value;
         return copy;
     };
-    const struct { const char* name; std::string bytes; STATUS status; } cases[] = {
-        {"no book", "This is a letter. It is long enough to hold the header of a book, but it doesn't." + std::string(300, '.'), 3},
+    const struct {
+        const char* name;
+        std::string bytes;
+        STATUS status;
+    } cases[] = {
+        {"no book",
+         "This is a letter. It is long enough to hold the header of a book, but it doesn't." + std::string(300, '.'),
+         3},
         {"a program without a book", "MZ" + std::string(300, 0), 3},
         {"another type", changed(7, 8), 9},
         {"a flag that nobody sets", changed(234, 1), 3},
@@ -132,7 +138,8 @@ TEST_CASE("the beginning of a book on a slow disc is read from its copy")
         writeFile(copy, "\x03\x43LV" + bytes.substr(start + 4));
         WriteVlkIniProfileString("Cache Files", "disc.vlk", kind == 2 ? copy.c_str() : nullptr);
         const auto changeDisc = [&] {
-            std::fstream file(std::string(std::getenv("VELLUMIA_HOME")) + "/disc.vlk", std::ios::in | std::ios::out | std::ios::binary);
+            std::fstream file(std::string(std::getenv("VELLUMIA_HOME")) + "/disc.vlk",
+                              std::ios::in | std::ios::out | std::ios::binary);
             file.seekp(std::streamoff(bytes.find("from the copy")));
             file << "from the disc";
         };
@@ -181,7 +188,10 @@ TEST_CASE("a change tells the segment's principal record and the book")
         return 0;
     };
     ObjSetStoreHooks(hooks);
-    const struct { uint16_t classNumber; bool tellsItself, tells; } cases[] = {
+    const struct {
+        uint16_t classNumber;
+        bool tellsItself, tells;
+    } cases[] = {
         {9, false, true}, {42, true, true}, {57, false, true}, {58, false, false}, {37, false, false},
     };
     for (const auto& c : cases) {

@@ -12,16 +12,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-fs::path home()
-{
-    return std::getenv("VELLUMIA_HOME");
-}
+fs::path home() { return std::getenv("VELLUMIA_HOME"); }
 
 // Its rollback files: beside it, and among the user's own files.
-fs::path undoBeside(const std::string& name)
-{
-    return home() / (name + ".undo");
-}
+fs::path undoBeside(const std::string& name) { return home() / (name + ".undo"); }
 
 int undosElsewhere()
 {
@@ -52,16 +46,32 @@ TEST_CASE("a book that is no longer where it was isn't saved as if it were")
 {
     const Store store;
     const fs::path path = home() / "moved.vlk", other = home() / "other";
-    const struct { const char* name; std::function<void()> happens; bool isSaved; } cases[] = {
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+        bool isSaved;
+    } cases[] = {
         {"deleted", [&] { fs::remove(path); }, false},
         {"renamed", [&] { fs::rename(path, other); }, false},
-        {"another one put in its place", [&] { std::ofstream(other) << "somebody's work"; fs::rename(other, path); }, false},
-        {"saved by somebody who asks nobody", [&] {
-            std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
-            file.seekp(std::streamoff(contentsOf(testPath("moved.vlk")).find("\x03JBO") + 236));
-            file << "tick";
-        }, false},
-        {"the same put in its place", [&] { fs::copy_file(path, other); fs::rename(other, path); }, true},
+        {"another one put in its place",
+         [&] {
+             std::ofstream(other) << "somebody's work";
+             fs::rename(other, path);
+         },
+         false},
+        {"saved by somebody who asks nobody",
+         [&] {
+             std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+             file.seekp(std::streamoff(contentsOf(testPath("moved.vlk")).find("\x03JBO") + 236));
+             file << "tick";
+         },
+         false},
+        {"the same put in its place",
+         [&] {
+             fs::copy_file(path, other);
+             fs::rename(other, path);
+         },
+         true},
     };
     for (const auto& c : cases) {
         CAPTURE(std::string(c.name));
@@ -70,7 +80,7 @@ TEST_CASE("a book that is no longer where it was isn't saved as if it were")
         book.newHuge("picture");
         REQUIRE(book.save());
         book.close(1);
-        book.open();            // what isn't loaded is in the book alone
+        book.open();  // what isn't loaded is in the book alone
         book.write(record, "new");
         c.happens();
         const std::string there = contentsOf(book.path);
@@ -105,7 +115,7 @@ TEST_CASE("whoever empties the temporary folder takes nothing from an open book"
             fs::remove_all(entry);
         REQUIRE(book.isAsExpected());
         REQUIRE(book.save());
-        CHECK(fs::is_empty(home() / "temporary"));      // nothing of the book for others to read
+        CHECK(fs::is_empty(home() / "temporary"));  // nothing of the book for others to read
         REQUIRE(book.isAsExpected());
     }
 }

@@ -82,9 +82,9 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair, P
         const bool saved = book.save();
         const bool reached = repair();
         if (program == Program::Survives)
-            REQUIRE(book.holds(book.model));    // nothing of what the user did is lost
+            REQUIRE(book.holds(book.model));  // nothing of what the user did is lost
         if (program == Program::Survives && !saved && n % 2) {
-            REQUIRE(book.save());               // the disk is well again
+            REQUIRE(book.save());  // the disk is well again
             book.close(1);
             book.open();
             REQUIRE(book.isOldOrNew(true));
@@ -148,7 +148,12 @@ TEST_CASE("a disk that is full at any point costs no book")
 {
     const Store store;
     constexpr int step = 1501;
-    CHECK(attack([](int n) { TestFullDisk(int64_t{n} * step); }, [] { TestFullDisk(-1); return false; }) > 10);
+    CHECK(attack([](int n) { TestFullDisk(int64_t{n} * step); },
+                 [] {
+                     TestFullDisk(-1);
+                     return false;
+                 })
+          > 10);
 }
 
 TEST_CASE("a save leaves a copy of the book as it was to those who want one")
@@ -235,7 +240,7 @@ TEST_CASE("opening and saving cost what changes, whatever the size of the book")
 {
     const Store store;
     Book book("large.vlk");
-    const int segments = std::getenv("VELLUMIA_LONG_TESTS") ? 3300 : 300;       // 200 MB, 18 MB
+    const int segments = std::getenv("VELLUMIA_LONG_TESTS") ? 3300 : 300;  // 200 MB, 18 MB
     OH last = 0;
     for (int i = 0; i < segments; i++)
         REQUIRE((last = ObjNewSeg(&book.status, book.file, 5, 62000)));

@@ -46,7 +46,7 @@ struct Segment {
     Segment()
     {
         segment.memory = static_cast<std::byte*>(platform::SlotAddress(slot));
-        static ObjFileRecord file;          // never saved; all segments may share it
+        static ObjFileRecord file;  // never saved; all segments may share it
         file.unsavedBytes = 0;
         segment.file = &file;
         segmentOfSlot[slot] = &segment;
@@ -194,7 +194,8 @@ TEST_CASE("compaction joins banks instead of giving each record one")
     CHECK(holder.segment.needsCompaction());
     REQUIRE(holder.segment.compactBanks());
     CHECK(!holder.segment.needsCompaction());
-    CHECK(std::ranges::count_if(holder.segment.tables->banks, [](const Bank& bank) { return bank.memory != nullptr; }) == 1);
+    CHECK(std::ranges::count_if(holder.segment.tables->banks, [](const Bank& bank) { return bank.memory != nullptr; })
+          == 1);
     CHECK(holder.segment.tableBytes() < 60'000);
 }
 
@@ -209,7 +210,7 @@ TEST_CASE("damaged tables are refused, or nothing leaves the banks")
     const uint32_t imageBytes = holder.segment.imageBytes();
 
     int refused = 0;
-    for (size_t at = imageBytes; at < stored.size(); at += at > imageBytes + 400 && at + 200 < stored.size() ? 4999 : 1) {
+    for (size_t at = imageBytes; at<stored.size(); at += at> imageBytes + 400 && at + 200 < stored.size() ? 4999 : 1) {
         CAPTURE(at);
         REQUIRE(!Segment().load(std::string_view(stored).substr(0, at), imageBytes));
         for (const int mask : {1, 0x10, 0xFF}) {
@@ -235,7 +236,9 @@ TEST_CASE("damaged tables are refused, or nothing leaves the banks")
 TEST_CASE("a record that its class wants to keep stays, large or small")
 {
     ObjStoreHooks hooks;
-    hooks.send = [](STATUS*, int, OP record, int number, ARG, ARG) -> ARG { return number == 10 && *static_cast<char*>(record) == 'k'; };
+    hooks.send = [](STATUS*, int, OP record, int number, ARG, ARG) -> ARG {
+        return number == 10 && *static_cast<char*>(record) == 'k';
+    };
     const Replaced replaced(objfile::hooks, hooks);
     Segment holder;
     holder.create();
@@ -250,7 +253,7 @@ TEST_CASE("a record that its class wants to keep stays, large or small")
         *data = 'f';
         CHECK(*holder.segment.freeHandle(*handle));
     }
-    CHECK(holder.segment.freeHandle(0).status() == Status::Damaged);        // the principal record
+    CHECK(holder.segment.freeHandle(0).status() == Status::Damaged);  // the principal record
 }
 
 TEST_CASE("a check of the heap finds what was overwritten")
@@ -273,7 +276,9 @@ TEST_CASE("a check of the heap finds what was overwritten")
     CHECK(!ObjNearCheck(&status, first, 20, 1, 0, &census));
 
     std::string reported;
-    census = {.context = &reported, .report = [](void* context, OP, const char* what, uint32_t) { *static_cast<std::string*>(context) = what; }};
+    census = {.context = &reported, .report = [](void* context, OP, const char* what, uint32_t) {
+                  *static_cast<std::string*>(context) = what;
+              }};
     const uint32_t size = segment.end - arenaStart;
     storeNumber<uint16_t>(segment.memory + arenaStart, uint16_t(size + 10));
     CHECK(!ObjNearCheck(&status, first, 20, 1, 0, &census));
@@ -281,7 +286,7 @@ TEST_CASE("a check of the heap finds what was overwritten")
     CHECK(ObjNearCheck(&status, first, 20, 1, nearRepairsSize, &census));
     CHECK(loadNumber<uint16_t>(segment.memory + arenaStart) == size);
 
-    std::memset(first, 0xFF, 22);       // a record that was too small for what was put there
+    std::memset(first, 0xFF, 22);  // a record that was too small for what was put there
     CHECK(ObjNearCheck(&status, first, 20, 0, 0, nullptr) == 1);
     CHECK(!ObjNearCheck(&status, first, 20, 1, 0, nullptr));
 }

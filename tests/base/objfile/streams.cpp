@@ -58,7 +58,7 @@ TEST_CASE("a transfer that isn't whole tells why")
     TestFullDisk(10);
     CHECK(!ObjFileWrite(&status, file.get(), 69999, bytes.data(), 100));
     TestFullDisk(-1);
-    CHECK(status == 11);            // the disk itself has room
+    CHECK(status == 11);  // the disk itself has room
     ObjFlushPendingCloses();
     ObjFileDelete(file.get());
 }

@@ -156,19 +156,20 @@ TEST_CASE("a version text must be shorter than its room")
         CAPTURE(kind);
         const bool wide = kind == 0;
         MemoryFile file(stub(kind));
-        const std::string key = wide ? std::string("F\0i\0l\0e\0V\0e\0r\0s\0i\0o\0n\0\0\0", 24) : std::string("FileVersion\0", 12);
+        const std::string key =
+            wide ? std::string("F\0i\0l\0e\0V\0e\0r\0s\0i\0o\0n\0\0\0", 24) : std::string("FileVersion\0", 12);
         const size_t text = file.bytes.find(key) - (wide ? 6 : 4);
         REQUIRE(text < file.bytes.size());
 
         storeNumber<uint16_t>(&file.bytes[text + 2], 9);
         MemoryFile small(file.bytes);
         STATUS status;
-        ExeSetVersion(&status, small, 10, 20, 30, 4, 1);        // 10 characters
+        ExeSetVersion(&status, small, 10, 20, 30, 4, 1);  // 10 characters
         CHECK(status == (wide ? 246 : 18));
         CHECK(small.bytes == file.bytes);
-        ExeSetVersion(&status, small, 10, 20, 3, 4, 1);         // 9
+        ExeSetVersion(&status, small, 10, 20, 3, 4, 1);  // 9
         CHECK(status == (wide ? 246 : 18));
-        ExeSetVersion(&status, small, 10, 2, 3, 4, 1);          // 8
+        ExeSetVersion(&status, small, 10, 2, 3, 4, 1);  // 8
         CHECK(status == 0);
         MemoryFile reopened(small.bytes);
         CHECK(versionOf(reopened, &status) == std::array<uint16_t, 4>{10, 2, 3, 4});
@@ -185,7 +186,10 @@ TEST_CASE("what is no book is refused, each with its reason")
     const auto rename = [](const char* from, const char* to) {
         return [=](std::string& bytes) { bytes.replace(bytes.find(from), std::strlen(from), to); };
     };
-    const struct { std::string name, bytes; STATUS location, version; } cases[] = {
+    const struct {
+        std::string name, bytes;
+        STATUS location, version;
+    } cases[] = {
         {"plain book", std::string("\x03JBO\x01\0\0\x09", 8), 0, 121},
         {"empty", "", 3, 3},
         {"text", "This is a letter.", 3, 3},

@@ -84,7 +84,8 @@ void change(Book& book, std::mt19937& random)
             // The last one takes the segment with it.
             const auto next = records.lower_bound(segment);
             if (next == records.end() || next->first > (segment | 0xFFFF))
-                std::erase_if(book.model.handled, [&](const auto& handled) { return (handled.first & 0xFFFF0000) == segment; });
+                std::erase_if(book.model.handled,
+                              [&](const auto& handled) { return (handled.first & 0xFFFF0000) == segment; });
         }
         break;
     case 8:
@@ -103,7 +104,8 @@ void change(Book& book, std::mt19937& random)
         } else {
             // A part of it: the rest stays.
             const std::string part = randomText(random, random() % data->second.size() + 1);
-            REQUIRE(HugePutData(&book.status, book.file, data->first, part.data(), uint32_t(part.size())) == part.size());
+            REQUIRE(HugePutData(&book.status, book.file, data->first, part.data(), uint32_t(part.size()))
+                    == part.size());
             data->second.replace(0, part.size(), part);
         }
     }

@@ -32,7 +32,8 @@ struct Arrays : Client {
     {
         VALUE value;
         CDBresetPLErr(&packet);
-        return ValueArrayGetValue(&packet, &value, array, uint16_t(at.size() | flags), at.data()) ? text(value) : error();
+        return ValueArrayGetValue(&packet, &value, array, uint16_t(at.size() | flags), at.data()) ? text(value)
+                                                                                                  : error();
     }
 
     Indexes sizes(VALUE array)
@@ -109,7 +110,10 @@ TEST_CASE("raw elements are read as numbers of their type")
 
     const VALUE reals = a.make(RealType, 16, 1);
     CHECK(a.get(reals, {1}) == "0");
-    const struct { uint32_t isLong, unused; double real; } half = {0, 0, 0.5};
+    const struct {
+        uint32_t isLong, unused;
+        double real;
+    } half = {0, 0, 0.5};
     CHECK(ValueArraySet(&a.packet, reals, 1, &second, &half));
     CHECK(a.get(reals, {2}) == "0.5");
 
@@ -124,7 +128,10 @@ TEST_CASE("arrays larger than a heap page keep every element apart")
     Arrays a;
     std::mt19937 random(7);
     // Far more elements lie between two first indexes than 16 bits can count.
-    const struct { Indexes sizes; bool fixed; } cases[] = {{{3, 300, 300}, true}, {{65535}, true}, {{65535}, false}, {{500, 200}, false}};
+    const struct {
+        Indexes sizes;
+        bool fixed;
+    } cases[] = {{{3, 300, 300}, true}, {{65535}, true}, {{65535}, false}, {{500, 200}, false}};
     for (const auto& c : cases) {
         const VALUE array = a.make(LongType, 4, uint16_t(c.sizes.size()), c.fixed ? c.sizes : Indexes());
         std::map<Indexes, int32_t> model;
@@ -192,14 +199,13 @@ TEST_CASE("a stored array has the bytes that books have")
     const VALUE array = a.make(AnyType, 4, 1, {2});
     CHECK(a.set(array, {1}, "ab"));
     constexpr uint8_t expected[] = {
-        17, 0,                                          // kind
-        2, 0, 0, 0, 0, 0, 0, 1, 4, 0, 1, 0,             // 2 elements, fixed, type 0 as a kind, 4 bytes, VALUEs
-        26, 0, 0, 0, 26, 0, 0, 0, 1, 0,                 // first and last block, one dimension
-        2, 0, 1, 0,                                     // its size and stride
-        26, 0, 0, 0, 26, 0, 0, 0, 2, 0, 2, 0,           // a ring of one block, room for 2, 2 used
-        46, 0, 0, 0, 53, 0, 0, 0,                       // where the elements are
-        9, 0, 2, 0, 'a', 'b', 0,
-        1, 0, 1, 0, 0, 4,
+        17, 0,                                    // kind
+        2,  0, 0, 0, 0,   0,   0, 1, 4, 0, 1, 0,  // 2 elements, fixed, type 0 as a kind, 4 bytes, VALUEs
+        26, 0, 0, 0, 26,  0,   0, 0, 1, 0,        // first and last block, one dimension
+        2,  0, 1, 0,                              // its size and stride
+        26, 0, 0, 0, 26,  0,   0, 0, 2, 0, 2, 0,  // a ring of one block, room for 2, 2 used
+        46, 0, 0, 0, 53,  0,   0, 0,              // where the elements are
+        9,  0, 2, 0, 'a', 'b', 0, 1, 0, 1, 0, 0, 4,
     };
     const auto bytes = a.stored(array);
     REQUIRE(bytes.size() == sizeof expected);
@@ -222,12 +228,12 @@ TEST_CASE("stored arrays come back as they were")
         const auto at = uint16_t(a.sizes(all[2])[0] + 2);
         CHECK(ValueArraySet(&a.packet, all[2], 1, &at, &inner));
     }
-    all.push_back(a.make(LongType, 4, 1, {60000}));             // several blocks in a book
+    all.push_back(a.make(LongType, 4, 1, {60000}));  // several blocks in a book
     for (const uint16_t at : {1, 8192, 8193, 60000}) {
         const int32_t number = at * 3;
         CHECK(ValueArraySet(&a.packet, all[3], 1, &at, &number));
     }
-    all.push_back(a.make(AnyType, 4, 2));                       // nothing written yet
+    all.push_back(a.make(AnyType, 4, 2));  // nothing written yet
     for (const VALUE array : all) {
         const auto bytes = a.stored(array);
         const VALUE loaded = VALUEloadFromStream(&a.packet, bytes);

@@ -76,7 +76,8 @@ TEST_CASE("chunks of any text are where a search by single characters finds them
             const bool exists = first <= chunks.size();
             const size_t last = std::min(chunks.size(), first + extra);
             const size_t start = exists ? chunks[first - 1].start : chunks.empty() ? 0 : text.size();
-            const size_t missing = !exists && (type == ChunkItem || type == ChunkLine) ? first - std::max<size_t>(chunks.size(), 1) : 0;
+            const size_t missing =
+                !exists && (type == ChunkItem || type == ChunkLine) ? first - std::max<size_t>(chunks.size(), 1) : 0;
 
             CHUNKFOUND found;
             const int all = CdbCHUNKfind(type, uint16_t(first), uint16_t(extra), exact.data(), exact.size(), &found);
@@ -95,7 +96,8 @@ TEST_CASE("chunks of any text are where a search by single characters finds them
             REQUIRE(end.lastLength == (count ? text.size() - chunks[count - 1].start : 0));
 
             if (exists)
-                REQUIRE(CdbCHUNKend(type, exact.data() + start, uint16_t(text.size() - start)) == chunks[first - 1].end - start);
+                REQUIRE(CdbCHUNKend(type, exact.data() + start, uint16_t(text.size() - start))
+                        == chunks[first - 1].end - start);
         }
     }
 }
@@ -123,9 +125,14 @@ TEST_CASE("walking through a long text notices what changes in it")
 
 TEST_CASE("a missing item or line says how many separators the text lacks")
 {
-    const struct { uint16_t type; std::string_view text; uint16_t first, start, missing; } cases[] = {
-        {ChunkItem, "a,b", 5, 3, 3}, {ChunkItem, "", 3, 0, 2}, {ChunkLine, "a\r\n", 4, 3, 2}, {ChunkWord, "a b ", 5, 4, 0},
-        {ChunkWord, "  ", 1, 0, 0}, {ChunkItem, std::string_view("a,b\0,c,d", 8), 3, 3, 1},
+    const struct {
+        uint16_t type;
+        std::string_view text;
+        uint16_t first, start, missing;
+    } cases[] = {
+        {ChunkItem, "a,b", 5, 3, 3},   {ChunkItem, "", 3, 0, 2},
+        {ChunkLine, "a\r\n", 4, 3, 2}, {ChunkWord, "a b ", 5, 4, 0},
+        {ChunkWord, "  ", 1, 0, 0},    {ChunkItem, std::string_view("a,b\0,c,d", 8), 3, 3, 1},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
@@ -140,15 +147,15 @@ TEST_CASE("a missing item or line says how many separators the text lacks")
 
 TEST_CASE("a chunk goes with one separator")
 {
-    const struct { uint16_t type; std::string text; uint16_t start, length; std::string left; } cases[] = {
-        {ChunkItem, "a,b", 2, 1, "a"},
-        {ChunkItem, "a,b", 0, 1, "b"},
-        {ChunkItem, "a", 0, 1, ""},
-        {ChunkLine, "a\r\nb", 3, 1, "a"},
-        {ChunkLine, "a\r\nb", 0, 1, "b"},
-        {ChunkWord, "a  b  c", 3, 1, "a  c"},
-        {ChunkWord, "a  b", 3, 1, "a"},
-        {ChunkCharacter, "abc", 1, 1, "ac"},
+    const struct {
+        uint16_t type;
+        std::string text;
+        uint16_t start, length;
+        std::string left;
+    } cases[] = {
+        {ChunkItem, "a,b", 2, 1, "a"},    {ChunkItem, "a,b", 0, 1, "b"},       {ChunkItem, "a", 0, 1, ""},
+        {ChunkLine, "a\r\nb", 3, 1, "a"}, {ChunkLine, "a\r\nb", 0, 1, "b"},    {ChunkWord, "a  b  c", 3, 1, "a  c"},
+        {ChunkWord, "a  b", 3, 1, "a"},   {ChunkCharacter, "abc", 1, 1, "ac"},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
@@ -166,7 +173,9 @@ TEST_CASE("a character of two bytes is one character and a word of its own")
     const Replaced page(value::leadBytes(), japanese);
 
     const std::string_view text = "ab\x83\x41\x83\x42 c";
-    const struct { uint16_t type, first, start, length; } cases[] = {
+    const struct {
+        uint16_t type, first, start, length;
+    } cases[] = {
         {ChunkCharacter, 3, 2, 2}, {ChunkCharacter, 5, 6, 1}, {ChunkByte, 3, 2, 1},
         {ChunkWord, 1, 0, 2},      {ChunkWord, 2, 2, 2},      {ChunkWord, 4, 7, 1},
     };

@@ -4,7 +4,11 @@
 
 TEST_CASE("numbers are checked against what the type can hold")
 {
-    const struct { uint16_t type; double number; std::string_view shown; } cases[] = {
+    const struct {
+        uint16_t type;
+        double number;
+        std::string_view shown;
+    } cases[] = {
         {41, -32768, "-32768"},
         {41, 32767.4, "32767"},
         {41, 40000, "error 8142"},
@@ -74,7 +78,10 @@ TEST_CASE("every class of types takes what it should and names its error for the
 {
     // Behind ">" the kind that a value becomes, behind ":" an error of its own: that of
     // the elements when a text was taken for a list, or 8144 where numbers were expected.
-    const struct { uint16_t type, error; std::string_view taken, others = ""; } cases[] = {
+    const struct {
+        uint16_t type, error;
+        std::string_view taken, others = "";
+    } cases[] = {
         {40, 8144, "INTEGER LITSTR>2 LITDBL CSTR>2 CDBL DOUBLE LONG"},
         {41, 8142, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2 PROPENUM>2"},
         {42, 8018, "INTEGER LITSTR>2 LITDBL>2 CSTR>2 CDBL>2 DOUBLE>2"},
@@ -124,7 +131,8 @@ TEST_CASE("every class of types takes what it should and names its error for the
         {86, 8317, "CPOINT>12 POINT STACK>12",
          "empty:8144 STRING:8144 DATE:8144 TIME:8144 ICON:8144 KEYWORD:8144 line:8144 tool:8144 PROPENUM:8144"},
         {87, 8318, "RECT",
-         "empty:8144 STRING:8144 DATE:8144 TIME:8144 COLORTABLE:8144 ICON:8144 KEYWORD:8144 line:8144 tool:8144 PROPENUM:8144"},
+         "empty:8144 STRING:8144 DATE:8144 TIME:8144 COLORTABLE:8144 ICON:8144 KEYWORD:8144 line:8144 tool:8144 "
+         "PROPENUM:8144"},
         {88, 8319, "STRING"},
         {89, 8147, ""},
         {90, 8326, "tool"},
@@ -134,9 +142,10 @@ TEST_CASE("every class of types takes what it should and names its error for the
         {94, 8341, "CPOINT>12 POINT STACK>12"},
         {95, 8342, "CPOINT>12 POINT STACK>12"},
         {96, 8344, "CPOINT>12 POINT STACK>12"},
-        {97, 0, "empty>16 INTEGER>16 COLOR>16 LITSTR>16 LITDBL>16 CSTR>16 CDBL>16 CPOINT>16 STRING>16 DOUBLE>16 LONG>16 "
-                "POINT>16 RECT>16 DATE>16 TIME>16 STACK ARRAY COLORTABLE>16 ICON>16 KEYWORD>16 line>16 tool>16 "
-                "RGBCOLOR>16 PROPENUM>16"},
+        {97, 0,
+         "empty>16 INTEGER>16 COLOR>16 LITSTR>16 LITDBL>16 CSTR>16 CDBL>16 CPOINT>16 STRING>16 DOUBLE>16 LONG>16 "
+         "POINT>16 RECT>16 DATE>16 TIME>16 STACK ARRAY COLORTABLE>16 ICON>16 KEYWORD>16 line>16 tool>16 "
+         "RGBCOLOR>16 PROPENUM>16"},
         {98, 8017, ""},
         {99, 8363, ""},
         {100, 8144, "INTEGER LITSTR>2 LITDBL>10 CSTR>2 CDBL>10 DOUBLE LONG"},
@@ -144,7 +153,7 @@ TEST_CASE("every class of types takes what it should and names its error for the
         {102, 8144, "INTEGER LITSTR>2 LITDBL>10 CSTR>2 CDBL>10 DOUBLE LONG"},
     };
     for (const auto& c : cases) {
-        Samples samples;                // lists are converted where they are
+        Samples samples;  // lists are converted where they are
         std::string taken, others;
         const auto note = [](std::string& list, const std::string& what) { list += (list.empty() ? "" : " ") + what; };
         for (const auto& [name, value] : samples.all) {
@@ -167,7 +176,10 @@ TEST_CASE("every class of types takes what it should and names its error for the
 
 TEST_CASE("types tell books, layers and objects apart by their class")
 {
-    const struct { uint16_t type; std::string_view taken; } cases[] = {
+    const struct {
+        uint16_t type;
+        std::string_view taken;
+    } cases[] = {
         {47, "book page background button field hotword viewer"},
         {48, "button field viewer"},
         {49, "book page background button field hotword viewer"},
@@ -198,13 +210,19 @@ TEST_CASE("types tell books, layers and objects apart by their class")
         {99, "button field viewer"},
         {101, "viewer"},
     };
-    const struct { std::string_view name; KIND kind; uint32_t number; } objects[] = {
+    const struct {
+        std::string_view name;
+        KIND kind;
+        uint32_t number;
+    } objects[] = {
+        // clang-format off
         {"book", KindCdbBook, 1},       {"page", KindCdbLayer, 5},      {"background", KindCdbLayer, 4},
         {"button", KindCdbGraphic, 9},  {"field", KindCdbGraphic, 10},  {"hotword", KindCdbGraphic, 23},
         {"viewer", KindCdbGraphic, 38},
+        // clang-format on
     };
     Client client;
-    client.packet.quiet = 1;            // no object here has a text for the message
+    client.packet.quiet = 1;  // no object here has a text for the message
     for (const auto& c : cases) {
         std::string taken;
         for (const auto& object : objects) {
@@ -228,7 +246,8 @@ TEST_CASE("values become lists, points and rectangles and come back")
     const auto convert = [&](uint16_t type, VALUE value) {
         VALUE made;
         CDBresetPLErr(packet);
-        return VALUEconvert(packet, type, &made, value) ? std::to_string(kindOf(made)) + " " + samples.text(made) : samples.error();
+        return VALUEconvert(packet, type, &made, value) ? std::to_string(kindOf(made)) + " " + samples.text(made)
+                                                        : samples.error();
     };
     VALUE point, rect, two, four, one;
     REQUIRE(VALUEnewPOINT(packet, &point, 3, 4));

@@ -21,7 +21,7 @@ std::string written(const TIMEREC& t)
 struct Case {
     const char *picture, *text;
     std::string read;
-    const char* back;           // as the picture writes it again
+    const char* back;  // as the picture writes it again
 };
 
 template<class Record, auto read, auto make, auto write> void check(Client& client, std::span<const Case> cases)
@@ -126,8 +126,16 @@ TEST_CASE("dates and times are compared from the largest part down")
 {
     Client client;
     ENVPACKET* const packet = &client.packet;
-    const auto date = [&](DATEREC d) { VALUE v; VALUEnewDATE(packet, &v, &d); return v; };
-    const auto time = [&](TIMEREC t) { VALUE v; VALUEnewTIME(packet, &v, &t); return v; };
+    const auto date = [&](DATEREC d) {
+        VALUE v;
+        VALUEnewDATE(packet, &v, &d);
+        return v;
+    };
+    const auto time = [&](TIMEREC t) {
+        VALUE v;
+        VALUEnewTIME(packet, &v, &t);
+        return v;
+    };
     CHECK(VALUEcompareDATE(packet, date({2025, 12, 31}), date({2026, 1, 1})) < 0);
     CHECK(VALUEcompareDATE(packet, date({2026, 2, 1}), date({2026, 1, 31})) > 0);
     CHECK(VALUEcompareDATE(packet, date({2026, 2, 1, 5}), date({2026, 2, 1, 7})) == 0);
@@ -137,7 +145,10 @@ TEST_CASE("dates and times are compared from the largest part down")
 
 TEST_CASE("names are in order by last, first and middle name")
 {
-    const struct { const char *a, *b; int order; } cases[] = {
+    const struct {
+        const char *a, *b;
+        int order;
+    } cases[] = {
         {"Adam Smith", "John Smith", -1},
         {"Zoe Adams", "Adam Smith", -1},
         {"Smith", "John Smith", -1},

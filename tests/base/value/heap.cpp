@@ -48,7 +48,7 @@ struct Model {
         VALUE value;
         uint32_t size;
         uint8_t fill;
-        bool isSafe;            // made in a section that is still open
+        bool isSafe;  // made in a section that is still open
     };
     struct Reference {
         VALUE slot, held;
@@ -114,7 +114,10 @@ private:
             sweep(below(uint32_t(model_.frames.size())), 70);
     }
 
-    uint16_t anyFrame() { return uint16_t(chance(70) ? model_.frames.size() - 1 : below(uint32_t(model_.frames.size()))); }
+    uint16_t anyFrame()
+    {
+        return uint16_t(chance(70) ? model_.frames.size() - 1 : below(uint32_t(model_.frames.size())));
+    }
 
     void make()
     {
@@ -126,8 +129,7 @@ private:
             return;
         const auto fill = uint8_t(random_());
         std::memset(data, fill, size);
-        model_.frames[frame].objects.push_back(
-            {HeapPointerToValue(test_.heap, data), size, fill, !sections_.empty()});
+        model_.frames[frame].objects.push_back({HeapPointerToValue(test_.heap, data), size, fill, !sections_.empty()});
     }
 
     void check(const Model::Object& object, uint32_t frame)
@@ -274,7 +276,7 @@ private:
 
     TestHeap test_;
     Model model_;
-    std::vector<std::pair<uint32_t, size_t>> sections_;     // what the enter answered, and the frame
+    std::vector<std::pair<uint32_t, size_t>> sections_;  // what the enter answered, and the frame
     std::mt19937 random_;
     const char* fault_ = nullptr;
 };
@@ -313,7 +315,7 @@ TEST_CASE("a sweep keeps what an address points into, in the frame that was name
     CHECK(HeapMarkPointer(test.heap, 1, AddrOf(data) + 39));
     VALUE slot;
     CHECK(HeapFindCDBValue(test.heap, 1, makeValue(KindCdbBook, 8), &slot));
-    CHECK_FALSE(HeapCdbFree(test.heap, slot));          // only the global frame's
+    CHECK_FALSE(HeapCdbFree(test.heap, slot));  // only the global frame's
     CHECK(HeapValidateCdbValue(test.heap, slot));
     HeapSweepFrame(test.heap, 1);
     CHECK(test.isAlive(kept));

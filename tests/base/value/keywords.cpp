@@ -5,7 +5,10 @@
 
 TEST_CASE("words become keywords and are shown as their vocabulary writes them")
 {
-    const struct { uint16_t type; std::string_view text, shown; } cases[] = {
+    const struct {
+        uint16_t type;
+        std::string_view text, shown;
+    } cases[] = {
         {128, "on", "true"},
         {128, " FALSE ", "false"},
         {128, "yes", "error 8136"},
@@ -67,7 +70,9 @@ TEST_CASE("every word of every vocabulary comes back as itself")
 TEST_CASE("keywords that no vocabulary has are refused")
 {
     Client client;
-    const struct { uint16_t type, number, error; } cases[] = {
+    const struct {
+        uint16_t type, number, error;
+    } cases[] = {
         {128, 2, 8136}, {134, 10, 8220}, {135, 129, 8196}, {143, 45, 8226}, {127, 1, 8017}, {198, 1, 8017},
     };
     for (const auto& c : cases) {

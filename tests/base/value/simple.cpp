@@ -10,7 +10,11 @@
 TEST_CASE("what counts as a number in a text, and what it becomes")
 {
     Client client;
-    const struct { KIND kind; std::string_view text; std::string result; } cases[] = {
+    const struct {
+        KIND kind;
+        std::string_view text;
+        std::string result;
+    } cases[] = {
         {KindInteger, "12.000", "12"},
         {KindInteger, "12.", "12"},
         {KindInteger, ".0", "0"},
@@ -57,9 +61,13 @@ TEST_CASE("what counts as a number in a text, and what it becomes")
         CAPTURE(int(c.kind));
         CHECK(client.as(c.kind, c.text) == c.result);
     }
-    const struct { std::string_view text; uint16_t radix; double number; } radixes[] = {
-        {"101", 2, 5}, {"17", 8, 15}, {"17", 10, 17}, {"fF", 16, 255}, {"$17", 10, 17}, {"%17", 8, 15},
-        {"12", 2, -1}, {"8", 8, -1}, {"1.5", 10, -1}, {"$f", 16, -1}, {"0xf", 16, -1},
+    const struct {
+        std::string_view text;
+        uint16_t radix;
+        double number;
+    } radixes[] = {
+        {"101", 2, 5}, {"17", 8, 15}, {"17", 10, 17},  {"fF", 16, 255}, {"$17", 10, 17}, {"%17", 8, 15},
+        {"12", 2, -1}, {"8", 8, -1},  {"1.5", 10, -1}, {"$f", 16, -1},  {"0xf", 16, -1},
     };
     for (const auto& c : radixes) {
         CAPTURE(c.text);
@@ -72,7 +80,10 @@ TEST_CASE("what counts as a number in a text, and what it becomes")
 TEST_CASE("numbers are written with 15 digits, and with an exponent where that is usual")
 {
     Client client;
-    const struct { double number; std::string text; } cases[] = {
+    const struct {
+        double number;
+        std::string text;
+    } cases[] = {
         {2.5, "2.5"},
         {3, "3"},
         {-0.0, "0"},
@@ -117,15 +128,14 @@ TEST_CASE("numbers are written with 15 digits, and with an exponent where that i
 TEST_CASE("a number gets the smallest kind, except at the ends of a range")
 {
     Client client;
-    const struct { double number; KIND fromDouble, fromLong; } cases[] = {
-        {33554430, KindInteger, KindInteger},
-        {33554431, KindLong, KindInteger},
-        {33554432, KindLong, KindLong},
-        {-33554431, KindInteger, KindInteger},
-        {-33554432, KindLong, KindInteger},
-        {-33554433, KindLong, KindLong},
-        {2147483646, KindLong, KindLong},
-        {2147483647, KindDouble, KindLong},
+    const struct {
+        double number;
+        KIND fromDouble, fromLong;
+    } cases[] = {
+        {33554430, KindInteger, KindInteger},  {33554431, KindLong, KindInteger},
+        {33554432, KindLong, KindLong},        {-33554431, KindInteger, KindInteger},
+        {-33554432, KindLong, KindInteger},    {-33554433, KindLong, KindLong},
+        {2147483646, KindLong, KindLong},      {2147483647, KindDouble, KindLong},
         {-2147483648.0, KindDouble, KindLong},
     };
     for (const auto& c : cases) {
@@ -144,8 +154,12 @@ TEST_CASE("a number gets the smallest kind, except at the ends of a range")
 TEST_CASE("halves round up, and what can't be rounded says why")
 {
     Client client;
-    const struct { double number; int isSigned; int64_t result; } cases[] = {
-        {2.5, 1, 3}, {-2.5, 1, -2}, {2.4, 1, 2}, {2147483647.4, 1, 2147483647}, {-2147483648.5, 1, INT32_MIN},
+    const struct {
+        double number;
+        int isSigned;
+        int64_t result;
+    } cases[] = {
+        {2.5, 1, 3},           {-2.5, 1, -2}, {2.4, 1, 2}, {2147483647.4, 1, 2147483647}, {-2147483648.5, 1, INT32_MIN},
         {4294967295.0, 0, -1},
     };
     int32_t result;
@@ -178,7 +192,11 @@ TEST_CASE("halves round up, and what can't be rounded says why")
 TEST_CASE("points, rectangles and colours in texts")
 {
     Client client;
-    const struct { KIND kind; std::string_view text; std::string result; } cases[] = {
+    const struct {
+        KIND kind;
+        std::string_view text;
+        std::string result;
+    } cases[] = {
         {KindPoint, "32767,-32767", "32767,-32767"},
         {KindPoint, " 1.5 ,0x10", "2,16"},
         {KindPoint, "32768,0", "error 8146"},
@@ -264,8 +282,8 @@ TEST_CASE("values of every simple kind are copied, stored and loaded whole")
     CHECK(VALUEnewCOLORTABLE(packet, &values[7], nullptr, 0));
     CHECK(VALUEnewICON(packet, &values[8], "icon\0bytes", 10));
     CHECK(VALUEnewPROPENUM(packet, &values[9], 3, "wide"));
-    const std::string texts[] = {"-5", "2000000000", "0.25", "10,-20", "1,2,100000,4", "120,50,100", "0,255,0", "",
-                                 "icon", "wide"};
+    const std::string texts[] = {"-5",         "2000000000", "0.25", "10,-20", "1,2,100000,4",
+                                 "120,50,100", "0,255,0",    "",     "icon",   "wide"};
 
     std::vector<VALUE> copies;
     for (size_t i = 0; i < std::size(values); i++) {

@@ -42,7 +42,11 @@ TEST_CASE("a value is pushed as what it consists of, the first part on top")
     VALUEnewSTACK(packet, &numbers, 0);
     for (int i = 1; i <= 3; i++)
         STACKpushOne(packet, numbers, integer(i));
-    const struct { VALUE value; uint32_t count; std::string text; } cases[] = {
+    const struct {
+        VALUE value;
+        uint32_t count;
+        std::string text;
+    } cases[] = {
         {client.string("a,b,c"), 3, "a,b,c,x"},
         {client.string("\"a,b\",,"), 3, "\"a,b\",,,x"},
         {client.string("\"a,b\""), 1, "\"a,b\",x"},
@@ -197,8 +201,16 @@ TEST_CASE("arrays of numbers become lists and lists arrays")
     ENVPACKET* const packet = &client.packet;
     const uint32_t words[] = {1, 0xFFFFFFFF};
     const uint8_t bytes[] = {1, 200};
-    const struct { const void* array; uint16_t size; int isSigned; std::string text; } cases[] = {
-        {words, 4, 0, "1,4294967295"}, {words, 4, 1, "1,-1"}, {bytes, 1, 0, "1,200"}, {bytes, 1, 1, "1,-56"},
+    const struct {
+        const void* array;
+        uint16_t size;
+        int isSigned;
+        std::string text;
+    } cases[] = {
+        {words, 4, 0, "1,4294967295"},
+        {words, 4, 1, "1,-1"},
+        {bytes, 1, 0, "1,200"},
+        {bytes, 1, 1, "1,-56"},
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);

@@ -38,7 +38,11 @@ TEST_CASE("a script error says what it is about")
 {
     Client client;
     const std::string longText(300, 'x');
-    const struct { uint16_t severity; ErrorArgument argument; std::string text; } cases[] = {
+    const struct {
+        uint16_t severity;
+        ErrorArgument argument;
+        std::string text;
+    } cases[] = {
         {SeverityText, "12a", "Not a number: 12a."},
         {SeverityText, static_cast<const char*>(nullptr), "Not a number: <null value>."},
         {SeverityText, longText.c_str(), "Not a number: " + longText.substr(0, 100) + "."},
@@ -161,9 +165,7 @@ TEST_CASE("an object behind a value ends with it, whichever way that is")
     Client client;
     HeapCreateFrame(client.heap, 0, 0);
     client.packet.frame = 1;
-    const auto make = [&](uint16_t frame) {
-        return ValExtObjAlloc(std::make_unique<Counted>(), client.heap, frame);
-    };
+    const auto make = [&](uint16_t frame) { return ValExtObjAlloc(std::make_unique<Counted>(), client.heap, frame); };
     const VALUE freed = make(1), swept = make(1), kept = make(1);
     make(0);
     CHECK(alive == 4);
@@ -181,7 +183,9 @@ TEST_CASE("an object behind a value ends with it, whichever way that is")
 
 TEST_CASE("pictures of dates and times follow the settings of the country")
 {
-    const struct { const char *shortDate, *clock24, *am, *date, *time; } cases[] = {
+    const struct {
+        const char *shortDate, *clock24, *am, *date, *time;
+    } cases[] = {
         {"M/d/yyyy", "0", "AM", "m/d/y", "h:min:sec AMPM"},
         {"dddd, d. MMMM yyyy", "1", "", "dd, d. M y", "h24:min:sec"},
     };

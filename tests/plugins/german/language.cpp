@@ -10,12 +10,6 @@ int LoadLocalizedString(STATUS* status, uint32_t id, char* buffer, int size)
     return length;
 }
 
-int LocalizeLogFont(int, LOGFONT*)
-{
-    return 1;
-}
+int LocalizeLogFont(int, LOGFONT*) { return 1; }
 
-int IsDBCS(uint32_t)
-{
-    return 0;
-}
+int IsDBCS(uint32_t) { return 0; }

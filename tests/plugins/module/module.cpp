@@ -7,20 +7,11 @@ int attached = 0;
 int* detached = nullptr;
 }
 
-void WatchDetach(int* count)
-{
-    detached = count;
-}
+void WatchDetach(int* count) { detached = count; }
 
-int AttachCount()
-{
-    return attached;
-}
+int AttachCount() { return attached; }
 
-double Halve(double number)
-{
-    return number / 2;
-}
+double Halve(double number) { return number / 2; }
 
 int TestModuleEntry(platform::HMODULE, uint32_t reason)
 {

@@ -11,7 +11,7 @@ namespace {
 
 struct Change {
     std::string text;
-    std::string statement;      // "..." stands for the text
+    std::string statement;  // "..." stands for the text
     std::string result;
 };
 
@@ -29,8 +29,12 @@ void check(const Change& c)
     TestMachine machine;
     VALUE text;
     newString(&environment, &text, c.text);
-    REQUIRE(machine.script(World::book, "to get changed s\n" + with(c.statement, "s") + "\nreturn s\nend\n"
-                                        "to get fieldChanged f\n" + with(c.statement, "text of f") + "\nreturn 1\nend") == "");
+    REQUIRE(machine.script(World::book,
+                           "to get changed s\n" + with(c.statement, "s")
+                               + "\nreturn s\nend\n"
+                                 "to get fieldChanged f\n"
+                               + with(c.statement, "text of f") + "\nreturn 1\nend")
+            == "");
     CHECK(textOf(&environment, machine.send("changed", {text}, MessageGet)) == c.result);
     const VALUE field = machine.add("field", World::page, 10);
     machine[field].text = c.text;
@@ -72,12 +76,9 @@ TEST_CASE("a part of a text is written where the script says, in a variable and 
 TEST_CASE("a part of a text that is removed takes one separator with it")
 {
     const Change cases[] = {
-        {"a,b,c", "clear item 2 of ...", "a,c"},
-        {"a,b", "clear last item of ...", "a"},
-        {"a", "clear item 1 of ...", ""},
-        {"a,b", "clear item 7 of ...", "a,b"},
-        {"x  y", "clear last word of ...", "x"},
-        {"x\r\ny", "clear textline 1 of ...", "y"},
+        {"a,b,c", "clear item 2 of ...", "a,c"}, {"a,b", "clear last item of ...", "a"},
+        {"a", "clear item 1 of ...", ""},        {"a,b", "clear item 7 of ...", "a,b"},
+        {"x  y", "clear last word of ...", "x"}, {"x\r\ny", "clear textline 1 of ...", "y"},
     };
     for (const Change& c : cases)
         check(c);
@@ -89,7 +90,8 @@ TEST_CASE("a text that would grow too long stays as it is")
     environment.suspend = 0;
     VALUE text;
     newString(&environment, &text, std::string(65000, 'x'));
-    REQUIRE(machine.script(World::book, "to get longer s\nput chars 1 to 600 of s after item 1 of s\nreturn s\nend") == "");
+    REQUIRE(machine.script(World::book, "to get longer s\nput chars 1 to 600 of s after item 1 of s\nreturn s\nend")
+            == "");
     CHECK(textOf(&environment, machine.send("longer", {text}, MessageGet)).size() == 65000);
     CHECK(environment.sysErrorNumber == 8191);
 }
@@ -102,13 +104,22 @@ TEST_CASE("items of a list are there when something is put behind its end")
     for (const int number : {3, 2, 1})
         STACKpushOne(&environment, list, integer(number));
     const auto item = [&](int place) {
-        return machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {list.word}).op(OP_PUSH_DWORD, {place})
-                               .op(OP_CALL_FUNCTION_CALLEE_POPS_B, {int(Routine::StackItemGet)}).op(OP_LEAVE_VALUE));
+        return machine.run(Assembler()
+                               .enter(0)
+                               .op(OP_PUSH_DWORD, {list.word})
+                               .op(OP_PUSH_DWORD, {place})
+                               .op(OP_CALL_FUNCTION_CALLEE_POPS_B, {int(Routine::StackItemGet)})
+                               .op(OP_LEAVE_VALUE));
     };
     const auto put = [&](int place) {
-        machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {list.word}).op(OP_PUSH_DWORD, {integer(9).word})
-                        .op(OP_PUSH_DWORD, {place}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::StackItemPut)})
-                        .op(OP_PUSH_DWORD, {0}).op(OP_LEAVE_VALUE));
+        machine.run(Assembler()
+                        .enter(0)
+                        .op(OP_PUSH_DWORD, {list.word})
+                        .op(OP_PUSH_DWORD, {integer(9).word})
+                        .op(OP_PUSH_DWORD, {place})
+                        .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::StackItemPut)})
+                        .op(OP_PUSH_DWORD, {0})
+                        .op(OP_LEAVE_VALUE));
     };
     CHECK(item(0) == emptyValue);
     CHECK(item(5) == emptyValue);

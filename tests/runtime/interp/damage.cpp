@@ -23,7 +23,8 @@ TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing bu
         REQUIRE(script.run());
         for (std::byte& byte : script.bytes) {
             const std::byte good = byte;
-            for (const std::byte wrong : {std::byte(0), std::byte(0xFF), ~good, std::byte(int(good) + 1), good ^ std::byte(0x10)}) {
+            for (const std::byte wrong :
+                 {std::byte(0), std::byte(0xFF), ~good, std::byte(int(good) + 1), good ^ std::byte(0x10)}) {
                 byte = wrong;
                 ran += script.run();
             }

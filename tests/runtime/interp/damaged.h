@@ -27,7 +27,7 @@ public:
     bool isOver() const { return used_ != 0; }
 
 private:
-    static constexpr int moment = 20'000;       // microseconds of the processor
+    static constexpr int moment = 20'000;  // microseconds of the processor
     static inline volatile int used_ = 0;
 
     static void set(int microseconds)
@@ -63,19 +63,25 @@ private:
 
 // What each of them does is of no interest, only that all kinds of code are there.
 inline constexpr const char* damagedScripts[] = {
-    "to get a n\nlocal long i\nlocal s\nstep i from 1 to 5\ns = s & i\nend\nn = 7\nwhile n > 0\nn = n - 2\nend\nreturn s & n\nend",
-    "to handle a\ns = \"one two,three\"\nput \"x\" into word 2 of s\nput char 1 of item 2 of s after s\nclear last word of s\n"
+    "to get a n\nlocal long i\nlocal s\nstep i from 1 to 5\ns = s & i\nend\nn = 7\nwhile n > 0\nn = n - 2\nend\nreturn "
+    "s & n\nend",
+    "to handle a\ns = \"one two,three\"\nput \"x\" into word 2 of s\nput char 1 of item 2 of s after s\nclear last "
+    "word of s\n"
     "if s contains \"one\" and wordCount(s) > 1\nput s\nend\nend",
-    "to handle a\nlocal long x[3]\nlocal real y[2][2]\nlocal z[2]\nstep i from 1 to 3\nx[i] = i\nend\ny[1][2] = x[2] * 1.5\n"
+    "to handle a\nlocal long x[3]\nlocal real y[2][2]\nlocal z[2]\nstep i from 1 to 3\nx[i] = i\nend\ny[1][2] = x[2] * "
+    "1.5\n"
     "z[1] = \"text\"\nincrement x[2]\nfill y with 4\nput z[1] & y[2][2]\nend",
     "to get b x\nif x < 1\nreturn self\nend\nreturn b(x - 1)\nend\nto handle a\nget b(3)\nsend c 5, \"text\"\nend\n"
     "to handle c m, n\nput n & m\nforward\nend",
-    "to set shade to x\nput x\nend\nto handle a\nshade of self = 3\nget shade of self\nfillColor of self = red\nincrement shade of self\nend",
-    "to handle a\nsystem long hits\nsystem name1\nhits = hits + 1\nname1 = \"a\" & hits\npush name1 onto l\npush 2.5 onto l\npop l into name1\n"
+    "to set shade to x\nput x\nend\nto handle a\nshade of self = 3\nget shade of self\nfillColor of self = "
+    "red\nincrement shade of self\nend",
+    "to handle a\nsystem long hits\nsystem name1\nhits = hits + 1\nname1 = \"a\" & hits\npush name1 onto l\npush 2.5 "
+    "onto l\npop l into name1\n"
     "put item 1 of l & name1\nend",
     "to handle a\nn = 5\nexecute \"n = n + 1\"\nput evaluate(\"n * 2\")\nend",
     "to handle a\nlinkDLL \"mylib\"\nLONG addTwo = sum2(LONG, STRING)\nend\nget addTwo(3, \"x\")\nend",
-    "to get a\nlocal d\nd = sqrt(2) * sin(0.5) + random(5)\nformat number d as \"0.00\"\nconditions\nwhen d > 1\nreturn uppercase(d)\n"
+    "to get a\nlocal d\nd = sqrt(2) * sin(0.5) + random(5)\nformat number d as \"0.00\"\nconditions\nwhen d > "
+    "1\nreturn uppercase(d)\n"
     "when d = 1\nelse\nreturn 1,2,3\nend\nreturn average(1, 2, 3)\nend",
 };
 

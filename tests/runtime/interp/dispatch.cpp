@@ -47,10 +47,7 @@ private:
 
 }
 
-Addr32 FindLinkedFunction(const char* name)
-{
-    return std::string_view(name) == "linkedFunction" ? linkedFunction : 0;
-}
+Addr32 FindLinkedFunction(const char* name) { return std::string_view(name) == "linkedFunction" ? linkedFunction : 0; }
 
 TEST_CASE("a message is forwarded from the button to the system book, past those without a handler")
 {
@@ -109,7 +106,7 @@ TEST_CASE("what no script answers: the object itself, a linked library, the syst
         Target target;
         STATUS store;
         uint8_t outcome;
-        ScriptMessage symbol;            // of the system's answer
+        ScriptMessage symbol;  // of the system's answer
         uint16_t error;
     } cases[] = {
         {"Paste", MessageHandle, Button, 0, AnsweredBySystem, 60, 0},
@@ -143,10 +140,10 @@ TEST_CASE("what no script answers: the object itself, a linked library, the syst
         machine.handle(World::book, "bookOnly", 0x10001);
         machine.handle(other, "shared", 0x10001);
         machine.failure = c.store;
-        const VALUE target = c.target == Button        ? button
-                             : c.target == Nobody      ? noValue
-                             : c.target == SystemBooks ? emptyValue
-                                                       : number;
+        const VALUE target = c.target == Button ? button
+            : c.target == Nobody                ? noValue
+            : c.target == SystemBooks           ? emptyValue
+                                                : number;
         MSGPACKET& packet = environment.message;
         const bool found = SendMsgByNameStr(c.category, &packet, c.name, {target, target});
         CHECK(found == (c.outcome != Unanswered));
@@ -166,14 +163,15 @@ TEST_CASE("a window message that was translated reaches its default from its own
     static int defaults;
     defaults = 0;
     constexpr size_t defaultOfTranslated = 139;
-    const CommandFunction before = std::exchange(commandFunctions[defaultOfTranslated], [](const CommandCall&) -> uint32_t {
-        return uint32_t(++defaults);
-    });
+    const CommandFunction before = std::exchange(commandFunctions[defaultOfTranslated],
+                                                 [](const CommandCall&) -> uint32_t { return uint32_t(++defaults); });
     const Notes notes;
     TestMachine machine;
-    REQUIRE(machine.script(World::book, "to handle deviceChanged\nforward\nend\n"
-                                        "to handle deviceGone\nsend tell\nforward\nend\n"
-                                        "to handle tell\nforward\nend") == "");
+    REQUIRE(machine.script(World::book,
+                           "to handle deviceChanged\nforward\nend\n"
+                           "to handle deviceGone\nsend tell\nforward\nend\n"
+                           "to handle tell\nforward\nend")
+            == "");
     environment.translating16 = 1;
     machine.send("deviceChanged");
     CHECK(defaults == 1);
@@ -216,7 +214,7 @@ TEST_CASE("a handler's text is replaced in its place, whatever ends the lines ar
     TestMachine machine;
     const struct {
         const char* script;
-        int start, length;      // -1: a new one
+        int start, length;  // -1: a new one
         const char* handler;
         const char* result;
     } cases[] = {
@@ -260,8 +258,10 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
     TestMachine machine;
     current = &machine;
     const VALUE button = machine.add("button", World::page);
-    REQUIRE(machine.script(button, "to handle tell\nend\nto get one x\nreturn x\nend\n"
-                                   "to get three\nn = 0\nstep i from 1 to 3\nn = n + one(i)\nend\nreturn n\nend") == "");
+    REQUIRE(machine.script(button,
+                           "to handle tell\nend\nto get one x\nreturn x\nend\n"
+                           "to get three\nn = 0\nstep i from 1 to 3\nn = n + one(i)\nend\nreturn n\nend")
+            == "");
     machine.send("three", {}, MessageGet, button);
     const auto sendAll = [&] {
         seen.clear();
@@ -281,7 +281,10 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
     } cases[] = {
         {MonitorIdle, 0, 1, {"Send idle to book"}},
         {MonitorSystem, MonitorObjects, 1, {"Send enterPage to book", "Send enterPage to button"}},
-        {MonitorOther, MonitorObjects, 3, {"Get shade to book", "Get shade to button", "Send tell to button by button"}},
+        {MonitorOther,
+         MonitorObjects,
+         3,
+         {"Get shade to book", "Get shade to button", "Send tell to button by button"}},
     };
     for (const auto& c : cases) {
         CAPTURE(c.kinds);

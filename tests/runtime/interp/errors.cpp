@@ -20,33 +20,27 @@ TEST_CASE("an error is shown, recorded or ends the script as its settings say")
         std::string_view settings;
         ErrorOutcome outcome;
     } cases[] = {
-        {0, other, "sr", Nothing},
-        {2, other, "sr", ShowAndUnwind},
-        {4, other, "r", Record},
-        {2, other, "s", Show},
-        {2, other, "", Record},
-        {2, other, "srn", Show},
-        {2, other, "rn", Show},
-        {2, other, "srh", Record},
-        {1, 0, "sr", Unwind},
-        {1, 0, "r", HandOver},
-        {2, stack, "fr", ShowAndUnwind},
-        {2, stack, "r", Record},
-        {2, other, "fr", Record},
-        {2, media, "sr", Record},
-        {2, media, "smr", ShowAndUnwind},
-        {2, media, "mr", Record},
-        {2, 13000, "sr", Record},
-        {2, 13001, "sr", ShowAndUnwind},
+        {0, other, "sr", Nothing}, {2, other, "sr", ShowAndUnwind}, {4, other, "r", Record},
+        {2, other, "s", Show},     {2, other, "", Record},          {2, other, "srn", Show},
+        {2, other, "rn", Show},    {2, other, "srh", Record},       {1, 0, "sr", Unwind},
+        {1, 0, "r", HandOver},     {2, stack, "fr", ShowAndUnwind}, {2, stack, "r", Record},
+        {2, other, "fr", Record},  {2, media, "sr", Record},        {2, media, "smr", ShowAndUnwind},
+        {2, media, "mr", Record},  {2, 13000, "sr", Record},        {2, 13001, "sr", ShowAndUnwind},
     };
     for (const auto& c : cases) {
         CAPTURE(c.severity);
         CAPTURE(c.code);
         CAPTURE(c.settings);
         const auto has = [&](char setting) { return c.settings.find(setting) != std::string_view::npos; };
-        CHECK(outcomeOf({.severity = c.severity, .code = c.code, .handedOver = has('h'), .suspend = has('s'),
-                         .suspendStackFull = has('f'), .mediaSuspend = has('m'), .scriptRuns = has('r'),
-                         .showNow = has('n')}) == c.outcome);
+        CHECK(outcomeOf({.severity = c.severity,
+                         .code = c.code,
+                         .handedOver = has('h'),
+                         .suspend = has('s'),
+                         .suspendStackFull = has('f'),
+                         .mediaSuspend = has('m'),
+                         .scriptRuns = has('r'),
+                         .showNow = has('n')})
+              == c.outcome);
     }
 }
 
@@ -101,8 +95,10 @@ TEST_CASE("every running handler tells where it stands, through native code and 
             int left = 0;
             const auto* const code = static_cast<const uint8_t*>(PtrOf(frame.handler + handlerHeaderBytes));
             for (uint32_t at = frame.offset; code[at] != OP_END; at += PcodeOpLength(code[at]))
-                left += code[at] == OP_CALL_ROUTINE_CALLEE_POPS && loadNumber<uint16_t>(code + at + 1) == uint16_t(Routine::Beep);
-            CHECK(script.substr(frame.sourceStart, frame.sourceLength).starts_with("to handle " + std::string(frame.name)));
+                left += code[at] == OP_CALL_ROUTINE_CALLEE_POPS
+                    && loadNumber<uint16_t>(code + at + 1) == uint16_t(Routine::Beep);
+            CHECK(script.substr(frame.sourceStart, frame.sourceLength)
+                      .starts_with("to handle " + std::string(frame.name)));
             seen += std::string(frame.name) + " " + std::to_string(left) + ", ";
         }
         return 0;

@@ -94,9 +94,7 @@ std::vector<uint8_t> Assembler::bytes(uint8_t kind) const
     std::vector<uint8_t> code = code_;
     code.push_back(OP_END);
     append(code, int64_t(code.size()) + 2, 2);
-    const auto refer = [&](size_t at, size_t target) {
-        storeNumber<uint16_t>(&code[at], uint16_t(target - at - 2));
-    };
+    const auto refer = [&](size_t at, size_t target) { storeNumber<uint16_t>(&code[at], uint16_t(target - at - 2)); };
     for (const Reference& reference : references_)
         refer(reference.at, labels_.at(reference.label));
     for (const Reference& literal : literals_) {

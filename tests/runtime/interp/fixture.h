@@ -6,8 +6,8 @@
 #include "pcode/routinecalls.h"
 #include "platform/test.h"
 #include "runtime/interp/commands.h"
-#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/errors.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/interp.h"
 #include "world.h"
 
@@ -56,10 +56,10 @@ struct TestMachine : World {
     VALUE send(const std::string& message, std::vector<VALUE> arguments = {}, uint16_t category = MessageHandle,
                VALUE object = book);
 
-    std::map<std::string, VALUE> properties;    // that no handler answers
-    std::string unreadable;                     // one that fails
+    std::map<std::string, VALUE> properties;  // that no handler answers
+    std::string unreadable;                   // one that fails
     std::vector<HGLOBAL> blocks;
-    std::vector<uint16_t> reported;             // script errors that were shown
+    std::vector<uint16_t> reported;  // script errors that were shown
 
 private:
     TestAnswers answersBefore_;

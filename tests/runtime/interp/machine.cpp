@@ -24,8 +24,8 @@ uint32_t note(RoutineCall& call)
     return 0;
 }
 
-constexpr auto failing = Routine::RestoreSystem;        // no arguments, no result
-constexpr auto noting = Routine::Beep;                  // one word
+constexpr auto failing = Routine::RestoreSystem;  // no arguments, no result
+constexpr auto noting = Routine::Beep;            // one word
 
 struct Routines {
     Routines()
@@ -48,8 +48,11 @@ Assembler& sends(Assembler& code, const std::string& message, std::initializer_l
 {
     for (auto argument = std::rbegin(arguments); argument != std::rend(arguments); ++argument)
         code.op(OP_PUSH_DWORD, {argument->word});
-    return code.op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4}).named(OP_SEND_NAMED, message, {0})
-        .op(OP_PUSH_BYTE, {int64_t(4 * arguments.size())}).op(OP_CALL_LOCAL);
+    return code.op(OP_PUSH_DWORD, {World::book.word})
+        .op(OP_DUPLICATE, {4})
+        .named(OP_SEND_NAMED, message, {0})
+        .op(OP_PUSH_BYTE, {int64_t(4 * arguments.size())})
+        .op(OP_CALL_LOCAL);
 }
 
 }
@@ -80,9 +83,11 @@ TEST_CASE("a handler sees as many arguments as it declares, and the caller's sta
         caller.enter(0).op(OP_PUSH_DWORD, {integer(50).word});
         for (auto argument = c.given.rbegin(); argument != c.given.rend(); ++argument)
             caller.op(OP_PUSH_DWORD, {argument->word});
-        caller.op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4})
+        caller.op(OP_PUSH_DWORD, {World::book.word})
+            .op(OP_DUPLICATE, {4})
             .named(OP_SEND_ACCESSOR, "second", {MessageGet, int64_t(4 * c.given.size())})
-            .op(OP_ADJUST_STACK, {4}).op(OP_LEAVE_VALUE);
+            .op(OP_ADJUST_STACK, {4})
+            .op(OP_LEAVE_VALUE);
         CHECK(machine.run(caller) == integer(50));
     }
 }
@@ -135,21 +140,37 @@ TEST_CASE("a script goes on behind the statement that failed")
     {
         // Fails 100,000 times with 16 bytes pushed: more than the stack holds.
         Assembler code;
-        code.enter(0, 4).op(OP_PUSH_DWORD, {0}).op(OP_STORE_LOCAL32, {value})
-            .label("again").op(OP_INCREMENT_LOCAL, {value})
-            .op(OP_PUSH_DWORD, {1}).op(OP_DUPLICATE, {4}).op(OP_DUPLICATE, {8})
-            .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(failing)}).op(OP_ADJUST_STACK, {16})
-            .op(OP_LOAD_LOCAL32, {value}).op(OP_PUSH_DWORD, {99999}).op(OP_AT_LEAST).to(OP_JUMP_IF_TRUE, "again")
-            .op(OP_PUSH_DWORD, {integer(5).word}).op(OP_LEAVE_VALUE);
+        code.enter(0, 4)
+            .op(OP_PUSH_DWORD, {0})
+            .op(OP_STORE_LOCAL32, {value})
+            .label("again")
+            .op(OP_INCREMENT_LOCAL, {value})
+            .op(OP_PUSH_DWORD, {1})
+            .op(OP_DUPLICATE, {4})
+            .op(OP_DUPLICATE, {8})
+            .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(failing)})
+            .op(OP_ADJUST_STACK, {16})
+            .op(OP_LOAD_LOCAL32, {value})
+            .op(OP_PUSH_DWORD, {99999})
+            .op(OP_AT_LEAST)
+            .to(OP_JUMP_IF_TRUE, "again")
+            .op(OP_PUSH_DWORD, {integer(5).word})
+            .op(OP_LEAVE_VALUE);
         CHECK(machine.run(code) == integer(5));
         CHECK(failures == 100000);
     }
     SUBCASE("in a return: the handler answers nothing")
     {
         Assembler code;
-        code.enter(0).op(OP_PUSH_DWORD, {integer(5).word}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(failing)})
-            .to(OP_JUMP, "exit").op(OP_PUSH_DWORD, {integer(6).word}).to(OP_JUMP, "exit")
-            .label("exit").op(OP_LEAVE_VALUE).op(OP_RETURN_VALUE);
+        code.enter(0)
+            .op(OP_PUSH_DWORD, {integer(5).word})
+            .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(failing)})
+            .to(OP_JUMP, "exit")
+            .op(OP_PUSH_DWORD, {integer(6).word})
+            .to(OP_JUMP, "exit")
+            .label("exit")
+            .op(OP_LEAVE_VALUE)
+            .op(OP_RETURN_VALUE);
         CHECK(machine.run(code) == emptyValue);
     }
 }
@@ -158,14 +179,8 @@ TEST_CASE("calls that are nested too deeply end with an error, however the scrip
 {
     TestMachine machine;
     Assembler code;
-    SUBCASE("handlers")
-    {
-        code.enter(0);
-    }
-    SUBCASE("with much on the stack")
-    {
-        code.enter(0, 32000);
-    }
+    SUBCASE("handlers") { code.enter(0); }
+    SUBCASE("with much on the stack") { code.enter(0, 32000); }
     sends(code, "deeper").op(OP_LEAVE).op(OP_RETURN);
     machine.handle("deeper", code);
     machine.send("deeper");
@@ -214,10 +229,16 @@ TEST_CASE("a loop compares with signs")
 {
     const Routines routines;
     TestMachine machine;
-    Assembler code;     // step i from -3 to 3
+    Assembler code;  // step i from -3 to 3
     code.enter(0, 4).op(OP_PUSH_DWORD, {-3}).op(OP_STORE_LOCAL32, {-4}).label("top");
-    notes(code, 0).op(OP_INCREMENT_LOCAL, {-4}).op(OP_LOAD_LOCAL32, {-4}).op(OP_PUSH_DWORD, {3}).op(OP_AT_LEAST)
-        .to(OP_JUMP_IF_TRUE, "top").op(OP_LEAVE).op(OP_RETURN);
+    notes(code, 0)
+        .op(OP_INCREMENT_LOCAL, {-4})
+        .op(OP_LOAD_LOCAL32, {-4})
+        .op(OP_PUSH_DWORD, {3})
+        .op(OP_AT_LEAST)
+        .to(OP_JUMP_IF_TRUE, "top")
+        .op(OP_LEAVE)
+        .op(OP_RETURN);
     machine.run(code);
     CHECK(noted.size() == 7);
 }
@@ -226,9 +247,14 @@ TEST_CASE("a property without a handler is read and written where it is kept")
 {
     TestMachine machine;
     Assembler code;
-    code.enter(0).op(OP_PUSH_DWORD, {integer(3).word}).op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4})
+    code.enter(0)
+        .op(OP_PUSH_DWORD, {integer(3).word})
+        .op(OP_PUSH_DWORD, {World::book.word})
+        .op(OP_DUPLICATE, {4})
         .named(OP_SEND_ACCESSOR, "shade", {MessageSet, 0})
-        .op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4}).named(OP_SEND_ACCESSOR, "shade", {MessageGet, 0})
+        .op(OP_PUSH_DWORD, {World::book.word})
+        .op(OP_DUPLICATE, {4})
+        .named(OP_SEND_ACCESSOR, "shade", {MessageGet, 0})
         .op(OP_LEAVE_VALUE);
     CHECK(machine.run(code) == integer(3));
     CHECK(machine.properties.at("shade") == integer(3));
@@ -241,7 +267,8 @@ TEST_CASE("whoever answers a property now is asked, not who did before")
         return Assembler().enter(0).op(OP_PUSH_DWORD, {integer(number).word}).op(OP_LEAVE_VALUE);
     };
     const auto ask = [](Assembler& code) -> Assembler& {
-        return code.op(OP_PUSH_DWORD, {World::book.word}).op(OP_DUPLICATE, {4})
+        return code.op(OP_PUSH_DWORD, {World::book.word})
+            .op(OP_DUPLICATE, {4})
             .named(OP_SEND_ACCESSOR, "shade", {MessageGet, 0});
     };
     Assembler code;
@@ -268,14 +295,30 @@ TEST_CASE("handlers of an object reach it however deep they call each other, and
     const VALUE button = machine.add("button", World::page);
     // to get me n: keeps self and target; if n < 1 then self, else me(n - 1)
     Assembler code;
-    code.enter(1, 8).op(OP_LOAD_SPECIAL, {3}).op(OP_STORE_LOCAL32, {-4}).op(OP_LOAD_SPECIAL, {4})
-        .op(OP_STORE_LOCAL32, {-8}).op(OP_LOAD_LOCAL32, {12}).op(OP_TO_NATIVE, {40}).op(OP_PUSH_NUMBER_BYTE, {1})
-        .op(OP_CALL_FUNCTION_CALLEE_POPS, {int(Routine::NumbersLess)}).to(OP_JUMP_IF_FALSE, "deeper")
-        .op(OP_LOAD_LOCAL32, {-4}).op(OP_LEAVE_VALUE).label("deeper")
-        .op(OP_ADJUST_STACK, {-16}).op(OP_LOAD_LOCAL32, {12}).op(OP_TO_NATIVE, {40}).op(OP_PUSH_NUMBER_BYTE, {1})
-        .op(OP_PUSH_STACK_ADDRESS, {32}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Subtract)})
-        .op(OP_FROM_NUMBER).op(OP_LOAD_LOCAL32, {-4}).op(OP_DUPLICATE, {4})
-        .named(OP_SEND_ACCESSOR, "me", {MessageGet, 4}).op(OP_LEAVE_VALUE);
+    code.enter(1, 8)
+        .op(OP_LOAD_SPECIAL, {3})
+        .op(OP_STORE_LOCAL32, {-4})
+        .op(OP_LOAD_SPECIAL, {4})
+        .op(OP_STORE_LOCAL32, {-8})
+        .op(OP_LOAD_LOCAL32, {12})
+        .op(OP_TO_NATIVE, {40})
+        .op(OP_PUSH_NUMBER_BYTE, {1})
+        .op(OP_CALL_FUNCTION_CALLEE_POPS, {int(Routine::NumbersLess)})
+        .to(OP_JUMP_IF_FALSE, "deeper")
+        .op(OP_LOAD_LOCAL32, {-4})
+        .op(OP_LEAVE_VALUE)
+        .label("deeper")
+        .op(OP_ADJUST_STACK, {-16})
+        .op(OP_LOAD_LOCAL32, {12})
+        .op(OP_TO_NATIVE, {40})
+        .op(OP_PUSH_NUMBER_BYTE, {1})
+        .op(OP_PUSH_STACK_ADDRESS, {32})
+        .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Subtract)})
+        .op(OP_FROM_NUMBER)
+        .op(OP_LOAD_LOCAL32, {-4})
+        .op(OP_DUPLICATE, {4})
+        .named(OP_SEND_ACCESSOR, "me", {MessageGet, 4})
+        .op(OP_LEAVE_VALUE);
     machine.handle(button, "me", code, MessageGet);
     for (const int depth : {0, 1, 50}) {
         CAPTURE(depth);
@@ -308,18 +351,24 @@ TEST_CASE("a message that no script answers reaches the system's command")
 TEST_CASE("a text that a handler runs comes back to it")
 {
     static Addr32 text;
-    const RoutineFunction before = std::exchange(routineFunctions[size_t(Routine::CFUNevaluate)],
-        [](RoutineCall&) -> uint32_t { return text; });
+    const RoutineFunction before =
+        std::exchange(routineFunctions[size_t(Routine::CFUNevaluate)], [](RoutineCall&) -> uint32_t { return text; });
     TestMachine machine;
     Assembler handler;
     handler.enter(0);
     for (int words = 0; words < 5; words++)
         handler.op(OP_PUSH_BYTE, {0});
-    handler.to(OP_PUSH_CODE_OFFSET, "back").op(OP_CALL_FUNCTION_CALLEE_POPS_B, {int(Routine::CFUNevaluate)})
-        .op(OP_DUPLICATE, {4}).op(OP_JUMP_TO_ADDRESS).label("back").op(OP_DROP_UNDER).op(OP_LEAVE_VALUE);
+    handler.to(OP_PUSH_CODE_OFFSET, "back")
+        .op(OP_CALL_FUNCTION_CALLEE_POPS_B, {int(Routine::CFUNevaluate)})
+        .op(OP_DUPLICATE, {4})
+        .op(OP_JUMP_TO_ADDRESS)
+        .label("back")
+        .op(OP_DROP_UNDER)
+        .op(OP_LEAVE_VALUE);
     const std::vector<uint8_t> bytes = handler.bytes();
     const auto back = std::ranges::find(bytes, uint8_t(OP_JUMP_TO_ADDRESS)) - bytes.begin() + 1 - handlerHeaderBytes;
-    text = machine.load(Assembler().op(OP_PUSH_DWORD, {integer(12).word}).op(OP_PUSH_BYTE, {back}).op(OP_JUMP_TO_OFFSET));
+    text =
+        machine.load(Assembler().op(OP_PUSH_DWORD, {integer(12).word}).op(OP_PUSH_BYTE, {back}).op(OP_JUMP_TO_OFFSET));
     CHECK(machine.run(handler) == integer(12));
     routineFunctions[size_t(Routine::CFUNevaluate)] = before;
 }
@@ -336,7 +385,10 @@ TEST_CASE("code that moves while it runs goes on at its new place")
     };
     TestMachine machine;
     Assembler code;
-    code.enter(0).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(failing)}).to(OP_PUSH_CODE_ADDRESS, "here").label("here")
+    code.enter(0)
+        .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(failing)})
+        .to(OP_PUSH_CODE_ADDRESS, "here")
+        .label("here")
         .op(OP_LEAVE_VALUE);
     from = machine.load(code);
     to = machine.load(code);
@@ -353,9 +405,18 @@ TEST_CASE("damaged code never leaves the stack")
     TestMachine machine;
     environment.suspend = 1;
     Assembler code;
-    code.enter(1, 24).op(OP_PUSH_NUMBER_BYTE, {3}).op(OP_STORE_LOCAL128, {-20}).op(OP_LOAD_LOCAL128, {-20})
-        .op(OP_CONVERT_NATIVE, {13, 0x83}).op(OP_STORE_LOCAL32, {-24}).op(OP_LOAD_LOCAL32, {-24}).op(OP_INCREMENT_TOP)
-        .to(OP_JUMP_IF_ZERO, "end").op(OP_PUSH_QWORD, {1}).op(OP_DUPLICATE, {8}).op(OP_ADJUST_STACK, {16});
+    code.enter(1, 24)
+        .op(OP_PUSH_NUMBER_BYTE, {3})
+        .op(OP_STORE_LOCAL128, {-20})
+        .op(OP_LOAD_LOCAL128, {-20})
+        .op(OP_CONVERT_NATIVE, {13, 0x83})
+        .op(OP_STORE_LOCAL32, {-24})
+        .op(OP_LOAD_LOCAL32, {-24})
+        .op(OP_INCREMENT_TOP)
+        .to(OP_JUMP_IF_ZERO, "end")
+        .op(OP_PUSH_QWORD, {1})
+        .op(OP_DUPLICATE, {8})
+        .op(OP_ADJUST_STACK, {16});
     notes(sends(code, "other", {integer(1)}), 5).label("end").op(OP_LEAVE).op(OP_RETURN);
     machine.handle("other", Assembler().enter(1).op(OP_LEAVE).op(OP_RETURN));
     const std::vector<uint8_t> good = code.bytes();

@@ -19,29 +19,33 @@ uint32_t countPages(RoutineCall&)
     return 0;
 }
 
-
-
 }
 
 TEST_CASE("what a script can still reach is never collected")
 {
     const std::pair<const char*, const char*> cases[] = {
         // Lists, and lists in them
-        {"local stack s\nstep i from 1 to 60\npush \"item\" & i onto s\nend\nt = s\npop s into x\nreturn x & item 60 of t & item 2 of t",
+        {"local stack s\nstep i from 1 to 60\npush \"item\" & i onto s\nend\nt = s\npop s into x\nreturn x & item 60 "
+         "of t & item 2 of t",
          "item60item1item59"},
-        {"local stack s\nlocal stack t\npush \"a\" & a onto t\npush t onto s\nt = 0\nx = \"y\" & b\nreturn s & x", "a7y3"},
+        {"local stack s\nlocal stack t\npush \"a\" & a onto t\npush t onto s\nt = 0\nx = \"y\" & b\nreturn s & x",
+         "a7y3"},
         // Arrays
-        {"local x[40]\nstep i from 1 to 40\nx[i] = \"text\" & i\nend\nlocal y[40]\ny = x\nfill x with \"z\" & a\nreturn y[40] & x[1] & y[1]",
+        {"local x[40]\nstep i from 1 to 40\nx[i] = \"text\" & i\nend\nlocal y[40]\ny = x\nfill x with \"z\" & "
+         "a\nreturn y[40] & x[1] & y[1]",
          "text40z7text1"},
         {"local x[][]\nstep i from 1 to 9\nx[i][i] = \"v\" & i\nend\nreturn x[9][9] & x[1][1]", "v9v1"},
         // System variables, and texts of theirs that a handler still holds
         {"system s\ns = \"old\" & a\nx = s\ns = \"new\" & b\ny = \"other\" & a\nreturn x & s & y", "old7new3other7"},
         {"system stack s\npush \"a\" & a onto s\npush \"b\" & b onto s\nx = \"c\" & a\nreturn s & x", "b3,a7c7"},
         // Texts that run each other, with variables of their own
-        {"execute \"m = \"\"made\"\" & a\"\nstep i from 1 to 20\nexecute \"x\" & i & \" = m & \" & i\nend\nreturn evaluate(\"x20 & x1\")",
+        {"execute \"m = \"\"made\"\" & a\"\nstep i from 1 to 20\nexecute \"x\" & i & \" = m & \" & i\nend\nreturn "
+         "evaluate(\"x20 & x1\")",
          "made720made71"},
-        {"n = \"\"\nexecute \"step i from 1 to 3\" & CRLF & \"execute \"\"n = n & \"\"\"\"<\"\"\"\" & i & \"\"\"\">\"\"\"\"\"\"\" & CRLF"
-         " & \"n = n & \"\"!\"\"\" & CRLF & \"end\"\nreturn n", "<1>!<2>!<3>!"},
+        {"n = \"\"\nexecute \"step i from 1 to 3\" & CRLF & \"execute \"\"n = n & \"\"\"\"<\"\"\"\" & i & "
+         "\"\"\"\">\"\"\"\"\"\"\" & CRLF"
+         " & \"n = n & \"\"!\"\"\" & CRLF & \"end\"\nreturn n",
+         "<1>!<2>!<3>!"},
         // Values that wait on the stack while others are made
         {"return \"a\" & a & nested(4) & \"b\" & b & nested(2)", "a74321.b321."},
         {"x = \"half\" & a & nested(3) & item 2 of (\"u,v\" & b)\nreturn uppercase(x) & x", "HALF7321.V3half7321.v3"},
@@ -51,8 +55,10 @@ TEST_CASE("what a script can still reach is never collected")
         CAPTURE(body);
         const CollectAlways collecting;
         Run run;
-        REQUIRE(run.load("to get result a, b\n" + std::string(body) + "\nend\n"
-                         "to get nested n\nif n < 1\nreturn \".\"\nend\nreturn n & nested(n - 1)\nend") == "");
+        REQUIRE(run.load("to get result a, b\n" + std::string(body)
+                         + "\nend\n"
+                           "to get nested n\nif n < 1\nreturn \".\"\nend\nreturn n & nested(n - 1)\nend")
+                == "");
         CHECK(run.answer({integer(7), integer(3)}) == result);
     }
 }
@@ -69,8 +75,11 @@ TEST_CASE("a handler that runs for long keeps the heap small")
     for (const auto& [body, result] : cases) {
         CAPTURE(body);
         Run run;
-        REQUIRE(run.load("to get result\npad = \"" + std::string(99, 'x') + "\"\n" + body + "\nend\n"
-                         "to get made n\nreturn \"" + std::string(99, 'x') + "\" & n\nend") == "");
+        REQUIRE(run.load("to get result\npad = \"" + std::string(99, 'x') + "\"\n" + body
+                         + "\nend\n"
+                           "to get made n\nreturn \""
+                         + std::string(99, 'x') + "\" & n\nend")
+                == "");
         routineFunctions[size_t(Routine::Beep)] = countPages;
         CHECK(run.answer({}) == result);
         CHECK(pagesAtBeep > 0);
@@ -86,8 +95,9 @@ TEST_CASE("a routine that runs scripts keeps their results, and they collect as 
             collecting.emplace();
         Run run;
         REQUIRE(run.load("to get result\nask \"\"\nreturn it\nend\n"
-                         "to get made count, n\nlocal stack s\npush \"text\" & n onto s\nstep i from 1 to count\nt = \"" +
-                         std::string(99, 'x') + "\" & i\nend\nbeep 1\nreturn s\nend") == "");
+                         "to get made count, n\nlocal stack s\npush \"text\" & n onto s\nstep i from 1 to count\nt = \""
+                         + std::string(99, 'x') + "\" & i\nend\nbeep 1\nreturn s\nend")
+                == "");
         static int count;
         static VALUE button;
         count = always ? 3 : 60000;
@@ -97,7 +107,8 @@ TEST_CASE("a routine that runs scripts keeps their results, and they collect as 
             for (int n = 0; n < 3; n++) {
                 const VALUE arguments[] = {integer(count), integer(n)};
                 SCRIPTCALLREC record;
-                results[n] = ScriptSendProtectedByName(button, arguments, 2, MessageGet, "made", ScriptCallRecInit(&record));
+                results[n] =
+                    ScriptSendProtectedByName(button, arguments, 2, MessageGet, "made", ScriptCallRecInit(&record));
             }
             VALUEnewSTACK(&environment, &all, 0);
             for (const VALUE result : results)
@@ -114,11 +125,14 @@ TEST_CASE("a handler goes on when the store needs the memory of its code")
 {
     const CollectAlways collecting;
     Run run;
-    REQUIRE(run.load("to get result\nx = \"before\"\nask \"\"\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i onto s\nend\n"
-                     "execute \"x = x & \"\",after\"\"\"\nreturn s & \",\" & x\nend") == "");
+    REQUIRE(run.load("to get result\nx = \"before\"\nask \"\"\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i "
+                     "onto s\nend\n"
+                     "execute \"x = x & \"\",after\"\"\"\nreturn s & \",\" & x\nend")
+            == "");
     routineFunctions[size_t(Routine::Ask)] = [](RoutineCall&) -> uint32_t {
         const Addr32 code = HeapGetHandler(environment.heap, environment.frame);
-        const auto header = readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)), handlerHeaderBytes});
+        const auto header =
+            readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)), handlerHeaderBytes});
         HeapScanHdlrSegs(uint16_t(code >> 16), 1);
         CHECK(HeapGetHandler(environment.heap, environment.frame) != code);
         std::memset(PtrOf(code), 0xFF, header->nameOffset - handlerHeaderBytes);
@@ -132,7 +146,8 @@ TEST_CASE("results of scripts are safe until the runtime collects")
     const CollectAlways collecting;
     Run run;
     REQUIRE(run.load("to get result a\nsystem s\ns = \"text\" & a\nreturn s\nend") == "");
-    const VALUE first = run.send("result", {integer(1)}, MessageGet), second = run.send("result", {integer(2)}, MessageGet);
+    const VALUE first = run.send("result", {integer(1)}, MessageGet),
+                second = run.send("result", {integer(2)}, MessageGet);
     CHECK(textOf(&environment, first) == "text1");
     CHECK(textOf(&environment, second) == "text2");
     const Addr32 place = AddrOf(VALUEstringPOINTER(&environment, first));

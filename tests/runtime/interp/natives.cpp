@@ -54,14 +54,18 @@ void setText(uint16_t property, const char* value, VALUE object)
 {
     natives->log.push_back(std::to_string(property) + " of " + objectText(object) + " = " + std::string(view(value)));
 }
-VALUE getText(uint16_t property, VALUE object) { return newText(std::to_string(property) + " of " + objectText(object)); }
+VALUE getText(uint16_t property, VALUE object)
+{
+    return newText(std::to_string(property) + " of " + objectText(object));
+}
 VALUE getValue(uint16_t, VALUE object) { return object; }
 void setCommandWindow(const char* text) { natives->log.push_back(std::string(view(text))); }
 void go(VALUE) { natives->log.push_back("go"); }
 VALUE nextPage(uint16_t how, VALUE) { return pageNumbered(how, emptyValue); }
 void linkLibrary(uint32_t table, const char* library)
 {
-    natives->log.push_back("link " + std::string(view(library)) + " " + std::to_string(loadNumber<uint16_t>(PtrOf(table))));
+    natives->log.push_back("link " + std::string(view(library)) + " "
+                           + std::to_string(loadNumber<uint16_t>(PtrOf(table))));
 }
 
 // In place of what the runtime has.

@@ -10,7 +10,7 @@ struct Natives {
     ~Natives();
 
     std::vector<std::string> log;
-    std::vector<std::string> answers;       // of the user, the next one first
+    std::vector<std::string> answers;  // of the user, the next one first
 
 private:
     std::array<pcode::RoutineFunction, pcode::routines.size()> before_;

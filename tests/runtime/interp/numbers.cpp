@@ -32,29 +32,42 @@ TEST_CASE("joined instructions compute what their parts do")
                 const auto number = [&](const Number& n, int variable) {
                     uint64_t payload;
                     std::memcpy(&payload, &n.whole, 8);
-                    code.op(OP_PUSH_QWORD, {int64_t(payload)}).op(OP_PUSH_DWORD, {0}).op(OP_PUSH_DWORD, {n.isWhole})
+                    code.op(OP_PUSH_QWORD, {int64_t(payload)})
+                        .op(OP_PUSH_DWORD, {0})
+                        .op(OP_PUSH_DWORD, {n.isWhole})
                         .op(OP_STORE_LOCAL128, {variable});
                 };
                 code.enter(0, 32);
                 number(first, x);
                 number(second, y);
-                code.op(OP_PUSH_BYTE, {0}).to(OP_JUMP_IF_TRUE, joined ? "end" : "a").op(OP_PUSH_BYTE, {0})
+                code.op(OP_PUSH_BYTE, {0})
+                    .to(OP_JUMP_IF_TRUE, joined ? "end" : "a")
+                    .op(OP_PUSH_BYTE, {0})
                     .to(OP_JUMP_IF_TRUE, joined ? "end" : "b")
-                    .op(OP_ADJUST_STACK, {-16}).op(OP_LOAD_LOCAL128, {x});
+                    .op(OP_ADJUST_STACK, {-16})
+                    .op(OP_LOAD_LOCAL128, {x});
                 apart("a");
-                code.op(OP_LOAD_LOCAL128, {y}).op(OP_PUSH_STACK_ADDRESS, {32})
-                    .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Add)}).op(OP_STORE_LOCAL128, {x})
+                code.op(OP_LOAD_LOCAL128, {y})
+                    .op(OP_PUSH_STACK_ADDRESS, {32})
+                    .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Add)})
+                    .op(OP_STORE_LOCAL128, {x})
                     .op(OP_LOAD_LOCAL128, {x});
                 apart("b");
-                code.op(OP_LOAD_LOCAL128, {y}).op(OP_CALL_FUNCTION_CALLEE_POPS, {int(Routine::NumbersLess)})
-                    .to(OP_JUMP_IF_FALSE, "end").op(OP_PUSH_DWORD, {integer(1).word}).op(OP_LEAVE_VALUE)
-                    .label("end").op(OP_LOAD_LOCAL128, {x}).op(OP_FROM_NUMBER).op(OP_LEAVE_VALUE);
+                code.op(OP_LOAD_LOCAL128, {y})
+                    .op(OP_CALL_FUNCTION_CALLEE_POPS, {int(Routine::NumbersLess)})
+                    .to(OP_JUMP_IF_FALSE, "end")
+                    .op(OP_PUSH_DWORD, {integer(1).word})
+                    .op(OP_LEAVE_VALUE)
+                    .label("end")
+                    .op(OP_LOAD_LOCAL128, {x})
+                    .op(OP_FROM_NUMBER)
+                    .op(OP_LEAVE_VALUE);
                 const VALUE answer = machine.run(code);
                 CDATUM datum;
                 if (kindOf(answer) == KindDouble || kindOf(answer) == KindLong) {
                     VALUEvalue(&environment, &datum, answer);
-                    answers[joined] = {uint32_t(std::hash<double>()(kindOf(answer) == KindLong ? double(datum.number)
-                                                                                              : datum.real))};
+                    answers[joined] = {
+                        uint32_t(std::hash<double>()(kindOf(answer) == KindLong ? double(datum.number) : datum.real))};
                 } else {
                     answers[joined] = answer;
                 }
@@ -85,8 +98,10 @@ TEST_CASE("a native number is checked against what its new type may hold")
         CAPTURE(c.name);
         TestMachine machine;
         Assembler code;
-        code.op(OP_ENTER_ARGS, {0}).op(OP_PUSH_DWORD, {c.number})
-            .op(OP_CONVERT_NATIVE, {4 * c.from + c.to, c.check}).op(OP_RETURN_VALUE);
+        code.op(OP_ENTER_ARGS, {0})
+            .op(OP_PUSH_DWORD, {c.number})
+            .op(OP_CONVERT_NATIVE, {4 * c.from + c.to, c.check})
+            .op(OP_RETURN_VALUE);
         const uint32_t result = machine.run(code).word;
         CHECK(machine.reported == (c.error ? std::vector{c.error} : std::vector<uint16_t>{}));
         if (!c.error)
@@ -94,8 +109,11 @@ TEST_CASE("a native number is checked against what its new type may hold")
     }
     // Above 31 bits it is a number with a fraction, not a negative one.
     TestMachine machine;
-    const VALUE large = machine.run(Assembler().enter(0).op(OP_PUSH_DWORD, {0xFFFFFFFF})
-                                        .op(OP_CONVERT_NATIVE, {4 * Size4 + Size16, Signed}).op(OP_FROM_NUMBER)
+    const VALUE large = machine.run(Assembler()
+                                        .enter(0)
+                                        .op(OP_PUSH_DWORD, {0xFFFFFFFF})
+                                        .op(OP_CONVERT_NATIVE, {4 * Size4 + Size16, Signed})
+                                        .op(OP_FROM_NUMBER)
                                         .op(OP_LEAVE_VALUE));
     CDATUM datum;
     REQUIRE(VALUEvalue(&environment, &datum, large));
@@ -116,8 +134,8 @@ TEST_CASE("script values become native ones of every size")
     };
     CHECK(native("-2", 44, 0) == uint32_t(-2));
     CHECK(native("300", 42, 0) == 300);
-    CHECK(native("2.5", 10, 4) == 0x40040000);          // upper half of the double
-    CHECK(native("2.5", 40, 0) == 0);                   // not whole
+    CHECK(native("2.5", 10, 4) == 0x40040000);  // upper half of the double
+    CHECK(native("2.5", 40, 0) == 0);           // not whole
     CHECK(native("7", 40, 8) == 7);
     CHECK(native("3,5", 12, 0) == 0x00050003);
     const auto text = TextAt(native("words", 9, 0), 100);
@@ -153,7 +171,8 @@ TEST_CASE("a list of any length leaves the stack as it was")
         code.enter(0).op(OP_PUSH_DWORD, {integer(77).word});
         for (int item = 1; item <= count; item++)
             code.op(OP_PUSH_DWORD, {integer(item).word});
-        code.op(OP_PUSH_WORD, {count}).op(OP_PUSH_BYTE, {1})
+        code.op(OP_PUSH_WORD, {count})
+            .op(OP_PUSH_BYTE, {1})
             .op(OP_CALL_FUNCTION_B, {int(Routine::ListFromValues), 4 * count + 8});
         Assembler under = code;
         const VALUE list = machine.run(code.op(OP_LEAVE_VALUE));
@@ -184,7 +203,8 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
         constexpr int variable = -16, slot = -20, arraySlot = -24;
         const auto push = [&](Assembler& code) -> Assembler& {
             return code.op(isNumber ? OP_LOAD_LOCAL128 : OP_LOAD_LOCAL32, {variable})
-                .op(OP_CONVERT_NATIVE, {isNumber ? 12 : 4, 0x82}).op(OP_PUSH_WORD, {0x101})
+                .op(OP_CONVERT_NATIVE, {isNumber ? 12 : 4, 0x82})
+                .op(OP_PUSH_WORD, {0x101})
                 .op(OP_LOAD_LOCAL32, {arraySlot});
         };
         Assembler code;
@@ -192,10 +212,12 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
         if (!isNumber)
             code.op(OP_PUSH_WORD, {index}).op(OP_STORE_LOCAL32, {variable});
         code.op(OP_PUSH_DWORD, {array.word}).op(OP_STORE_LOCAL32, {arraySlot});
-        push(code).op(OP_STORE_LOCAL32, {slot}).op(OP_PUSH_WORD, {value}).op(OP_LOAD_LOCAL32, {slot})
+        push(code)
+            .op(OP_STORE_LOCAL32, {slot})
+            .op(OP_PUSH_WORD, {value})
+            .op(OP_LOAD_LOCAL32, {slot})
             .op(OP_CALL_ROUTINE, {int(Routine::ArraySetWord), 16});
-        push(code).op(OP_CALL_FUNCTION, {int(Routine::ArrayGetWord), 12}).op(OP_FROM_NATIVE16, {42})
-            .op(OP_LEAVE_VALUE);
+        push(code).op(OP_CALL_FUNCTION, {int(Routine::ArrayGetWord), 12}).op(OP_FROM_NATIVE16, {42}).op(OP_LEAVE_VALUE);
         return machine.run(code);
     };
     for (const bool isNumber : {false, true}) {
@@ -210,7 +232,7 @@ TEST_CASE("elements of arrays are read and written at the index, and only there"
         CHECK(asked == 0);
         run(5001, isNumber, 1);
         CHECK(asked == 2);
-        run(0, isNumber, 1);            // fails before anything is asked
+        run(0, isNumber, 1);  // fails before anything is asked
         CDBresetPLErr(&environment);
         CHECK(asked == 2);
         asked = 0;

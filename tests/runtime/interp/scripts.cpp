@@ -8,7 +8,10 @@
 
 TEST_CASE("each construct does what it says")
 {
-    const struct { const char* body; std::string result; } cases[] = {
+    const struct {
+        const char* body;
+        std::string result;
+    } cases[] = {
         // Values
         {"return 7 div 2 + 7 mod 4 * 2", "9"},
         {"return 2 ^ 3 ^ 2 & \"x\"", "512x"},
@@ -21,7 +24,8 @@ TEST_CASE("each construct does what it says")
         {"return a,b,\"x\"", "7,3,x"},
         {"return sum(a, b, 5)", "15"},
         {"return charCount(\"four\") + wordCount(\"a b c\")", "7"},
-        {"s = \"one two\"\nreturn charCount(s) & charCount(word 2 of s) & charCount(word 3 of s) & charCount(a * 10)", "7302"},
+        {"s = \"one two\"\nreturn charCount(s) & charCount(word 2 of s) & charCount(word 3 of s) & charCount(a * 10)",
+         "7302"},
         {"return a * 5000000 + b * 1", "35000003"},
         {"s = \"\"\nstep i from 1 to 3\nput i & \",\" after s\nend\nreturn item 2 of s & s", "21,2,3,"},
         {"return \"abc\" contains \"B\"", "true"},
@@ -99,8 +103,11 @@ TEST_CASE("each construct does what it says")
         {"s = 5\nstep i from 1 to 0\ns = 6\nend\nreturn s & i", "51"},
         {"n = 0\nstep i from 1 to wordCount(\"\")\nn = 1\nend\nreturn n", "0"},
         {"n = 0\nstep i from 0 to 0\nn = n + 1\nend\nreturn n", "1"},
-        {"n = 0\nstep i from 1 to 9\nif i mod 2 = 0\ncontinue\nend\nif i = 7\nbreak step\nend\nn = n + i\nend\nreturn n", "9"},
-        {"n = 0\nstep i from 1 to 3\nstep j from 1 to 3\nn = n + 1\nif j = 2\ncontinue step i\nend\nend\nend\nreturn n", "6"},
+        {"n = 0\nstep i from 1 to 9\nif i mod 2 = 0\ncontinue\nend\nif i = 7\nbreak step\nend\nn = n + i\nend\nreturn "
+         "n",
+         "9"},
+        {"n = 0\nstep i from 1 to 3\nstep j from 1 to 3\nn = n + 1\nif j = 2\ncontinue step i\nend\nend\nend\nreturn n",
+         "6"},
         {"n = 0\nstep i from 1 to 3\nwhile true\nn = n + 1\nbreak step i\nend\nend\nreturn n", "1"},
         {"while a > 0\nconditions\nwhen a = 5\nbreak while\nend\na = a - 1\nend\nreturn a", "5"},
         {"while a > 9\nreturn 1\nend", ""},
@@ -121,9 +128,13 @@ TEST_CASE("each construct does what it says")
         {"return evaluate(\"a * b\") + 1", "22"},
         {"n = 5\nexecute \"execute \"\"n = n + 1\"\"\"\nreturn n", "6"},
         // Loops of texts that run inside each other
-        {"n = 0\nexecute \"step i from 1 to 3\" & CRLF & \"execute \"\"step j from 1 to 2\"\" & CRLF & \"\"n = n + i\"\" & CRLF "
-         "& \"\"end\"\"\" & CRLF & \"end\"\nreturn n", "12"},
-        {"n = 0\nstep i from 1 to 3000\nexecute \"step j from 1 to a\" & CRLF & \"n = n + 1\" & CRLF & \"end\"\nend\nreturn n", "21000"},
+        {"n = 0\nexecute \"step i from 1 to 3\" & CRLF & \"execute \"\"step j from 1 to 2\"\" & CRLF & \"\"n = n + "
+         "i\"\" & CRLF "
+         "& \"\"end\"\"\" & CRLF & \"end\"\nreturn n",
+         "12"},
+        {"n = 0\nstep i from 1 to 3000\nexecute \"step j from 1 to a\" & CRLF & \"n = n + 1\" & CRLF & "
+         "\"end\"\nend\nreturn n",
+         "21000"},
         {"execute \"m = 5\"\nexecute \"m = m + 1\"\nreturn evaluate(\"m\")", "6"},
         {"execute \"execute \"\"a = a + b\"\"\"\nreturn a", "10"},
         // What the runtime of these tests writes down
@@ -154,7 +165,9 @@ TEST_CASE("a property that can't be read ends its statement and no more")
 {
     Run run;
     run.machine.unreadable = "weight";
-    REQUIRE(run.load("to get result a, b\nn = 1\nstep i from 1 to 3\nn = n + weight(a) * b\nincrement n\nend\nreturn n\nend") == "");
+    REQUIRE(run.load(
+                "to get result a, b\nn = 1\nstep i from 1 to 3\nn = n + weight(a) * b\nincrement n\nend\nreturn n\nend")
+            == "");
     environment.suspend = 0;
     CHECK(run.answer({integer(7), integer(3)}) == "4");
 }
@@ -180,7 +193,8 @@ std::string unbalanced(const CompiledScript& script)
             const uint8_t op = code[at];
             const auto [known, isNew] = depths.try_emplace(at, depth);
             if (known->second != depth || depth < 0)
-                return std::string(opcodes[op].name) + " at " + std::to_string(at) + ": " + std::to_string(depth) + " bytes";
+                return std::string(opcodes[op].name) + " at " + std::to_string(at) + ": " + std::to_string(depth)
+                    + " bytes";
             if (!isNew)
                 break;
             if (op == OP_LEAVE || op == OP_LEAVE_VALUE) {

@@ -9,7 +9,7 @@ TEST_CASE("a part of a text is what the script names")
     const struct {
         const char* text;
         uint16_t type;
-        int first, last;        // 0: only one
+        int first, last;  // 0: only one
         const char* part;
     } cases[] = {
         {"abc", ChunkCharacter, 2, 0, "b"},
@@ -29,7 +29,10 @@ TEST_CASE("a part of a text is what the script names")
             VALUE text;
             newString(&environment, &text, c.text);
             Assembler code;
-            code.enter(0).op(OP_PUSH_DWORD, {text.word}).op(OP_TO_NATIVE, {9}).op(OP_TEXT_OF_STRING)
+            code.enter(0)
+                .op(OP_PUSH_DWORD, {text.word})
+                .op(OP_TO_NATIVE, {9})
+                .op(OP_TEXT_OF_STRING)
                 .op(OP_PUSH_BYTE, {c.first});
             if (c.last)
                 code.op(OP_PUSH_BYTE, {c.last});

@@ -102,7 +102,10 @@ TEST_CASE("a text that grows in its variable changes nowhere else")
 
     // What fails half way has changed nothing, and the script goes on.
     Run run;
-    REQUIRE(run.load("to get result\nt = \"\"\nstep i from 1 to 3\nt = t & i & sum(\"x\")\nput i after t\nend\nreturn t\nend") == "");
+    REQUIRE(
+        run.load(
+            "to get result\nt = \"\"\nstep i from 1 to 3\nt = t & i & sum(\"x\")\nput i after t\nend\nreturn t\nend")
+        == "");
     environment.suspend = false;
     CHECK(run.answer({}) == "123");
 }
@@ -113,8 +116,11 @@ TEST_CASE("parts of a text are found in any order, and after it has changed")
         {"t = \"a,b,c,d,e\"\nreturn item 4 of t & item 5 of t & item 2 of t & item 3 of t & item 6 of t", "debc"},
         {"t = \"a,\"\"b,c\"\",d,\"\nreturn item 2 of t & item 3 of t & item 4 of t & itemCount(t)", "\"b,c\"d4"},
         {"t = \"one  two three\"\nreturn word 1 of t & word 2 of t & word 3 of t & word 4 of t", "onetwothree"},
-        {"t = \"a,b\"\nx = item 1 of t & item 2 of t\nput \"c,d\" after t\nreturn x & item 2 of t & item 3 of t", "abbcd"},
-        {"x = \"\"\nstep i from 1 to 3\nt = i & \",\" & i + 1 & \",\" & i + 2\nx = x & item 2 of t & item 3 of t\nend\nreturn x", "233445"},
+        {"t = \"a,b\"\nx = item 1 of t & item 2 of t\nput \"c,d\" after t\nreturn x & item 2 of t & item 3 of t",
+         "abbcd"},
+        {"x = \"\"\nstep i from 1 to 3\nt = i & \",\" & i + 1 & \",\" & i + 2\nx = x & item 2 of t & item 3 of "
+         "t\nend\nreturn x",
+         "233445"},
         {"n = 0\nstep i from 1 to 3\nn = n + item i of \"10,2.5,-3\"\nend\nreturn n", "9.5"},
         {"return word 2 of \"a 10 b\" = \"10.0\"", "true"},
         {"return word 2 of \"a B b\" = \"b\" and word 1 of \"ab c\" <> \"a\"", "true"},
@@ -150,8 +156,10 @@ TEST_CASE("functions of numbers")
         {"return round(npv(0.1, \"110,121\", false), -5) & round(npv(0.1, \"110,121\", true), -5)", "200220"},
         {"local stack s\nreturn npv(0.1, s, false)", " error 8043"},
         {"return round(irr(\"-100,60,60\", 0.1), -4)", "0.1307"},
-        {"return round(ppmt(0.1, 1, 3, 1000, 0, false), -2) && round(ipmt(0.1, 1, 3, 1000, 0, false), -2)", "-302.11 -100"},
-        {"return round(ppmt(0.1, 2, 3, 1000, 0, false), -2) && round(ipmt(0.1, 2, 3, 1000, 0, false), -2)", "-332.33 -69.79"},
+        {"return round(ppmt(0.1, 1, 3, 1000, 0, false), -2) && round(ipmt(0.1, 1, 3, 1000, 0, false), -2)",
+         "-302.11 -100"},
+        {"return round(ppmt(0.1, 2, 3, 1000, 0, false), -2) && round(ipmt(0.1, 2, 3, 1000, 0, false), -2)",
+         "-332.33 -69.79"},
         {"return round(ppmt(0.1, 1, 3, 1000, 0, true), -2) && round(ipmt(0.1, 1, 3, 1000, 0, true), -2)", "-365.56 0"},
         {"return ddb(1000, 100, 5, 1, 2) && ddb(1000, 100, 5, 5, 2)", "400 29.6"},
         {"return ddb(1000, 100, 5, 6, 2)", " error 8095"},
@@ -170,10 +178,15 @@ TEST_CASE("functions of texts")
         {"return itemCount(\"a,b,\")", "3"},
         {"return textlineCount(\"a\" & CRLF & \"b\" & CRLF)", "2"},
         {"return charCount(\"\")", "0"},
-        {"x = \"0123456789\"\nstep i from 1 to 12\nx = x & x\nend\nreturn charCount(x) & offset(\"z\", x & \"z\")", "4096040961"},
+        {"x = \"0123456789\"\nstep i from 1 to 12\nx = x & x\nend\nreturn charCount(x) & offset(\"z\", x & \"z\")",
+         "4096040961"},
         {"return ansiToChar(65) & ansiToChar(0)", "A"},
         {"return charToAnsi(\"\") & charToAnsi(\"a\")", "097"},
-        {"x = \"\xE4" "b\"\nreturn upperCase(x) & lowerCase(\"AB\") & x", "\xC4" "Bab\xE4" "b"},
+        {"x = \"\xE4"
+         "b\"\nreturn upperCase(x) & lowerCase(\"AB\") & x",
+         "\xC4"
+         "Bab\xE4"
+         "b"},
         {"return expandString(\"%%a%1b% c\")", "%ab c"},
         {"return expandString(\"%2 of %1%3\", \"x\", \"y\")", "y of x"},
         {"local int p[3][3]\nx = expandString(p, \"a%2%1%9%1\", \"xy\", \"\")\n"
@@ -199,7 +212,9 @@ TEST_CASE("the version of the system that wrote a book")
 TEST_CASE("numbers and dates under pictures")
 {
     // value, picture of what is written, picture of what is read, result
-    const struct { const char *value, *target, *source, *result; } cases[] = {
+    const struct {
+        const char *value, *target, *source, *result;
+    } cases[] = {
         {"1234.5", "#,##0.00", "", "1,234.50"},
         {"-0.5", "#,##0.00", "", "  -0.50"},
         {"1234567.891", "#,##0.00", "", "1,234,567.89"},
@@ -244,7 +259,8 @@ TEST_CASE("numbers and dates under pictures")
             return *picture ? std::string(word) + "\"" + picture + "\"" : std::string();
         };
         CHECK(resultOf("x = \"" + std::string(c.value) + "\"\nformat number x" + clause(" as ", c.target)
-                       + clause(" from ", c.source) + "\nreturn x") == std::string(c.result));
+                       + clause(" from ", c.source) + "\nreturn x")
+              == std::string(c.result));
     }
     static const Case moments[] = {
         {"x = \"24.12.1995\"\nformat date x as \"yyyy-mm-dd\" from \"dd.mm.yyyy\"\nreturn x", "1995-12-24"},
@@ -276,7 +292,9 @@ TEST_CASE("arrays")
         {"local int x[2][3]\nreturn dimensions(x)", "2,3"},
         {"local int x[]\nx[5] = 1\nreturn dimensions(x) & x[3]", "50"},
         {"local int x[2]\nreturn x[3]", " error 8272"},
-        {"local x[2][3]\nfill x with \"a,b,c\" & CRLF & \"d\" in [textline][item] order\nreturn x[1][3] & x[2][1] & x[2][2]", "cd"},
+        {"local x[2][3]\nfill x with \"a,b,c\" & CRLF & \"d\" in [textline][item] order\nreturn x[1][3] & x[2][1] & "
+         "x[2][2]",
+         "cd"},
         {"local x[3]\nfill x with \"  one two  three \" in [word] order\nreturn x[1] & x[2] & x[3]", "onetwothree"},
         {"local x[3]\nfill x with \"a,,c\" in [item] order\nreturn x[1] & x[2] & x[3]", "ac"},
         {"local int x[3]\nfill x with \"1,x,3\" in [item] order\nreturn x[1] & x[3]", " error 8142"},
@@ -294,7 +312,8 @@ TEST_CASE("arrays")
     Run run;
     REQUIRE(run.load("to handle first\nsystem long x[3]\nx[2] = 70000\nend\n"
                      "to get result\nsystem long x[3]\nreturn x[2]\nend\n"
-                     "to handle other\nsystem long x[4]\nend") == "");
+                     "to handle other\nsystem long x[4]\nend")
+            == "");
     run.send("first", {}, MessageHandle);
     CHECK(run.answer({}) == "70000");
     run.send("other", {}, MessageHandle);
@@ -312,8 +331,10 @@ TEST_CASE("a script can't put a word that it made up among values")
         code.enter(0);
         code.op(OP_PUSH_BYTE, {1}).op(OP_PUSH_BYTE, {1});
         if (writes)
-            code.op(OP_PUSH_DWORD, {makeValue(KindString, 0x123456).word}).op(OP_PUSH_DWORD, {array.word})
-                .op(OP_CALL_ROUTINE, {int(Routine::ArraySetDword), 16}).op(OP_PUSH_BYTE, {0});
+            code.op(OP_PUSH_DWORD, {makeValue(KindString, 0x123456).word})
+                .op(OP_PUSH_DWORD, {array.word})
+                .op(OP_CALL_ROUTINE, {int(Routine::ArraySetDword), 16})
+                .op(OP_PUSH_BYTE, {0});
         else
             code.op(OP_PUSH_DWORD, {array.word}).op(OP_CALL_FUNCTION_B, {int(Routine::ArrayGetDword), 12});
         run.machine.run(code.op(OP_RETURN_VALUE));
@@ -344,8 +365,10 @@ TEST_CASE("pointers reach live blocks and nothing else")
     CHECK(std::vector(memory + 3, memory + 7) == std::vector<uint8_t>{0xEE, 0xFE, 0xFF, 0xEE});
     CHECK(result("return pointerString(8, p, \"some text\")", address) == "");
     CHECK(result("return pointerString(8, p) & pointerChar(9, p) & pointerByte(10, p)", address) == "some texto109");
-    CHECK(result("get pointerDouble(8, p, 1.5)\nget pointerFloat(0, p, 0.25)\nreturn pointerDouble(8, p) + pointerFloat(0, p)",
-                 address) == "1.75");
+    CHECK(result("get pointerDouble(8, p, 1.5)\nget pointerFloat(0, p, 0.25)\nreturn pointerDouble(8, p) + "
+                 "pointerFloat(0, p)",
+                 address)
+          == "1.75");
     CHECK(result("get pointerPointer(0, p, p)\nreturn pointerPointer(0, p) = p", address) == "true");
 
     // Over the end, and what scripts must not touch.

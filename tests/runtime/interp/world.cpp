@@ -75,7 +75,8 @@ struct FieldText {
         const std::string_view in = part(whole ? 0xFFFF0000 : uint32_t{chunk->length} << 16 | start);
         CHUNKFOUND found;
         CdbCHUNKfind(chunk->type, uint16_t(wanted), uint16_t(wanted >> 16), in.data(), uint16_t(in.size()), &found);
-        *chunk = {chunk->type, found.found, uint16_t(start + found.start), found.length, found.missing, 0, chunk->source};
+        *chunk = {chunk->type, found.found,  uint16_t(start + found.start), found.length, found.missing,
+                  0,           chunk->source};
         return 1;
     }
 };
@@ -215,8 +216,9 @@ ARG CdbSendVALUEex(STATUS* status, uint16_t, VALUE reference, uint16_t message, 
             return object.indexed.contains(reinterpret_cast<const char*>(first));
         if (message == 12398 && object.text) {
             std::string& text = *object.text;
-            FieldText{text}.replace(CdbCHUNKremove(uint16_t(second), text.data(), uint16_t(text.size()), uint16_t(first),
-                                                   uint16_t(first >> 16)), "");
+            FieldText{text}.replace(CdbCHUNKremove(uint16_t(second), text.data(), uint16_t(text.size()),
+                                                   uint16_t(first), uint16_t(first >> 16)),
+                                    "");
             return 1;
         }
         *status = notSupported;

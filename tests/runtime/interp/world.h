@@ -24,11 +24,11 @@ struct World {
     struct Object {
         std::string name;
         VALUE parent = noValue;
-        std::map<ByMessage::Key, Addr32, ByMessage> handlers{};         // by message and category
+        std::map<ByMessage::Key, Addr32, ByMessage> handlers{};  // by message and category
         std::map<uint16_t, ARG> properties{};
-        std::set<std::string> methods{};                                // names that it runs itself
-        std::set<std::string> indexed{};                                // ... properties that take arguments
-        std::optional<std::string> text{};                              // of a field
+        std::set<std::string> methods{};    // names that it runs itself
+        std::set<std::string> indexed{};    // ... properties that take arguments
+        std::optional<std::string> text{};  // of a field
         int references = 0;
     };
 
@@ -46,6 +46,6 @@ struct World {
     static constexpr VALUE book{0x68010001}, background{0x6C040002}, page{0x6C050003};
 
     std::map<uint32_t, Object> objects;
-    STATUS failure = 0;                     // of the next search for a handler
-    std::vector<std::string> searched;      // objects whose scripts were asked, in their order
+    STATUS failure = 0;                 // of the next search for a handler
+    std::vector<std::string> searched;  // objects whose scripts were asked, in their order
 };

@@ -26,10 +26,7 @@ enum Preposition : uint16_t { Into = 0, Before = 1, After = 2 };
 // Of a text of which no part has been chosen.
 constexpr uint16_t wholeText = 0xFFFF, toTheEnd = 0xFFFF;
 
-std::string_view textAt(Addr32 address)
-{
-    return TextAt(address, slotBytes).value_or(std::string_view());
-}
+std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
 uint16_t resolve(uint16_t ordinal, uint16_t count)
 {
@@ -74,9 +71,9 @@ uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
 // The part that a preposition means: itself, or the place before or after it.
 uint32_t rangeFor(uint16_t preposition, uint16_t start, uint16_t length)
 {
-    return preposition == Into     ? packedRange(start, length)
-           : preposition == Before ? packedRange(start, 0)
-                                   : packedRange(uint16_t(start + length), 0);
+    return preposition == Into  ? packedRange(start, length)
+        : preposition == Before ? packedRange(start, 0)
+                                : packedRange(uint16_t(start + length), 0);
 }
 
 }
@@ -111,10 +108,7 @@ VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* 
     return emptyValue;
 }
 
-uint16_t FieldTextLength(VALUE field)
-{
-    return countIn(field, ChunkCharacter, packedRange(0, toTheEnd));
-}
+uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkCharacter, packedRange(0, toTheEnd)); }
 
 int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
 {
@@ -126,8 +120,8 @@ int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
         wanted = packedRange(std::min(first, last), uint16_t(std::max(first, last) - std::min(first, last)));
     } else {
         const bool whole = chunk->start == wholeText;
-        const uint16_t count = countIn(field, chunk->type, whole ? packedRange(0, toTheEnd)
-                                                                 : packedRange(chunk->start, chunk->length));
+        const uint16_t count =
+            countIn(field, chunk->type, whole ? packedRange(0, toTheEnd) : packedRange(chunk->start, chunk->length));
         if (environment.severity)
             return 0;
         wanted = resolve(last, count);
@@ -164,7 +158,8 @@ int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chu
         filled = filler(*chunk) + text;
         text = filled.c_str();
     }
-    return ZaCdbSetVALUEex(&answer, field, Property::TextRange, ARG(rangeFor(preposition, start, length)), reinterpret_cast<ARG>(text));
+    return ZaCdbSetVALUEex(&answer, field, Property::TextRange, ARG(rangeFor(preposition, start, length)),
+                           reinterpret_cast<ARG>(text));
 }
 
 // Only a viewer with the focus in a field has selected text.
@@ -191,7 +186,8 @@ void clearFieldChunk(CHUNKRECORD chunk)
 {
     ARG answer = 0;
     if (!chunk.missing)
-        ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::DeleteRange, ARG(packedRange(chunk.start, chunk.length)), chunk.type);
+        ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::DeleteRange,
+                         ARG(packedRange(chunk.start, chunk.length)), chunk.type);
 }
 
 // Only pictures that a line of text can hold.

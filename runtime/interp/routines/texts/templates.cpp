@@ -6,8 +6,8 @@
 #include "base/value/chunks.h"
 #include "base/value/convert.h"
 #include "pcode/routinecalls.h"
-#include "runtime/interp/inner/arrays.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/inner/arrays.h"
 #include "util/paths.h"
 
 #include <algorithm>
@@ -25,9 +25,8 @@ constexpr struct {
     uint32_t number;
     const char* version;
 } versions[] = {
-    {0x1C421371, "1.0"}, {0x1C421372, "1.5"},
-    {0x02000003, "3.0"}, {0x03000001, "3.0 MM"}, {0x04000001, "4.0"}, {0x04100001, "5.0"}, {0x05000001, "6.0"},
-    {0x07000001, "7.0"}, {0x07000071, "7.1"}, {0x07000072, "7.2"},
+    {0x1C421371, "1.0"}, {0x1C421372, "1.5"}, {0x02000003, "3.0"}, {0x03000001, "3.0 MM"}, {0x04000001, "4.0"},
+    {0x04100001, "5.0"}, {0x05000001, "6.0"}, {0x07000001, "7.0"}, {0x07000071, "7.1"},    {0x07000072, "7.2"},
     {0x08000001, "8.0"}, {0x08500001, "8.5"}, {0x08900001, "8.9"}, {0x09000001, "9.0"},
 };
 

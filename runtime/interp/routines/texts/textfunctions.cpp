@@ -72,7 +72,10 @@ uint16_t keyState(uint16_t key)
 int32_t flushMessageQueue()
 {
     constexpr std::pair<uint32_t, uint32_t> kinds[] = {
-        {WM_MOUSEFIRST, WM_MOUSELAST}, {WM_KEYFIRST, WM_KEYLAST}, {WM_COMMAND, WM_COMMAND}, {WM_SYSCOMMAND, WM_SYSCOMMAND},
+        {WM_MOUSEFIRST, WM_MOUSELAST},
+        {WM_KEYFIRST, WM_KEYLAST},
+        {WM_COMMAND, WM_COMMAND},
+        {WM_SYSCOMMAND, WM_SYSCOMMAND},
     };
     int32_t removed = 0;
     MSG message;
@@ -98,24 +101,18 @@ BUILTIN(FlushMessageQueue, flushMessageQueue)
 
 }
 
-void StrRemoveChar(char* text, char character)
-{
-    *std::remove(text, text + std::strlen(text), character) = 0;
-}
+void StrRemoveChar(char* text, char character) { *std::remove(text, text + std::strlen(text), character) = 0; }
 
 void StrReplaceChar(char* text, char character, char replacement)
 {
     std::replace(text, text + std::strlen(text), character, replacement);
 }
 
-void StrReverse(char* text)
-{
-    std::reverse(text, text + std::strlen(text));
-}
+void StrReverse(char* text) { std::reverse(text, text + std::strlen(text)); }
 
 int SizeValueInvalid(int32_t width, int32_t height)
 {
-    constexpr int32_t most = 31680;                 // 22 inches
+    constexpr int32_t most = 31680;  // 22 inches
     const int32_t least = interp::environment.stackTop ? 1 : 0;
     return width < least || height == 0 || width > most || height > most;
 }

@@ -13,8 +13,8 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
-#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/arrays.h"
+#include "runtime/interp/inner/calls.h"
 
 #include <algorithm>
 
@@ -33,12 +33,9 @@ int refuse(ScriptError error)
 // The words behind the arguments.
 class Words {
 public:
-    Words(uint16_t count, const uint32_t* words) : count(count)
-    {
-        std::copy_n(words, uint8_t(count), numbers_);
-    }
+    Words(uint16_t count, const uint32_t* words) : count(count) { std::copy_n(words, uint8_t(count), numbers_); }
 
-    const uint16_t count;                       // as the script's code gives it
+    const uint16_t count;  // as the script's code gives it
     uint16_t size() const { return uint8_t(count); }
     const uint16_t* data() const { return numbers_; }
 
@@ -113,7 +110,8 @@ bool holds(VALUE array, size_t size, bool reads)
     ARRAYINFO info;
     if (!ValueArrayInfo(&environment, array, &info))
         return false;
-    return (info.elementSize == size && !info.valueElements && !(reads && info.sizes[0] == 0)) || refuse(ScriptError::ArrayDoesNotMatch);
+    return (info.elementSize == size && !info.valueElements && !(reads && info.sizes[0] == 0))
+        || refuse(ScriptError::ArrayDoesNotMatch);
 }
 
 template<class T> T getElement(VALUE array, uint16_t count, const uint32_t* words)

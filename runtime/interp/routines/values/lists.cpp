@@ -50,8 +50,8 @@ uint16_t subtractWords(uint16_t a, uint16_t b) { return uint16_t(a - b); }
 uint16_t incrementWord(uint16_t number) { return uint16_t(number + 1); }
 
 // Layers and objects by their id or name, in the book or layer that has them.
-VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, uint16_t, ARG), VALUE owner, ObjectClass kind, uint16_t how,
-           ARG which)
+VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, uint16_t, ARG), VALUE owner, ObjectClass kind,
+           uint16_t how, ARG which)
 {
     VALUE reference = noValue;
     maker(&environment, &reference, owner, kind, how, which);
@@ -65,8 +65,14 @@ ARG textArgument(uint32_t address)
 }
 
 VALUE backgroundById(uint32_t id, VALUE book) { return made(VALUEnewLAYER, book, ObjectClass::Background, 7, ARG(id)); }
-VALUE backgroundByName(uint32_t name, VALUE book) { return made(VALUEnewLAYER, book, ObjectClass::Background, 8, textArgument(name)); }
-VALUE graphicById(uint16_t kind, uint32_t id, VALUE layer) { return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), 1, ARG(id)); }
+VALUE backgroundByName(uint32_t name, VALUE book)
+{
+    return made(VALUEnewLAYER, book, ObjectClass::Background, 8, textArgument(name));
+}
+VALUE graphicById(uint16_t kind, uint32_t id, VALUE layer)
+{
+    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), 1, ARG(id));
+}
 VALUE graphicByName(uint16_t kind, uint32_t name, VALUE layer)
 {
     return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), 2, textArgument(name));

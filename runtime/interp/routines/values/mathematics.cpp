@@ -4,8 +4,8 @@
 // Parameters have the order in which routines receive them: the script's last
 // argument first.
 
-#include "runtime/interp/inner/arithmetic.h"
 #include "runtime/interp/errors.h"
+#include "runtime/interp/inner/arithmetic.h"
 #include "runtime/interp/inner/random.h"
 
 #include "base/value/convert.h"
@@ -200,7 +200,8 @@ Number presentValue(bool atBeginning, Number future, Number payment, Number peri
 
 Number futureValue(bool atBeginning, Number present, Number payment, Number periods, Number rate)
 {
-    return like(rate, checked(futureValueOf(rate.asReal(), periods.asReal(), payment.asReal(), present.asReal(), atBeginning)));
+    return like(
+        rate, checked(futureValueOf(rate.asReal(), periods.asReal(), payment.asReal(), present.asReal(), atBeginning)));
 }
 
 constexpr int mostRounds = 200;
@@ -214,7 +215,7 @@ double usableGuess(const Number& guess)
 
 void noteDoubt()
 {
-    environment.sysError = makeValue(KindConst, 62);    // "Calculated value may be bad."
+    environment.sysError = makeValue(KindConst, 62);  // "Calculated value may be bad."
 }
 
 Number interestRate(Number guess, bool atBeginning, Number future, Number present, Number payment, Number periods)
@@ -316,7 +317,8 @@ Number sumOfYearsDigits(Number period, Number life, Number salvage, Number cost)
     const double years = life.asReal(), last = std::trunc(period.asReal());
     if (last < 1)
         return like(cost, 0);
-    return like(cost, checked(divided((years - last + 1) * (cost.asReal() - salvage.asReal()), (years + 1) * years / 2)));
+    return like(cost,
+                checked(divided((years - last + 1) * (cost.asReal() - salvage.asReal()), (years + 1) * years / 2)));
 }
 
 double annuityFactor(double rate, double periods) { return checked(divided(1 - std::pow(1 + rate, -periods), rate)); }

@@ -53,7 +53,7 @@ public:
 
     struct Sign {
         Kind kind = Kind::End;
-        char character = 0;     // of an exponent the letter, of a radix the code
+        char character = 0;  // of an exponent the letter, of a radix the code
         char exponentSign = 0;
     };
 
@@ -119,18 +119,18 @@ constexpr int radixOf(char code)
 }
 
 struct Run {
-    int blanks = 0;             // "#"
-    int zeros = 0;              // "0"
+    int blanks = 0;  // "#"
+    int zeros = 0;   // "0"
     int count() const { return blanks + zeros; }
 };
 
 struct Picture {
     std::string prefix, suffix;
     Run runs[3];
-    char radix = 0;             // its code
+    char radix = 0;  // its code
     bool grouping = false;
     bool hasDecimal = false;
-    char exponent = 0;          // the letter, and the sign behind it
+    char exponent = 0;  // the letter, and the sign behind it
     char exponentSign = 0;
 
     static std::optional<Picture> read(std::string_view text)
@@ -223,8 +223,9 @@ Digits digitsOf(double number, const Picture& picture)
         int magnitude = int(std::floor(std::log10(number)));
         for (;; magnitude++) {
             const int shift = magnitude - (wanted - 1);
-            const double scaled = shift > 0 ? number / std::pow(10, shift)
-                                            : number * std::pow(10, std::min(-shift, 300)) * std::pow(10, std::max(-shift - 300, 0));
+            const double scaled = shift > 0
+                ? number / std::pow(10, shift)
+                : number * std::pow(10, std::min(-shift, 300)) * std::pow(10, std::max(-shift - 300, 0));
             digits = decimals(scaled, picture.runs[1].count());
             digits.exponent = shift;
             if (int(digits.whole.size()) <= wanted)
@@ -352,8 +353,10 @@ private:
 
     bool isDigit(char c) const
     {
-        const int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10
-                        : c >= 'A' && c <= 'F' ? c - 'A' + 10 : 99;
+        const int digit = c >= '0' && c <= '9' ? c - '0'
+            : c >= 'a' && c <= 'f'             ? c - 'a' + 10
+            : c >= 'A' && c <= 'F'             ? c - 'A' + 10
+                                               : 99;
         return digit < (radix ? radix : 10);
     }
 
@@ -403,10 +406,7 @@ private:
     int section_ = 0;
 };
 
-int readPlain(double* out, const char* text, uint16_t radix)
-{
-    return LPSTRtoDOUBLE(&environment, out, text, radix);
-}
+int readPlain(double* out, const char* text, uint16_t radix) { return LPSTRtoDOUBLE(&environment, out, text, radix); }
 
 }
 
@@ -425,7 +425,8 @@ int NumberPictureRender(double number, const char* text, char* buffer, uint32_t 
     };
     if (picture->runs[0].count() || picture->runs[1].count()) {
         const bool isNegative = std::signbit(number) && number != 0;
-        Digits digits = std::isfinite(number) ? digitsOf(number, *picture) : Digits{std::isnan(number) ? "nan" : "inf", "", 0};
+        Digits digits =
+            std::isfinite(number) ? digitsOf(number, *picture) : Digits{std::isnan(number) ? "nan" : "inf", "", 0};
         // Zeros at the end that only a "#" has room for.
         size_t end = digits.fraction.size();
         for (int i = 0; i < picture->runs[1].blanks && end && digits.fraction[end - 1] == '0'; i++)

@@ -93,7 +93,8 @@ bool areSameNumbers(VALUE a, VALUE b, bool* are)
     CDATUM x, y;
     if (!VALUEasC(&environment, real, &x, a) || !VALUEasC(&environment, real, &y, b))
         return false;
-    *are = x.either.isLong && y.either.isLong ? x.either.integer == y.either.integer
+    *are = x.either.isLong && y.either.isLong
+        ? x.either.integer == y.either.integer
         : (x.either.isLong ? x.either.integer : x.either.real) == (y.either.isLong ? y.either.integer : y.either.real);
     return true;
 }
