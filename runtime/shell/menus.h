@@ -4,6 +4,9 @@
 
 #include "common/types.h"
 
+namespace platform {
+struct MSG;
+}
 struct MENUBAR;
 struct VIEWER;
 
@@ -28,6 +31,8 @@ HMENU shownMenuOf(const MENUBAR* bar);
 void deferMenuBar(MENUBAR* bar);
 void ApplyDeferredMenuBar(VIEWER& viewer);
 
+// The keys for editing, then those of the main viewer's bar. True: the key has been used.
+bool TranslateMainAccelerators(const MSG& key);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup, uint16_t position);
 

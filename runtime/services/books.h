@@ -1,0 +1,52 @@
+// The book that a viewer shows: putting one in, taking it out, and the end of them all.
+// Read navigation.h for how a page of it comes to show, saving.h for what is asked
+// before changes are lost.
+//
+// A viewer is never left without a book: when the one that was asked for fails, the old
+// one comes back, or a new one is started.
+#pragma once
+
+#include "common/types.h"
+
+struct VIEWER;
+
+enum class CloseOutcome { Closed, Cancelled, Failed };
+// Whether the viewer's own object hears "CloseWindow".
+enum class TellWindow : bool { No, Yes };
+
+#pragma GCC visibility push(default)
+
+// Without a path: a new book. No page shows yet: the caller goes to one, which sends the
+// opening messages. False: refused or failed, with the script error recorded.
+bool PutBookIntoViewer(const char* path, VALUE book, VIEWER& viewer);
+
+// The same for the main viewer, with the first page and the viewers that the book
+// shows by itself; an error is reported.
+bool OpenBookInMainViewer(const char* path);
+
+// Asks about changes, sends the leave messages and closes the viewer's book.
+CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell);
+
+// Gives an instance without a book a new one: one page of this size, in page units.
+void StartNewBook(STATUS* status, uint16_t instance, SIZE page);
+
+// Takes the viewer's file name from its book, and the main frame's caption too.
+void UpdateViewerTitle(VIEWER& viewer);
+
+// The main viewer's book has no file yet.
+bool IsMainBookUntitled();
+
+// WM_QUERYENDSESSION of the main frame: asks about every changed book.
+bool QueryEndSession();
+
+// The main viewer's book goes, and with it all others. False: somebody has refused.
+bool CloseBooksAtExit();
+// The same when the user has been asked before, and nobody can refuse any more.
+void CloseBooksForced();
+// For a start that has failed: nobody is told or asked.
+void DropMainBook();
+
+// The first page shows: from now on scripts hear of everything, first of their book's opening.
+bool FinishOpening();
+
+#pragma GCC visibility pop

@@ -1,0 +1,39 @@
+// Going to a page. Every change of what a viewer shows passes here, so that books,
+// backgrounds and pages hear of it in one order: leave messages, the store's change,
+// enter messages. Each of them may run a script that goes elsewhere, closes the viewer or
+// ends the reader.
+//
+// Functions answer whether the viewer shows what was asked for; if not, a script error
+// tells why, or a silent abort that somebody has refused.
+#pragma once
+
+#include "base/store/store.h"
+
+struct VIEWER;
+
+enum class NewPageOn { SameBackground, NewBackground };
+
+#pragma GCC visibility push(default)
+
+// A page of the viewer's book. Lookups that count from a page count from the one on show.
+bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer);
+
+// A page, or the first page of a book; another book than the viewer's is opened in it.
+bool ViewerGoToObject(VALUE object, VIEWER& viewer);
+
+// The page before this one in the history.
+bool ViewerGoBack(VIEWER& viewer);
+
+// Adds a page behind the one on show and goes there.
+bool ViewerNewPage(NewPageOn where, VIEWER& viewer);
+// The same for a page that is there already, as after pasting; it gets "Make".
+bool ShowNewPage(NewPageOn where, VIEWER& viewer);
+
+// The viewer's page, background and their numbers become those of this page, which the
+// store shows already. Nobody is told.
+bool SetViewerLayer(VALUE page, VIEWER& viewer);
+
+// Shows or hides the status bar as the viewer's setting says. False: no window for it.
+bool UpdateViewerStatusBar(VIEWER& viewer, bool now);
+
+#pragma GCC visibility pop

@@ -1,0 +1,34 @@
+// Saving books, and the questions before changes are lost. Nothing is saved after a
+// "No", and a question that could not be shown counts as "Cancel".
+#pragma once
+
+#include "common/types.h"
+
+#include <optional>
+#include <string>
+
+struct VIEWER;
+
+// What a book is saved as.
+enum class BookFileKind { Book = 1, Program = 2 };
+
+struct SaveAsOptions {
+    std::optional<std::string> path; // none: the user is asked
+    bool fromScript = false;         // failures become script errors, not boxes
+    bool replace = false;
+    bool compact = false;
+    BookFileKind kind = BookFileKind::Book;
+};
+
+#pragma GCC visibility push(default)
+
+// The menu's Save: an untitled book asks for a name. Failures are shown.
+bool SaveViewerBook(VIEWER& viewer);
+
+// "save changes to": any book that is loaded. Failures are left in the status.
+void SaveBookByValue(STATUS* status, VALUE book);
+
+// Writes the viewer's book under another name; all viewers that showed it show the copy then.
+bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer);
+
+#pragma GCC visibility pop

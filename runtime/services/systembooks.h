@@ -1,0 +1,22 @@
+// System books: their scripts stand behind those of every book. The active ones are
+// environment.systemBooks; each is told when it joins them and when it leaves.
+#pragma once
+
+#include "common/types.h"
+
+#pragma GCC visibility push(default)
+
+// A list of paths, or a text of them; emptyValue: none. The current book's bound system
+// books are added. False: one can't be loaded, and the list stays as it was.
+bool SetSystemBooks(VALUE list);
+
+// sysBooks: the paths as a new list, or emptyValue.
+VALUE SystemBooksList();
+
+// The store has changed a book's bound system books. Whether it may go on.
+bool BoundSystemBooksChanged(uint32_t flags);
+
+// The dialog in which the main book's bound system books are edited.
+bool SysBooksDialogRun();
+
+#pragma GCC visibility pop

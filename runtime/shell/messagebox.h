@@ -1,0 +1,134 @@
+// The runtime's texts by number, and the boxes that show them. Only one such box is
+// open at a time: whoever asks for a second one gets IDNO, and nobody has seen it.
+#pragma once
+
+#include "common/types.h"
+#include "platform/choose.h"
+#include "platform/control.h"
+#include "platform/text.h"
+
+#include <initializer_list>
+#include <optional>
+
+enum class ScriptError : uint16_t;
+
+// Texts that are neither statuses of the store nor script errors.
+enum class RuntimeText : uint16_t {
+    BookPattern = 1037,
+    BookFilter = 1038,
+    ThisBook = 1056,
+    SaveAsTitle = 1140,
+    SaveAsFilter = 1141,
+    BookExtension = 1142,
+    ProductName = 1143,
+    SaveAsProgramTitle = 1144,
+    ProgramFilter = 1145,
+    ProgramExtension = 1146,
+    SystemBookExtension = 1252,
+    AddSystemBookTitle = 1336,
+    SystemBookPattern = 1337,
+    SystemBookFilter = 1338,
+
+    ButtonCaption = 3009,
+
+    BadFileName = 4001,
+    CannotFindFile = 4002,
+    WrongPassword = 4003,
+    RemovePageWithBackground = 4006,
+    DeleteRecordFields = 4008,
+    NotANumber = 4010,
+    UngroupLosesScript = 4013,
+    MemoryLow = 4014,
+    MemoryTooLow = 4015,
+    CannotLoadCursor = 4024,
+    MissingText = 4029,
+    StartFailed = 4040,
+    EditedObjectDeleted = 4043,
+
+    ObjectFormat = 5001,
+    PageAndBackgroundFormat = 5002,
+    PageFormat = 5003,
+    WindowFormat = 5004,
+    TextFormat = 5005,
+    NativeFormat = 5006,
+    OwnerLinkFormat = 5007,
+    ObjectLinkFormat = 5008,
+    RichTextFormat = 5009,
+    ErrorTitle = 5026,
+    TitlePrefix = 5029,
+    ExecuteMessage = 5032,
+    EvaluateMessage = 5033,
+    DefaultExtension = 5036,
+    Untitled = 5037,
+    CannotQuitInBox = 5089,
+    PageOfBook = 5491,
+    MeasureKey = 5624,
+    DecimalKey = 5632,
+    CountrySection = 5640,
+    StoredImageLine = 5724,
+    StoredImageLineDetailed = 5725,
+    DefaultFace = 5742,
+    NotASystemBook = 5767,
+    ProxyKeyDownMessage = 5773,
+    ProxyRespondMessage = 5774,
+    BookPathMessage = 5876,
+
+    SaveChanges = 7001,
+    ReplaceFile = 7003,
+    OnlyPage = 7006,
+    CannotUndo = 7007,
+    NewFileStarted = 7012,
+    ReadOnlyNotSaved = 7013,
+    MovedToFirstPage = 7015,
+    ConvertBook = 7018,
+    ConvertAndSaveChanges = 7019,
+    NoMemoryToMagnify = 7021,
+    NoMemoryToPreview = 7022,
+    SystemBookNotFound = 7030,
+    RemoteNotSaved = 7051,
+};
+
+// The number of any text of the system.
+struct TextNumber {
+    constexpr TextNumber(RuntimeText text) : value(uint16_t(text)) { }
+    constexpr TextNumber(ScriptError error) : value(uint16_t(error)) { }
+    constexpr TextNumber(Status status) : value(uint16_t(status)) { }
+    // The code of a pending script error, which may be any of these.
+    constexpr explicit TextNumber(uint16_t code) : value(code) { }
+
+    uint16_t value;
+};
+
+using TextArguments = std::initializer_list<FormatArg>;
+
+// Whether a script's box shows while a script runs above the loop that waits for the user.
+enum class InScript : bool { Hide, Show };
+
+#pragma GCC visibility push(default)
+
+// Nothing: the text is missing, which the user has been told.
+std::optional<std::string> LoadRuntimeString(TextNumber number);
+std::optional<std::string> FormatRuntimeString(TextNumber number, TextArguments arguments);
+void ReportMissingString(TextNumber number);
+
+// Both reset the script error first. They answer the button, IDNO when no box was shown,
+// 0 when its text is missing. The first bears the book's title. The second is titled
+// "Error", doesn't show while scripts are being aborted, and ends the running script.
+int RuntimeMessageBox(TextNumber number, uint32_t flags, TextArguments arguments = {});
+int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextArguments arguments = {});
+
+bool IsMessageBoxOpen();
+
+// IDRETRY, or IDCANCEL with the scripts aborted.
+int AskRetryLowMemory();
+// Asks until there is memory or the user gives up: 0.
+HGLOBAL GlobalAllocRetry(uint32_t flags, uint32_t size);
+
+#pragma GCC visibility pop
+
+// "" for a text that is missing.
+inline std::string runtimeText(TextNumber number, TextArguments arguments = {})
+{
+    return (arguments.size() ? FormatRuntimeString(number, arguments) : LoadRuntimeString(number))
+        .value_or("");
+}
