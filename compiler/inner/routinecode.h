@@ -20,6 +20,8 @@
 
 namespace compiler {
 
+using namespace pcode;
+
 constexpr uint32_t noValue = 0x04000001;
 constexpr uint32_t commandWindowKeyword = 0x7C900014;
 

@@ -190,7 +190,7 @@ TEST_CASE("a constant that doesn't fit its place is refused where it stands")
             emitConstant(script.emitter(), literal, c.type);
             CHECK(c.error == 0);
         } catch (const CompileError& error) {
-            CHECK(error.number == c.error);
+            CHECK(int(error.number) == c.error);
             CHECK(error.source == literal.source);
             // Only a conversion has reasons of its own.
             CHECK(error.text.empty() == (c.error != 33268));

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <map>
 
-using namespace compiler;
+using namespace pcode;
 
 namespace {
 

@@ -30,7 +30,7 @@ std::string tokensOf(const std::string& source)
                 + std::string(compilation.text(token.span));
         }
     } catch (const CompileError& error) {
-        return all + " " + std::to_string(error.number) + " at " + std::to_string(error.source.start) + "+"
+        return all + " " + std::to_string(int(error.number)) + " at " + std::to_string(error.source.start) + "+"
             + std::to_string(error.source.length);
     }
 }

@@ -76,7 +76,7 @@ template<class Action> int errorOf(Action&& action)
     try {
         action();
     } catch (const CompileError& error) {
-        return error.number;
+        return int(error.number);
     } catch (const std::bad_alloc&) {
         return 33266;
     }

@@ -81,7 +81,7 @@ Checked check(const std::string& source, uint32_t flags)
         Parser(compilation, tree, objects).parse();
     } catch (const CheckedTree::Complete&) {
     } catch (const CompileError& error) {
-        return {.error = std::to_string(error.number) + " at " + std::to_string(error.source.start) + " <"
+        return {.error = std::to_string(int(error.number)) + " at " + std::to_string(error.source.start) + " <"
                     + std::string(compilation.text(error.source)) + ">"};
     }
     return {tree.variables, tree.value, tree.slots, {}};

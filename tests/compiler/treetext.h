@@ -273,7 +273,7 @@ inline std::string treeOf(const std::string& source, uint32_t flags = 1)
     try {
         Parser(compilation, tree, objects).parse();
     } catch (const CompileError& error) {
-        return std::to_string(error.number) + " at " + std::to_string(error.source.start) + " <"
+        return std::to_string(int(error.number)) + " at " + std::to_string(error.source.start) + " <"
             + std::string(compilation.text(error.source)) + ">";
     }
     return tree.text;

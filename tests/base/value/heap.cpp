@@ -297,7 +297,7 @@ TEST_CASE("65462 bytes are the largest value")
     CHECK(test.make(0, 65462));
     for (const uint32_t size : {65463u, 65536u, 0xFFFFFFFFu}) {
         CAPTURE(size);
-        test.heap->lastError = 0;
+        test.heap->lastError = ScriptError::None;
         CHECK_FALSE(test.make(0, size));
         CHECK(test.heap->lastError == 8191);
     }

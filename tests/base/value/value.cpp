@@ -54,30 +54,30 @@ TEST_CASE("a script error says what it is about")
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);
-        CDBsetPLErr(&client.packet, c.severity, 8144, c.argument);
+        CDBsetPLErr(&client.packet, c.severity, ScriptError::NotANumber, c.argument);
         CHECK(client.packet.severity == c.severity);
         CHECK(client.packet.code == 8144);
         CHECK(client.message() == c.text);
     }
-    CDBsetPLErr(&client.packet, SeverityText, 255, "gone");
+    CDBsetPLErr(&client.packet, SeverityText, Status::Failed, "gone");
     CHECK(client.packet.severity == SeverityAbort);
     CDBresetPLErr(&client.packet);
     CHECK(client.packet.code == 0);
     CHECK(client.packet.text == emptyValue);
 
     client.packet.quiet = 1;
-    CDBsetPLErr(&client.packet, SeverityNumber, 8144);
+    CDBsetPLErr(&client.packet, SeverityNumber, ScriptError::NotANumber);
     client.packet.quiet = 0;
     {
         const ErrorsOff off;
-        CDBsetPLErr(&client.packet, SeverityNumber, 8144);
+        CDBsetPLErr(&client.packet, SeverityNumber, ScriptError::NotANumber);
     }
     CHECK(client.packet.code == 0);
 
     // The message is there after the handler that failed is gone.
     HeapCreateFrame(client.heap, 0, 0);
     client.packet.frame = 1;
-    CDBsetPLErr(&client.packet, SeverityText, 8144, "3b");
+    CDBsetPLErr(&client.packet, SeverityText, ScriptError::NotANumber, "3b");
     CHECK(client.packet.frame == 1);
     HeapReleaseFrame(client.heap);
     CHECK(client.message() == "Not a number: 3b.");

@@ -13,7 +13,7 @@
 
 #include <doctest/doctest.h>
 
-using namespace compiler;
+using namespace pcode;
 using interp::environment;
 
 // Code with labels. Each instruction is its opcode and its operands.
