@@ -117,8 +117,9 @@ constexpr bool sameName(std::string_view a, std::string_view b)
 constexpr uint32_t variableNameHash(std::string_view name)
 {
     uint32_t hash = 0;
+    // Unlike other names, those of variables fold the Z with a caron too.
     for (const char c : name)
-        hash = (characterTable[uint8_t(c)].folded + hash * 128) % 8123;
+        hash = ((c == '\x8E' ? 0x9E : characterTable[uint8_t(c)].folded) + hash * 128) % 8123;
     return hash << 16 | (8121 - hash % 8121);
 }
 

@@ -295,14 +295,6 @@ Expression* SyntaxTree::operatorExpression(Span span, uint16_t kind, Expressions
 {
     if (isComparison(kind))
         return make<OperatorExpression>(span, kind, comparison(kind, operands[0]), link(operands.subspan(1)));
-    // "-2" is a constant, so that loops can count by it.
-    if (const auto* const number = as<LiteralExpression>(operands[0]); kind == kind::Negate && operands.size() == 1
-        && number && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
-        Literal negative = number->literal;
-        negative.source = {span.start, uint16_t(number->source.start + number->source.length - span.start)};
-        negative.text = arena_.keep("-" + std::string(negative.text));
-        return make<LiteralExpression>(negative);
-    }
     const CallEnviron* const environ = FindTokenEnviron(kind);
     if (!environ || !environ->routine)
         throw CompileError{Mistake::Internal, span};
@@ -500,6 +492,17 @@ Statement* SyntaxTree::doStatement(Span span, Statements body, Expression* until
 Statement* SyntaxTree::stepStatement(Span span, Span variable, Expression* from, Expression* to, Expression* by,
                                      Statements body, Span end)
 {
+    // A loop that counts down by "-2" knows its direction when it is compiled.
+    if (const auto* const minus = as<OperatorExpression>(by); minus && minus->kind == kind::Negate) {
+        const auto* const number = as<LiteralExpression>(minus->operands);
+        if (number && !number->next() && number->isConstant() && number->literal.kind == Literal::Kind::Number) {
+            Literal negative = number->literal;
+            negative.source = {minus->source.start,
+                               uint16_t(number->source.start + number->source.length - minus->source.start)};
+            negative.text = arena_.keep("-" + std::string(negative.text));
+            by = make<LiteralExpression>(negative);
+        }
+    }
     return make<StepStatement>(span, make<VariableNode>(variable, compilation_.text(variable)), from, to, by,
                                link(body), end);
 }

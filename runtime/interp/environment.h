@@ -28,6 +28,7 @@
 #include "base/value/message.h"
 #include "base/value/value.h"
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -92,6 +93,10 @@ struct Environment : ENVPACKET {
     bool noScripts = false;           // protected calls do nothing and answer 1
     bool secureMode = false;          // no files, programs or pointers for scripts
     VALUE numberFormat = emptyValue;  // sysNumberFormat, in the global frame
+
+    // Not 0 while the user asks to end the running scripts. Another thread writes it.
+    static inline const std::atomic<uint8_t> neverBroken{0};
+    const std::atomic<uint8_t>* breakByte = &neverBroken;
 
     // Errors. The severity in the packet tells whether one is pending.
     uint16_t sysErrorNumber = 0;

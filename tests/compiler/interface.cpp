@@ -8,6 +8,8 @@
 #include "platform/module.h"
 #include "platform/window.h"
 
+#include "platform/text.h"
+
 #include <doctest/doctest.h>
 
 using namespace compiler;
@@ -180,6 +182,11 @@ TEST_CASE("letters' case doesn't change the hash of a variable")
     CHECK(CompilerHashVarName("") == 8121);
     CHECK(CompilerHashVarName("aB") == ((97 * 128 + 98) % 8123 << 16 | (8121 - (97 * 128 + 98) % 8123)));
     CHECK(CompilerHashVarName("Total") == CompilerHashVarName("tOTAL"));
+    for (int c = 1; c < 256; c++) {
+        CAPTURE(c);
+        const std::string letter(1, char(c));
+        CHECK(CompilerHashVarName(letter.c_str()) == CompilerHashVarName(CharLower(std::string_view(letter)).c_str()));
+    }
 }
 
 TEST_CASE("the debugger finds the part of a text that belongs to a place in the code")

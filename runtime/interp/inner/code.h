@@ -4,7 +4,9 @@
 // Code is translated when the machine meets it for the first time, and checked
 // on the way. The original bytes are kept: whoever comes to the same address
 // again compares them, so code that was moved, replaced or damaged meanwhile is
-// noticed without anybody having to tell.
+// noticed without anybody having to tell. Known translations never overlap: new
+// code pushes out whatever was translated from its place before, so an address
+// inside of code that runs leads to that code and to no other.
 #pragma once
 
 #include "common/types.h"
@@ -131,17 +133,31 @@ Place plainPlace(Code& code, uint32_t place);
 inline constexpr size_t recentCodes = 256;
 extern Code* recent[recentCodes];
 
+// What lay at an address may have been freed since: it can still be read, but the sanitizer must not look.
+#ifdef __SANITIZE_ADDRESS__
+bool isUnchanged(const Code& code);
+#else
+inline bool isUnchanged(const Code& code)
+{
+    return std::memcmp(PtrOf(code.address), code.bytes.data(), code.bytes.size()) == 0;
+}
+#endif
+
 // Code that begins at this address.
 inline Code* codeAt(Addr32 address)
 {
     Code* const code = recent[(address >> 1) % recentCodes];
-    if (code && code->address == address && std::memcmp(PtrOf(address), code->bytes.data(), code->bytes.size()) == 0)
+    if (code && code->address == address && isUnchanged(*code))
         return code;
     return translate(address);
 }
 
 // An address inside of code that is known, as labels are.
 Place findPlace(Addr32 address);
+
+// The running code goes into a text that was just compiled. False, with the script error recorded: texts are
+// nested too deeply, or it is no code.
+bool enterText(Addr32 address);
 
 // Known code has moved.
 void relocateCodes(Addr32 from, Addr32 to, uint32_t length);

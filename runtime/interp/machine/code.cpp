@@ -6,8 +6,8 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/calls.h"
 
+#include <map>
 #include <memory>
-#include <unordered_map>
 #include <unordered_set>
 
 using namespace pcode;
@@ -19,8 +19,16 @@ Code ownCode;
 
 namespace {
 
-std::unordered_map<Addr32, std::unique_ptr<Code>> codes;
+std::map<Addr32, std::unique_ptr<Code>> codes;
 std::vector<std::unique_ptr<Code>> replaced;  // may still be running
+
+// Texts that handlers execute, the innermost last. Those that have ended go when the next one begins.
+struct RunningText {
+    uint16_t level;
+    Code* code;
+};
+std::vector<RunningText> texts;
+
 size_t cleanAt = 1024;
 uint64_t uses = 0;
 uint16_t ownSlot = 0;
@@ -248,14 +256,44 @@ std::unique_ptr<Code> translateAll(Addr32 address)
     return build(address, bytes, *checked, Form::Joined);
 }
 
+auto holderOf(Addr32 address)
+{
+    auto entry = codes.upper_bound(address);
+    return entry != codes.begin() && std::prev(entry)->second->contains(address) ? std::prev(entry) : codes.end();
+}
+
+// Whatever was translated from this range is no longer there.
+void pushOut(Addr32 address, size_t length)
+{
+    auto entry = holderOf(address);
+    if (entry == codes.end())
+        entry = codes.lower_bound(address);
+    while (entry != codes.end() && entry->first < address + length) {
+        if (Code*& shortcut = recent[(entry->first >> 1) % recentCodes]; shortcut == entry->second.get())
+            shortcut = nullptr;
+        replaced.push_back(std::move(entry->second));
+        entry = codes.erase(entry);
+    }
+}
+
+Code* keep(std::unique_ptr<Code> code)
+{
+    pushOut(code->address, code->bytes.size());
+    std::unique_ptr<Code>& entry = codes[code->address];
+    entry = std::move(code);
+    return entry.get();
+}
+
 // Forgets what was not used lately and is not running.
 void clean()
 {
     std::unordered_set<const Code*> live(std::begin(recent), std::end(recent));
-    const auto keep = [&](const Code* code) { live.insert(code && code->joined ? code->joined : code); };
+    const auto spare = [&](const Code* code) { live.insert(code && code->joined ? code->joined : code); };
     for (const Call& call : openCalls())
-        keep(call.code);
-    keep(runningCode);
+        spare(call.code);
+    spare(runningCode);
+    for (const RunningText& text : texts)
+        spare(text.code);
     std::unordered_set<Addr32> owners;
     for (unsigned frame = 0; environment.heap && frame < environment.heap->frameCount; frame++)
         owners.insert(environment.heap->frames[frame].owner);
@@ -270,24 +308,30 @@ void clean()
 
 }
 
+#ifdef __SANITIZE_ADDRESS__
+[[gnu::no_sanitize_address]] bool isUnchanged(const Code& code)
+{
+    const volatile uint8_t* there = reinterpret_cast<const uint8_t*>(regionBase) + code.address;
+    for (const uint8_t byte : code.bytes)
+        if (*there++ != byte)
+            return false;
+    return true;
+}
+#endif
+
 Code* translate(Addr32 address)
 {
     if (isOwnCode(address))
         return nullptr;
     const auto known = codes.find(address);
     Code* code = known == codes.end() ? nullptr : known->second.get();
-    if (!code || !InRegion(address, code->bytes.size())
-        || std::memcmp(PtrOf(address), code->bytes.data(), code->bytes.size()) != 0) {
+    if (!code || !InRegion(address, code->bytes.size()) || !isUnchanged(*code)) {
         if (codes.size() + replaced.size() > cleanAt)
             clean();
         std::unique_ptr<Code> made = translateAll(address);
         if (!made)
             return nullptr;
-        code = made.get();
-        std::unique_ptr<Code>& entry = codes[address];
-        if (entry)
-            replaced.push_back(std::move(entry));
-        entry = std::move(made);
+        code = keep(std::move(made));
     }
     code->lastUse = ++uses;
     return recent[(address >> 1) % recentCodes] = code;
@@ -315,11 +359,33 @@ Place findPlace(Addr32 address)
         return {&ownCode, ownCode.at(address - ownCode.address)};
     if (runningCode && runningCode->contains(address))
         return placeIn(*runningCode, address - runningCode->address);
-    const auto holder = std::ranges::find_if(codes, [&](const auto& entry) { return entry.second->contains(address); });
-    Code* const code = holder == codes.end() ? nullptr : codeAt(holder->first);
-    if (!code || !code->contains(address))
+    const auto holder = holderOf(address);
+    if (holder == codes.end() || !isUnchanged(*holder->second))
         return {};
-    return placeIn(*code, address - code->address);
+    return placeIn(*holder->second, address - holder->first);
+}
+
+bool enterText(Addr32 address)
+{
+    const Code* const running = runningCode && runningCode->joined ? runningCode->joined : runningCode;
+    while (!texts.empty() && texts.back().level >= environment.frame && texts.back().code != running) {
+        const Code* const ended = texts.back().code;
+        texts.pop_back();
+        if (const auto entry = codes.find(ended->address); entry != codes.end() && entry->second.get() == ended)
+            pushOut(ended->address, 1);
+    }
+    if (texts.size() >= heapFrames) {
+        raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
+        return false;
+    }
+    pushOut(address, 1);
+    Code* const code = translate(address);
+    if (!code) {
+        raiseError(SeverityNumber, ScriptError::Internal);
+        return false;
+    }
+    texts.push_back({environment.frame, code});
+    return true;
 }
 
 void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
@@ -345,10 +411,7 @@ void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
     std::ranges::fill(knownHandlers, KnownHandler());
     for (auto& code : moved) {
         move(*code);
-        std::unique_ptr<Code>& entry = codes[code->address];
-        if (entry)
-            replaced.push_back(std::move(entry));
-        entry = std::move(code);
+        keep(std::move(code));
     }
 }
 
@@ -358,6 +421,7 @@ void forgetCodes()
     std::ranges::fill(knownHandlers, KnownHandler());
     codes.clear();
     replaced.clear();
+    texts.clear();
     if (ownSlot)
         SlotFree(ownSlot);
     ownSlot = 0;

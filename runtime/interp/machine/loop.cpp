@@ -260,6 +260,19 @@ inline uint32_t* convertWhole(uint32_t* sp, Instruction i)
     }
 }
 
+// A loop's counter that would leave 32 bits stays where it is, and the test that follows ends the loop.
+bool counterIsAtEnd = false;
+
+inline uint32_t countOn(uint32_t counter, uint32_t by)
+{
+    if (int32_t next; !__builtin_add_overflow(int32_t(counter), int32_t(by), &next)) [[likely]]
+        return uint32_t(next);
+    counterIsAtEnd = true;
+    return counter;
+}
+
+inline bool goesOn(bool isWithinBound) { return !std::exchange(counterIsAtEnd, false) && isWithinBound; }
+
 constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
 
 }
@@ -311,11 +324,12 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
         GO; \
     } while (0)
 #define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - lowest) > room, 0)
+#define BROKEN __builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
     do { \
         const int32_t by = (distance); \
-        if (by < 0 && OUTSIDE) \
+        if (by < 0 && (OUTSIDE || BROKEN)) \
             goto overflow; \
         ip += by; \
         GO; \
@@ -403,7 +417,7 @@ L_OP_STORE_LOCAL_VALUE:
     store(fp + ip->a, *sp++);
     NEXT;
 L_OP_INCREMENT_LOCAL:
-    store(fp + ip->a, LOCAL(uint32_t) + 1);
+    store(fp + ip->a, countOn(LOCAL(uint32_t), 1));
     NEXT;
 
     // Variables of the handler that runs this text, and records.
@@ -510,10 +524,10 @@ L_OP_PACK_WORDS:
     ++sp;
     NEXT;
 L_OP_INCREMENT_TOP:
-    ++*sp;
+    *sp = countOn(*sp, 1);
     NEXT;
 L_OP_AT_LEAST:
-    sp[1] = int32_t(sp[0]) >= int32_t(sp[1]);
+    sp[1] = goesOn(int32_t(sp[0]) >= int32_t(sp[1]));
     ++sp;
     NEXT;
 
@@ -595,7 +609,7 @@ call:
         raiseError(SeverityNumber, ScriptError::Internal);
         goto failed;
     }
-    if (OUTSIDE || top == calls + callLimit - 1)
+    if (OUTSIDE || BROKEN || top == calls + callLimit - 1)
         goto overflow;
     ++ip;
     *--sp = code->addressOf(ip);
@@ -1197,12 +1211,12 @@ L_OP_NEXT_NUMBER:
     ON_STACK(EQUAL, equal)
 #undef ON_STACK
 L_OP_ADD_LONGS:
-    sp[1] += sp[0];
+    sp[1] = countOn(sp[1], sp[0]);
     ++sp;
     NEXT;
 L_OP_LONG_REACHES:
     // Direction, bound, variable.
-    sp[2] = uint16_t(sp[0]) ? int32_t(sp[1]) <= int32_t(sp[2]) : int32_t(sp[2]) <= int32_t(sp[1]);
+    sp[2] = goesOn(uint16_t(sp[0]) ? int32_t(sp[1]) <= int32_t(sp[2]) : int32_t(sp[2]) <= int32_t(sp[1]));
     sp += 2;
     NEXT;
 L_OP_NUMBER_REACHES : {
@@ -1315,13 +1329,17 @@ L_OP_GET_NUMBER:
 #undef JUMPS_WITH
 #undef JUMP_WITH
 L_OP_STEP_LONG : {
-    const int32_t next = int32_t(LOCAL(uint32_t) + 1);
+    int32_t next;
+    if (__builtin_add_overflow(LOCAL(int32_t), 1, &next))
+        goto plainly;
     store(fp + ip->a, next);
     JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
 }
 L_OP_STEP_BY : {
     const int32_t bound = load<int32_t>(fp + ip->b());
-    const auto next = int32_t(LOCAL(uint32_t) + load<uint32_t>(fp + ip->b() - 4));
+    int32_t next;
+    if (__builtin_add_overflow(LOCAL(int32_t), load<int32_t>(fp + ip->b() - 4), &next))
+        goto plainly;
     store(fp + ip->a, next);
     JUMP_TO((load<uint16_t>(fp + ip->b() - 8) ? bound <= next : next <= bound) ? ip->c() : 1);
 }
@@ -1515,7 +1533,11 @@ unsupported:
     goto failed;
 
 overflow:
-    raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
+    // Or the user has ended the scripts, which needs no words.
+    if (BROKEN && !OUTSIDE)
+        raiseError(SeverityAbort, ScriptError::None);
+    else
+        raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     save();
     stopRun();
 calleeFailed:

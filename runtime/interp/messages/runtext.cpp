@@ -4,6 +4,7 @@
 #include "common/records.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/inner/code.h"
 #include "util/late.h"
 
 using namespace interp;
@@ -19,8 +20,9 @@ template<auto compile> uint32_t codeOf(uint32_t resume, const char* text, uint32
         return 0;
     }
     const Addr32 variables = environment.framePointer + uint32_t(slot);
-    return compile(&environment, text, static_cast<pcode::VariablesRecord*>(PtrOf(variables)), record >> 16,
+    const Addr32 code = compile(&environment, text, static_cast<pcode::VariablesRecord*>(PtrOf(variables)), record >> 16,
                    PtrOf(table), resume);
+    return code && enterText(code) ? code : 0;
 }
 
 uint32_t execute(uint32_t resume, const char* text, uint32_t table, uint32_t /*itSlot*/, uint32_t record,
