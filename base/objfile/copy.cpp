@@ -105,6 +105,8 @@ private:
         SegmentSlot& slot = *file_.directory.findLoaded(number);
         if (slot.isEmpty())
             return SegmentEntry();
+        if (slot.isUnreadable)
+            return Status::ReadFailed;
         // Where its tables end is known once they were read.
         const bool isKnown = slot.segment || slot.tempPos != 0 || slot.inBook.bytes != 0;
         if (!isKnown)

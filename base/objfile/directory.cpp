@@ -34,6 +34,8 @@ Result<void> Directory::load(int level, uint16_t index)
     DirBlock& loaded = block(level, index);
     if (loaded.isLoaded)
         return {};
+    if (loaded.isUnreadable)
+        return Status::ReadFailed;
     std::array<std::byte, leafBytes> bytes;
     const std::span stored = std::span(bytes).first(blockBytes(level));
     if (loaded.bookPos != 0)
@@ -47,7 +49,7 @@ Result<void> Directory::load(int level, uint16_t index)
             if (entry.bookPos != 0 && entry.storedSize != blockBytes(level + 1))
                 return Status::Damaged;
             block(level + 1, uint16_t(index | digit << 4 * level)) = {
-                .bookPos = entry.bookPos, .segments = entry.segments, .isFull = (entry.full & 1) != 0};
+                .bookPos = entry.bookPos, .segments = entry.segments, .isFull = (entry.full & 1) != 0, .isUnreadable = entry.bookPos != 0 && entry.flags & storedUnreadable};
         }
     } else {
         auto leaf = std::make_unique<DirLeaf>();
@@ -61,6 +63,7 @@ Result<void> Directory::load(int level, uint16_t index)
             slot.bookPos = entry.bookPos;
             slot.number = entry.number;
             slot.mainClass = entry.mainClass;
+            slot.isUnreadable = entry.flags & storedUnreadable;
             const bool withTables = entry.flags & storedWithTables;
             slot.inBook = {entry.size(), withTables ? 0 : entry.size(), withTables};
             if (entry.bookPos != 0)
@@ -109,7 +112,7 @@ int Directory::chooseChild(int level, uint16_t index)
             lowestEmpty = digit;
             continue;
         }
-        if (child.isFull || child.segments >= capacity(level + 1, uint16_t(index | digit << 4 * level)))
+        if (child.isFull || child.isUnreadable || child.segments >= capacity(level + 1, uint16_t(index | digit << 4 * level)))
             continue;
         const auto rank = [](const DirBlock& b) { return std::pair(b.isLoaded, b.segments); };
         if (best < 0 || rank(child) > rank(childAt(best)))
@@ -170,6 +173,7 @@ void Directory::removed(uint16_t number)
 DirEntry entryOf(const DirBlock& block, int level)
 {
     return {.bookPos = block.bookPos,
+            .flags = uint16_t(storedSmall | (block.isUnreadable ? storedUnreadable : 0)),
             .storedSize = block.bookPos ? Directory::blockBytes(level) : uint16_t(0),
             .segments = block.segments,
             .full = block.isFull};
@@ -188,7 +192,7 @@ std::vector<std::byte> Directory::write(int level, uint16_t index) const
                 writer.fields(SegmentEntry{});
             else
                 writer.fields(SegmentEntry{.bookPos = slot.bookPos,
-                                           .flags = slot.inBook.withTables ? storedWithTables : uint16_t(0),
+                                           .flags = uint16_t((slot.inBook.withTables ? storedWithTables : 0) | (slot.isUnreadable ? storedUnreadable : 0)),
                                            .storedSize = uint16_t(slot.inBook.imageBytes),
                                            .number = slot.number,
                                            .mainClass = slot.mainClass});

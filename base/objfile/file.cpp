@@ -95,7 +95,7 @@ FreeSpace* bookSpace(ObjFileRecord& file)
         std::vector<std::byte> stored(header.freeSize);
         if (!readBook(file, header.freePos, stored.data(), uint32_t(stored.size())))
             return nullptr;
-        if (auto space = FreeSpace::read(stored))
+        if (auto space = FreeSpace::read(stored); space && space->end() <= size)
             return &file.bookSpace.emplace(std::move(*space));
     }
     // Its place isn't believed either.

@@ -79,6 +79,7 @@ constexpr bool liesWithin(uint64_t fileSize, uint64_t position, uint64_t size) {
 // Flags of stored entries. All others have a meaning only while a book is open.
 constexpr uint16_t storedSmall = 4;             // always set for blocks of the directory
 constexpr uint16_t storedWithTables = 1 << 14;  // a segment's banks and handles follow it
+constexpr uint16_t storedUnreadable = 1 << 15;
 
 constexpr int entriesOfBlock = 16;
 

@@ -169,6 +169,8 @@ Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot)
 {
     if (slot.segment)
         return slot.segment;
+    if (slot.isUnreadable)
+        return Status::ReadFailed;
     const auto segment = loadCopy(file, slot, Copy::Newest);
     if (!segment)
         return segment;
@@ -195,6 +197,16 @@ Result<ObjSegment*> loadSegment(ObjFileRecord& file, uint16_t number)
 {
     const auto slot = file.directory.find(number);
     return slot ? loadSegment(file, **slot) : slot.status();
+}
+
+Result<uint32_t> measureInBook(ObjFileRecord& file, SegmentSlot& slot)
+{
+    if (slot.inBook.bytes == 0) {
+        assert(!slot.segment);
+        TRY(loadCopy(file, slot, Copy::Saved));
+        dropSegment(slot);
+    }
+    return slot.inBook.bytes;
 }
 
 Result<ObjSegment*> makeSegment(ObjFileRecord& file)

@@ -83,6 +83,9 @@ public:
 
     Result<void> run()
     {
+        bookBytes_ = GetFileSize(book_.file);
+        if (bookBytes_ < 0)
+            return Status::ReadFailed;
         for (const auto step : {&Save::compact, &Save::placeSegments, &Save::placeHugeData, &Save::placeDirectory,
                                 &Save::placeFreeList, &Save::planVersion})
             TRY((this->*step)());
@@ -114,10 +117,17 @@ private:
 
     Result<void> place(uint32_t& position, uint64_t bytes)
     {
-        const auto taken = space_.take(bytes);
-        if (!taken)
-            return taken.status();
-        changes_.set(position, *taken);
+        changes_.set(position, 0);
+        TRY_SET(uint32_t taken, space_.take(bytes));
+        // What lies behind the end of the file is free whatever the list says.
+        if (!space_.isProven && taken < bookBytes_) {
+            space_.give(taken, bytes);
+            if (!holdsOnlyFreeSpace(file_, space_))
+                space_ = FreeSpace(uint32_t(std::max<int64_t>(space_.end(), std::min<int64_t>(bookBytes_, UINT32_MAX))));
+            space_.isProven = true;
+            TRY_SET(taken, space_.take(bytes));
+        }
+        position = taken;
         return {};
     }
 
@@ -290,9 +300,6 @@ private:
 
     Result<void> keepWhatGoes()
     {
-        bookBytes_ = GetFileSize(book_.file);
-        if (bookBytes_ < 0)
-            return Status::ReadFailed;
         std::ranges::sort(writes_, {}, [](const Write& w) { return w.range.position; });
         std::vector<Range> ranges;
         for (const Write& write : writes_)

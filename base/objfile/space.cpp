@@ -25,6 +25,7 @@ Result<FreeSpace> FreeSpace::read(std::span<const std::byte> stored)
     if (!reader.complete || header.count == 0 || stored.size() < 4 + 8 * size_t{header.count})
         return Status::Damaged;
     FreeSpace space;
+    space.isProven = false;
     space.extents_.resize(header.count);
     uint64_t end = headerBytes;
     for (Extent& extent : space.extents_) {

@@ -378,7 +378,9 @@ ARG ObjNetRequest(StreamRequest code, ObjFileStream* stream)
             context.flags |= pluginWindowCounts;
         }
     }
-    return sendToWindow(code, stream);
+    // A window that dies is gone a moment before its thread says so.
+    const ARG answer = sendToWindow(code, stream);
+    return answer || IsWindow(netWindow) ? answer : answerWithoutWindow(code, stream);
 }
 
 ARG ObjNetGetAxoliteUrl(void* record) { return netWindow ? sendToWindow(NET_LAUNCH_FOLDER, record) : 0; }

@@ -23,6 +23,9 @@ struct Chunk {
 
 std::string seen;
 
+// The runtime's own functions make room.
+const bool cleared = (routineFunctions = {}, true);
+
 Cell power(Cell exponent, Cell base) { return {0, 0, base.value * 100 + exponent.value}; }
 BUILTIN(Power, power)
 

@@ -27,6 +27,7 @@ struct SegmentSlot : BlockSlot {
     StoredSize inBook, inTemporary;
     uint16_t number = 0;
     uint16_t mainClass = 0;
+    bool isUnreadable = false;  // the book says so
 };
 
 constexpr int directoryLevels = 4;
@@ -36,6 +37,7 @@ struct DirBlock {
     uint32_t bookPos = 0;
     uint16_t segments = 0;  // below it
     bool isFull = false;
+    bool isUnreadable = false;  // the book says so
     bool isLoaded = false;
     bool isChanged = false;
 

@@ -110,6 +110,8 @@ private:
 void startCache(std::span<const uint16_t> preferredClasses, uint64_t availableMemory);
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, uint16_t number);
 Result<ObjSegment*> loadSegment(ObjFileRecord& file, SegmentSlot& slot);
+// What it takes in the book; that is known once its tables were read.
+Result<uint32_t> measureInBook(ObjFileRecord& file, SegmentSlot& slot);
 // A new one, empty: its memory is there and it has a number.
 Result<ObjSegment*> makeSegment(ObjFileRecord& file);
 // Out of memory; what is changed and not in the temporary file is lost.
@@ -125,6 +127,9 @@ inline bool needsSave(const SegmentSlot& slot) { return slot.tempPos != 0 || slo
 // The book's list of free space. A list that is damaged is not believed: all that
 // is free then lies behind the end of the file. Null: it can't be read now.
 FreeSpace* bookSpace(ObjFileRecord& file);
+// Whether no range of the list touches what the header, the directory or the huge data hold. It reads all of
+// the directory, so only a save asks, and only before it first uses such a range. False too when that can't be told.
+bool holdsOnlyFreeSpace(ObjFileRecord& file, const FreeSpace& space);
 // Space that can't be given back is lost, which does no harm.
 void giveInBook(ObjFileRecord& file, uint32_t position, uint64_t bytes);
 // Whether a save will find room for that much more.

@@ -21,9 +21,13 @@ public:
     uint32_t end() const { return extents_.back().position; }  // of what is in use
     size_t count() const { return extents_.size(); }
     uint64_t total() const;
+    std::span<const Extent> extents() const { return extents_; }
     // A list with room for that many entries. When there are more, the shortest are
     // left out.
     std::vector<std::byte> write(uint16_t entries) const;
+
+    // Known to hold nothing that is in use. One that was read isn't, until holdsOnlyFreeSpace has said so.
+    bool isProven = true;
 
 private:
     FreeSpace() = default;

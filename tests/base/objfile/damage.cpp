@@ -83,3 +83,65 @@ TEST_CASE("a wrong byte anywhere in a book harms nobody")
             book.use(damaged);
         }
 }
+
+TEST_CASE("a wrong bit in the list of free space costs no record, and no room")
+{
+    const Store store;
+    Book made("free.vlk");
+    const OH hole = made.newSegment(5, std::string(300, 'h'));
+    REQUIRE(made.save());
+    for (const char letter : {'a', 'b', 'c'}) {
+        // With tables, whose length the directory doesn't tell.
+        const OP op = ObjLock(&made.status, made.file, made.newSegment(5, std::string(5000, letter)));
+        REQUIRE(ObjNewNearHandle(&made.status, op, 0, 10) != noNearHandle);
+        ObjUnlock(&made.status, op);
+    }
+    REQUIRE(made.save());
+    ObjFreeSeg(&made.status, made.file, hole);
+    made.model.records.erase(hole);
+    REQUIRE(made.save());
+    const uint32_t list = objfile::fileOfNumber[made.file]->header.freePos;
+    made.close(1);
+    const std::string sound = contentsOf(made.path);
+
+    const uint16_t extents = loadNumber<uint16_t>(&sound[list]);
+    REQUIRE(extents > 1);
+    for (uint32_t bit = 0; bit < 64u * extents; bit++) {
+        CAPTURE(bit);
+        std::string damaged = sound;
+        damaged[list + 4 + bit / 8] ^= char(1 << bit % 8);
+        Book book("free.vlk", damaged, made.model);
+        book.newSegment(5, std::string(200, 's'));
+        book.newSegment(5, std::string(2000, 'l'));
+        REQUIRE(book.save());
+        book.close(1);
+        REQUIRE(contentsOf(book.path).size() < sound.size() + 4000);
+        book.open();
+        REQUIRE(book.isAsExpected());
+    }
+}
+
+TEST_CASE("what the directory calls unreadable is not read, also after a save")
+{
+    const Store store;
+    Book made("unreadable.vlk");
+    const OH record = made.newSegment(5, "page");
+    REQUIRE(made.save());
+    const auto segment = uint16_t(record >> 16);
+    const objfile::Directory& directory = objfile::fileOfNumber[made.file]->directory;
+    const uint32_t entries[] = {directory.block(3, segment).bookPos + 24u * (segment >> 12),
+                                directory.block(2, segment).bookPos + 20u * (segment >> 8 & 15)};
+    made.close(1);
+    const std::string sound = contentsOf(made.path);
+    for (const uint32_t entry : entries) {
+        std::string damaged = sound;
+        damaged[entry + 9] |= char(0x80);
+        Book book("unreadable.vlk", damaged, {});
+        book.newSegment(5, "later");
+        REQUIRE(book.save());
+        book.close(1);
+        book.open();
+        CHECK(!ObjLock(&book.status, book.file, record));
+        CHECK(book.status == Status::ReadFailed);
+    }
+}

@@ -52,6 +52,8 @@ std::string pathOf(int file)
     return {path, size_t(std::max<ssize_t>(length, 0))};
 }
 
+constexpr off_t pageBytes = 4096;
+
 // What a loss of power may undo: pages as they were before a write, and new names.
 struct Page {
     std::string path;
@@ -62,11 +64,10 @@ std::mutex guard;
 std::vector<Page> unflushed;
 std::map<std::string, std::string> newNames;  // and where the file is kept that had the name before
 
-bool isAboutPower() { return writesLeft >= 0 && kindOfFailure == Disk::LosesPower; }
+bool isAboutPower() { return writesLeft >= 0 && kindOfFailure >= Disk::LosesPower; }
 
 void rememberPages(int file, size_t count, off_t position)
 {
-    constexpr off_t pageBytes = 4096;
     const std::lock_guard hold(guard);
     const std::string path = pathOf(file);
     for (const off_t end = position + off_t(count); position < end;) {
@@ -82,10 +83,12 @@ void losePower()
 {
     const std::lock_guard hold(guard);
     static std::mt19937 random(1);
+    const Page last = unflushed.empty() ? Page() : unflushed.back();
     for (; !unflushed.empty(); unflushed.pop_back()) {
         const auto& [path, position, before] = unflushed.back();
         const int file = int(syscall(SYS_openat, AT_FDCWD, path.c_str(), O_WRONLY));
-        if (file >= 0 && random() % 2)
+        const bool isLast = path == last.path && position / pageBytes == last.position / pageBytes;
+        if (file >= 0 && (kindOfFailure == Disk::KeepsLastPage ? !isLast : random() % 2))
             syscall(SYS_pwrite64, file, before.data(), before.size(), position);
         close(file);
     }
@@ -151,7 +154,7 @@ int open(const char* path, int flags, ...)
 {
     va_list more;
     va_start(more, flags);
-    const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
+    const int mode = flags & O_CREAT || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, int) : 0;
     va_end(more);
     const bool isNew = flags & O_CREAT && faccessat(AT_FDCWD, path, F_OK, 0) != 0;
     const int file = int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));

@@ -12,6 +12,7 @@ struct Disk {
         Tears,       // half of that write does, and nothing later
         Vanishes,    // nothing can be read either, until it is back
         LosesPower,  // what was written and not flushed is there or not, page by page, names too
+        KeepsLastPage,  // the same, and only the page that was written last is there
     };
 
     // The n-th write from now on, flushes and changes of length included.

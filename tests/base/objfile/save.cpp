@@ -111,9 +111,9 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair, P
 TEST_CASE("whichever write fails, the old book or the new one opens")
 {
     const Store store;
-    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::Tears, Disk::Vanishes, Disk::LosesPower}) {
+    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::Tears, Disk::Vanishes, Disk::LosesPower, Disk::KeepsLastPage}) {
         CAPTURE(kind);
-        const auto program = kind == Disk::LosesPower ? Program::Dies : Program::Survives;
+        const auto program = kind >= Disk::LosesPower ? Program::Dies : Program::Survives;
         CHECK(attack([&](int n) { Disk::failAt(n, kind); }, Disk::repair, program) > 20);
     }
 }
@@ -142,6 +142,52 @@ TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't
         REQUIRE((book.holds(old) || book.isAsExpected()));
     }
     CHECK(halfSaved > 1);
+}
+
+TEST_CASE("old bytes that have not all reached the disk are not put back")
+{
+    const Store store;
+    int tried = 0;
+    for (int n = 1;; n++) {
+        CAPTURE(n);
+        ChangedBook book;
+        Disk::failAt(n, Disk::Dies);
+        book.save();
+        Disk::repair();
+        book.close(1);
+        if (!contentsOf(book.path).starts_with(OldBook::made().bytes))
+            break;
+        std::string kept = contentsOf(book.path + ".undo");
+        if (const size_t page = kept.find("pppp"); page != std::string::npos) {
+            writeFile(book.path + ".undo", kept.replace(page, 4, 4, 0));
+            tried++;
+        }
+        book.open();
+        REQUIRE(book.holds(book.old));
+    }
+    CHECK(tried > 0);
+    DeleteFile(testPath("attacked.vlk.undo"));
+}
+
+TEST_CASE("a page of huge data that has moved is found from the one before it")
+{
+    const Store store;
+    Book book("pages.vlk");
+    for (const int more : {hugePageEntries + 1, 2 * hugePageStep}) {
+        for (int i = 0; i < more; i++)
+            book.newHuge(std::to_string(i));
+        REQUIRE(book.save());
+        book.close(1);
+        book.open();
+        CHECK(book.isAsExpected());
+    }
+}
+
+TEST_CASE("a file that is being written in place of another has no name that could be left behind")
+{
+    const auto files = [] { return std::ranges::distance(std::filesystem::directory_iterator(std::getenv("VELLUMIA_HOME"))); };
+    const auto before = files();
+    CHECK(ReplaceFile(testPath("replaced"), [&](HANDLE) { return files() == before; }));
 }
 
 TEST_CASE("a disk that is full at any point costs no book")
