@@ -140,7 +140,11 @@ NewFile::NewFile(std::string nativePath) : path_(std::move(nativePath))
         path_ = real;
         std::free(real);
     }
-    descriptor_ = makeUnique(written_, parentOf(path_) + "/.new", "", 0666);
+    // Without a name until it is complete, where the disk can do that: a program that is killed leaves nothing.
+    if (access("/proc/self/fd", X_OK) == 0)
+        descriptor_ = open(parentOf(path_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+    if (descriptor_ < 0)
+        descriptor_ = makeUnique(written_, parentOf(path_) + "/.new", "", 0666);
     if (descriptor_ < 0) {
         written_.clear();
         failSystem();
@@ -159,9 +163,22 @@ NewFile::~NewFile()
         unlink(written_.c_str());
 }
 
+bool NewFile::ensureName()
+{
+    const std::string nameless = "/proc/self/fd/" + std::to_string(descriptor_);
+    while (written_.empty()) {
+        const std::string name = parentOf(path_) + "/.new" + randomDigits();
+        if (linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) == 0)
+            written_ = name;
+        else if (errno != EEXIST)
+            return failSystem();
+    }
+    return true;
+}
+
 bool NewFile::replaceOld()
 {
-    if (!isFree(path_))
+    if (!isFree(path_) || !ensureName())
         return false;
     if (rename(written_.c_str(), path_.c_str()) != 0)
         return failSystem();
@@ -171,6 +188,8 @@ bool NewFile::replaceOld()
 
 bool NewFile::takeFreeName()
 {
+    if (!ensureName())
+        return false;
     if (!renameToFree(written_, path_))
         return fail(errno == EEXIST ? uint32_t(ERROR_FILE_EXISTS) : ErrorOf(errno));
     written_.clear();

@@ -53,6 +53,8 @@ public:
     const std::string& path() const { return path_; }
 
 private:
+    bool ensureName();
+
     std::string path_, written_;
     int descriptor_ = -1;
 };
