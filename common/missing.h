@@ -56,4 +56,4 @@ template<Name name, class R, class... Parameters> struct Body<name, R(Parameters
         return &::missing::Body<#function, decltype(function)>::call; \
     } \
     } \
-    decltype(function) function __attribute__((ifunc("bodyOf_" #function)));
+    std::type_identity_t<decltype(function)> function __attribute__((ifunc("bodyOf_" #function)));

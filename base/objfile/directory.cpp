@@ -48,8 +48,11 @@ Result<void> Directory::load(int level, uint16_t index)
             reader.fields(entry);
             if (entry.bookPos != 0 && entry.storedSize != blockBytes(level + 1))
                 return Status::Damaged;
-            block(level + 1, uint16_t(index | digit << 4 * level)) = {
-                .bookPos = entry.bookPos, .segments = entry.segments, .isFull = (entry.full & 1) != 0, .isUnreadable = entry.bookPos != 0 && entry.flags & storedUnreadable};
+            block(level + 1, uint16_t(index | digit << 4 * level)) = {.bookPos = entry.bookPos,
+                                                                      .segments = entry.segments,
+                                                                      .isFull = (entry.full & 1) != 0,
+                                                                      .isUnreadable = entry.bookPos != 0
+                                                                          && entry.flags & storedUnreadable};
         }
     } else {
         auto leaf = std::make_unique<DirLeaf>();
@@ -112,7 +115,8 @@ int Directory::chooseChild(int level, uint16_t index)
             lowestEmpty = digit;
             continue;
         }
-        if (child.isFull || child.isUnreadable || child.segments >= capacity(level + 1, uint16_t(index | digit << 4 * level)))
+        if (child.isFull || child.isUnreadable
+            || child.segments >= capacity(level + 1, uint16_t(index | digit << 4 * level)))
             continue;
         const auto rank = [](const DirBlock& b) { return std::pair(b.isLoaded, b.segments); };
         if (best < 0 || rank(child) > rank(childAt(best)))
@@ -192,7 +196,8 @@ std::vector<std::byte> Directory::write(int level, uint16_t index) const
                 writer.fields(SegmentEntry{});
             else
                 writer.fields(SegmentEntry{.bookPos = slot.bookPos,
-                                           .flags = uint16_t((slot.inBook.withTables ? storedWithTables : 0) | (slot.isUnreadable ? storedUnreadable : 0)),
+                                           .flags = uint16_t((slot.inBook.withTables ? storedWithTables : 0)
+                                                             | (slot.isUnreadable ? storedUnreadable : 0)),
                                            .storedSize = uint16_t(slot.inBook.imageBytes),
                                            .number = slot.number,
                                            .mainClass = slot.mainClass});

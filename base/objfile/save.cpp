@@ -123,7 +123,8 @@ private:
         if (!space_.isProven && taken < bookBytes_) {
             space_.give(taken, bytes);
             if (!holdsOnlyFreeSpace(file_, space_))
-                space_ = FreeSpace(uint32_t(std::max<int64_t>(space_.end(), std::min<int64_t>(bookBytes_, UINT32_MAX))));
+                space_ =
+                    FreeSpace(uint32_t(std::max<int64_t>(space_.end(), std::min<int64_t>(bookBytes_, UINT32_MAX))));
             space_.isProven = true;
             TRY_SET(taken, space_.take(bytes));
         }

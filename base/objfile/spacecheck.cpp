@@ -70,7 +70,8 @@ bool holdsOnlyFreeSpace(ObjFileRecord& file, const FreeSpace& space)
             usedEnd = std::max(usedEnd, uint64_t{before.position} + *bytes);
         }
         const bool isLast = &extent == &space.extents().back();
-        if (usedEnd > extent.position || (next != used->end() && (isLast || next->position - extent.position < extent.length)))
+        if (usedEnd > extent.position
+            || (next != used->end() && (isLast || next->position - extent.position < extent.length)))
             return false;
     }
     return true;

@@ -20,8 +20,8 @@ template<auto compile> uint32_t codeOf(uint32_t resume, const char* text, uint32
         return 0;
     }
     const Addr32 variables = environment.framePointer + uint32_t(slot);
-    const Addr32 code = compile(&environment, text, static_cast<pcode::VariablesRecord*>(PtrOf(variables)), record >> 16,
-                   PtrOf(table), resume);
+    const Addr32 code = compile(&environment, text, static_cast<pcode::VariablesRecord*>(PtrOf(variables)),
+                                record >> 16, PtrOf(table), resume);
     return code && enterText(code) ? code : 0;
 }
 

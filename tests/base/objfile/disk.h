@@ -7,11 +7,11 @@
 
 struct Disk {
     enum Kind {
-        FailsOnce,   // one write fails, later ones succeed
-        Dies,        // nothing reaches the disk from that write on
-        Tears,       // half of that write does, and nothing later
-        Vanishes,    // nothing can be read either, until it is back
-        LosesPower,  // what was written and not flushed is there or not, page by page, names too
+        FailsOnce,      // one write fails, later ones succeed
+        Dies,           // nothing reaches the disk from that write on
+        Tears,          // half of that write does, and nothing later
+        Vanishes,       // nothing can be read either, until it is back
+        LosesPower,     // what was written and not flushed is there or not, page by page, names too
         KeepsLastPage,  // the same, and only the page that was written last is there
     };
 

@@ -111,7 +111,8 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair, P
 TEST_CASE("whichever write fails, the old book or the new one opens")
 {
     const Store store;
-    for (const auto kind : {Disk::FailsOnce, Disk::Dies, Disk::Tears, Disk::Vanishes, Disk::LosesPower, Disk::KeepsLastPage}) {
+    for (const auto kind :
+         {Disk::FailsOnce, Disk::Dies, Disk::Tears, Disk::Vanishes, Disk::LosesPower, Disk::KeepsLastPage}) {
         CAPTURE(kind);
         const auto program = kind >= Disk::LosesPower ? Program::Dies : Program::Survives;
         CHECK(attack([&](int n) { Disk::failAt(n, kind); }, Disk::repair, program) > 20);
@@ -185,7 +186,9 @@ TEST_CASE("a page of huge data that has moved is found from the one before it")
 
 TEST_CASE("a file that is being written in place of another has no name that could be left behind")
 {
-    const auto files = [] { return std::ranges::distance(std::filesystem::directory_iterator(std::getenv("VELLUMIA_HOME"))); };
+    const auto files = [] {
+        return std::ranges::distance(std::filesystem::directory_iterator(std::getenv("VELLUMIA_HOME")));
+    };
     const auto before = files();
     CHECK(ReplaceFile(testPath("replaced"), [&](HANDLE) { return files() == before; }));
 }
