@@ -11,7 +11,6 @@
 
 struct CDBINSTANCE;
 struct DAMAGE;
-struct DRAWCTX;
 
 enum DamageOptions : unsigned {
     DAMAGE_ORDER = 0x01,       // objects came, went or changed places: the draw lists are stale
@@ -69,9 +68,9 @@ void BeginLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* rect);
 bool BeginObjectClip(CDBINSTANCE* view, Level level, HDC hdc, OP object);
 
 enum class ClipTo { Pending, WholeRect };
-// Narrows the clip to a rectangle of pixels until PopLevelClip. The draw context may be null.
-void PushLevelClip(CDBINSTANCE* view, Level level, HDC hdc, DRAWCTX* ctx, const RECT* pixels, ClipTo extent);
-void PopLevelClip(CDBINSTANCE* view, Level level, HDC hdc, DRAWCTX* ctx);
+// Narrows the clip to a rectangle of pixels until PopLevelClip.
+void PushLevelClip(CDBINSTANCE* view, Level level, HDC hdc, const RECT* pixels, ClipTo extent);
+void PopLevelClip(CDBINSTANCE* view, Level level, HDC hdc);
 // The region lies where the page does in the device context; 0 is no clip.
 void SelectLevelClip(HDC hdc, HRGN region);
 

@@ -42,10 +42,9 @@ struct ScrollBarStrip {
 
 #pragma GCC visibility push(default)
 
-// Repairs the damage of the views that show the instance's layers.
+// Repairs the damage of all views that show the instance's background, under whichever page.
 void CdbSyncScreens(STATUS* status, uint16_t instance);
-// The same for the views of a background; with a page only for those that show
-// that page or the background alone.
+// The same for the views of a background; without one, of the page's.
 void SyncScreensCore(STATUS* status, LAYERENTRY* background, LAYERENTRY* page);
 
 // For WM_PAINT and for printing. With a region (pixels), that is drawn instead of

@@ -8,6 +8,7 @@ namespace display {
 enum class Fault {
     NotInDrawList = 586,
     BadStyleForWidth = 664,
+    BadStyleOverText = 666,
     NoGraphicInDrawList = 735,
     CurveTooShort = 881,
     BadPatternWithoutColours = 1093,

@@ -1,0 +1,131 @@
+// What lies under all objects: the pattern of the background, and its backdrop.
+
+#include "base/display/inner/backdrop.h"
+
+#include "base/classes/layer.h"
+#include "base/display/bitmaps.h"
+#include "base/display/damage.h"
+#include "base/display/draw.h"
+#include "base/display/inner/pens.h"
+#include "base/display/inner/rects.h"
+#include "base/display/inner/views.h"
+#include "base/display/paint.h"
+#include "base/display/pens.h"
+#include "base/display/resources.h"
+#include "base/store/screen.h"
+#include "common/guards.h"
+#include "platform/window.h"
+
+namespace display {
+namespace {
+
+struct Tiling {
+    BackdropStyle style;
+    bool centred, checkered, withFirst;
+};
+
+constexpr Tiling tilings[] = {
+    {BackdropStyle::Tiled, false, false, true},         {BackdropStyle::TileCenter, true, false, true},
+    {BackdropStyle::CheckeredOne, false, true, true},   {BackdropStyle::CheckeredTwo, false, true, false},
+    {BackdropStyle::CheckeredThree, true, true, true},  {BackdropStyle::CheckeredFour, true, true, false},
+};
+
+// The tiles along one side of the page that reach from one place to another.
+struct Run {
+    Run(int page, int tile, bool centred, int from, int to)
+    {
+        const int count = (page + tile - 1) / tile;
+        origin = centred ? (page - tile * count) / 2 : 0;
+        first = std::max(0, (from - origin) / tile);
+        behind = std::min(count, (to - origin + tile - 1) / tile);
+    }
+
+    int origin, first, behind;
+};
+
+void fillWithPattern(const BackgroundRecord& background, HRGN region, HDC hdc)
+{
+    COLORREF foreground = background.strokeColor & 0xFFFFFF, behind = background.fillColor & 0xFFFFFF;
+    if (background.useWindowsColors) {
+        foreground = GetSysColor(COLOR_APPWORKSPACE);
+        behind = GetSysColor(background.useDialogColor ? COLOR_BTNFACE : COLOR_WINDOW);
+    }
+    const bool ownBrush = (background.useWindowsColors || isPrinting() || !background.patternBrush)
+        && IsValidPatternIndex(background.pattern);
+    const uint16_t locked = ownBrush ? LockPattern(background.pattern, forOutput(foreground), forOutput(behind)) : 0;
+    const AtExit release([&] { releasePattern(locked); });
+
+    // Nothing lies behind a background: without a pattern, what was drawn before would stay.
+    HBRUSH brush = gdiRegistry.handleAt(ownBrush ? locked : background.patternBrush.get());
+    if (!brush || brush == storeScreen.nullBrush)
+        brush = storeScreen.whiteBrush;
+
+    // For monochrome patterns.
+    const COLORREF textBefore = SetTextColor(hdc, forOutput(foreground)), backBefore = SetBkColor(hdc, forOutput(behind));
+    FillRgn(hdc, region, brush);
+    SetTextColor(hdc, textBefore);
+    SetBkColor(hdc, backBefore);
+}
+
+void drawPicture(const DRAWLISTS& lists, OP background, HRGN region, HDC hdc)
+{
+    const RESSLOT* picture = LayerBackdropSlot(background);
+    const auto extra = storedNear<LayerExtra>(background, layerOf(background).extra);
+    if (!picture || !extra)
+        return;
+    const auto style = BackdropStyle((*extra)->backdropStyle.get());
+    const SIZE tile{uint16_t(picture->width), uint16_t(picture->height)};
+    RECT box;
+    GetRgnBox(region, &box);
+    const RECT area = grown(toTwips(box), storeScreen.onePixelX, storeScreen.onePixelY);
+
+    SelectLevelClip(hdc, region);
+    for (const RECT& place : backdropTiles(style, lists.sizeTwips, tile, area)) {
+        if (const RECT pixels = toPixels(place); RectInRegion(region, &pixels))
+            DrawResource(hdc, picture, &place, style == BackdropStyle::Stretch ? Stretch::Yes : Stretch::No, nullptr);
+    }
+}
+
+}
+
+std::vector<RECT> backdropTiles(BackdropStyle style, SIZE page, SIZE tile, const RECT& area)
+{
+    // A picture whose size could not be read has none.
+    if (tile.cx < storeScreen.onePixelX || tile.cy < storeScreen.onePixelY)
+        return {};
+    const auto tileAt = [&](int x, int y) { return RECT{x, y, x + tile.cx, y + tile.cy}; };
+    if (style == BackdropStyle::Center)
+        return {tileAt((page.cx - tile.cx) / 2, (page.cy - tile.cy) / 2)};
+    if (style == BackdropStyle::Stretch)
+        return {rectOfSize(page)};
+    const Tiling* tiling = std::ranges::find(tilings, style, &Tiling::style);
+    if (tiling == std::end(tilings))
+        return {};
+
+    const Run columns(page.cx, tile.cx, tiling->centred, area.left, area.right);
+    const Run rows(page.cy, tile.cy, tiling->centred, area.top, area.bottom);
+    std::vector<RECT> tiles;
+    for (int row = rows.first; row < rows.behind; row++) {
+        for (int column = columns.first; column < columns.behind; column++) {
+            if (!tiling->checkered || ((row + column) % 2 == 0) == tiling->withFirst)
+                tiles.push_back(tileAt(columns.origin + column * tile.cx, rows.origin + row * tile.cy));
+        }
+    }
+    return tiles;
+}
+
+}
+
+using namespace display;
+
+void DrawLayerBackdrop(STATUS* status, CDBINSTANCE* view, OP background, HRGN region, HDC hdc)
+{
+    answer(status, [&]() -> Result<void> {
+        if (!showsSomething(view))
+            return Status::WrongState;
+        SelectLevelClip(hdc, 0);
+        fillWithPattern(backgroundOf(background), region, hdc);
+        drawPicture(*view->view->lists, background, region, hdc);
+        return Status::Ok;
+    });
+}

@@ -1,0 +1,229 @@
+// The properties that shapes made of points have in common: vertices and line ends.
+
+#include "base/display/vertices.h"
+
+#include "base/classes/walk.h"
+#include "base/display/geometry.h"
+#include "base/display/inner/objects.h"
+#include "base/display/inner/reshape.h"
+#include "base/graphics/handlers.h"
+#include "base/store/undo.h"
+#include "base/value/convert.h"
+#include "base/value/keywords.h"
+#include "base/value/simple.h"
+#include "base/value/stack.h"
+
+namespace display {
+namespace {
+
+// makeElement(index, VALUE*) answers whether it could.
+VALUE newStack(STATUS* status, ENVPACKET* packet, size_t count, auto makeElement)
+{
+    *status = 0;
+    VALUE stack;
+    bool made = VALUEnewSTACK(packet, &stack, uint16_t(std::max<size_t>(count, 1)));
+    for (uint32_t i = 0; made && i < count; i++) {
+        VALUE element;
+        made = makeElement(i, &element) && STACKsetElement(packet, stack, i, element);
+    }
+    if (made)
+        return stack;
+    *status = STATUS(Status::NoMemory);
+    return emptyValue;
+}
+
+Result<ARG> getLineEnds(const LINENDINFO& ends, Property property, ARG first, ARG second)
+{
+    if (property == Property::LineEnds) {
+        if (LineEnd* start = pointerIn<LineEnd>(first))
+            *start = ends.start;
+        if (LineEnd* end = pointerIn<LineEnd>(second))
+            *end = ends.end;
+        return 1;
+    }
+    ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
+    const uint16_t kinds[] = {ends.start.kind, ends.end.kind}, sizes[] = {ends.start.size, ends.end.size};
+    TRY_SET(const VALUE stack,
+            property == Property::LineEndStyle ? ask(NewStackOfKeywords, packet, TypeCode::LineEndStyle, kinds)
+                                               : ask(NewStackOfWords, packet, sizes));
+    return toArg(stack);
+}
+
+Result<uint8_t> byteOfStack(ENVPACKET* packet, VALUE stack, uint32_t index, TypeCode type)
+{
+    VALUE element;
+    CDATUM datum;
+    if (!STACKelement(packet, &element, stack, index) || !VALUEasC(packet, type, &datum, element))
+        return Status::Failed;
+    if (datum.number != uint8_t(datum.number))
+        return Status::OutOfRange;
+    return uint8_t(datum.number);
+}
+
+Result<LINENDINFO> changedLineEnds(LINENDINFO ends, Property property, ARG first, ARG second)
+{
+    if (property == Property::LineEnds) {
+        if (const LineEnd* start = pointerIn<const LineEnd>(first))
+            ends.start = *start;
+        if (const LineEnd* end = pointerIn<const LineEnd>(second))
+            ends.end = *end;
+    } else {
+        const bool kinds = property == Property::LineEndStyle;
+        const auto part = kinds ? &LineEnd::kind : &LineEnd::size;
+        const TypeCode type = kinds ? TypeCode::LineEndStyle : TypeCode::Long;
+        TRY_SET(ends.start.*part, byteOfStack(pointerIn<ENVPACKET>(second), valueIn(first), 0, type));
+        TRY_SET(ends.end.*part, byteOfStack(pointerIn<ENVPACKET>(second), valueIn(first), 1, type));
+    }
+    ends.present = ends.start.kind != LINEEND_NONE || ends.end.kind != LINEEND_NONE;
+    return ends;
+}
+
+bool hasKnownKinds(const LINENDINFO& ends)
+{
+    const auto known = [](LineEnd end) { return end.kind == LINEEND_NONE || IsLineEndKind(end.kind); };
+    return known(ends.start) && known(ends.end);
+}
+
+// The line stays where it is; the bounds make room.
+Result<void> setLineEnds(OP object, Property property, ARG first, ARG second)
+{
+    LINENDINFO* const ends = GraphicLineEnds(object);
+    if (!ends)
+        return Status::NotSupported;
+    TRY_SET(const LINENDINFO changed, changedLineEnds(*ends, property, first, second));
+    if (!hasKnownKinds(changed))
+        return Status::BadValue;
+    if (!changed.present && !ends->present) {
+        *ends = changed;
+        return Status::Ok;
+    }
+    storeMappedVertices(object);
+    *ends = changed;
+    boundsFromVertices(object, TellGroup::Yes);
+    return Status::Ok;
+}
+
+Result<void> setVertices(OP object, std::span<const POINT> points)
+{
+    if (ClassRowOfObject(object).constants.vertexBlock && points.size() != size_t(GraphicGetVertexCount(object)))
+        return ask(GraphicSetVertexList, object, points);
+    if (points.empty() || points.size() != size_t(GraphicGetVertexCount(object)))
+        return Status::OutOfRange;
+    if (isSweep(object)) {
+        storeMappedVertices(object);
+        const POINT ends[] = {onEllipse(object, points[0]), onEllipse(object, points[1])};
+        storeVertices(object, ends);
+    } else {
+        storeVertices(object, points);
+    }
+    GraphicRecalcBounds(object);
+    return Status::Ok;
+}
+
+Result<ARG> getProp(OP object, Property property, ARG first, ARG second)
+{
+    switch (property) {
+    case Property::Vertices: {
+        TRY_SET(const VALUE stack, ask(NewStackOfPoints, pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
+        return toArg(stack);
+    }
+    case Property::Vertex:
+        if (LOWORD(second) >= GraphicGetVertexCount(object))
+            return Status::OutOfRange;
+        return packPoint(narrowed(GraphicMapVertex(object, LOWORD(second))));
+    case Property::LineEnds:
+    case Property::LineEndStyle:
+    case Property::LineEndSize:
+        if (const LINENDINFO* ends = GraphicLineEnds(object))
+            return getLineEnds(*ends, property, first, second);
+        return Status::NotSupported;
+    default:
+        return ask(GraphicGetProp, object, property, first, second);
+    }
+}
+
+Result<ARG> setProp(OP object, Property property, ARG first, ARG second)
+{
+    if (!changeRecorded)
+        TRY(ask(UndoRecordBeforeSet, object, property, second, 0));
+    const ChangeRecorded recorded;
+    switch (property) {
+    case Property::Bounds:
+    case Property::Position:
+    case Property::Size:
+    case Property::PlainBounds: {
+        TRY_SET(const ARG result, ask(GraphicSetProp, object, property, first, second));
+        followBounds(object, property == Property::PlainBounds ? TellGroup::No : TellGroup::Yes);
+        return result;
+    }
+    case Property::Vertices:
+        TRY(setVertices(object, {pointerIn<const POINT>(first), uint32_t(second)}));
+        break;
+    case Property::Vertex:
+        TRY(ask(GraphicReshapeVertices, object, LOWORD(second), unpackPoint(first).x, unpackPoint(first).y));
+        break;
+    case Property::LineEnds:
+    case Property::LineEndStyle:
+    case Property::LineEndSize:
+        TRY(setLineEnds(object, property, first, second));
+        break;
+    default:
+        return ask(GraphicSetProp, object, property, first, second);
+    }
+    touch(object);
+    return 1;
+}
+
+}
+}
+
+using namespace display;
+
+ARG GraphicVertexGetProp(STATUS* status, OP object, Property property, ARG first, ARG second)
+{
+    return answer(status, [&] { return getProp(object, property, first, second); });
+}
+
+ARG GraphicVertexSetProp(STATUS* status, OP object, Property property, ARG first, ARG second)
+{
+    return answer(status, [&] { return setProp(object, property, first, second); });
+}
+
+LINENDINFO* GraphicLineEnds(OP object)
+{
+    switch (classOf(object)) {
+    case ObjectClass::Line:
+        return &lineOf(object).ends;
+    case ObjectClass::Arc:
+        return &static_cast<ArcRecord*>(object)->ends;
+    case ObjectClass::AngledLine:
+    case ObjectClass::Curve:
+        return &static_cast<PolylineRecord*>(object)->ends;
+    default:
+        return nullptr;
+    }
+}
+
+Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends)
+{
+    return walk.in("LINENDINFO").require(!ends.present || hasKnownKinds(ends));
+}
+
+VALUE NewStackOfPoints(STATUS* status, ENVPACKET* packet, std::span<const POINT> points)
+{
+    return newStack(status, packet, 2 * points.size(), [&](size_t i, VALUE* out) {
+        return VALUEnewFromLong(packet, out, i % 2 == 0 ? points[i / 2].x : points[i / 2].y);
+    });
+}
+
+VALUE NewStackOfWords(STATUS* status, ENVPACKET* packet, std::span<const uint16_t> words)
+{
+    return newStack(status, packet, words.size(),
+                    [&](size_t i, VALUE* out) { return VALUEnewFromLong(packet, out, words[i]); });
+}
+
+VALUE NewStackOfKeywords(STATUS* status, ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords)
+{
+    return newStack(status, packet, keywords.size(),
+                    [&](size_t i, VALUE* out) { return VALUEnewKEYWORD(packet, out, type, keywords[i]); });
+}

@@ -1,0 +1,96 @@
+// The switches of a view, and telling the objects on show that one was thrown.
+
+#include "base/display/view.h"
+
+#include "base/display/damage.h"
+#include "base/display/inner/objects.h"
+#include "base/display/inner/views.h"
+#include "base/store/context.h"
+#include "base/text/engine.h"
+
+namespace display {
+namespace {
+
+constexpr struct {
+    DisplayStateBits bit;
+    bool VIEW::*flag;
+} switches[] = {
+    {DISPLAY_HOTWORDS_SHOWN, &VIEW::hotwordsShown},   {DISPLAY_PAINTING_HELD, &VIEW::paintingHeld},
+    {DISPLAY_AUTHOR_MODE, &VIEW::authorMode},         {DISPLAY_NO_SCROLL_BY_COPY, &VIEW::noScrollByCopy},
+    {DISPLAY_FOCUS_INVISIBLE, &VIEW::focusInvisible},
+};
+
+uint32_t stateOf(const VIEW& view)
+{
+    uint32_t state = 0;
+    for (const auto& [bit, flag] : switches)
+        state |= view.*flag ? bit : 0;
+    return state;
+}
+
+void notifyBothLayers(CDBINSTANCE* view, LayerNotice notice)
+{
+    LayerNotifyObjects(view, storeContext.background, notice);
+    LayerNotifyObjects(view, storeContext.page, notice);
+}
+
+Result<uint32_t> displayState(CDBID handle, uint16_t request, uint32_t argument)
+{
+    const SavedContext saved;
+    TRY(enterContext(handle));
+    CDBINSTANCE* const instance = storeContext.instance;
+    VIEW& view = *instance->view;
+
+    // The screen shows all colours: no layer has a palette.
+    if (request & DISPLAY_GET_PALETTE)
+        return 0;
+    if (request & (DISPLAY_SET_TEXT_BYTE | DISPLAY_DAMAGE_ALL))
+        DamageWholeLevel(instance, Level::Background);
+    if (request & DISPLAY_SET_TEXT_BYTE) {
+        view.textByte = LOBYTE(argument);
+        return 0;
+    }
+    const uint32_t before = stateOf(view);
+    if (request & DISPLAY_GET)
+        return before;
+
+    uint32_t state = request;
+    if (request & DISPLAY_SET)
+        state = before | (request & ~DISPLAY_SET);
+    else if (request & DISPLAY_CLEAR)
+        state = before & ~uint32_t{request};
+    for (const auto& [bit, flag] : switches)
+        view.*flag = state & bit;
+
+    if ((before ^ state) & DISPLAY_HOTWORDS_SHOWN)
+        notifyBothLayers(instance, LayerNotice::HotwordsShown);
+    if ((before ^ state) & DISPLAY_AUTHOR_MODE && storeContext.page) {
+        notifyBothLayers(instance, LayerNotice::AuthorMode);
+        const Result<ARG> agreed = sendMessage(storeContext.page, StoreMessage::AuthorModeChanged, view.authorMode);
+        if (!agreed || !*agreed)
+            state |= DISPLAY_MODE_REFUSED;
+    }
+    return state;
+}
+
+}
+}
+
+using namespace display;
+
+void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice)
+{
+    if (!view || !layer)
+        return;
+    for (const auto& [object, row, shows] : objectsOfLayer(layer)) {
+        if (shows && notice == LayerNotice::AuthorMode && scriptedOf(object).hiddenFromReaders)
+            InvalidateObject(object);
+        else if (shows && row->has(Behaviour::Text))
+            FieldOnLayerNotify(object, notice);
+    }
+}
+
+uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument)
+{
+    return answer(status, [&] { return displayState(instance, request, argument); });
+}
