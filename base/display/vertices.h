@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/store/numbers.h"
+#include "base/value/typecodes.h"
 #include "common/types.h"
 #include "util/numbers.h"
 
@@ -40,6 +41,6 @@ Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends);
 // Stacks for scripts. An empty one gets the empty value as its only element.
 VALUE NewStackOfPoints(STATUS* status, ENVPACKET* packet, std::span<const POINT> points);
 VALUE NewStackOfWords(STATUS* status, ENVPACKET* packet, std::span<const uint16_t> words);
-VALUE NewStackOfKeywords(STATUS* status, ENVPACKET* packet, uint16_t group, std::span<const uint16_t> keywords);
+VALUE NewStackOfKeywords(STATUS* status, ENVPACKET* packet, TypeCode type, std::span<const uint16_t> keywords);
 
 #pragma GCC visibility pop

@@ -18,8 +18,8 @@ struct FieldRecord : GraphicRecord {
     uint8_t baselines : 1;
     uint8_t activated : 1;  // the text can't be edited
     uint8_t drawTextDirect : 1;
-    uint8_t : 1;
-    uint8_t justLoaded : 1;
+    uint8_t overlapped : 1;      // other objects lie over its text
+    uint8_t overlapUnknown : 1;  // that must be found out again
     uint8_t layoutStale : 1, layoutComplete : 1;
     uint8_t scrollsSideways : 1;
     uint8_t singleLine : 1, noWrap : 1;

@@ -44,6 +44,24 @@ RECT currentTextArea()
     return {area.left - pixel.cx, area.top - pixel.cy, area.right, area.bottom};
 }
 
+bool isOverlapped(const DRAWLISTS& lists, OP field, Level column)
+{
+    const std::span<const uint16_t> objects = lists.of(column);
+    const auto place = std::ranges::find(objects, nearOffsetOf(field));
+    const Result<ShownLayers> layers = lockShownLayers(lists);
+    if (place == objects.end())
+        report(Fault::NotInDrawList);
+    if (place == objects.end() || !layers)
+        return true;
+
+    // These are drawn where the page's objects are, just before them.
+    const bool underPage = column == Level::BackgroundDirect
+        || (column == Level::Background && classOf(field) == ObjectClass::RecordField);
+    const RECT area = currentTextArea();
+    return RectHitsLaterObjects(field, {place + 1, objects.end()}, area)
+        || (underPage && RectHitsLaterObjects(layers->page.op(), lists.of(Level(int(column) + 1)), area));
+}
+
 void markFieldsInRect(OP layer, std::span<const uint16_t> objects, const RECT& rect)
 {
     for (const uint16_t offset : objects) {
@@ -62,21 +80,8 @@ using namespace display;
 
 bool MarkObjectOverlapped(CDBINSTANCE* view, OP field, Level column)
 {
-    const DRAWLISTS& lists = *view->view->lists;
-    const std::span<const uint16_t> objects = lists.of(column);
-    const auto place = std::ranges::find(objects, nearOffsetOf(field));
-    const Result<ShownLayers> layers = lockShownLayers(lists);
-    if (place == objects.end())
-        report(Fault::NotInDrawList);
-    if (place == objects.end() || !layers)
-        return fieldOf(field).overlapped = true;
-
-    // These are drawn where the page's objects are, just before them.
-    const bool underPage = column == Level::BackgroundDirect
-        || (column == Level::Background && classOf(field) == ObjectClass::RecordField);
-    const RECT area = currentTextArea();
-    return fieldOf(field).overlapped = RectHitsLaterObjects(field, {place + 1, objects.end()}, area)
-        || (underPage && RectHitsLaterObjects(layers->page.op(), lists.of(Level(int(column) + 1)), area));
+    fieldOf(field).overlapped = isOverlapped(*view->view->lists, field, column);
+    return fieldOf(field).overlapped;
 }
 
 bool LevelRecordFieldsOverlapped(CDBINSTANCE* view, OP background)

@@ -52,7 +52,7 @@ void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists);
 struct PaintRequest {
     CDBID view = 0;
     int image = 0; // for IMBitBlt: what to copy, and which part unless the client says
-    RECT rect;
+    RECT rect = {};
 };
 
 }

@@ -1,0 +1,28 @@
+// Drawing pictures: those that programs hold as a header and rows of bits, and
+// those that are resources of a book. Rectangles are in page units.
+#pragma once
+
+#include "common/types.h"
+
+struct DRAWPASS;
+struct RESSLOT;
+
+// No: a picture that is larger than its rectangle is cut.
+enum class Stretch : bool { No, Yes };
+
+#pragma GCC visibility push(default)
+
+// With its colour table.
+uint32_t DIBHeaderSize(const void* header);
+
+// The size is that of the whole picture.
+void DIBStretchToDC(STATUS* status, HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
+                    const RECT* rect, uint32_t operation);
+// Leaves out the pixels of one colour.
+void DrawDIBTransparent(STATUS* status, HDC hdc, const void* header, const void* bits, Stretch stretch, SIZE size,
+                        const RECT* rect, COLORREF colour);
+
+// A bitmap, icon or cursor that the slot has locked. With a pass, an icon stays within the rectangle.
+void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretch, const DRAWPASS* pass);
+
+#pragma GCC visibility pop

@@ -1,0 +1,24 @@
+// Drawing paint objects and pictures, for their class's answer to StoreMessage::Draw.
+#pragma once
+
+#include "common/types.h"
+#include "platform/image.h"
+
+struct DRAWPASS;
+
+// The parameter of DrawPictureCallback points to this.
+struct MetafilePlayback {
+    bool transparent = false;
+    int savedStates = 0;
+};
+
+#pragma GCC visibility push(default)
+
+// Both frame the picture in its pen.
+void DrawPictureObject(STATUS* status, OP picture, DRAWPASS* pass);
+void DrawMetafileObject(OP picture, DRAWPASS* pass);
+
+// For EnumMetaFile: plays a record so that it can't harm what is drawn afterwards.
+int DrawPictureCallback(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCount, LPARAM playback);
+
+#pragma GCC visibility pop
