@@ -19,6 +19,7 @@
 struct LAYERCREATION;
 struct LAYERENTRY;
 struct RESREMAP;
+struct RESSLOT;
 struct SELECTIONLIST;
 struct WALKCTX;
 
@@ -194,6 +195,8 @@ const LayerExtra* PageGetExtra(STATUS* status, OP page, uint16_t* size);
 // The picture behind a background's objects. Options are BackdropOptions.
 void LayerLoadBackdrop(STATUS* status, OP background, LAYERENTRY* entry, uint16_t options);
 void LayerUnloadBackdrop(STATUS* status, OP background, uint16_t options);
+// Null while none is loaded.
+const RESSLOT* LayerBackdropSlot(OP background);
 // The background has been copied from the source file into another book: its backdrop follows.
 void LayerRemapBackdrop(STATUS* status, ObjFile source, ObjFile target, OP background, RESREMAP* table);
 

@@ -21,10 +21,10 @@ struct CDBINSTANCE;
 
 // What must be drawn again in a level, in pixels from the page's corner.
 struct DAMAGE {
-    bool whole = false;    // all of the page; more damage adds nothing
-    bool deferred = false; // accumulated may reach beyond pending
-    GdiRegion pending;     // is drawn from the ground up
-    GdiRegion accumulated; // pending, and where marked objects will draw over themselves
+    bool whole = false;     // all of the page; more damage adds nothing
+    bool deferred = false;  // accumulated may reach beyond pending
+    GdiRegion pending;      // is drawn from the ground up
+    GdiRegion accumulated;  // pending, and where marked objects will draw over themselves
 };
 
 // The visible objects of a page and its background, sorted into levels. Views
@@ -77,10 +77,10 @@ struct VIEW {
 
     std::shared_ptr<DRAWLISTS> lists;  // null while nothing is shown
     std::shared_ptr<LEVELIMAGES> images;
-    DAMAGE evenDamage, oddDamage; // of the levels that are drawn into the window
-    DAMAGE* paperDamage = nullptr; // stands for that of all levels while the view is printed
-    bool refreshAll = false;      // the next paint request names the whole page
-    RECT unpainted;               // pixels that were filled with grey for lack of memory
+    DAMAGE evenDamage, oddDamage;   // of the levels that are drawn into the window
+    DAMAGE* paperDamage = nullptr;  // stands for that of all levels while the view is printed
+    bool refreshAll = false;        // the next paint request names the whole page
+    RECT unpainted;                 // pixels that were filled with grey for lack of memory
 
     bool hasLevels() const { return lists != nullptr; }
     bool backgroundOnly() const { return lists && lists->page == lists->background; }

@@ -25,9 +25,11 @@ struct Tiling {
 };
 
 constexpr Tiling tilings[] = {
+    // clang-format off
     {BackdropStyle::Tiled, false, false, true},         {BackdropStyle::TileCenter, true, false, true},
     {BackdropStyle::CheckeredOne, false, true, true},   {BackdropStyle::CheckeredTwo, false, true, false},
     {BackdropStyle::CheckeredThree, true, true, true},  {BackdropStyle::CheckeredFour, true, true, false},
+    // clang-format on
 };
 
 // The tiles along one side of the page that reach from one place to another.
@@ -61,7 +63,8 @@ void fillWithPattern(const BackgroundRecord& background, HRGN region, HDC hdc)
         brush = storeScreen.whiteBrush;
 
     // For monochrome patterns.
-    const COLORREF textBefore = SetTextColor(hdc, forOutput(foreground)), backBefore = SetBkColor(hdc, forOutput(behind));
+    const COLORREF textBefore = SetTextColor(hdc, forOutput(foreground)),
+                   backBefore = SetBkColor(hdc, forOutput(behind));
     FillRgn(hdc, region, brush);
     SetTextColor(hdc, textBefore);
     SetBkColor(hdc, backBefore);

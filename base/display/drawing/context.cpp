@@ -144,22 +144,13 @@ bool DrawCtxSetOwnPen(DRAWCTX* ctx, int style, int widthPixels, COLORREF colour)
     return pen != 0;
 }
 
-void DrawCtxSetROP2(DRAWCTX* ctx, int rop)
-{
-    setIfOther(ctx->hdc, ctx->rop2, rop, SetROP2);
-}
+void DrawCtxSetROP2(DRAWCTX* ctx, int rop) { setIfOther(ctx->hdc, ctx->rop2, rop, SetROP2); }
 
-void DrawCtxSetBkMode(DRAWCTX* ctx, int mode)
-{
-    setIfOther(ctx->hdc, ctx->bkMode, mode, SetBkMode);
-}
+void DrawCtxSetBkMode(DRAWCTX* ctx, int mode) { setIfOther(ctx->hdc, ctx->bkMode, mode, SetBkMode); }
 
 void DrawCtxSetBkColor(DRAWCTX* ctx, COLORREF colour)
 {
     setIfOther(ctx->hdc, ctx->bkColor, forOutput(colour), SetBkColor);
 }
 
-void DrawCtxSetTextColor(DRAWCTX* ctx, COLORREF colour)
-{
-    setIfOther(ctx->hdc, ctx->textColor, colour, SetTextColor);
-}
+void DrawCtxSetTextColor(DRAWCTX* ctx, COLORREF colour) { setIfOther(ctx->hdc, ctx->textColor, colour, SetTextColor); }

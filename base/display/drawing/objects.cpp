@@ -119,10 +119,7 @@ void GraphicDraw(DRAWPASS* pass, OP object, ARG argument)
         graphic.damaged = false;
 }
 
-bool GraphicIsDrawable(DRAWPASS* pass, OP object)
-{
-    return isDrawable(*pass, object, ClassRowOfObject(object));
-}
+bool GraphicIsDrawable(DRAWPASS* pass, OP object) { return isDrawable(*pass, object, ClassRowOfObject(object)); }
 
 void GraphicSelectPenBrush(DRAWPASS* pass, OP object)
 {

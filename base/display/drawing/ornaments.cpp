@@ -47,7 +47,8 @@ void DrawLineEnd(DRAWPASS* pass, OP object, LineEnd end, POINT from, POINT tip)
     if (!IsLineEndKind(end.kind) || !ArrowVector(end.size, from, tip, &vector))
         return;
     const POINT point = PageToClientPoint(tip);
-    const Arrowhead head = ArrowPoints({point.x - FmPXTtoCXT(vector.x), point.y - FmPYTtoCYT(vector.y)}, point, end.kind);
+    const Arrowhead head =
+        ArrowPoints({point.x - FmPXTtoCXT(vector.x), point.y - FmPYTtoCYT(vector.y)}, point, end.kind);
 
     const PushedDrawCtx pushed(pass->ctx);
     if (!pushed)

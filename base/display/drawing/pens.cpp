@@ -30,7 +30,7 @@ public:
         friend auto operator<=>(const Look&, const Look&) = default;
     };
 
-    explicit SharedObjects(GdiKind kind) : kind_(kind) { }
+    explicit SharedObjects(GdiKind kind) : kind_(kind) {}
 
     // Without a look nobody else gets it.
     uint16_t lock(std::optional<Look> look, auto make)
@@ -119,18 +119,14 @@ int gammaFactor()
 HPEN makeStylePen(int style, int widthPixels, COLORREF colour)
 {
     constexpr int thinStyles[] = {0, PS_NULL, PS_DOT, PS_DASH, PS_SOLID};
-    return IsValidPenStyle(style) ? CreatePen(style <= PEN_THIN ? thinStyles[style] : PS_INSIDEFRAME, widthPixels, colour) : 0;
+    return IsValidPenStyle(style)
+        ? CreatePen(style <= PEN_THIN ? thinStyles[style] : PS_INSIDEFRAME, widthPixels, colour)
+        : 0;
 }
 
-void releasePen(uint16_t index)
-{
-    pens.unlock(index);
-}
+void releasePen(uint16_t index) { pens.unlock(index); }
 
-void releasePattern(uint16_t index)
-{
-    brushes.unlock(index);
-}
+void releasePattern(uint16_t index) { brushes.unlock(index); }
 
 COLORREF forOutput(COLORREF colour)
 {
@@ -175,7 +171,8 @@ uint16_t LockPattern(int pattern, COLORREF foreground, COLORREF background)
         foreground = background;
     else if (pattern == PATTERN_SOLID_STROKE)
         background = foreground;
-    const auto look = isPrinting() ? std::nullopt : std::optional<SharedObjects::Look>({pattern, foreground, background});
+    const auto look =
+        isPrinting() ? std::nullopt : std::optional<SharedObjects::Look>({pattern, foreground, background});
     return brushes.lock(look, [&] { return makePatternBrush(pattern, foreground, background); });
 }
 

@@ -32,10 +32,7 @@ enum class MetaFunction : uint16_t {
 constexpr uint32_t wordsUpToOperation = 5;
 
 // What lies under a transparent picture is only darkened.
-uint32_t operationFor(const PictureRecord& picture)
-{
-    return picture.transparent ? SRCAND : SRCCOPY;
-}
+uint32_t operationFor(const PictureRecord& picture) { return picture.transparent ? SRCAND : SRCCOPY; }
 
 Result<void> printBitmap(PictureRecord& picture, HDC printer)
 {
@@ -123,7 +120,8 @@ using namespace display;
 void DrawPictureObject(STATUS* status, OP object, DRAWPASS* pass)
 {
     PictureRecord& picture = pictureOf(object);
-    answer(status, [&] { return isPrinting() ? printBitmap(picture, pass->ctx->hdc) : showBitmap(picture, pass->ctx); });
+    answer(status,
+           [&] { return isPrinting() ? printBitmap(picture, pass->ctx->hdc) : showBitmap(picture, pass->ctx); });
     // One that can't be shown is a filled rectangle.
     const RECT frame = PageRect16ToClient(picture.bounds);
     if (*status == 0)

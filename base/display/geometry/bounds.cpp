@@ -18,10 +18,7 @@ struct Overhang {
 };
 
 // A line runs along the middle of its pen.
-constexpr Overhang overhangOfPen(int width)
-{
-    return {width / 2, width - width / 2 + 1};
-}
+constexpr Overhang overhangOfPen(int width) { return {width / 2, width - width / 2 + 1}; }
 
 Overhang overhangOfPen(OP object)
 {
@@ -88,20 +85,11 @@ RECT PageRectToClient(const RECT& rect)
     return {pixels.left, pixels.top, pixels.right + 1, pixels.bottom + 1};
 }
 
-RECT PageRect16ToClient(RECT16 rect)
-{
-    return PageRectToClient(widened(rect));
-}
+RECT PageRect16ToClient(RECT16 rect) { return PageRectToClient(widened(rect)); }
 
-SIZE PixelInPageUnits()
-{
-    return {storeScreen.onePixelX, storeScreen.onePixelY};
-}
+SIZE PixelInPageUnits() { return {storeScreen.onePixelX, storeScreen.onePixelY}; }
 
-RECT GraphicGetBounds(OP object)
-{
-    return boundsWith(object, overhangOf(object));
-}
+RECT GraphicGetBounds(OP object) { return boundsWith(object, overhangOf(object)); }
 
 RECT GraphicGetDrawRect(OP object)
 {

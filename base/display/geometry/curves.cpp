@@ -11,21 +11,15 @@ namespace {
 
 constexpr int mostHalvings = 4;
 
-int signOf(int64_t number)
-{
-    return (number > 0) - (number < 0);
-}
+int signOf(int64_t number) { return (number > 0) - (number < 0); }
 
 struct Leg {
-    Leg(POINT from, POINT to) : dx(int64_t{to.x} - from.x), dy(int64_t{to.y} - from.y) { }
+    Leg(POINT from, POINT to) : dx(int64_t{to.x} - from.x), dy(int64_t{to.y} - from.y) {}
 
     // 1 steep, -1 shallow, 0 diagonal.
     int lean() const { return signOf(std::abs(dy) - std::abs(dx)); }
     // In 256ths, the longer side over the shorter.
-    int64_t slope() const
-    {
-        return 256 * std::max(std::abs(dx), std::abs(dy)) / std::min(std::abs(dx), std::abs(dy));
-    }
+    int64_t slope() const { return 256 * std::max(std::abs(dx), std::abs(dy)) / std::min(std::abs(dx), std::abs(dy)); }
 
     int64_t dx, dy;
 };
@@ -40,10 +34,7 @@ bool isFlat(POINT start, POINT control, POINT end)
     return first.lean() != 0 && first.lean() == second.lean() && std::abs(first.slope() - second.slope()) <= 1;
 }
 
-POINT between(POINT a, POINT b)
-{
-    return {LONG((int64_t{a.x} + b.x + 1) >> 1), LONG((int64_t{a.y} + b.y + 1) >> 1)};
-}
+POINT between(POINT a, POINT b) { return {LONG((int64_t{a.x} + b.x + 1) >> 1), LONG((int64_t{a.y} + b.y + 1) >> 1)}; }
 
 // The line has reached the start; it is carried on to the end.
 void addBow(std::vector<POINT>& line, POINT start, POINT control, POINT end, int halvingsLeft)

@@ -57,10 +57,7 @@ std::vector<PlacedLineEnd> storedLineEnds(OP object)
 
 }
 
-bool isSweep(OP object)
-{
-    return classOf(object) == ObjectClass::Arc || classOf(object) == ObjectClass::Pie;
-}
+bool isSweep(OP object) { return classOf(object) == ObjectClass::Arc || classOf(object) == ObjectClass::Pie; }
 
 RECT16 innerBounds(OP object)
 {

@@ -44,8 +44,9 @@ Result<ARG> getLineEnds(const LINENDINFO& ends, Property property, ARG first, AR
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     const uint16_t kinds[] = {ends.start.kind, ends.end.kind}, sizes[] = {ends.start.size, ends.end.size};
     TRY_SET(const VALUE stack,
-            property == Property::LineEndStyle ? ask(NewStackOfKeywords, packet, TypeCode::LineEndStyle, std::span(kinds))
-                                               : ask(NewStackOfWords, packet, std::span(sizes)));
+            property == Property::LineEndStyle
+                ? ask(NewStackOfKeywords, packet, TypeCode::LineEndStyle, std::span(kinds))
+                : ask(NewStackOfWords, packet, std::span(sizes)));
     return toArg(stack);
 }
 

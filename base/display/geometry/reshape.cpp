@@ -14,10 +14,7 @@ namespace {
 
 constexpr size_t mostVerticesAtOnce = 511;
 
-bool isLine(OP object)
-{
-    return classOf(object) == ObjectClass::Line;
-}
+bool isLine(OP object) { return classOf(object) == ObjectClass::Line; }
 
 // The corner of their bounds at which the second point lies.
 ResizeHandle directionOf(POINT16 first, POINT16 second)
@@ -136,8 +133,8 @@ void flipForHandle(OP arcOrPie, uint16_t before, uint16_t now)
     const bool across = handleSides[before].x != handleSides[now].x;
     const bool down = handleSides[before].y != handleSides[now].y;
     for (Stored<POINT16>& point : sweep.points) {
-        point = narrowed({across ? 2 * sweep.centre->x - point->x : point->x,
-                          down ? 2 * sweep.centre->y - point->y : point->y});
+        point = narrowed(
+            {across ? 2 * sweep.centre->x - point->x : point->x, down ? 2 * sweep.centre->y - point->y : point->y});
     }
     if (across != down)
         swapEnds(arcOrPie);

@@ -98,7 +98,8 @@ OP describe(HITINFO& hit, OP object, Level level, const CDBINSTANCE& view)
 bool isHitByMessage(OP object, const HITINFO& hit, CDBINSTANCE& view)
 {
     HitRequest request{hit.viaChild, &view};
-    const Result<ARG> answer = sendMessage(object, StoreMessage::HitTestObject, packPoint(hit.point.x, hit.point.y), &request);
+    const Result<ARG> answer =
+        sendMessage(object, StoreMessage::HitTestObject, packPoint(hit.point.x, hit.point.y), &request);
     return answer && *answer != 0;
 }
 

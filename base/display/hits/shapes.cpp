@@ -30,10 +30,7 @@ bool isOnPolyline(std::span<const POINT> points, POINT point, int width)
 }
 
 // Where the line through two points crosses a height.
-int64_t xAtHeight(POINT a, POINT b, int y)
-{
-    return a.x + (int64_t{y} - a.y) * (b.x - a.x) / (b.y - a.y);
-}
+int64_t xAtHeight(POINT a, POINT b, int y) { return a.x + (int64_t{y} - a.y) * (b.x - a.x) / (b.y - a.y); }
 
 bool isBesideEdge(POINT a, POINT b, POINT point, int tolerance)
 {
@@ -74,7 +71,8 @@ bool isOnLineEnd(const std::vector<PlacedLineEnd>& ends, POINT point, int width)
             || !ArrowVector(end.size, from, tip, &vector))
             return false;
         const Arrowhead head = ArrowPoints({tip.x - vector.x, tip.y - vector.y}, tip, end.kind);
-        return head.isOpen() ? isOnPolyline(head.points(), point, width) : PointInPolygonTol(point, head.points(), width / 2);
+        return head.isOpen() ? isOnPolyline(head.points(), point, width)
+                             : PointInPolygonTol(point, head.points(), width / 2);
     });
 }
 
@@ -132,8 +130,8 @@ bool isOnSweep(const Sweep& sweep, const Probe& probe, double depth)
     };
     const auto distance = [&](POINT16 point) { return std::hypot(point.x - sweep.centre.x, point.y - sweep.centre.y); };
     const POINT16 point = narrowed(probe.point);
-    const double radius
-        = distance(GdiEllipsePointFromAngle(sweep.centre, sweep.radii.x, sweep.radii.y, LineAngle(sweep.centre, point)));
+    const double radius =
+        distance(GdiEllipsePointFromAngle(sweep.centre, sweep.radii.x, sweep.radii.y, LineAngle(sweep.centre, point)));
     return distance(point) <= radius + probe.tolerance.cx && distance(point) >= radius - depth
         && turnFromStart(point) <= turnFromStart(sweep.end);
 }
@@ -181,8 +179,9 @@ constexpr struct {
 bool isNearBounds(OP object, const Probe& probe)
 {
     const int halfPen = penWidthTwips(object) / 2;
-    return holdsWithEdges(grown(widened(graphicOf(object).bounds), halfPen + probe.tolerance.cx, halfPen + probe.tolerance.cy),
-                          probe.point);
+    return holdsWithEdges(
+        grown(widened(graphicOf(object).bounds), halfPen + probe.tolerance.cx, halfPen + probe.tolerance.cy),
+        probe.point);
 }
 
 ShapeRule ruleOfClass(ObjectClass objectClass)

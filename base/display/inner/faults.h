@@ -22,9 +22,6 @@ enum class Fault {
     PageMissingForEnumeration = 9232,
 };
 
-inline void report(Fault fault)
-{
-    VellumiaFatal(nullptr, int(fault), 1);
-}
+inline void report(Fault fault) { VellumiaFatal(nullptr, int(fault), 1); }
 
 }

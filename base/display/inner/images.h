@@ -32,7 +32,7 @@ private:
 struct HeldLayers {
     ObjFile file = 0;
     OH background = 0, page = 0;
-    OH textsOf = 0; // the page whose texts are part of level 0, because objects there cover them
+    OH textsOf = 0;  // the page whose texts are part of level 0, because objects there cover them
     bool authorMode = false;
 };
 
@@ -40,7 +40,7 @@ struct HeldLayers {
 
 struct LEVELIMAGES {
     ImageModel requested = ImageModel::OneImage, model = ImageModel::NotSetUp;
-    std::unique_ptr<display::LevelImage> composed, backgroundAlone; // images 0 and 1
+    std::unique_ptr<display::LevelImage> composed, backgroundAlone;  // images 0 and 1
     DAMAGE backgroundDamage, pageDamage;
     display::HeldLayers held;
     // Else level 0 has no objects and isn't drawn: level 1 begins with the backdrop.

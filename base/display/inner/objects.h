@@ -11,9 +11,9 @@
 namespace display {
 
 struct PlacedObject {
-    OP object; // holds all of its class's record
+    OP object;  // holds all of its class's record
     const CLASSROW* row;
-    bool shows; // it and the groups round it are visible
+    bool shows;  // it and the groups round it are visible
 };
 
 // From the lowest up, groups replaced by their members.

@@ -5,15 +5,9 @@
 
 namespace display {
 
-constexpr RECT rectOfSize(SIZE size)
-{
-    return {0, 0, size.cx, size.cy};
-}
+constexpr RECT rectOfSize(SIZE size) { return {0, 0, size.cx, size.cy}; }
 
-constexpr bool isEmpty(const RECT& rect)
-{
-    return rect.left >= rect.right || rect.top >= rect.bottom;
-}
+constexpr bool isEmpty(const RECT& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
 constexpr RECT common(const RECT& a, const RECT& b)
 {
@@ -22,17 +16,13 @@ constexpr RECT common(const RECT& a, const RECT& b)
     return isEmpty(both) ? RECT{} : both;
 }
 
-constexpr bool meet(const RECT& a, const RECT& b)
-{
-    return !isEmpty(common(a, b));
-}
+constexpr bool meet(const RECT& a, const RECT& b) { return !isEmpty(common(a, b)); }
 
 constexpr RECT around(const RECT& a, const RECT& b)
 {
     if (isEmpty(a) || isEmpty(b))
         return isEmpty(a) ? b : a;
-    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
-            std::max(a.bottom, b.bottom)};
+    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
 }
 
 constexpr RECT grown(const RECT& rect, int dx, int dy)

@@ -8,24 +8,12 @@
 
 namespace display {
 
-inline LineRecord& lineOf(OP line)
-{
-    return *static_cast<LineRecord*>(line);
-}
-inline SweepRecord& sweepOf(OP arcOrPie)
-{
-    return *static_cast<SweepRecord*>(arcOrPie);
-}
+inline LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
+inline SweepRecord& sweepOf(OP arcOrPie) { return *static_cast<SweepRecord*>(arcOrPie); }
 bool isSweep(OP object);
 
-constexpr POINT widened(POINT16 point)
-{
-    return {point.x, point.y};
-}
-constexpr POINT16 narrowed(POINT point)
-{
-    return {clamp16(point.x), clamp16(point.y)};
-}
+constexpr POINT widened(POINT16 point) { return {point.x, point.y}; }
+constexpr POINT16 narrowed(POINT point) { return {clamp16(point.x), clamp16(point.y)}; }
 using ::widened;
 
 // Where the vertices lie now: the bounds less the room that line ends need.

@@ -7,10 +7,7 @@
 
 namespace display {
 
-inline bool showsSomething(const CDBINSTANCE* view)
-{
-    return view && view->view->hasLevels();
-}
+inline bool showsSomething(const CDBINSTANCE* view) { return view && view->view->hasLevels(); }
 
 // As its page or as its background.
 inline bool showsLayer(const CDBINSTANCE& view, ObjFile file, OH layer)
@@ -24,7 +21,7 @@ std::vector<CDBID> handlesOfAllViews();
 
 // The records of what a view shows.
 struct ShownLayers {
-    RecordLock background, page; // no page when the background is shown alone
+    RecordLock background, page;  // no page when the background is shown alone
 
     OP of(Level level) const { return isPageLevel(level) ? page.op() : background.op(); }
 };
@@ -51,7 +48,7 @@ void undeferOtherViews(const CDBINSTANCE* drawing, const DRAWLISTS& lists);
 // The data of a PAINTREC.
 struct PaintRequest {
     CDBID view = 0;
-    int image = 0; // for IMBitBlt: what to copy, and which part unless the client says
+    int image = 0;  // for IMBitBlt: what to copy, and which part unless the client says
     RECT rect = {};
 };
 

@@ -43,7 +43,8 @@ Result<void> DrawLevelObjects(DRAWPASS pass, const ShownLayers& layers, OP backd
 
 bool textsLieInBackground(OP background)
 {
-    return backgroundOf(background).recordFieldCount > 0 && backgroundOf(background).recordFieldOverlap == SomeOverlapped;
+    return backgroundOf(background).recordFieldCount > 0
+        && backgroundOf(background).recordFieldOverlap == SomeOverlapped;
 }
 
 Result<ShownLayers> prepareLayers(CDBINSTANCE& view)
@@ -55,7 +56,8 @@ Result<ShownLayers> prepareLayers(CDBINSTANCE& view)
     if (background.recordFieldCount > 0) {
         TRY(ask(BackgroundSyncRecordFields, &background, layers.page.op(), HIWORD(lists.page), !layers.page));
         if (background.recordFieldOverlap == OverlapUnknown)
-            background.recordFieldOverlap = LevelRecordFieldsOverlapped(&view, &background) ? SomeOverlapped : NoneOverlapped;
+            background.recordFieldOverlap =
+                LevelRecordFieldsOverlapped(&view, &background) ? SomeOverlapped : NoneOverlapped;
     }
     return layers;
 }
@@ -84,9 +86,6 @@ BorrowedDevice::BorrowedDevice(HDC hdc) : saveLevel_(SaveDC(hdc))
     SetBrushOrgEx(hdc, corner.x, corner.y, nullptr);
 }
 
-BorrowedDevice::~BorrowedDevice()
-{
-    RestoreDC(ctx_.hdc, saveLevel_);
-}
+BorrowedDevice::~BorrowedDevice() { RestoreDC(ctx_.hdc, saveLevel_); }
 
 }

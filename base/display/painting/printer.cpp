@@ -16,10 +16,7 @@ namespace {
 
 uint16_t printMode = 0;
 
-bool supports(HDC printer, int escape)
-{
-    return Escape(printer, QUERYESCSUPPORT, sizeof escape, &escape, nullptr) > 0;
-}
+bool supports(HDC printer, int escape) { return Escape(printer, QUERYESCSUPPORT, sizeof escape, &escape, nullptr) > 0; }
 
 bool speaksPostScript(HDC printer)
 {
@@ -80,10 +77,7 @@ void IMPrintDrawLevels(PAINTREC* record, const RECT*, uint32_t)
     });
 }
 
-uint16_t& PrintMode()
-{
-    return printMode;
-}
+uint16_t& PrintMode() { return printMode; }
 
 uint16_t PrinterProbe(uint16_t mode, HDC printer)
 {

@@ -181,15 +181,9 @@ void IMShowBmp(int index)
     }
 }
 
-void IMBlackOutBmp(int index)
-{
-    fillCurrentImage(index, BLACKNESS);
-}
+void IMBlackOutBmp(int index) { fillCurrentImage(index, BLACKNESS); }
 
-void IMInvertBmp(int index)
-{
-    fillCurrentImage(index, DSTINVERT);
-}
+void IMInvertBmp(int index) { fillCurrentImage(index, DSTINVERT); }
 
 void IMDraw()
 {
@@ -218,12 +212,6 @@ int IMDeleteCachedSBBitmap()
     return 1;
 }
 
-ScreenUpdatesHeld::ScreenUpdatesHeld()
-{
-    updatesHeld++;
-}
+ScreenUpdatesHeld::ScreenUpdatesHeld() { updatesHeld++; }
 
-ScreenUpdatesHeld::~ScreenUpdatesHeld()
-{
-    updatesHeld--;
-}
+ScreenUpdatesHeld::~ScreenUpdatesHeld() { updatesHeld--; }

@@ -119,7 +119,8 @@ private:
             copyRegion(ctx->hdc, *images_.backgroundAlone, damage.pending);
         if (images_.backgroundIsDrawn && backgroundMode(background()) == DrawMode::WithoutText)
             TRY(draw(ctx, Level::Page, Level::Background, DrawMode::PageText));
-        TRY(draw(ctx, Level::Page, Level::Page, DrawMode::Everything, images_.backgroundIsDrawn ? nullptr : background()));
+        TRY(draw(ctx, Level::Page, Level::Page, DrawMode::Everything,
+                 images_.backgroundIsDrawn ? nullptr : background()));
         clear(damage);
         return Status::Ok;
     }
@@ -135,7 +136,8 @@ private:
             TRY(draw(window_.ctx(), level, level, DrawMode::Everything));
         }
         // Child windows that have just been drawn needn't be asked for again.
-        if (instance_.window && (view_.lists->has(Level::PageLowerWindows) || view_.lists->has(Level::PageUpperWindows)))
+        if (instance_.window
+            && (view_.lists->has(Level::PageLowerWindows) || view_.lists->has(Level::PageUpperWindows)))
             ValidateRgn(instance_.window, odd.pending);
         clear(even);
         clear(odd);

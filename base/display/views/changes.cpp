@@ -21,10 +21,10 @@ constexpr unsigned listOptions = DAMAGE_ORDER | DAMAGE_LEVELS, layerOptions = li
 
 // What a change concerns, with nothing left to be looked up.
 struct Target {
-    CDBINSTANCE* view; // null: no view shows the layer
+    CDBINSTANCE* view;  // null: no view shows the layer
     ViewLayer layer;
     Plane plane;
-    OP record; // of the layer; null when the view has none of that kind
+    OP record;  // of the layer; null when the view has none of that kind
 
     Level level() const { return LevelOf(layer, plane); }
 };
@@ -71,7 +71,8 @@ void markImagesOutOfDate(const Target& target)
 void damageRect(const Target& target, const RECT& rect)
 {
     markImagesOutOfDate(target);
-    forViewsOfLevel(target.view, target.level(), [&](CDBINSTANCE* view) { DamageAddRect(view, target.level(), &rect); });
+    forViewsOfLevel(target.view, target.level(),
+                    [&](CDBINSTANCE* view) { DamageAddRect(view, target.level(), &rect); });
 }
 
 void damageLayer(const Target& target, unsigned options)
@@ -111,8 +112,8 @@ void damageObjectRect(Target target, unsigned options, OP object, const RECT& re
         return;
     }
     damageLayer(target, options & layerOptions);
-    if (const OP background = recordOf(target.view, ViewLayer::Background);
-        options & DAMAGE_PAGE_TEXT && target.layer == ViewLayer::Page && background && textsLieInBackground(background)) {
+    if (const OP background = recordOf(target.view, ViewLayer::Background); options & DAMAGE_PAGE_TEXT
+        && target.layer == ViewLayer::Page && background && textsLieInBackground(background)) {
         markImagesOutOfDate(target);
         damageRect({target.view, ViewLayer::Background, Plane::Image, background}, rect);
     } else if (mayDrawOverItself(object)) {
@@ -147,7 +148,8 @@ void forPartsOf(OP object, Target target, Plane asked, auto visit)
 
 void damageWhereItIs(const Target& target, Plane asked, OP object)
 {
-    forPartsOf(object, target, asked, [](const Target& part, OP member) { damageRect(part, GraphicGetBounds(member)); });
+    forPartsOf(object, target, asked,
+               [](const Target& part, OP member) { damageRect(part, GraphicGetBounds(member)); });
 }
 
 }
@@ -169,8 +171,9 @@ void DamageObjectIn(CDBINSTANCE* view, ViewLayer layer, Plane plane, OP object)
 
 void DamageObject(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object)
 {
-    forPartsOf(object, targetOf(view, layer, plane, object), plane,
-               [&](const Target& part, OP member) { damageObjectRect(part, options, member, GraphicGetBounds(member)); });
+    forPartsOf(object, targetOf(view, layer, plane, object), plane, [&](const Target& part, OP member) {
+        damageObjectRect(part, options, member, GraphicGetBounds(member));
+    });
 }
 
 void DamageObjectRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object, const RECT* rect)

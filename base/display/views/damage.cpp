@@ -152,10 +152,7 @@ void CdbUnionDamage(STATUS* status, uint16_t instance)
     });
 }
 
-bool LevelIsDamaged(CDBINSTANCE* view, Level level)
-{
-    return view && !ViewGetDamage(view, level)->accumulated.empty();
-}
+bool LevelIsDamaged(CDBINSTANCE* view, Level level) { return view && !ViewGetDamage(view, level)->accumulated.empty(); }
 
 RECT DamageBox(CDBINSTANCE* view, Level level)
 {
@@ -186,5 +183,6 @@ bool ObjectNeedsDraw(CDBINSTANCE* view, Level level, OP object)
     if (bounds.right - bounds.left < pixel.cx || bounds.bottom - bounds.top < pixel.cy)
         return false;
     const DAMAGE& damage = *ViewGetDamage(view, level);
-    return damage.whole ? meet(bounds, rectOfSize(view->view->lists->sizeTwips)) : damage.pending.touches(toPixels(bounds));
+    return damage.whole ? meet(bounds, rectOfSize(view->view->lists->sizeTwips))
+                        : damage.pending.touches(toPixels(bounds));
 }

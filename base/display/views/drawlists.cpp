@@ -11,10 +11,7 @@
 namespace display {
 namespace {
 
-Level onLayer(ViewLayer layer, Level backgroundLevel)
-{
-    return Level(int(backgroundLevel) + int(layer));
-}
+Level onLayer(ViewLayer layer, Level backgroundLevel) { return Level(int(backgroundLevel) + int(layer)); }
 
 Level levelOfObject(const PlacedObject& placed, ViewLayer layer)
 {
@@ -60,8 +57,9 @@ Result<ShownLayers> lockOrReport(const DRAWLISTS& lists, Fault fault)
 Result<void> enumerate(const DRAWLISTS& lists, STATUS* status, DrawListVisitor visit, void* data)
 {
     TRY_SET(const ShownLayers layers, lockOrReport(lists, Fault::PageMissingForEnumeration));
-    const std::vector<PlacedObject> objects[]
-        = {objectsOfLayer(layers.background.op()), layers.page ? objectsOfLayer(layers.page.op()) : std::vector<PlacedObject>()};
+    const std::vector<PlacedObject> objects[] = {objectsOfLayer(layers.background.op()),
+                                                 layers.page ? objectsOfLayer(layers.page.op())
+                                                             : std::vector<PlacedObject>()};
     for (const Level level : std::views::reverse(allLevels)) {
         const ViewLayer layer = isPageLevel(level) ? ViewLayer::Page : ViewLayer::Background;
         for (const PlacedObject& placed : std::views::reverse(objects[size_t(layer)])) {

@@ -53,7 +53,9 @@ void allocate(LEVELIMAGES& images)
         images.composed = LevelImage::make(size);
     if (images.composed && images.requested == ImageModel::TwoImages)
         images.backgroundAlone = LevelImage::make(size);
-    images.model = images.backgroundAlone ? ImageModel::TwoImages : images.composed ? ImageModel::OneImage : ImageModel::NoImage;
+    images.model = images.backgroundAlone ? ImageModel::TwoImages
+        : images.composed                 ? ImageModel::OneImage
+                                          : ImageModel::NoImage;
     int& tallest = CachedScrollBarStrip().tallestPagePixels;
     tallest = std::max(tallest, size.cy);
 }
@@ -146,7 +148,8 @@ void prepareImages(CDBINSTANCE& instance, OP background, OP page)
     // "Whole" may have been said of another view's page, of another size.
     if (images.backgroundDamage.whole)
         makeWhole(images.backgroundDamage, lists.sizePixels);
-    if (usesComposedImage(view) && (std::exchange(images.held.page, lists.page) != lists.page || images.pageDamage.whole))
+    if (usesComposedImage(view)
+        && (std::exchange(images.held.page, lists.page) != lists.page || images.pageDamage.whole))
         makeWhole(images.pageDamage, lists.sizePixels);
 }
 
@@ -154,7 +157,8 @@ bool imagesAreCurrent(const CDBINSTANCE& instance)
 {
     const VIEW& view = *instance.view;
     const LEVELIMAGES& images = *view.images;
-    if (!images.composed || view.lists->stale || !holdsBackground(images, view) || !images.backgroundDamage.accumulated.empty())
+    if (!images.composed || view.lists->stale || !holdsBackground(images, view)
+        || !images.backgroundDamage.accumulated.empty())
         return false;
     if (!usesComposedImage(view))
         return images.backgroundIsDrawn && (!images.held.textsOf || images.held.textsOf == view.lists->page);

@@ -66,7 +66,4 @@ ViewLayer ObjectLayerIndex(OP object)
     return layer && classOf(layer) == ObjectClass::Page ? ViewLayer::Page : ViewLayer::Background;
 }
 
-Plane ObjectOnUpperLevel(OP object)
-{
-    return graphicOf(object).drawDirect ? Plane::Direct : Plane::Image;
-}
+Plane ObjectOnUpperLevel(OP object) { return graphicOf(object).drawDirect ? Plane::Direct : Plane::Image; }

@@ -14,7 +14,7 @@ constexpr int mostObjects = 0x10000 / sizeof(GraphicRecord);
 
 class Gatherer {
 public:
-    explicit Gatherer(OP segment) : segment_(segment) { }
+    explicit Gatherer(OP segment) : segment_(segment) {}
 
     void add(uint16_t nearOffset, bool inVisibleGroup, int depth)
     {

@@ -176,10 +176,7 @@ void ViewDestroy(CDBINSTANCE& instance)
     delete std::exchange(instance.view, nullptr);
 }
 
-uint8_t ViewRequestedModel(const CDBINSTANCE& instance)
-{
-    return uint8_t(instance.view->images->requested);
-}
+uint8_t ViewRequestedModel(const CDBINSTANCE& instance) { return uint8_t(instance.view->images->requested); }
 
 void ReleaseDisplayObjects()
 {

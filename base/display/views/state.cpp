@@ -15,9 +15,11 @@ constexpr struct {
     DisplayStateBits bit;
     bool VIEW::*flag;
 } switches[] = {
+    // clang-format off
     {DISPLAY_HOTWORDS_SHOWN, &VIEW::hotwordsShown},   {DISPLAY_PAINTING_HELD, &VIEW::paintingHeld},
     {DISPLAY_AUTHOR_MODE, &VIEW::authorMode},         {DISPLAY_NO_SCROLL_BY_COPY, &VIEW::noScrollByCopy},
     {DISPLAY_FOCUS_INVISIBLE, &VIEW::focusInvisible},
+    // clang-format on
 };
 
 uint32_t stateOf(const VIEW& view)
