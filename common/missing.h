@@ -29,6 +29,8 @@ inline void failFirst() {}
 
 template<Name name, class Function> struct Body;
 template<Name name, class R, class... Parameters> struct Body<name, R(Parameters...)> {
+    using Type = R(Parameters...);  // without the default arguments, which may not be given twice
+
     static R call(Parameters... arguments)
     {
         static bool told = false;
@@ -56,4 +58,4 @@ template<Name name, class R, class... Parameters> struct Body<name, R(Parameters
         return &::missing::Body<#function, decltype(function)>::call; \
     } \
     } \
-    std::type_identity_t<decltype(function)> function __attribute__((ifunc("bodyOf_" #function)));
+    ::missing::Body<#function, decltype(function)>::Type function __attribute__((ifunc("bodyOf_" #function)));
