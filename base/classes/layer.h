@@ -23,8 +23,8 @@ struct RESSLOT;
 struct SELECTIONLIST;
 struct WALKCTX;
 
-// Groups lie at most this deep in each other. What lies deeper is damage, and is passed over.
-constexpr int deepestGroup = 15;
+// No object has more groups round it, unless the book is damaged.
+constexpr int deepestGroup = 16;
 
 // Never the id of an object.
 constexpr uint32_t noObjectId = 0xFFFFFFFF;
@@ -126,9 +126,6 @@ inline LAYERREC& layerOf(OP layer) { return *static_cast<LAYERREC*>(layer); }
 inline BackgroundRecord& backgroundOf(OP background) { return *static_cast<BackgroundRecord*>(background); }
 inline PageRecord& pageOf(OP page) { return *static_cast<PageRecord*>(page); }
 
-// Why a layer's backdrop is loaded or unloaded: bits of the options with which the layer is prepared.
-enum BackdropOptions : uint16_t { BACKDROP_RELOAD = 1, BACKDROP_SHOW = 2, BACKDROP_FIRST_LOAD = 4 };
-
 #pragma GCC visibility push(default)
 
 // New layers, each in a segment of its own. They are in no list of the book yet.
@@ -192,7 +189,7 @@ int LayerExtraEnsure(STATUS* status, OP layer);
 const LayerExtra* BackgroundGetExtra(STATUS* status, OP background, uint16_t* size);
 const LayerExtra* PageGetExtra(STATUS* status, OP page, uint16_t* size);
 
-// The picture behind a background's objects. Options are BackdropOptions.
+// The picture behind a background's objects. The options are those with which it is prepared or released.
 void LayerLoadBackdrop(STATUS* status, OP background, LAYERENTRY* entry, uint16_t options);
 void LayerUnloadBackdrop(STATUS* status, OP background, uint16_t options);
 // Null while none is loaded.
@@ -200,8 +197,8 @@ const RESSLOT* LayerBackdropSlot(OP background);
 // The background has been copied from the source file into another book: its backdrop follows.
 void LayerRemapBackdrop(STATUS* status, ObjFile source, ObjFile target, OP background, RESREMAP* table);
 
-// Makes the background's record fields show the texts of the page. With loadOnly they show none, and
-// the page may be null.
+// Makes the background's record fields show the texts of the page. With loadOnly, or without a page,
+// they show none.
 void BackgroundSyncRecordFields(STATUS* status, OP background, OP page, uint16_t pageSegment, int loadOnly);
 // Enters a text block of the page's segment as its text for that record field.
 int PageAddRecordText(STATUS* status, uint32_t recordFieldId, OP page, uint16_t textBlock);

@@ -8,11 +8,15 @@
 #include <span>
 #include <string>
 
+struct ENVPACKET;
+
 // First argument of FindMember and FindMemberId; the second is the position, the id or the name.
 enum class FindBy : uint16_t { Position = 0, Id = 1, Name = 2 };
 
 // Second argument of ReorderMember, lower half of the first of ReorderById.
 enum class Reorder : uint16_t { ToFront = 0, ToBack = 1, Closer = 2, Farther = 3 };
+
+// GroupObjects and Ungroup take a SELECTIONLIST, and the handle of the thread that is to undo them, or 0.
 
 // First argument of AddObject.
 constexpr uint16_t inFrontOfAll = 0xFFFF;
@@ -35,15 +39,16 @@ struct ObjectEnumeration {
 // Second argument of ListMembers, filled for each member before the call-back, the first argument,
 // gets it.
 struct MemberListing {
-    bool wantsName = false, wantsReference = false;
-    void* context = nullptr;  // the caller's
+    bool wantsName = false;
+    ENVPACKET* packet = nullptr;  // not null: the reference is wanted, as a value of this client
+    void* context = nullptr;      // the caller's
 
     uint32_t id = 0;
     ObjectClass objectClass = ObjectClass::MemoryBlock;
     bool shown = false;
     bool hasMembers = false;  // a group, or a field with hotwords
     std::string name;
-    VALUE reference;  // a script value of the current client
+    VALUE reference;
 };
 using MemberCallback = bool (*)(MemberListing* member);  // false stops
 
@@ -56,10 +61,22 @@ struct ListedObject {
 // In place of a class in LayerListClass.
 constexpr uint16_t fieldsAndRecordFields = 32;
 
+// Second argument of GroupByIds; the first is their number.
+struct IdList {
+    const uint32_t* ids = nullptr;
+};
+
 // First argument of EnterView. The windows of objects are placed from the front to the back.
 struct WindowOrder {
     bool allLayers = false;  // the background is new in the view too
     HWND placedLast = 0;     // 0: the next one goes on top
+};
+
+// First argument of RebindToBook: the record that gets the message has been copied into another book.
+struct RebindRequest {
+    ObjFile sourceFile = 0, targetFile = 0;
+    OP targetBook = nullptr;
+    OP copy = nullptr;
 };
 
 // Second argument of SearchPage, and of SearchPageObjects, where null means all objects. Each object is
@@ -69,6 +86,8 @@ struct PageSearch {
         ObjectClass objectClass = ObjectClass::MemoryBlock;  // MemoryBlock: none
         uint32_t id = 0;
         bool onBackground = false;
+
+        friend bool operator==(const Place&, const Place&) = default;
     };
 
     Place start;               // none: from the first object on
@@ -81,7 +100,17 @@ struct PageSearch {
     Place match;  // filled
 };
 
+// Second argument of Property::LayerObjects; the first is the ENVPACKET.
+struct ObjectFilter {
+    std::span<const uint8_t> classes;  // by class number; not 0: wanted
+    bool onlyWithScript = false;
+    VALUE stack;  // gets the references
+};
+
 #pragma GCC visibility push(default)
+
+// Adds the layer's objects that pass the filter to its stack. 0 while another enumeration runs.
+int CdbEnumLayerObjects(STATUS* status, OP layer, ENVPACKET* packet, ObjectFilter* filter);
 
 // Sends EnumObjects. True when a visit has stopped it.
 bool EnumerateObjects(STATUS* status, OP container, const ObjectEnumeration& how, void* context);

@@ -61,6 +61,15 @@ struct RESSLOT {
 };
 static_assert(liesInPlace<RESSLOT>(18));
 
+// Who wants a picture, and in what size.
+struct RESHOLDER {
+    const void* owner = nullptr;    // the layer, which shares one bitmap among all that it holds
+    int16_t width = 0, height = 0;  // page units; 0: its own
+    bool exact = false;
+};
+
+struct RESREMAP;
+
 // An answer of 0 ends the enumeration. The reference is noValue unless it was asked for.
 using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE book);
 
@@ -81,6 +90,13 @@ int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallb
 int ResMgrGetName(STATUS* status, char* name, uint32_t size, ResourceType type, uint16_t id, uint16_t book);
 // A new icon, cursor, bitmap, menu or palette.
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
+
+// Makes the slot's picture ready for drawing, until it is unlocked. With measure, the slot gets its size.
+int ResMgrLockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure);
+void ResMgrUnlockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot);
+
+// The stored id, counted as a use, of the target's copy of another book's resource. The table remembers the copies.
+uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const RESREF* source);
 
 // A new global block that describes the fonts which a book carries; 0 when it has none.
 int BookFontResourceList(STATUS* status, HGLOBAL* list, uint16_t book);

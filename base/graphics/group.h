@@ -30,6 +30,12 @@ inline GroupRecord& groupOf(OP group) { return *static_cast<GroupRecord*>(group)
 
 // No more than the table's block holds; empty where the group is damaged. Good until the members change.
 std::span<GroupMember> GroupMembers(OP group);
+// The table from now on; the members' owner is the caller's business. A failure changes nothing.
+Status GroupSetMembers(OP group, std::span<const GroupMember> members);
+// Frees a group that no container lists, and leaves its members as they are.
+void GroupFreeAlone(OP group);
+// After members have come, gone or changed their bounds. The groups round it follow.
+void GroupRecomputeBounds(OP group);
 
 // The place in the drawing order of its layer or group, or -1.
 int ObjectIndexInParent(OP object);

@@ -99,6 +99,14 @@ OP ViewLayerOfSelection(THREADREC* thread);
 int SelAdd(STATUS* status, THREADREC* thread, uint16_t object);
 int SelRemove(THREADREC* thread, uint16_t object);
 bool SelContains(const THREADREC* thread, uint16_t object);
+// The same without the rules of who may be selected. One that is selected moves to its place.
+void SelSortIn(THREADREC* thread, uint16_t object);
+// The selected objects; none while the layer or viewers are selected.
+std::vector<OP> SelObjects(THREADREC* thread);
+// The group whose members the thread's instance edits, or null.
+OP SelEnteredGroup(THREADREC* thread);
+// Paints what has changed, in the thread's instance and all that show the same. What is current stays so.
+Status SelSyncScreens(THREADREC* thread);
 // Tells the client.
 void SelClear(THREADREC* thread);
 void SelNotifyChanged(THREADREC* thread);

@@ -73,7 +73,10 @@ struct UndoData {
 };
 
 struct UNDOENTRY {
-    uint16_t object = 0;  // near offset; 0: a layer or the book
+    // What has changed: an object, a viewer, one of the thread's two layers, or the book.
+    ObjectClass recordClass = ObjectClass::Book;
+    uint16_t object = 0;  // near offset of an object or viewer
+    uint32_t id = 0;      // its id: another one may lie there by now
     UndoType type = UndoType::Property;
     bool isRedo = false;  // it takes back an undo
     bool playing = false;
@@ -118,13 +121,13 @@ void UndoRecordShape(STATUS* status, THREADREC* thread, OP object);
 void UndoRecordChange(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
 void UndoRecordChangeEx(STATUS* status, THREADREC* thread, OP object, UndoType type, ARG first, ARG second);
 
-// Before objects come, go, or are grouped: the drawing order of the layer and of the group that
-// holds the selection, and the selection. Status 143 when that lies in several containers.
-std::unique_ptr<UndoData> UndoSaveOrder(STATUS* status, THREADREC* thread);
-// Afterwards. The entry of Group and Ungroup names the group. Cut and Clear keep the records of what
-// was selected, and free them with the entry; Paste takes what is selected when it is played back.
-// False when nothing was recorded, so that nothing is kept.
-bool UndoRecordOrder(STATUS* status, THREADREC* thread, OP group, UndoType type, std::unique_ptr<UndoData> order);
+// Before objects come, go, or are grouped: the order of their layer or group, and the selection.
+// A null container is that of the selection (status 143 when it lies in several), or else the entered
+// group. Null, without a status, while nothing is recorded.
+std::unique_ptr<UndoData> UndoSaveOrder(STATUS* status, THREADREC* thread, OP container = nullptr);
+// Afterwards. What Cut, Clear or Ungroup have taken from the container is kept for undo and freed
+// with the entry; without an order the caller frees it.
+void UndoRecordOrder(THREADREC* thread, UndoType type, std::unique_ptr<UndoData> order);
 
 void UndoBeginGroup(STATUS* status, THREADREC* thread);
 void UndoEndGroup(STATUS* status, THREADREC* thread);
