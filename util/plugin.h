@@ -33,5 +33,7 @@ int PluginSvcInit(uint32_t, uint32_t instance, HWND window, uint32_t useServices
 int PluginSvcShutdown();
 // The record of this process, or null.
 PLUGINDATA* GetTaskRemoteData();
+// The URL by which the browser knows a file.
+int PluginGetFileUrl(STATUS* status, const char* name, char* buffer, uint32_t size);
 
 #pragma GCC visibility pop

@@ -147,7 +147,7 @@ ARG NameTableMsgProc(STATUS* status, OP bucket, StoreMessage message, ARG first,
 int ConvertToRuntimeMediaPath(STATUS* status, const char* bookFolder, char* paths, uint32_t size);
 
 // Counts its calls for Property::ViewerCount.
-int EnumWinsOfBook(OP viewer, void* context);
+bool EnumWinsOfBook(OP viewer, void* context);
 
 #pragma GCC visibility pop
 

@@ -11,28 +11,9 @@
 struct ENVPACKET;
 struct PASTEINFO;
 
-// First argument of FindPage, and what its second is. The answer is the page's handle; its
-// position and numbers are left in the current context.
-enum class PageLookup : uint16_t {
-    Position = 0,
-    Number = 1,
-    Name = 2,               // a text
-    BackgroundNumber = 7,   // the first page of it
-    BackgroundName = 8,     // a text; likewise
-    Hidden = 11,            // the page that is in no list; made when first asked for
-    NextOfBackground = 12,  // a position: the next page with the same background as that one
-    PreviousOfBackground = 13,
-    IndexInBackground = 14,  // a PAGEOFBACKGROUND
-    NameInBackground = 19,   // likewise
-
-    // For NavigatePages, which passes over pages that are to be skipped. Its first argument is
-    // fallback position << 16 | one of these, its second the position to try first.
-    First = 15,
-    Last = 16,
-    Next = 17,
-    Previous = 18,
-};
-
+// FindPage takes a PageBy (base/store/store.h) that needs no page to start from, and its key.
+// NavigatePages takes fallback position << 16 | one of those that pass over skipped pages, and the
+// position to try first. Both answer the page's handle, and leave the rest in lastLookup.
 struct PAGEOFBACKGROUND {
     uint32_t background = 0;  // its number
     uint16_t index = 0;

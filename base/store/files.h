@@ -69,6 +69,8 @@ void CdbFileSaveAs(STATUS* status, WhichBook book, const SaveAsRequest& request)
 // Length + 1. Status 18 for a new book or a short buffer.
 int CdbFilePath(STATUS* status, WhichBook book, char* buffer, int size);
 int CdbFileMerge(STATUS* status, CDBID handle, const MERGEREQUEST* request);
+// The work of a merge, between the locked records of two books.
+int CdbImportPages(STATUS* status, OP book, OP sourceBook, const MERGEREQUEST* request);
 
 // Asks about each changed book; 0 when the user cancelled.
 int CdbQueryMultiSave(STATUS* status, QuerySaveCallback ask, MultiSave mode, HMODULE module, VALUE ownerBook);

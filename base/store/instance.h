@@ -62,6 +62,7 @@ struct CDBINSTANCE {
     uint16_t enteredGroup = 0;  // near offset of the group whose members are edited
     int objectEventsHeld = 0;   // not 0: Notice::ObjectEvent is dropped
     ARG noticeValue = 0;        // answer to Notice::GetInstanceValue
+    uint32_t viewSetting = 0;   // kept for GetViewSetting and SetViewSetting
     OLEWINDOW* oleWindow = nullptr;
 
     VIEW* view = nullptr;  // base/display/view.h; never null
