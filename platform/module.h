@@ -44,7 +44,7 @@ enum ModuleReason : uint32_t {
 };
 
 // Types of resources. The system's own ones have numbers from 100 on.
-enum ResourceType : uint16_t {
+enum ModuleResourceType : uint16_t {
     RT_CURSOR = 1,
     RT_BITMAP = 2,
     RT_ICON = 3,

@@ -13,6 +13,7 @@ namespace {
 
 // In the order in which scripts are told them.
 constexpr StdPropEnum borderStyleChoices[] = {
+    // clang-format off
     {0, "rectangle"},    {1, "none"},        {2, "scrolling"},    {3, "shadowed"},
     {4, "raised"},       {5, "inset"},       {9, "rounded"},      {10, "checkBox"},
     {11, "radioButton"}, {12, "pushButton"}, {13, "checkBox3D"},  {14, "radioButton3D"},
@@ -63,6 +64,7 @@ constexpr StdPropDesc descriptions[] = {
 #define PROPERTY(number, name, type, ...) {{name, number, PropertyType::type, __VA_ARGS__}, uint16_t(nameHash(name))},
 #include "base/classes/framework/standardproperties.def"
 #undef PROPERTY
+    // clang-format on
 };
 static_assert(std::ranges::is_sorted(descriptions, {}, &StdPropDesc::number));
 

@@ -1,0 +1,7 @@
+// Functions that others call and that have no body: each fails when it is called.
+
+#include "common/missing.h"
+
+#include "util/plugin.h"
+
+MISSING(PluginGetFileUrl)
