@@ -125,6 +125,10 @@ std::string GetCurrentDirectory();
 bool SetCurrentDirectory(std::string_view path);
 std::string GetSystemDirectory();
 std::string GetWindowsDirectory();
+// The user's own fonts.
+std::string GetFontsDirectory();
+// Makes a new folder among the temporary files that only the user may enter; "" when that fails.
+std::string CreateTempDirectory(std::string_view prefix);
 // "" when it doesn't exist.
 std::string SHGetFolderPath(int folder);
 

@@ -284,6 +284,14 @@ const Typeface& typefaceOf(const Context& context)
 
 bool smoothsText() { return LayerSetting("Fonts", "Smooth", "1") != "0"; }
 
+QString familyOfFace(const std::string& face)
+{
+    LOGFONT font;
+    CopyText(font.lfFaceName, sizeof font.lfFaceName, face);
+    const auto [name, family] = choose(font);
+    return lstrcmpi(name, face) == 0 ? family : QString();
+}
+
 void fontsChanged()
 {
     generation++;

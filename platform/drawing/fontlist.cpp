@@ -42,9 +42,9 @@ std::string fontFileOf(const char* path)
     return text.starts_with(resourceMark) ? NativePath(text.substr(resourceMark.size())) : native;
 }
 
-bool describe(HDC context, const QString& family, const QString& style, ENUMLOGFONT& font, TEXTMETRIC& metrics)
+bool describe(HDC context, const std::string& name, const QString& family, const QString& style, ENUMLOGFONT& font,
+              TEXTMETRIC& metrics)
 {
-    const std::string name = Bytes(family.toStdU16String());
     if (name.size() >= sizeof font.elfLogFont.lfFaceName)
         return false;
     font = {};
@@ -76,15 +76,17 @@ int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM pa
     ENUMLOGFONT font;
     TEXTMETRIC metrics;
     int answer = 1;
-    const QString wanted = face && *face ? QString::fromStdU16String(Wide(face)) : QString();
-    for (const QString& family : QFontDatabase::families()) {
-        if (!wanted.isNull() && family.compare(wanted, Qt::CaseInsensitive) != 0)
-            continue;
-        QStringList styles = QFontDatabase::styles(family);
-        if (wanted.isNull())
+    const bool listsAll = !face || !*face;
+    for (const QString& family : listsAll ? QFontDatabase::families() : QStringList{familyOfFace(face)}) {
+        // A face that another stands in for is there under its own name.
+        std::string name = Bytes(family.toStdU16String());
+        if (!listsAll && lstrcmpi(name, face) != 0)
+            name = face;
+        QStringList styles = family.isEmpty() ? QStringList() : QFontDatabase::styles(family);
+        if (listsAll)
             styles = styles.mid(0, 1);
         for (const QString& style : styles) {
-            if (!describe(context, family, wanted.isNull() ? "Regular" : style, font, metrics))
+            if (!describe(context, name, family, listsAll ? "Regular" : style, font, metrics))
                 continue;
             answer = call(&font, &metrics, TRUETYPE_FONTTYPE, parameter);
             if (answer == 0)

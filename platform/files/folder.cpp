@@ -123,6 +123,17 @@ std::string GetSystemDirectory() { return shownFolder(Folder::System); }
 
 std::string GetWindowsDirectory() { return shownFolder(Folder::Windows); }
 
+std::string GetFontsDirectory() { return shownFolder(Folder::Fonts); }
+
+std::string CreateTempDirectory(std::string_view prefix)
+{
+    std::string path = FolderPath(Folder::Temporary) + "/" + std::string(prefix) + "XXXXXX";
+    if (mkdtemp(path.data()))
+        return DrivePath(path);
+    SetLastError(ERROR_ACCESS_DENIED);
+    return {};
+}
+
 std::string SHGetFolderPath(int folder)
 {
     const Folder place = folder == CSIDL_APPDATA ? Folder::Roaming

@@ -61,6 +61,9 @@ std::shared_ptr<const FontShape> fontOf(HFONT font);
 // Of the selected font. Valid on this thread until fonts are added or removed.
 const Typeface& typefaceOf(const Context& context);
 
+// The installed family that a face is drawn with, its own or one of equal widths; empty for an unknown face.
+QString familyOfFace(const std::string& face);
+
 // The user's choice.
 bool smoothsText();
 // Typefaces made so far are out of date.
