@@ -88,6 +88,12 @@ int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, Resou
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
                int withBookReference);
 int ResMgrGetName(STATUS* status, char* name, uint32_t size, ResourceType type, uint16_t id, uint16_t book);
+// A new global block with a copy of its data.
+HGLOBAL ResMgrExtract(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
+// Of a bitmap, icon or cursor, in pixels.
+SIZE ResMgrPictureSize(STATUS* status, const RESREF* resource);
+// How often its data have been replaced.
+uint16_t ResMgrChangeCount(STATUS* status, const RESREF* resource);
 // A new icon, cursor, bitmap, menu or palette.
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 

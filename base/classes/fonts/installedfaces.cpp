@@ -1,0 +1,35 @@
+// Finds out whether there is a font of some name, and what kind it is.
+
+#include "base/classes/fonts.h"
+
+#include "base/store/arguments.h"
+#include "platform/font.h"
+#include "platform/window.h"
+
+namespace {
+
+int takeFirstFont(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
+{
+    FDESC& description = *pointerIn<FDESC>(parameter);
+    description.pitchAndFamily = font->elfLogFont.lfPitchAndFamily;
+    description.charset = font->elfLogFont.lfCharSet;
+    description.style = (description.style & ~FDESC::Scalable) | (type & RASTER_FONTTYPE ? 0 : FDESC::Scalable);
+    return 0;
+}
+
+}
+
+int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND window)
+{
+    return answer(status, [&]() -> Result<int> {
+        description->setFace(face ? face : "");
+        const HDC screen = GetDC(window);
+        if (!screen)
+            return Status::NoDrawingMemory;
+        // Without a name all fonts would be listed.
+        const bool found = !description->face().empty()
+            && EnumFontFamilies(screen, description->faceName, takeFirstFont, toArg(description)) == 0;
+        ReleaseDC(window, screen);
+        return found;
+    });
+}

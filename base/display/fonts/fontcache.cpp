@@ -1,0 +1,245 @@
+// The table of fonts, and the printer's table beside it.
+//
+// The screen's table alone says what an index means and how often it is used. The
+// printer's, while there is one, is as long and holds only what was made for the
+// printer so far.
+
+#include "base/display/fontcache.h"
+
+#include "base/display/inner/fontmaking.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "common/guards.h"
+#include "platform/font.h"
+#include "platform/text.h"
+#include "util/config.h"
+#include "util/units.h"
+
+#include <deque>
+#include <optional>
+
+using namespace display;
+
+namespace {
+
+constexpr size_t mostFonts = 682;
+
+struct FontTables {
+    std::deque<FONTENTRY> screen; // entries never move
+    std::optional<std::deque<FONTENTRY>> printer;
+    bool swappedBack = false; // the screen's is current although there is a printer's
+    uint8_t waitingLeadByte = 0;
+} tables;
+
+FONTENTRY* findScreenEntry(uint16_t index)
+{
+    const bool inUse = index >= 1 && index <= tables.screen.size() && tables.screen[index - 1].uses > 0;
+    return inUse ? &tables.screen[index - 1] : nullptr;
+}
+
+FONTENTRY* findPrinterEntry(uint16_t index)
+{
+    return tables.printer && findScreenEntry(index) ? &(*tables.printer)[index - 1] : nullptr;
+}
+
+void freeEntry(FONTENTRY& entry)
+{
+    for (HFONT font : {entry.screenFont, entry.pageFont})
+        if (font)
+            DeleteObject(font);
+    entry = {};
+}
+
+FONTENTRY* ensureScreenEntry(uint16_t index)
+{
+    FONTENTRY* entry = findScreenEntry(index);
+    if (!entry || entry->screenFont)
+        return entry;
+
+    const HDC dc = CreateCompatibleDC(0);
+    if (!dc)
+        return nullptr;
+    GDIMETRICS before;
+    GetGDIMetrics(&before);
+    AtExit putBack([&] {
+        RestoreGDIMetrics(&before);
+        DeleteDC(dc);
+    });
+    // The entry outlives the print job, whose zoom must not stay in it.
+    if (PrinterFontsActive())
+        InitMetrics(dc, 0, 0, 100, 0);
+    else
+        SetConversionDC(dc);
+    return makeFonts(*entry, dc, PageFont::No) ? entry : nullptr;
+}
+
+}
+
+uint16_t CdbLockFont(STATUS* status, uint16_t instance, const FDESC* description)
+{
+    return answer(status, [&]() -> Result<uint16_t> {
+        TRY(enterContext(instance));
+        if (!storeContext.book || storeContext.thread->attached == Attached::NoBook)
+            return Status::WrongState;
+        return FontTableLock(storeContext.book, description);
+    });
+}
+
+uint16_t FontTableLock(OP book, const FDESC* description)
+{
+    auto& entries = tables.screen;
+    auto entry = std::ranges::find_if(entries, [&](const FONTENTRY& e) {
+        return e.uses > 0 && e.owner == book && FontDescEqual(description, &e.description);
+    });
+    if (entry == entries.end())
+        entry = std::ranges::find(entries, 0, &FONTENTRY::uses);
+    if (entry == entries.end()) {
+        if (entries.size() == mostFonts)
+            return 0;
+        if (tables.printer)
+            tables.printer->resize(entries.size() + 1);
+        entries.emplace_back();
+        entry = entries.end() - 1;
+    }
+    if (entry->uses++ == 0) {
+        entry->description = *description;
+        entry->description.setFace(description->face());
+        entry->owner = book;
+    }
+    return uint16_t(entry - entries.begin() + 1);
+}
+
+void UnlockFont(uint16_t index)
+{
+    FONTENTRY* const entry = findScreenEntry(index);
+    FONTENTRY* const twin = findPrinterEntry(index);
+    if (!entry || --entry->uses > 0)
+        return;
+    freeEntry(*entry);
+    if (twin)
+        freeEntry(*twin);
+}
+
+const FONTENTRY* GetFontEntry(uint16_t index)
+{
+    // Until the printer's font is made the screen's metrics stand in: both are in page units.
+    const FONTENTRY* const twin = findPrinterEntry(index);
+    return PrinterFontsActive() && twin && twin->screenFont ? twin : ensureScreenEntry(index);
+}
+
+HFONT GetFontHandle(uint16_t index)
+{
+    const FONTENTRY* const entry = PrinterFontsActive() ? findPrinterEntry(index) : ensureScreenEntry(index);
+    return entry ? entry->screenFont : 0;
+}
+
+HFONT FmGetPageFontHandle(uint16_t index)
+{
+    const FONTENTRY* const entry = PrinterFontsActive() ? findPrinterEntry(index) : findScreenEntry(index);
+    if (entry && !entry->screenFont && !PrinterFontsActive())
+        VellumiaFatal(nullptr, 2643, 1);
+    return entry ? entry->pageFont : 0;
+}
+
+int FontAscent(uint16_t index)
+{
+    const FONTENTRY* const entry = GetFontEntry(index);
+    return entry ? entry->ascent : 0;
+}
+
+int FontDescent(uint16_t index)
+{
+    const FONTENTRY* const entry = GetFontEntry(index);
+    return entry ? entry->descent : 0;
+}
+
+int FontCharWidth(uint16_t index, uint8_t byte)
+{
+    const uint8_t lead = std::exchange(tables.waitingLeadByte, 0);
+    if (!lead && IsDBCSLeadByte(byte)) {
+        tables.waitingLeadByte = byte;
+        return 0;
+    }
+    const char character[] = {char(lead ? lead : byte), char(byte)};
+    const FONTENTRY* const entry = GetFontEntry(index);
+    return entry ? FontEntryGetCharWidth(entry, character, WidthSet::Screen) : 0;
+}
+
+int FontEntryGetCharWidth(const FONTENTRY* entry, const char* bytes, WidthSet set)
+{
+    const FontWidths& widths = entry->widths[size_t(set)];
+    const uint8_t first = uint8_t(bytes[0]);
+    if (widths.fixed)
+        return widths.fixed;
+    if (!IsDBCSLeadByte(first))
+        return widths.single[first];
+    return widths.pairs.empty() ? widths.sample : widths.pairs[(first - firstLeadByte) * 256 + uint8_t(bytes[1])];
+}
+
+bool FontDescEqual(const FDESC* a, const FDESC* b)
+{
+    constexpr uint8_t styleThatCounts = FDESC::Emphasis | FDESC::ScriptPosition;
+    return a->size == b->size && ((a->style ^ b->style) & styleThatCounts) == 0 && lstrcmpi(a->face(), b->face()) == 0
+        && (isDialogFace(a->face()) || (a->pitchAndFamily == b->pitchAndFamily && a->charset == b->charset));
+}
+
+void FontTableRebuildForScreen(OP book)
+{
+    for (FONTENTRY& entry : tables.screen)
+        if (entry.uses > 0 && entry.owner == book && entry.scalable)
+            measureAtPageResolution(entry);
+}
+
+int CreatePrinterFontCache(HDC screen)
+{
+    FreePrinterFonts(screen);
+    tables.printer.emplace(tables.screen.size());
+    return 1;
+}
+
+int CreatePrinterFont(HDC printer, uint16_t index, int match)
+{
+    FONTENTRY* const twin = findPrinterEntry(index);
+    if (!twin)
+        return 0;
+    if (twin->screenFont)
+        return 1;
+
+    const int level = SaveDC(printer);
+    AtExit restore([&] { RestoreDC(printer, level); });
+    SetMapMode(printer, MM_TEXT);
+    SetConversionDC(printer);
+
+    const FONTENTRY& entry = *findScreenEntry(index);
+    twin->description = entry.description;
+    twin->owner = entry.owner;
+    twin->uses = entry.uses;
+    if (makeFonts(*twin, printer, PageFont::Yes) && (!match || matchPageFont(*twin, printer)))
+        return 1;
+    freeEntry(*twin);
+    return 0;
+}
+
+int SwapSavedFonts()
+{
+    if (!tables.printer)
+        return 0;
+    tables.swappedBack = !tables.swappedBack;
+    return 1;
+}
+
+bool PrinterFontsActive()
+{
+    return tables.printer && !tables.swappedBack;
+}
+
+int FreePrinterFonts(HDC screen)
+{
+    if (!tables.printer)
+        return 0;
+    std::ranges::for_each(*tables.printer, freeEntry);
+    tables.printer.reset();
+    tables.swappedBack = false;
+    SetConversionDC(screen);
+    return 1;
+}
