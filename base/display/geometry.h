@@ -3,13 +3,10 @@
 // vertices.h does. Everything is in page units unless it says pixels.
 #pragma once
 
-#include "common/types.h"
-#include "util/numbers.h"
+#include "base/graphics/shapes.h"
 
 #include <span>
 #include <vector>
-
-struct LineEnd;
 
 enum LineEndKinds : uint8_t {
     LINEEND_NONE = 0,
@@ -34,6 +31,17 @@ struct Arrowhead {
 
 // Which way along an ellipse.
 enum class Along { Clockwise, CounterClockwise };
+
+// An arc or pie as it lies on the page.
+struct Sweep {
+    POINT16 centre, radii, start, end;
+};
+
+// A line end, and the piece of line that leads to it.
+struct PlacedLineEnd {
+    LineEnd end;
+    POINT from, tip;
+};
 
 // An answer of false ends the walk.
 using SegmentVisitor = bool (*)(POINT from, POINT to, void* data);
@@ -67,6 +75,10 @@ std::vector<POINT> GraphicMapVertices(OP object);
 POINT GraphicMapVertex(OP object, int index);
 // The same for any points of the vertex frame.
 void GraphicMapVerticesTo16(OP object, std::span<POINT16> points);
+Sweep mappedSweep(OP arcOrPie);
+// Those that the object has, on a line through these points or on this arc.
+std::vector<PlacedLineEnd> lineEndsOn(OP object, std::span<const POINT> points);
+std::vector<PlacedLineEnd> lineEndsOn(OP object, const Sweep& sweep);
 // How far line ends reach beyond each side of the vertex frame: left and top are 0 or less.
 RECT LineEndMargins(OP object);
 void RectInsetByLineEnds(OP object, RECT16* rect);

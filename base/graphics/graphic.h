@@ -79,3 +79,13 @@ constexpr RECT16 clamped(const RECT& rect)
 {
     return {clamp16(rect.left), clamp16(rect.top), clamp16(rect.right), clamp16(rect.bottom)};
 }
+constexpr POINT widened(POINT16 point) { return {point.x, point.y}; }
+constexpr POINT16 narrowed(POINT point) { return {clamp16(point.x), clamp16(point.y)}; }
+
+// Of a new object, from the two points that it is drawn between.
+constexpr RECT16 boundsBetween(const POINT* corners)
+{
+    const auto [left, right] = std::minmax(corners[0].x, corners[1].x);
+    const auto [top, bottom] = std::minmax(corners[0].y, corners[1].y);
+    return clamped(RECT{left, top, right, bottom});
+}

@@ -24,6 +24,7 @@
 #include "common/guards.h"
 
 class Walk;
+enum class ScriptMessage : uint16_t;
 struct RESREF;
 struct StoredResourceRef;
 
@@ -42,6 +43,9 @@ ARG ScriptedObjSetProp(STATUS* status, OP object, Property property, ARG first, 
 ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, ARG second);
 ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG second);
 ARG GraphicSetProp(STATUS* status, OP object, Property property, ARG first, ARG second);
+
+// Has the client that shows the object, above all one with the focus, send its scripts that message.
+void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG second);
 
 // A visible object without name, id or size, in the segment of its owner, which doesn't list it yet.
 OH GraphicNewRecord(STATUS* status, OP owner, ObjectClass objectClass, uint16_t size);
@@ -74,6 +78,8 @@ int ObjPrepareChange(STATUS* status, OP object, Property property);
 void ObjRedrawByFlags(OP object, unsigned flags);
 // After its bounds have changed, so that those of its group follow.
 void NotifyParentGroupBounds(OP object);
+// Null for an object that lies in its layer, or nowhere.
+OP findGroupOf(OP object);
 // It and all groups round it are visible.
 bool GraphicIsShown(OP object);
 
@@ -81,6 +87,9 @@ bool GraphicIsShown(OP object);
 // that and the bounds of a drawn one.
 Status ScriptedObjWalkRefs(const Walk& walk);
 Status GraphicWalkRefs(const Walk& walk);
+
+// Called for each pixel of a dotted or dashed curve, with what its class keeps of the dashes.
+void DrawDDSCurveSeg(int x, int y, LPARAM state);
 
 #pragma GCC visibility pop
 

@@ -66,32 +66,6 @@ RECT16 innerBounds(OP object)
     return inner;
 }
 
-Sweep mappedSweep(OP arcOrPie)
-{
-    const SweepRecord& sweep = sweepOf(arcOrPie);
-    const RECT16 from = GraphicVertexFrame(arcOrPie), to = innerBounds(arcOrPie);
-    return {.centre = narrowed(mapped(sweep.centre, from, to)),
-            .radii = narrowed({std::abs(to.right - to.left) / 2, std::abs(to.bottom - to.top) / 2}),
-            .start = narrowed(mapped(sweep.points[0], from, to)),
-            .end = narrowed(mapped(sweep.points[1], from, to))};
-}
-
-std::vector<PlacedLineEnd> lineEndsOn(OP object, std::span<const POINT> points)
-{
-    if (points.size() < 2)
-        return {};
-    return placed(object, points[1], points.front(), points[points.size() - 2], points.back());
-}
-
-std::vector<PlacedLineEnd> lineEndsOn(OP object, const Sweep& sweep)
-{
-    const auto tangent = [&](POINT16 point, Along along) {
-        return widened(LineEndOffsetPoint(sweep.centre, sweep.radii, point, along));
-    };
-    return placed(object, tangent(sweep.start, Along::CounterClockwise), widened(sweep.start),
-                  tangent(sweep.end, Along::Clockwise), widened(sweep.end));
-}
-
 }
 
 using namespace display;
@@ -162,6 +136,32 @@ void GraphicMapVerticesTo16(OP object, std::span<POINT16> points)
     const RECT16 from = GraphicVertexFrame(object), to = innerBounds(object);
     for (POINT16& point : points)
         point = narrowed(mapped(point, from, to));
+}
+
+Sweep mappedSweep(OP arcOrPie)
+{
+    const SweepRecord& sweep = sweepOf(arcOrPie);
+    const RECT16 from = GraphicVertexFrame(arcOrPie), to = innerBounds(arcOrPie);
+    return {.centre = narrowed(mapped(sweep.centre, from, to)),
+            .radii = narrowed({std::abs(to.right - to.left) / 2, std::abs(to.bottom - to.top) / 2}),
+            .start = narrowed(mapped(sweep.points[0], from, to)),
+            .end = narrowed(mapped(sweep.points[1], from, to))};
+}
+
+std::vector<PlacedLineEnd> lineEndsOn(OP object, std::span<const POINT> points)
+{
+    if (points.size() < 2)
+        return {};
+    return placed(object, points[1], points.front(), points[points.size() - 2], points.back());
+}
+
+std::vector<PlacedLineEnd> lineEndsOn(OP object, const Sweep& sweep)
+{
+    const auto tangent = [&](POINT16 point, Along along) {
+        return widened(LineEndOffsetPoint(sweep.centre, sweep.radii, point, along));
+    };
+    return placed(object, tangent(sweep.start, Along::CounterClockwise), widened(sweep.start),
+                  tangent(sweep.end, Along::Clockwise), widened(sweep.end));
 }
 
 RECT LineEndMargins(OP object)

@@ -1,0 +1,219 @@
+// The life of a drawn object, and the messages that all of them answer alike.
+
+#include "base/graphics/handlers.h"
+
+#include "base/classes/layer.h"
+#include "base/classes/root.h"
+#include "base/classes/walk.h"
+#include "base/display/damage.h"
+#include "base/display/geometry.h"
+#include "base/display/pens.h"
+#include "base/display/vertices.h"
+#include "base/graphics/group.h"
+#include "base/graphics/inner/parts.h"
+#include "base/graphics/transform.h"
+#include "base/value/handlers.h"
+#include "generated/scriptmessage.h"
+#include "util/config.h"
+
+using namespace graphics;
+
+namespace {
+
+void releasePenAndPattern(OP object)
+{
+    if (ShapePen* const pen = penOf(object)) {
+        if (pen->index)
+            UnlockPen(PEN_THIN, pen->index);
+        *pen = {};
+    }
+    if (ShapePattern* const brush = patternOf(object)) {
+        if (brush->index && brush->pattern != PATTERN_NONE)
+            UnlockPattern(PATTERN_SOLID_FILL, brush->index);
+        *brush = {};
+    }
+}
+
+// A step of the drag that makes a new object.
+ARG dragNew(STATUS* status, OP object, StoreMessage message, POINT16 by, ARG heldHandle)
+{
+    using enum StoreMessage;
+    const bool starts = message == DragNewStart || message == DragNewStartCentred;
+    const bool centred = message == DragNewStartCentred || message == DragNewCentred;
+    if (vertexListOf(object)) {
+        if (!starts)
+            return succeeded(status, moveLastVertex(object, by)) ? heldHandle : 0;
+        if (classOf(object) != ObjectClass::Polygon)
+            beginVertexDrag(object, by);
+    }
+    return dragHandle(object, by, heldHandle, centred ? FixedPoint::Centre : FixedPoint::OppositeSide);
+}
+
+ARG editVertex(STATUS* status, OP object, StoreMessage message, ARG point, uint16_t index)
+{
+    switch (message) {
+    case StoreMessage::AppendVertex: return succeeded(status, appendVertex(object));
+    case StoreMessage::DeleteVertex: return succeeded(status, deleteVertex(object, index));
+    case StoreMessage::InsertVertex: return succeeded(status, insertVertex(object, index)) ? index + 1 : 0;
+    default:
+        GraphicReshapeVertices(status, object, index, unpackPoint(point).x, unpackPoint(point).y);
+        if (*status == 0)
+            touch(object);
+        return *status == 0;
+    }
+}
+
+Result<ARG> moveToContainer(OP object, OH handle)
+{
+    TRY_SET(const RecordLock container, lockRecord(fileOfRecord(object), handle));
+    // Containers list their members by near offsets.
+    if (principalOf(container.op()) != principalOf(object))
+        return Status::OutsideGroup;
+    if (classOf(container.op()) == ObjectClass::Group)
+        return sendMessage(container.op(), StoreMessage::AddMember, 0, nearOffsetOf(object));
+    if (container.op() != principalOf(object))
+        return Status::OutsideGroup;
+    TRY_SET(const int moved, ask(ObjectMoveToContainer, object, container.op()));
+    return moved;
+}
+
+}
+
+ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, ARG second)
+{
+    if (!object) {
+        VellumiaFatal(nullptr, 683, 1);
+        return 0;
+    }
+    const GraphicRecord& record = graphicOf(object);
+
+    using enum StoreMessage;
+    switch (message) {
+    case Free: GraphicFreeParts(object); return 0;
+    case Prepare: return GraphicUpgradeParts(status, object);
+    case WalkReferences: return answerWalk(status, object, first, second, GraphicWalkRefs);
+    case EnumHandlers: return CdbEnumObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
+    case ScanHandlers: return CdbScanObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
+    case MoveToContainer: return answer(status, [&] { return moveToContainer(object, OH(first)); });
+
+    case MoveBy: return succeeded(status, moveBy(object, int(first), int(second)));
+    case StoreMessage::ResizeByHandle: return dragHandle(object, unpackPoint(first), second, FixedPoint::OppositeSide);
+    case DragNewStart:
+    case DragNew:
+    case DragNewStartCentred:
+    case DragNewCentred: return dragNew(status, object, message, unpackPoint(first), second);
+    case EndResize:
+    case EndMove: NotifyParentGroupBounds(object); return 0;
+    case SetBoundsFromList:
+        return succeeded(status, setBoundsFromList(object, pointerIn<ENVPACKET>(first), valueIn(second)));
+    case Transform: return TransformBounds(status, object, TransformKind(first));
+
+    case GetResizeHandles: return listHandles(status, resizeHandlePoints(record.bounds), first, second);
+    case HitResizeHandle:
+        return answerResizeHit(object, findHandle(resizeHandlePoints(record.bounds), unpackPoint(first)), second);
+    case GetVertexHandles: return listHandles(status, GraphicMapVertices(object), first, second);
+    case HitVertexHandle:
+        return answerVertexHit(object, findHandle(GraphicMapVertices(object), unpackPoint(first)), second);
+    case DragVertex:
+    case EndDragVertex:
+        if (classOf(object) == ObjectClass::Line)
+            return editVertex(status, object, message, first, LOWORD(second));
+        [[fallthrough]];
+    case AppendVertex:
+    case InsertVertex:
+    case DeleteVertex: return vertexListOf(object) ? editVertex(status, object, message, first, LOWORD(second)) : 0;
+
+    case Mnemonic: ScriptedObjNotifyRuntime(object, ScriptMessage::KeyMnemonic, -1, 0); return 0;
+    case AuthorModeChanged:
+        if (record.visible)
+            InvalidateObject(object);
+        return 1;
+    case HitTestObject: VellumiaFatal(nullptr, 939, 1); return 1;
+
+    case Character:
+    case KeyDown:
+    case WriteExtraData:
+    case LeaveEditMode:
+    case CanDelete:
+    case InitialisePasted: return 1;
+    case CanEnterEditMode:
+    case EnterEditMode:
+    case GetPalette: return 0;
+    default: return ScriptedObjMsgProc(status, object, message, first, second);
+    }
+}
+
+OH GraphicNewRecord(STATUS* status, OP owner, ObjectClass objectClass, uint16_t size)
+{
+    assert(size >= sizeof(GraphicRecord));
+    return answer(status, [&]() -> Result<OH> {
+        TRY_SET(const uint16_t offset, ask(ObjNewNear, owner, uint16_t(objectClass), size));
+        const OP object = ObjNearToOP(owner, offset);
+        GraphicRecord& record = graphicOf(object);
+        record.owner = nearOffsetOf(owner);
+        record.visible = true;
+        record.name = record.userProperties = record.rareData = noNearHandle;
+
+        VertexList* const vertices = vertexListOf(object);
+        if (vertices && objectClass != ObjectClass::Polygon) {
+            const auto block = ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), 2 * sizeof(POINT16));
+            if (!block) {
+                // Its class doesn't count it yet, and must not be told.
+                STATUS ignored;
+                ObjSetNearTag(object, uint16_t(ObjectClass::MemoryBlock));
+                ObjFreeNear(&ignored, owner, offset);
+                return block.status();
+            }
+            vertices->block = *block;
+            vertices->count = 2;
+        }
+        return handleOfRecord(object);
+    });
+}
+
+void GraphicFreeParts(OP object)
+{
+    ScriptedObjFreeParts(object);
+    releasePenAndPattern(object);
+    STATUS ignored;
+    if (VertexList* const vertices = vertexListOf(object)) {
+        vertices->count = 0;
+        if (vertices->block)
+            ObjFreeNear(&ignored, object, std::exchange(vertices->block, 0));
+    }
+    RootReleaseClass(&ignored, object);
+}
+
+int GraphicUpgradeParts(STATUS* status, OP object)
+{
+    if (!ScriptedObjUpgrade(status, object))
+        return 0;
+    scriptedOf(object).drawnOnce = false;
+    return 1;
+}
+
+void NotifyParentGroupBounds(OP object)
+{
+    const OP group = findGroupOf(object);
+    const RECT16 bounds = graphicOf(object).bounds;
+    if (group)
+        (void)sendMessage(group, StoreMessage::MemberBoundsChanged, packPoint(bounds.left, bounds.top),
+                          packPoint(bounds.right, bounds.bottom));
+}
+
+bool GraphicIsShown(OP object)
+{
+    for (int depth = 0; object && ClassRowOfObject(object).has(Behaviour::Graphic); ++depth) {
+        const Result<ARG> visible = getProperty(object, Property::Visible);
+        if (!visible || !*visible || depth > deepestGroup)
+            return false;
+        object = findGroupOf(object);
+    }
+    return true;
+}
+
+OP findGroupOf(OP object)
+{
+    const Result<GroupRecord*> owner = storedNear<GroupRecord>(object, scriptedOf(object).owner);
+    return owner && classOf(*owner) == ObjectClass::Group ? *owner : nullptr;
+}

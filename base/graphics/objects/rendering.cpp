@@ -1,0 +1,105 @@
+// Draws one object, or a group with all its members, into a bitmap of its own size.
+
+#include "base/graphics/inner/parts.h"
+
+#include "base/classes/containers.h"
+#include "base/display/draw.h"
+#include "base/display/geometry.h"
+#include "base/display/pens.h"
+#include "base/display/vertices.h"
+#include "base/store/loaded.h"
+#include "common/guards.h"
+#include "platform/image.h"
+#include "platform/window.h"
+
+namespace graphics {
+
+namespace {
+
+// In pixels, with what a wide pen adds outside.
+RECT coveredBy(OP object)
+{
+    RECT rect = PageRect16ToClient(graphicOf(object).bounds);
+    const ObjectClass kind = classOf(object);
+    if (kind < ObjectClass::Ellipse || kind > ObjectClass::Curve)
+        return rect;
+
+    const int margin = std::max(PenDisplayWidth(penOf(object)->style) - 1, 0) / 2;
+    if (kind == ObjectClass::Line || kind == ObjectClass::AngledLine)
+        InflateRect(&rect, rect.right - rect.left == 1 ? margin : 0, rect.bottom - rect.top == 1 ? margin : 0);
+    else
+        InflateRect(&rect, margin, margin);
+    if (const LINENDINFO* const ends = GraphicLineEnds(object); ends && ends->present)
+        InflateRect(&rect, margin, margin);
+    return rect;
+}
+
+// A metafile picture sets up a mapping of its own, and takes the corner from the window origin.
+void drawPicture(DRAWPASS& pass, OP picture, POINT corner)
+{
+    const HDC dc = pass.ctx->hdc;
+    GraphicRecord& record = graphicOf(picture);
+    const bool wasDirect = record.drawDirect;
+    SetViewportOrgEx(dc, 0, 0, nullptr);
+    SetWindowOrgEx(dc, corner.x, corner.y, nullptr);
+    record.drawDirect = true;
+    GraphicDraw(&pass, picture, 0);
+    record.drawDirect = wasDirect;
+    SetWindowOrgEx(dc, 0, 0, nullptr);
+    SetViewportOrgEx(dc, -corner.x, -corner.y, nullptr);
+}
+
+void draw(DRAWPASS& pass, OP object, POINT corner, int depth)
+{
+    if (classOf(object) == ObjectClass::Picture)
+        return drawPicture(pass, object, corner);
+    if (classOf(object) != ObjectClass::Group)
+        return GraphicDraw(&pass, object, 0);
+    if (!graphicOf(object).visible || depth >= deepestGroup)
+        return;
+    for (const uint16_t offset : ContainerOffsets(object))
+        if (const OP member = ObjectAt(object, offset))
+            draw(pass, member, corner, depth + 1);
+}
+
+HBITMAP makeScreenBitmap(int width, int height)
+{
+    const HDC screen = GetDC(0);
+    const HBITMAP bitmap = CreateCompatibleBitmap(screen, width, height);
+    ReleaseDC(0, screen);
+    return bitmap;
+}
+
+}
+
+Result<HBITMAP> renderObject(OP object, COLORREF ground)
+{
+    const OwnedDrawCtx ctx(NewDrawCtx());
+    LAYERENTRY* const layer = LayerEntryOfRecord(object);
+    if (!ctx || (layer && !ask(LayerEnsureLoaded, layer, ForDisplay::Yes)))
+        return Status::NoDrawingMemory;
+
+    const RECT rect = coveredBy(object);
+    const HBITMAP bitmap = makeScreenBitmap(rect.right - rect.left, rect.bottom - rect.top);
+    if (!bitmap)
+        return Status::NoMemory;
+    AtExit dropBitmap([&] { DeleteObject(bitmap); });
+    const HGDIOBJ before = SelectObject(ctx->hdc, bitmap);
+    if (!before)
+        return Status::NoDrawingMemory;
+    AtExit deselect([&] { SelectObject(ctx->hdc, before); });
+
+    SetViewportOrgEx(ctx->hdc, -rect.left, -rect.top, nullptr);
+    const HBRUSH brush = CreateSolidBrush(ground);
+    if (!brush)
+        return Status::ObjectHidden;
+    FillRect(ctx->hdc, &rect, brush);
+    DeleteObject(brush);
+
+    DRAWPASS pass{.ctx = ctx.get(), .paletteHolder = layer};
+    draw(pass, object, {rect.left, rect.top}, 0);
+    dropBitmap.cancel();
+    return bitmap;
+}
+
+}

@@ -1,0 +1,211 @@
+// The handlers of whatever can have a script: the script itself, the shared
+// script, and what dragging and dropping needs to know.
+
+#include "base/graphics/handlers.h"
+
+#include "base/classes/requests.h"
+#include "base/classes/root.h"
+#include "base/display/damage.h"
+#include "base/display/resources.h"
+#include "base/display/view.h"
+#include "base/graphics/inner/parts.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/undo.h"
+#include "base/value/scripts.h"
+#include "base/value/widgetlists.h"
+#include "generated/scriptmessage.h"
+#include "platform/input.h"
+
+using namespace graphics;
+
+bool changeRecorded = false;
+
+namespace {
+
+// A resource among an object's rare data.
+struct RareResource {
+    Stored<uint16_t>&type, &storedId;
+};
+
+RareResource resourceIn(RareData& rare, Property property)
+{
+    if (property == Property::DragImage)
+        return {rare.dragImageType, rare.dragImageId};
+    if (property == Property::NoDropImage)
+        return {rare.noDropImageType, rare.noDropImageId};
+    return {rare.sharedScriptType, rare.sharedScriptId};
+}
+
+ARG getResource(STATUS* status, OP object, Property property, RESREF* out)
+{
+    *out = {};
+    RareData* const rare = GraphicRare(object);
+    if (!rare || (property == Property::SharedScript && rare->version < RareData::currentVersion))
+        return 0;
+    const RareResource resource = resourceIn(*rare, property);
+    if (!resource.storedId)
+        return 0;
+    return ResMgrMakeRef(status, fileOfRecord(object), ResourceType(resource.type.get()), resource.storedId, out);
+}
+
+Status setResource(OP object, Property property, int mode, const RESREF* source)
+{
+    TRY_SET(RareData * rare, ask(GraphicRareEnsure, object));
+    const RareResource old = resourceIn(*rare, property);
+    StoredResourceRef held{ResourceType(old.type.get()), old.storedId, {}};
+    TRY(ask(ObjAssignResourceSlot, object, &held, mode, source));
+
+    // An import tells the clients, who may have changed the segment meanwhile.
+    TRY_SET(rare, ask(GraphicRareEnsure, object));
+    const RareResource now = resourceIn(*rare, property);
+    now.type = uint16_t(held.type.get());
+    now.storedId = held.storedId;
+    return Status::Ok;
+}
+
+Status setScript(OP object, const SCRIPTDATA* script)
+{
+    ScriptedRecord& record = scriptedOf(object);
+    TRY_SET(const ScriptPlace place, ask(CdbSetObjScript, object, ScriptPlace::of(record.script, record.scriptForm), script));
+    record.script = place.handle;
+    record.scriptForm = uint8_t(place.storage);
+    return Status::Ok;
+}
+
+// The layer's lists of who wants to hear of what go by the scripts, changed or not.
+Status outsideWidgetLists(OP object, auto changeScript)
+{
+    TRY(ask(CdbRemoveFromWidgetLists, object));
+    const Status changed = changeScript();
+    if (changed == Status::Ok)
+        touch(object);
+    const Status entered = ask(CdbAddToWidgetLists, object).status();
+    return changed != Status::Ok ? changed : entered;
+}
+
+Status setOwnProperty(OP object, Property property, ARG first, ARG second)
+{
+    TRY(ask(ObjPrepareChange, object, property));
+    const auto assign = [&] { return setResource(object, property, int(first), pointerIn<const RESREF>(second)); };
+    if (property == Property::Script)
+        return outsideWidgetLists(object, [&] { return setScript(object, pointerIn<const SCRIPTDATA>(first)); });
+    if (property == Property::SharedScript)
+        return outsideWidgetLists(object, assign);
+
+    TRY_SET(RareData* const rare, ask(GraphicRareEnsure, object));
+    if (property == Property::DefaultAllowDrag)
+        rare->allowDrag = first & 1;
+    else if (property == Property::DefaultAllowDrop)
+        rare->allowDrop = first & 1;
+    else
+        TRY(assign());
+    touch(object);
+    return Status::Ok;
+}
+
+Status rebind(OP object, const RebindRequest* request)
+{
+    for (OP each : {object, request->copy}) {
+        TRY_SET(const int upgraded, ask(ScriptedObjUpgrade, each));
+        if (!upgraded)
+            return Status::Failed;
+    }
+    return ask(RootRebindClass, object, request).status();
+}
+
+}
+
+ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, ARG second)
+{
+    const ScriptedRecord& record = scriptedOf(object);
+    switch (message) {
+    case StoreMessage::Free: RootReleaseClass(status, object); return 0;
+    case StoreMessage::Loaded: return *status ? 0 : ScriptedObjUpgrade(status, object);
+    case StoreMessage::Prepare: return ScriptedObjUpgrade(status, object);
+    case StoreMessage::Release: return ScriptedObjDowngrade(status, object);
+    case StoreMessage::MouseDown: return 1;
+    case StoreMessage::MouseUp:
+        ScriptedObjNotifyRuntime(object, ScriptMessage::ButtonClick, first, LOWORD(second));
+        return 0;
+    case StoreMessage::DropScriptSource:
+        CdbDropObjScriptSource(status, object, ScriptPlace::of(record.script, record.scriptForm));
+        return 0;
+    case StoreMessage::RebindToBook: return succeeded(status, rebind(object, pointerIn<const RebindRequest>(first)));
+    default: return RootMsgProc(status, object, message, first, second);
+    }
+}
+
+ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, ARG second)
+{
+    const ScriptedRecord& record = scriptedOf(object);
+    switch (property) {
+    case Property::Script:
+        CdbGetObjScript(status, object, ScriptPlace::of(record.script, record.scriptForm), pointerIn<SCRIPTDATA>(first));
+        return *status == 0;
+    case Property::DefaultAllowDrag:
+    case Property::DefaultAllowDrop: {
+        const RareData* const rare = GraphicRare(object);
+        return rare && (property == Property::DefaultAllowDrag ? rare->allowDrag : rare->allowDrop);
+    }
+    case Property::DragImage:
+    case Property::NoDropImage:
+    case Property::SharedScript: return getResource(status, object, property, pointerIn<RESREF>(first));
+    default: return RootGetProp(status, object, property, first, second);
+    }
+}
+
+ARG ScriptedObjSetProp(STATUS* status, OP object, Property property, ARG first, ARG second)
+{
+    if (!isScriptedProperty(property))
+        return RootSetProp(status, object, property, first, second);
+    return succeeded(status, setOwnProperty(object, property, first, second));
+}
+
+void ScriptedObjNotifyRuntime(OP object, ScriptMessage message, ARG first, ARG second)
+{
+    OBJECTEVENT event{.message = uint16_t(message), .object = {}, .first = first, .second = second};
+    if (CDBINSTANCE* const instance = InstFindByViewer(GetFocus(), storeContext.file, object))
+        InstNotifyClient(instance, Notice::ObjectEvent, object, &event);
+}
+
+int ObjAssignResourceSlot(STATUS* status, OP object, StoredResourceRef* held, int mode, const RESREF* source)
+{
+    using enum ResourceType;
+    const ObjFile file = fileOfRecord(object);
+    if (mode == 1)
+        return ResMgrAssignRef(status, file, held, Icon, 1, source) || ResMgrAssignRef(status, file, held, Cursor, 1, source)
+            || ResMgrAssignRef(status, file, held, Bitmap, 1, source);
+
+    return answer(status, [&]() -> Result<int> {
+        if (source && source->type > Icon && source->type != SharedScript)
+            return Status::WrongResourceType;
+        if (!source && !held->storedId)
+            return 1;
+        return ask(ResMgrAssignRef, file, held, source ? source->type : held->type.get(), 0, source);
+    });
+}
+
+int ObjPrepareChange(STATUS* status, OP object, Property property)
+{
+    *status = 0;
+    if (!changeRecorded)
+        UndoSaveObjectState(status, object, property, classOf(object) == ObjectClass::RecordField);
+    return *status == 0;
+}
+
+void ObjRedrawByFlags(OP object, unsigned flags)
+{
+    CDBINSTANCE* const view = ViewOfObject(object);
+    if (!view)
+        return;
+    if (flags & REDRAW_OBJECT)
+        return DamageObject(view, ViewLayer::OfObject, Plane::OfObject, flags & ~REDRAW_OBJECT, object);
+
+    const Plane plane = flags & DAMAGE_IN_IMAGE ? Plane::Image : ObjectOnUpperLevel(object);
+    DamageObjectIn(view, ViewLayer::OfObject, plane, object);
+    const unsigned ofLayer
+        = (flags & (DAMAGE_ORDER | DAMAGE_LEVELS | DAMAGE_OVERLAPS)) | (flags & DAMAGE_IN_IMAGE ? DAMAGE_LEVELS : 0u);
+    if (ofLayer)
+        DamageLayer(view, ObjectLayerIndex(object), plane, ofLayer);
+}

@@ -1,0 +1,219 @@
+// The blocks that hang off a scripted object: name, user properties and rare data.
+//
+// They have near handles. Layers up to version 512 keep them in plain near blocks
+// instead; the layer's version alone tells which form an object's are in.
+
+#include "base/graphics/handlers.h"
+
+#include "base/classes/layer.h"
+#include "base/classes/userproperties.h"
+#include "base/display/resources.h"
+#include "base/store/stored.h"
+#include "base/value/scripts.h"
+#include "util/config.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
+
+Result<bool> layerHasNearForm(OP object)
+{
+    const OP layer = principalOf(object);
+    if (!layer || (classOf(layer) != ObjectClass::Page && classOf(layer) != ObjectClass::Background))
+        return Status::Damaged;
+    return layerOf(layer).version <= LAYERREC::lastNearVersion;
+}
+
+// Of rare data that lie whole in their block.
+Result<uint16_t> rareSizeAt(OP block)
+{
+    TRY_SET(const uint8_t* version, storedAt<uint8_t>(block));
+    const uint16_t size = GraphicRareSize(*version);
+    if (size == 0 || storedBytesFrom(block) < size)
+        return Status::Damaged;
+    return size;
+}
+
+void freeHandle(OP object, uint16_t handle)
+{
+    STATUS ignored;
+    if (handle != noNearHandle)
+        ObjFreeNearHandle(&ignored, object, handle);
+}
+
+// Old blocks bear their object's class, which would be asked before they are freed.
+OP untagged(OP object, uint16_t nearOffset)
+{
+    const OP block = ObjNearToOP(object, nearOffset);
+    if (storedBytesFrom(block) > 0)
+        ObjSetNearTag(block, plainBlock);
+    return block;
+}
+
+Status upgrade(OP object)
+{
+    ScriptedRecord& record = scriptedOf(object);
+    uint16_t name = noNearHandle, userProperties = noNearHandle, rareData = noNearHandle;
+    AtExit dropCopies([&] {
+        freeHandle(object, name);
+        freeHandle(object, rareData);
+        if (userProperties != noNearHandle)
+            UserPropListFreeHandle(object, userProperties);
+    });
+
+    if (record.name) {
+        TRY_SET(const std::string_view text, storedText(untagged(object, record.name)));
+        TRY_SET(name, ask(ObjSetIndexedString, object, noNearHandle, text.data()));
+    }
+    if (record.userProperties) {
+        TRY_SET(userProperties, ask(UserPropListToHandle, object, record.userProperties));
+    }
+    if (record.rareData) {
+        TRY_SET(const uint16_t size, rareSizeAt(untagged(object, record.rareData)));
+        TRY_SET(rareData, ask(ObjCopyNearToHandle, object, record.rareData, size));
+    }
+    dropCopies.cancel();
+
+    STATUS ignored;
+    for (const uint16_t old : {record.name, record.rareData})
+        if (old)
+            ObjFreeNear(&ignored, object, old);
+    if (record.userProperties)
+        UserPropListFree(object, record.userProperties);
+    record.name = name;
+    record.userProperties = userProperties;
+    record.rareData = rareData;
+    return Status::Ok;
+}
+
+Status internalError(int number)
+{
+    VellumiaFatal(nullptr, number, 1);
+    return Status::Damaged;
+}
+
+Status downgrade(OP object)
+{
+    ScriptedRecord& record = scriptedOf(object);
+
+    const uint16_t rareData = std::exchange(record.rareData, 0);
+    if (rareData != noNearHandle) {
+        const Result<uint16_t> size = rareSizeAt(ObjNearHandleToOP(object, rareData));
+        if (!size)
+            return internalError(731);
+        const Result<uint16_t> copy = ask(ObjCopyHandleToNear, object, rareData, *size);
+        if (!copy)
+            return internalError(740);
+        record.rareData = *copy;
+        freeHandle(object, rareData);
+    }
+
+    const uint16_t userProperties = std::exchange(record.userProperties, 0);
+    if (userProperties != noNearHandle) {
+        const Result<uint16_t> copy = ask(UserPropListToNear, object, userProperties);
+        if (!copy)
+            return internalError(758);
+        record.userProperties = *copy;
+        UserPropListFreeHandle(object, userProperties);
+    }
+
+    const uint16_t name = std::exchange(record.name, 0);
+    if (name != noNearHandle) {
+        const Result<std::string_view> text = storedText(ObjNearHandleToOP(object, name));
+        const Result<uint16_t> copy = text ? ask(ObjSetNearString, object, 0, std::string(*text).c_str()) : text.status();
+        if (!copy)
+            return internalError(777);
+        record.name = *copy;
+        freeHandle(object, name);
+    }
+    return Status::Ok;
+}
+
+void freeRareData(OP object)
+{
+    const RareData* const block = GraphicRare(object);
+    if (!block)
+        return;
+    RareData rare{};
+    std::memcpy(static_cast<void*>(&rare), block, GraphicRareSize(block->version));
+
+    const std::pair<uint16_t, uint16_t> resources[] = {{rare.dragImageType, rare.dragImageId},
+                                                       {rare.noDropImageType, rare.noDropImageId},
+                                                       {rare.sharedScriptType, rare.sharedScriptId}};
+    STATUS ignored;
+    for (const auto& [type, storedId] : resources)
+        if (storedId)
+            ResMgrReleaseRef(&ignored, fileOfRecord(object), ResourceType(type), storedId, 0);
+    ObjSetNearTag(GraphicRare(object), plainBlock);
+    freeHandle(object, scriptedOf(object).rareData);
+}
+
+}
+
+void ScriptedObjFreeParts(OP object)
+{
+    ScriptedRecord& record = scriptedOf(object);
+    freeHandle(object, std::exchange(record.name, noNearHandle));
+    if (record.script)
+        CdbRemoveObjScript(object, ScriptPlace::of(record.script, record.scriptForm));
+    record.script = 0;
+    STATUS ignored;
+    if (record.userProperties != noNearHandle)
+        UserPropDeleteAll(&ignored, object, std::exchange(record.userProperties, noNearHandle));
+    freeRareData(object);
+    record.rareData = noNearHandle;
+}
+
+int ScriptedObjUpgrade(STATUS* status, OP object)
+{
+    return answer(status, [&]() -> Result<int> {
+        TRY_SET(const bool isOld, layerHasNearForm(object));
+        if (isOld)
+            TRY(upgrade(object));
+        return 1;
+    });
+}
+
+int ScriptedObjDowngrade(STATUS* status, OP object)
+{
+    return answer(status, [&]() -> Result<int> {
+        if (!principalOf(object))
+            return internalError(698);
+        TRY_SET(const bool isOld, layerHasNearForm(object));
+        if (isOld)
+            TRY(downgrade(object));
+        return 1;
+    });
+}
+
+RareData* GraphicRare(OP object)
+{
+    const OP block = ObjNearHandleToOP(object, scriptedOf(object).rareData);
+    return block && rareSizeAt(block) ? static_cast<RareData*>(block) : nullptr;
+}
+
+RareData* GraphicRareEnsure(STATUS* status, OP object)
+{
+    return answer(status, [&]() -> Result<RareData*> {
+        ScriptedRecord& record = scriptedOf(object);
+        uint16_t kept = 0;
+        if (record.rareData == noNearHandle) {
+            TRY_SET(record.rareData, ask(ObjNewNearHandle, object, plainBlock, sizeof(RareData)));
+        } else {
+            TRY_SET(kept, rareSizeAt(ObjNearHandleToOP(object, record.rareData)));
+            if (kept < sizeof(RareData))
+                TRY(ask(ObjReallocNearHandle, object, record.rareData, sizeof(RareData)));
+        }
+        TRY_SET(RareData* const rare, storedByHandle<RareData>(object, record.rareData));
+        std::memset(reinterpret_cast<std::byte*>(rare) + kept, 0, sizeof(RareData) - kept);
+        rare->version = RareData::currentVersion;
+        return rare;
+    });
+}
+
+uint16_t GraphicRareSize(uint8_t version)
+{
+    return version == 1 ? offsetof(RareData, sharedScriptType) : version == 2 ? sizeof(RareData) : 0;
+}

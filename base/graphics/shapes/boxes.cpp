@@ -1,0 +1,51 @@
+// The shapes that fill their bounds: rectangle, ellipse and rounded rectangle.
+// Like all shapes they find pen and brush selected when they are asked to draw.
+
+#include "base/store/builtins.h"
+
+#include "base/classes/walk.h"
+#include "base/display/draw.h"
+#include "base/display/geometry.h"
+#include "base/graphics/inner/parts.h"
+#include "util/units.h"
+
+using namespace graphics;
+
+namespace {
+
+ARG answerAsBox(STATUS* status, OP box, StoreMessage message, ARG first, ARG second, auto outline)
+{
+    switch (message) {
+    case StoreMessage::Draw: {
+        const RECT rect = PageRect16ToClient(graphicOf(box).bounds);
+        return outline(pointerIn<DRAWPASS>(first)->ctx->hdc, rect.left, rect.top, rect.right, rect.bottom);
+    }
+    case StoreMessage::WalkReferences: return answerWalk(status, box, first, second, walkShape);
+    default: return GraphicMsgProc(status, box, message, first, second);
+    }
+}
+
+}
+
+ARG RectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    return answerAsBox(status, record, message, first, second, Rectangle);
+}
+
+ARG EllipseMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    return answerAsBox(status, record, message, first, second, Ellipse);
+}
+
+ARG RoundedRectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    RoundedRecord& box = *static_cast<RoundedRecord*>(record);
+    if (message == StoreMessage::Initialise) {
+        if (second)
+            box.bounds = boundsBetween(pointerIn<const POINT>(second));
+        box.fitCorners();
+    }
+    return answerAsBox(status, record, message, first, second, [&](HDC dc, int left, int top, int right, int bottom) {
+        return RoundRect(dc, left, top, right, bottom, FmPXTtoCXT(box.cornerWidth), FmPYTtoCYT(box.cornerHeight));
+    });
+}

@@ -1,0 +1,119 @@
+// The straight line. Its two points are kept where they lie on the page, and it has
+// a handle at each, named after the corner of the bounds that the point is in.
+
+#include "base/store/builtins.h"
+
+#include "base/classes/walk.h"
+#include "base/display/draw.h"
+#include "base/display/geometry.h"
+#include "base/display/vertices.h"
+#include "base/graphics/handlers.h"
+#include "base/graphics/inner/parts.h"
+#include "base/store/attributes.h"
+
+using namespace graphics;
+
+namespace {
+
+LineRecord& lineOf(OP line)
+{
+    return *static_cast<LineRecord*>(line);
+}
+
+std::array<POINT, 2> pointsOf(OP line)
+{
+    return {widened(lineOf(line).points[0].get()), widened(lineOf(line).points[1].get())};
+}
+
+// Of the first or second point; -1 for none.
+int handleOfPoint(OP line, int point)
+{
+    const int ofSecond = lineOf(line).direction & int(ResizeHandle::BottomRight);
+    return point < 0 ? -1 : point == 1 ? ofSecond : int(ResizeHandle::BottomRight) - ofSecond;
+}
+
+Status initialise(OP line, const OBJATTRS& attributes, const POINT* points)
+{
+    LineRecord& record = lineOf(line);
+    if (points) {
+        record.bounds = boundsBetween(points);
+        TRY(setProperty(line, Property::Vertices, points, 2));
+        record.lowFlag = false;
+    } else {
+        record.points[0] = POINT16{record.bounds->left, record.bounds->top};
+        record.points[1] = POINT16{record.bounds->right, record.bounds->bottom};
+    }
+    return takeLineEnds(line, attributes);
+}
+
+Result<ARG> dragPoint(OP line, POINT16 by, ARG heldHandle)
+{
+    const int index = LOWORD(heldHandle) == lineOf(line).direction;
+    const POINT point = pointsOf(line)[index];
+    TRY(ask(GraphicReshapeVertices, line, index, point.x + by.x, point.y + by.y));
+    touch(line);
+    return MAKELONG(handleOfPoint(line, index), HIWORD(heldHandle));
+}
+
+void draw(DRAWPASS& pass, OP line)
+{
+    const std::array<POINT, 2> points = pointsOf(line);
+    const POINT from = PageToClientPoint(points[0]), to = PageToClientPoint(points[1]);
+    MoveToEx(pass.ctx->hdc, from.x, from.y, nullptr);
+    LineTo(pass.ctx->hdc, to.x, to.y);
+    drawLineEnds(pass, line, lineEndsOn(line, points));
+}
+
+}
+
+Status graphics::takeLineEnds(OP object, const OBJATTRS& attributes)
+{
+    const auto unpacked = [](uint16_t word) { return LineEnd{LOBYTE(word), HIBYTE(word)}; };
+    const LineEnd start = unpacked(attributes.lineEnds[0]), end = unpacked(attributes.lineEnds[1]);
+
+    // Nobody has seen it yet, so there is nothing to repaint.
+    graphicOf(object).visible = false;
+    const Status set = setProperty(object, Property::LineEnds, &start, &end).status();
+    graphicOf(object).visible = true;
+    return set;
+}
+
+void graphics::drawLineEnds(DRAWPASS& pass, OP object, std::span<const PlacedLineEnd> ends)
+{
+    for (const auto& [end, from, tip] : ends)
+        DrawLineEnd(&pass, object, end, from, tip);
+}
+
+ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    switch (message) {
+    case StoreMessage::Initialise:
+        if (!succeeded(status, initialise(record, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
+            return 0;
+        break;
+    case StoreMessage::GetResizeHandles: return listHandles(status, pointsOf(record), first, second);
+    case StoreMessage::HitResizeHandle:
+        return answerResizeHit(record, handleOfPoint(record, findHandle(pointsOf(record), unpackPoint(first))), second);
+    case StoreMessage::ResizeByHandle: return answer(status, [&] { return dragPoint(record, unpackPoint(first), second); });
+    case StoreMessage::InsertVertex:
+    case StoreMessage::DeleteVertex: return succeeded(status, Status::NotSupported);
+    case StoreMessage::Draw: draw(*pointerIn<DRAWPASS>(first), record); return 1;
+    case StoreMessage::WalkReferences: return answerWalk(status, record, first, second, walkShape);
+    default: break;
+    }
+    return GraphicReshapeMsg(status, record, message, first, second);
+}
+
+ARG LineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
+{
+    return GraphicVertexGetProp(status, record, property, first, second);
+}
+
+ARG LineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
+{
+    if (property != Property::Direction)
+        return GraphicVertexSetProp(status, record, property, first, second);
+    lineOf(record).direction = first & 0x3F;
+    touch(record);
+    return 1;
+}
