@@ -49,7 +49,10 @@ static_assert(liesInPlace<BoxRecord>(40));
 struct RoundedRecord : BoxRecord {
     Stored<uint16_t> cornerWidth, cornerHeight;
 
-    uint16_t cornerSize() const { return uint16_t(std::min(bounds->right - bounds->left, bounds->bottom - bounds->top) / 3); }
+    uint16_t cornerSize() const
+    {
+        return uint16_t(std::min(bounds->right - bounds->left, bounds->bottom - bounds->top) / 3);
+    }
     // After every change of the bounds.
     void fitCorners() { cornerWidth = cornerHeight = cornerSize(); }
 };

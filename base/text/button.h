@@ -1,6 +1,7 @@
 // The stored record of a button.
 #pragma once
 
+#include "base/display/resources.h"
 #include "base/graphics/graphic.h"
 
 // Scripts know them by other numbers: stylemaps.h.
@@ -38,5 +39,20 @@ struct ButtonRecord : GraphicRecord {
     CaptionPosition captionPosition() const { return CaptionPosition(captionPlace); }
 };
 static_assert(liesInPlace<ButtonRecord>(42));
+
+// Made when a button first gets a picture. Property::ButtonPictures passes a copy whose slots hold
+// plain ids instead of stored ones.
+struct ButtonPictures {
+    enum State { Normal, Invert, Disabled, Checked, stateCount };
+    static constexpr uint16_t currentVersion = 514;
+    static constexpr uint16_t pixelVersion = 513;  // its sizes are pixels
+    static constexpr uint16_t emptyVersion = 512;  // of the copy, for a button without any
+
+    Stored<uint16_t> version;
+    uint8_t stretches : 1, : 7;
+    uint8_t unused[2];
+    RESSLOT slots[stateCount];
+};
+static_assert(liesInPlace<ButtonPictures>(77));
 
 inline ButtonRecord& buttonOf(OP object) { return *static_cast<ButtonRecord*>(object); }

@@ -24,7 +24,7 @@ namespace {
 struct FontRecord {
     std::byte descriptionBytes[storedSize<FDESC>()];
     Stored<uint32_t> uses;
-    Stored<uint16_t> cacheIndex; // of this run; what a file holds here means nothing
+    Stored<uint16_t> cacheIndex;  // of this run; what a file holds here means nothing
 
     FDESC description() const
     {
@@ -80,10 +80,7 @@ bool isListed(OP book, FontId id)
 }
 
 // In the current book.
-FontRecord* findFont(FontId id)
-{
-    return isListed(storeContext.book, id) ? recordAt(storeContext.book, id) : nullptr;
-}
+FontRecord* findFont(FontId id) { return isListed(storeContext.book, id) ? recordAt(storeContext.book, id) : nullptr; }
 
 Result<FontTable*> ensureTable(OP book, uint16_t moreIds)
 {
@@ -156,7 +153,8 @@ std::vector<FontListEntry> facesOf(OP book)
         if (!font || font->uses == 0)
             continue;
         const FDESC description = font->description();
-        auto face = std::ranges::find_if(faces, [&](const auto& f) { return lstrcmpi(f.faceName, description.face()) == 0; });
+        auto face =
+            std::ranges::find_if(faces, [&](const auto& f) { return lstrcmpi(f.faceName, description.face()) == 0; });
         if (face == faces.end()) {
             if (faces.size() == mostListedFaces)
                 continue;

@@ -27,7 +27,10 @@ struct FontName {
     uint8_t charset = 0;
     bool bold = false, italic = false;
 
-    bool isSameAs(const FontName& other) const { return lstrcmpi(face, other.face) == 0 && lstrcmpi(style, other.style) == 0; }
+    bool isSameAs(const FontName& other) const
+    {
+        return lstrcmpi(face, other.face) == 0 && lstrcmpi(style, other.style) == 0;
+    }
 };
 
 struct FontResource {
@@ -39,7 +42,7 @@ struct FontResource {
 struct BookFont {
     FontName name;
     bool isPrivate = false;
-    std::string fontFile, resourceFile; // none when the machine has such a font already
+    std::string fontFile, resourceFile;  // none when the machine has such a font already
     std::vector<RESREF> users;
 
     bool isInstalled() const { return !fontFile.empty(); }
@@ -65,7 +68,8 @@ Result<FontResource> readResource(std::span<const std::byte> data)
         return std::string(text.begin(), std::ranges::find_if(text, [](uint8_t byte) { return byte < ' '; }));
     };
     return FontResource{
-        .name = {nameAt(head.faceOffset), nameAt(head.styleOffset), head.charset, head.weight >= FW_BOLD, head.italic != 0},
+        .name = {nameAt(head.faceOffset), nameAt(head.styleOffset), head.charset, head.weight >= FW_BOLD,
+                 head.italic != 0},
         .isPrivate = head.kind == FontResourceHead::privateKind,
         .installOnOpen = head.installOnOpen != 0,
         .scrambled = head.scrambled != 0,
@@ -127,7 +131,8 @@ Result<std::string> chooseFileName(const FontResource& resource)
     if (folder.empty())
         return Status::DiskFull;
     static unsigned written = 0;
-    return folder + "\\" + (resource.isPrivate ? Format("%s%u", temporaryPrefix, ++written) : FontFileHashName(resource.name));
+    return folder + "\\"
+        + (resource.isPrivate ? Format("%s%u", temporaryPrefix, ++written) : FontFileHashName(resource.name));
 }
 
 void dropEmptyPrivateFolder()
@@ -140,7 +145,7 @@ bool writeFont(const std::string& path, const FontResource& resource)
 {
     std::vector<std::byte> bytes(resource.font.begin(), resource.font.end());
     if (resource.scrambled)
-        for (const std::byte key = scrambleKeyOf(bytes); std::byte& byte : bytes)
+        for (const std::byte key = scrambleKeyOf(bytes); std::byte & byte : bytes)
             byte ^= key;
     return ReplaceFile(path, [&](HANDLE file) {
         uint32_t done;
@@ -204,7 +209,8 @@ Status install(const RESREF& user, std::span<const std::byte> data, FontRequest 
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 
-    BookFont added{.name = resource.name, .isPrivate = resource.isPrivate, .fontFile = {}, .resourceFile = {}, .users = {}};
+    BookFont added{
+        .name = resource.name, .isPrivate = resource.isPrivate, .fontFile = {}, .resourceFile = {}, .users = {}};
     BookFont* const known = findFont(resource.name);
     BookFont& font = known ? *known : added;
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {
@@ -283,9 +289,12 @@ Status run(const RESREF& font, FontRequest request)
         TRY_SET(const std::vector<RESREF> all, fontResourcesOf(font.book));
         return withDataOfAll(all, installOne);
     }
-    case FontRequest::InstallOne: return withData(font, installOne);
-    case FontRequest::InstallReferenced: return withDataOfAll(fontsNotInstalled(), installOne);
-    case FontRequest::Remove: return removeFontsOf(font.book, changes);
+    case FontRequest::InstallOne:
+        return withData(font, installOne);
+    case FontRequest::InstallReferenced:
+        return withDataOfAll(fontsNotInstalled(), installOne);
+    case FontRequest::Remove:
+        return removeFontsOf(font.book, changes);
     }
     return Status::Cancelled;
 }

@@ -25,9 +25,9 @@ namespace {
 constexpr size_t mostFonts = 682;
 
 struct FontTables {
-    std::deque<FONTENTRY> screen; // entries never move
+    std::deque<FONTENTRY> screen;  // entries never move
     std::optional<std::deque<FONTENTRY>> printer;
-    bool swappedBack = false; // the screen's is current although there is a printer's
+    bool swappedBack = false;  // the screen's is current although there is a printer's
     uint8_t waitingLeadByte = 0;
 } tables;
 
@@ -228,10 +228,7 @@ int SwapSavedFonts()
     return 1;
 }
 
-bool PrinterFontsActive()
-{
-    return tables.printer && !tables.swappedBack;
-}
+bool PrinterFontsActive() { return tables.printer && !tables.swappedBack; }
 
 int FreePrinterFonts(HDC screen)
 {

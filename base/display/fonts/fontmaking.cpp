@@ -20,8 +20,8 @@ namespace display {
 namespace {
 
 constexpr int unitsPerInch = 1440, unitsPerPoint = 20;
-constexpr int coarsestPixel = 49; // page units; a book's setting above this was meant as pixels per inch
-constexpr int rasterDisplay = 1;  // a device's TECHNOLOGY
+constexpr int coarsestPixel = 49;  // page units; a book's setting above this was meant as pixels per inch
+constexpr int rasterDisplay = 1;   // a device's TECHNOLOGY
 constexpr uint8_t preferTrueType = 4;
 constexpr std::string_view doubleByteSample = "\x8A\xBF";
 
@@ -63,10 +63,7 @@ int roundedToPoints(int size)
 }
 
 // Raised and lowered text is half as large.
-int atScriptSize(int length, const FDESC& font)
-{
-    return font.style & FDESC::ScriptPosition ? length / 2 : length;
-}
+int atScriptSize(int length, const FDESC& font) { return font.style & FDESC::ScriptPosition ? length / 2 : length; }
 
 HFONT makeFont(int height, const FDESC& font)
 {
@@ -94,10 +91,7 @@ FDESC describe(const Probe& font)
     return description;
 }
 
-FDESC defaultFontOf(HDC device)
-{
-    return describe(Probe(device, GetStockObject(DEVICE_DEFAULT_FONT)));
-}
+FDESC defaultFontOf(HDC device) { return describe(Probe(device, GetStockObject(DEVICE_DEFAULT_FONT))); }
 
 // Empty when no row can be measured.
 std::vector<int32_t> measurePairs(const Probe& font, WidthSet set, int sample, const auto& inPageUnits)
@@ -110,7 +104,7 @@ std::vector<int32_t> measurePairs(const Probe& font, WidthSet set, int sample, c
             continue;
         any = true;
         if (set == WidthSet::Screen)
-            pixels[0] = std::ranges::max(pixels); // for a lead byte that waits for its second
+            pixels[0] = std::ranges::max(pixels);  // for a lead byte that waits for its second
         std::ranges::transform(pixels, pairs.begin() + (lead - firstLeadByte) * 256, inPageUnits);
     }
     return any ? pairs : std::vector<int32_t>();
@@ -121,8 +115,8 @@ FontWidths measure(const Probe& font, WidthSet set, int resolution)
     const TEXTMETRIC& metrics = font.metrics;
     const bool varies = metrics.tmPitchAndFamily & TMPF_FIXED_PITCH;
     // Bold and italic that the device makes up itself hang over by more than it tells.
-    const bool madeUp = varies && !(metrics.tmPitchAndFamily & TMPF_TRUETYPE)
-        && (metrics.tmWeight >= FW_BOLD || metrics.tmItalic);
+    const bool madeUp =
+        varies && !(metrics.tmPitchAndFamily & TMPF_TRUETYPE) && (metrics.tmWeight >= FW_BOLD || metrics.tmItalic);
     const int overhang = madeUp ? 2 * font.widthOfBlanks(1) - font.widthOfBlanks(2) : metrics.tmOverhang;
     const auto inPageUnits = [&](int pixels) {
         return set == WidthSet::Screen ? FmCXTtoPXT(pixels - overhang)
@@ -144,10 +138,7 @@ FontWidths measure(const Probe& font, WidthSet set, int resolution)
     return widths;
 }
 
-int inWholePixels(int heightTwips)
-{
-    return FmCYTtoPYT(FmPYTtoCYT(heightTwips));
-}
+int inWholePixels(int heightTwips) { return FmCYTtoPYT(FmPYTtoCYT(heightTwips)); }
 
 void takeMetrics(FONTENTRY& entry, const TEXTMETRIC& metrics, int size, int resolution)
 {

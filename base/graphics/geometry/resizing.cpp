@@ -55,9 +55,11 @@ ResizeHandle handleAt(int sideX, int sideY)
 int GraphicPenWidth(OP object)
 {
     using enum ObjectClass;
-    constexpr ObjectClass outlinedInside[] = {Rectangle, Ellipse, RoundedRectangle, Arc, Pie, PaintObject, Picture, Stage};
+    constexpr ObjectClass outlinedInside[] = {Rectangle, Ellipse,     RoundedRectangle, Arc,
+                                              Pie,       PaintObject, Picture,          Stage};
     const ShapePen* const pen = penOf(object);
-    const bool inside = std::ranges::count(outlinedInside, classOf(object)) || ObjectCategoryFlags(object) & CATEGORY_LINKED;
+    const bool inside =
+        std::ranges::count(outlinedInside, classOf(object)) || ObjectCategoryFlags(object) & CATEGORY_LINKED;
     return pen && inside ? PenDisplayWidth(pen->style) : 0;
 }
 

@@ -19,13 +19,13 @@ struct Steps {
 Steps stepsOf(TransformKind kind)
 {
     constexpr Steps steps[] = {
-        {false, true, false}, // FlipHorizontal
-        {false, false, true}, // FlipVertical
-        {true, true, true},   // MirrorRising
-        {true, false, false}, // MirrorFalling
-        {true, false, true},  // TurnLeft
-        {false, true, true},  // HalfTurn
-        {true, true, false},  // TurnRight
+        {false, true, false},  // FlipHorizontal
+        {false, false, true},  // FlipVertical
+        {true, true, true},    // MirrorRising
+        {true, false, false},  // MirrorFalling
+        {true, false, true},   // TurnLeft
+        {false, true, true},   // HalfTurn
+        {true, true, false},   // TurnRight
     };
     static_assert(std::size(steps) == size_t(TransformKind::TurnRight) + 1);
     return size_t(kind) < std::size(steps) ? steps[size_t(kind)] : Steps{};
@@ -59,7 +59,8 @@ POINT placeInGroup(const RECT& member, const RECT& group, Steps steps)
     const POINT fromStart{member.left - group.left, member.top - group.top};
     const POINT fromEnd{group.right - member.right, group.bottom - member.bottom};
     if (!steps.swapsAxes)
-        return {group.left + (steps.flipsX ? fromEnd : fromStart).x, group.top + (steps.flipsY ? fromEnd : fromStart).y};
+        return {group.left + (steps.flipsX ? fromEnd : fromStart).x,
+                group.top + (steps.flipsY ? fromEnd : fromStart).y};
     const RECT turned = withAxesSwapped(group);
     return {turned.left + (steps.flipsX ? fromEnd : fromStart).y, turned.top + (steps.flipsY ? fromEnd : fromStart).x};
 }
@@ -83,7 +84,8 @@ int TransformBounds(STATUS* status, OP object, TransformKind kind)
         const RECT turned = withAxesSwapped(widened(graphicOf(object).bounds));
         if (widened(clamped(turned)) != turned)
             return Status::OutOfRange;
-        TRY(setProperty(object, Property::Bounds, packPoint(turned.left, turned.top), packPoint(turned.right, turned.bottom)));
+        TRY(setProperty(object, Property::Bounds, packPoint(turned.left, turned.top),
+                        packPoint(turned.right, turned.bottom)));
         return 1;
     });
 }
@@ -113,7 +115,8 @@ int TransformArcEnds(OP object, TransformKind kind)
     arc.centre = centre;
     arc.radii = radii;
     for (size_t end = 0; end < 2; ++end) {
-        const POINT16 towards = narrowed(transformed(widened(end == 0 ? sweep.start : sweep.end), steps, {2 * centre.x, 2 * centre.y}));
+        const POINT16 towards =
+            narrowed(transformed(widened(end == 0 ? sweep.start : sweep.end), steps, {2 * centre.x, 2 * centre.y}));
         arc.points[end] = GdiEllipsePointFromAngle(centre, radii.x, radii.y, LineAngle(centre, towards));
     }
     // An arc always runs against the clock, so that its mirror image begins at the other end.

@@ -38,8 +38,8 @@ inline VertexList* vertexListOf(OP object)
 constexpr bool isScriptedProperty(Property property)
 {
     using enum Property;
-    return property == Script || property == SharedScript || property == DefaultAllowDrag || property == DefaultAllowDrop
-        || property == DragImage || property == NoDropImage;
+    return property == Script || property == SharedScript || property == DefaultAllowDrag
+        || property == DefaultAllowDrop || property == DragImage || property == NoDropImage;
 }
 
 // A handler's answer where there is nothing to tell but whether it worked.

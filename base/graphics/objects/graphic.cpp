@@ -52,9 +52,12 @@ ARG dragNew(STATUS* status, OP object, StoreMessage message, POINT16 by, ARG hel
 ARG editVertex(STATUS* status, OP object, StoreMessage message, ARG point, uint16_t index)
 {
     switch (message) {
-    case StoreMessage::AppendVertex: return succeeded(status, appendVertex(object));
-    case StoreMessage::DeleteVertex: return succeeded(status, deleteVertex(object, index));
-    case StoreMessage::InsertVertex: return succeeded(status, insertVertex(object, index)) ? index + 1 : 0;
+    case StoreMessage::AppendVertex:
+        return succeeded(status, appendVertex(object));
+    case StoreMessage::DeleteVertex:
+        return succeeded(status, deleteVertex(object, index));
+    case StoreMessage::InsertVertex:
+        return succeeded(status, insertVertex(object, index)) ? index + 1 : 0;
     default:
         GraphicReshapeVertices(status, object, index, unpackPoint(point).x, unpackPoint(point).y);
         if (*status == 0)
@@ -89,29 +92,44 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
 
     using enum StoreMessage;
     switch (message) {
-    case Free: GraphicFreeParts(object); return 0;
-    case Prepare: return GraphicUpgradeParts(status, object);
-    case WalkReferences: return answerWalk(status, object, first, second, GraphicWalkRefs);
-    case EnumHandlers: return CdbEnumObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
-    case ScanHandlers: return CdbScanObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
-    case MoveToContainer: return answer(status, [&] { return moveToContainer(object, OH(first)); });
+    case Free:
+        GraphicFreeParts(object);
+        return 0;
+    case Prepare:
+        return GraphicUpgradeParts(status, object);
+    case WalkReferences:
+        return answerWalk(status, object, first, second, GraphicWalkRefs);
+    case EnumHandlers:
+        return CdbEnumObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
+    case ScanHandlers:
+        return CdbScanObjHandlers(status, object, pointerIn<const HandlerVisitor>(first));
+    case MoveToContainer:
+        return answer(status, [&] { return moveToContainer(object, OH(first)); });
 
-    case MoveBy: return succeeded(status, moveBy(object, int(first), int(second)));
-    case StoreMessage::ResizeByHandle: return dragHandle(object, unpackPoint(first), second, FixedPoint::OppositeSide);
+    case MoveBy:
+        return succeeded(status, moveBy(object, int(first), int(second)));
+    case StoreMessage::ResizeByHandle:
+        return dragHandle(object, unpackPoint(first), second, FixedPoint::OppositeSide);
     case DragNewStart:
     case DragNew:
     case DragNewStartCentred:
-    case DragNewCentred: return dragNew(status, object, message, unpackPoint(first), second);
+    case DragNewCentred:
+        return dragNew(status, object, message, unpackPoint(first), second);
     case EndResize:
-    case EndMove: NotifyParentGroupBounds(object); return 0;
+    case EndMove:
+        NotifyParentGroupBounds(object);
+        return 0;
     case SetBoundsFromList:
         return succeeded(status, setBoundsFromList(object, pointerIn<ENVPACKET>(first), valueIn(second)));
-    case Transform: return TransformBounds(status, object, TransformKind(first));
+    case Transform:
+        return TransformBounds(status, object, TransformKind(first));
 
-    case GetResizeHandles: return listHandles(status, resizeHandlePoints(record.bounds), first, second);
+    case GetResizeHandles:
+        return listHandles(status, resizeHandlePoints(record.bounds), first, second);
     case HitResizeHandle:
         return answerResizeHit(object, findHandle(resizeHandlePoints(record.bounds), unpackPoint(first)), second);
-    case GetVertexHandles: return listHandles(status, GraphicMapVertices(object), first, second);
+    case GetVertexHandles:
+        return listHandles(status, GraphicMapVertices(object), first, second);
     case HitVertexHandle:
         return answerVertexHit(object, findHandle(GraphicMapVertices(object), unpackPoint(first)), second);
     case DragVertex:
@@ -121,25 +139,33 @@ ARG GraphicMsgProc(STATUS* status, OP object, StoreMessage message, ARG first, A
         [[fallthrough]];
     case AppendVertex:
     case InsertVertex:
-    case DeleteVertex: return vertexListOf(object) ? editVertex(status, object, message, first, LOWORD(second)) : 0;
+    case DeleteVertex:
+        return vertexListOf(object) ? editVertex(status, object, message, first, LOWORD(second)) : 0;
 
-    case Mnemonic: ScriptedObjNotifyRuntime(object, ScriptMessage::KeyMnemonic, -1, 0); return 0;
+    case Mnemonic:
+        ScriptedObjNotifyRuntime(object, ScriptMessage::KeyMnemonic, -1, 0);
+        return 0;
     case AuthorModeChanged:
         if (record.visible)
             InvalidateObject(object);
         return 1;
-    case HitTestObject: VellumiaFatal(nullptr, 939, 1); return 1;
+    case HitTestObject:
+        VellumiaFatal(nullptr, 939, 1);
+        return 1;
 
     case Character:
     case KeyDown:
     case WriteExtraData:
     case LeaveEditMode:
     case CanDelete:
-    case InitialisePasted: return 1;
+    case InitialisePasted:
+        return 1;
     case CanEnterEditMode:
     case EnterEditMode:
-    case GetPalette: return 0;
-    default: return ScriptedObjMsgProc(status, object, message, first, second);
+    case GetPalette:
+        return 0;
+    default:
+        return ScriptedObjMsgProc(status, object, message, first, second);
     }
 }
 

@@ -82,8 +82,10 @@ RECT boundsFor(const RECT16& old, Property property, ARG first, ARG second)
     switch (property) {
     case Property::Position:
         return {corner.x, corner.y, old.right + corner.x - old.left, old.bottom + corner.y - old.top};
-    case Property::Size: return {old.left, old.top, old.left + int16_t(first), old.top + int16_t(second)};
-    default: return {corner.x, corner.y, opposite.x, opposite.y};
+    case Property::Size:
+        return {old.left, old.top, old.left + int16_t(first), old.top + int16_t(second)};
+    default:
+        return {corner.x, corner.y, opposite.x, opposite.y};
     }
 }
 
@@ -112,7 +114,9 @@ Result<Redraw> setLooks(OP object, Property property, ARG value)
             return Status::NotSupported;
         TRY(ask(GraphicUpdatePenBrush, object, 0, LOWORD(value)));
         return Redraw(LOWORD(value) == PATTERN_NONE ? unsigned(DAMAGE_OVERLAPS) : redrawMoved);
-    case Property::Transparent: record.transparent = on; return Redraw(on ? 0 : REDRAW_OBJECT);
+    case Property::Transparent:
+        record.transparent = on;
+        return Redraw(on ? 0 : REDRAW_OBJECT);
     case Property::UseWindowsColors: {
         const bool changes = record.useWindowsColors != on;
         record.useWindowsColors = on;
@@ -128,8 +132,11 @@ Result<Redraw> setLooks(OP object, Property property, ARG value)
         InstNotifyCurBookViewers(Notice::ObjectLayoutChanged);
         restackWindow(object);
         return Redraw(DAMAGE_IN_IMAGE | DAMAGE_OVERLAPS);
-    case Property::Visible: setVisible(object, on); return noRedraw;
-    default: return Status::NotSupported;
+    case Property::Visible:
+        setVisible(object, on);
+        return noRedraw;
+    default:
+        return Status::NotSupported;
     }
 }
 
@@ -164,8 +171,11 @@ Result<Redraw> change(OP object, Property property, ARG first, ARG second)
         TRY_SET(record.name, ask(ObjSetIndexedString, object, record.name, pointerIn<const char>(first)));
         return noRedraw;
     }
-    case Property::UserProperty: TRY(ask(UserPropAnswerSet, object, record.userProperties, first)); return noRedraw;
-    default: return setLooks(object, property, first);
+    case Property::UserProperty:
+        TRY(ask(UserPropAnswerSet, object, record.userProperties, first));
+        return noRedraw;
+    default:
+        return setLooks(object, property, first);
     }
 }
 
@@ -188,55 +198,81 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     const auto notSupported = [&] { return succeeded(status, Status::NotSupported); };
 
     switch (property) {
-    case Property::IdNumber: return record.id;
-    case Property::ClassNumber: return toArg(classOf(object));
-    case Property::Name: return getName(status, object, pointerIn<char>(first), uint32_t(second));
-    case Property::OwnerOffset: return record.owner;
-    case Property::IsInGroup: return findGroupOf(object) != nullptr;
-    case Property::Layer: return answer(status, [&] { return askOwner(object, StoreMessage::GetMemberPosition); });
+    case Property::IdNumber:
+        return record.id;
+    case Property::ClassNumber:
+        return toArg(classOf(object));
+    case Property::Name:
+        return getName(status, object, pointerIn<char>(first), uint32_t(second));
+    case Property::OwnerOffset:
+        return record.owner;
+    case Property::IsInGroup:
+        return findGroupOf(object) != nullptr;
+    case Property::Layer:
+        return answer(status, [&] { return askOwner(object, StoreMessage::GetMemberPosition); });
     case Property::Objects:
-        return isGroup(object) ? ContainerGetObjects(status, object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
+        return isGroup(object)
+            ? ContainerGetObjects(status, object, pointerIn<ListedObject>(first), first ? LOWORD(second) : 0)
             : 0;
     case Property::LayerObjects:
         return CdbEnumLayerObjects(status, object, pointerIn<ENVPACKET>(first), pointerIn<ObjectFilter>(second));
 
     case Property::Bounds:
-    case Property::PlainBounds: *pointerIn<RECT>(first) = widened(bounds); return 1;
-    case Property::Position: return packPoint(bounds.left, bounds.top);
-    case Property::Size: return packPoint(bounds.right - bounds.left, bounds.bottom - bounds.top);
+    case Property::PlainBounds:
+        *pointerIn<RECT>(first) = widened(bounds);
+        return 1;
+    case Property::Position:
+        return packPoint(bounds.left, bounds.top);
+    case Property::Size:
+        return packPoint(bounds.right - bounds.left, bounds.bottom - bounds.top);
     case Property::Vertices:
         return toArg(NewStackOfPoints(status, pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
     case Property::Vertex:
-        return vertexListOf(object) ? answer(status, [&] { return getVertex(object, LOWORD(second)); }) : notSupported();
-    case Property::Npoints: return GraphicGetVertexCount(object);
-    case Property::Polysides: return vertexListOf(object) ? vertexListOf(object)->count.get() : notSupported();
+        return vertexListOf(object) ? answer(status, [&] { return getVertex(object, LOWORD(second)); })
+                                    : notSupported();
+    case Property::Npoints:
+        return GraphicGetVertexCount(object);
+    case Property::Polysides:
+        return vertexListOf(object) ? vertexListOf(object)->count.get() : notSupported();
 
     case Property::FillColor:
-    case Property::RgbFill: return record.fill();
+    case Property::RgbFill:
+        return record.fill();
     case Property::StrokeColor:
-    case Property::RgbStroke: return record.stroke();
-    case Property::LineStyle: return penOf(object) ? penOf(object)->style : notSupported();
-    case Property::Pattern: return patternOf(object) ? patternOf(object)->pattern : notSupported();
-    case Property::Visible: return record.visible;
-    case Property::ReaderVisible: return !record.hiddenFromReaders;
-    case Property::Transparent: return record.transparent;
-    case Property::DrawDirect: return record.drawDirect;
-    case Property::UseWindowsColors: return record.useWindowsColors;
-    case Property::RenderedBitmap: return answer(status, [&] { return renderObject(object, COLORREF(first)); });
+    case Property::RgbStroke:
+        return record.stroke();
+    case Property::LineStyle:
+        return penOf(object) ? penOf(object)->style : notSupported();
+    case Property::Pattern:
+        return patternOf(object) ? patternOf(object)->pattern : notSupported();
+    case Property::Visible:
+        return record.visible;
+    case Property::ReaderVisible:
+        return !record.hiddenFromReaders;
+    case Property::Transparent:
+        return record.transparent;
+    case Property::DrawDirect:
+        return record.drawDirect;
+    case Property::UseWindowsColors:
+        return record.useWindowsColors;
+    case Property::RenderedBitmap:
+        return answer(status, [&] { return renderObject(object, COLORREF(first)); });
 
     case Property::UserProperties:
     case Property::UserProperty:
     case Property::UserPropertyTwin:
-    case Property::UserPropertySize: return UserPropAnswerGet(status, object, record.userProperties, property, first);
+    case Property::UserPropertySize:
+        return UserPropAnswerGet(status, object, record.userProperties, property, first);
     case Property::NotifyBeforeMessages:
         return toArg(CdbWidgetListToStack(status, object, pointerIn<ENVPACKET>(first), MessageNotifyBefore));
     case Property::NotifyAfterMessages:
         return toArg(CdbWidgetListToStack(status, object, pointerIn<ENVPACKET>(first), MessageNotifyAfter));
     case Property::HandlerNames:
-        return toArg(
-            CdbGetObjHandlerList(status, object, pointerIn<ENVPACKET>(first), pointerIn<const HandlerSelection>(second)));
+        return toArg(CdbGetObjHandlerList(status, object, pointerIn<ENVPACKET>(first),
+                                          pointerIn<const HandlerSelection>(second)));
 
-    default: break;
+    default:
+        break;
     }
     // Only the classes of extensions have anything to say to these.
     if (property == Property::CustomPropertyInfo || property == unnamedQuestion)

@@ -19,10 +19,7 @@ RECT squareRound(POINT point)
             point.y + screen.threePixelsY};
 }
 
-int along(int side, int low, int high)
-{
-    return side < 0 ? low : side > 0 ? high : low + (high - low) / 2;
-}
+int along(int side, int low, int high) { return side < 0 ? low : side > 0 ? high : low + (high - low) / 2; }
 
 }
 

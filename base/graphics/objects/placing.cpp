@@ -29,10 +29,7 @@ Result<int32_t> numberIn(ENVPACKET* packet, VALUE list, uint32_t index)
     return int32_t(datum.number);
 }
 
-bool fits16(const RECT& rect)
-{
-    return widened(clamped(rect)) == rect;
-}
+bool fits16(const RECT& rect) { return widened(clamped(rect)) == rect; }
 
 }
 
@@ -96,7 +93,8 @@ Status setBoundsFromList(OP object, ENVPACKET* packet, VALUE list)
     }
     if (!fits16(bounds))
         return Status::OutOfRange;
-    return setProperty(object, Property::Bounds, packPoint(bounds.left, bounds.top), packPoint(bounds.right, bounds.bottom))
+    return setProperty(object, Property::Bounds, packPoint(bounds.left, bounds.top),
+                       packPoint(bounds.right, bounds.bottom))
         .status();
 }
 

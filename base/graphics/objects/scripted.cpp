@@ -67,7 +67,8 @@ Status setResource(OP object, Property property, int mode, const RESREF* source)
 Status setScript(OP object, const SCRIPTDATA* script)
 {
     ScriptedRecord& record = scriptedOf(object);
-    TRY_SET(const ScriptPlace place, ask(CdbSetObjScript, object, ScriptPlace::of(record.script, record.scriptForm), script));
+    TRY_SET(const ScriptPlace place,
+            ask(CdbSetObjScript, object, ScriptPlace::of(record.script, record.scriptForm), script));
     record.script = place.handle;
     record.scriptForm = uint8_t(place.storage);
     return Status::Ok;
@@ -120,19 +121,27 @@ ARG ScriptedObjMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
 {
     const ScriptedRecord& record = scriptedOf(object);
     switch (message) {
-    case StoreMessage::Free: RootReleaseClass(status, object); return 0;
-    case StoreMessage::Loaded: return *status ? 0 : ScriptedObjUpgrade(status, object);
-    case StoreMessage::Prepare: return ScriptedObjUpgrade(status, object);
-    case StoreMessage::Release: return ScriptedObjDowngrade(status, object);
-    case StoreMessage::MouseDown: return 1;
+    case StoreMessage::Free:
+        RootReleaseClass(status, object);
+        return 0;
+    case StoreMessage::Loaded:
+        return *status ? 0 : ScriptedObjUpgrade(status, object);
+    case StoreMessage::Prepare:
+        return ScriptedObjUpgrade(status, object);
+    case StoreMessage::Release:
+        return ScriptedObjDowngrade(status, object);
+    case StoreMessage::MouseDown:
+        return 1;
     case StoreMessage::MouseUp:
         ScriptedObjNotifyRuntime(object, ScriptMessage::ButtonClick, first, LOWORD(second));
         return 0;
     case StoreMessage::DropScriptSource:
         CdbDropObjScriptSource(status, object, ScriptPlace::of(record.script, record.scriptForm));
         return 0;
-    case StoreMessage::RebindToBook: return succeeded(status, rebind(object, pointerIn<const RebindRequest>(first)));
-    default: return RootMsgProc(status, object, message, first, second);
+    case StoreMessage::RebindToBook:
+        return succeeded(status, rebind(object, pointerIn<const RebindRequest>(first)));
+    default:
+        return RootMsgProc(status, object, message, first, second);
     }
 }
 
@@ -141,7 +150,8 @@ ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, 
     const ScriptedRecord& record = scriptedOf(object);
     switch (property) {
     case Property::Script:
-        CdbGetObjScript(status, object, ScriptPlace::of(record.script, record.scriptForm), pointerIn<SCRIPTDATA>(first));
+        CdbGetObjScript(status, object, ScriptPlace::of(record.script, record.scriptForm),
+                        pointerIn<SCRIPTDATA>(first));
         return *status == 0;
     case Property::DefaultAllowDrag:
     case Property::DefaultAllowDrop: {
@@ -150,8 +160,10 @@ ARG ScriptedObjGetProp(STATUS* status, OP object, Property property, ARG first, 
     }
     case Property::DragImage:
     case Property::NoDropImage:
-    case Property::SharedScript: return getResource(status, object, property, pointerIn<RESREF>(first));
-    default: return RootGetProp(status, object, property, first, second);
+    case Property::SharedScript:
+        return getResource(status, object, property, pointerIn<RESREF>(first));
+    default:
+        return RootGetProp(status, object, property, first, second);
     }
 }
 
@@ -174,7 +186,8 @@ int ObjAssignResourceSlot(STATUS* status, OP object, StoredResourceRef* held, in
     using enum ResourceType;
     const ObjFile file = fileOfRecord(object);
     if (mode == 1)
-        return ResMgrAssignRef(status, file, held, Icon, 1, source) || ResMgrAssignRef(status, file, held, Cursor, 1, source)
+        return ResMgrAssignRef(status, file, held, Icon, 1, source)
+            || ResMgrAssignRef(status, file, held, Cursor, 1, source)
             || ResMgrAssignRef(status, file, held, Bitmap, 1, source);
 
     return answer(status, [&]() -> Result<int> {
@@ -204,8 +217,8 @@ void ObjRedrawByFlags(OP object, unsigned flags)
 
     const Plane plane = flags & DAMAGE_IN_IMAGE ? Plane::Image : ObjectOnUpperLevel(object);
     DamageObjectIn(view, ViewLayer::OfObject, plane, object);
-    const unsigned ofLayer
-        = (flags & (DAMAGE_ORDER | DAMAGE_LEVELS | DAMAGE_OVERLAPS)) | (flags & DAMAGE_IN_IMAGE ? DAMAGE_LEVELS : 0u);
+    const unsigned ofLayer =
+        (flags & (DAMAGE_ORDER | DAMAGE_LEVELS | DAMAGE_OVERLAPS)) | (flags & DAMAGE_IN_IMAGE ? DAMAGE_LEVELS : 0u);
     if (ofLayer)
         DamageLayer(view, ObjectLayerIndex(object), plane, ofLayer);
 }

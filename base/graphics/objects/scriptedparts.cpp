@@ -122,7 +122,8 @@ Status downgrade(OP object)
     const uint16_t name = std::exchange(record.name, 0);
     if (name != noNearHandle) {
         const Result<std::string_view> text = storedText(ObjNearHandleToOP(object, name));
-        const Result<uint16_t> copy = text ? ask(ObjSetNearString, object, 0, std::string(*text).c_str()) : text.status();
+        const Result<uint16_t> copy =
+            text ? ask(ObjSetNearString, object, 0, std::string(*text).c_str()) : text.status();
         if (!copy)
             return internalError(777);
         record.name = *copy;

@@ -13,10 +13,7 @@ namespace {
 
 constexpr uint16_t mostStoredVertices = 16383;
 
-bool isInOrder(RECT16 rect)
-{
-    return rect.left <= rect.right && rect.top <= rect.bottom;
-}
+bool isInOrder(RECT16 rect) { return rect.left <= rect.right && rect.top <= rect.bottom; }
 
 Status checkPlaceInLayer(const Walk& walk, const ScriptedRecord& record)
 {
@@ -71,10 +68,13 @@ bool hasSoundDetails(OP shape)
         const RoundedRecord& record = *static_cast<RoundedRecord*>(shape);
         return record.cornerWidth == record.cornerSize() && record.cornerHeight == record.cornerSize();
     }
-    case ObjectClass::Line: return isCorner(static_cast<LineRecord*>(shape)->direction);
+    case ObjectClass::Line:
+        return isCorner(static_cast<LineRecord*>(shape)->direction);
     case ObjectClass::Arc:
-    case ObjectClass::Pie: return isCorner(static_cast<SweepRecord*>(shape)->direction);
-    default: return true;
+    case ObjectClass::Pie:
+        return isCorner(static_cast<SweepRecord*>(shape)->direction);
+    default:
+        return true;
     }
 }
 

@@ -13,10 +13,7 @@ using namespace graphics;
 
 namespace {
 
-SweepRecord& sweepOf(OP arc)
-{
-    return *static_cast<SweepRecord*>(arc);
-}
+SweepRecord& sweepOf(OP arc) { return *static_cast<SweepRecord*>(arc); }
 
 // A quarter of an ellipse from the first of three points to the last. It sets off along the axis
 // in which the second one lies farther from the first.
@@ -87,12 +84,17 @@ ARG ArcMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG s
         if (!succeeded(status, initialise(record, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
             return 0;
         break;
-    case StoreMessage::GetVertexHandles: return listHandles(status, endsOnPage(record), first, second);
+    case StoreMessage::GetVertexHandles:
+        return listHandles(status, endsOnPage(record), first, second);
     case StoreMessage::HitVertexHandle:
         return answerVertexHit(record, findHandle(endsOnPage(record), unpackPoint(first)), second);
-    case StoreMessage::Draw: draw(*pointerIn<DRAWPASS>(first), record); return 1;
-    case StoreMessage::WalkReferences: return answerWalk(status, record, first, second, walkShape);
-    default: break;
+    case StoreMessage::Draw:
+        draw(*pointerIn<DRAWPASS>(first), record);
+        return 1;
+    case StoreMessage::WalkReferences:
+        return answerWalk(status, record, first, second, walkShape);
+    default:
+        break;
     }
     return GraphicReshapeMsg(status, record, message, first, second);
 }

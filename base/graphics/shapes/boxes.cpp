@@ -20,8 +20,10 @@ ARG answerAsBox(STATUS* status, OP box, StoreMessage message, ARG first, ARG sec
         const RECT rect = PageRect16ToClient(graphicOf(box).bounds);
         return outline(pointerIn<DRAWPASS>(first)->ctx->hdc, rect.left, rect.top, rect.right, rect.bottom);
     }
-    case StoreMessage::WalkReferences: return answerWalk(status, box, first, second, walkShape);
-    default: return GraphicMsgProc(status, box, message, first, second);
+    case StoreMessage::WalkReferences:
+        return answerWalk(status, box, first, second, walkShape);
+    default:
+        return GraphicMsgProc(status, box, message, first, second);
     }
 }
 

@@ -15,10 +15,7 @@ using namespace graphics;
 
 namespace {
 
-LineRecord& lineOf(OP line)
-{
-    return *static_cast<LineRecord*>(line);
-}
+LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
 
 std::array<POINT, 2> pointsOf(OP line)
 {
@@ -91,15 +88,22 @@ ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG 
         if (!succeeded(status, initialise(record, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
             return 0;
         break;
-    case StoreMessage::GetResizeHandles: return listHandles(status, pointsOf(record), first, second);
+    case StoreMessage::GetResizeHandles:
+        return listHandles(status, pointsOf(record), first, second);
     case StoreMessage::HitResizeHandle:
         return answerResizeHit(record, handleOfPoint(record, findHandle(pointsOf(record), unpackPoint(first))), second);
-    case StoreMessage::ResizeByHandle: return answer(status, [&] { return dragPoint(record, unpackPoint(first), second); });
+    case StoreMessage::ResizeByHandle:
+        return answer(status, [&] { return dragPoint(record, unpackPoint(first), second); });
     case StoreMessage::InsertVertex:
-    case StoreMessage::DeleteVertex: return succeeded(status, Status::NotSupported);
-    case StoreMessage::Draw: draw(*pointerIn<DRAWPASS>(first), record); return 1;
-    case StoreMessage::WalkReferences: return answerWalk(status, record, first, second, walkShape);
-    default: break;
+    case StoreMessage::DeleteVertex:
+        return succeeded(status, Status::NotSupported);
+    case StoreMessage::Draw:
+        draw(*pointerIn<DRAWPASS>(first), record);
+        return 1;
+    case StoreMessage::WalkReferences:
+        return answerWalk(status, record, first, second, walkShape);
+    default:
+        break;
     }
     return GraphicReshapeMsg(status, record, message, first, second);
 }

@@ -62,10 +62,15 @@ ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
             return succeeded(status, dragFirstCorner(record, unpackPoint(first), starts)) ? second : 0;
         }
         break;
-    case Transform: return TransformVertices(status, record, TransformKind(first));
-    case Draw: draw(pointerIn<DRAWPASS>(first)->ctx->hdc, record); return 1;
-    case WalkReferences: return answerWalk(status, record, first, second, walkShape);
-    default: break;
+    case Transform:
+        return TransformVertices(status, record, TransformKind(first));
+    case Draw:
+        draw(pointerIn<DRAWPASS>(first)->ctx->hdc, record);
+        return 1;
+    case WalkReferences:
+        return answerWalk(status, record, first, second, walkShape);
+    default:
+        break;
     }
     return GraphicMsgProc(status, record, message, first, second);
 }
@@ -77,9 +82,11 @@ ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG 
         return 0;
     const ChangeRecorded recorded;
     switch (property) {
-    case Property::Vertices: return GraphicVertexSetProp(status, record, property, first, second);
+    case Property::Vertices:
+        return GraphicVertexSetProp(status, record, property, first, second);
     case Property::Polysides:
         return succeeded(status, storeCorners(record, {pointerIn<const POINT16>(second), LOWORD(first)}));
-    default: return GraphicSetProp(status, record, property, first, second);
+    default:
+        return GraphicSetProp(status, record, property, first, second);
     }
 }

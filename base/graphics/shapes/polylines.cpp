@@ -54,7 +54,8 @@ void drawDashed(DRAWCTX* ctx, const PolylineRecord& curve, std::span<const POINT
         return;
     const bool isDashed = curve.pen.style == PEN_DASHED;
     const int* const lengths = isDashed ? dashTwips : dotTwips;
-    CurveDashes dashes{ctx, {curve.stroke(), curve.fill()}, {FmPXTtoCXT(lengths[0]), FmPXTtoCXT(lengths[1])}, pixels[0]};
+    CurveDashes dashes{
+        ctx, {curve.stroke(), curve.fill()}, {FmPXTtoCXT(lengths[0]), FmPXTtoCXT(lengths[1])}, pixels[0]};
 
     MoveToEx(ctx->hdc, pixels[0].x, pixels[0].y, nullptr);
     for (size_t i = 1; i < pixels.size(); ++i) {
@@ -97,9 +98,13 @@ ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first
         if (!succeeded(status, takeLineEnds(record, *pointerIn<const OBJATTRS>(first))))
             return 0;
         break;
-    case StoreMessage::Draw: drawAngledLine(*pointerIn<DRAWPASS>(first), record); return 1;
-    case StoreMessage::WalkReferences: return answerWalk(status, record, first, second, walkShape);
-    default: break;
+    case StoreMessage::Draw:
+        drawAngledLine(*pointerIn<DRAWPASS>(first), record);
+        return 1;
+    case StoreMessage::WalkReferences:
+        return answerWalk(status, record, first, second, walkShape);
+    default:
+        break;
     }
     return GraphicReshapeMsg(status, record, message, first, second);
 }
