@@ -77,7 +77,4 @@ int RecordFieldRegisterClass(STATUS* status, CLASSDESC* desc);
 int HotwordRegisterClass(STATUS* status, CLASSDESC* desc);
 int RecordHotwordRegisterClass(STATUS* status, CLASSDESC* desc);
 
-// Enters the classes whose handlers stand above.
-int CdbRegisterClasses(CLASSTABLE* table, CLASSDESC* desc);
-
 #pragma GCC visibility pop

@@ -56,6 +56,8 @@ int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* t
 // there, and the user did not find it either.
 int LinkSourceFile(STATUS* status, const char* name, ObjFile file, SourceKind kind);
 int LinkActiveXClass(STATUS* status, const CLSID& clsid, SourceKind kind, ARG argument);
+// Enters the classes that the book has of a missing file as placeholders.
+int LinkPlaceholderClasses(STATUS* status, const char* name, CLASSDESC* desc);
 // The library that hosts controls, loaded once; 0 when it can't be.
 HMODULE GetOcxSupportLibrary();
 

@@ -1,0 +1,115 @@
+// Whether a stored class table is sound. One check serves the loading of a table and
+// the walk through a book; only the walk writes down what it finds.
+
+#include "base/store/inner/classtable.h"
+
+#include "base/classes/walk.h"
+
+#include <bitset>
+
+using namespace store;
+
+namespace {
+
+bool hasBlock(OP table, uint16_t offset, size_t bytes)
+{
+    const auto block = lockNear(table, offset);
+    return block && classOf(block->op()) == ObjectClass::MemoryBlock && storedBytesFrom(block->op()) >= bytes;
+}
+
+bool hasText(OP table, uint16_t offset)
+{
+    return hasBlock(table, offset, 1) && storedText(ObjNearToOP(table, offset));
+}
+
+// Some writers left two bytes of padding in front of the last field.
+void closeGap(CLASSENTRY& entry)
+{
+    auto* const kind = reinterpret_cast<std::byte*>(&entry.sourceKind);
+    if (storedBytesFrom(&entry) >= sizeof entry + 2 && loadNumber<uint16_t>(kind) == 0 && loadNumber<uint16_t>(kind + 2) != 0) {
+        entry.sourceKind = loadNumber<SourceKind>(kind + 2);
+        storeNumber<uint16_t>(kind + sizeof entry.sourceKind, 0);
+    }
+}
+
+bool hasItsBlocks(OP table, const CLASSENTRY& entry)
+{
+    const auto isTextOrNone = [&](uint16_t offset) { return offset == 0 || hasText(table, offset); };
+    return isTextOrNone(entry.name) && isTextOrNone(entry.sourceName) && isTextOrNone(entry.uniqueName)
+        && isTextOrNone(entry.controlFile) && (entry.ownDataSize == 0 || hasBlock(table, entry.ownData, entry.ownDataSize))
+        && (!entry.hasClsid || hasBlock(table, entry.clsid, sizeof(CLSID)));
+}
+
+bool hasItsSources(OP table, const ClassTableRecord& stored)
+{
+    if (stored.sourceCount == 0)
+        return true;
+    if (!hasBlock(table, stored.sources, stored.sourceCount * sizeof(uint16_t)))
+        return false;
+    const std::span names(static_cast<Stored<uint16_t>*>(ObjNearToOP(table, stored.sources)), stored.sourceCount);
+    return std::ranges::all_of(names, [&](uint16_t name) { return hasText(table, name); });
+}
+
+struct Flaw {
+    WalkFinding kind = WalkFinding::None;
+    int internalError = 0;          // a version that we don't know is told to the user
+};
+
+// No two entries have one number, so the chain ends.
+Flaw findFlaw(OP table)
+{
+    const auto stored = storedAt<ClassTableRecord>(table);
+    if (!stored)
+        return {WalkFinding::Unreadable};
+    if ((*stored)->version != ClassTableRecord::currentVersion)
+        return {WalkFinding::BadValue, 4898};
+    if (!hasItsSources(table, **stored))
+        return {WalkFinding::Unreadable};
+    std::bitset<lastLinkedClass + 1> seen;
+    for (uint16_t offset = (*stored)->firstEntry; offset != 0;) {
+        const auto lock = lockNear(table, offset);
+        if (!lock || classOf(lock->op()) != classEntryClass || !lock->as<CLASSENTRY>())
+            return {WalkFinding::Unreadable};
+        CLASSENTRY& entry = **lock->as<CLASSENTRY>();
+        if (entry.version != CLASSENTRY::currentVersion)
+            return {WalkFinding::BadValue, 1547};
+        if (!hasItsBlocks(table, entry))
+            return {WalkFinding::Unreadable};
+        const auto number = size_t(entry.number.get());
+        if (number >= seen.size() || seen[number])
+            return {WalkFinding::BadValue};
+        seen.set(number);
+        closeGap(entry);
+        offset = entry.next;
+    }
+    return {};
+}
+
+Status walkTable(const Walk& walk)
+{
+    if (walk.collects())
+        return walk.enter().status();
+    const WalkFinding finding = walk.checks() ? findFlaw(walk.op()).kind : WalkFinding::None;
+    return finding == WalkFinding::None ? Status::Ok : walk.fail(finding, uint32_t(classTableClass));
+}
+
+}
+
+Result<void> store::checkStoredTable(OP record)
+{
+    const Flaw flaw = findFlaw(record);
+    if (flaw.internalError) {
+        internalError(flaw.internalError);
+        return Status::Failed;
+    }
+    return flaw.kind == WalkFinding::None ? Status::Ok : Status::Damaged;
+}
+
+ARG store::classTableMessage(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    if (message == StoreMessage::WalkReferences)
+        return answerWalk(status, record, first, second, walkTable);
+    if (message != StoreMessage::Loaded)
+        internalError(5253);
+    return 0;
+}

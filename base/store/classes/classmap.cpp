@@ -1,0 +1,123 @@
+// The block of a transfer stream that says what its class numbers mean: a count, then
+// for each class its number, three names, the kind of its source and a CLSID.
+
+#include "base/store/classmap.h"
+
+#include "base/graphics/transfer.h"
+#include "base/store/inner/classtable.h"
+#include "base/store/sources.h"
+
+using namespace store;
+
+namespace {
+
+constexpr size_t mostSources = 50;
+
+bool writeBytes(XFERSTREAM* stream, const void* bytes, size_t count)
+{
+    if (!XferReserve(stream, uint32_t(count)))
+        return false;
+    XferPut(stream, bytes, uint32_t(count));
+    return true;
+}
+
+bool writeText(XFERSTREAM* stream, const char* text)
+{
+    const size_t length = text ? std::strlen(text) : 0;
+    return XferWriteWord(stream, uint16_t(length)) && (length == 0 || writeBytes(stream, text, length));
+}
+
+bool writeEntry(XFERSTREAM* stream, const CLASSENTRY& entry)
+{
+    const CLSID clsid = entry.findClsid() ? *entry.findClsid() : CLSID();
+    return XferWriteWord(stream, uint16_t(entry.number.get())) && writeText(stream, entry.text(entry.name))
+        && writeText(stream, entry.text(entry.sourceName)) && writeText(stream, entry.text(entry.uniqueName))
+        && XferWriteLong(stream, uint32_t(entry.sourceKind.get())) && writeBytes(stream, &clsid, sizeof clsid);
+}
+
+Result<std::string> readText(XFERSTREAM* stream)
+{
+    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    std::string text(length, 0);
+    if (length != 0 && !XferRead(stream, text.data(), length))
+        return Status::EndOfStream;
+    return text;
+}
+
+Result<ClassMap::Entry> readEntry(XFERSTREAM* stream)
+{
+    ClassMap::Entry entry;
+    TRY_SET(const uint16_t number, ask(XferReadWord, stream));
+    TRY_SET(entry.name, readText(stream));
+    TRY_SET(entry.sourceName, readText(stream));
+    TRY_SET(entry.uniqueName, readText(stream));
+    TRY_SET(const uint32_t kind, ask(XferReadLong, stream));
+    if (!XferRead(stream, &entry.clsid, sizeof entry.clsid))
+        return Status::EndOfStream;
+    entry.sourceNumber = ObjectClass(number);
+    entry.kind = SourceKind(kind);
+    return entry;
+}
+
+Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
+{
+    const auto byName = [&] { return ClassEntryBySource(&table, wanted.name.c_str(), wanted.sourceName.c_str(), wanted.kind); };
+    const CLASSENTRY* found = byName();
+    if (!found) {
+        const bool isFile = wanted.clsid.isNull();
+        if (isFile && wanted.sourceName.empty())
+            return Status::UnknownClass;
+        if (ClassTblSources(&table).size() >= mostSources)
+            return Status::TooManyExtensions;
+        const SOURCEDESC source = isFile ? SOURCEDESC{wanted.sourceName.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
+        TRY(ask(ClassTblLinkSource, table.record, source));
+        found = isFile ? byName() : ClassEntryByClsid(&table, wanted.clsid, wanted.kind);
+    }
+    if (!found)
+        return Status::UnknownClass;
+    return found->number.get();
+}
+
+}
+
+int ClassMapWrite(STATUS* status, const CLASSTABLE* table, XFERSTREAM* stream)
+{
+    return answerDone(status, [&] {
+        const auto entries = ClassTblEntries(table);
+        const bool written = XferWriteWord(stream, uint16_t(entries.size()))
+            && std::ranges::all_of(entries, [&](const CLASSENTRY* entry) { return writeEntry(stream, *entry); });
+        return written ? Status::Ok : Status::NoMemory;
+    });
+}
+
+ClassMap* ClassMapRead(STATUS* status, CLASSTABLE* target, XFERSTREAM* stream)
+{
+    return answer(status, [&]() -> Result<ClassMap*> {
+        auto map = std::make_unique<ClassMap>();
+        map->target = target;
+        TRY_SET(const uint16_t count, ask(XferReadWord, stream));
+        while (map->entries.size() < count) {
+            TRY_SET(ClassMap::Entry entry, readEntry(stream));
+            map->entries.push_back(std::move(entry));
+        }
+        return map.release();
+    });
+}
+
+void ClassMapFree(ClassMap* map)
+{
+    delete map;
+}
+
+ObjectClass ClassMapResolve(STATUS* status, ClassMap* map, ObjectClass sourceNumber)
+{
+    return answer(status, [&]() -> Result<ObjectClass> {
+        const auto entry = std::ranges::find(map->entries, sourceNumber, &ClassMap::Entry::sourceNumber);
+        if (entry == map->entries.end())
+            return Status::UnknownClass;
+        if (!entry->resolved) {
+            TRY_SET(entry->resolved, resolve(*map->target, *entry));
+        }
+        return *entry->resolved;
+    });
+}

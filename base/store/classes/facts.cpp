@@ -1,0 +1,315 @@
+// Questions about the classes of a book: their numbers, names, origins and objects.
+
+#include "base/store/classfacts.h"
+
+#include "base/store/inner/classtable.h"
+#include "base/store/instance.h"
+#include "base/store/loaded.h"
+#include "base/value/keywords.h"
+#include "platform/text.h"
+#include "util/names.h"
+
+using namespace store;
+
+namespace {
+
+// The tool of a class has its number and this much.
+constexpr uint16_t toolOfClass = 50;
+
+Result<CLASSENTRY*> entryOf(OP record, ObjectClass number)
+{
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    CLASSENTRY* const entry = ClassEntryByNumber(table, number);
+    if (!entry)
+        return Status::UnknownClass;
+    return entry;
+}
+
+Result<const CLASSROW*> rowOf(OP record, ObjectClass number)
+{
+    TRY_SET(const CLASSTABLE* const table, tableOf(record));
+    const CLASSROW* const row = table->find(number);
+    if (!row)
+        return Status::UnknownClass;
+    return row;
+}
+
+CLASSENTRY* findEntry(STATUS* status, OP record, ObjectClass number)
+{
+    return answer(status, [&] { return entryOf(record, number); });
+}
+
+const char* textOfEntry(STATUS* status, OP record, ObjectClass number, Stored<uint16_t> CLASSENTRY::*field)
+{
+    const CLASSENTRY* const entry = findEntry(status, record, number);
+    return entry ? entry->text(entry->*field) : nullptr;
+}
+
+uint16_t numberOf(STATUS* status, OP record, Status whenMissing, auto find)
+{
+    return answerOr(status, noSuchClass, [&]() -> Result<uint16_t> {
+        TRY_SET(const CLASSTABLE* const table, tableOf(record));
+        const CLASSENTRY* const entry = find(table);
+        if (!entry)
+            return whenMissing;
+        return uint16_t(entry->number.get());
+    });
+}
+
+const CLASSENTRY* findControl(const CLASSTABLE* table, const CLSID& clsid, std::initializer_list<SourceKind> kinds)
+{
+    for (const SourceKind kind : kinds)
+        if (const CLASSENTRY* const entry = ClassEntryByClsid(table, clsid, kind))
+            return entry;
+    return nullptr;
+}
+
+int copyClassName(uint16_t number, char* buffer, size_t size)
+{
+    const CLASSENTRY* const entry = ClassEntryByNumber(storeContext.classes, ObjectClass(number));
+    STATUS status = 0;
+    return entry && StrCopyToBuffer(&status, buffer, entry->text(entry->uniqueName), uint32_t(size)) && status == 0;
+}
+
+uint16_t numberOfClassName(const char* name)
+{
+    const CLASSENTRY* const entry = ClassEntryByName(storeContext.classes, name);
+    return entry ? uint16_t(entry->number.get()) : noSuchClass;
+}
+
+bool tellTool(const CLASSROW& row)
+{
+    const ObjectClass number = row.entry->number;
+    const CLASSROW* const current = storeContext.classes ? storeContext.classes->find(number) : nullptr;
+    TOOLCLASS tool{number, row.toolWords, row.linkArgument, row.entry->text(row.entry->uniqueName), row.toolBitmap,
+                   current && current->iconEnabled};
+    return InstNotifyClient(storeContext.instance, Notice::AddTool, &tool) != 0;
+}
+
+}
+
+uint16_t CdbClassNumberFromName(STATUS* status, OP record, const char* uniqueName)
+{
+    return numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) { return ClassEntryByName(table, uniqueName); });
+}
+
+uint16_t CdbClassTblFind(STATUS* status, OP record, const char* name, const char* source, SourceKind kind)
+{
+    return numberOf(status, record, Status::UnknownClass,
+                    [&](const CLASSTABLE* table) { return ClassEntryBySource(table, name, source ? source : "", kind); });
+}
+
+uint16_t CdbClassNumberFromClsid(STATUS* status, OP record, const CLSID& clsid)
+{
+    return numberOf(status, record, Status::UnknownClass,
+                    [&](const CLASSTABLE* table) { return findControl(table, clsid, {SourceKind::OldControl, SourceKind::Control}); });
+}
+
+uint16_t CdbClassFindEntry(STATUS* status, OP record, const CLSID& clsid, SourceKind kind)
+{
+    return numberOf(status, record, Status::Failed, [&](const CLASSTABLE* table) { return ClassEntryByClsid(table, clsid, kind); });
+}
+
+uint16_t CdbHighestClass(STATUS* status, OP record)
+{
+    const CLASSTABLE* const table = answer(status, [&] { return tableOf(record); });
+    return table ? storedTable(*table).highestClass.get() : 0;
+}
+
+const char* CdbClassName(STATUS* status, OP record, ObjectClass number)
+{
+    const CLASSROW* const row = answer(status, [&] { return rowOf(record, number); });
+    return row ? row->name.c_str() : nullptr;
+}
+
+const char* CdbClassStoredName(STATUS* status, OP record, ObjectClass number)
+{
+    return textOfEntry(status, record, number, &CLASSENTRY::name);
+}
+
+const char* CdbClassUniqueName(STATUS* status, OP record, ObjectClass number)
+{
+    return textOfEntry(status, record, number, &CLASSENTRY::uniqueName);
+}
+
+const char* CdbClassSource(STATUS* status, OP record, ObjectClass number)
+{
+    return textOfEntry(status, record, number, &CLASSENTRY::sourceName);
+}
+
+uint16_t CdbClassInstanceSize(STATUS* status, OP record, ObjectClass number)
+{
+    const CLASSROW* const row = answer(status, [&] { return rowOf(record, number); });
+    return row ? row->constants.instanceSize : 0;
+}
+
+SourceKind CdbLinkedClassIndex(STATUS* status, OP record, ObjectClass number)
+{
+    *status = 0;
+    const CLASSENTRY* const entry = number > ObjectClass::LastBuiltIn ? findEntry(status, record, number) : nullptr;
+    return entry ? entry->sourceKind.get() : SourceKind::Any;
+}
+
+SourceKind CdbSourceKindOfVALUE(STATUS* status, VALUE reference)
+{
+    ObjectClass number;
+    const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
+    const CLASSROW* const row = table ? table->find(number) : nullptr;
+    return !row ? SourceKind::Any : number <= ObjectClass::LastBuiltIn ? SourceKind::BuiltIn : row->entry->sourceKind.get();
+}
+
+uint32_t CdbClassObjectCount(STATUS* status, OP record, ObjectClass number)
+{
+    const CLASSENTRY* const entry = findEntry(status, record, number);
+    return entry ? entry->objectCount.get() : 0;
+}
+
+void ClassEntryAddUse(STATUS* status, OP record, ObjectClass number)
+{
+    if (CLASSENTRY* const entry = findEntry(status, record, number)) {
+        ++entry->objectCount;
+        touchQuietly(entry);
+    }
+}
+
+void ClassEntryRelease(STATUS* status, OP record, ObjectClass number)
+{
+    if (CLASSENTRY* const entry = findEntry(status, record, number); entry && entry->objectCount != 0) {
+        --entry->objectCount;
+        touchQuietly(entry);
+    }
+}
+
+const char* CdbClassControlFile(STATUS* status, OP record, ObjectClass number)
+{
+    return textOfEntry(status, record, number, &CLASSENTRY::controlFile);
+}
+
+const CLSID* CdbClassClsid(STATUS* status, OP record, ObjectClass number)
+{
+    const CLASSENTRY* const entry = findEntry(status, record, number);
+    return entry ? entry->findClsid() : nullptr;
+}
+
+int CdbClassClsidText(STATUS* status, OP record, ObjectClass number, char* buffer)
+{
+    const CLSID* const clsid = CdbClassClsid(status, record, number);
+    *buffer = 0;
+    if (!clsid)
+        return 0;
+    const uint8_t* const b = clsid->bytes.data();
+    std::snprintf(buffer, clsidTextSize, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", loadNumber<uint32_t>(b),
+                  loadNumber<uint16_t>(b + 4), loadNumber<uint16_t>(b + 6), b[8], b[9], b[10], b[11], b[12], b[13], b[14], b[15]);
+    return 1;
+}
+
+const char* CdbClassNameOfClsid(STATUS* status, OP record, const CLSID& clsid)
+{
+    using enum SourceKind;
+    const uint16_t number = numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) {
+        return findControl(table, clsid, {Control, Embedded, OldControl, OldEmbedded});
+    });
+    return *status ? nullptr : CdbClassUniqueName(status, record, ObjectClass(number));
+}
+
+int CdbClassIconEnabled(STATUS* status, OP record, const CLSID& clsid)
+{
+    return answer(status, [&]() -> Result<int> {
+        TRY_SET(const uint16_t number, ask(CdbClassFindEntry, record, clsid, SourceKind::Any));
+        TRY_SET(const CLASSROW* const row, rowOf(record, ObjectClass(number)));
+        return row->iconEnabled;
+    });
+}
+
+int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size)
+{
+    // Scripts also have a name for the windows of the system, which no table lists.
+    if (selector == SYM_CLASSES)
+        return copyClassName(number, buffer, size) || SymLookupName(selector, number, buffer, size);
+    return SymLookupName(selector, number, buffer, size)
+        || (selector == SYM_TOOLS && number >= toolOfClass && copyClassName(number - toolOfClass, buffer, size));
+}
+
+uint16_t CdbLookupNumber(int selector, const char* name)
+{
+    const auto symbol = uint16_t(SymLookupNumber(selector, name));
+    if (selector != SYM_CLASSES && (selector != SYM_TOOLS || symbol != SYM_MISSING))
+        return symbol;
+    const uint16_t number = numberOfClassName(name);
+    return number == noSuchClass ? symbol : selector == SYM_TOOLS ? uint16_t(number + toolOfClass) : number;
+}
+
+int ClassTblToolNotices(STATUS* status, OP record, int mode)
+{
+    return answerDone(status, [&] {
+        TRY_SET(const CLASSTABLE* const table, tableOf(record));
+        if (mode != 0 && mode != 1)
+            return Status::Failed;
+        const BookLock open(BookFindByNumber(table->file));
+        for (const CLASSROW& row : table->rows) {
+            if (!row.inUse || !row.linked || !row.isTool)
+                continue;
+            if (!(mode == 0 ? tellTool(row) : InstNotifyClient(storeContext.instance, Notice::RemoveTool, row.entry->number)))
+                return Status::Failed;
+        }
+        return Status::Ok;
+    });
+}
+
+// Of references
+
+CLASSTABLE* CdbClassTblOfVALUE(STATUS* status, VALUE reference, ObjectClass* objectClass)
+{
+    *objectClass = classOfReference(reference);
+    return answer(status, [&]() -> Result<CLASSTABLE*> {
+        constexpr Status noTable = Status::CacheNotReplaced;        // the number serves for this too
+        BookEntry* const book = BookEntryOfVALUE(reference);
+        if (!book)
+            return noTable;
+        TRY(ask(BookEnsureOpen, book));
+        if (!book->classes)
+            return noTable;
+        return book->classes;
+    });
+}
+
+const char* CdbGetClassNameVALUE(STATUS* status, VALUE reference)
+{
+    ObjectClass number;
+    const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
+    return table ? CdbClassUniqueName(status, table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number) : nullptr;
+}
+
+uint16_t CdbLookupClassOfVALUE(STATUS* status, VALUE reference, const char* name)
+{
+    ObjectClass number;
+    const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
+    return table ? CdbClassNumberFromName(status, table->record, name) : noSuchClass;
+}
+
+int CdbClassTableGetBehavior(CDBID instance, VALUE object, ObjectClass objectClass, uint16_t behaviour)
+{
+    if (objectClass == ObjectClass{} || !InstExists(instance) || behaviour >= behaviourCount)
+        return 0;
+    STATUS ignored;
+    ObjectClass number;
+    const CLASSTABLE* table = CdbClassTblOfVALUE(&ignored, object, &number);
+    if (!table)
+        return 0;
+    CtxEnter(&ignored, instance, HandleKind::Instance);
+    const auto asked = Behaviour(behaviour);
+    if (asked == Behaviour::TakesFocus || asked == Behaviour::ForcesFocus)
+        table = storeContext.classes;
+    const CLASSROW* const row = table ? table->find(objectClass) : nullptr;
+    return row && row->has(asked);
+}
+
+VALUE CdbVALUEnewKEYWORD(ENVPACKET* packet, CDBID instance, uint16_t keywordType, uint16_t number)
+{
+    if (const auto entered = enterContext(instance); !entered) {
+        CDBsetPLErr(packet, SeverityNumber, entered.status());
+        return noValue;
+    }
+    VALUE keyword;
+    return VALUEnewKEYWORD(packet, &keyword, keywordType, number) ? keyword : noValue;
+}

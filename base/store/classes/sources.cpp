@@ -1,0 +1,324 @@
+// Which libraries, system books and controls a book is linked to. A class that has
+// objects in the book is never unlinked: another might get its number.
+
+#include "base/store/sources.h"
+
+#include "base/store/inner/classtable.h"
+#include "base/store/instance.h"
+#include "base/store/loaded.h"
+#include "base/value/heap.h"
+#include "base/value/stack.h"
+#include "platform/choose.h"
+#include "platform/control.h"
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/module.h"
+#include "platform/text.h"
+#include "util/language.h"
+#include "util/services.h"
+
+using namespace store;
+
+namespace {
+
+enum Text : uint16_t {
+    AddCaption = 214,
+    RemoveCaption = 215,
+    AlreadyInstalled = 216,
+    NotInstalled = 217,
+    ControlInUse = 218,
+    SystemBookInUse = 219,
+    WishToRemove = 281,
+};
+
+int showBox(const std::string& text, Text caption, uint32_t flags)
+{
+    const SavedContext saved;
+    return MessageBox(GetActiveWindow(), text.c_str(), LocalizedString(caption).c_str(), flags);
+}
+
+// Books know their sources without a folder.
+std::string sourceNameOf(std::string_view path)
+{
+    return CharUpper(path.substr(path.find_last_of("\\/:") + 1));
+}
+
+bool contains(const std::vector<std::string>& names, const std::string& name)
+{
+    return std::ranges::any_of(names, [&](const std::string& other) { return isSameName(other.c_str(), name.c_str()); });
+}
+
+SOURCEDESC describe(const SOURCERECORD& source)
+{
+    return {source.kind >= SourceKind::OldControl ? nullptr : source.name.c_str(), source.clsid, source.kind};
+}
+
+bool isSameSource(const SOURCEDESC& a, const SOURCEDESC& b)
+{
+    return a.file && b.file ? sourceNameOf(a.file) == sourceNameOf(b.file) : !a.file && !b.file && a.clsid == b.clsid;
+}
+
+bool isLinked(const CLASSTABLE& table, const SOURCEDESC& source)
+{
+    return source.file ? contains(ClassTblSources(&table), sourceNameOf(source.file))
+                       : ClassEntryByClsid(&table, source.clsid, source.kind) != nullptr;
+}
+
+std::vector<CLASSENTRY*> classesOf(const CLASSTABLE& table, const SOURCEDESC& source)
+{
+    auto entries = ClassTblEntries(&table);
+    std::erase_if(entries, [&](const CLASSENTRY* entry) {
+        const SOURCEDESC own{entry->text(entry->sourceName), entry->findClsid() ? *entry->findClsid() : CLSID()};
+        return (!own.file && !entry->isControl()) || !isSameSource(own, source);
+    });
+    return entries;
+}
+
+bool hasObjects(const CLASSTABLE& table, const SOURCEDESC& source)
+{
+    return std::ranges::any_of(classesOf(table, source), [](const CLASSENTRY* entry) { return entry->objectCount != 0; });
+}
+
+auto isLoadedAs(const char* file)
+{
+    return [name = sourceNameOf(file)](const CLASSTABLE::LoadedSource& loaded) { return sourceNameOf(loaded.name) == name; };
+}
+
+bool isSystemBook(const CLASSTABLE& table, const char* file)
+{
+    return file && std::ranges::any_of(table.loadedSources, isLoadedAs(file));
+}
+
+void removeSource(CLASSTABLE& table, const SOURCEDESC& source)
+{
+    for (CLASSENTRY* const entry : classesOf(table, source))
+        CdbClassEntryRemove(&table, entry);
+    if (!source.file)
+        return;
+    const std::string name = sourceNameOf(source.file);
+    ClassTblRemoveSourceName(&table, name.c_str());
+    std::erase_if(table.loadedSources, isLoadedAs(source.file));
+    std::erase_if(table.modules, [&](HMODULE module) { return sourceNameOf(GetModuleFileName(module)) == name && FreeLibrary(module); });
+}
+
+Result<void> askInstances(CLASSTABLE& table)
+{
+    const auto agrees = [](STATUS*, OH, CDBINSTANCE* instance, void* table) -> int {
+        return InstNotifyClient(instance, Notice::MayChangeClassTable, 1, table) != 0;
+    };
+    STATUS ignored;
+    return InstEnumPageViewers(&ignored, agrees, &table) ? Status::Ok : Status::ExtensionNotLoaded;
+}
+
+Result<Linked> link(CLASSTABLE& table, const SOURCEDESC& source)
+{
+    if (isLinked(table, source))
+        return Linked::Already;
+    const SavedContext saved;
+    storeContext.classes = &table;
+    const Status linked = source.file ? ask(LinkSourceFile, source.file, table.file, source.kind).status()
+                                      : ask(LinkActiveXClass, source.clsid, source.kind, 0).status();
+    TRY(linked == Status::Retry ? Status::NotFound : linked);
+    if (const auto agreed = askInstances(table); !agreed) {
+        removeSource(table, source);
+        return agreed.status();
+    }
+    return Linked::Done;
+}
+
+Result<Unlinked> unlink(CLASSTABLE& table, const SOURCEDESC& source)
+{
+    if (!isLinked(table, source))
+        return Unlinked::NotLinked;
+    if (hasObjects(table, source))
+        return isSystemBook(table, source.file) ? Unlinked::SystemBookInUse : Unlinked::InUse;
+    TRY(askInstances(table));
+    removeSource(table, source);
+    return Unlinked::Done;
+}
+
+// Notices may close what nobody holds.
+template<class Change> auto changeTable(STATUS* status, OP record, const SOURCEDESC& source, Change change)
+{
+    return answer(status, [&]() -> std::invoke_result_t<Change, CLASSTABLE&, const SOURCEDESC&> {
+        TRY_SET(CLASSTABLE* const table, tableOf(record));
+        const BookLock open(BookFindByNumber(table->file));
+        return change(*table, source);
+    });
+}
+
+std::string findFile(const CLASSTABLE& table, const char* name)
+{
+    const BookEntry* const book = BookFindByNumber(table.file);
+    char path[MAX_PATH + 1];
+    return FileInWinPath(name, book && !book->path.empty() ? book->path.c_str() : nullptr, path) ? path : "";
+}
+
+SOURCELIST listSources(const CLASSTABLE& table)
+{
+    SOURCELIST sources;
+    for (const std::string& name : ClassTblSources(&table)) {
+        const SourceKind kind = isSystemBook(table, name.c_str()) ? SourceKind::SystemBook : SourceKind::Library;
+        sources.push_back({kind, name, findFile(table, name.c_str())});
+    }
+    for (const CLASSENTRY* entry : ClassTblEntries(&table))
+        if (entry->isControl() && entry->findClsid()) {
+            const auto textOrEmpty = [&](uint16_t field) { return field ? entry->text(field) : ""; };
+            sources.push_back({entry->sourceKind, textOrEmpty(entry->controlFile), textOrEmpty(entry->uniqueName), *entry->findClsid()});
+        }
+    return sources;
+}
+
+VALUE answerNames(STATUS* status, ENVPACKET* packet, const std::vector<std::string>& names)
+{
+    return answerOr(status, emptyValue, [&] { return names.empty() ? emptyValue : listOfNames(packet, names); });
+}
+
+bool isInList(ENVPACKET* packet, VALUE list, const CLASSTABLE& table, const std::string& file)
+{
+    for (uint32_t i = 0; i < STACKgetSize(packet, list); i++) {
+        VALUE element;
+        if (!STACKelement(packet, &element, list, i) || !isString(element))
+            continue;
+        const std::string name(textOf(packet, element));
+        if (contains({name, findFile(table, name.c_str())}, file))
+            return true;
+    }
+    return false;
+}
+
+}
+
+Result<void> store::linkAgain(CLASSTABLE& table)
+{
+    std::vector<std::string> unwanted;
+    for (const std::string& name : ClassTblSources(&table)) {
+        const Status linked = ask(LinkSourceFile, name.c_str(), table.file, SourceKind::Library).status();
+        if (linked != Status::Retry) {
+            TRY(linked);
+        } else if (!hasObjects(table, {name.c_str()})
+                   && showBox(Format(LocalizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO) == IDYES) {
+            unwanted.insert(unwanted.begin(), name);
+        } else {
+            CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .sourceKind = SourceKind::Library};
+            TRY(ask(LinkPlaceholderClasses, name.c_str(), &desc));
+        }
+    }
+    for (const std::string& name : unwanted)
+        removeSource(table, {name.c_str()});
+    for (const SOURCERECORD& source : listSources(table))
+        if (source.kind >= SourceKind::OldControl)
+            TRY(ask(LinkActiveXClass, source.clsid, source.kind, 0));
+    return {};
+}
+
+Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source)
+{
+    return changeTable(status, record, source, link);
+}
+
+Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source)
+{
+    const Linked outcome = ClassTblLinkSource(status, record, source);
+    if (outcome == Linked::Already)
+        showBox(LocalizedString(AlreadyInstalled), AddCaption, MB_OK);
+    return outcome;
+}
+
+Unlinked ClassTblUnlinkSource(STATUS* status, OP record, const SOURCEDESC& source)
+{
+    return changeTable(status, record, source, unlink);
+}
+
+Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source)
+{
+    const Unlinked outcome = ClassTblUnlinkSource(status, record, source);
+    if (outcome != Unlinked::Done && outcome != Unlinked::Failed) {
+        const Text why = outcome == Unlinked::NotLinked ? NotInstalled : outcome == Unlinked::InUse ? ControlInUse : SystemBookInUse;
+        showBox(LocalizedString(why), RemoveCaption, MB_OK);
+    }
+    return outcome;
+}
+
+int ClassTblSetSources(STATUS* status, OP record, const SOURCELIST& sources)
+{
+    return answerDone(status, [&] {
+        TRY_SET(const CLASSTABLE* const table, tableOf(record));
+        for (const SOURCERECORD& linked : listSources(*table)) {
+            const auto isIt = [&](const SOURCERECORD& wanted) { return isSameSource(describe(wanted), describe(linked)); };
+            if (std::ranges::none_of(sources, isIt))
+                TRY(ask(ClassTblUnlinkSourceNotify, record, describe(linked)));
+        }
+        for (const SOURCERECORD& wanted : sources) {
+            SOURCEDESC source = describe(wanted);
+            if (source.file && !wanted.path.empty())
+                source.file = wanted.path.c_str();
+            TRY(ask(ClassTblLinkSource, record, source));
+        }
+        return Status::Ok;
+    });
+}
+
+int ClassTblListSources(STATUS* status, OP record, SOURCELIST* sources)
+{
+    return answerDone(status, [&] {
+        TRY_SET(const CLASSTABLE* const table, tableOf(record));
+        *sources = listSources(*table);
+        return Status::Ok;
+    });
+}
+
+int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use)
+{
+    *use = {};
+    const CLASSTABLE* const table = ClassTblOfObject(record);
+    if (!table)
+        return 0;
+    for (const CLASSENTRY* entry : classesOf(*table, describe(source)))
+        if (entry->objectCount != 0)
+            use->classes.push_back({entry->objectCount, entry->uniqueName ? entry->text(entry->uniqueName) : ""});
+    use->loaded = isLinked(*table, describe(source));
+    use->mayRemove = use->classes.empty();
+    return 1;
+}
+
+int ClassTblIsSourceLinked(STATUS* status, OP record, const char* file)
+{
+    const CLASSTABLE* const table = answer(status, [&] { return tableOf(record); });
+    return table && file && isLinked(*table, {file});
+}
+
+VALUE ClassTblSourceNames(STATUS* status, CLASSTABLE* table, ENVPACKET* packet)
+{
+    return answerNames(status, packet, ClassTblSources(table));
+}
+
+VALUE ClassTblSourceFiles(STATUS* status, CLASSTABLE* table, ENVPACKET* packet)
+{
+    std::vector<std::string> names = ClassTblSources(table);
+    for (const CLASSENTRY* entry : ClassTblEntries(table))
+        if (entry->controlFile && !contains(names, entry->text(entry->controlFile)))
+            names.emplace_back(entry->text(entry->controlFile));
+    return answerNames(status, packet, names);
+}
+
+int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* table)
+{
+    const HeapSection section(packet->heap);
+    for (const CLASSTABLE::LoadedSource& loaded : table->loadedSources) {
+        if (kindOf(*list) != KindStack && !VALUEnewSTACK(packet, list, 0))
+            return 0;
+        VALUE name;
+        if (!isInList(packet, *list, *table, loaded.name) && !(newString(packet, &name, loaded.name) && STACKpushOne(packet, *list, name)))
+            return 0;
+    }
+    return 1;
+}
+
+HMODULE GetOcxSupportLibrary()
+{
+    static HMODULE library;
+    if (!library)
+        library = LoadLibrary("VLACTX");
+    return library;
+}

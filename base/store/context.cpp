@@ -1,0 +1,235 @@
+// The current context, and those that wait to be current again.
+//
+// Between calls:
+// - No context, saved or current, names an instance, thread, book or record that is gone.
+// - A saved context holds a count of its layer; the current one holds none.
+
+#include "base/store/context.h"
+
+#include "base/classes/layer.h"
+#include "base/store/inner/core.h"
+#include "base/store/instance.h"
+#include "base/store/loaded.h"
+#include "base/store/stored.h"
+
+using namespace store;
+
+STORECONTEXT storeContext;
+bool storeIsSaving;
+CDBID store::lockHolder;
+
+namespace {
+
+CONTEXTRECORD* newestSaved;
+
+void forAllContexts(auto change)
+{
+    change(storeContext);
+    for (CONTEXTRECORD* saved = newestSaved; saved; saved = saved->older)
+        change(saved->values);
+}
+
+void clearLayer(STORECONTEXT& context)
+{
+    context.layer = nullptr;
+    context.onBackground = false;
+    context.page = context.background = nullptr;
+}
+
+void clearBook(STORECONTEXT& context)
+{
+    context.file = 0;
+    context.book = nullptr;
+    context.classes = nullptr;
+    clearLayer(context);
+}
+
+bool hasSameLayers(const STORECONTEXT& a, const STORECONTEXT& b)
+{
+    return a.layer == b.layer && a.file == b.file && a.onBackground == b.onBackground && a.page == b.page
+        && a.background == b.background && a.book == b.book;
+}
+
+// Others have been at work meanwhile: the layer may have been unloaded, and its background may show
+// the texts of another page.
+void resumeLayer(LAYERENTRY& layer)
+{
+    if (!ask(LayerEnsureLoaded, &layer, ForDisplay::No)) {
+        clearLayer(storeContext);
+        return;
+    }
+    if (!storeContext.background || (layer.isPage() && !storeContext.page))
+        CtxSetLayer(layer);
+    LayerSyncRecordFields();
+}
+
+Result<void> enter(CDBID handle, HandleKind kind)
+{
+    TRY_SET(const THREADREC* const thread, enterThread(handle, kind));
+    if (!thread->book)
+        return {};
+    TRY(ask(BookEnsureOpen, thread->book));
+    CtxSetBook(*thread->book);
+    if (thread->shown == Shown::Nothing)
+        return {};
+    TRY(ask(LayerEnsureLoaded, thread->page, ForDisplay::No));
+    CtxSetLayer(*thread->layer());
+    storeContext.page = thread->page->record;
+    return {};
+}
+
+}
+
+Result<THREADREC*> store::checkHandle(CDBID handle, HandleKind kind)
+{
+    if (!isStarted)
+        return Status::NotInitialised;
+    if (handle == 0)
+        return Status::NoInstance;
+    if (lockHolder && lockHolder != handle)
+        return Status::Failed;
+    THREADREC* const thread = findThread(handle);
+    const bool isThread = handle % 2;
+    if (!thread || kind == (isThread ? HandleKind::Instance : HandleKind::Thread))
+        return Status::WrongHandle;
+    return thread;
+}
+
+Result<THREADREC*> store::enterThread(CDBID handle, HandleKind kind)
+{
+    TRY_SET(THREADREC* const thread, checkHandle(handle, kind));
+    storeContext.instance = thread->owner;
+    storeContext.thread = thread;
+    storeContext.throughInstance = handle == thread->owner->handle;
+    clearBook(storeContext);
+    return thread;
+}
+
+int CtxEnter(STATUS* status, CDBID handle, HandleKind kind)
+{
+    return answerDone(status, [&] { return enter(handle, kind); });
+}
+
+void CtxClear()
+{
+    storeContext = {};
+}
+
+int CtxSave(CONTEXTRECORD* record)
+{
+    if (storeContext.layer && storeContext.layer->isDead())
+        storeContext.layer = nullptr;
+    LayerAddRef(storeContext.layer);
+    *record = {.values = storeContext, .older = newestSaved};
+    newestSaved = record;
+    return 1;
+}
+
+int CtxRestore(CONTEXTRECORD* record)
+{
+    CONTEXTRECORD** link = &newestSaved;
+    while (*link != record)
+        link = &(*link)->older;
+    *link = record->older;
+
+    const HeldLayer layer(record->values.layer);
+    if (record->instanceIsGone) {
+        CtxClear();
+        return 1;
+    }
+    const bool wasDisturbed = !hasSameLayers(storeContext, record->values);
+    storeContext = record->values;
+    if (layer && wasDisturbed && layer->references > 1)
+        resumeLayer(*layer);
+    return 1;
+}
+
+void CtxSetBook(const BookEntry& book)
+{
+    if (storeContext.file != book.file)
+        clearLayer(storeContext);
+    storeContext.file = book.file;
+    storeContext.book = book.record;
+    storeContext.classes = book.classes;
+}
+
+void CtxSetLayer(LAYERENTRY& layer)
+{
+    CtxSetBook(*layer.book);
+    storeContext.layer = &layer;
+    storeContext.onBackground = !layer.isPage();
+    storeContext.page = layer.isPage() ? layer.record : nullptr;
+    storeContext.background = layer.isPage() ? layer.background->record : layer.record;
+}
+
+void LayerSyncRecordFields()
+{
+    if (!storeContext.background)
+        return;
+    STATUS ignored;         // the fields show no text then
+    const OP page = storeContext.onBackground ? nullptr : storeContext.page;
+    const uint16_t segment = page ? HIWORD(handleOfRecord(page)) : BackgroundRecord::noPage;
+    BackgroundSyncRecordFields(&ignored, storeContext.background, page, segment, page == nullptr);
+}
+
+void store::forgetInstance(const CDBINSTANCE& instance)
+{
+    for (CONTEXTRECORD* saved = newestSaved; saved; saved = saved->older)
+        if (saved->values.instance == &instance && saved->values.throughInstance)
+            saved->instanceIsGone = true;
+    forAllContexts([&](STORECONTEXT& context) {
+        if (context.instance == &instance) {
+            context.instance = nullptr;
+            context.throughInstance = false;
+        }
+    });
+}
+
+void store::forgetThread(const THREADREC& thread)
+{
+    forAllContexts([&](STORECONTEXT& context) {
+        if (context.thread == &thread)
+            context.thread = nullptr;
+        if (context.undoThread == &thread)
+            context.undoThread = nullptr;
+    });
+}
+
+void store::forgetBook(const BookEntry& book)
+{
+    forAllContexts([&](STORECONTEXT& context) {
+        if (context.file != book.file)
+            return;
+        const HeldLayer counted(&context == &storeContext ? nullptr : context.layer);
+        clearBook(context);
+    });
+}
+
+void store::forgetRecord(const LAYERENTRY& layer)
+{
+    if (storeContext.layer == &layer || (storeContext.layer && storeContext.layer->background == &layer))
+        storeContext.layer = nullptr;
+    forAllContexts([&](STORECONTEXT& context) {
+        if (context.page == layer.record)
+            context.page = nullptr;
+        if (context.background == layer.record)
+            context.background = nullptr;
+    });
+}
+
+bool store::isInContext(const LAYERENTRY& layer)
+{
+    bool found = false;
+    forAllContexts([&](const STORECONTEXT& context) {
+        found = found || context.layer == &layer || context.page == layer.record || context.background == layer.record;
+    });
+    return found;
+}
+
+void store::replaceInContexts(const CLASSTABLE* old, CLASSTABLE* table)
+{
+    forAllContexts([&](STORECONTEXT& context) {
+        if (context.classes == old)
+            context.classes = table;
+    });
+}

@@ -1,0 +1,84 @@
+// Handles of pens, brushes and pictures under indexes of 16 bits, which is all the
+// room that a record has for one.
+
+#include "base/store/screen.h"
+
+#include "platform/draw.h"
+#include "platform/image.h"
+#include "platform/memory.h"
+
+GDIREGISTRY gdiRegistry;
+
+namespace {
+
+bool isStockObject(HANDLE handle)
+{
+    constexpr int stock[] = {BLACK_BRUSH, DKGRAY_BRUSH, GRAY_BRUSH, LTGRAY_BRUSH, WHITE_BRUSH, NULL_BRUSH, BLACK_PEN, NULL_PEN, WHITE_PEN};
+    return std::ranges::any_of(stock, [&](int which) { return GetStockObject(which) == handle; });
+}
+
+int release(GDIREGISTRY& registry, uint16_t index, auto destroy)
+{
+    const HANDLE handle = registry.handleAt(index);
+    return handle && destroy(handle) && GdiRegClear(registry, index);
+}
+
+}
+
+int GdiRegInit(GDIREGISTRY& registry, uint16_t count)
+{
+    try {
+        registry = {std::vector<GDIREGISTRY::Entry>(count)};
+        return 1;
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+}
+
+uint16_t GdiRegFindFree(GDIREGISTRY& registry)
+{
+    const size_t count = registry.entries.size();
+    for (size_t step = 0; step < count; step++) {
+        const size_t place = (registry.lastHit + step) % count;
+        if (registry.entries[place].kind == GdiKind::Free) {
+            registry.lastHit = uint16_t(place);
+            return uint16_t(place + 1);
+        }
+    }
+    return 0;
+}
+
+uint16_t GdiRegAdd(GDIREGISTRY& registry, HANDLE handle, GdiKind kind)
+{
+    const uint16_t index = GdiRegFindFree(registry);
+    GdiRegSet(registry, index, handle, kind);
+    return index;
+}
+
+int GdiRegSet(GDIREGISTRY& registry, uint16_t index, HANDLE handle, GdiKind kind)
+{
+    if (index == 0 || index > registry.entries.size())
+        return 0;
+    registry.entries[index - 1] = {kind, handle};
+    return 1;
+}
+
+int GdiRegClear(GDIREGISTRY& registry, uint16_t index)
+{
+    return GdiRegSet(registry, index, 0, GdiKind::Free);
+}
+
+int GdiRegDeleteObject(GDIREGISTRY& registry, uint16_t index)
+{
+    return isStockObject(registry.handleAt(index)) || release(registry, index, DeleteObject);
+}
+
+int GdiRegDeleteMetaFile(GDIREGISTRY& registry, uint16_t index)
+{
+    return release(registry, index, DeleteMetaFile);
+}
+
+int GdiRegGlobalFree(GDIREGISTRY& registry, uint16_t index)
+{
+    return release(registry, index, [](HGLOBAL block) { return GlobalFree(block) == 0; });
+}

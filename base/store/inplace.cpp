@@ -1,0 +1,97 @@
+// Events of a client's frame, on their way to the control that is active in it.
+
+#include "base/store/inplace.h"
+
+#include "base/store/classes.h"
+#include "base/store/inner/core.h"
+#include "base/store/instance.h"
+
+using namespace store;
+
+namespace {
+
+Result<OLEWINDOW*> enterWindow(CDBID handle)
+{
+    TRY(enterContext(handle));
+    return storeContext.instance->oleWindow;
+}
+
+// Answers whether there is a record.
+int tellSite(STATUS* status, CDBID handle, auto tell)
+{
+    return answer(status, [&]() -> Result<int> {
+        TRY_SET(const OLEWINDOW* const window, enterWindow(handle));
+        if (window && window->siteObject)
+            TRY(tell(window->siteObject));
+        return window != nullptr;
+    });
+}
+
+ARG askSite(STATUS* status, CDBID handle, StoreMessage message, Argument second)
+{
+    return answer(status, [&]() -> Result<ARG> {
+        TRY_SET(const OP site, ask(InstGetActiveSiteObject, handle));
+        return site ? sendMessage(site, message, handle, second) : ARG(0);
+    });
+}
+
+}
+
+int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window)
+{
+    return answerDone(status, [&] {
+        TRY_SET(const THREADREC* const thread, checkHandle(handle, HandleKind::Either));
+        thread->owner->oleWindow = window;
+        return Status::Ok;
+    });
+}
+
+int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle)
+{
+    return CdbRegisterOLE2Window(status, handle, nullptr);
+}
+
+OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance)
+{
+    const CDBINSTANCE* const found = findInstance(instance);
+    *status = STATUS(found ? Status::Ok : Status::WrongHandle);
+    return found ? found->oleWindow : nullptr;
+}
+
+OP InstGetActiveSiteObject(STATUS* status, CDBID handle)
+{
+    return answer(status, [&]() -> Result<OP> {
+        TRY_SET(const OLEWINDOW* const window, enterWindow(handle));
+        return window ? window->siteObject : nullptr;
+    });
+}
+
+int CdbDeactivateOLESite(STATUS* status, CDBID handle, ARG argument)
+{
+    return tellSite(status, handle, [&](OP site) { return setProperty(site, Property::SiteActive, 0, argument); });
+}
+
+int CdbDeactivateOLEServer(STATUS* status, CDBID handle)
+{
+    return tellSite(status, handle, [](OP site) { return sendMessage(site, StoreMessage::DeactivateOleServer); });
+}
+
+int CdbOLE2ForwardActivateApp(STATUS* status, CDBID handle, ARG argument)
+{
+    return tellSite(status, handle, [&](OP site) { return sendMessage(site, StoreMessage::ActivateOleApplication, handle, argument); });
+}
+
+int CdbOLE2ResizeBorder(STATUS* status, CDBID handle, ARG argument)
+{
+    return tellSite(status, handle, [&](OP site) { return sendMessage(site, StoreMessage::ResizeOleBorder, handle, argument); });
+}
+
+ARG CdbOLE2ForwardSetFocus(STATUS* status, CDBID handle)
+{
+    return askSite(status, handle, StoreMessage::ForwardOleFocus, 0);
+}
+
+ARG CdbOLE2ForwardTranslateAccelerator(STATUS* status, CDBID handle, void* message)
+{
+    return askSite(status, handle, StoreMessage::TranslateOleAccelerator, message);
+}

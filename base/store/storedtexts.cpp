@@ -1,0 +1,83 @@
+// Texts on their way out of records and into them.
+
+#include "base/store/stored.h"
+
+#include "base/store/inner/core.h"
+#include "base/value/value.h"
+
+#include <string>
+
+using namespace store;
+
+namespace {
+
+constexpr uint16_t textTag = uint16_t(ObjectClass::MemoryBlock);
+
+// A copy: the text may lie in the very block that is about to move.
+std::string copyOf(const char* text)
+{
+    return text ? text : "";
+}
+
+}
+
+uint32_t StrCopyToBuffer(STATUS* status, char* buffer, const char* text, uint32_t size)
+{
+    *status = 0;
+    if (!text || !*text) {
+        if (size != 0)
+            *buffer = 0;
+        return 0;
+    }
+    const auto needed = uint32_t(std::strlen(text) + 1);
+    if (size < needed)
+        *status = STATUS(Status::BufferTooSmall);
+    else
+        std::memcpy(buffer, text, needed);
+    return needed;
+}
+
+VALUE StrToVALUE(STATUS* status, ENVPACKET* packet, const char* text)
+{
+    return answerOr(status, emptyValue, [&]() -> Result<VALUE> {
+        VALUE value;
+        if (!newString(packet, &value, text ? text : ""))
+            return Status::NoMemory;
+        return value;
+    });
+}
+
+uint16_t ObjSetNearString(STATUS* status, OP anyOfSegment, uint16_t nearOffset, const char* text)
+{
+    return answerOr(status, nearOffset, [&]() -> Result<uint16_t> {
+        const std::string copy = copyOf(text);
+        if (copy.empty()) {
+            if (nearOffset)
+                TRY(ask(ObjFreeNear, anyOfSegment, nearOffset));
+            return uint16_t{0};
+        }
+        const auto size = uint32_t(copy.size() + 1);
+        TRY_SET(const uint16_t block, nearOffset ? ask(ObjReallocNear, anyOfSegment, nearOffset, size)
+                                                 : ask(ObjNewNear, anyOfSegment, textTag, size));
+        std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
+        return block;
+    });
+}
+
+uint16_t ObjSetIndexedString(STATUS* status, OP anyOfSegment, uint16_t handle, const char* text)
+{
+    return answerOr(status, handle, [&]() -> Result<uint16_t> {
+        const std::string copy = copyOf(text);
+        if (copy.empty()) {
+            if (handle != noNearHandle)
+                TRY(ask(ObjFreeNearHandle, anyOfSegment, handle));
+            return noNearHandle;
+        }
+        const auto size = uint32_t(copy.size() + 1);
+        TRY_SET(const uint16_t block, handle != noNearHandle ? ask(ObjReallocNearHandle, anyOfSegment, handle, size)
+                                                             : ask(ObjNewNearHandle, anyOfSegment, textTag, size));
+        std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
+        touchQuietly(anyOfSegment);
+        return block;
+    });
+}
