@@ -1,0 +1,362 @@
+// The entries of loaded books, and the opening and closing of their files.
+//
+// Between calls:
+// - No two entries stand for one file.
+// - An entry goes when it is closed and has neither locks nor references.
+// - Opening a book doesn't change it.
+
+#include "base/store/inner/books.h"
+
+#include "base/classes/book.h"
+#include "base/classes/viewer.h"
+#include "base/display/embeddedfonts.h"
+#include "base/display/resources.h"
+#include "base/display/view.h"
+#include "base/objfile/format.h"
+#include "base/objfile/streams.h"
+#include "base/store/classtable.h"
+#include "base/store/files.h"
+#include "base/store/inner/core.h"
+#include "base/store/inner/references.h"
+#include "base/store/prepare.h"
+#include "base/value/handlercache.h"
+#include "common/guards.h"
+#include "platform/file.h"
+
+using namespace store;
+
+namespace {
+
+// The classes convert the records of these when they are loaded.
+constexpr uint32_t olderTypes[] = {0x02000003, 0x03000001, 0x04000001, 0x04100001, 0x05000001, 0x07000001,
+                                   0x07000071, 0x07000072, 0x08000001, 0x08500001, 0x08900001};
+constexpr uint32_t tooOldTypes[] = {0x02000001, 0x02000002, 0x1C421371, 0x1C421372};
+
+Numbered<BookEntry> bookOfNumber;
+// Like the entries, it outlives the end of the process.
+std::vector<BookEntry*>& books = *new std::vector<BookEntry*>;
+
+void freeWhenUnused(BookEntry& book)
+{
+    if (book.references != 0 || book.locks != 0 || book.file != 0)
+        return;
+    std::erase(books, &book);
+    bookOfNumber.erase(book.number);
+}
+
+Result<HeldBook> makeEntry(const CDBINSTANCE& asker)
+{
+    static uint32_t nextSerial;
+    books.reserve(books.size() + 1);
+    TRY_SET(const auto made, bookOfNumber.make());
+    BookEntry& book = *books.emplace_back(made.first);
+    book.number = made.second;
+    book.serial = nextSerial++;
+    book.isSystemBook = asker.opensSystemBooks;
+    book.isScratch = asker.opensScratchBooks;
+    return holdBook(&book);
+}
+
+bool carriesFonts(const BookEntry& book)
+{
+    STATUS ignored;
+    return ObjGetHdrLong(&ignored, book.file, HDR_ROOTS + sizeof(OH) * uint16_t(ResourceType::Font)) != 0;
+}
+
+// All that an entry holds of its file, however far the opening has come.
+void releaseFile(BookEntry& book)
+{
+    if (book.viewers)
+        ObjReleaseLoaded(book.viewers, RELEASE_ALL);
+    forgetBook(book);
+    const RecordLock viewers(std::exchange(book.viewers, nullptr)), record(std::exchange(book.record, nullptr));
+    ClassTblDelete(std::exchange(book.classes, nullptr));
+}
+
+void closeFile(BookEntry& book)
+{
+    releaseFile(book);
+    STATUS ignored;         // nothing is written
+    ObjFileClose(&ignored, std::exchange(book.file, 0), 1);
+}
+
+Result<void> openFile(BookEntry& book)
+{
+    const char* const url = book.isRemote ? book.source.c_str() : nullptr;
+    uint32_t type = currentBookType;
+    auto file = ask(ObjFileOpen, type, book.path.c_str(), url);
+    if (file.status() == Status::WrongFileType) {
+        TRY_SET(type, ask(ObjFileType, book.path.c_str()));
+        if (std::ranges::count(tooOldTypes, type))
+            return Status::BookTooOld;
+        if (!std::ranges::count(olderTypes, type))
+            return Status::NotABook;
+        file = ask(ObjFileOpen, type, book.path.c_str(), url);
+    }
+    TRY_SET(book.file, file);
+    book.fileType = type;
+    return {};
+}
+
+Result<void> loadClasses(BookEntry& book)
+{
+    TRY_SET(book.classes, ask(ClassTblLoad, book.file, book.isSystemBook ? Extensions::Refused : Extensions::Allowed));
+    CtxSetBook(book);
+    return {};
+}
+
+Result<void> lockRecords(BookEntry& book)
+{
+    TRY_SET(book.handle, ask(ObjGetHdrLong, book.file, HDR_BOOK));
+    if (book.handle == 0)
+        return Status::NotABook;
+    TRY_SET(RecordLock record, lockRecord(book.file, book.handle, ObjectClass::Book));
+    TRY(record.as<BOOKREC>());
+    book.record = record.release();
+    CtxSetBook(book);
+    TRY_SET(RecordLock viewers, lockRecord(book.file, bookOf(book.record).windowSegment, ObjectClass::WindowSegment));
+    TRY(viewers.as<WINDOWSEGREC>());
+    TRY(ask(ObjUpgradeLoaded, nullptr, viewers.op(), PREPARE_FIRST_LOAD));
+    book.viewers = viewers.release();
+    takeStamps(book);
+    return {};
+}
+
+// Nothing of another book is current while this one's records are at work.
+Result<void> withOwnContext(auto work)
+{
+    const SavedContext saved;
+    storeContext = {.instance = storeContext.instance};
+    return work();
+}
+
+Result<void> open(BookEntry& book)
+{
+    const Replaced opening(book.opening, true);
+    TRY(openFile(book));
+    AtExit close([&] { closeFile(book); });
+    TRY(withOwnContext([&]() -> Result<void> {
+        const KeepUnchanged unchanged(book.file);
+        TRY(loadClasses(book));
+        TRY(lockRecords(book));
+        TRY(ask(BookListsUpgrade, book.record));
+        TRY(ask(BookFontLockAll, &book, book.record));
+        STATUS ignored;     // texts are shown in other fonts then
+        if (carriesFonts(book))
+            InstallBookFonts(&ignored, book.number);
+        return {};
+    }));
+    close.cancel();
+    return {};
+}
+
+// What was made since the last save is not in the file. The rest may lie elsewhere in its list.
+void revertLayers(BookEntry& book)
+{
+    for (const HeldLayer& layer : holdLayers(&book)) {
+        const uint32_t firstNew = layer->isPage() ? book.stamps.page : book.stamps.background;
+        if (book.path.empty() || (layer->id >= firstNew && layer->id != noLayerNumber))
+            killLayer(*layer);
+        markStaleFrom(book, layer.get(), layer->stamp);
+        layer->mustAskIndex = true;
+    }
+    markStaleFrom(book, nullptr, book.path.empty() ? 0 : book.stamps.viewer);
+    unresolveObjects(book, nullptr, 0);
+}
+
+}
+
+HeldBook store::holdBook(BookEntry* book)
+{
+    BookAddRef(book);
+    return HeldBook(book);
+}
+
+std::vector<HeldBook> store::holdAllBooks()
+{
+    std::vector<HeldBook> held;
+    for (BookEntry* const book : books)
+        held.push_back(holdBook(book));
+    return held;
+}
+
+BookEntry* store::findBook(uint16_t number)
+{
+    return bookOfNumber.find(number);
+}
+
+BookEntry* store::findBookByPath(const std::string& path)
+{
+    const auto found = std::ranges::find_if(books, [&](const BookEntry* book) {
+        return !book->path.empty() && (book->path == path || SameFile(book->path, path));
+    });
+    return found == books.end() ? nullptr : *found;
+}
+
+Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
+{
+    TRY(ask(ObjNetComReady));
+    TRY_SET(const Location location, locateBook(name));
+    if (BookEntry* const loaded = findBookByPath(location.path)) {
+        if (loaded->isSystemBook != asker.opensSystemBooks)
+            return Status::AlreadyOpen;
+        HeldBook book = holdBook(loaded);
+        TRY(ask(BookEnsureOpen, loaded));
+        return book;
+    }
+    TRY_SET(HeldBook book, makeEntry(asker));
+    book->path = location.path;
+    book->isRemote = !location.url.empty();
+    book->source = book->isRemote ? location.url : name;
+    TRY(open(*book));
+    return book;
+}
+
+Result<HeldBook> store::makeBook(const CDBINSTANCE& asker, const BOOKDEFAULTS* defaults)
+{
+    TRY_SET(HeldBook book, makeEntry(asker));
+    TRY_SET(book->file, ask(ObjFileNewTemp, currentBookType));
+    book->fileType = currentBookType;
+    const Replaced opening(book->opening, true);
+    AtExit close([&] { closeFile(*book); });
+    TRY(withOwnContext([&]() -> Result<void> {
+        const KeepUnchanged unchanged(book->file);
+        TRY(loadClasses(*book));
+        TRY(ask(BookNewRecord, book->file, defaults));
+        return lockRecords(*book);
+    }));
+    close.cancel();
+    return book;
+}
+
+void store::closeBook(BookEntry& book)
+{
+    if (!book.file || book.closing)
+        return;
+    const HeldBook held = holdBook(&book);
+    const Replaced closing(book.closing, true);
+    leaveObjects(book, nullptr);
+    if (isChanged(book))
+        HCacheBookReverted(book.file);
+    HCachePurge();
+    const Replaced lettingGo(book.lettingGo, true);
+    for (const HeldLayer& layer : holdLayers(&book)) {
+        ViewsMarkListsStale(book.file, layer->handle);
+        unloadLayer(*layer);
+    }
+    revertLayers(book);
+    (void)withOwnContext([&]() -> Result<void> {
+        CtxSetBook(book);
+        BookFontUnlockAll(book.record);
+        return carriesFonts(book) ? ask(RemoveBookFonts, book.number).status() : Status::Ok;
+    });
+    closeFile(book);
+    book.saveAnswer = SaveAnswer::NotAsked;
+}
+
+bool store::isChanged(const BookEntry& book)
+{
+    STATUS ignored;
+    return book.file && ObjGetFileState(&ignored, book.file) & OBJ_DIRTY;
+}
+
+void store::takeStamps(BookEntry& book)
+{
+    const BOOKREC& record = bookOf(book.record);
+    book.stamps = {record.pages.nextNumber, record.backgrounds.nextNumber, windowSegmentOf(book.viewers).nextId};
+    for (const HeldLayer& layer : holdLayers(&book))
+        layer->stamp = layer->record ? nextObjectId(layer->record) : layer->unloadStamp;
+}
+
+void store::attachBook(THREADREC& thread, BookEntry& book, Attached how)
+{
+    BookIncLock(&book);
+    thread.book = &book;
+    thread.attached = how;
+}
+
+std::span<BookEntry* const> loadedBooks()
+{
+    return books;
+}
+
+BookEntry* BookFindByNumber(ObjFile file)
+{
+    const auto found = std::ranges::find(books, file, &BookEntry::file);
+    return file == 0 || found == books.end() ? nullptr : *found;
+}
+
+OP BookRecordOfFile(ObjFile file)
+{
+    const BookEntry* const book = BookFindByNumber(file);
+    return book ? book->record : nullptr;
+}
+
+int BookEntryIsValid(uint16_t number)
+{
+    return findBook(number) != nullptr;
+}
+
+int BookEnsureOpen(STATUS* status, BookEntry* book)
+{
+    *status = 0;
+    if (book->record && book->classes)
+        return 1;
+    return answerDone(status, [&]() -> Result<void> {
+        if (book->opening || book->closing || book->file)
+            return Status::Failed;
+        if (book->path.empty())
+            return Status::NotFound;
+        const BookLock lock(book);
+        if (book->isRemote) {
+            TRY_SET(book->path, download(book->source));
+        }
+        return open(*book);
+    });
+}
+
+void BookIncLock(BookEntry* book)
+{
+    if (book && ++book->locks == 0xFFFF)
+        internalError(3145);
+}
+
+void BookDecLock(BookEntry* book)
+{
+    if (!book)
+        return;
+    if (book->locks == 0)
+        return internalError(3163);
+    book->locks--;
+    freeWhenUnused(*book);
+}
+
+void BookAddRef(BookEntry* book)
+{
+    if (book)
+        book->references++;
+}
+
+VALUE BookNewRefVALUE(BookEntry* book)
+{
+    BookAddRef(book);
+    return book ? makeReference(KindCdbBook, ObjectClass::Book, book->number) : noValue;
+}
+
+void BookReleaseRef(BookEntry* book)
+{
+    if (!book || book->references == 0)
+        return;
+    book->references--;
+    freeWhenUnused(*book);
+}
+
+void TesselRefBook(uint16_t entry)
+{
+    BookAddRef(findBook(entry));
+}
+
+void TesselDerefBook(uint16_t entry)
+{
+    BookReleaseRef(findBook(entry));
+}

@@ -1,0 +1,185 @@
+// What clients do with the book of an instance: make, open, share, merge and close it.
+
+#include "base/store/files.h"
+
+#include "base/classes/book.h"
+#include "base/classes/viewer.h"
+#include "base/display/resources.h"
+#include "base/objfile/streams.h"
+#include "base/store/classes.h"
+#include "base/store/inner/books.h"
+#include "base/store/inner/core.h"
+#include "base/store/inner/saving.h"
+#include "base/store/sources.h"
+#include "common/guards.h"
+#include "platform/file.h"
+
+using namespace store;
+
+namespace {
+
+Result<THREADREC*> enterWithoutBook(CDBID handle)
+{
+    TRY_SET(THREADREC* const thread, enterThread(handle));
+    if (thread->book)
+        return Status::WrongState;
+    return thread;
+}
+
+// Opening a book may show boxes, during which anything can happen to the thread.
+Result<void> attachAndEnter(CDBID handle, BookEntry& book, Attached how)
+{
+    TRY_SET(THREADREC* const thread, enterWithoutBook(handle));
+    attachBook(*thread, book, how);
+    CtxSetBook(book);
+    return {};
+}
+
+Result<void> giveIcon(BookEntry& book, HICON icon)
+{
+    CtxSetBook(book);
+    RESREF resource;
+    TRY(ask(ResMgrAddResource, &resource, book.number, ResourceType::Icon, nullptr, ResourceSource::Handle, icon));
+    return setProperty(book.record, Property::Icon, 0, &resource).status();
+}
+
+bool hasRoomFor(const std::string& path)
+{
+    constexpr int64_t spareBytes = 256;
+    const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    if (file == INVALID_HANDLE_VALUE)
+        return true;            // opening it will tell why
+    const AtExit close([&] { CloseHandle(file); });
+    const int32_t room = ObjDiskFree(GetTempPath().c_str());
+    return room < 0 || GetFileSize(file) + spareBytes <= room;
+}
+
+Result<void> merge(CDBID handle, const MERGEREQUEST& request)
+{
+    TRY_SET(BookEntry* const book, enterBook(handle));
+    const BookLock lock(book);
+    if (request.pages == MERGEREQUEST::Pages::All && request.path && !hasRoomFor(request.path))
+        return Status::NoRoomToMerge;
+    TRY_SET(const HeldBook source, loadBook(*storeContext.instance, request.path));
+    if (source.get() == book)
+        return Status::MergeWithItself;
+    // A script may have changed it: then it waits for CdbClearBookRefs and its question.
+    const AtExit close([&] {
+        if (source->locks == 0 && !isChanged(*source))
+            closeBook(*source);
+    });
+    const BookLock sourceLock(source.get());
+    TRY(enterContext(handle));
+    TRY(sendMessage(book->record, StoreMessage::ImportPages, source->record, &request));
+    InstNotifyCurBookViewers(Notice::ViewChanged);
+    return {};
+}
+
+}
+
+Result<BookEntry*> store::enterBook(WhichBook which)
+{
+    BookEntry* book = BookEntryOfVALUE(which.reference);
+    if (which.reference == noValue) {
+        TRY_SET(const THREADREC* const thread, enterThread(which.instance));
+        if (!(book = thread->book))
+            return Status::WrongState;
+    } else if (lockHolder) {
+        return Status::Failed;
+    } else if (!book) {
+        return Status::NotFound;
+    }
+    TRY(ask(BookEnsureOpen, book));
+    CtxSetBook(*book);
+    return book;
+}
+
+void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, HICON icon)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(const THREADREC* const thread, enterWithoutBook(handle));
+        TRY_SET(const HeldBook book, makeBook(*thread->owner, defaults));
+        AtExit close([&] { closeBook(*book); });
+        // An installation that can't import icons makes its books without one.
+        if (const Status given = icon ? giveIcon(*book, icon).status() : Status::Ok; given != Status::NotSupported)
+            TRY(given);
+        TRY(attachAndEnter(handle, *book, Attached::NewBook));
+        close.cancel();
+        return {};
+    });
+}
+
+uint16_t CdbFileOpen(STATUS* status, CDBID handle, const char* path)
+{
+    return answer(status, [&]() -> Result<uint16_t> {
+        TRY_SET(const THREADREC* const thread, enterWithoutBook(handle));
+        TRY_SET(const HeldBook book, loadBook(*thread->owner, path));
+        TRY(attachAndEnter(handle, *book, Attached::OpenedBook));
+        return book->number;
+    });
+}
+
+void CdbFileClone(STATUS* status, CDBID handle, CDBID source)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(BookEntry* const book, enterBook(source));
+        return attachAndEnter(handle, *book, storeContext.thread->attached);
+    });
+}
+
+void CdbFileClose(STATUS* status, CDBID handle, int discard)
+{
+    answer(status, [&]() -> Result<void> {
+        const auto enterIdle = [&]() -> Result<THREADREC*> {
+            TRY_SET(THREADREC* const thread, enterThread(handle));
+            if (!thread->book || thread->shown != Shown::Nothing || thread->editing)
+                return Status::WrongState;
+            return thread;
+        };
+        TRY_SET(THREADREC* thread, enterIdle());
+        if (thread->attached == Attached::NewBook && !discard)
+            return Status::BadValue;
+        const HeldBook book = holdBook(thread->book);
+        if (book->locks == 1 && !discard && isChanged(*book)) {
+            TRY(saveBook(*book, 0, {}));
+            TRY_SET(thread, enterIdle());
+        }
+        BookDecLock(std::exchange(thread->book, nullptr));
+        thread->attached = Attached::NoBook;
+        if (book->locks == 0)
+            closeBook(*book);
+        return {};
+    });
+}
+
+int CdbFilePath(STATUS* status, WhichBook which, char* buffer, int size)
+{
+    return answer(status, [&]() -> Result<int> {
+        TRY_SET(const BookEntry* const book, enterBook(which));
+        return ask(ObjGetFileName, book->file, buffer, size);
+    });
+}
+
+int CdbFileMerge(STATUS* status, CDBID handle, const MERGEREQUEST* request)
+{
+    return answerDone(status, [&] { return merge(handle, *request); });
+}
+
+VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path)
+{
+    return answerOr(status, noValue, [&]() -> Result<VALUE> {
+        TRY_SET(const THREADREC* const thread, checkHandle(handle, HandleKind::Either));
+        if (!path)
+            return thread->book ? Result<VALUE>(BookNewRefVALUE(thread->book)) : Status::WrongState;
+        const SavedContext saved;
+        TRY(enterThread(handle));
+        TRY_SET(const HeldBook book, loadBook(*thread->owner, path));
+        return BookNewRefVALUE(book.get());
+    });
+}
+
+int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table)
+{
+    const auto add = [&](const CLASSTABLE* from) { return !from || ClassTblAddLoadedSources(packet, list, from); };
+    return add(table) && std::ranges::all_of(loadedBooks(), add, &BookEntry::classes);
+}

@@ -1,0 +1,116 @@
+// From the name by which a client asks for a book to a file on this machine. A remote
+// book is fetched once, by the browser or by ourselves, and known by its URL afterwards.
+
+#include "base/store/inner/books.h"
+
+#include "base/objfile/streams.h"
+#include "base/store/context.h"
+#include "base/store/files.h"
+#include "base/value/pathnames.h"
+#include "platform/file.h"
+#include "platform/text.h"
+#include "util/paths.h"
+#include "util/plugin.h"
+
+using namespace store;
+
+namespace {
+
+std::optional<Location> findRemote(std::string_view url)
+{
+    for (const BookEntry* book : loadedBooks())
+        if (book->isRemote && book->source == url)
+            return Location{book->path, book->source};
+    return {};
+}
+
+Result<Location> locateFile(const char* name, std::string url = {})
+{
+    const std::string full = GetFullPathName(name);
+    const std::string path = full.empty() ? "" : GetLongPathName(full);
+    if (path.size() >= MAX_PATH)
+        return Status::BadArgument;
+    if (!path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES)
+        return Location{path, std::move(url)};
+    // A book that is open lives on when its file has gone.
+    if (const BookEntry* const book = findBookByPath(full); book && book->file)
+        return Location{book->path};
+    return Status::BadArgument;
+}
+
+Result<Location> locateUrl(const std::string& url)
+{
+    if (auto loaded = findRemote(url))
+        return *loaded;
+    TRY_SET(const std::string copy, download(url));
+    return locateFile(copy.c_str(), url);
+}
+
+Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& context)
+{
+    char url[urlSize] = "", local[localPathSize] = "";
+    if (*context.url && GetUrlFromContext(name, &context, url, sizeof url))
+        if (auto loaded = findRemote(url))
+            return *loaded;
+    TRY_SET(const int mustFetch, ask(FileRequiresPluginAPIEx, name, local, uint32_t(sizeof local), 0));
+    if (!mustFetch || findBookByPath(GetFullPathName(local)))
+        return locateFile(local);
+    // The browser keeps only so many files.
+    STATUS ignored;
+    CdbClearBookRefs(&ignored, nullptr);
+    if (PluginGetFileEx(name, local, sizeof local) <= 0)
+        return Status::BadPath;
+    return locateFile(local, url);
+}
+
+}
+
+Result<std::string> store::download(const std::string& url)
+{
+    const PLUGINDATA* const process = GetTaskRemoteData();
+    const DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
+    char copy[localPathSize];
+    const SavedContext saved;
+    const bool fetched = process && process->instance
+        ? PluginGetFileEx(url.c_str(), copy, sizeof copy) > 0
+        : BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, context.flags, context.notifyWindow) == FILE_DONE;
+    if (!fetched)
+        return Status::BadArgument;
+    return std::string(copy);
+}
+
+Result<Location> store::locateBook(const char* name)
+{
+    if (!name || !*name)
+        return Status::BadArgument;
+    const PLUGINDATA* const process = GetTaskRemoteData();
+    if (process && process->instance)
+        return locateInBrowser(name, process->context);
+    if (PathIsURL(name))
+        return locateUrl(name);
+    if (process && *process->context.url) {
+        char url[urlSize];
+        TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, url, uint32_t(sizeof url)));
+        if (mustFetch)
+            return locateUrl(url);
+    }
+    return locateFile(name);
+}
+
+void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY(enterContext(handle));
+        if (!storeContext.file)
+            return Status::WrongState;
+        DOWNLOADCONTEXT context;
+        TRY(ask(ObjGetDownloadContext, storeContext.file, &context));
+        SetTaskDownloadContextPaths(context.url, context.folder);
+        return {};
+    });
+}
+
+int CdbAttachBreakAddress(void** address)
+{
+    return ObjNetGetBreakAddress(address);
+}

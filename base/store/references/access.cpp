@@ -1,0 +1,205 @@
+// Properties and messages of what a reference names: the road of nearly all that
+// scripts do with objects. The object's book and layer become current, stay loaded
+// during the call, and are repainted after it when it may have changed their looks.
+
+#include "base/store/inner/references.h"
+
+#include "base/classes/root.h"
+#include "base/classes/userproperties.h"
+#include "base/display/paint.h"
+#include "base/store/classes.h"
+#include "base/store/inner/core.h"
+#include "base/store/instance.h"
+#include "base/value/extended.h"
+
+using namespace store;
+
+namespace {
+
+template<class T, size_t size> constexpr bool isAmong(T one, const T (&all)[size])
+{
+    return std::ranges::find(all, one) != std::end(all);
+}
+
+// These are read between other work, whose context they leave alone.
+bool needsContext(Property property, ObjectClass objectClass)
+{
+    using enum Property;
+    constexpr Property plain[] = {IdNumber, Name, Object, Position, Size, BookRecord, ClassNumber, UserProperty, UserPropertySize,
+                                  UserPropertyTwin, PropertyOfName, TypeOfProperty};
+    if (property == BackgroundHandle || property == SkipNavigation)
+        return false;
+    return objectClass == ObjectClass::RecordHotword || !isAmong(property, plain);
+}
+
+bool repaintsAfter(Property property, ARG second)
+{
+    using enum Property;
+    constexpr Property unseen[] = {ExcludeTab, Name, Script, UserProperty, LockScreen, HandlerNames, SharedScript};
+    return !isAmong(property, unseen) && !(property == Vertex && second > 0xFFFF);
+}
+
+bool repaintsAfter(StoreMessage message)
+{
+    using enum StoreMessage;
+    constexpr StoreMessage unseen[] = {
+        CountMembers, FindMember, HitResizeHandle, PageNumber, GetMemberPosition, HitVertexHandle, StoreMessage{12351},
+        FieldPrintLayout, FieldPrintEnd, FieldPrintDraw, FindMemberId, HitTest, SearchField, FieldInsertItem, SetDateText,
+        SetTimeText, SetPageNumberText, FreeTextUndo, CountRecordFields, GetRecordFieldId, EnumObjects, LayerListClass,
+        SearchPage, GetIconHandle, SetBoundsFromList, IsMnemonic, GetWindowSettings, GetSizeLimits, DropScriptSource, EnumPages,
+        EnumPagesOfBackground, EnumBackgrounds, EnumResources, EnumClips, ListMembers, StoreMessage{12626}, HasMethod, CallMethod,
+        HasIndexedProperty, SetIndexedProperty, GetIndexedProperty, LoadControlPicture, GetDispatchObject,
+    };
+    return !isAmong(message, unseen);
+}
+
+// Without a thread nothing is recorded for undo. A field that knows of no instance keeps no caret in mind.
+void setCaller(CDBINSTANCE* instance, const Target& target)
+{
+    const ObjectClass objectClass = classOf(target.record);
+    const bool isField = objectClass == ObjectClass::Field || objectClass == ObjectClass::RecordField;
+    const THREADREC* const thread = storeContext.thread;
+    if (instance || isField) {
+        storeContext.instance = isField ? nullptr : instance;
+        storeContext.throughInstance = !isField;
+    }
+    if (instance || isField || (thread && (thread->book != target.book || (target.layer && thread->layer() != target.layer))))
+        storeContext.thread = nullptr;
+}
+
+struct Request {
+    Slot slot;
+    uint16_t number;
+    ARG first, second;
+    bool setsContext = true;
+    bool repaints = false;
+};
+
+Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
+{
+    CDBINSTANCE* const instance = findInstance(caller);
+    if (caller && !instance && request.setsContext)
+        return Status::WrongHandle;
+    TRY_SET(const Target target, resolve(reference));
+    const BookLock book(target.book);
+    const HeldLayer layer = holdLayer(target.layer);
+    TRY_SET(const RecordLock record, lockNear(target.record, nearOffsetOf(target.record)));
+    if (request.setsContext) {
+        setCaller(instance, target);
+        makeCurrent(target);
+    }
+    const auto result = ask(ObjSendMsgOP, request.slot, target.record, request.number, request.first, request.second);
+    if (request.repaints && layer && layer->record) {
+        STATUS ignored;         // the damage stays, and the change is made
+        SyncScreensCore(&ignored, layer->isPage() ? layer->background : layer.get(), layer->isPage() ? layer.get() : nullptr);
+    }
+    return result;
+}
+
+// Objects of C++ code have only properties with names.
+Result<ARG> accessExtended(CDBID caller, VALUE value, Slot slot, Property property, ARG first)
+{
+    USERPROPREQ* const request = property == Property::UserProperty ? pointerIn<USERPROPREQ>(first) : nullptr;
+    ExtendedObject* const object = request && request->packet ? extendedObject(request->packet->heap, value) : nullptr;
+    if (!object)
+        return ARG(0);
+    const THREADREC* const thread = findThread(caller);
+    const BookLock book(thread ? thread->book : nullptr);
+    if (slot == Slot::Get)
+        return object->getProperty(request->packet, request->name, &request->value);
+    object->setProperty(request->packet, request->name, request->value);
+    return ARG(0);
+}
+
+// Neither the book nor the layer is loaded for this.
+Result<uint32_t> idOfReference(VALUE reference)
+{
+    if (!BookEntryOfVALUE(reference))
+        return kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic ? Status::NotFound : Status::WrongKind;
+    const ObjectEntry* const object = findObject(reference);
+    const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+    if (object ? object->isGone() : layer && layer->isDead())
+        return Status::NotFound;
+    return object ? object->id : layer ? layer->id : 0;
+}
+
+Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG second)
+{
+    switch (property) {
+    case Property::IdNumber: {
+        TRY_SET(const uint32_t id, idOfReference(reference));
+        return ARG(id);
+    }
+    case Property::ClassNumber: TRY(idOfReference(reference)); return ARG(classOfReference(reference));
+    case Property::BookRecord:
+        TRY(idOfReference(reference));
+        return kindOf(reference) == KindCdbLayer ? ARG(BookEntryOfVALUE(reference)->handle) : 0;
+    case Property::Object: {
+        TRY(idOfReference(reference));
+        TRY_SET(const char* const name, ask(CdbGetClassNameVALUE, reference));
+        TRY_SET(const VALUE text, ask(StrToVALUE, pointerIn<ENVPACKET>(first), name));
+        return toArg(text);
+    }
+    case Property::PropertyOfName:
+    case Property::ClassOfName:
+    case Property::TypeOfProperty: {
+        TRY_SET(const Target target, resolve(reference));
+        return ask(RootGetProp, target.record, property, first, second);
+    }
+    default: return deliver(caller, reference, {Slot::Get, uint16_t(property), first, second, needsContext(property, classOfReference(reference))});
+    }
+}
+
+Result<ARG> send(CDBID caller, VALUE reference, StoreMessage message, ARG first, ARG second)
+{
+    if (kindOf(reference) == KindExtended)
+        return ARG(0);
+    if (message != StoreMessage::PageNumber)
+        return deliver(caller, reference, {Slot::Message, uint16_t(message), first, second, true, repaintsAfter(message)});
+    TRY_SET(const Target target, resolve(reference));
+    return kindOf(reference) == KindCdbLayer ? ARG(target.layer->index) : 0;
+}
+
+ARG answerAccess(STATUS* status, auto access)
+{
+    return answer(status, [&] { return lockHolder ? Result<ARG>(Status::Failed) : access(); });
+}
+
+}
+
+ARG CdbGetVALUEex(STATUS* status, CDBID instance, VALUE reference, Property property, ARG first, ARG second)
+{
+    return answerAccess(status, [&] {
+        return kindOf(reference) == KindExtended ? accessExtended(instance, reference, Slot::Get, property, first)
+                                                 : get(instance, reference, property, first, second);
+    });
+}
+
+ARG CdbSetVALUEex(STATUS* status, CDBID instance, VALUE reference, Property property, ARG first, ARG second)
+{
+    return answerAccess(status, [&] {
+        return kindOf(reference) == KindExtended
+            ? accessExtended(instance, reference, Slot::Set, property, first)
+            : deliver(instance, reference, {Slot::Set, uint16_t(property), first, second, true, repaintsAfter(property, second)});
+    });
+}
+
+ARG CdbSendVALUEex(STATUS* status, CDBID instance, VALUE reference, StoreMessage message, ARG first, ARG second)
+{
+    return answerAccess(status, [&] { return send(instance, reference, message, first, second); });
+}
+
+ARG CdbGetVALUE(STATUS* status, VALUE reference, Property property, ARG first, ARG second)
+{
+    return CdbGetVALUEex(status, 0, reference, property, first, second);
+}
+
+ARG CdbSetVALUE(STATUS* status, VALUE reference, Property property, ARG first, ARG second)
+{
+    return CdbSetVALUEex(status, 0, reference, property, first, second);
+}
+
+ARG CdbSendVALUE(STATUS* status, VALUE reference, StoreMessage message, ARG first, ARG second)
+{
+    return CdbSendVALUEex(status, 0, reference, message, first, second);
+}

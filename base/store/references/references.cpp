@@ -1,0 +1,284 @@
+// References of all three kinds: their counts, what they name, and the ways from one to
+// another. A reference whose last count has gone names nothing.
+
+#include "base/store/inner/references.h"
+
+#include "base/classes/layer.h"
+#include "base/classes/pagerequests.h"
+#include "base/graphics/graphic.h"
+#include "base/store/inner/books.h"
+#include "base/store/inner/core.h"
+#include "base/value/heap.h"
+#include "base/value/references.h"
+
+using namespace store;
+
+namespace {
+
+bool isReference(VALUE value)
+{
+    return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic;
+}
+
+Result<BookEntry*> bookOfReference(VALUE reference)
+{
+    if (!isReference(reference))
+        return Status::WrongKind;
+    BookEntry* const book = BookEntryOfVALUE(reference);
+    if (!book)
+        return Status::NotFound;
+    return book;
+}
+
+Result<VALUE> parentOfObject(ObjectEntry& object)
+{
+    TRY_SET(const OP record, resolveObject(object));
+    if (!object.layer)
+        return BookNewRefVALUE(object.book);
+    // The record field of a page's hotword lies on the background.
+    const bool isInRecordField = object.objectClass == ObjectClass::RecordHotword && object.layer->isPage();
+    LAYERENTRY* const holder = isInRecordField ? object.layer->background : object.holder();
+    const uint16_t owner = scriptedOf(record).owner;
+    if (owner == 0 || owner == nearOffsetOf(holder->record))
+        return LayerNewRefVALUE(object.layer);
+    return referenceOf(*object.book, isInRecordField ? object.layer : holder, ObjNearToOP(holder->record, owner));
+}
+
+bool haveSameParent(VALUE a, VALUE b)
+{
+    if (kindOf(a) != kindOf(b) || kindOf(a) == KindCdbBook || !CdbSameVALUEP(a, b, Same::Book))
+        return false;
+    if (kindOf(a) == KindCdbLayer)
+        return LayerEntryOfVALUE(a)->background == LayerEntryOfVALUE(b)->background;
+    if (findObject(a)->holder() != findObject(b)->holder())
+        return false;
+    const auto one = resolve(a), other = resolve(b);
+    return one && other && (!one->layer || scriptedOf(one->record).owner == scriptedOf(other->record).owner);
+}
+
+Result<VALUE> referenceOfRecord(OP record)
+{
+    BookEntry* const book = record ? BookFindByNumber(fileOfRecord(record)) : nullptr;
+    if (!book || !book->record)
+        return Status::NotFound;
+    if (classOf(record) == ObjectClass::Book)
+        return BookNewRefVALUE(book);
+    if (classOf(record) == ObjectClass::Viewer)
+        return referenceOf(*book, nullptr, record);
+    TRY_SET(LAYERENTRY* layer, ask(LayerOpen, book, handleOfRecord(principalOf(record)), ForDisplay::No));
+    const HeldLayer held(layer);
+    if (record == layer->record)
+        return LayerNewRefVALUE(layer);
+    // A record field is that of the page whose text it shows.
+    LAYERENTRY* const current = storeContext.layer;
+    if (classOf(record) == ObjectClass::RecordField && current && current->background == layer)
+        layer = current;
+    return referenceOf(*book, layer, record);
+}
+
+Result<Reference> layerOfDescription(const REFDESC& description)
+{
+    const bool isPage = description.layerClass == ObjectClass::Page;
+    const PageBy by = description.layerId == noLayerNumber ? PageBy::Hidden : isPage ? PageBy::Id : PageBy::BackgroundId;
+    TRY_SET(Reference page, askReference(CdbCreatePageRef, description.book, by, description.layerId));
+    return isPage ? std::move(page) : askReference(CdbCreateBkgndRef, *page);
+}
+
+}
+
+Result<Target> store::resolve(VALUE reference)
+{
+    Target target;
+    TRY_SET(target.book, bookOfReference(reference));
+    target.layer = LayerEntryOfVALUE(reference);
+    if (kindOf(reference) == KindCdbGraphic) {
+        TRY_SET(target.record, resolveObject(*findObject(reference)));
+    } else if (target.layer) {
+        TRY(ask(LayerEnsureLoaded, target.layer, ForDisplay::No));
+        target.record = target.layer->record;
+    } else {
+        TRY(ask(BookEnsureOpen, target.book));
+        target.record = target.book->record;
+    }
+    return target;
+}
+
+void store::makeCurrent(const Target& target)
+{
+    if (!target.layer)
+        return CtxSetBook(*target.book);
+    CtxSetLayer(*target.layer);
+    if (target.layer->isPage() || classOf(target.record) == ObjectClass::RecordField)
+        LayerSyncRecordFields();
+}
+
+bool store::namesRecord(VALUE reference, OP record)
+{
+    const BookEntry* const book = BookEntryOfVALUE(reference);
+    return book && book->file == fileOfRecord(record) && CdbObjectOfVALUE(reference) == record;
+}
+
+BookEntry* BookEntryOfVALUE(VALUE reference)
+{
+    if (kindOf(reference) == KindCdbBook)
+        return findBook(LOWORD(reference.word));
+    if (const ObjectEntry* const object = findObject(reference))
+        return object->book;
+    const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+    return layer ? layer->book : nullptr;
+}
+
+VALUE CdbRefVALUE(VALUE reference)
+{
+    switch (kindOf(reference)) {
+    case KindCdbBook: return BookNewRefVALUE(BookEntryOfVALUE(reference));
+    case KindCdbLayer: return LayerNewRefVALUE(LayerEntryOfVALUE(reference));
+    default:
+        ObjectEntry* const object = findObject(reference);
+        if (!object)
+            return noValue;
+        object->references++;
+        return reference;
+    }
+}
+
+void CdbDerefVALUE(VALUE reference)
+{
+    if (kindOf(reference) == KindCdbBook)
+        BookReleaseRef(BookEntryOfVALUE(reference));
+    else if (kindOf(reference) == KindCdbLayer)
+        LayerReleaseRef(LayerEntryOfVALUE(reference));
+    else if (ObjectEntry* const object = findObject(reference))
+        releaseObject(*object);
+}
+
+void CdbLockVALUE(VALUE book, int lock)
+{
+    if (kindOf(book) == KindCdbBook)
+        (lock ? BookIncLock : BookDecLock)(BookEntryOfVALUE(book));
+}
+
+int CdbSameVALUEP(VALUE a, VALUE b, Same what)
+{
+    switch (what) {
+    case Same::Book: return BookEntryOfVALUE(a) && BookEntryOfVALUE(a) == BookEntryOfVALUE(b);
+    case Same::Layer: return LayerEntryOfVALUE(a) && LayerEntryOfVALUE(a) == LayerEntryOfVALUE(b);
+    case Same::Object: return isReference(a) && a == b;
+    case Same::Parent: return haveSameParent(a, b);
+    }
+    return 0;
+}
+
+VALUE CdbBookOfVALUE(STATUS* status, VALUE reference)
+{
+    return BookNewRefVALUE(answer(status, [&] { return bookOfReference(reference); }));
+}
+
+VALUE CdbLayerOfVALUE(STATUS* status, VALUE object)
+{
+    LAYERENTRY* const layer = kindOf(object) == KindCdbGraphic ? LayerEntryOfVALUE(object) : nullptr;
+    *status = STATUS(layer ? Status::Ok : Status::WrongKind);
+    return LayerNewRefVALUE(layer);
+}
+
+VALUE CdbParentVALUE(STATUS* status, VALUE reference)
+{
+    return answerOr(status, noValue, [&]() -> Result<VALUE> {
+        TRY_SET(BookEntry* const book, bookOfReference(reference));
+        if (ObjectEntry* const object = findObject(reference))
+            return parentOfObject(*object);
+        const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+        if (!layer)
+            return noValue;
+        if (layer->isDead())
+            return Status::NotFound;
+        return layer->isPage() ? LayerNewRefVALUE(layer->background) : BookNewRefVALUE(book);
+    });
+}
+
+void CdbQueryVALUE(STATUS* status, VALUE reference, CDBQUERY* query)
+{
+    *query = {};
+    answer(status, [&]() -> Result<void> {
+        TRY(bookOfReference(reference));
+        query->objectClass = classOfReference(reference);
+        const ObjectEntry* const object = findObject(reference);
+        LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
+        query->objectId = object ? object->id : 0;
+        if (layer) {
+            query->layerId = layer->id;
+            query->layerClass = layer->layerClass();
+            if (layer->mustAskIndex && !layer->isDead())
+                TRY(ask(LayerEnsureLoaded, layer, ForDisplay::No));
+            query->layerIndex = layer->index;
+        }
+        if (!object)
+            return {};
+        TRY_SET(const Target target, resolve(reference));
+        if (object->objectClass == ObjectClass::RecordHotword)
+            makeCurrent(target);
+        query->nearOffset = nearOffsetOf(target.record);
+        return {};
+    });
+}
+
+void CdbQueryFilePath(STATUS* status, VALUE reference, char* buffer)
+{
+    const BookEntry* const book = BookEntryOfVALUE(reference);
+    StrCopyToBuffer(status, buffer, book ? book->path.c_str() : nullptr, bookPathSize);
+    if (!book)
+        *status = STATUS(Status::NotFound);
+}
+
+int CdbIsBookRemote(VALUE reference)
+{
+    const BookEntry* const book = BookEntryOfVALUE(reference);
+    return book && book->isRemote;
+}
+
+OP CdbObjectOfVALUE(VALUE reference)
+{
+    const auto target = resolve(reference);
+    return target ? target->record : nullptr;
+}
+
+OP CdbObjectOfVALUEex(VALUE reference)
+{
+    const auto target = resolve(reference);
+    if (!target)
+        return nullptr;
+    makeCurrent(*target);
+    return target->record;
+}
+
+OP CdbObjectOfHeapVALUE(ENVPACKET* packet, VALUE value)
+{
+    const bool isSlot = kindOf(value) >= KindBook && kindOf(value) <= KindGraphic;
+    return !isSlot || HeapValueToCdbValue(packet->heap, value, &value) ? CdbObjectOfVALUE(value) : nullptr;
+}
+
+int CdbRefOfObject(OP record, VALUE* out)
+{
+    STATUS status;
+    *out = answerOr(&status, noValue, [&] { return referenceOfRecord(record); });
+    return status == 0;
+}
+
+int CdbObjectToVALUE(ENVPACKET* packet, VALUE* out, OP record)
+{
+    if (!CdbRefOfObject(record, out))
+        return 0;
+    const Reference own(*out);
+    return VALUEfromCDBvalue(packet, out, *own);
+}
+
+VALUE RefDescResolve(STATUS* status, const REFDESC& description)
+{
+    return answerOr(status, noValue, [&]() -> Result<VALUE> {
+        TRY_SET(Reference container, description.layerClass == ObjectClass{} ? askReference(CdbBookOfVALUE, description.book)
+                                                                              : layerOfDescription(description));
+        if (description.objectClass == ObjectClass{})
+            return container.release();
+        return ask(CdbCreateGraphicRef, *container, description.objectClass, ObjectBy::Id, description.objectId);
+    });
+}
