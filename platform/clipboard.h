@@ -5,8 +5,7 @@
 
 namespace platform {
 
-// The same number for the same name; 0 when there can be none. Formats and registered
-// messages share one table of names.
+// The same number, from 0xC000 on, for all processes of the user that give this name.
 inline uint32_t RegisterClipboardFormat(const char* name)
 {
     return RegisterWindowMessage(name);
