@@ -33,6 +33,16 @@ int PluginSvcInit(uint32_t, uint32_t instance, HWND window, uint32_t useServices
 int PluginSvcShutdown();
 // The record of this process, or null.
 PLUGINDATA* GetTaskRemoteData();
+// 0: there is no record, or a text doesn't fit.
+int SetTaskDownloadContextPaths(const char* url, const char* folder);
+
+// Whether a file must be downloaded; the buffer gets its URL then.
+int FileRequiresINetAPI(STATUS* status, const char* name, const DOWNLOADCONTEXT* context, char* buffer, uint32_t size);
+int GetUrlFromContext(const char* path, const DOWNLOADCONTEXT* context, char* buffer, uint32_t size);
+// Whether it must come through the browser; the buffer gets its local name.
+int FileRequiresPluginAPIEx(STATUS* status, const char* name, char* buffer, uint32_t size, int preferLocal);
+// Above 0 when the browser has fetched it; the buffer gets the path of the copy.
+int PluginGetFileEx(const char* name, char* buffer, uint32_t size);
 // The URL by which the browser knows a file.
 int PluginGetFileUrl(STATUS* status, const char* name, char* buffer, uint32_t size);
 

@@ -114,6 +114,9 @@ ARG BookSetProp(STATUS* status, OP book, Property property, ARG first, ARG secon
 // With one page, its background and the main viewer. The file's class table must be there.
 OH BookNewRecord(STATUS* status, ObjFile file, const BOOKDEFAULTS* defaults);
 
+// Rebuilds the lists of a book that still has them in their first form.
+int BookListsUpgrade(STATUS* status, OP book);
+
 uint32_t BookExtraSize(STATUS* status, const void* extra);
 // Good until the book's segment changes. A book that was unchanged still is.
 BookExtra* BookExtraEnsure(STATUS* status, OP book);

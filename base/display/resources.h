@@ -70,6 +70,9 @@ struct RESHOLDER {
 
 struct RESREMAP;
 
+// What a new resource is made from.
+enum class ResourceSource : uint16_t { OtherBook, BlockOrFile, Handle, Converted, Filter };
+
 // An answer of 0 ends the enumeration. The reference is noValue unless it was asked for.
 using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE book);
 
@@ -83,6 +86,16 @@ void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t 
 // forced, gives up the one that is held, and puts the new one in its place.
 int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
                     const RESREF* source);
+
+// Nobody uses the new resource yet. The name may be null.
+int ResMgrAddResource(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
+                      ResourceSource kind, ARG source);
+// A new global block.
+HGLOBAL ResMgrExtractData(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
+// Forgets the drawing objects that were made from the book's resources.
+void ResMgrFlushGDICache(ObjFile file);
+// When the last instance has gone.
+void ResMgrShutdownTypes();
 
 // The number of calls made.
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,

@@ -118,13 +118,13 @@ struct CLASSDESC {
     CLASSTABLE* table = nullptr;
     const char* sourceName = nullptr;  // file of the library or system book
     ObjectClass number = {};           // given with `fixed`, else answered
-    Behaviours behaviours;
-    ClassConstants constants;
+    Behaviours behaviours = {};
+    ClassConstants constants = {};
     bool linked = false;  // not built in
     bool fixed = false;
     bool storedIsOlder = false;  // answered: the book's objects are older than the code
     bool iconEnabled = false;
-    CLSID clsid;
+    CLSID clsid = {};
     const char* controlFile = nullptr;
     SourceKind sourceKind = SourceKind::BuiltIn;
 };

@@ -1,6 +1,6 @@
 // The books of instances as files: making, opening, saving, closing. A book that
-// two instances open is loaded once. It stays loaded when nobody shows it any more
-// until CdbClearBookRefs, and a reference to it opens it again after that.
+// two instances open is loaded once. One that was loaded only for a reference stays
+// so until CdbClearBookRefs, and a reference to it opens it again after that.
 #pragma once
 
 #include "base/store/store.h"

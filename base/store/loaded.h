@@ -57,7 +57,7 @@ constexpr uint16_t unknownIndex = 0xFFFF;
 struct LAYERENTRY {
     uint16_t number = 0;
     BookEntry* book = nullptr;         // counted
-    LAYERENTRY* background = nullptr;  // of a page; counted once for each count of the page
+    LAYERENTRY* background = nullptr;  // of a page; counted
     OH handle = 0;                     // 0: dead, the layer was deleted
     OP record = nullptr;               // locked; null while unloaded, and when dead
     uint32_t id = 0;
@@ -66,8 +66,8 @@ struct LAYERENTRY {
     bool prepared = false;  // for display
     uint32_t references = 0;
 
-    // The next object id: at the last load or save, before that, and when it was unloaded.
-    uint32_t stamp = 0, savedStamp = 0, unloadStamp = 0;
+    // The next object id: at the last load or save, and when it was unloaded.
+    uint32_t stamp = 0, unloadStamp = 0;
 
     bool isPage() const { return background != nullptr; }
     bool isDead() const { return handle == 0; }
@@ -119,14 +119,14 @@ int SetupLayerState(STATUS* status, LAYERENTRY* layer);
 void LayerAddRef(LAYERENTRY* layer);
 VALUE LayerNewRefVALUE(LAYERENTRY* layer);
 void LayerReleaseRef(LAYERENTRY* layer);
-// Backgrounds first, then pages, dead ones too, until the visitor answers false. Null: of all books.
+// Backgrounds first, then pages, until the visitor answers false. Null: of all books.
 void LayerEnumerate(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit);
 // Unloads what nobody shows or works on.
 void LayerPurgeAll();
 
 // What a book asks and tells about its lists. `list` is Page or Background.
 
-// By Index, Id or Handle. A hit is left in lastLookup; 0: no entry knows.
+// By Index, Id or Handle. A hit is left in lastLookup; 0: the book must look itself.
 OH LayerTableLookup(ObjFile file, ObjectClass list, PageBy by, uint32_t key);
 // Those with an index from `first` on move by delta.
 void LayerTableShiftPositions(ObjFile file, ObjectClass list, uint16_t first, int delta);

@@ -7,7 +7,7 @@
 #include "base/display/paint.h"
 #include "base/display/resources.h"
 #include "base/display/view.h"
-#include "base/graphics/windowed.h"
+#include "base/graphics/transform.h"
 #include "base/store/classes.h"
 #include "base/store/inner/core.h"
 #include "base/store/inner/references.h"
@@ -218,7 +218,7 @@ int InstEnumPageViewers(STATUS* status, ViewerCallback callback, void* data)
 int InstCheckLayerViewers(STATUS* status, OP object)
 {
     const auto place = [](STATUS* status, OH, CDBINSTANCE* instance, void* object) {
-        WindowOrder order{.placedLast = FindNextWindowedObject(instance, object)};
+        WindowOrder order{.placedLast = FindNextWindowedObject(object, instance)};
         *status = STATUS(sendMessage(object, StoreMessage::EnterView, &order, instance->handle).status());
         return 1;
     };

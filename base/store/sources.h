@@ -7,7 +7,7 @@
 // What to link or unlink: a file, or without one a control.
 struct SOURCEDESC {
     const char* file = nullptr;
-    CLSID clsid;
+    CLSID clsid = {};
     SourceKind kind = SourceKind::Library;
 };
 
@@ -15,7 +15,7 @@ struct SOURCERECORD {
     SourceKind kind = SourceKind::Library;
     std::string name;
     std::string path;  // where the file was found, or what the control is called
-    CLSID clsid;
+    CLSID clsid = {};
 };
 using SOURCELIST = std::vector<SOURCERECORD>;
 

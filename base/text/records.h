@@ -103,5 +103,8 @@ int wwTextBlockToHandle(STATUS* status, OP block);
 int wwTextBlockToNear(STATUS* status, OP block);
 // Enters its hotwords in the ID table of their layer, all or none, or takes them out.
 int wwRegisterHotwords(STATUS* status, OP block, int add);
+// The pictures in its text. Without `load` they are only forgotten, after the block was read from a file.
+int wwLoadInlineGraphics(OP block, ObjFile file, int load);
+void wwFreeInlineGraphics(OP block);
 
 #pragma GCC visibility pop

@@ -22,6 +22,9 @@ public:
     virtual int convert(ENVPACKET* packet, uint16_t type, ExtendedObject* object, VALUE* out, VALUE value);
     virtual int convertToC(ENVPACKET* packet, uint16_t type, ExtendedObject* object, CDATUM* out, VALUE value);
     virtual uint16_t subType();
+    // Properties by name; 0 when it has no such one.
+    virtual int getProperty(ENVPACKET*, const char* /*name*/, VALUE* /*out*/) { return 0; }
+    virtual int setProperty(ENVPACKET*, const char* /*name*/, VALUE) { return 0; }
 
     VALUEHEAP* heap = nullptr;
 };

@@ -2,6 +2,7 @@
 
 #include "base/value/keywords.h"
 
+#include "base/store/classfacts.h"
 #include "base/value/dates.h"
 #include "base/value/inner/keywords.h"
 #include "base/value/inner/kinds.h"
@@ -113,7 +114,7 @@ constexpr VocabularyRow rows[] = {
 std::string nameOfSymbol(SymSelector names, uint16_t number)
 {
     char name[longestName];
-    return SymLookupName(names, number, name, sizeof name) ? name : "";
+    return CdbLookupName(names, number, name, sizeof name) ? name : "";
 }
 
 struct Word {
@@ -156,6 +157,8 @@ struct Vocabulary {
     std::optional<uint16_t> numberOf(const char* name) const
     {
         const uint32_t symbol = SymLookupNumber(names, name);
+        if (const uint16_t ofBook = words.empty() ? CdbLookupNumber(names, name) : SYM_MISSING; ofBook != SYM_MISSING)
+            return ofBook;
         if (!(symbol & SYM_FOUND))
             return {};
         if (words.empty())

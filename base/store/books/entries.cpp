@@ -158,6 +158,7 @@ void revertLayers(BookEntry& book)
         if (book.path.empty() || (layer->id >= firstNew && layer->id != noLayerNumber))
             killLayer(*layer);
         markStaleFrom(book, layer.get(), layer->stamp);
+        layer->unloadStamp = layer->stamp;
         layer->mustAskIndex = true;
     }
     markStaleFrom(book, nullptr, book.path.empty() ? 0 : book.stamps.viewer);

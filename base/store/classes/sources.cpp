@@ -110,7 +110,7 @@ Result<void> askInstances(CLASSTABLE& table)
     return InstEnumPageViewers(&ignored, agrees, &table) ? Status::Ok : Status::ExtensionNotLoaded;
 }
 
-Result<Linked> link(CLASSTABLE& table, const SOURCEDESC& source)
+Result<Linked> linkSource(CLASSTABLE& table, const SOURCEDESC& source)
 {
     if (isLinked(table, source))
         return Linked::Already;
@@ -126,7 +126,7 @@ Result<Linked> link(CLASSTABLE& table, const SOURCEDESC& source)
     return Linked::Done;
 }
 
-Result<Unlinked> unlink(CLASSTABLE& table, const SOURCEDESC& source)
+Result<Unlinked> unlinkSource(CLASSTABLE& table, const SOURCEDESC& source)
 {
     if (!isLinked(table, source))
         return Unlinked::NotLinked;
@@ -214,7 +214,7 @@ Result<void> store::linkAgain(CLASSTABLE& table)
 
 Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source)
 {
-    return changeTable(status, record, source, link);
+    return changeTable(status, record, source, linkSource);
 }
 
 Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source)
@@ -227,7 +227,7 @@ Linked ClassTblLinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& sou
 
 Unlinked ClassTblUnlinkSource(STATUS* status, OP record, const SOURCEDESC& source)
 {
-    return changeTable(status, record, source, unlink);
+    return changeTable(status, record, source, unlinkSource);
 }
 
 Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC& source)

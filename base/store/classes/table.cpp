@@ -43,7 +43,8 @@ Result<CLASSTABLE*> makeTable(ObjFile file)
 
 bool hasExtensions(OP record)
 {
-    const CLASSTABLE stored{.record = record};
+    CLASSTABLE stored;
+    stored.record = record;
     return std::ranges::any_of(ClassTblEntries(&stored),
                                [](const CLASSENTRY* entry) { return entry->sourceKind.get() > SourceKind::SystemBook; });
 }

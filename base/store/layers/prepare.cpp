@@ -16,7 +16,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
-#include "base/text/inlinegraphics.h"
+#include "base/text/records.h"
 #include "common/guards.h"
 
 #include <ranges>

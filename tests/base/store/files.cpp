@@ -1,0 +1,12 @@
+// Books of instances: made, opened, shared, saved and closed.
+
+#include "tests/base/book.h"
+
+TEST_CASE("a new book is saved and opened again")
+{
+    TestBook book;
+    book.set(*book.addPage(), Property::Name, "second");
+    book.reopen();
+    CHECK(book.pageCount() == 2);
+    CHECK(book.nameOf(*book.page(1)) == "second");
+}
