@@ -4,4 +4,9 @@
 
 #include "util/plugin.h"
 
+MISSING(FileRequiresINetAPI)
+MISSING(FileRequiresPluginAPIEx)
+MISSING(GetUrlFromContext)
+MISSING(PluginGetFileEx)
 MISSING(PluginGetFileUrl)
+MISSING(SetTaskDownloadContextPaths)

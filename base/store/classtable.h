@@ -18,10 +18,10 @@ struct ClassTableRecord {
 
     Stored<uint16_t> version = currentVersion;
     Stored<uint16_t> highestClass = firstLinkedClass;
-    Stored<uint16_t> nextClass = firstLinkedClass;      // the first to try
+    Stored<uint16_t> nextClass = firstLinkedClass;  // the first to try
     Stored<uint16_t> firstEntry;
     Stored<uint16_t> sourceCount;
-    Stored<uint16_t> sources;                           // near offsets of the names of files
+    Stored<uint16_t> sources;  // near offsets of the names of files
     uint8_t hasGivenNumbers : 1 = 0, : 7;
     uint8_t unused[17] = {};
 };
@@ -33,8 +33,8 @@ struct CLASSENTRY {
     Stored<uint16_t> next;
     Stored<uint16_t> version = currentVersion;
     Stored<ObjectClass> number;
-    Stored<ObjectClass> parent;                         // 0: none
-    Stored<uint16_t> name, sourceName, uniqueName;      // the last may be the same block as the first
+    Stored<ObjectClass> parent;                     // 0: none
+    Stored<uint16_t> name, sourceName, uniqueName;  // the last may be the same block as the first
     uint8_t fixed : 1 = 0, hasClsid : 1 = 0, hasControlFile : 1 = 0, : 5;
     uint8_t unused = 0;
     Stored<uint32_t> objectCount;
@@ -45,7 +45,10 @@ struct CLASSENTRY {
     Stored<SourceKind> sourceKind = SourceKind::Any;
 
     // The text of one of its fields; null for none.
-    const char* text(uint16_t field) const { return static_cast<char*>(ObjNearToOP(const_cast<CLASSENTRY*>(this), field)); }
+    const char* text(uint16_t field) const
+    {
+        return static_cast<char*>(ObjNearToOP(const_cast<CLASSENTRY*>(this), field));
+    }
     const CLSID* findClsid() const { return hasClsid ? reinterpret_cast<const CLSID*>(text(clsid)) : nullptr; }
     bool isControl() const { return sourceKind.get() >= SourceKind::OldControl; }
 };

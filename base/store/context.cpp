@@ -110,10 +110,7 @@ int CtxEnter(STATUS* status, CDBID handle, HandleKind kind)
     return answerDone(status, [&] { return enter(handle, kind); });
 }
 
-void CtxClear()
-{
-    storeContext = {};
-}
+void CtxClear() { storeContext = {}; }
 
 int CtxSave(CONTEXTRECORD* record)
 {
@@ -166,7 +163,7 @@ void LayerSyncRecordFields()
 {
     if (!storeContext.background)
         return;
-    STATUS ignored;         // the fields show no text then
+    STATUS ignored;  // the fields show no text then
     const OP page = storeContext.onBackground ? nullptr : storeContext.page;
     const uint16_t segment = page ? HIWORD(handleOfRecord(page)) : BackgroundRecord::noPage;
     BackgroundSyncRecordFields(&ignored, storeContext.background, page, segment, page == nullptr);

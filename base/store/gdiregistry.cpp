@@ -13,7 +13,8 @@ namespace {
 
 bool isStockObject(HANDLE handle)
 {
-    constexpr int stock[] = {BLACK_BRUSH, DKGRAY_BRUSH, GRAY_BRUSH, LTGRAY_BRUSH, WHITE_BRUSH, NULL_BRUSH, BLACK_PEN, NULL_PEN, WHITE_PEN};
+    constexpr int stock[] = {BLACK_BRUSH, DKGRAY_BRUSH, GRAY_BRUSH, LTGRAY_BRUSH, WHITE_BRUSH,
+                             NULL_BRUSH,  BLACK_PEN,    NULL_PEN,   WHITE_PEN};
     return std::ranges::any_of(stock, [&](int which) { return GetStockObject(which) == handle; });
 }
 
@@ -63,20 +64,14 @@ int GdiRegSet(GDIREGISTRY& registry, uint16_t index, HANDLE handle, GdiKind kind
     return 1;
 }
 
-int GdiRegClear(GDIREGISTRY& registry, uint16_t index)
-{
-    return GdiRegSet(registry, index, 0, GdiKind::Free);
-}
+int GdiRegClear(GDIREGISTRY& registry, uint16_t index) { return GdiRegSet(registry, index, 0, GdiKind::Free); }
 
 int GdiRegDeleteObject(GDIREGISTRY& registry, uint16_t index)
 {
     return isStockObject(registry.handleAt(index)) || release(registry, index, DeleteObject);
 }
 
-int GdiRegDeleteMetaFile(GDIREGISTRY& registry, uint16_t index)
-{
-    return release(registry, index, DeleteMetaFile);
-}
+int GdiRegDeleteMetaFile(GDIREGISTRY& registry, uint16_t index) { return release(registry, index, DeleteMetaFile); }
 
 int GdiRegGlobalFree(GDIREGISTRY& registry, uint16_t index)
 {

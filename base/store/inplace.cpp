@@ -46,10 +46,7 @@ int CdbRegisterOLE2Window(STATUS* status, CDBID handle, OLEWINDOW* window)
     });
 }
 
-int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle)
-{
-    return CdbRegisterOLE2Window(status, handle, nullptr);
-}
+int CdbUnRegisterOLE2Window(STATUS* status, CDBID handle) { return CdbRegisterOLE2Window(status, handle, nullptr); }
 
 OLEWINDOW* CdbGetOLE2Window(STATUS* status, CDBID instance)
 {
@@ -78,12 +75,14 @@ int CdbDeactivateOLEServer(STATUS* status, CDBID handle)
 
 int CdbOLE2ForwardActivateApp(STATUS* status, CDBID handle, ARG argument)
 {
-    return tellSite(status, handle, [&](OP site) { return sendMessage(site, StoreMessage::ActivateOleApplication, handle, argument); });
+    return tellSite(status, handle,
+                    [&](OP site) { return sendMessage(site, StoreMessage::ActivateOleApplication, handle, argument); });
 }
 
 int CdbOLE2ResizeBorder(STATUS* status, CDBID handle, ARG argument)
 {
-    return tellSite(status, handle, [&](OP site) { return sendMessage(site, StoreMessage::ResizeOleBorder, handle, argument); });
+    return tellSite(status, handle,
+                    [&](OP site) { return sendMessage(site, StoreMessage::ResizeOleBorder, handle, argument); });
 }
 
 ARG CdbOLE2ForwardSetFocus(STATUS* status, CDBID handle)

@@ -172,7 +172,8 @@ uint16_t CdbClientStatus(STATUS* status, CDBID handle)
 {
     return answer(status, [&]() -> Result<uint16_t> {
         TRY_SET(const THREADREC* const thread, checkHandle(handle, HandleKind::Either));
-        return uint16_t(uint16_t(thread->shown) | (thread->editing ? CLIENT_EDITS : 0) | uint16_t(thread->attached) << 8);
+        return uint16_t(uint16_t(thread->shown) | (thread->editing ? CLIENT_EDITS : 0)
+                        | uint16_t(thread->attached) << 8);
     });
 }
 
@@ -195,20 +196,11 @@ int CdbRegisterInstWindow(STATUS* status, CDBID handle, HWND window, VALUE viewe
     });
 }
 
-std::span<CDBINSTANCE* const> allInstances()
-{
-    return instances;
-}
+std::span<CDBINSTANCE* const> allInstances() { return instances; }
 
-std::span<THREADREC* const> allThreads()
-{
-    return threads;
-}
+std::span<THREADREC* const> allThreads() { return threads; }
 
-CDBINSTANCE* findInstance(CDBID handle)
-{
-    return handle % 2 ? nullptr : instanceOfNumber.find(handle / 2);
-}
+CDBINSTANCE* findInstance(CDBID handle) { return handle % 2 ? nullptr : instanceOfNumber.find(handle / 2); }
 
 THREADREC* findThread(CDBID handle)
 {
@@ -216,10 +208,7 @@ THREADREC* findThread(CDBID handle)
     return instance ? instance->thread : handle % 2 ? threadOfNumber.find(handle / 2) : nullptr;
 }
 
-int InstExists(CDBID handle)
-{
-    return findInstance(handle) != nullptr;
-}
+int InstExists(CDBID handle) { return findInstance(handle) != nullptr; }
 
 int InstValidate(STATUS* status, CDBID handle)
 {

@@ -53,10 +53,7 @@ ARG askUntil(ARG decisive, Notice notice, auto isMeant)
     return last;
 }
 
-bool anybody(const CDBINSTANCE&)
-{
-    return true;
-}
+bool anybody(const CDBINSTANCE&) { return true; }
 
 auto showsFile(ObjFile file)
 {
@@ -74,7 +71,8 @@ ARG callClient(const CDBINSTANCE* instance, Notice notice, ARG first, ARG second
 // A page that draws with a resource is prepared again when that has changed.
 void showChangedResource(CDBID instance, ResourceType type, ARG id)
 {
-    if (type > ResourceType::Icon || !enterContext(instance, HandleKind::Instance) || storeContext.thread->shown != Shown::Page)
+    if (type > ResourceType::Icon || !enterContext(instance, HandleKind::Instance)
+        || storeContext.thread->shown != Shown::Page)
         return;
     const auto usesIt = [&](OP layer) {
         const auto uses = sendMessage(layer, StoreMessage::UsesResource, type, id + 1);
@@ -105,7 +103,8 @@ CDBINSTANCE* findViewer(HWND window, ObjFile file, OP record, auto acceptsPage)
     CDBINSTANCE* found = nullptr;
     for (CDBINSTANCE* const instance : allInstances()) {
         const DRAWLISTS* const lists = instance->view->lists.get();
-        if (!lists || lists->file != file || (lists->background != layer && !(lists->page == layer && acceptsPage(layer))))
+        if (!lists || lists->file != file
+            || (lists->background != layer && !(lists->page == layer && acceptsPage(layer))))
             continue;
         found = instance;
         if (instance->window == window)
@@ -137,13 +136,20 @@ ARG InstNotifyClientRaw(CDBINSTANCE* instance, Notice notice, Argument first, Ar
             UpdateWindow(instance->window);
         SetFocus(HWND(first.word));
         return 0;
-    case Notice::ObjectEvent: return tellObjectEvent(*instance, pointerIn<void>(first.word), *pointerIn<OBJECTEVENT>(second.word));
-    case Notice::GetInstanceWindow: return instance->window;
-    case Notice::GetInstanceValue: return instance->noticeValue;
-    case Notice::DeactivateOleSite: return CdbDeactivateOLESite(&ignored, handle, first.word);
-    case Notice::GetOleInPlaceRecord: return toArg(instance->oleWindow);
-    case Notice::DeactivateOleServer: return CdbDeactivateOLEServer(&ignored, handle);
-    default: return callClient(instance, notice, first.word, second.word);
+    case Notice::ObjectEvent:
+        return tellObjectEvent(*instance, pointerIn<void>(first.word), *pointerIn<OBJECTEVENT>(second.word));
+    case Notice::GetInstanceWindow:
+        return instance->window;
+    case Notice::GetInstanceValue:
+        return instance->noticeValue;
+    case Notice::DeactivateOleSite:
+        return CdbDeactivateOLESite(&ignored, handle, first.word);
+    case Notice::GetOleInPlaceRecord:
+        return toArg(instance->oleWindow);
+    case Notice::DeactivateOleServer:
+        return CdbDeactivateOLEServer(&ignored, handle);
+    default:
+        return callClient(instance, notice, first.word, second.word);
     }
 }
 
@@ -185,15 +191,9 @@ ARG CdbSendEditLeaveToAllFileViewers(STATUS* status, CDBID instance)
     });
 }
 
-ARG CdbSendEditLeaveToAllViewers()
-{
-    return askUntil(refusesToLeave, Notice::LeaveEditing, anybody);
-}
+ARG CdbSendEditLeaveToAllViewers() { return askUntil(refusesToLeave, Notice::LeaveEditing, anybody); }
 
-ARG CdbIsViewerInGenericEditMode()
-{
-    return askUntil(1, Notice::IsInGenericEditMode, anybody);
-}
+ARG CdbIsViewerInGenericEditMode() { return askUntil(1, Notice::IsInGenericEditMode, anybody); }
 
 int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, void* data)
 {
@@ -201,7 +201,8 @@ int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, voi
     const auto showsBook = showsFile(storeContext.file);
     return forEachInstance([&](CDBINSTANCE& instance) {
         const THREADREC& thread = *instance.thread;
-        const bool showsLayer = showsBook(instance) && (isLayer(thread.page, record) || isLayer(thread.background, record));
+        const bool showsLayer =
+            showsBook(instance) && (isLayer(thread.page, record) || isLayer(thread.background, record));
         return !showsLayer || (callback(status, record, &instance, data) && *status == 0);
     });
 }
@@ -243,7 +244,4 @@ CDBINSTANCE* InstFindByViewerAny(HWND window, ObjFile file, OP record)
     return findViewer(window, file, record, [](OH) { return true; });
 }
 
-ARG ResMgrClientProc(Notice notice, ARG, const NOTICEBLOCK*)
-{
-    return notice == Notice::MayChangeClassTable;
-}
+ARG ResMgrClientProc(Notice notice, ARG, const NOTICEBLOCK*) { return notice == Notice::MayChangeClassTable; }

@@ -65,19 +65,17 @@ Result<bool> usesSystemColors()
     TRY_SET(const std::string key, managedText(settingTexts, 201));
     TRY_SET(const std::string no, managedText(settingTexts, 202));
     char setting[32];
-    return !GetVlkIniProfileString(section.c_str(), key.c_str(), "", setting, sizeof setting) || lstrcmpi(setting, no) != 0;
+    return !GetVlkIniProfileString(section.c_str(), key.c_str(), "", setting, sizeof setting)
+        || lstrcmpi(setting, no) != 0;
 }
 
 Result<void> registerFormats()
 {
     constexpr uint16_t formatNames = 5;
     constexpr std::pair<uint16_t, uint16_t CLIPBOARDFORMATS::*> formats[] = {
-        {5001, &CLIPBOARDFORMATS::object},
-        {5002, &CLIPBOARDFORMATS::pageAndBackground},
-        {5003, &CLIPBOARDFORMATS::page},
-        {5005, &CLIPBOARDFORMATS::text},
-        {5009, &CLIPBOARDFORMATS::richText},
-        {5004, &CLIPBOARDFORMATS::window},
+        {5001, &CLIPBOARDFORMATS::object},       {5002, &CLIPBOARDFORMATS::pageAndBackground},
+        {5003, &CLIPBOARDFORMATS::page},         {5005, &CLIPBOARDFORMATS::text},
+        {5009, &CLIPBOARDFORMATS::richText},     {5004, &CLIPBOARDFORMATS::window},
         {5015, &CLIPBOARDFORMATS::hasChromaKey},
     };
     for (const auto& [id, format] : formats) {
@@ -128,13 +126,13 @@ Result<void> startLayersBelow()
 {
     // Segments of these classes are the last to leave memory.
     using enum ObjectClass;
-    constexpr uint16_t preferred[] = {uint16_t(PageList), uint16_t(NameTable), uint16_t(Background), uint16_t(WindowSegment),
-                                      uint16_t(Book), uint16_t(ResourceSegment), uint16_t(ResourceTable)};
+    constexpr uint16_t preferred[] = {uint16_t(PageList),      uint16_t(NameTable), uint16_t(Background),
+                                      uint16_t(WindowSegment), uint16_t(Book),      uint16_t(ResourceSegment),
+                                      uint16_t(ResourceTable)};
     TRY(ask(ObjInit, uint16_t(std::size(preferred)), preferred));
     ObjSetStoreHooks({
-        .send = [](STATUS* status, int slot, OP record, int number, ARG first, ARG second) {
-            return ObjSendMsgOP(status, Slot(slot), record, uint16_t(number), first, second);
-        },
+        .send = [](STATUS* status, int slot, OP record, int number, ARG first,
+                   ARG second) { return ObjSendMsgOP(status, Slot(slot), record, uint16_t(number), first, second); },
         .reloadClassTable = BookReloadClassTbl,
         .unlinkClassTable = BookUnlinkClassTbl,
         .memoryIsShort = HCacheOutOfGlobal,
@@ -151,9 +149,18 @@ STARTSTAMP stampOfNow()
 {
     SYSTEMTIME now;
     GetLocalTime(&now);
-    return {LOBYTE(now.wYear), HIBYTE(now.wYear), 0, 0,
-            uint8_t(now.wMonth), uint8_t(now.wDay), uint8_t(now.wDayOfWeek), uint8_t(now.wHour),
-            uint8_t(now.wMinute), uint8_t(now.wSecond), uint8_t(now.wMilliseconds / 10), 0};
+    return {LOBYTE(now.wYear),
+            HIBYTE(now.wYear),
+            0,
+            0,
+            uint8_t(now.wMonth),
+            uint8_t(now.wDay),
+            uint8_t(now.wDayOfWeek),
+            uint8_t(now.wHour),
+            uint8_t(now.wMinute),
+            uint8_t(now.wSecond),
+            uint8_t(now.wMilliseconds / 10),
+            0};
 }
 
 Result<void> start()
@@ -190,12 +197,6 @@ int CdbInit(STATUS* status)
 
 // The profiler is not part of the system; its switches have always answered 1.
 
-int Profile_SetLogFile(ARG)
-{
-    return 1;
-}
+int Profile_SetLogFile(ARG) { return 1; }
 
-int Profile_SetResolution(ARG)
-{
-    return 1;
-}
+int Profile_SetResolution(ARG) { return 1; }

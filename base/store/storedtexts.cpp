@@ -14,10 +14,7 @@ namespace {
 constexpr uint16_t textTag = uint16_t(ObjectClass::MemoryBlock);
 
 // A copy: the text may lie in the very block that is about to move.
-std::string copyOf(const char* text)
-{
-    return text ? text : "";
-}
+std::string copyOf(const char* text) { return text ? text : ""; }
 
 }
 
@@ -57,8 +54,9 @@ uint16_t ObjSetNearString(STATUS* status, OP anyOfSegment, uint16_t nearOffset, 
             return uint16_t{0};
         }
         const auto size = uint32_t(copy.size() + 1);
-        TRY_SET(const uint16_t block, nearOffset ? ask(ObjReallocNear, anyOfSegment, nearOffset, size)
-                                                 : ask(ObjNewNear, anyOfSegment, textTag, size));
+        TRY_SET(const uint16_t block,
+                nearOffset ? ask(ObjReallocNear, anyOfSegment, nearOffset, size)
+                           : ask(ObjNewNear, anyOfSegment, textTag, size));
         std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
         return block;
     });
@@ -74,8 +72,9 @@ uint16_t ObjSetIndexedString(STATUS* status, OP anyOfSegment, uint16_t handle, c
             return noNearHandle;
         }
         const auto size = uint32_t(copy.size() + 1);
-        TRY_SET(const uint16_t block, handle != noNearHandle ? ask(ObjReallocNearHandle, anyOfSegment, handle, size)
-                                                             : ask(ObjNewNearHandle, anyOfSegment, textTag, size));
+        TRY_SET(const uint16_t block,
+                handle != noNearHandle ? ask(ObjReallocNearHandle, anyOfSegment, handle, size)
+                                       : ask(ObjNewNearHandle, anyOfSegment, textTag, size));
         std::memcpy(ObjNearHandleToOP(anyOfSegment, block), copy.c_str(), size);
         touchQuietly(anyOfSegment);
         return block;

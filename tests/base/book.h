@@ -85,7 +85,8 @@ public:
     ~TestBook()
     {
         client = nullptr;
-        (void)ask(CdbViewBook, instance);
+        if (THREADREC* const own = findThread(instance))
+            own->editing = false;
         (void)ask(CdbViewNone, instance);
         (void)ask(CdbFileClose, instance, 1);
         (void)ask(CdbDestroyInstance, instance);
@@ -190,7 +191,7 @@ public:
     std::function<ARG(Notice notice, ARG first, ARG second)> client;
     std::vector<Notice> notices;
     const CDBID instance = connect();
-    std::string path; // empty until it is saved
+    std::string path;  // empty until it is saved
 
 private:
     // A notice names the window of its instance, so each is given a number that no window has.

@@ -76,7 +76,7 @@ void releaseFile(BookEntry& book)
 void closeFile(BookEntry& book)
 {
     releaseFile(book);
-    STATUS ignored;         // nothing is written
+    STATUS ignored;  // nothing is written
     ObjFileClose(&ignored, std::exchange(book.file, 0), 1);
 }
 
@@ -141,7 +141,7 @@ Result<void> open(BookEntry& book)
         TRY(lockRecords(book));
         TRY(ask(BookListsUpgrade, book.record));
         TRY(ask(BookFontLockAll, &book, book.record));
-        STATUS ignored;     // texts are shown in other fonts then
+        STATUS ignored;  // texts are shown in other fonts then
         if (carriesFonts(book))
             InstallBookFonts(&ignored, book.number);
         return {};
@@ -181,10 +181,7 @@ std::vector<HeldBook> store::holdAllBooks()
     return held;
 }
 
-BookEntry* store::findBook(uint16_t number)
-{
-    return bookOfNumber.find(number);
-}
+BookEntry* store::findBook(uint16_t number) { return bookOfNumber.find(number); }
 
 BookEntry* store::findBookByPath(const std::string& path)
 {
@@ -276,10 +273,7 @@ void store::attachBook(THREADREC& thread, BookEntry& book, Attached how)
     thread.attached = how;
 }
 
-std::span<BookEntry* const> loadedBooks()
-{
-    return books;
-}
+std::span<BookEntry* const> loadedBooks() { return books; }
 
 BookEntry* BookFindByNumber(ObjFile file)
 {
@@ -293,10 +287,7 @@ OP BookRecordOfFile(ObjFile file)
     return book ? book->record : nullptr;
 }
 
-int BookEntryIsValid(uint16_t number)
-{
-    return findBook(number) != nullptr;
-}
+int BookEntryIsValid(uint16_t number) { return findBook(number) != nullptr; }
 
 int BookEnsureOpen(STATUS* status, BookEntry* book)
 {
@@ -352,12 +343,6 @@ void BookReleaseRef(BookEntry* book)
     freeWhenUnused(*book);
 }
 
-void TesselRefBook(uint16_t entry)
-{
-    BookAddRef(findBook(entry));
-}
+void TesselRefBook(uint16_t entry) { BookAddRef(findBook(entry)); }
 
-void TesselDerefBook(uint16_t entry)
-{
-    BookReleaseRef(findBook(entry));
-}
+void TesselDerefBook(uint16_t entry) { BookReleaseRef(findBook(entry)); }

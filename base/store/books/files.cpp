@@ -48,7 +48,7 @@ bool hasRoomFor(const std::string& path)
     constexpr int64_t spareBytes = 256;
     const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
     if (file == INVALID_HANDLE_VALUE)
-        return true;            // opening it will tell why
+        return true;  // opening it will tell why
     const AtExit close([&] { CloseHandle(file); });
     const int32_t room = ObjDiskFree(GetTempPath().c_str());
     return room < 0 || GetFileSize(file) + spareBytes <= room;
@@ -136,7 +136,7 @@ void CdbFileClose(STATUS* status, CDBID handle, int discard)
                 return Status::WrongState;
             return thread;
         };
-        TRY_SET(THREADREC* thread, enterIdle());
+        TRY_SET(THREADREC * thread, enterIdle());
         if (thread->attached == Attached::NewBook && !discard)
             return Status::BadValue;
         const HeldBook book = holdBook(thread->book);

@@ -110,7 +110,4 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
     });
 }
 
-int CdbAttachBreakAddress(void** address)
-{
-    return ObjNetGetBreakAddress(address);
-}
+int CdbAttachBreakAddress(void** address) { return ObjNetGetBreakAddress(address); }

@@ -20,7 +20,7 @@ Result<void> flushUndoLogs(const BookEntry& book)
 {
     std::vector<CDBTHREAD> handles;
     for (const THREADREC* thread : allThreads())
-        if (thread->book == &book)
+        if (thread->book == &book && !thread->undo.entries.empty())
             handles.push_back(thread->handle);
     for (const CDBTHREAD handle : handles)
         if (THREADREC* const thread = findThread(handle))
@@ -97,14 +97,14 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
     TRY_SET(const auto icon, request.stubKind ? iconOf(book) : std::vector<std::byte>());
     {
         const Replaced saving(storeIsSaving, true);
-        TRY(ask(ObjFileSaveAs, book.file, path.c_str(), request.overwrite, request.compact, currentBookType, 0, request.checkLevel,
-                request.stubKind, icon));
+        TRY(ask(ObjFileSaveAs, book.file, path.c_str(), request.overwrite, request.compact, currentBookType, 0,
+                request.checkLevel, request.stubKind, icon));
     }
     if (!toOtherFile)
         noteSaved(book);
     else if (target && !target->file)
         for (const HeldLayer& layer : holdLayers(target.get()))
-            killLayer(*layer);          // they were those of the book that has been replaced
+            killLayer(*layer);  // they were those of the book that has been replaced
     return {};
 }
 

@@ -20,7 +20,9 @@ bool wasQueried;
 SaveKind saveKindOf(const BookEntry& book)
 {
     STATUS ignored;
-    return book.isRemote ? SaveKind::Remote : ObjGetFileState(&ignored, book.file) & OBJ_READ_ONLY ? SaveKind::ReadOnly : SaveKind::Writable;
+    return book.isRemote                                       ? SaveKind::Remote
+        : ObjGetFileState(&ignored, book.file) & OBJ_READ_ONLY ? SaveKind::ReadOnly
+                                                               : SaveKind::Writable;
 }
 
 bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerBook)
@@ -63,7 +65,8 @@ void forgetAnswers()
 std::string savePasswordOf(const BookEntry& book)
 {
     char password[256] = "";
-    (void)getProperty(book.record, Property::Password, MAKELONG(uint16_t(PasswordKind::Save), sizeof password), password);
+    (void)getProperty(book.record, Property::Password, MAKELONG(uint16_t(PasswordKind::Save), sizeof password),
+                      password);
     return password;
 }
 
@@ -106,7 +109,8 @@ int CdbQueryMultiSave(STATUS* status, QuerySaveCallback query, MultiSave mode, H
         for (const HeldBook& book : holdAllBooks()) {
             if (book->saveAnswer == SaveAnswer::Save || book->saveAnswer == SaveAnswer::Discard)
                 continue;
-            const auto given = isMeant(*book, mode, module, ownerBook) ? askAbout(*book, query) : SaveAnswer::OthersBook;
+            const auto given =
+                isMeant(*book, mode, module, ownerBook) ? askAbout(*book, query) : SaveAnswer::OthersBook;
             if (!given) {
                 forgetAnswers();
                 return 0;

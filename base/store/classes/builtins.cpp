@@ -151,8 +151,10 @@ Result<void> registerListedClasses(CLASSDESC& desc)
 {
     for (const BuiltinClass& builtin : builtinClasses()) {
         char name[32];
-        const bool hasName = builtin.number != ObjectClass::MemoryBlock && SymLookupName(SYM_CLASSES, uint16_t(builtin.number), name, sizeof name);
-        const CLASSINFO info{.name = hasName ? name : "", .properties = builtin.properties, .handlers = builtin.handlers};
+        const bool hasName = builtin.number != ObjectClass::MemoryBlock
+            && SymLookupName(SYM_CLASSES, uint16_t(builtin.number), name, sizeof name);
+        const CLASSINFO info{
+            .name = hasName ? name : "", .properties = builtin.properties, .handlers = builtin.handlers};
         TRY(ask(CdbRegisterBuiltinClass, &desc, info, builtin.number, builtin.behaviours, builtin.constants));
     }
     return {};
@@ -160,8 +162,9 @@ Result<void> registerListedClasses(CLASSDESC& desc)
 
 Result<void> registerDescribedClasses(CLASSDESC& desc)
 {
-    for (const auto enter : {BookRegisterClass, ButtonRegisterClass, ViewerRegisterClass, ComboBoxRegisterClass, FieldRegisterClass,
-                             RecordFieldRegisterClass, HotwordRegisterClass, RecordHotwordRegisterClass}) {
+    for (const auto enter :
+         {BookRegisterClass, ButtonRegisterClass, ViewerRegisterClass, ComboBoxRegisterClass, FieldRegisterClass,
+          RecordFieldRegisterClass, HotwordRegisterClass, RecordHotwordRegisterClass}) {
         const auto entered = ask(enter, &desc);
         if (entered.status() != Status::NotSupported)
             TRY(entered);

@@ -17,16 +17,14 @@ bool hasBlock(OP table, uint16_t offset, size_t bytes)
     return block && classOf(block->op()) == ObjectClass::MemoryBlock && storedBytesFrom(block->op()) >= bytes;
 }
 
-bool hasText(OP table, uint16_t offset)
-{
-    return hasBlock(table, offset, 1) && storedText(ObjNearToOP(table, offset));
-}
+bool hasText(OP table, uint16_t offset) { return hasBlock(table, offset, 1) && storedText(ObjNearToOP(table, offset)); }
 
 // Some writers left two bytes of padding in front of the last field.
 void closeGap(CLASSENTRY& entry)
 {
     auto* const kind = reinterpret_cast<std::byte*>(&entry.sourceKind);
-    if (storedBytesFrom(&entry) >= sizeof entry + 2 && loadNumber<uint16_t>(kind) == 0 && loadNumber<uint16_t>(kind + 2) != 0) {
+    if (storedBytesFrom(&entry) >= sizeof entry + 2 && loadNumber<uint16_t>(kind) == 0
+        && loadNumber<uint16_t>(kind + 2) != 0) {
         entry.sourceKind = loadNumber<SourceKind>(kind + 2);
         storeNumber<uint16_t>(kind + sizeof entry.sourceKind, 0);
     }
@@ -36,7 +34,8 @@ bool hasItsBlocks(OP table, const CLASSENTRY& entry)
 {
     const auto isTextOrNone = [&](uint16_t offset) { return offset == 0 || hasText(table, offset); };
     return isTextOrNone(entry.name) && isTextOrNone(entry.sourceName) && isTextOrNone(entry.uniqueName)
-        && isTextOrNone(entry.controlFile) && (entry.ownDataSize == 0 || hasBlock(table, entry.ownData, entry.ownDataSize))
+        && isTextOrNone(entry.controlFile)
+        && (entry.ownDataSize == 0 || hasBlock(table, entry.ownData, entry.ownDataSize))
         && (!entry.hasClsid || hasBlock(table, entry.clsid, sizeof(CLSID)));
 }
 
@@ -52,7 +51,7 @@ bool hasItsSources(OP table, const ClassTableRecord& stored)
 
 struct Flaw {
     WalkFinding kind = WalkFinding::None;
-    int internalError = 0;          // a version that we don't know is told to the user
+    int internalError = 0;  // a version that we don't know is told to the user
 };
 
 // No two entries have one number, so the chain ends.

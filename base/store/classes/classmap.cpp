@@ -61,7 +61,9 @@ Result<ClassMap::Entry> readEntry(XFERSTREAM* stream)
 
 Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
 {
-    const auto byName = [&] { return ClassEntryBySource(&table, wanted.name.c_str(), wanted.sourceName.c_str(), wanted.kind); };
+    const auto byName = [&] {
+        return ClassEntryBySource(&table, wanted.name.c_str(), wanted.sourceName.c_str(), wanted.kind);
+    };
     const CLASSENTRY* found = byName();
     if (!found) {
         const bool isFile = wanted.clsid.isNull();
@@ -69,7 +71,8 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
             return Status::UnknownClass;
         if (ClassTblSources(&table).size() >= mostSources)
             return Status::TooManyExtensions;
-        const SOURCEDESC source = isFile ? SOURCEDESC{wanted.sourceName.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
+        const SOURCEDESC source =
+            isFile ? SOURCEDESC{wanted.sourceName.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
         TRY(ask(ClassTblLinkSource, table.record, source));
         found = isFile ? byName() : ClassEntryByClsid(&table, wanted.clsid, wanted.kind);
     }
@@ -104,10 +107,7 @@ ClassMap* ClassMapRead(STATUS* status, CLASSTABLE* target, XFERSTREAM* stream)
     });
 }
 
-void ClassMapFree(ClassMap* map)
-{
-    delete map;
-}
+void ClassMapFree(ClassMap* map) { delete map; }
 
 ObjectClass ClassMapResolve(STATUS* status, ClassMap* map, ObjectClass sourceNumber)
 {

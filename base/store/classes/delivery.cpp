@@ -12,7 +12,8 @@ namespace {
 
 const CLASSROW noRow;
 
-ARG callHandler(STATUS* status, const ClassHandlers& handlers, Slot slot, OP record, uint16_t number, ARG first, ARG second)
+ARG callHandler(STATUS* status, const ClassHandlers& handlers, Slot slot, OP record, uint16_t number, ARG first,
+                ARG second)
 {
     if (slot == Slot::Message)
         return handlers.message ? handlers.message(status, record, StoreMessage(number), first, second) : 0;
@@ -48,12 +49,14 @@ ARG ObjSendMsgOH(STATUS* status, Slot slot, ObjFile file, OH record, uint16_t nu
     return sendToLocked(status, lockRecord(file, record), slot, number, first, second);
 }
 
-ARG ObjSendMsgNear(STATUS* status, Slot slot, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second)
+ARG ObjSendMsgNear(STATUS* status, Slot slot, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first,
+                   ARG second)
 {
     return sendToLocked(status, lockNear(anyOfSegment, nearOffset), slot, number, first, second);
 }
 
-ARG ObjExportMsgNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second, Slot slot)
+ARG ObjExportMsgNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second,
+                     Slot slot)
 {
     return ObjSendMsgNear(status, slot, anyOfSegment, nearOffset, number, first, second);
 }
@@ -63,7 +66,8 @@ int ObjSendMsgTest(STATUS* status, ObjSegment* segment, void* classWord, StoreMe
     return answer(status, [&]() -> Result<int> {
         TRY_SET(const OP start, ask(ObjSegLock, segment));
         const RecordLock lock(start);
-        TRY_SET(const ARG result, sendMessage(static_cast<std::byte*>(classWord) + sizeof(ObjectClass), message, argument));
+        TRY_SET(const ARG result,
+                sendMessage(static_cast<std::byte*>(classWord) + sizeof(ObjectClass), message, argument));
         return result != 0;
     });
 }
@@ -86,15 +90,9 @@ int ClassIsValidForObject(const void* record)
     return table && size_t(classOf(record)) < table->rows.size();
 }
 
-int ClassRowFlag(const CLASSTABLE* table, ObjectClass number)
-{
-    return table && table->find(number);
-}
+int ClassRowFlag(const CLASSTABLE* table, ObjectClass number) { return table && table->find(number); }
 
-int ClassRowFlagOfObject(const void* record)
-{
-    return ClassRowOfObject(record).inUse;
-}
+int ClassRowFlagOfObject(const void* record) { return ClassRowOfObject(record).inUse; }
 
 void* ClassInstanceData(OP record, ObjectClass number)
 {
@@ -129,7 +127,8 @@ std::vector<const CLASSROW*> store::lineageOf(const CLASSTABLE& table, ObjectCla
 {
     std::vector<const CLASSROW*> rows;
     // In a damaged book the parents may go round.
-    for (const CLASSROW* row = table.find(number); row && std::ranges::find(rows, row) == rows.end(); row = parentOf(table, *row))
+    for (const CLASSROW* row = table.find(number); row && std::ranges::find(rows, row) == rows.end();
+         row = parentOf(table, *row))
         rows.push_back(row);
     return rows;
 }

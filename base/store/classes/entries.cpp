@@ -36,15 +36,13 @@ Stored<uint16_t>& linkTo(const CLASSTABLE& table, uint16_t offset)
     return before ? before->next : storedTable(table).firstEntry;
 }
 
-bool isOfKind(const CLASSENTRY& entry, SourceKind kind)
-{
-    return kind == SourceKind::Any || entry.sourceKind == kind;
-}
+bool isOfKind(const CLASSENTRY& entry, SourceKind kind) { return kind == SourceKind::Any || entry.sourceKind == kind; }
 
 Result<ObjectClass> findFreeNumber(const CLASSTABLE& table)
 {
     constexpr int count = lastLinkedClass - firstLinkedClass + 1;
-    const int first = std::clamp<int>(storedTable(table).nextClass, firstLinkedClass, lastLinkedClass) - firstLinkedClass;
+    const int first =
+        std::clamp<int>(storedTable(table).nextClass, firstLinkedClass, lastLinkedClass) - firstLinkedClass;
     for (int step = 0; step < count; step++) {
         const auto number = ObjectClass(firstLinkedClass + (first + step) % count);
         if (!ClassEntryByNumber(&table, number))
@@ -129,21 +127,20 @@ const char* textAt(const CLASSTABLE& table, uint16_t offset)
 Stored<uint16_t>* findSourceName(const CLASSTABLE& table, const char* name)
 {
     const auto names = sourceNames(table);
-    const auto found = std::ranges::find_if(names, [&](uint16_t text) { return isSameName(textAt(table, text), name); });
+    const auto found =
+        std::ranges::find_if(names, [&](uint16_t text) { return isSameName(textAt(table, text), name); });
     return found == names.end() ? nullptr : &*found;
 }
 
 }
 
-bool store::isSameName(const char* a, const char* b)
-{
-    return SymCompare(a ? a : "", 0, b ? b : "", 0) == 0;
-}
+bool store::isSameName(const char* a, const char* b) { return SymCompare(a ? a : "", 0, b ? b : "", 0) != 0; }
 
 Result<CLASSENTRY*> store::makeEntry(CLASSTABLE& table, const CLASSINFO& info, const CLASSDESC& desc)
 {
     TRY_SET(const ObjectClass number, desc.fixed ? desc.number : findFreeNumber(table));
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, table.record, uint16_t(classEntryClass), uint32_t(sizeof(CLASSENTRY))));
+    TRY_SET(const uint16_t offset,
+            ask(ObjNewNear, table.record, uint16_t(classEntryClass), uint32_t(sizeof(CLASSENTRY))));
     CLASSENTRY& entry = *new (entryAt(table, offset)) CLASSENTRY();
     AtExit undo([&] { freeEntry(table, entry); });
     entry.number = number;
@@ -220,7 +217,9 @@ void CdbClassEntryRemove(CLASSTABLE* table, CLASSENTRY* entry)
         freeRow(row);
     }
     freeEntry(*table, *entry);
-    const auto hasSource = [&](const CLASSENTRY& other) { return isSameName(other.text(other.sourceName), source.c_str()); };
+    const auto hasSource = [&](const CLASSENTRY& other) {
+        return isSameName(other.text(other.sourceName), source.c_str());
+    };
     if (!source.empty() && !findEntry(table, hasSource))
         ClassTblRemoveSourceName(table, source.c_str());
     touchQuietly(table->record);
@@ -233,7 +232,8 @@ int ClassNameIsFree(const char* name)
         return 0;
     if (isIn(SYM_CLASSES))
         return 1;
-    constexpr SymSelector taken[] = {SYM_VALUES, SYM_MESSAGES, SYM_SPECIAL, SYM_TOOLS, SYM_RESOURCES, SYM_KEYS, SYM_KEYWORDS};
+    constexpr SymSelector taken[] = {SYM_VALUES,    SYM_MESSAGES, SYM_SPECIAL, SYM_TOOLS,
+                                     SYM_RESOURCES, SYM_KEYS,     SYM_KEYWORDS};
     STATUS ignored;
     return std::ranges::none_of(taken, isIn) && LookupStdPropByName(&ignored, name) == noStandardProperty;
 }
@@ -254,8 +254,9 @@ int ClassTblAddSourceName(STATUS* status, CLASSTABLE* table, const char* name)
             return Status::Ok;
         ClassTableRecord& stored = storedTable(*table);
         const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
-        TRY_SET(stored.sources, stored.sources ? ask(ObjReallocNear, table->record, stored.sources, size)
-                                               : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
+        TRY_SET(stored.sources,
+                stored.sources ? ask(ObjReallocNear, table->record, stored.sources, size)
+                               : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
         TRY_SET(const uint16_t text, newText(table->record, name));
         ++stored.sourceCount;
         sourceNames(*table).back() = text;

@@ -81,8 +81,9 @@ bool tellTool(const CLASSROW& row)
 {
     const ObjectClass number = row.entry->number;
     const CLASSROW* const current = storeContext.classes ? storeContext.classes->find(number) : nullptr;
-    TOOLCLASS tool{number, row.toolWords, row.linkArgument, row.entry->text(row.entry->uniqueName), row.toolBitmap,
-                   current && current->iconEnabled};
+    TOOLCLASS tool{number,           row.toolWords,
+                   row.linkArgument, row.entry->text(row.entry->uniqueName),
+                   row.toolBitmap,   current && current->iconEnabled};
     return InstNotifyClient(storeContext.instance, Notice::AddTool, &tool) != 0;
 }
 
@@ -90,24 +91,28 @@ bool tellTool(const CLASSROW& row)
 
 uint16_t CdbClassNumberFromName(STATUS* status, OP record, const char* uniqueName)
 {
-    return numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) { return ClassEntryByName(table, uniqueName); });
+    return numberOf(status, record, Status::UnknownClass,
+                    [&](const CLASSTABLE* table) { return ClassEntryByName(table, uniqueName); });
 }
 
 uint16_t CdbClassTblFind(STATUS* status, OP record, const char* name, const char* source, SourceKind kind)
 {
-    return numberOf(status, record, Status::UnknownClass,
-                    [&](const CLASSTABLE* table) { return ClassEntryBySource(table, name, source ? source : "", kind); });
+    return numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) {
+        return ClassEntryBySource(table, name, source ? source : "", kind);
+    });
 }
 
 uint16_t CdbClassNumberFromClsid(STATUS* status, OP record, const CLSID& clsid)
 {
-    return numberOf(status, record, Status::UnknownClass,
-                    [&](const CLASSTABLE* table) { return findControl(table, clsid, {SourceKind::OldControl, SourceKind::Control}); });
+    return numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) {
+        return findControl(table, clsid, {SourceKind::OldControl, SourceKind::Control});
+    });
 }
 
 uint16_t CdbClassFindEntry(STATUS* status, OP record, const CLSID& clsid, SourceKind kind)
 {
-    return numberOf(status, record, Status::Failed, [&](const CLASSTABLE* table) { return ClassEntryByClsid(table, clsid, kind); });
+    return numberOf(status, record, Status::Failed,
+                    [&](const CLASSTABLE* table) { return ClassEntryByClsid(table, clsid, kind); });
 }
 
 uint16_t CdbHighestClass(STATUS* status, OP record)
@@ -155,7 +160,9 @@ SourceKind CdbSourceKindOfVALUE(STATUS* status, VALUE reference)
     ObjectClass number;
     const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
     const CLASSROW* const row = table ? table->find(number) : nullptr;
-    return !row ? SourceKind::Any : number <= ObjectClass::LastBuiltIn ? SourceKind::BuiltIn : row->entry->sourceKind.get();
+    return !row                              ? SourceKind::Any
+        : number <= ObjectClass::LastBuiltIn ? SourceKind::BuiltIn
+                                             : row->entry->sourceKind.get();
 }
 
 uint32_t CdbClassObjectCount(STATUS* status, OP record, ObjectClass number)
@@ -199,7 +206,8 @@ int CdbClassClsidText(STATUS* status, OP record, ObjectClass number, char* buffe
         return 0;
     const uint8_t* const b = clsid->bytes.data();
     std::snprintf(buffer, clsidTextSize, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", loadNumber<uint32_t>(b),
-                  loadNumber<uint16_t>(b + 4), loadNumber<uint16_t>(b + 6), b[8], b[9], b[10], b[11], b[12], b[13], b[14], b[15]);
+                  loadNumber<uint16_t>(b + 4), loadNumber<uint16_t>(b + 6), b[8], b[9], b[10], b[11], b[12], b[13],
+                  b[14], b[15]);
     return 1;
 }
 
@@ -249,7 +257,8 @@ int ClassTblToolNotices(STATUS* status, OP record, int mode)
         for (const CLASSROW& row : table->rows) {
             if (!row.inUse || !row.linked || !row.isTool)
                 continue;
-            if (!(mode == 0 ? tellTool(row) : InstNotifyClient(storeContext.instance, Notice::RemoveTool, row.entry->number)))
+            if (!(mode == 0 ? tellTool(row)
+                            : InstNotifyClient(storeContext.instance, Notice::RemoveTool, row.entry->number)))
                 return Status::Failed;
         }
         return Status::Ok;
@@ -262,7 +271,7 @@ CLASSTABLE* CdbClassTblOfVALUE(STATUS* status, VALUE reference, ObjectClass* obj
 {
     *objectClass = classOfReference(reference);
     return answer(status, [&]() -> Result<CLASSTABLE*> {
-        constexpr Status noTable = Status::CacheNotReplaced;        // the number serves for this too
+        constexpr Status noTable = Status::CacheNotReplaced;  // the number serves for this too
         BookEntry* const book = BookEntryOfVALUE(reference);
         if (!book)
             return noTable;
@@ -277,7 +286,9 @@ const char* CdbGetClassNameVALUE(STATUS* status, VALUE reference)
 {
     ObjectClass number;
     const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
-    return table ? CdbClassUniqueName(status, table->record, number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number) : nullptr;
+    return table ? CdbClassUniqueName(status, table->record,
+                                      number == ObjectClass::RecordHotword ? ObjectClass::Hotword : number)
+                 : nullptr;
 }
 
 uint16_t CdbLookupClassOfVALUE(STATUS* status, VALUE reference, const char* name)

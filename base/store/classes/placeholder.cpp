@@ -18,15 +18,9 @@ namespace {
 constexpr ARG inputFlags = 17;
 constexpr Property refusedProperty{16853};
 
-RECT boundsOf(OP object)
-{
-    return widened(graphicOf(object).bounds);
-}
+RECT boundsOf(OP object) { return widened(graphicOf(object).bounds); }
 
-bool isPoint(const RECT& rect)
-{
-    return rect.left == rect.right && rect.top == rect.bottom;
-}
+bool isPoint(const RECT& rect) { return rect.left == rect.right && rect.top == rect.bottom; }
 
 void drawCrossed(HDC device, const RECT& pixels)
 {
@@ -60,7 +54,9 @@ RECT drawRectangle(RECT bounds)
 
 HWND windowOf(CDBID handle)
 {
-    const CDBINSTANCE* const instance = handle ? findInstance(handle) : storeContext.throughInstance ? storeContext.instance : nullptr;
+    const CDBINSTANCE* const instance = handle ? findInstance(handle)
+        : storeContext.throughInstance         ? storeContext.instance
+                                               : nullptr;
     return instance ? instance->window : 0;
 }
 
@@ -71,21 +67,32 @@ ARG LinkDefSend(STATUS* status, OP record, StoreMessage message, ARG first, ARG 
     if (!record)
         return 1;
     switch (message) {
-    case StoreMessage::WriteExtraData: return 1;
-    case StoreMessage::Draw: drawCrossed(pointerIn<DRAWPASS>(first)->ctx->hdc, PageRectToClient(boundsOf(record))); return 0;
-    case StoreMessage::HitTestObject: return isHit(boundsOf(record), unpackPoint(first));
-    default: return GraphicMsgProc(status, record, message, first, second);
+    case StoreMessage::WriteExtraData:
+        return 1;
+    case StoreMessage::Draw:
+        drawCrossed(pointerIn<DRAWPASS>(first)->ctx->hdc, PageRectToClient(boundsOf(record)));
+        return 0;
+    case StoreMessage::HitTestObject:
+        return isHit(boundsOf(record), unpackPoint(first));
+    default:
+        return GraphicMsgProc(status, record, message, first, second);
     }
 }
 
 ARG LinkDefGet(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
     switch (property) {
-    case Property::InputFlags: return inputFlags;
-    case Property::DrawRectangle: *pointerIn<RECT>(first) = drawRectangle(boundsOf(record)); return first;
-    case Property::InstanceWindow: return windowOf(LOWORD(first));
-    case Property::OleWindowRecord: return storeContext.instance ? toArg(storeContext.instance->oleWindow) : 0;
-    default: return GraphicGetProp(status, record, property, first, second);
+    case Property::InputFlags:
+        return inputFlags;
+    case Property::DrawRectangle:
+        *pointerIn<RECT>(first) = drawRectangle(boundsOf(record));
+        return first;
+    case Property::InstanceWindow:
+        return windowOf(LOWORD(first));
+    case Property::OleWindowRecord:
+        return storeContext.instance ? toArg(storeContext.instance->oleWindow) : 0;
+    default:
+        return GraphicGetProp(status, record, property, first, second);
     }
 }
 

@@ -70,7 +70,8 @@ VALUE findChoice(ENVPACKET* packet, VALUE pairs, VALUE value)
         return PROPENUMtoINTEGER(packet, &number, value) ? number : noValue;
     if (isString(value))
         for (uint32_t i = 3; i < size; i += 2)
-            if (isSameName(VALUEstringPOINTERex(packet, elementOf(packet, pairs, i)), VALUEstringPOINTERex(packet, value)))
+            if (isSameName(VALUEstringPOINTERex(packet, elementOf(packet, pairs, i)),
+                           VALUEstringPOINTERex(packet, value)))
                 return elementOf(packet, pairs, i - 1);
     const ErrorsOff quiet;
     if (!VALUEas(packet, KindInteger, &number, value) || kindOf(number) != KindInteger)
@@ -103,7 +104,8 @@ bool isListed(const Property* list, Property property)
 
 Property CdbClassFindPropByName(STATUS* status, OP record, ObjectClass from, const char* name)
 {
-    const StdPropDesc* const found = answer(status, [&] { return findProperty(record, from, called(name ? name : "")); });
+    const StdPropDesc* const found =
+        answer(status, [&] { return findProperty(record, from, called(name ? name : "")); });
     return found ? found->number : Property{};
 }
 

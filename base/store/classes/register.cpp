@@ -21,7 +21,8 @@ CLASSENTRY* findStoredEntry(const CLASSTABLE& table, const CLASSINFO& info, cons
         return ClassEntryBySource(&table, info.name, desc.sourceName ? desc.sourceName : "", SourceKind::Any);
     CLASSENTRY* entry = ClassEntryByClsid(&table, desc.clsid, desc.sourceKind);
     // A library may take over the class of a control.
-    if (!entry && desc.sourceKind == SourceKind::Library && (entry = ClassEntryByClsid(&table, desc.clsid, SourceKind::Any))) {
+    if (!entry && desc.sourceKind == SourceKind::Library
+        && (entry = ClassEntryByClsid(&table, desc.clsid, SourceKind::Any))) {
         entry->sourceKind = SourceKind::Library;
         touchQuietly(entry);
     }
@@ -41,7 +42,7 @@ Result<void> updateEntry(CLASSENTRY& entry, const CLASSINFO& info, CLASSDESC& de
     }
     if (entry.classVersion == info.version && entry.extraBytes != info.extraBytes) {
         internalError(2070);
-        return Status::BadWhereClause;     // the number serves for this too
+        return Status::BadWhereClause;  // the number serves for this too
     }
     desc.storedIsOlder = entry.classVersion < info.version;
     return setOwnData(entry, info.ownData);
@@ -124,8 +125,8 @@ int CdbClassTblRegister(ARG linkArgument, CLASSINFO* info, CLASSDESC* desc)
     return answerDone(info->status ? info->status : &own, [&] { return enterClass(linkArgument, *info, *desc); });
 }
 
-int CdbRegisterBuiltinClass(STATUS* status, CLASSDESC* desc, const CLASSINFO& info, ObjectClass number, Behaviours behaviours,
-                            ClassConstants constants)
+int CdbRegisterBuiltinClass(STATUS* status, CLASSDESC* desc, const CLASSINFO& info, ObjectClass number,
+                            Behaviours behaviours, ClassConstants constants)
 {
     *desc = {.table = desc->table, .number = number, .behaviours = behaviours, .constants = constants, .fixed = true};
     return answerDone(status, [&] { return enterClass(0, info, *desc); });

@@ -38,14 +38,12 @@ int showBox(const std::string& text, Text caption, uint32_t flags)
 }
 
 // Books know their sources without a folder.
-std::string sourceNameOf(std::string_view path)
-{
-    return CharUpper(path.substr(path.find_last_of("\\/:") + 1));
-}
+std::string sourceNameOf(std::string_view path) { return CharUpper(path.substr(path.find_last_of("\\/:") + 1)); }
 
 bool contains(const std::vector<std::string>& names, const std::string& name)
 {
-    return std::ranges::any_of(names, [&](const std::string& other) { return isSameName(other.c_str(), name.c_str()); });
+    return std::ranges::any_of(names,
+                               [&](const std::string& other) { return isSameName(other.c_str(), name.c_str()); });
 }
 
 SOURCEDESC describe(const SOURCERECORD& source)
@@ -76,12 +74,15 @@ std::vector<CLASSENTRY*> classesOf(const CLASSTABLE& table, const SOURCEDESC& so
 
 bool hasObjects(const CLASSTABLE& table, const SOURCEDESC& source)
 {
-    return std::ranges::any_of(classesOf(table, source), [](const CLASSENTRY* entry) { return entry->objectCount != 0; });
+    return std::ranges::any_of(classesOf(table, source),
+                               [](const CLASSENTRY* entry) { return entry->objectCount != 0; });
 }
 
 auto isLoadedAs(const char* file)
 {
-    return [name = sourceNameOf(file)](const CLASSTABLE::LoadedSource& loaded) { return sourceNameOf(loaded.name) == name; };
+    return [name = sourceNameOf(file)](const CLASSTABLE::LoadedSource& loaded) {
+        return sourceNameOf(loaded.name) == name;
+    };
 }
 
 bool isSystemBook(const CLASSTABLE& table, const char* file)
@@ -98,7 +99,9 @@ void removeSource(CLASSTABLE& table, const SOURCEDESC& source)
     const std::string name = sourceNameOf(source.file);
     ClassTblRemoveSourceName(&table, name.c_str());
     std::erase_if(table.loadedSources, isLoadedAs(source.file));
-    std::erase_if(table.modules, [&](HMODULE module) { return sourceNameOf(GetModuleFileName(module)) == name && FreeLibrary(module); });
+    std::erase_if(table.modules, [&](HMODULE module) {
+        return sourceNameOf(GetModuleFileName(module)) == name && FreeLibrary(module);
+    });
 }
 
 Result<void> askInstances(CLASSTABLE& table)
@@ -164,7 +167,8 @@ SOURCELIST listSources(const CLASSTABLE& table)
     for (const CLASSENTRY* entry : ClassTblEntries(&table))
         if (entry->isControl() && entry->findClsid()) {
             const auto textOrEmpty = [&](uint16_t field) { return field ? entry->text(field) : ""; };
-            sources.push_back({entry->sourceKind, textOrEmpty(entry->controlFile), textOrEmpty(entry->uniqueName), *entry->findClsid()});
+            sources.push_back({entry->sourceKind, textOrEmpty(entry->controlFile), textOrEmpty(entry->uniqueName),
+                               *entry->findClsid()});
         }
     return sources;
 }
@@ -197,7 +201,8 @@ Result<void> store::linkAgain(CLASSTABLE& table)
         if (linked != Status::Retry) {
             TRY(linked);
         } else if (!hasObjects(table, {name.c_str()})
-                   && showBox(Format(LocalizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO) == IDYES) {
+                   && showBox(Format(LocalizedString(WishToRemove).c_str(), name.c_str()), RemoveCaption, MB_YESNO)
+                       == IDYES) {
             unwanted.insert(unwanted.begin(), name);
         } else {
             CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .sourceKind = SourceKind::Library};
@@ -234,7 +239,9 @@ Unlinked ClassTblUnlinkSourceNotify(STATUS* status, OP record, const SOURCEDESC&
 {
     const Unlinked outcome = ClassTblUnlinkSource(status, record, source);
     if (outcome != Unlinked::Done && outcome != Unlinked::Failed) {
-        const Text why = outcome == Unlinked::NotLinked ? NotInstalled : outcome == Unlinked::InUse ? ControlInUse : SystemBookInUse;
+        const Text why = outcome == Unlinked::NotLinked ? NotInstalled
+            : outcome == Unlinked::InUse                ? ControlInUse
+                                                        : SystemBookInUse;
         showBox(LocalizedString(why), RemoveCaption, MB_OK);
     }
     return outcome;
@@ -245,7 +252,9 @@ int ClassTblSetSources(STATUS* status, OP record, const SOURCELIST& sources)
     return answerDone(status, [&] {
         TRY_SET(const CLASSTABLE* const table, tableOf(record));
         for (const SOURCERECORD& linked : listSources(*table)) {
-            const auto isIt = [&](const SOURCERECORD& wanted) { return isSameSource(describe(wanted), describe(linked)); };
+            const auto isIt = [&](const SOURCERECORD& wanted) {
+                return isSameSource(describe(wanted), describe(linked));
+            };
             if (std::ranges::none_of(sources, isIt))
                 TRY(ask(ClassTblUnlinkSourceNotify, record, describe(linked)));
         }
@@ -309,7 +318,8 @@ int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* t
         if (kindOf(*list) != KindStack && !VALUEnewSTACK(packet, list, 0))
             return 0;
         VALUE name;
-        if (!isInList(packet, *list, *table, loaded.name) && !(newString(packet, &name, loaded.name) && STACKpushOne(packet, *list, name)))
+        if (!isInList(packet, *list, *table, loaded.name)
+            && !(newString(packet, &name, loaded.name) && STACKpushOne(packet, *list, name)))
             return 0;
     }
     return 1;

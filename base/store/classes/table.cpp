@@ -45,8 +45,9 @@ bool hasExtensions(OP record)
 {
     CLASSTABLE stored;
     stored.record = record;
-    return std::ranges::any_of(ClassTblEntries(&stored),
-                               [](const CLASSENTRY* entry) { return entry->sourceKind.get() > SourceKind::SystemBook; });
+    return std::ranges::any_of(ClassTblEntries(&stored), [](const CLASSENTRY* entry) {
+        return entry->sourceKind.get() > SourceKind::SystemBook;
+    });
 }
 
 Result<CLASSTABLE*> loadTable(ObjFile file, Extensions extensions)

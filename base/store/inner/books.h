@@ -28,7 +28,7 @@ BookEntry* findBookByPath(const std::string& path);
 // Where a book is read from.
 struct Location {
     std::string path;
-    std::string url = {};            // of a remote book, of which the path names a copy
+    std::string url = {};  // of a remote book, of which the path names a copy
 };
 // Finds the book that a client names among those that are loaded, or fetches it (books/location.cpp).
 Result<Location> locateBook(const char* name);

@@ -6,10 +6,7 @@
 
 namespace store {
 
-inline ClassTableRecord& storedTable(const CLASSTABLE& table)
-{
-    return *static_cast<ClassTableRecord*>(table.record);
-}
+inline ClassTableRecord& storedTable(const CLASSTABLE& table) { return *static_cast<ClassTableRecord*>(table.record); }
 
 // Without regard to case; null is the empty name.
 bool isSameName(const char* a, const char* b);

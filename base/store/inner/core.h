@@ -46,10 +46,7 @@ extern bool isStarted;
 extern CDBID lockHolder;
 
 // The user may go on.
-inline void internalError(int number)
-{
-    VellumiaFatal(nullptr, number, 1);
-}
+inline void internalError(int number) { VellumiaFatal(nullptr, number, 1); }
 
 // `answer` for functions whose failure is not 0.
 template<class T, class Work> T answerOr(STATUS* status, T failed, Work&& work)

@@ -17,8 +17,8 @@ struct ObjectEntry {
     BookEntry* book = nullptr;
     // Counted; without one, for a viewer, the book is. A record field may be named as that of a page.
     LAYERENTRY* layer = nullptr;
-    uint16_t nearOffset = 0;            // 0: to be found by the id
-    bool stale = false;                 // the object was deleted
+    uint16_t nearOffset = 0;  // 0: to be found by the id
+    bool stale = false;       // the object was deleted
     uint32_t references = 0;
 
     // In whose segment the record lies.
@@ -50,7 +50,7 @@ void unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t f
 // What a reference leads to. The record is good while the entries stay loaded.
 struct Target {
     BookEntry* book = nullptr;
-    LAYERENTRY* layer = nullptr;        // none for books and viewers
+    LAYERENTRY* layer = nullptr;  // none for books and viewers
     OP record = nullptr;
 };
 Result<Target> resolve(VALUE reference);

@@ -32,10 +32,7 @@ Numbered<LAYERENTRY> layerOfNumber;
 Index& bySegment = *new Index;
 Index& byId = *new Index;
 
-uint64_t keyOf(const BookEntry& book, uint64_t within)
-{
-    return uint64_t{book.number} << 48 | within;
-}
+uint64_t keyOf(const BookEntry& book, uint64_t within) { return uint64_t{book.number} << 48 | within; }
 
 uint64_t idKeyOf(const BookEntry& book, ObjectClass layerClass, uint32_t id)
 {
@@ -84,7 +81,8 @@ Result<void> askIndex(LAYERENTRY& layer)
     layer.index = unknownIndex;
     if (layer.id != noLayerNumber) {
         const Replaced before(lastLookup, lastLookup);
-        TRY_SET(const ARG index, sendMessage(layer.book->record, StoreMessage::FindLayerPosition, layer.isPage(), layer.handle));
+        TRY_SET(const ARG index,
+                sendMessage(layer.book->record, StoreMessage::FindLayerPosition, layer.isPage(), layer.handle));
         layer.index = uint16_t(index);
     }
     layer.mustAskIndex = false;
@@ -95,7 +93,8 @@ Result<void> takeRecord(LAYERENTRY& layer, RecordLock record, ForDisplay display
 {
     layer.record = record.op();
     AtExit undo([&] { layer.record = nullptr; });
-    TRY(ask(LayerUpgradeLoaded, layer.record, &layer, PREPARE_FIRST_LOAD | (display == ForDisplay::Yes ? PREPARE_DISPLAY : 0)));
+    TRY(ask(LayerUpgradeLoaded, layer.record, &layer,
+            PREPARE_FIRST_LOAD | (display == ForDisplay::Yes ? PREPARE_DISPLAY : 0)));
     undo.cancel();
     record.release();
     return {};
@@ -121,13 +120,15 @@ Result<void> ensureLoaded(LAYERENTRY& layer, ForDisplay display)
         return Status::Failed;
     const HeldLayer held = holdLayer(&layer);
     TRY(ask(BookEnsureOpen, layer.book));
-    RecordLock background;      // so that it stays loaded while the page needs memory
+    RecordLock background;  // so that it stays loaded while the page needs memory
     if (layer.isPage()) {
         TRY(ask(LayerEnsureLoaded, layer.background, display));
         TRY_SET(background, lockNear(layer.background->record, nearOffsetOf(layer.background->record)));
     }
     if (layer.record)
-        return display == ForDisplay::No || layer.prepared ? Status::Ok : ask(LayerUpgradeLoaded, layer.record, &layer, PREPARE_DISPLAY).status();
+        return display == ForDisplay::No || layer.prepared
+            ? Status::Ok
+            : ask(LayerUpgradeLoaded, layer.record, &layer, PREPARE_DISPLAY).status();
     auto record = findAgain(layer);
     if (record.status() == Status::NotFound || record.status() == Status::SegmentMissing) {
         killLayer(layer);
@@ -141,15 +142,21 @@ Result<HeldLayer> makeEntry(BookEntry& book, OH handle, OP record, HeldLayer bac
 {
     TRY_SET(const auto made, layerOfNumber.make());
     HeldLayer layer(made.first);
-    *layer = {.number = made.second, .book = &book, .background = background.release(), .handle = handle,
-              .id = layerOf(record).id, .mustAskIndex = true, .references = 1};
+    *layer = {.number = made.second,
+              .book = &book,
+              .background = background.release(),
+              .handle = handle,
+              .id = layerOf(record).id,
+              .mustAskIndex = true,
+              .references = 1};
     BookAddRef(&book);
     bySegment[keyOf(book, HIWORD(handle))] = layer.get();
     byId[idKeyOf(book, layer->layerClass(), layer->id)] = layer.get();
     return layer;
 }
 
-Result<HeldLayer> openAs(std::optional<ObjectClass> expected, BookEntry& book, OH handle, std::optional<uint16_t> index, ForDisplay display)
+Result<HeldLayer> openAs(std::optional<ObjectClass> expected, BookEntry& book, OH handle, std::optional<uint16_t> index,
+                         ForDisplay display)
 {
     if (HeldLayer known = holdLayer(findLayer(book, handle))) {
         if (expected && known->layerClass() != expected)
@@ -183,7 +190,8 @@ Result<HeldLayer> openAs(std::optional<ObjectClass> expected, BookEntry& book, O
 
 bool isShown(const LAYERENTRY& layer)
 {
-    return std::ranges::any_of(allThreads(), [&](const THREADREC* thread) { return thread->page == &layer || thread->background == &layer; });
+    return std::ranges::any_of(
+        allThreads(), [&](const THREADREC* thread) { return thread->page == &layer || thread->background == &layer; });
 }
 
 }
@@ -265,7 +273,8 @@ LAYERENTRY* LayerOpen(STATUS* status, BookEntry* book, OH layer, ForDisplay disp
 int LayerEnsureLoaded(STATUS* status, LAYERENTRY* layer, ForDisplay display)
 {
     *status = 0;
-    if (layer->record && (display == ForDisplay::No || (layer->prepared && (!layer->isPage() || layer->background->prepared))))
+    if (layer->record
+        && (display == ForDisplay::No || (layer->prepared && (!layer->isPage() || layer->background->prepared))))
         return 1;
     return answerDone(status, [&] { return ensureLoaded(*layer, display); });
 }

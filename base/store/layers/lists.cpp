@@ -75,7 +75,9 @@ int tellLoadedLayers(STATUS* status, BookEntry* book, StoreMessage message, ARG 
 
 Result<HeldLayer> store::findPage(BookEntry& book, PageBy by, ARG key, LAYERENTRY* shown, ForDisplay display)
 {
-    OH handle = by == PageBy::Id || by == PageBy::Handle ? LayerTableLookup(book.file, ObjectClass::Page, by, uint32_t(key)) : 0;
+    OH handle = by == PageBy::Id || by == PageBy::Handle
+        ? LayerTableLookup(book.file, ObjectClass::Page, by, uint32_t(key))
+        : 0;
     if (!handle && by != PageBy::Handle) {
         TRY_SET(const ARG found, askBook(book, by, key, shown));
         handle = OH(found);
@@ -91,7 +93,9 @@ OH LayerTableLookup(ObjFile file, ObjectClass list, PageBy by, uint32_t key)
         internalError(2732);
     // The book finds a position in its lists sooner than we could among many entries.
     const BookEntry* const book = by == PageBy::Id || by == PageBy::Handle ? BookFindByNumber(file) : nullptr;
-    const LAYERENTRY* const layer = !book ? nullptr : by == PageBy::Id ? findLayerById(*book, list, key) : findLayer(*book, key);
+    const LAYERENTRY* const layer = !book ? nullptr
+        : by == PageBy::Id                ? findLayerById(*book, list, key)
+                                          : findLayer(*book, key);
     if (!layer || !layer->record || layer->layerClass() != list || layer->mustAskIndex)
         return 0;
     lastLookup = {layer->handle, layer->id, layer->index, layer->isPage() ? layer->background->id : 0,

@@ -37,7 +37,8 @@ Result<void> collect(OP anyOfSegment, uint16_t nearOffset, int depth, Objects& o
     const CLASSROW& row = ClassRowOfObject(object.op());
     if (!row.has(Behaviour::Graphic) && !row.linked && classOf(object.op()) != ObjectClass::Viewer)
         return Status::Damaged;
-    if (storedBytesFrom(object.op()) < row.constants.instanceSize || depth > deepestGroup + 1 || objects.size() == mostObjects)
+    if (storedBytesFrom(object.op()) < row.constants.instanceSize || depth > deepestGroup + 1
+        || objects.size() == mostObjects)
         return Status::Damaged;
     objects.push_back(object.op());
     if (classOf(object.op()) == ObjectClass::Group)
@@ -46,10 +47,7 @@ Result<void> collect(OP anyOfSegment, uint16_t nearOffset, int depth, Objects& o
     return {};
 }
 
-bool isLayer(OP record)
-{
-    return classOf(record) == ObjectClass::Page || classOf(record) == ObjectClass::Background;
-}
+bool isLayer(OP record) { return classOf(record) == ObjectClass::Page || classOf(record) == ObjectClass::Background; }
 
 // Of a layer or the viewers' segment, the last one first; of any other record, itself with its members.
 Result<void> collectAll(OP record, Objects& objects)
@@ -58,7 +56,8 @@ Result<void> collectAll(OP record, Objects& objects)
         for (const uint16_t member : LayerMembers(record) | std::views::reverse)
             TRY(collect(record, member, 0, objects));
     } else if (classOf(record) == ObjectClass::WindowSegment) {
-        for (const IdEntry& viewer : IdTableEntries(ObjNearToOP(record, windowSegmentOf(record).idTable)) | std::views::reverse)
+        for (const IdEntry& viewer :
+             IdTableEntries(ObjNearToOP(record, windowSegmentOf(record).idTable)) | std::views::reverse)
             TRY(collect(record, viewer.object, 0, objects));
     } else {
         TRY(collect(record, nearOffsetOf(record), 0, objects));
@@ -70,7 +69,9 @@ Result<void> collectAll(OP record, Objects& objects)
 class Tool {
 public:
     Tool(OP record, uint8_t kindAt, uint8_t indexAt, void (*unlock)(int, uint16_t))
-        : bytes_(static_cast<uint8_t*>(record)), kindAt_(kindAt), indexAt_(indexAt), unlock_(unlock) {}
+        : bytes_(static_cast<uint8_t*>(record)), kindAt_(kindAt), indexAt_(indexAt), unlock_(unlock)
+    {
+    }
 
     void forget() const { setIndex(0); }
     void release() const
@@ -104,7 +105,9 @@ private:
 struct Tools {
     explicit Tools(OP record) : Tools(record, ClassRowOfObject(record).constants) {}
     Tools(OP record, const ClassConstants& at)
-        : pen(record, at.penStyle, at.penIndex, UnlockPen), pattern(record, at.pattern, at.patternIndex, UnlockPattern) {}
+        : pen(record, at.penStyle, at.penIndex, UnlockPen), pattern(record, at.pattern, at.patternIndex, UnlockPattern)
+    {
+    }
 
     void release() const
     {
@@ -125,8 +128,12 @@ Result<void> prepareTools(OP record, uint16_t options)
     if (!(options & PREPARE_DISPLAY))
         return {};
     const bool isBackground = classOf(record) == ObjectClass::Background;
-    const auto stroke = [&] { return isBackground ? backgroundOf(record).strokeColor & 0xFFFFFF : graphicOf(record).stroke(); };
-    const auto fill = [&] { return isBackground ? backgroundOf(record).fillColor & 0xFFFFFF : graphicOf(record).fill(); };
+    const auto stroke = [&] {
+        return isBackground ? backgroundOf(record).strokeColor & 0xFFFFFF : graphicOf(record).stroke();
+    };
+    const auto fill = [&] {
+        return isBackground ? backgroundOf(record).fillColor & 0xFFFFFF : graphicOf(record).fill();
+    };
     TRY(tools.pen.take([&](int style) { return LockPen(style, stroke()); }));
     return tools.pattern.take([&](int pattern) { return LockPattern(pattern, stroke(), fill()); });
 }
@@ -188,7 +195,8 @@ Result<void> prepareStep(OP record, const Objects& objects, LAYERENTRY* layer, u
     undo.cancel();
     // A picture that can't be had leaves a gap in its text.
     if (isPage)
-        forRecordTexts(record, [&](OP block) { wwLoadInlineGraphics(block, fileOfRecord(record), options & PREPARE_DISPLAY); });
+        forRecordTexts(record,
+                       [&](OP block) { wwLoadInlineGraphics(block, fileOfRecord(record), options & PREPARE_DISPLAY); });
     return {};
 }
 
@@ -205,7 +213,7 @@ void releaseLayer(OP record, LAYERENTRY* layer, uint16_t options)
 {
     const KeepUnchanged unchanged(fileOfRecord(record));
     Objects objects;
-    (void)collectAll(record, objects);          // those before any damage
+    (void)collectAll(record, objects);  // those before any damage
     inLayer(layer, [&] {
         releaseObjects(objects, options);
         releaseOwnParts(record, options);
@@ -262,7 +270,8 @@ int ObjUpgradeLoaded(STATUS* status, LAYERENTRY* layer, OP record, uint16_t opti
     return answerDone(status, [&]() -> Result<void> {
         Objects objects;
         TRY(collectAll(record, objects));
-        return isOfViewers ? prepareObjects(objects, nullptr, PREPARE_FIRST_LOAD) : prepareObjects(objects, layer, options);
+        return isOfViewers ? prepareObjects(objects, nullptr, PREPARE_FIRST_LOAD)
+                           : prepareObjects(objects, layer, options);
     });
 }
 
@@ -277,10 +286,7 @@ int LayerUpgradeLoaded(STATUS* status, OP record, LAYERENTRY* layer, uint16_t op
     });
 }
 
-void LayerPurge(OP record, LAYERENTRY* layer)
-{
-    releaseLayer(record, layer, RELEASE_ALL);
-}
+void LayerPurge(OP record, LAYERENTRY* layer) { releaseLayer(record, layer, RELEASE_ALL); }
 
 void ObjReleaseLoaded(OP record, uint16_t options)
 {
@@ -293,7 +299,8 @@ void ObjReleaseLoaded(OP record, uint16_t options)
 int LayerSetVersion514(STATUS* status, OP record)
 {
     return answerDone(status, [&] {
-        return layerOf(record).version < LAYERREC::currentVersion ? sendMessage(record, StoreMessage::Loaded).status() : Status::Ok;
+        return layerOf(record).version < LAYERREC::currentVersion ? sendMessage(record, StoreMessage::Loaded).status()
+                                                                  : Status::Ok;
     });
 }
 
@@ -311,7 +318,8 @@ void ViewRefreshAll(BookEntry* book)
     const SavedContext saved;
     std::vector<std::pair<HeldLayer, uint16_t>> layers;
     for (HeldLayer& layer : holdLayers(book))
-        if (const uint16_t options = PREPARE_FIRST_LOAD | PREPARE_REFRESH | (layer->prepared ? PREPARE_DISPLAY : 0); layer->record)
+        if (const uint16_t options = PREPARE_FIRST_LOAD | PREPARE_REFRESH | (layer->prepared ? PREPARE_DISPLAY : 0);
+            layer->record)
             layers.emplace_back(std::move(layer), options);
     for (const auto& [layer, options] : layers)
         releaseLayer(layer->record, layer.get(), options);

@@ -18,15 +18,9 @@ using namespace store;
 namespace {
 
 // Threads other than an instance's own have no window.
-CDBINSTANCE* viewerOf(const THREADREC& thread)
-{
-    return thread.owner->thread == &thread ? thread.owner : nullptr;
-}
+CDBINSTANCE* viewerOf(const THREADREC& thread) { return thread.owner->thread == &thread ? thread.owner : nullptr; }
 
-CDBID handleOf(const THREADREC& thread)
-{
-    return viewerOf(thread) ? thread.owner->handle : thread.handle;
-}
+CDBID handleOf(const THREADREC& thread) { return viewerOf(thread) ? thread.owner->handle : thread.handle; }
 
 void dropObjects(CDBID handle)
 {
@@ -41,7 +35,7 @@ void dropObjects(CDBID handle)
     });
     step([](THREADREC& thread) { SelClear(&thread); });
     step([](THREADREC& thread) {
-        if (!ask(UndoFlush, &thread))
+        if (!thread.undo.entries.empty() && !ask(UndoFlush, &thread))
             internalError(2909);
     });
 }
@@ -184,7 +178,7 @@ void CdbViewBkgnd(STATUS* status, CDBID handle)
 void CdbViewNone(STATUS* status, CDBID handle)
 {
     answer(status, [&]() -> Result<void> {
-        TRY_SET(THREADREC* thread, enterThread(handle));
+        TRY_SET(THREADREC * thread, enterThread(handle));
         if (thread->shown == Shown::Nothing || thread->editing)
             return Status::WrongState;
         const BookLock lock(thread->book);

@@ -25,8 +25,9 @@ template<class T, size_t size> constexpr bool isAmong(T one, const T (&all)[size
 bool needsContext(Property property, ObjectClass objectClass)
 {
     using enum Property;
-    constexpr Property plain[] = {IdNumber, Name, Object, Position, Size, BookRecord, ClassNumber, UserProperty, UserPropertySize,
-                                  UserPropertyTwin, PropertyOfName, TypeOfProperty};
+    constexpr Property plain[] = {IdNumber,       Name,          Object,       Position,         Size,
+                                  BookRecord,     ClassNumber,   UserProperty, UserPropertySize, UserPropertyTwin,
+                                  PropertyOfName, TypeOfProperty};
     if (property == BackgroundHandle || property == SkipNavigation)
         return false;
     return objectClass == ObjectClass::RecordHotword || !isAmong(property, plain);
@@ -43,12 +44,49 @@ bool repaintsAfter(StoreMessage message)
 {
     using enum StoreMessage;
     constexpr StoreMessage unseen[] = {
-        CountMembers, FindMember, HitResizeHandle, PageNumber, GetMemberPosition, HitVertexHandle, StoreMessage{12351},
-        FieldPrintLayout, FieldPrintEnd, FieldPrintDraw, FindMemberId, HitTest, SearchField, FieldInsertItem, SetDateText,
-        SetTimeText, SetPageNumberText, FreeTextUndo, CountRecordFields, GetRecordFieldId, EnumObjects, LayerListClass,
-        SearchPage, GetIconHandle, SetBoundsFromList, IsMnemonic, GetWindowSettings, GetSizeLimits, DropScriptSource, EnumPages,
-        EnumPagesOfBackground, EnumBackgrounds, EnumResources, EnumClips, ListMembers, StoreMessage{12626}, HasMethod, CallMethod,
-        HasIndexedProperty, SetIndexedProperty, GetIndexedProperty, LoadControlPicture, GetDispatchObject,
+        CountMembers,
+        FindMember,
+        HitResizeHandle,
+        PageNumber,
+        GetMemberPosition,
+        HitVertexHandle,
+        StoreMessage{12351},
+        FieldPrintLayout,
+        FieldPrintEnd,
+        FieldPrintDraw,
+        FindMemberId,
+        HitTest,
+        SearchField,
+        FieldInsertItem,
+        SetDateText,
+        SetTimeText,
+        SetPageNumberText,
+        FreeTextUndo,
+        CountRecordFields,
+        GetRecordFieldId,
+        EnumObjects,
+        LayerListClass,
+        SearchPage,
+        GetIconHandle,
+        SetBoundsFromList,
+        IsMnemonic,
+        GetWindowSettings,
+        GetSizeLimits,
+        DropScriptSource,
+        EnumPages,
+        EnumPagesOfBackground,
+        EnumBackgrounds,
+        EnumResources,
+        EnumClips,
+        ListMembers,
+        StoreMessage{12626},
+        HasMethod,
+        CallMethod,
+        HasIndexedProperty,
+        SetIndexedProperty,
+        GetIndexedProperty,
+        LoadControlPicture,
+        GetDispatchObject,
     };
     return !isAmong(message, unseen);
 }
@@ -63,7 +101,8 @@ void setCaller(CDBINSTANCE* instance, const Target& target)
         storeContext.instance = isField ? nullptr : instance;
         storeContext.throughInstance = !isField;
     }
-    if (instance || isField || (thread && (thread->book != target.book || (target.layer && thread->layer() != target.layer))))
+    if (instance || isField
+        || (thread && (thread->book != target.book || (target.layer && thread->layer() != target.layer))))
         storeContext.thread = nullptr;
 }
 
@@ -90,8 +129,9 @@ Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
     }
     const auto result = ask(ObjSendMsgOP, request.slot, target.record, request.number, request.first, request.second);
     if (request.repaints && layer && layer->record) {
-        STATUS ignored;         // the damage stays, and the change is made
-        SyncScreensCore(&ignored, layer->isPage() ? layer->background : layer.get(), layer->isPage() ? layer.get() : nullptr);
+        STATUS ignored;  // the damage stays, and the change is made
+        SyncScreensCore(&ignored, layer->isPage() ? layer->background : layer.get(),
+                        layer->isPage() ? layer.get() : nullptr);
     }
     return result;
 }
@@ -115,7 +155,8 @@ Result<ARG> accessExtended(CDBID caller, VALUE value, Slot slot, Property proper
 Result<uint32_t> idOfReference(VALUE reference)
 {
     if (!BookEntryOfVALUE(reference))
-        return kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic ? Status::NotFound : Status::WrongKind;
+        return kindOf(reference) >= KindCdbBook && kindOf(reference) <= KindCdbGraphic ? Status::NotFound
+                                                                                       : Status::WrongKind;
     const ObjectEntry* const object = findObject(reference);
     const LAYERENTRY* const layer = LayerEntryOfVALUE(reference);
     if (object ? object->isGone() : layer && layer->isDead())
@@ -130,7 +171,9 @@ Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG
         TRY_SET(const uint32_t id, idOfReference(reference));
         return ARG(id);
     }
-    case Property::ClassNumber: TRY(idOfReference(reference)); return ARG(classOfReference(reference));
+    case Property::ClassNumber:
+        TRY(idOfReference(reference));
+        return ARG(classOfReference(reference));
     case Property::BookRecord:
         TRY(idOfReference(reference));
         return kindOf(reference) == KindCdbLayer ? ARG(BookEntryOfVALUE(reference)->handle) : 0;
@@ -146,7 +189,10 @@ Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG
         TRY_SET(const Target target, resolve(reference));
         return ask(RootGetProp, target.record, property, first, second);
     }
-    default: return deliver(caller, reference, {Slot::Get, uint16_t(property), first, second, needsContext(property, classOfReference(reference))});
+    default:
+        return deliver(
+            caller, reference,
+            {Slot::Get, uint16_t(property), first, second, needsContext(property, classOfReference(reference))});
     }
 }
 
@@ -155,7 +201,8 @@ Result<ARG> send(CDBID caller, VALUE reference, StoreMessage message, ARG first,
     if (kindOf(reference) == KindExtended)
         return ARG(0);
     if (message != StoreMessage::PageNumber)
-        return deliver(caller, reference, {Slot::Message, uint16_t(message), first, second, true, repaintsAfter(message)});
+        return deliver(caller, reference,
+                       {Slot::Message, uint16_t(message), first, second, true, repaintsAfter(message)});
     TRY_SET(const Target target, resolve(reference));
     return kindOf(reference) == KindCdbLayer ? ARG(target.layer->index) : 0;
 }
@@ -180,7 +227,8 @@ ARG CdbSetVALUEex(STATUS* status, CDBID instance, VALUE reference, Property prop
     return answerAccess(status, [&] {
         return kindOf(reference) == KindExtended
             ? accessExtended(instance, reference, Slot::Set, property, first)
-            : deliver(instance, reference, {Slot::Set, uint16_t(property), first, second, true, repaintsAfter(property, second)});
+            : deliver(instance, reference,
+                      {Slot::Set, uint16_t(property), first, second, true, repaintsAfter(property, second)});
     });
 }
 

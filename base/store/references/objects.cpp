@@ -33,14 +33,12 @@ const void* placeOf(const BookEntry& book, const LAYERENTRY* holder)
     return holder ? static_cast<const void*>(holder) : &book;
 }
 
-Key keyOf(const ObjectEntry& object)
-{
-    return {placeOf(*object.book, object.holder()), object.id};
-}
+Key keyOf(const ObjectEntry& object) { return {placeOf(*object.book, object.holder()), object.id}; }
 
 auto objectsIn(const void* place, uint32_t firstId = 0, uint32_t lastId = noObjectId)
 {
-    return std::ranges::subrange(objects.lower_bound({place, firstId}), objects.upper_bound({place, lastId})) | std::views::values;
+    return std::ranges::subrange(objects.lower_bound({place, firstId}), objects.upper_bound({place, lastId}))
+        | std::views::values;
 }
 
 // Null when nothing there can have a reference.
@@ -97,7 +95,9 @@ Result<OP> loadHolder(BookEntry& book, LAYERENTRY* layer, ObjectClass objectClas
 
 bool isWhole(OP object)
 {
-    return object && storedBytesFrom(object) >= (classOf(object) == ObjectClass::Viewer ? sizeof(VIEWERREC) : sizeof(ScriptedRecord));
+    return object
+        && storedBytesFrom(object)
+        >= (classOf(object) == ObjectClass::Viewer ? sizeof(VIEWERREC) : sizeof(ScriptedRecord));
 }
 
 Result<OP> findById(OP holder, ObjectClass objectClass, uint32_t id)
@@ -125,7 +125,8 @@ Result<OP> search(OP container, ObjectClass objectClass, ObjectBy by, ARG key)
         return bool(found);
     };
     STATUS status = 0;
-    forEachObject(&status, container, {.descent = ObjectEnumeration::Descent::AfterLevel, .skipHotwords = !isHotword(objectClass)}, look);
+    forEachObject(&status, container,
+                  {.descent = ObjectEnumeration::Descent::AfterLevel, .skipHotwords = !isHotword(objectClass)}, look);
     TRY(status);
     return found;
 }
@@ -168,7 +169,9 @@ Result<VALUE> findInObject(VALUE container, ObjectClass objectClass, ObjectBy by
         return Status::NotFound;
     makeCurrent(target);
     const auto object = search(target.record, objectClass, by, key);
-    return object ? referenceOf(*target.book, target.layer, *object) : object.status() == Status::WrongKind ? Status::NotFound : object.status();
+    return object                              ? referenceOf(*target.book, target.layer, *object)
+        : object.status() == Status::WrongKind ? Status::NotFound
+                                               : object.status();
 }
 
 }
@@ -198,14 +201,16 @@ Result<VALUE> store::referenceOf(BookEntry& book, LAYERENTRY* layer, OP record)
         return Status::Damaged;
     ObjectEntry* object = findEntry(book, layer, classOf(record), idOf(record));
     if (!object) {
-        const auto place = objects.emplace(Key(placeOf(book, ObjectEntry::holderOf(layer, classOf(record))), idOf(record)), nullptr);
+        const auto place =
+            objects.emplace(Key(placeOf(book, ObjectEntry::holderOf(layer, classOf(record))), idOf(record)), nullptr);
         const auto made = objectOfNumber.make();
         if (!made) {
             objects.erase(place);
             return made.status();
         }
         object = place->second = made->first;
-        *object = {.number = made->second, .objectClass = classOf(record), .id = idOf(record), .book = &book, .layer = layer};
+        *object = {
+            .number = made->second, .objectClass = classOf(record), .id = idOf(record), .book = &book, .layer = layer};
         if (layer)
             LayerAddRef(layer);
         else
@@ -221,7 +226,8 @@ Result<OP> store::resolveObject(ObjectEntry& object)
     if (object.isGone())
         return Status::NotFound;
     TRY_SET(const OP holder, loadHolder(*object.book, object.layer, object.objectClass));
-    if (const OP known = ObjNearToOP(holder, object.nearOffset); isWhole(known) && classOf(known) == object.objectClass && idOf(known) == object.id)
+    if (const OP known = ObjNearToOP(holder, object.nearOffset);
+        isWhole(known) && classOf(known) == object.objectClass && idOf(known) == object.id)
         return known;
     const auto found = findById(holder, object.objectClass, object.id);
     if (!found)
@@ -255,8 +261,10 @@ VALUE CdbCreateGraphicRef(STATUS* status, VALUE container, ObjectClass objectCla
         switch (classOfReference(container)) {
         case ObjectClass::Group:
         case ObjectClass::Field:
-        case ObjectClass::RecordField: return findInObject(container, objectClass, by, key);
-        default: return findInLayer(*book, layer, objectClass, by, key);
+        case ObjectClass::RecordField:
+            return findInObject(container, objectClass, by, key);
+        default:
+            return findInLayer(*book, layer, objectClass, by, key);
         }
     });
 }
@@ -268,10 +276,7 @@ void GraphicRefMarkStale(const void* anyOfSegment, uint16_t nearOffset)
             object->stale = true;
 }
 
-void GraphicRefMarkStaleOfLayer(const LAYERENTRY* layer)
-{
-    markStaleFrom(*layer->book, layer, 0);
-}
+void GraphicRefMarkStaleOfLayer(const LAYERENTRY* layer) { markStaleFrom(*layer->book, layer, 0); }
 
 void GraphicRefMarkStaleRecordField(const void* background, uint32_t id)
 {
@@ -303,7 +308,4 @@ void GraphicRefUnresolveLayer(const void* anyOfSegment, uint16_t fromOffset)
         unresolveObjects(*layer->book, layer, fromOffset);
 }
 
-void GraphicRefUnresolveViewers(BookEntry* book, uint16_t fromOffset)
-{
-    unresolveObjects(*book, nullptr, fromOffset);
-}
+void GraphicRefUnresolveViewers(BookEntry* book, uint16_t fromOffset) { unresolveObjects(*book, nullptr, fromOffset); }

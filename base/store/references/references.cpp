@@ -15,10 +15,7 @@ using namespace store;
 
 namespace {
 
-bool isReference(VALUE value)
-{
-    return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic;
-}
+bool isReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic; }
 
 Result<BookEntry*> bookOfReference(VALUE reference)
 {
@@ -65,7 +62,7 @@ Result<VALUE> referenceOfRecord(OP record)
         return BookNewRefVALUE(book);
     if (classOf(record) == ObjectClass::Viewer)
         return referenceOf(*book, nullptr, record);
-    TRY_SET(LAYERENTRY* layer, ask(LayerOpen, book, handleOfRecord(principalOf(record)), ForDisplay::No));
+    TRY_SET(LAYERENTRY * layer, ask(LayerOpen, book, handleOfRecord(principalOf(record)), ForDisplay::No));
     const HeldLayer held(layer);
     if (record == layer->record)
         return LayerNewRefVALUE(layer);
@@ -79,7 +76,9 @@ Result<VALUE> referenceOfRecord(OP record)
 Result<Reference> layerOfDescription(const REFDESC& description)
 {
     const bool isPage = description.layerClass == ObjectClass::Page;
-    const PageBy by = description.layerId == noLayerNumber ? PageBy::Hidden : isPage ? PageBy::Id : PageBy::BackgroundId;
+    const PageBy by = description.layerId == noLayerNumber ? PageBy::Hidden
+        : isPage                                           ? PageBy::Id
+                                                           : PageBy::BackgroundId;
     TRY_SET(Reference page, askReference(CdbCreatePageRef, description.book, by, description.layerId));
     return isPage ? std::move(page) : askReference(CdbCreateBkgndRef, *page);
 }
@@ -131,8 +130,10 @@ BookEntry* BookEntryOfVALUE(VALUE reference)
 VALUE CdbRefVALUE(VALUE reference)
 {
     switch (kindOf(reference)) {
-    case KindCdbBook: return BookNewRefVALUE(BookEntryOfVALUE(reference));
-    case KindCdbLayer: return LayerNewRefVALUE(LayerEntryOfVALUE(reference));
+    case KindCdbBook:
+        return BookNewRefVALUE(BookEntryOfVALUE(reference));
+    case KindCdbLayer:
+        return LayerNewRefVALUE(LayerEntryOfVALUE(reference));
     default:
         ObjectEntry* const object = findObject(reference);
         if (!object)
@@ -161,10 +162,14 @@ void CdbLockVALUE(VALUE book, int lock)
 int CdbSameVALUEP(VALUE a, VALUE b, Same what)
 {
     switch (what) {
-    case Same::Book: return BookEntryOfVALUE(a) && BookEntryOfVALUE(a) == BookEntryOfVALUE(b);
-    case Same::Layer: return LayerEntryOfVALUE(a) && LayerEntryOfVALUE(a) == LayerEntryOfVALUE(b);
-    case Same::Object: return isReference(a) && a == b;
-    case Same::Parent: return haveSameParent(a, b);
+    case Same::Book:
+        return BookEntryOfVALUE(a) && BookEntryOfVALUE(a) == BookEntryOfVALUE(b);
+    case Same::Layer:
+        return LayerEntryOfVALUE(a) && LayerEntryOfVALUE(a) == LayerEntryOfVALUE(b);
+    case Same::Object:
+        return isReference(a) && a == b;
+    case Same::Parent:
+        return haveSameParent(a, b);
     }
     return 0;
 }
@@ -275,8 +280,9 @@ int CdbObjectToVALUE(ENVPACKET* packet, VALUE* out, OP record)
 VALUE RefDescResolve(STATUS* status, const REFDESC& description)
 {
     return answerOr(status, noValue, [&]() -> Result<VALUE> {
-        TRY_SET(Reference container, description.layerClass == ObjectClass{} ? askReference(CdbBookOfVALUE, description.book)
-                                                                              : layerOfDescription(description));
+        TRY_SET(Reference container,
+                description.layerClass == ObjectClass{} ? askReference(CdbBookOfVALUE, description.book)
+                                                        : layerOfDescription(description));
         if (description.objectClass == ObjectClass{})
             return container.release();
         return ask(CdbCreateGraphicRef, *container, description.objectClass, ObjectBy::Id, description.objectId);

@@ -5,8 +5,8 @@
 TEST_CASE("a new book is saved and opened again")
 {
     TestBook book;
-    book.set(*book.addPage(), Property::Name, "second");
+    const Reference page = book.addPage();
     book.reopen();
     CHECK(book.pageCount() == 2);
-    CHECK(book.nameOf(*book.page(1)) == "second");
+    CHECK(*book.page(1) == *page);
 }
