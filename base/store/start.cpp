@@ -73,10 +73,12 @@ Result<void> registerFormats()
 {
     constexpr uint16_t formatNames = 5;
     constexpr std::pair<uint16_t, uint16_t CLIPBOARDFORMATS::*> formats[] = {
+        // clang-format off
         {5001, &CLIPBOARDFORMATS::object},       {5002, &CLIPBOARDFORMATS::pageAndBackground},
         {5003, &CLIPBOARDFORMATS::page},         {5005, &CLIPBOARDFORMATS::text},
         {5009, &CLIPBOARDFORMATS::richText},     {5004, &CLIPBOARDFORMATS::window},
         {5015, &CLIPBOARDFORMATS::hasChromaKey},
+        // clang-format on
     };
     for (const auto& [id, format] : formats) {
         TRY_SET(const std::string name, managedText(formatNames, id));

@@ -1,9 +1,10 @@
 // A running store and real books, for the tests of all classes.
 //
 //     TestBook book;                          // new, with its one page shown
+//     book.save();                            // a file from now on; references made before are dead
 //     const Reference box = book.newObject(ObjectClass::Rectangle, {0, 0, 1500, 750});
 //     book.set(*box, Property::Name, "box");
-//     book.reopen();                          // saved, closed, opened; references stay good
+//     book.reopen();                          // saved, closed, opened; `box` is still good
 //     CHECK(book.nameOf(*box) == "box");
 //
 // Its functions fail the test when the store fails. To see a status, call the store itself.

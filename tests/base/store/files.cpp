@@ -5,6 +5,7 @@
 TEST_CASE("a new book is saved and opened again")
 {
     TestBook book;
+    book.save();
     const Reference page = book.addPage();
     book.reopen();
     CHECK(book.pageCount() == 2);
