@@ -71,7 +71,7 @@ FontIds idsOf(OP book)
 FontRecord* recordAt(OP book, FontId id)
 {
     const Result<FontRecord*> font = storedNear<FontRecord>(book, id);
-    return font ? *font : nullptr;
+    return font && classOf(*font) == ObjectClass::MemoryBlock ? *font : nullptr;
 }
 
 bool isListed(OP book, FontId id)
@@ -308,7 +308,9 @@ int BookFontMergeTable(STATUS* status, OP sourceBook, std::vector<FontMapping>* 
                 dropUses(map->back().destination, recordAt(sourceBook, map->back().source)->uses);
         });
         for (const FontId id : ids) {
-            TRY_SET(const FontRecord* const font, storedNear<FontRecord>(sourceBook, id));
+            const FontRecord* const font = recordAt(sourceBook, id);
+            if (!font)
+                return Status::Damaged;
             if (font->uses == 0)
                 continue;
             const FDESC description = font->description();

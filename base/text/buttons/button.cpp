@@ -57,7 +57,7 @@ void freeParts(OP object)
     if (button.font)
         BookFontRelease(std::exchange(button.font, 0));
     STATUS ignored;
-    button.caption = ObjSetNearString(&ignored, object, button.caption, "");
+    ObjSetNearString(&ignored, object, std::exchange(button.caption, 0), "");
     freePictures(object);
     GraphicFreeParts(object);
 }
