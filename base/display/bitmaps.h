@@ -25,4 +25,7 @@ void DrawDIBTransparent(STATUS* status, HDC hdc, const void* header, const void*
 // A bitmap, icon or cursor that the slot has locked. With a pass, an icon stays within the rectangle.
 void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretch, const DRAWPASS* pass);
 
+// The entries of the colour table behind a bitmap's header.
+uint32_t DIBNumColors(const void* header);
+
 #pragma GCC visibility pop

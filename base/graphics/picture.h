@@ -36,11 +36,26 @@ struct MaskedBitmap {
     HBITMAP image = 0, mask = 0;
 };
 
+// A picture that has been read from a file.
+struct GRAPHICIMPORT {
+    enum class Kind : uint16_t { Metafile = 1, Bitmap = 2, FilteredMetafile = 3 };
+
+    Kind kind = Kind::Metafile;
+    HMETAFILE metafile = 0;
+    RECT frame;  // in the metafile's own units
+    uint32_t unitsPerInch = 0;
+    HGLOBAL bitmap = 0;  // header, colours and bits, or a whole bitmap file
+};
+
 inline PictureRecord& pictureOf(OP picture) { return *static_cast<PictureRecord*>(picture); }
 
 #pragma GCC visibility push(default)
 
 // A new global block with a bitmap picture's header, colour table and bits.
 HGLOBAL PictureDIBToGlobal(STATUS* status, OP picture);
+
+// Initialised records in the layer's segment, without an id and in no list yet.
+OH NewPictureFromMetaFile(STATUS* status, OP layer, const GRAPHICIMPORT* source);
+OH NewPaintObject(STATUS* status, OP layer, HGLOBAL bitmap);
 
 #pragma GCC visibility pop

@@ -1,0 +1,441 @@
+// The class of groups. A group draws nothing itself: it passes on to its members what
+// is done to it. What it answers as a container, like a layer: base/classes/containers.h.
+
+#include "base/graphics/group.h"
+
+#include "base/classes/containers.h"
+#include "base/classes/walk.h"
+#include "base/display/damage.h"
+#include "base/display/geometry.h"
+#include "base/graphics/handlers.h"
+#include "base/graphics/transform.h"
+#include "base/store/builtins.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/value/handlercache.h"
+#include "common/guards.h"
+#include "platform/memory.h"
+
+#include <algorithm>
+
+namespace {
+
+// As scripts know the two.
+constexpr ARG radioButtonStyle = 11, radioButton3DStyle = 14;
+
+// While members are scaled or moved one after the other, their union says nothing.
+bool arranging = false;
+
+Status toMembers(OP group, StoreMessage message, ARG first, ARG second)
+{
+    TRY_SET(const auto members, ContainerObjects(group));
+    for (const OP member : members)
+        TRY(sendMessage(member, message, first, second));
+    return Status::Ok;
+}
+
+// A member needn't have the property.
+Status setOnMembers(OP group, Property property, ARG first, ARG second)
+{
+    TRY_SET(const auto members, ContainerObjects(group));
+    for (const OP member : members)
+        if (const auto set = setProperty(member, property, first, second); set.status() != Status::NotSupported)
+            TRY(set);
+    return Status::Ok;
+}
+
+// From where they stood in the frame, which stays as it is.
+Status scaleMembers(OP group, RECT16 bounds)
+{
+    const Replaced busy(arranging, true);
+    const ChangeRecorded ofTheGroup;
+    const auto table = GroupMembers(group);
+    for (const GroupMember& member : std::vector(table.begin(), table.end())) {
+        const OP object = ObjectAt(group, member.object);
+        if (!object)
+            return Status::Damaged;
+        const POINT16 corners[] = {{member.bounds->left, member.bounds->top},
+                                   {member.bounds->right, member.bounds->bottom}};
+        const auto mapped = MapPointsBetweenRects(corners, groupOf(group).frame, bounds);
+        RECT16 place = clamped(RECT{mapped[0].x, mapped[0].y, mapped[1].x, mapped[1].y});
+        OrientRect16(&place);
+        TRY(setProperty(object, Property::PlainBounds, packPoint(place.left, place.top),
+                        packPoint(place.right, place.bottom)));
+        // Also where its class would rather have it another size: the group must enclose it.
+        if (graphicOf(object).bounds != place) {
+            InvalidateObject(object);
+            graphicOf(object).bounds = place;
+            InvalidateObject(object);
+        }
+    }
+    return Status::Ok;
+}
+
+bool canMove(OP object, int dx, int dy)
+{
+    const RECT16 bounds = graphicOf(object).bounds;
+    return fits16(int64_t{bounds.left} + dx) && fits16(int64_t{bounds.right} + dx) && fits16(int64_t{bounds.top} + dy)
+        && fits16(int64_t{bounds.bottom} + dy);
+}
+
+// All of them or none.
+Status moveMembers(OP group, int dx, int dy)
+{
+    STATUS status = 0;
+    if (!canMove(group, dx, dy)
+        || forEachObject(&status, group, {.skipHotwords = true}, [&](OP member) { return !canMove(member, dx, dy); }))
+        return Status::OutOfRange;
+    TRY(status);
+    const Replaced busy(arranging, true);
+    return toMembers(group, StoreMessage::MoveBy, dx, dy);
+}
+
+Status moveBy(OP group, int dx, int dy)
+{
+    TRY(moveMembers(group, dx, dy));
+    RECT16 bounds = graphicOf(group).bounds;
+    OffsetRect16(&bounds, int16_t(dx), int16_t(dy));
+    graphicOf(group).bounds = bounds;
+    touch(group);
+    return Status::Ok;
+}
+
+// The bounds are worked out once, when all members have come to rest.
+Status endDrag(OP group, StoreMessage message, ARG first, ARG second)
+{
+    {
+        const Replaced busy(arranging, true);
+        TRY(toMembers(group, message, first, second));
+    }
+    GroupRecomputeBounds(group);
+    return Status::Ok;
+}
+
+Status freeGroup(OP group)
+{
+    // Taken from the list first: in a damaged book it may be among them itself.
+    const auto members = ContainerOffsets(group);
+    (void)GroupSetMembers(group, {});
+    for (const uint16_t offset : members)
+        if (const OP member = ObjectAt(group, offset);
+            member && member != group && scriptedOf(member).owner == nearOffsetOf(group)) {
+            scriptedOf(member).owner = 0;
+            (void)ask(ObjFreeNear, group, offset);
+        }
+    GraphicFreeParts(group);
+    return Status::Ok;
+}
+
+Result<ARG> unlinkMember(OP group, uint16_t offset)
+{
+    const OP member = ObjectAt(group, offset);
+    if (!member || scriptedOf(member).owner != nearOffsetOf(group))
+        return 0;
+    TRY_SET(const int wasListed, ask(ObjectUnlinkFromParent, member));
+    return wasListed;
+}
+
+Status addMember(OP group, uint16_t offset, bool atTheBack)
+{
+    const OP object = ObjectAt(group, offset);
+    if (!object)
+        return Status::BadValue;
+    TRY(ask(ObjectMoveToContainer, object, group));
+    return atTheBack ? sendMessage(group, StoreMessage::ReorderMember, MAKELONG(0, offset), Reorder::ToBack).status()
+                     : Status::Ok;
+}
+
+// A count of 16 bits, then the table.
+Result<ARG> saveMembers(OP group)
+{
+    const auto members = GroupMembers(group);
+    const HGLOBAL block = CdbGlobalAlloc(GMEM_MOVEABLE, uint32_t(sizeof(uint16_t) + members.size_bytes()));
+    if (!block)
+        return Status::NoMemory;
+    auto* const count = static_cast<Stored<uint16_t>*>(GlobalLock(block));
+    *count = uint16_t(members.size());
+    std::ranges::copy(members, reinterpret_cast<GroupMember*>(count + 1));
+    GlobalUnlock(block);
+    return block;
+}
+
+void setOwners(OP group, std::span<const uint16_t> members, uint16_t owner)
+{
+    for (const uint16_t offset : members)
+        if (const OP member = ObjectAt(group, offset))
+            scriptedOf(member).owner = owner;
+}
+
+Status restoreMembers(OP group, HGLOBAL block)
+{
+    const auto* const count = static_cast<const Stored<uint16_t>*>(GlobalLock(block));
+    if (!count)
+        return Status::BadValue;
+    const AtExit unlock([&] { GlobalUnlock(block); });
+    const auto before = ContainerOffsets(group);
+    InvalidateObject(group);
+    TRY(GroupSetMembers(group, {reinterpret_cast<const GroupMember*>(count + 1), count->get()}));
+    setOwners(group, before, 0);
+    setOwners(group, ContainerOffsets(group), nearOffsetOf(group));
+    GroupRecomputeBounds(group);
+    InvalidateObject(group);
+    return Status::Ok;
+}
+
+Result<ARG> checkRadioButton(OP group, OP clicked)
+{
+    if (!groupOf(group).autoRadioButtons)
+        return 0;
+    TRY(setProperty(clicked, Property::CheckedAlone, 1));
+    TRY_SET(const auto members, ContainerObjects(group));
+    for (const OP member : members) {
+        if (member == clicked || classOf(member) != ObjectClass::Button)
+            continue;
+        TRY_SET(const ARG style, getProperty(member, Property::BorderStyle));
+        if (style == radioButtonStyle || style == radioButton3DStyle)
+            TRY(setProperty(member, Property::CheckedAlone, 0));
+    }
+    return 1;
+}
+
+Status toMembersWithWindows(OP group, StoreMessage message, ARG first, CDBID instance)
+{
+    TRY_SET(const auto members, ContainerObjects(group));
+    for (const OP member : members) {
+        if (!ClassRowOfObject(member).has(Behaviour::PlacesWindow))
+            continue;
+        if (message == StoreMessage::LeaveView) {
+            TRY(sendMessage(member, message, first, instance));
+        } else if (CDBINSTANCE* const view = findInstance(instance)) {
+            const SavedContext saved;
+            WindowOrder order{.placedLast = FindNextWindowedObject(member, view)};
+            TRY(sendMessage(member, message, &order, instance));
+        }
+    }
+    return Status::Ok;
+}
+
+Status walkGroup(const Walk& plain)
+{
+    TRY_SET(const GroupRecord* const group, plain.record<GroupRecord>());
+    TRY(GraphicWalkRefs(plain));
+    if (!plain.checks())
+        return Status::Ok;
+    const Walk walk = plain.about(group->id);
+    if (group->memberCount != 0) {
+        const size_t size = group->memberCount * sizeof(GroupMember);
+        TRY(group->members ? walk.require(size <= UINT16_MAX) : walk.fail(WalkFinding::Unreadable));
+        TRY(walk.block(ObjNearToOP(walk.op(), group->members), size));
+    }
+    for (const GroupMember& member : GroupMembers(walk.op())) {
+        const OP object = ObjectAt(group, member.object);
+        if (!object || LayerFindObject(principalOf(group), scriptedOf(object).id) != object)
+            return walk.fail(WalkFinding::Unreadable);
+    }
+    TRY(walk.require(GroupDepth(walk.op()).status() == Status::Ok));
+    return walk.require(group->frame->left <= group->frame->right && group->frame->top <= group->frame->bottom);
+}
+
+// Messages whose answer is 0.
+std::optional<Status> command(OP group, StoreMessage message, ARG first, ARG second)
+{
+    switch (message) {
+    case StoreMessage::Free:
+        return freeGroup(group);
+    case StoreMessage::Draw:
+        return Status::Ok;
+    case StoreMessage::MoveBy:
+        return moveBy(group, int(first), int(second));
+    case StoreMessage::EndResize:
+    case StoreMessage::EndMove:
+        TRY(endDrag(group, message, first, second));
+        return ask(GraphicMsgProc, group, message, first, second).status();
+    case StoreMessage::MemberBoundsChanged:
+        if (!arranging)
+            GroupRecomputeBounds(group);
+        return Status::Ok;
+    case StoreMessage::AddMember:
+        return addMember(group, uint16_t(second), first != 0);
+    case StoreMessage::RemoveObject:
+        return sendMessage(principalOf(group), message, first).status();
+    case StoreMessage::RestoreMembers:
+        return restoreMembers(group, HGLOBAL(first));
+    case StoreMessage::EnterView:
+    case StoreMessage::LeaveView:
+        return toMembersWithWindows(group, message, first, CDBID(second));
+    default:
+        return std::nullopt;
+    }
+}
+
+Result<ARG> groupMessage(OP group, StoreMessage message, ARG first, ARG second)
+{
+    const GroupNesting nesting;
+    TRY(nesting.status());
+    if (const auto answered = ContainerMessage(group, message, first, second))
+        return *answered;
+    if (const auto done = command(group, message, first, second)) {
+        TRY(*done);
+        return 0;
+    }
+
+    switch (message) {
+    case StoreMessage::DragNew:
+    case StoreMessage::DragNewCentred:
+    case StoreMessage::ResizeByHandle: {
+        TRY_SET(const ARG held, ask(GraphicMsgProc, group, message, first, second));
+        TRY(scaleMembers(group, graphicOf(group).bounds));
+        touch(group);
+        return held;
+    }
+    case StoreMessage::Transform: {
+        const Replaced busy(arranging, true);
+        const auto turned = ask(TransformGroupMembers, group, TransformKind(first));
+        GroupRecomputeBounds(group);
+        TRY(turned);
+        touch(group);
+        return *turned;
+    }
+    case StoreMessage::UnlinkMember:
+        return unlinkMember(group, uint16_t(first));
+    case StoreMessage::SaveMembers:
+        return saveMembers(group);
+    case StoreMessage::CheckRadioButton:
+        return checkRadioButton(group, pointerIn<void>(first));
+    case StoreMessage::UpdatePalette:
+    case StoreMessage::GetPalette:
+        return sendMessage(principalOf(group), message, first, second);
+    default:
+        return ask(GraphicMsgProc, group, message, first, second);
+    }
+}
+
+Result<ARG> setBounds(OP group, Property property, ARG first, ARG second)
+{
+    const RECT16 old = graphicOf(group).bounds;
+    const POINT16 topLeft = unpackPoint(first), bottomRight = unpackPoint(second);
+    const RECT wanted = property == Property::Size
+        ? RECT{old.left, old.top, old.left + LOWORD(first), old.top + LOWORD(second)}
+        : RECT{topLeft.x, topLeft.y, bottomRight.x, bottomRight.y};
+    if (!fits16(wanted.right) || !fits16(wanted.bottom))
+        return Status::OutOfRange;
+    if (property != Property::PlainBounds)
+        TRY(ask(UndoSaveObjectState, group, property, 0));
+    RECT16 bounds = clamped(wanted);
+    TRY(scaleMembers(group, *OrientRect16(&bounds)));
+    const ChangeRecorded recorded;
+    return ask(GraphicSetProp, group, property, first, second);
+}
+
+Result<ARG> setPosition(OP group, ARG position)
+{
+    const RECT16 old = graphicOf(group).bounds;
+    TRY(ask(ObjPrepareChange, group, Property::Position));
+    TRY(moveMembers(group, unpackPoint(position).x - old.left, unpackPoint(position).y - old.top));
+    const ChangeRecorded recorded;
+    TRY_SET(const ARG result, ask(GraphicSetProp, group, Property::Position, position, 0));
+    const RECT bounds = widened(graphicOf(group).bounds);
+    const Replaced busy(arranging, true);
+    TRY(toMembers(group, StoreMessage::EndMove, toArg(&bounds), 0));
+    return result;
+}
+
+// The members keep their own visibility, but none of them can keep the focus.
+Result<ARG> setVisible(OP group, ARG first, ARG second)
+{
+    TRY_SET(const ARG result, ask(GraphicSetProp, group, Property::Visible, first, second));
+    STATUS status = 0;
+    if (!graphicOf(group).visible)
+        forEachObject(&status, group, {.skipHotwords = true}, [](OP member) {
+            FocusRefreshForObject(member, Property::Visible);
+            return false;
+        });
+    TRY(status);
+    return result;
+}
+
+Result<ARG> setOfGroup(OP group, Property property, ARG first, ARG second)
+{
+    const GroupNesting nesting;
+    TRY(nesting.status());
+    switch (property) {
+    case Property::Bounds:
+    case Property::Size:
+    case Property::PlainBounds:
+        return setBounds(group, property, first, second);
+    case Property::Position:
+        return setPosition(group, first);
+    case Property::Visible:
+        return setVisible(group, first, second);
+    case Property::Name:
+    case Property::Script:
+    case Property::SharedScript:
+    case Property::Layer:
+    case Property::DragImage:
+    case Property::NoDropImage:
+    case Property::UserProperty:
+        return ask(GraphicSetProp, group, property, first, second);
+    case Property::AutoRadioButtons:
+        TRY(ask(UndoSaveObjectState, group, property, 0));
+        groupOf(group).autoRadioButtons = first & 1;
+        touch(group);
+        return 1;
+    case Property::FillColor:
+    case Property::StrokeColor:
+    case Property::RgbFill:
+    case Property::RgbStroke:
+    case Property::DrawDirect:
+    case Property::Transparent: {
+        const UndoGroup oneStep(nullptr);
+        TRY(ask(GraphicSetProp, group, property, first, second));
+        // For undo each member has an entry of its own, with the value that it had.
+        if (!storeContext.undoThread)
+            TRY(setOnMembers(group, property, first, second));
+        return 1;
+    }
+    default: {
+        const UndoGroup oneStep(nullptr);
+        TRY(setOnMembers(group, property, first, second));
+        return 1;
+    }
+    }
+}
+
+}
+
+ARG GroupMsgProc(STATUS* status, OP group, StoreMessage message, ARG first, ARG second)
+{
+    if (message == StoreMessage::WalkReferences)
+        return answerWalk(status, group, first, second, walkGroup);
+    // These answer a count together with their status.
+    if (message == StoreMessage::GetResizeHandles || message == StoreMessage::GetVertexHandles)
+        return GraphicMsgProc(status, group, message, first, second);
+    return answer(status, [&] { return groupMessage(group, message, first, second); });
+}
+
+ARG GroupGetProp(STATUS* status, OP group, Property property, ARG first, ARG second)
+{
+    switch (property) {
+    case Property::FontFace:
+    case Property::FontSize:
+    case Property::FontStyle:
+    case Property::FontDescriptor:
+    case Property::DefaultAllowDrag:
+    case Property::DefaultAllowDrop:
+        *status = STATUS(Status::NotSupported);
+        return 0;
+    case Property::Objects:
+        return ContainerGetObjects(status, group, pointerIn<ListedObject>(first), size_t(second));
+    case Property::AutoRadioButtons:
+        return groupOf(group).autoRadioButtons;
+    case Property::MemberCount:
+        return ARG(GroupMembers(group).size());
+    default:
+        return GraphicGetProp(status, group, property, first, second);
+    }
+}
+
+ARG GroupSetProp(STATUS* status, OP group, Property property, ARG first, ARG second)
+{
+    return answer(status, [&] { return setOfGroup(group, property, first, second); });
+}

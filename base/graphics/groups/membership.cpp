@@ -1,0 +1,228 @@
+// How objects get into and out of layers and groups, and the bounds of a group, which
+// follow those of its members.
+//
+// Between calls:
+// - An object is listed by its owner and by no other container.
+// - A group without members has no table.
+// - No group lies in itself, or deeper than deepestGroup.
+
+#include "base/graphics/group.h"
+
+#include "base/classes/containers.h"
+#include "base/display/view.h"
+#include "base/store/selection.h"
+#include "util/config.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int unlinkFromOther = 326, insertIntoOther = 528, ownerIsOther = 1441, nestedTooDeep = 1448;
+
+// A layer's list grows and shrinks by this many entries.
+constexpr size_t growthStep = 5;
+
+// Null while it is in none, or where the book is damaged.
+OP containerOf(OP object)
+{
+    const OP layer = principalOf(object);
+    if (scriptedOf(object).owner == nearOffsetOf(layer))
+        return isLayer(layer) ? layer : nullptr;
+    const OP owner = ObjectAt(object, scriptedOf(object).owner);
+    return isGroup(owner) ? owner : nullptr;
+}
+
+std::vector<GroupMember> copyOfMembers(OP group)
+{
+    const auto members = GroupMembers(group);
+    return {members.begin(), members.end()};
+}
+
+// False: they were right already.
+bool fitBounds(OP group)
+{
+    const SELECTIONLIST members{ContainerOffsets(group)};
+    if (members.objects.empty())
+        return false;
+    RECT all;
+    ObjectsBoundingRect(principalOf(group), &members, &all);
+    return std::exchange(graphicOf(group).bounds, clamped(all)) != clamped(all);
+}
+
+Status noteWhereMembersStand(OP group)
+{
+    const GroupNesting nesting;
+    TRY(nesting.status());
+    groupOf(group).frame = graphicOf(group).bounds;
+    for (GroupMember& member : GroupMembers(group)) {
+        const OP object = ObjectAt(group, member.object);
+        if (object)
+            member.bounds = graphicOf(object).bounds;
+        if (isGroup(object))
+            TRY(noteWhereMembersStand(object));
+    }
+    return Status::Ok;
+}
+
+Status removeAt(OP container, size_t index)
+{
+    if (isGroup(container)) {
+        auto members = copyOfMembers(container);
+        members.erase(members.begin() + ptrdiff_t(index));
+        TRY(GroupSetMembers(container, members));
+        GroupRecomputeBounds(container);
+        return Status::Ok;
+    }
+    auto members = ContainerOffsets(container);
+    members.erase(members.begin() + ptrdiff_t(index));
+    const size_t capacity = LayerObjectTable(container)->capacity;
+    return LayerSetMembers(container, members,
+                           capacity > members.size() + growthStep ? capacity - growthStep : capacity);
+}
+
+Status insertAt(OP container, size_t index, OP object)
+{
+    if (isGroup(container)) {
+        auto members = copyOfMembers(container);
+        members.insert(members.begin() + ptrdiff_t(std::min(index, members.size())),
+                       {nearOffsetOf(object), graphicOf(object).bounds});
+        return GroupSetMembers(container, members);
+    }
+    const OBJTABLE* const table = LayerObjectTable(container);
+    if (!table)
+        return Status::Damaged;
+    auto members = ContainerOffsets(container);
+    members.insert(members.begin() + ptrdiff_t(std::min(index, members.size())), nearOffsetOf(object));
+    return LayerSetMembers(container, members, table->capacity + (members.size() > table->capacity ? growthStep : 0));
+}
+
+Status checkMayHold(OP container, OP object)
+{
+    if (principalOf(container) != principalOf(object))
+        return Status::OutsideGroup;
+    int around = 0;
+    for (OP group = container; isGroup(group) && around <= deepestGroup; group = containerOf(group), around++)
+        if (group == object)
+            return Status::BadGrouping;
+    TRY_SET(const int depth, GroupDepth(object));
+    return around + depth > deepestGroup ? Status::GroupsTooDeep : Status::Ok;
+}
+
+}
+
+std::span<GroupMember> GroupMembers(OP group)
+{
+    const auto record = storedAt<GroupRecord>(group);
+    const auto members = record
+        ? storedArray<GroupMember>(ObjNearToOP(group, (*record)->members), (*record)->memberCount)
+        : record.status();
+    return members ? *members : std::span<GroupMember>();
+}
+
+Status GroupSetMembers(OP group, std::span<const GroupMember> members)
+{
+    TRY_SET(GroupRecord* const record, storedAt<GroupRecord>(group));
+    const auto size = uint32_t(members.size_bytes());
+    if (record->members != 0) {
+        // What is resized or freed must be a table, and not another record.
+        TRY_SET(const RecordLock table, lockNear(group, record->members));
+        if (ScriptedObjectAt(group, record->members) || isLayer(table.op()))
+            return Status::Damaged;
+        ObjSetNearTag(table.op(), uint16_t(ObjectClass::MemoryBlock));
+    }
+    if (record->members == 0 && size != 0) {
+        TRY_SET(record->members, ask(ObjNewNear, group, uint16_t(ObjectClass::MemoryBlock), size));
+    } else if (size != 0) {
+        TRY_SET(record->members, ask(ObjReallocNear, group, record->members, size));
+    } else if (record->members != 0) {
+        TRY(ask(ObjFreeNear, group, record->members));
+        record->members = 0;
+    }
+    record->memberCount = uint16_t(members.size());
+    std::ranges::copy(members, GroupMembers(group).begin());
+    touch(group);
+    ViewsMarkListsStale(fileOfRecord(group), handleOfRecord(principalOf(group)));
+    return Status::Ok;
+}
+
+void GroupFreeAlone(OP group)
+{
+    if (GroupSetMembers(group, {}) == Status::Ok)
+        (void)ask(ObjFreeNear, group, nearOffsetOf(group));
+}
+
+void GroupRecomputeBounds(OP group)
+{
+    // Upwards, as far as bounds change.
+    for (int level = 1; fitBounds(group); level++) {
+        const OP container = containerOf(group);
+        if (!container && scriptedOf(group).owner != 0)
+            VellumiaFatal(nullptr, ownerIsOther, 1);
+        if (!isGroup(container))
+            break;
+        if (level == deepestGroup) {
+            VellumiaFatal(nullptr, nestedTooDeep, 1);
+            break;
+        }
+        group = container;
+    }
+    (void)noteWhereMembersStand(group);
+    touchQuietly(group);
+}
+
+int ObjectIndexInParent(OP object)
+{
+    const auto members = ContainerOffsets(containerOf(object));
+    const auto found = std::ranges::find(members, nearOffsetOf(object));
+    return found == members.end() ? -1 : int(found - members.begin());
+}
+
+int ObjectUnlinkFromParent(STATUS* status, OP object)
+{
+    return answer(status, [&]() -> Result<int> {
+        if (scriptedOf(object).owner != 0 && !containerOf(object)) {
+            VellumiaFatal(nullptr, unlinkFromOther, 1);
+            return Status::Damaged;
+        }
+        const int index = ObjectIndexInParent(object);
+        if (index < 0)
+            return 0;
+        TRY(removeAt(containerOf(object), size_t(index)));
+        scriptedOf(object).owner = 0;
+        return 1;
+    });
+}
+
+int ObjectInsertInContainer(STATUS* status, OP object, OP container, uint16_t index)
+{
+    return answer(status, [&]() -> Result<int> {
+        if (!isLayer(container) && !isGroup(container)) {
+            VellumiaFatal(nullptr, insertIntoOther, 1);
+            return Status::BadValue;
+        }
+        TRY(insertAt(container, index, object));
+        scriptedOf(object).owner = nearOffsetOf(container);
+        return 1;
+    });
+}
+
+int ObjectMoveToContainer(STATUS* status, OP object, OP container)
+{
+    return answer(status, [&]() -> Result<int> {
+        const OP old = containerOf(object);
+        const int oldIndex = ObjectIndexInParent(object);
+        if (old == container && oldIndex >= 0)
+            return 1;
+        TRY(checkMayHold(container, object));
+        TRY(ask(ObjectUnlinkFromParent, object));
+        if (const auto inserted = ask(ObjectInsertInContainer, object, container, inFrontOfAll); !inserted) {
+            if (oldIndex >= 0 && ask(ObjectInsertInContainer, object, old, uint16_t(oldIndex)) && isGroup(old))
+                GroupRecomputeBounds(old);
+            return inserted;
+        }
+        if (isGroup(container))
+            GroupRecomputeBounds(container);
+        TRY(ask(ObjectRedrawInViews, container, nearOffsetOf(object)));
+        return 1;
+    });
+}
