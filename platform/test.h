@@ -57,8 +57,13 @@ void TestKey(int key, bool down);
 void TestText(const char* text);
 // Runs this thread's messages until none is left or the time is over.
 void TestPump(uint32_t milliseconds);
+// Called on the user-interface thread whenever a loop there has found no message and
+// would wait or sleep. It doesn't wait then. Loops that the function starts call it again.
+void TestWhenIdle(std::function<void()> function);
 // What a window shows, its borders too.
 TestPicture TestPixels(HWND window);
+// As PNG, under a native path.
+bool TestWritePicture(const TestPicture& picture, const std::string& path);
 
 #pragma GCC visibility pop
 

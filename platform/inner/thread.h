@@ -110,6 +110,10 @@ void runSent(Queue& queue);
 // Waits until something arrives after the count, at most so long.
 constexpr uint32_t forEver = 0xFFFFFFFF;
 void waitForArrival(Queue& queue, uint32_t after, uint32_t limit);
+// The same for a thread that has nothing to do.
+void waitForUser(Queue& queue, uint32_t limit);
+// The thread has nothing to do. False: no test has asked to hear of that.
+bool letTestAct(Queue& queue);
 // Window of the thread's own: its posted messages, timers and requests go.
 void forgetWindow(Queue& queue, HWND window);
 void dropWindowsOf(Queue& queue);

@@ -3,6 +3,7 @@
 #include "platform/inner/clock.h"
 
 #include "platform/inner/queue.h"
+#include "platform/inner/thread.h"
 #include "platform/process.h"
 #include "platform/test.h"
 
@@ -62,6 +63,8 @@ int64_t QueryPerformanceFrequency() { return nanosecondsPerSecond; }
 void Sleep(uint32_t milliseconds)
 {
     ShowDrawn();
+    if (queueHere && queueHere->emptyPeeks > 0)
+        letTestAct(*queueHere);
     if (milliseconds == 0) {
         sched_yield();
     } else if (IsTestClock()) {

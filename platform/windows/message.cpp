@@ -338,6 +338,12 @@ void waitForArrival(Queue& queue, uint32_t after, uint32_t limit)
         queue.changed.wait_for(hold, std::chrono::milliseconds(limit), ready);
 }
 
+void waitForUser(Queue& queue, uint32_t limit)
+{
+    if (!letTestAct(queue))
+        waitForArrival(queue, queue.looked, limit);
+}
+
 void forgetWindow(Queue& queue, HWND window)
 {
     std::erase_if(queue.timers, [&](const Timer& t) { return t.window == window; });
@@ -483,7 +489,7 @@ int GetMessage(MSG* message, HWND window, uint32_t first, uint32_t last)
     Queue& queue = queueOfThread();
     queue.emptyPeeks = 0;
     while (!retrieve(queue, message, {window, first, last}, true))
-        waitForArrival(queue, queue.looked, untilTimer(queue));
+        waitForUser(queue, untilTimer(queue));
     return message->message != WM_QUIT;
 }
 
@@ -498,7 +504,7 @@ bool PeekMessage(MSG* message, HWND window, uint32_t first, uint32_t last, uint3
         return true;
     }
     if (++queue.emptyPeeks > spinningPeeks)
-        waitForArrival(queue, queue.looked, 1);
+        waitForUser(queue, 1);
     return false;
 }
 
@@ -513,7 +519,7 @@ bool WaitMessage()
         const uint32_t limit = untilTimer(queue);
         if (limit == 0)
             return true;
-        waitForArrival(queue, queue.looked, limit);
+        waitForUser(queue, limit);
     }
 }
 
@@ -603,7 +609,7 @@ bool Pump(const std::function<bool()>& done)
         if (!retrieve(queue, &message, {0, 0, 0}, true)) {
             // What was sent may have ended it.
             if (!done())
-                waitForArrival(queue, queue.looked, untilTimer(queue));
+                waitForUser(queue, untilTimer(queue));
             continue;
         }
         if (message.message == WM_QUIT) {
