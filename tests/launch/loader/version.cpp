@@ -1,6 +1,6 @@
 // Which version wrote a book, and what keeps that from being found out.
 
-#include "launch/version.h"
+#include "launch/loader/version.h"
 #include "base/objfile/stubs.h"
 #include "platform/file.h"
 #include "platform/module.h"

@@ -1,6 +1,6 @@
 // Looks at the first bytes of a book, wherever in the file they are.
 
-#include "launch/version.h"
+#include "launch/loader/version.h"
 
 #include "common/guards.h"
 #include "common/locator/file.h"
