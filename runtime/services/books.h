@@ -36,6 +36,9 @@ void UpdateViewerTitle(VIEWER& viewer);
 // The main viewer's book has no file yet.
 bool IsMainBookUntitled();
 
+// Before a command of the menus: objects that are active in place give their windows back.
+void PrepareViewersForCommand();
+
 // WM_QUERYENDSESSION of the main frame: asks about every changed book.
 bool QueryEndSession();
 

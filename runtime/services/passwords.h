@@ -17,7 +17,7 @@ enum class PasswordCheck : uint16_t {
     Scripts = 54, // three tries
 };
 
-enum class PasswordAnswer { Right, Cancelled, NotAsked, Wrong };
+enum class PasswordAnswer { NotAsked, Right, Cancelled, Wrong };
 
 #pragma GCC visibility push(default)
 

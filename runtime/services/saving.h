@@ -2,7 +2,7 @@
 // "No", and a question that could not be shown counts as "Cancel".
 #pragma once
 
-#include "common/types.h"
+#include "base/store/files.h"
 
 #include <optional>
 #include <string>
@@ -21,6 +21,13 @@ struct SaveAsOptions {
 };
 
 #pragma GCC visibility push(default)
+
+// What the store asks when several books close together: IDYES, IDNO or IDCANCEL.
+int BookQuerySave(const char* path, VALUE book, SaveKind kind);
+// Asks about each changed book. False: the user has cancelled.
+bool ZaCdbQueryMultiSave(MultiSave which);
+// Saves those that got a "Yes", or only forgets the answers.
+bool ZaCdbMultiSave(bool carryOut, MultiSave which);
 
 // The menu's Save: an untitled book asks for a name. Failures are shown.
 bool SaveViewerBook(VIEWER& viewer);

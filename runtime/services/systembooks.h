@@ -4,6 +4,9 @@
 
 #include "common/types.h"
 
+// Flags of BoundSystemBooksChanged
+constexpr uint32_t addBoundSystemBooks = 1, reportSystemBookFailure = 2;
+
 #pragma GCC visibility push(default)
 
 // A list of paths, or a text of them; emptyValue: none. The current book's bound system

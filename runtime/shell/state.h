@@ -10,7 +10,6 @@
 #include "common/types.h"
 
 #include <array>
-#include <atomic>
 #include <optional>
 #include <string>
 
@@ -69,7 +68,6 @@ struct State {
     HWND downloadNotifyWindow = 0;
     HHOOK keyboardHook = 0;
     HICON defaultIcon = 0;
-    std::atomic<uint8_t>* breakByte = nullptr; // not 0 while both Shift keys are held
 
     // These last until the end of the message during which they were set.
     bool busy = false; // the runtime itself moves the focus or runs a modal step

@@ -142,6 +142,7 @@ struct VIEWER {
     // Its life, in the order in which these change.
     bool noPageYet = true;      // ignores the mouse and draws nothing
     bool windowOpened = false;  // OpenWindow was sent; scripts hear of moves and sizes
+    bool opening = false; // its book hears of it, and no page has been entered yet
     bool bookEntered = false;
     bool wasShown = false;  // the frame's geometry can be applied at once
     bool closing = false;

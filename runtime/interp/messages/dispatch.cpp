@@ -12,7 +12,7 @@
 #include "runtime/interp/interp.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/interp/needs.h"
-#include "runtime/interp/storecalls.h"
+#include "runtime/shell/storecalls.h"
 #include "util/names.h"
 
 #include <algorithm>

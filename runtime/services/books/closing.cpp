@@ -1,0 +1,205 @@
+// Takes books out of viewers, one or, at the reader's end, all.
+//
+// The user is asked first, while he can still call everything off. Then the scripts are
+// told, which may change the book once more; so what he wanted saved is saved again.
+
+#include "runtime/services/books.h"
+
+#include "common/guards.h"
+#include "runtime/interp/needs.h"
+#include "runtime/services/dialogs.h"
+#include "runtime/services/inner/books.h"
+#include "runtime/services/saving.h"
+#include "runtime/services/systembooks.h"
+#include "runtime/services/windowlink.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewerprops.h"
+#include "runtime/shell/viewerwindows.h"
+#include "util/config.h"
+
+using namespace services;
+using shell::state;
+
+namespace {
+
+constexpr int instanceStays = 4030;
+
+// The user has decided about the main book; viewers that close with it don't ask again.
+bool mainBookSettled = false;
+
+// False: the user has cancelled, or a book that he wants saved could not be.
+bool settleBooks(MultiSave which)
+{
+    if (mainBookUntitled && settleChanges(mainViewer()) == SaveAnswer::Cancel)
+        return false;
+    return ZaCdbQueryMultiSave(which) && ZaCdbMultiSave(true, which);
+}
+
+void forgetAnswers()
+{
+    ZaCdbMultiSave(false, MultiSave::OfModule);
+}
+
+CloseOutcome closeFile(VIEWER& viewer)
+{
+    dispatchMouseEvent(viewer, MouseLeaveAll);
+    const WaitCursor hourglass;
+    const bool closed = succeeded(detachBook(viewer));
+    if (!viewer.closing)
+        dispatchMouseEvent(viewer, MouseStart);
+    return closed ? CloseOutcome::Closed : CloseOutcome::Failed;
+}
+
+CloseOutcome closeMainBook()
+{
+    VIEWER& viewer = mainViewer();
+    const AtExit forget(forgetAnswers);
+    if (!settleBooks(MultiSave::OfOwner))
+        return CloseOutcome::Cancelled;
+    const Replaced settled(mainBookSettled, true);
+    CloseBookViewers(viewer.bookRef, viewer);
+    if (!sendLeaveSeries(Reach::Book, viewer) || !ZaCdbMultiSave(true, MultiSave::OfOwner))
+        return CloseOutcome::Cancelled;
+    viewer.windowOpened = false;
+    return closeFile(viewer);
+}
+
+// A viewer whose window is being destroyed goes whatever anybody says.
+CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
+{
+    const bool settled = mainBookSettled && viewer.bookRef == mainViewer().bookRef;
+    SaveAnswer answer = settled ? SaveAnswer::Discard : settleChanges(viewer);
+    if (!viewer.closing && (answer == SaveAnswer::Cancel || !sendLeaveSeries(Reach::Book, viewer)))
+        return CloseOutcome::Cancelled;
+    if (viewer.closing)
+        sendLeaveSeries(Reach::Book, viewer);
+    if (tell == TellWindow::Yes && viewer.windowOpened)
+        tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
+
+    const bool wanted = answer == SaveAnswer::Save ||
+                        (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
+    if (wanted && viewer.bookRef != mainViewer().bookRef && needsSaving(viewer) && !SaveViewerBook(viewer))
+        answer = SaveAnswer::Cancel;
+    // Changes that are neither saved nor given up stay loaded, and are asked about again.
+    const Reference unsettled(answer == SaveAnswer::Cancel ? CdbRefVALUE(viewer.bookRef) : noValue);
+    CdbLockVALUE(*unsettled, 1);
+    const AtExit unlock([&] { CdbLockVALUE(*unsettled, 0); });
+    return closeFile(viewer);
+}
+
+void destroyOtherViewers()
+{
+    const VIEWER& main = mainViewer();
+    if (const HWND parent = GetParent(main.hwndFrame); parent && parent != state.hostWindow)
+        ViewerSetProp(nullptr, main.viewerRef, Property::ParentHandle, 0);
+    for (const VIEWER& viewer : Viewers(ViewersButMain))
+        DestroyWindow(viewer.hwndFrame);
+}
+
+bool otherViewersAgree()
+{
+    for (const VIEWER& viewer : Viewers(ViewersButMain))
+        if (!SendMessage(viewer.hwndFrame, WM_QUERYENDSESSION, 0, 0))
+            return false;
+    return true;
+}
+
+bool leaveSystem()
+{
+    unlinkSystemBooks();
+    return sendViewerMessage(ScriptMessage::LeaveSystem, mainViewer());
+}
+
+void destroyModelessDialog()
+{
+    if (state.modelessDialog)
+        DestroyWindow(std::exchange(state.modelessDialog, 0));
+}
+
+// Books that nobody shows may still have changes to ask about.
+void releaseStore()
+{
+    VIEWER& viewer = mainViewer();
+    state.quitting = true;
+    destroyModelessDialog();
+    SetSystemBooks(emptyValue);
+    ZaCdbClearBookRefs();
+    ReleaseWindowLink(viewer.instance);
+    if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
+        VellumiaFatal("books", instanceStays, 1);
+    SetCurrentViewer(&viewer);
+    ResetScriptError();
+}
+
+bool closeAll()
+{
+    VIEWER& viewer = mainViewer();
+    const AtExit forget(forgetAnswers);
+    if (!otherViewersAgree() || !settleBooks(MultiSave::OfModule))
+        return false;
+    const Replaced settled(mainBookSettled, true);
+    destroyOtherViewers();
+    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule))
+        return false;
+    if (closeFile(viewer) == CloseOutcome::Closed)
+        return true;
+    startOverInMainViewer();
+    return false;
+}
+
+}
+
+CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)
+{
+    if (viewer.bookRef == noValue)
+        return CloseOutcome::Closed;
+    return isMainViewer(viewer) ? closeMainBook() : closeOtherBook(viewer, tell);
+}
+
+bool QueryEndSession()
+{
+    if (!settleBooks(MultiSave::OfModule)) {
+        ResetScriptError();
+        return false;
+    }
+    destroyModelessDialog();
+    return true;
+}
+
+bool CloseBooksAtExit()
+{
+    if (!mainViewer().instance)
+        return true;
+    if (closeAll()) {
+        releaseStore();
+        return true;
+    }
+    if (interp::environment.severity > SeverityAbort)
+        ReportPendingScriptError();
+    ResetScriptError();
+    relinkSystemBooks();
+    showMainViewerAgain();
+    return false;
+}
+
+void CloseBooksForced()
+{
+    VIEWER& viewer = mainViewer();
+    if (!viewer.instance)
+        return;
+    const Replaced settled(mainBookSettled, true);
+    destroyOtherViewers();
+    sendLeaveSeries(Reach::Book, viewer);
+    leaveSystem();
+    ZaCdbMultiSave(true, MultiSave::OfModule);
+    DropMainBook();
+}
+
+void DropMainBook()
+{
+    if (!mainViewer().instance)
+        return;
+    closeFile(mainViewer());
+    releaseStore();
+}

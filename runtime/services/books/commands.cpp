@@ -1,0 +1,148 @@
+// What the system does for the messages of the File and Go menus, when no script answers them.
+
+#include "runtime/interp/commands.h"
+
+#include "base/store/inplace.h"
+#include "runtime/interp/needs.h"
+#include "runtime/services/books.h"
+#include "runtime/services/filedialogs.h"
+#include "runtime/services/navigation.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewerwindows.h"
+
+using namespace interp;
+using shell::state;
+
+namespace {
+
+bool refusedAsPlugin()
+{
+    const bool refused = state.launched || environment.secureMode;
+    if (refused)
+        raiseError(SeverityNumber, ScriptError::NotInPluginMode);
+    return refused;
+}
+
+bool mainBookIsRemote()
+{
+    return !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef);
+}
+
+uint32_t refuseRemoteBook()
+{
+    return uint32_t(raiseError(SeverityNumber, ScriptError::NotForRemoteBook));
+}
+
+uint32_t newBook(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    OpenBookInMainViewer(nullptr);
+    ZaCdbClearBookRefs();
+    return 1;
+}
+
+uint32_t open(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    if (const std::optional<std::string> path = OpenBookDialog())
+        OpenBookInMainViewer(path->c_str());
+    ZaCdbClearBookRefs();
+    return 0;
+}
+
+uint32_t save(const CommandCall&)
+{
+    if (refusedAsPlugin())
+        return 0;
+    if (mainBookIsRemote())
+        return refuseRemoteBook();
+    PrepareViewersForCommand();
+    SaveViewerBook(mainViewer());
+    return 0;
+}
+
+uint32_t saveAs(const CommandCall&)
+{
+    if (refusedAsPlugin())
+        return 0;
+    if (mainBookIsRemote()) {
+        const bool goOn = ScriptMessageBox(ScriptError::RemoteBookQuestion, MB_YESNO, InScript::Show) == IDYES;
+        ResetScriptError();
+        if (!goOn)
+            return refuseRemoteBook();
+    }
+    PrepareViewersForCommand();
+    if (!SaveBookCommand({}, mainViewer()))
+        ResetScriptError();
+    return 0;
+}
+
+uint32_t saveOptimized(const CommandCall&)
+{
+    if (refusedAsPlugin())
+        return 0;
+    if (mainBookIsRemote())
+        return refuseRemoteBook();
+    PrepareViewersForCommand();
+    SaveBookCommand({.path = std::nullopt, .compact = true}, mainViewer());
+    return 0;
+}
+
+uint32_t exitReader(const CommandCall&)
+{
+    state.exitRequested = true;
+    // The main loop may be waiting for a message while this one was sent.
+    PostMessage(state.mainFrame, WM_NULL, 0, 0);
+    return 1;
+}
+
+template<PageBy by> uint32_t turnPage(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    if (!ViewerNavigate(by, 0, currentViewer()))
+        ResetScriptError();
+    return 0;
+}
+
+uint32_t back(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    return ViewerGoBack(currentViewer());
+}
+
+template<NewPageOn where> uint32_t newPage(const CommandCall&)
+{
+    return ViewerNewPage(where, currentViewer());
+}
+
+template<bool toBackground> uint32_t switchLayer(const CommandCall&)
+{
+    return ViewerSwitchLayer(toBackground, true, currentViewer());
+}
+
+}
+
+void PrepareViewersForCommand()
+{
+    for (const VIEWER& viewer : Viewers()) {
+        STATUS ignored = 0;
+        CdbDeactivateOLEServer(&ignored, viewer.instance);
+    }
+}
+
+COMMAND(16, newPage<NewPageOn::NewBackground>)
+COMMAND(17, newPage<NewPageOn::SameBackground>)
+COMMAND(27, exitReader)
+COMMAND(28, newBook)
+COMMAND(29, open)
+COMMAND(32, save)
+COMMAND(33, saveAs)
+COMMAND(34, back)
+COMMAND(35, switchLayer<true>)
+COMMAND(37, turnPage<PageBy::FirstUnskipped>)
+COMMAND(38, switchLayer<false>)
+COMMAND(40, turnPage<PageBy::LastUnskipped>)
+COMMAND(41, turnPage<PageBy::NextUnskipped>)
+COMMAND(42, turnPage<PageBy::PreviousUnskipped>)
+COMMAND(93, saveOptimized)

@@ -1,0 +1,176 @@
+// The list of system books.
+//
+// Each active book is counted and locked once, so that it stays open although nobody shows
+// it. A new list is loaded whole before the old one is touched.
+
+#include "runtime/services/systembooks.h"
+
+#include "base/value/convert.h"
+#include "base/value/handlercache.h"
+#include "base/value/stack.h"
+#include "platform/file.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/needs.h"
+#include "runtime/services/inner/books.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "util/services.h"
+#include "util/plugin.h"
+
+using namespace interp;
+using shell::state;
+
+namespace {
+
+using Names = std::vector<std::string>;
+using Books = std::vector<Reference>;
+
+Names activeNames;
+// Goes up with every list that is asked for; loading one may run scripts that ask for another.
+unsigned listsAsked = 0;
+// The active books have heard "LinkSysBook". They don't before the first page shows.
+bool linked = false;
+
+std::string tidied(std::string_view text)
+{
+    std::string name(text);
+    std::erase(name, '\t');
+    name.erase(name.find_last_not_of(' ') + 1);
+    return name.erase(0, name.find_first_not_of(' '));
+}
+
+// With the bound system books of the loaded books.
+std::optional<Names> namesIn(VALUE list)
+{
+    const HeapSection kept(environment.heap);
+    VALUE stack;
+    if (!VALUEnewSTACK(&environment, &stack, 0) || (list != emptyValue && !VALUEconvert(&environment, KindStack, &stack, list)))
+        return std::nullopt;
+    if (!state.quitting && !CdbAddBoundSysBooks(&environment, &stack, nullptr))
+        return std::nullopt;
+    Names names;
+    for (uint32_t index = 0; kindOf(stack) == KindStack && index < STACKgetSize(&environment, stack); index++) {
+        VALUE element, text;
+        if (!STACKelement(&environment, &element, stack, index) || !VALUEtoSTRING(&environment, &text, element))
+            return std::nullopt;
+        if (std::string name = tidied(textOf(&environment, text)); !name.empty())
+            names.push_back(std::move(name));
+    }
+    return names;
+}
+
+// Beside the main book first. "" when there is none.
+std::string pathOf(const std::string& name)
+{
+    const PLUGINDATA* const plugin = GetTaskRemoteData();
+    if ((plugin && (plugin->useServices || *plugin->context.url)) || name.find("://") != name.npos)
+        return name.size() < MAX_PATH ? name : "";
+    char found[MAX_PATH + 1] = "";
+    return FileInWinPath(name.c_str(), bookPathOf(mainViewer().bookRef).c_str(), found) ? found : "";
+}
+
+bool isAmong(const std::vector<VALUE>& books, VALUE book)
+{
+    return std::ranges::find(books, book) != books.end();
+}
+
+std::optional<Books> load(const Names& names)
+{
+    Books books;
+    for (const std::string& name : names) {
+        const std::string path = pathOf(name);
+        VALUE book;
+        if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
+            ResetScriptError();
+            raiseError(SeverityText, state.starting ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook, name.c_str());
+            return std::nullopt;
+        }
+        // A book that stood there twice would forward to itself for ever.
+        if (Reference one(book); std::ranges::none_of(books, [&](const Reference& other) { return *other == book; }))
+            books.push_back(std::move(one));
+    }
+    return books;
+}
+
+// A script that fails doesn't keep the others from hearing it.
+void tell(const std::vector<VALUE>& books, const std::vector<VALUE>& except, ScriptMessage message)
+{
+    Books told;
+    for (const VALUE book : books)
+        if (!isAmong(except, book))
+            told.emplace_back(CdbRefVALUE(book));
+    for (const Reference& book : told)
+        TellScripts(*book, message);
+}
+
+void install(Books books)
+{
+    const std::vector<VALUE> old = std::exchange(environment.systemBooks, {});
+    for (Reference& book : books) {
+        CdbLockVALUE(*book, 1);
+        environment.systemBooks.push_back(book.release());
+    }
+    HCachePurge();
+    if (const std::vector<VALUE> now = environment.systemBooks; linked && !state.quitting) {
+        tell(now, old, ScriptMessage::LinkSysBook);
+        tell(old, now, ScriptMessage::UnlinkSysBook);
+    }
+    for (const VALUE book : old) {
+        CdbLockVALUE(book, 0);
+        CdbDerefVALUE(book);
+    }
+}
+
+}
+
+namespace services {
+
+void unlinkSystemBooks()
+{
+    if (std::exchange(linked, false))
+        tell(environment.systemBooks, {}, ScriptMessage::UnlinkSysBook);
+}
+
+void relinkSystemBooks()
+{
+    if (!std::exchange(linked, true))
+        tell(environment.systemBooks, {}, ScriptMessage::LinkSysBook);
+}
+
+}
+
+bool SetSystemBooks(VALUE list)
+{
+    const unsigned asked = ++listsAsked;
+    const std::optional<Names> names = namesIn(list);
+    std::optional<Books> books = names ? load(*names) : std::nullopt;
+    if (books && asked == listsAsked) {
+        activeNames = *names;
+        install(std::move(*books));
+    }
+    return books.has_value();
+}
+
+VALUE SystemBooksList()
+{
+    const HeapSection kept(environment.heap);
+    VALUE list = emptyValue;
+    if (!activeNames.empty() && !VALUEnewSTACK(&environment, &list, 0))
+        return emptyValue;
+    for (const std::string& name : activeNames)
+        if (VALUE text; !newString(&environment, &text, name) || !STACKpushFront(&environment, list, text))
+            return emptyValue;
+    return list;
+}
+
+bool BoundSystemBooksChanged(uint32_t flags)
+{
+    const HeapSection kept(environment.heap);
+    if (!(flags & addBoundSystemBooks) || namesIn(SystemBooksList()) == activeNames || SetSystemBooks(SystemBooksList()))
+        return true;
+    if (flags & reportSystemBookFailure)
+        ReportPendingScriptError();
+    ResetScriptError();
+    return false;
+}

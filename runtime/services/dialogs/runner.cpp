@@ -1,0 +1,186 @@
+// Modal dialogs of the runtime: its own, and the platform's for files. Scripts go on
+// running inside their loops, so whatever those may change is put back afterwards.
+
+#include "runtime/services/dialogs.h"
+
+#include "common/guards.h"
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/module.h"
+#include "runtime/interp/environment.h"
+#include "runtime/services/filedialogs.h"
+#include "runtime/shell/filenames.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewerwindows.h"
+#include "util/filedialogs.h"
+#include "util/help.h"
+#include "util/language.h"
+
+using shell::state;
+
+namespace {
+
+// Their callers have set a help context that says more.
+constexpr uint16_t dialogsWithCallersHelp[] = {747, 2800};
+constexpr uint16_t bookHelp = 1100, programHelp = 1101;
+
+int waitDepth = 0;
+HCURSOR beforeWait = 0;
+
+// Disables the program's windows but the owner for as long as it lives.
+class ModalScope {
+public:
+    explicit ModalScope(HWND wanted)
+        : owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
+          entered_(EnableTaskWindows(owner_, false))
+    {
+    }
+    ~ModalScope()
+    {
+        if (!entered_)
+            return;
+        if (interp::environment.frame != 0 && FindViewerSlot(viewer_) && !viewer_->closed)
+            SetCurrentViewer(viewer_);
+        EnableTaskWindows(0, true);
+        if (IsWindowVisible(focus_))
+            SetFocus(focus_);
+        else if (IsWindowVisible(mainViewer().hwndFrame))
+            SetFocus(mainViewer().hwndFrame);
+        RefreshViewerCursor(currentViewer());
+        state.busy = busy_;
+    }
+    ModalScope(const ModalScope&) = delete;
+    ModalScope& operator=(const ModalScope&) = delete;
+
+    explicit operator bool() const { return entered_; }
+    HWND owner() const { return owner_; }
+
+private:
+    VIEWER* viewer_ = &currentViewer();
+    bool busy_ = state.busy;
+    HWND focus_ = GetFocus();
+    HWND owner_;
+    bool entered_;
+};
+
+bool userWantsRetry()
+{
+    return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY;
+}
+
+std::optional<std::string> runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
+                                         std::string_view proposed)
+{
+    const ModalScope modal(GetDialogOwnerWindow());
+    if (!modal)
+        return std::nullopt;
+    char path[MAX_PATH + 1];
+    CopyText(path, sizeof path, proposed.size() < sizeof path ? proposed : "");
+    std::ranges::replace(filter, '|', '\0');
+    request.hwndOwner = modal.owner();
+    request.lpstrFilter = filter.c_str();
+    request.lpstrFile = path;
+    request.nMaxFile = sizeof path;
+    request.lpfnHook = DefHelpHook32;
+    request.Flags |= OFN_EXPLORER | OFN_ENABLESIZING | OFN_SHAREAWARE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
+    while (!dialog(&request)) {
+        const uint32_t error = CommDlgExtendedError();
+        if ((error != CDERR_MEMALLOCFAILURE && error != CDERR_MEMLOCKFAILURE) || !userWantsRetry())
+            return std::nullopt;
+    }
+    return *path ? std::optional<std::string>(path) : std::nullopt;
+}
+
+std::string withoutExtension(const std::string& path)
+{
+    const PathParts parts = SplitPath(path);
+    return parts.folder + parts.name.substr(0, parts.name.rfind('.'));
+}
+
+}
+
+uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint16_t templateId, HMODULE templateModule,
+                          LPARAM parameter)
+{
+    if (!procedure)
+        return uint16_t(interp::raiseError(SeverityNumber, Status::NoDialogProcedure));
+    const HMODULE module = templateModule ? templateModule : state.module;
+    const void* const text = LockResource(LoadResource(module, FindResource(module, templateId, RT_DIALOG)));
+    if (!text)
+        return 0;
+    const ModalScope modal(owner);
+    if (!modal)
+        return 0;
+    for (;;) {
+        const HelpContextKept help;
+        if (std::ranges::count(dialogsWithCallersHelp, templateId) == 0)
+            CxtHelpDialogDll(templateId);
+        const auto result =
+            uint16_t(DialogBoxIndirectParam(instance ? instance : state.module, text, modal.owner(), procedure, parameter));
+        if (result != dialogFailed || !userWantsRetry())
+            return result;
+    }
+}
+
+void BeginWaitCursor()
+{
+    if (waitDepth++ == 0)
+        beforeWait = PushCursor(LoadCursor(0, IDC_WAIT));
+}
+
+void EndWaitCursor()
+{
+    if (waitDepth > 0 && --waitDepth == 0)
+        PopCursor(beforeWait);
+}
+
+std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter, const char* extension)
+{
+    const std::string wildcard = runtimeText(pattern);
+    const std::string usual = extension ? extension : wildcard;
+    OPENFILENAME request;
+    request.lpstrTitle = title;
+    request.lpstrDefExt = usual.c_str() + (usual.find('.') + 1);
+    request.Flags = OFN_FILEMUSTEXIST;
+    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(filter), wildcard);
+}
+
+std::optional<std::string> OpenBookDialog()
+{
+    const HelpContextKept help;
+    CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, bookHelp);
+    return OpenFileDialog(nullptr, RuntimeText::BookPattern, RuntimeText::BookFilter,
+                          runtimeText(RuntimeText::DefaultExtension).c_str());
+}
+
+std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer)
+{
+    constexpr uint32_t systemBookFilter = 2;
+    const bool program = kind == BookFileKind::Program;
+    const auto extensionOf = [&](uint32_t filter) {
+        return runtimeText(program                      ? RuntimeText::ProgramExtension
+                           : filter == systemBookFilter ? RuntimeText::SystemBookExtension
+                                                        : RuntimeText::BookExtension);
+    };
+    const std::string path = bookPathOf(viewer.bookRef), bare = extensionOf(1).substr(1);
+    const std::string title = runtimeText(program ? RuntimeText::SaveAsProgramTitle : RuntimeText::SaveAsTitle);
+    const std::string filter = program ? runtimeText(RuntimeText::ProgramFilter)
+                                       : runtimeText(RuntimeText::SaveAsFilter, {runtimeText(RuntimeText::ProductName), bare, bare});
+    OPENFILENAME request;
+    request.lpstrTitle = title.c_str();
+    request.Flags = OFN_PATHMUSTEXIST;
+    if (program) {
+        request.Flags |= OFN_ENABLETEMPLATE;
+        request.hInstance = GetRuntimeLocalizedDLL();
+        request.lpTemplateName = "RAZ_COMMON_OPENSAVE_EXE";
+    } else if (AsciiLower(path).ends_with(extensionOf(systemBookFilter))) {
+        request.nFilterIndex = systemBookFilter;
+    }
+
+    const HelpContextKept help;
+    CxtHelpSetContext(HELPCONTEXT::ofSaveDialog, program ? programHelp : bookHelp);
+    const std::string proposed = path.empty() ? "" : withoutExtension(path) + extensionOf(request.nFilterIndex);
+    const std::optional<std::string> chosen = runFileDialog(BRIS_GetSaveFileName, request, filter, proposed);
+    return chosen ? std::optional(ChangeFileExtension(*chosen, extensionOf(request.nFilterIndex))) : std::nullopt;
+}

@@ -1,0 +1,17 @@
+// Asking the user for the name of a file. Nothing: he has chosen none.
+#pragma once
+
+#include "runtime/services/saving.h"
+#include "runtime/shell/messagebox.h"
+
+#pragma GCC visibility push(default)
+
+// The filter's parts are separated by "|". Without an extension, that of the pattern ("*.vlk")
+// is added to a name that has none. The help context is the caller's.
+std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter,
+                                          const char* extension = nullptr);
+std::optional<std::string> OpenBookDialog();
+// Proposes the name of the viewer's book.
+std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer);
+
+#pragma GCC visibility pop

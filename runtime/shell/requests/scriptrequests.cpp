@@ -1,0 +1,141 @@
+// Runs script text for other libraries and programs. Only processes of the same user can
+// reach a window at all; what they send is checked against the length that came with it.
+
+#include "runtime/shell/scriptrequests.h"
+
+#include "base/value/convert.h"
+#include "common/guards.h"
+#include "common/records.h"
+#include "platform/text.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/needs.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
+
+using namespace interp;
+using shell::state;
+
+namespace {
+
+constexpr uint16_t longestTextResult = 65503;
+
+struct ResultForm {
+    TypeCode type;
+    uint8_t bytesInProcess, bytesSent;
+    int64_t least = 0, most = 0; // both 0: the type's own range
+};
+
+// By ResultKind. Points don't travel between processes.
+constexpr ResultForm resultForms[] = {
+    {TypeCode::Long, 1, 1, INT8_MIN, INT8_MAX},
+    {TypeCode::Long, 1, 1, 0, UINT8_MAX},
+    {TypeCode::Long, 4, 2, INT16_MIN, INT16_MAX},
+    {TypeCode::Long, 4, 2, 0, UINT16_MAX},
+    {TypeCode::Long, 4, 4},
+    {TypeCode::Dword, 4, 4},
+    {TypeCode::Float, 4, 4},
+    {KindDouble, 8, 8},
+    {KindPoint, 4, 0},
+    {KindString, 0, 0},
+};
+static_assert(std::size(resultForms) == size_t(ResultKind::String) + 1);
+
+bool takesRequests(HWND despiteDialog = 0)
+{
+    return !environment.suspendMessages && !state.quitting && (IsWindowEnabled(currentViewer().hwndFrame) || despiteDialog);
+}
+
+bool writeResult(VALUE value, const EVALREQUEST& request)
+{
+    if (request.kind == ResultKind::String) {
+        VALUE text = emptyValue;
+        if (request.size > 0 && value != noValue && !VALUEtoSTRING(&environment, &text, value))
+            return false;
+        if (request.size > 0)
+            CopyText(static_cast<char*>(request.result), request.size, textOf(&environment, text));
+        return true;
+    }
+    const ResultForm& form = resultForms[size_t(request.kind)];
+    CDATUM datum;
+    if (!VALUEasC(&environment, form.type, &datum, value))
+        return false;
+    if (form.most != 0 && (datum.number < form.least || datum.number > form.most)) {
+        raiseError(SeverityNumber, ScriptError::WrongLinkedArgument);
+        return false;
+    }
+    if (request.kind == ResultKind::Point)
+        datum.number = MAKELONG(uint32_t(datum.point.y), uint32_t(datum.point.x));
+    std::memcpy(request.result, &datum, form.bytesInProcess);
+    return true;
+}
+
+// An error that no script has met, such as one of the compiler, is told by sysErrorNumber too.
+int finishRequest(bool ran)
+{
+    const bool failed = !ran || environment.severity != 0;
+    if (environment.severity > SeverityAbort)
+        environment.sysErrorNumber = environment.code;
+    ResetScriptError();
+    return !failed;
+}
+
+// Null unless the text behind a head of so many bytes ends within the data.
+const char* textIn(const COPYDATASTRUCT& data, size_t head)
+{
+    const auto* const bytes = static_cast<const char*>(data.lpData);
+    if (environment.secureMode || data.cbData <= head || !std::memchr(bytes + head, 0, data.cbData - head))
+        return nullptr;
+    return bytes + head;
+}
+
+}
+
+int RunExecuteRequest(uint32_t quiet, const char* text)
+{
+    if (!text || !takesRequests(state.aboutDialog))
+        return 0;
+    std::optional<Replaced<bool>> noQuestions;
+    if (quiet)
+        noQuestions.emplace(state.changesDb, false);
+    return finishRequest(RunScriptText(text, SpecialRun::Request, emptyValue));
+}
+
+int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request)
+{
+    if (!request || !request->text || request->kind > ResultKind::String || !takesRequests())
+        return 0;
+    std::optional<Replaced<bool>> noQuestions;
+    if (quiet)
+        noQuestions.emplace(state.changesDb, false);
+    const HGLOBAL block = CompileScriptText(request->text, 0);
+    if (!block)
+        return finishRequest(false);
+    const AtExit freeBlock([&] { FreeCompiledScript(block); });
+    const VALUE value = RunCompiledScript(block);
+    const HeapSection kept(environment.heap);
+    return finishRequest(!environment.severity && writeResult(value, *request));
+}
+
+int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data)
+{
+    const char* const text = textIn(data, sizeof(uint32_t));
+    return text && SendMessage(receiver, state.messages.execute, loadNumber<uint32_t>(data.lpData), toArg(text));
+}
+
+int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& data)
+{
+    const char* const text = textIn(data, sizeof(uint32_t) + sizeof(ResultKind));
+    if (!text)
+        return 0;
+    const auto kind = ResultKind(loadNumber<uint16_t>(text - sizeof(ResultKind)));
+    if (kind > ResultKind::String || kind == ResultKind::Point)
+        return 0;
+    std::vector<char> result(kind == ResultKind::String ? longestTextResult : sizeof(double));
+    const EVALREQUEST request{text, kind, result.data(), uint16_t(result.size())};
+    if (!SendMessage(receiver, state.messages.evaluate, loadNumber<uint32_t>(data.lpData), toArg(&request)))
+        return 0;
+    const uint32_t size = kind == ResultKind::String ? longestTextResult : resultForms[size_t(kind)].bytesSent;
+    if (const COPYDATASTRUCT reply{CopyDataResult, size, result.data()}; sender)
+        SendMessage(sender, WM_COPYDATA, receiver, toArg(&reply));
+    return 1;
+}

@@ -1,0 +1,272 @@
+// The reader from its start to its end.
+//
+// Start-up has three stages, and a failure undoes what came before it: the libraries below,
+// of whose failure nobody can be told; the script runtime with the store; the first book.
+// Only one reader of a user is in the last two at a time.
+
+#include "runtime/shell/startup.h"
+
+#include "base/display/view.h"
+#include "base/value/handlercache.h"
+#include "net/service.h"
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/settings.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/errors.h"
+#include "runtime/interp/needs.h"
+#include "runtime/services/books.h"
+#include "runtime/services/navigation.h"
+#include "runtime/services/passwords.h"
+#include "runtime/services/systembooks.h"
+#include "runtime/shell/history.h"
+#include "runtime/shell/inner/start.h"
+#include "runtime/shell/keyboard.h"
+#include "runtime/shell/messagebox.h"
+#include "runtime/shell/notices.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/statusbar.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewerwindows.h"
+#include "util/config.h"
+#include "util/help.h"
+#include "util/late.h"
+#include "util/messages.h"
+#include "util/plugin.h"
+
+using namespace interp;
+using namespace shell;
+
+namespace {
+
+// Held while a reader starts. Who finds it taken gives up.
+class StartLock {
+public:
+    StartLock() : mutex_(CreateMutex(productSection))
+    {
+        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, 0) : WAIT_FAILED;
+        held_ = outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
+    }
+    ~StartLock()
+    {
+        if (held_)
+            ReleaseMutex(mutex_);
+        CloseHandle(mutex_);
+    }
+    StartLock(const StartLock&) = delete;
+    StartLock& operator=(const StartLock&) = delete;
+
+    bool isHeld() const { return held_; }
+
+private:
+    HANDLE mutex_;
+    bool held_ = false;
+};
+
+bool createMainInstance()
+{
+    constexpr uint8_t twoImages = 2;
+    const Result<CDBID> instance = ask(ZaCdbCreateInstance, ZarandNotifyProc, 1, twoImages);
+    if (!instance)
+        return false;
+    InitMainViewer(*instance, 0);
+    SetCurrentViewer(&mainViewer());
+    return true;
+}
+
+// A book that can't be opened leaves the user with a new one, and the question for another.
+bool OpenInitialBook()
+{
+    const std::string named = bookNameIn(state.commandLine);
+    const std::string book = named.empty() ? startBook() : named;
+    if (!book.empty() && PutBookIntoViewer(book.c_str(), noValue, mainViewer())) {
+        if (PLUGINDATA* const plugin = GetTaskRemoteData(); plugin && state.launched)
+            CopyText(plugin->launchBook, sizeof plugin->launchBook, bookPathOf(mainViewer().bookRef));
+        return true;
+    }
+    if (!book.empty() && state.launched)
+        return false;
+    ReportPendingScriptError();
+    ResetScriptError();
+    state.openOnStart = true;
+    return mainViewer().bookRef != noValue || PutBookIntoViewer(nullptr, noValue, mainViewer());
+}
+
+void setUpDisplay()
+{
+    const std::string decimal = GetProfileString(runtimeText(RuntimeText::CountrySection).c_str(),
+                                                 runtimeText(RuntimeText::DecimalKey).c_str(), ".");
+    SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_SET_TEXT_BYTE, uint8_t(decimal[0]));
+    SetAllViewersDisplayState(DISPLAY_SET | (state.hotwordsShown ? DISPLAY_HOTWORDS_SHOWN : 0));
+    SetAllViewersDisplayState(DISPLAY_CLEAR | DISPLAY_AUTHOR_MODE);
+}
+
+void loadSystemBooks()
+{
+    VALUE books;
+    if (!newString(&environment, &books, startupSystemBooks()) || !SetSystemBooks(books)) {
+        ReportPendingScriptError();
+        ResetScriptError();
+    }
+}
+
+bool showFirstPage(const Switches& switches)
+{
+    VIEWER& viewer = mainViewer();
+    if (const auto* position = std::get_if<uint16_t>(&switches.firstPage); position && ViewerNavigate(PageBy::Index, *position, viewer))
+        return true;
+    if (const auto* name = std::get_if<std::string>(&switches.firstPage); name && ViewerNavigate(PageBy::Name, name->c_str(), viewer))
+        return true;
+    ResetScriptError();
+    return ViewerNavigate(PageBy::Index, 0, viewer);
+}
+
+bool openFirstBook(const Switches& switches)
+{
+    if (!InitFirstInstance() || !ReadStartupSettings(SettingsToRead::AtStart) || !createMainInstance())
+        return false;
+    if (void* breakByte = nullptr; CdbAttachBreakAddress(&breakByte) && breakByte)
+        environment.breakByte = static_cast<const std::atomic<uint8_t>*>(breakByte);
+    state.newObjectDefaults.font = startFont();
+    if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
+        return false;
+    setUpDisplay();
+    loadSystemBooks();
+    state.activateEditFields = GetVlkIniProfileInt(productSection, "ActivateEditFields", 1) != 0;
+    return showFirstPage(switches);
+}
+
+void releaseScriptRuntime()
+{
+    FreeDeferredCalls();
+    SetSystemBooks(emptyValue);
+    ReleasePasswordCache();
+    PageHistoryClear();
+    HCachePurge();
+    ShutdownScriptRuntime();
+}
+
+void AbortStartup(bool tellUser)
+{
+    if (tellUser)
+        RuntimeMessageBox(RuntimeText::StartFailed, MB_ICONEXCLAMATION);
+    state.quitting = true;
+    DropMainBook();
+    if (IsWindow(state.mainFrame))
+        DestroyWindow(state.mainFrame);
+    releaseScriptRuntime();
+}
+
+bool startUnderLock(const Switches& switches)
+{
+    const StartLock lock;
+    if (lock.isHeld() && state.keyboardHook && openFirstBook(switches))
+        return true;
+    const bool toldAlready = state.launched && environment.code == uint16_t(Status::ExtensionsNotAllowed);
+    AbortStartup(lock.isHeld() && !toldAlready);
+    return false;
+}
+
+bool InitRuntime(HMODULE module, char* commandLine, int show)
+{
+    const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
+    if (MessageText(int(RuntimeText::MissingText)).empty() || !switches)
+        return false;
+    std::strcpy(commandLine, switches->rest.c_str());
+    state.module = module;
+    state.commandLine = switches->rest;
+    state.pendingShow = show;
+    state.launched = switches->launched;
+    state.hostWindow = switches->hostWindow;
+    setStartupSystemBook(switches->systemBook);
+    PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
+    if (!registerWindowMessages() || !InitScriptRuntime())
+        return false;
+    environment.secureMode = switches->secure;
+    CxtHelpInit();
+    state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
+    if (!startUnderLock(*switches))
+        return false;
+
+    // The book's scripts run without the lock: they may wait for the user, or start a reader themselves.
+    if (!FinishOpening()) {
+        AbortStartup(true);
+        return false;
+    }
+    if (mainViewer().barsStale)
+        StatusBarRefreshPage(mainViewer());
+    if (!state.exitRequested)
+        RegisterOpenBookEnum();
+    if (state.openOnStart)
+        PostMessage(state.mainFrame, WM_COMMAND, WPARAM(ScriptMessage::Open), 0);
+    return true;
+}
+
+void runUntilExit()
+{
+    for (;;) {
+        if (!state.exitRequested) {
+            VLHeapClearCritSect(environment.heap);
+            PumpMessage();
+        } else if (QueryExitRuntime(false, ExitReason::Close)) {
+            return;
+        } else {
+            state.exitRequested = false;
+        }
+    }
+}
+
+}
+
+int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* splash, HMODULE program, const char* iniName)
+{
+    STATUS status = 0;
+    InitConfig(&status, module, nullptr, program, nullptr, iniName);
+    if (status == Status::Ok) {
+        StartVlkNet3Thread();
+        if (InitRuntime(module, commandLine, show)) {
+            if (splash && *splash)
+                DestroyWindow(std::exchange(*splash, 0));
+            runUntilExit();
+            UnloadScriptDlls();
+            releaseScriptRuntime();
+        } else {
+            OutputDebugString("Vellumia: the reader could not start.\n");
+            tellHost("RM_VL_LOAD_FAILED");
+        }
+    }
+
+    PluginSvcShutdown();
+    if (state.downloadNotifyWindow)
+        DestroyWindow(std::exchange(state.downloadNotifyWindow, 0));
+    tellHost("RM_SET_VL_HFRAMEWND");
+    ShutdownW32to16(0);
+    StopVlkNet3Thread();
+    ShutdownConfig();
+    ShutdownW32to16(1);
+    return 0;
+}
+
+bool QueryExitRuntime(bool ask, ExitReason reason)
+{
+    // The desktop has stayed after all.
+    if (reason == ExitReason::EndOfSession && !ask) {
+        state.quitting = false;
+        return true;
+    }
+    if (reason == ExitReason::EndOfSession) {
+        CloseBooksForced();
+        state.exitRequested = true;
+    } else if (!CloseBooksAtExit()) {
+        state.quitting = false;
+        return false;
+    }
+    state.quitting = true;
+    if (reason == ExitReason::Close) {
+        ResetViewerResources(mainViewer());
+        DestroyWindow(state.mainFrame);
+    }
+    return true;
+}

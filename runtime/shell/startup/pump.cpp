@@ -1,0 +1,89 @@
+// One pass of the main loop: who gets a message, in which order, and what ends with it.
+
+#include "base/store/inplace.h"
+#include "platform/control.h"
+#include "platform/input.h"
+#include "runtime/services/windowlink.h"
+#include "runtime/shell/menus.h"
+#include "runtime/shell/startup.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/statusbar.h"
+#include "runtime/shell/viewer.h"
+
+using shell::state;
+
+namespace {
+
+// wParam of "PROXY_ACCELERATOR_RESPOND"
+enum ProxyAnswer : WPARAM { NotTranslated, Translated, NoObjectWindow };
+
+void deliver(const MSG& message)
+{
+    TranslateMessage(&message);
+    DispatchMessage(&message);
+}
+
+// An object that is active in place sees its keys before the accelerators do. True: the
+// message has been dealt with.
+bool offerToActiveObject(MSG& message, bool passedBack)
+{
+    if (!passedBack && message.message != WM_KEYDOWN)
+        return false;
+    const ZAOLEINPLACE* const link = WindowLinkOf(mainViewer().instance);
+    const HWND window = link && link->hasActiveObject ? link->activeWindow : 0;
+    if (passedBack) {
+        message.message = WM_KEYDOWN;
+        message.hwnd = window ? window : mainViewer().hwndClient;
+    }
+    if (passedBack && !window)
+        PostMessage(0, state.messages.proxyAcceleratorRespond, NoObjectWindow, 0);
+    if (!window || (message.hwnd != window && !IsChild(window, message.hwnd)))
+        return false;
+
+    const Result<ARG> answer = ask(CdbOLE2ForwardTranslateAccelerator, mainViewer().instance, &message);
+    const bool translated = answer && *answer;
+    if (passedBack)
+        PostMessage(window, state.messages.proxyAcceleratorRespond, translated ? Translated : NotTranslated, 0);
+    else if (!translated)
+        deliver(message);
+    return true;
+}
+
+bool isAccelerator(const MSG& message)
+{
+    if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN)
+        return false;
+    const HWND frame = state.mainFrame, active = GetActiveWindow();
+    const bool inOtherWindow = active && !ViewerFromWindow(active) && !IsChild(active, frame);
+    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture() &&
+           TranslateMainAccelerators(message);
+}
+
+void endScreenLocks()
+{
+    if (state.quitting || scriptRuns())
+        return;
+    if (std::exchange(state.lockScreen, false))
+        UnlockAllViewers();
+    else
+        UnlockPendingViewers();
+}
+
+}
+
+int PumpMessage(const MSG* given)
+{
+    state.busy = false;
+    MSG message = given ? *given : MSG();
+    if (!given && !IdlePeekMessage(&message)) {
+        state.exitRequested = true;
+        return 1;
+    }
+    if (offerToActiveObject(message, given != nullptr))
+        return 1;
+    if (!isAccelerator(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
+        deliver(message);
+    endScreenLocks();
+    state.focusWasSet = shell::FocusSet::No;
+    return 1;
+}

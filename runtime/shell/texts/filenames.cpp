@@ -1,0 +1,43 @@
+// Parts of file names. Both slashes and the colon of a drive end a folder.
+
+#include "runtime/shell/filenames.h"
+
+#include "platform/module.h"
+#include "runtime/shell/state.h"
+#include "util/paths.h"
+
+PathParts SplitPath(std::string_view path)
+{
+    const size_t name = path.find_last_of("\\/:") + 1;
+    return {std::string(path.substr(0, name)), std::string(path.substr(name))};
+}
+
+std::string ChangeFileExtension(std::string_view name, std::string_view extension)
+{
+    // Dots at either end of a name begin no extension.
+    const std::string file = SplitPath(name).name;
+    const size_t first = file.find_first_not_of('.'), last = file.find_last_not_of('.');
+    const bool hasExtension = first != file.npos && file.find('.', first) < last;
+    return std::string(name) + std::string(hasExtension ? "" : extension);
+}
+
+size_t FindChar(std::string_view text, char character)
+{
+    return text.find(character) + 1;
+}
+
+size_t FindQuote(std::string_view text)
+{
+    return FindChar(text, '"');
+}
+
+bool ScriptEditorAvailable()
+{
+    static const bool available = [] {
+        const std::string library = SplitPath(GetModuleFileName(shell::state.module)).folder + "VLEDIT.DLL";
+        int exists = 0;
+        BRIS_FileExists(library.c_str(), 0, nullptr, &exists);
+        return exists != 0;
+    }();
+    return available;
+}

@@ -1,0 +1,36 @@
+// The one help context of a process.
+
+#include "util/help.h"
+
+namespace {
+
+HELPCONTEXT current;
+
+}
+
+int CxtHelpInit()
+{
+    current = {};
+    return 1;
+}
+
+void CxtHelpSetContext(uint16_t id, uint16_t word)
+{
+    current.id = id;
+    current.word = word;
+}
+
+void CxtHelpDialogDll(uint16_t dialog)
+{
+    CxtHelpSetContext(HELPCONTEXT::ofDialog, dialog);
+}
+
+void CxtHelpGetContext(HELPCONTEXT* context)
+{
+    *context = current;
+}
+
+void CxtHelpRestoreContext(const HELPCONTEXT* context)
+{
+    current = *context;
+}
