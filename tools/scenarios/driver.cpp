@@ -1,0 +1,240 @@
+// Starts the reader as its start program does, and feeds it the steps of a case.
+//
+// Time stands still unless a step or a sleep of the reader moves it, so a case goes the
+// same way on a busy machine.
+
+#include "tools/scenarios/driver.h"
+
+#include "launch/start/program.h"
+#include "platform/control.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "runtime/interp/interp.h"
+#include "runtime/shell/scriptrequests.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
+#include "util/messages.h"
+
+#include <unistd.h>
+
+#include <deque>
+#include <fstream>
+
+namespace scenarios {
+
+namespace {
+
+constexpr unsigned secondsForAStep = 60;
+// The first idle moment comes before the tick that sends "FirstIdle".
+constexpr int idleMomentsToSettle = 2;
+constexpr int idleMomentsToExit = 50;
+
+struct ExpectedBox {
+    int button;
+    std::string text;
+};
+
+enum class Phase { Starting, Steps, Exiting, TidyingUp };
+
+struct Driver {
+    const Run* run = nullptr;
+    size_t next = 0;
+    Phase phase = Phase::Starting;
+    std::deque<std::function<void()>> actions;
+    std::deque<ExpectedBox> boxes;
+    bool errorExpected = false;
+    int idleMoments = 0;
+} driver;
+
+std::string converted(std::string_view text, uint32_t from, uint32_t to)
+{
+    std::u16string wide(text.size(), 0);
+    wide.resize(size_t(MultiByteToWideChar(from, 0, text.data(), int(text.size()), wide.data(), int(wide.size()))));
+    std::string result(wide.size() * 3, 0);
+    result.resize(size_t(WideCharToMultiByte(to, 0, wide.data(), int(wide.size()), result.data(), int(result.size()))));
+    return result;
+}
+
+std::optional<int> answerBox(const TestQuestion& question)
+{
+    if (question.kind != TestQuestion::Kind::Box)
+        return std::nullopt;
+    const std::string text = toUtf8(question.text);
+    if (driver.phase == Phase::TidyingUp)
+        return question.usual == IDYES ? IDNO : question.usual;
+    if (!driver.boxes.empty() && text.find(driver.boxes.front().text) != text.npos) {
+        const int button = driver.boxes.front().button;
+        driver.boxes.pop_front();
+        return button;
+    }
+    if (driver.errorExpected && question.title == "Error")
+        return IDOK;
+    fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text);
+}
+
+void expectNoBoxLeft()
+{
+    if (!driver.boxes.empty())
+        fail("expected a box with \"" + driver.boxes.front().text + "\", and none came");
+}
+
+// The reader's own end is part of every case, but what the book's scripts say to it is not.
+void tidyUp()
+{
+    driver.phase = Phase::TidyingUp;
+    interp::environment.suspendMessages = 1;
+    shell::state.changesDb = false;
+    PostMessage(mainFrame(), WM_CLOSE, 0, 0);
+}
+
+void beginStep()
+{
+    const std::vector<Step>& steps = driver.run->steps;
+    if (driver.next > 0 && steps[driver.next - 1].word != "answer")
+        expectNoBoxLeft();
+    if (driver.next == steps.size())
+        return tidyUp();
+    const Step& step = steps[driver.next++];
+    std::ofstream(progressFile) << step.line;
+    alarm(secondsForAStep);
+    driver.errorExpected = false;
+    runStep(step);
+}
+
+void onIdle()
+{
+    if (++driver.idleMoments < (driver.phase >= Phase::Exiting ? idleMomentsToExit : idleMomentsToSettle))
+        return;
+    driver.idleMoments = 0;
+    if (driver.phase == Phase::Exiting)
+        fail("the reader didn't end");
+    if (driver.phase == Phase::TidyingUp) // in a modal loop, or with a button held
+        _exit(0);
+
+    if (driver.phase == Phase::Starting) {
+        driver.phase = Phase::Steps;
+        SetActiveWindow(mainFrame());
+    } else if (!driver.actions.empty()) {
+        const std::function<void()> action = std::move(driver.actions.front());
+        driver.actions.pop_front();
+        action();
+    } else {
+        beginStep();
+    }
+}
+
+int startReader(HMODULE instance, const char*, int show)
+{
+    TestClock(0);
+    TestAnswer(answerBox);
+    TestWhenIdle(onIdle);
+    TestMouse(WM_MOUSEMOVE, GetSystemMetrics(SM_CXSCREEN) - 1, GetSystemMetrics(SM_CYSCREEN) - 1);
+    const std::string commandLine = fromUtf8('"' + driver.run->book + '"' + driver.run->switches);
+    const int code = RunStartProgram(readerProgram, instance, commandLine.c_str(), show);
+    TestWhenIdle(nullptr);
+
+    // A step may end the reader itself, when no other follows or the next one starts it anew.
+    const Step* next = nextStep();
+    if (driver.phase == Phase::Starting || (next && next->word != "reopen"))
+        fail("the reader has ended");
+    expectNoBoxLeft();
+    return code;
+}
+
+}
+
+int driveReader(const Run& run, int argc, char** argv)
+{
+    driver.run = &run;
+    alarm(secondsForAStep);
+    return PlatformRun(argc, argv, startReader);
+}
+
+void fail(const std::string& reason)
+{
+    std::printf("%s\n", reason.c_str());
+    std::fflush(stdout);
+    _exit(1);
+}
+
+void expectEqual(std::string_view expected, std::string_view came)
+{
+    if (expected != came)
+        fail("expected " + std::string(expected) + "\ncame     " + std::string(came));
+}
+
+void thenDo(std::function<void()> action)
+{
+    driver.actions.push_back(std::move(action));
+}
+
+void expectBox(int button, std::string text)
+{
+    driver.boxes.push_back({button, std::move(text)});
+}
+
+void expectError()
+{
+    driver.errorExpected = true;
+    interp::environment.sysErrorNumber = 0;
+}
+
+const Step* nextStep()
+{
+    return driver.next < driver.run->steps.size() ? &driver.run->steps[driver.next] : nullptr;
+}
+
+void expectExit()
+{
+    driver.phase = Phase::Exiting;
+}
+
+HWND mainFrame()
+{
+    return mainViewer().hwndFrame;
+}
+
+HWND pageWindow()
+{
+    return mainViewer().hwndClient;
+}
+
+bool execute(std::string_view statements)
+{
+    const std::string text = fromUtf8(statements);
+    return SendMessage(mainFrame(), RegisterWindowMessage("VLM_EXECUTE"), 0, reinterpret_cast<LPARAM>(text.c_str()));
+}
+
+std::optional<std::string> evaluate(std::string_view expression)
+{
+    const std::string text = fromUtf8(expression);
+    std::string result(UINT16_MAX, 0);
+    const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};
+    if (!SendMessage(mainFrame(), RegisterWindowMessage("VLM_EVALUATE"), 0, reinterpret_cast<LPARAM>(&request)))
+        return std::nullopt;
+    return toUtf8(result.c_str());
+}
+
+int lastError()
+{
+    return interp::environment.sysErrorNumber;
+}
+
+std::string lastErrorText()
+{
+    const std::string_view told = textOf(&interp::environment, interp::environment.sysError);
+    return Format("error %d (%s)", lastError(), toUtf8(told.empty() ? MessageText(lastError()) : told));
+}
+
+std::string fromUtf8(std::string_view text)
+{
+    return converted(text, CP_UTF8, CP_ACP);
+}
+
+std::string toUtf8(std::string_view text)
+{
+    return converted(text, CP_ACP, CP_UTF8);
+}
+
+}

@@ -1,0 +1,431 @@
+// What each step of a case does. The mouse and the keys are native input; script text
+// reaches the reader as requests to its main window.
+
+#include "platform/control.h"
+#include "platform/input.h"
+#include "platform/menu.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "runtime/interp/interp.h"
+#include "runtime/interp/variables.h"
+#include "runtime/shell/state.h"
+#include "tools/scenarios/driver.h"
+#include "util/names.h"
+
+#include <fstream>
+#include <sstream>
+
+namespace scenarios {
+
+namespace {
+
+constexpr int unitsPerPixel = 15;
+constexpr int longerThanADoubleClick = 600; // milliseconds
+
+// Reading a step.
+
+[[noreturn]] void notUnderstood(std::string_view text)
+{
+    fail("not understood: " + std::string(text));
+}
+
+struct Halves {
+    std::string_view before, after;
+};
+
+std::optional<Halves> splitAt(std::string_view text, std::string_view separator)
+{
+    const size_t at = text.find(separator);
+    if (at == text.npos)
+        return std::nullopt;
+    return Halves{trimmed(text.substr(0, at)), trimmed(text.substr(at + separator.size()))};
+}
+
+Halves halves(std::string_view text, std::string_view separator)
+{
+    const std::optional<Halves> found = splitAt(text, separator);
+    if (!found)
+        notUnderstood(text);
+    return *found;
+}
+
+// "1,2" and the like.
+template<size_t count> std::array<int, count> numbersOf(std::string_view text)
+{
+    std::istringstream in{std::string(text) + ","};
+    std::array<int, count> numbers{};
+    for (int& number : numbers)
+        if (char comma = 0; !(in >> number >> comma) || comma != ',')
+            notUnderstood(text);
+    if (in.peek() != EOF)
+        notUnderstood(text);
+    return numbers;
+}
+
+constexpr std::string_view escapeLetters = "\"\\rnt", escaped = "\"\\\r\n\t";
+
+std::optional<std::string> unquoted(std::string_view text)
+{
+    if (text.size() < 2 || text.front() != '"' || text.back() != '"')
+        return std::nullopt;
+    std::string result;
+    for (size_t at = 1; at < text.size() - 1; at++) {
+        if (text[at] == '"')
+            return std::nullopt;
+        if (text[at] != '\\') {
+            result += text[at];
+            continue;
+        }
+        const size_t which = escapeLetters.find(text[++at]);
+        if (which == escapeLetters.npos || at == text.size() - 1)
+            return std::nullopt;
+        result += escaped[which];
+    }
+    return result;
+}
+
+std::string textIn(std::string_view quotedText)
+{
+    const std::optional<std::string> text = unquoted(quotedText);
+    if (!text)
+        notUnderstood(quotedText);
+    return *text;
+}
+
+std::string shown(std::string_view text)
+{
+    std::string result = "\"";
+    for (const char c : text) {
+        if (const size_t which = escaped.find(c); which != escaped.npos)
+            result += {'\\', escapeLetters[which]};
+        else
+            result += c;
+    }
+    return result + '"';
+}
+
+// Script text.
+
+// Where a request leaves its "it", behind what a key of a system variable begins with.
+constexpr char resultKey[] = "\0\0\0\0\0\0scenarioResult";
+constexpr const char* resultName = resultKey + 6;
+
+bool isFollowedBy(std::string_view word)
+{
+    return nextStep() && nextStep()->word == word;
+}
+
+void mustExecute(const std::string& statements)
+{
+    if (!execute(statements))
+        fail("expected no error\ncame     " + lastErrorText());
+}
+
+std::string mustEvaluate(const std::string& expression)
+{
+    const std::optional<std::string> value = evaluate(expression);
+    if (!value)
+        fail(expression + ": " + lastErrorText());
+    return *value;
+}
+
+void setScript(std::string_view object, const std::vector<std::string>& lines)
+{
+    std::string literal = "\"";
+    for (const std::string& line : lines) {
+        if (&line != &lines.front())
+            literal += "\" & CRLF & \"";
+        for (const char c : line)
+            literal.append(c == '"' ? 2 : 1, c);
+    }
+    mustExecute("script of " + std::string(object) + " = " + literal + '"');
+}
+
+void statements(const Step& step)
+{
+    if (isFollowedBy("result"))
+        mustExecute(Format("system %s\r\n%s\r\n%s = it", resultName, step.rest, resultName));
+    else if (!isFollowedBy("error"))
+        mustExecute(step.rest);
+    else if (const std::string expected = nextStep()->rest; execute(step.rest))
+        fail("expected error " + expected + "\ncame     none");
+}
+
+void result(const Step& step)
+{
+    uint32_t handle = UINT32_MAX;
+    VALUE text;
+    VALUEtoSTRING(&interp::environment, &text, NamedValueGet(&interp::environment.systemVariables, resultKey, &handle));
+    expectEqual(shown(textIn(step.rest)), shown(toUtf8(textOf(&interp::environment, text))));
+}
+
+void error(const Step& step)
+{
+    if (numbersOf<1>(step.rest)[0] != lastError())
+        expectEqual("error " + step.rest, lastError() ? lastErrorText() : "none");
+}
+
+void expression(const Step& step)
+{
+    // Either side may hold an arrow inside quotes.
+    for (size_t at = step.rest.find("=>"); at != step.rest.npos; at = step.rest.find("=>", at + 1)) {
+        const std::string_view expected = trimmed(std::string_view(step.rest).substr(at + 2));
+        const std::optional<std::string> text = unquoted(expected);
+        if (!text && !expected.starts_with("error "))
+            continue;
+        if (!text)
+            expectError();
+        const std::optional<std::string> value = evaluate(step.rest.substr(0, at));
+        if (value || text || numbersOf<1>(expected.substr(6))[0] != lastError())
+            expectEqual(text ? shown(*text) : expected, value ? shown(*value) : lastErrorText());
+        return;
+    }
+    notUnderstood(step.rest);
+}
+
+void script(const Step& step)
+{
+    setScript(step.rest, step.block);
+}
+
+void watch(const Step& step)
+{
+    const auto [label, rest] = halves(step.rest, " ");
+    const size_t colon = rest.rfind(':');
+    if (colon == rest.npos)
+        notUnderstood(step.rest);
+    std::vector<std::string> handlers;
+    std::istringstream messages{std::string(rest.substr(colon + 1))};
+    for (std::string message; messages >> message;)
+        handlers.push_back(Format("to handle %s; put \"%s.%s \" after trail of this book; forward; end", message, label, message));
+    setScript(rest.substr(0, colon), handlers);
+}
+
+void trail(const Step& step)
+{
+    expectEqual(shown(trimmed(textIn(step.rest))), shown(trimmed(mustEvaluate("trail of this book"))));
+    mustExecute("trail of this book = null");
+}
+
+// The mouse.
+
+POINT onScreen(int xUnits, int yUnits)
+{
+    POINT point{xUnits / unitsPerPixel, yUnits / unitsPerPixel};
+    ClientToScreen(pageWindow(), &point);
+    return point;
+}
+
+POINT placeOf(std::string_view text)
+{
+    if (text.starts_with("on ")) {
+        const auto [left, top, right, bottom] = numbersOf<4>(mustEvaluate("bounds of " + std::string(text.substr(3))));
+        return onScreen((left + right) / 2, (top + bottom) / 2);
+    }
+    const auto [x, y] = numbersOf<2>(text);
+    return onScreen(x, y);
+}
+
+// The pointer goes there first; the reader answers each event before the next one comes.
+void useMouse(std::string_view where, std::initializer_list<uint32_t> events)
+{
+    constexpr std::string_view withShift = " with shift";
+    const bool shift = where.ends_with(withShift);
+    const POINT place = placeOf(where.substr(0, where.size() - (shift ? withShift.size() : 0)));
+    if (events.size() > 0 && *events.begin() != WM_LBUTTONUP)
+        TestClock(longerThanADoubleClick);
+    if (shift)
+        TestKey(VK_LSHIFT, true);
+    if (POINT now; GetCursorPos(&now) && now != place)
+        TestMouse(WM_MOUSEMOVE, place.x, place.y);
+    for (const uint32_t event : events)
+        thenDo([=] { TestMouse(event, place.x, place.y); });
+    if (shift)
+        thenDo([] { TestKey(VK_LSHIFT, false); });
+}
+
+template<uint32_t... events> void mouse(const Step& step)
+{
+    useMouse(step.rest, {events...});
+}
+
+// The keyboard.
+
+void pressKey(int key)
+{
+    TestKey(key, true);
+    TestKey(key, false);
+}
+
+void key(const Step& step)
+{
+    constexpr std::pair<std::string_view, int> modifiers[] = {{"ctrl+", VK_LCONTROL}, {"alt+", VK_LMENU}, {"shift+", VK_LSHIFT}};
+    std::string name = step.rest;
+    std::vector<int> held;
+    for (const auto& [prefix, modifier] : modifiers) {
+        if (const size_t at = name.find(prefix); at != name.npos) {
+            name.erase(at, prefix.size());
+            held.push_back(modifier);
+        }
+    }
+    const uint32_t number = SymLookupNumber(SYM_KEYS, name.c_str());
+    if (!(number & SYM_FOUND))
+        notUnderstood(step.rest);
+    for (const int modifier : held)
+        TestKey(modifier, true);
+    pressKey(LOWORD(number));
+    for (const int modifier : held)
+        thenDo([=] { TestKey(modifier, false); });
+}
+
+void type(const Step& step)
+{
+    for (const char character : fromUtf8(textIn(step.rest)))
+        thenDo([=] { TestText(std::string(1, character).c_str()); });
+}
+
+// Menus.
+
+// An item of the system's has the number of its command's name; others are called as they read.
+bool isNamed(HMENU menu, int position, const std::string& name)
+{
+    std::string caption = GetMenuString(menu, uint32_t(position), MF_BYPOSITION);
+    caption.erase(std::min(caption.find('\t'), caption.size()));
+    std::erase_if(caption, [](char c) { return c > 0 && !std::isalnum(c) && c != '_'; });
+    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    return lstrcmpi(caption, name) == 0 || ((number & SYM_FOUND) && GetMenuItemID(menu, position) == LOWORD(number));
+}
+
+// With the arrow key from item to item, then Enter.
+void walkMenu(HMENU menu, int arrow, const std::string& name, int stepsLeft, const std::function<void(HMENU)>& then)
+{
+    for (int position = 0; position < GetMenuItemCount(menu); position++) {
+        if ((GetMenuState(menu, uint32_t(position), MF_BYPOSITION) & MF_HILITE) && isNamed(menu, position, name)) {
+            pressKey(VK_RETURN);
+            return thenDo([=, below = GetSubMenu(menu, position)] { then(below); });
+        }
+    }
+    if (stepsLeft <= 0)
+        fail("the menu has no item " + toUtf8(name));
+    pressKey(arrow);
+    thenDo([=] { walkMenu(menu, arrow, name, stepsLeft - 1, then); });
+}
+
+void chooseIn(HMENU menu, int arrow, const std::string& names)
+{
+    const Halves path = splitAt(names, " ").value_or(Halves{names, ""});
+    walkMenu(menu, arrow, std::string(path.before), GetMenuItemCount(menu), [rest = std::string(path.after)](HMENU below) {
+        if (!rest.empty())
+            chooseIn(below, VK_DOWN, rest);
+    });
+}
+
+void choose(const Step& step)
+{
+    PostMessage(mainFrame(), WM_SYSCOMMAND, SC_KEYMENU, 0);
+    thenDo([names = fromUtf8(step.rest)] { chooseIn(GetMenu(mainFrame()), VK_RIGHT, names); });
+}
+
+// Boxes, time, pixels and files.
+
+void answer(const Step& step)
+{
+    constexpr std::pair<std::string_view, int> buttons[] = {
+        {"ok", IDOK}, {"cancel", IDCANCEL}, {"retry", IDRETRY}, {"yes", IDYES}, {"no", IDNO}};
+    const Halves parts = splitAt(step.rest, " to ").value_or(Halves{step.rest, "\"\""});
+    for (const auto& [name, button] : buttons)
+        if (name == parts.before)
+            return expectBox(button, textIn(parts.after));
+    notUnderstood(step.rest);
+}
+
+// In slices, so that timers and idle handlers get their turns.
+void wait(const Step& step)
+{
+    constexpr int slice = 10, mostSlices = 500;
+    const int milliseconds = numbersOf<1>(step.rest)[0];
+    const int64_t length = std::max(slice, milliseconds / mostSlices);
+    const auto pass = [length, start = GetTickCount(), milliseconds](const auto& again) -> void {
+        const int64_t left = milliseconds - int64_t{GetTickCount() - start};
+        if (left <= 0)
+            return;
+        TestClock(std::min(left, length));
+        thenDo([again] { again(again); });
+    };
+    pass(pass);
+}
+
+void pixel(const Step& step)
+{
+    const auto [place, colour] = halves(step.rest, " is ");
+    const auto [xUnits, yUnits] = numbersOf<2>(place);
+    const auto [red, green, blue] = numbersOf<3>(colour);
+    const TestPicture picture = TestPixels(pageWindow());
+    const int x = xUnits / unitsPerPixel, y = yUnits / unitsPerPixel;
+    if (x < 0 || y < 0 || x >= picture.width || y >= picture.height)
+        fail(Format("the page window has only %d by %d pixels", picture.width, picture.height));
+    const uint32_t came = picture.at(x, y);
+    expectEqual(Format("%d,%d,%d", red, green, blue), Format("%d,%d,%d", came >> 16 & 255, came >> 8 & 255, came & 255));
+}
+
+void screenshot(const Step& step)
+{
+    const std::filesystem::path path = std::filesystem::path(std::getenv(startFolderVariable)) / step.rest;
+    if (!TestWritePicture(TestPixels(mainFrame()), path))
+        fail("can't write " + path.string());
+}
+
+void file(const Step& step)
+{
+    const auto [name, text] = halves(step.rest, " holds ");
+    std::ifstream in(std::string(name), std::ios::binary);
+    if (!in)
+        fail("there is no file " + std::string(name));
+    expectEqual(shown(textIn(text)), shown(toUtf8(std::string(std::istreambuf_iterator<char>(in), {}))));
+}
+
+void reopen(const Step&)
+{
+    shell::state.changesDb = false;
+    expectExit();
+    mustExecute("send exit");
+}
+
+constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
+    {">", statements},
+    {"result", result},
+    {"error", error},
+    {"expr", expression},
+    {"script", script},
+    {"watch", watch},
+    {"trail", trail},
+    {"move", mouse<>},
+    {"press", mouse<WM_LBUTTONDOWN>},
+    {"release", mouse<WM_LBUTTONUP>},
+    {"click", mouse<WM_LBUTTONDOWN, WM_LBUTTONUP>},
+    {"doubleclick", mouse<WM_LBUTTONDOWN, WM_LBUTTONUP, WM_LBUTTONDOWN, WM_LBUTTONUP>},
+    {"rightclick", mouse<WM_RBUTTONDOWN, WM_RBUTTONUP>},
+    {"key", key},
+    {"type", type},
+    {"choose", choose},
+    {"answer", answer},
+    {"wait", wait},
+    {"pixel", pixel},
+    {"screenshot", screenshot},
+    {"file", file},
+    {"reopen", reopen},
+};
+
+}
+
+void runStep(const Step& step)
+{
+    if (isFollowedBy("error"))
+        expectError();
+    for (const auto& [word, run] : steps)
+        if (word == step.word)
+            return run(step);
+    notUnderstood(step.word + " " + step.rest);
+}
+
+}
