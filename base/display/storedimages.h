@@ -7,7 +7,25 @@
 
 enum class StoredImage : uint8_t { OutOfDate, None, Usable };
 
+// What ImageListCopy tells of each.
+struct IMAGEINFO {
+    int32_t perInchAcross = 0, perInchDown = 0;
+    int16_t planes = 0, bitsPerPixel = 0, width = 0, height = 0;
+    int32_t unpackedLength = 0, packedLength = 0;
+    uint8_t day = 0, month = 0;
+    uint16_t year = 0;
+    uint8_t hour = 0, minute = 0, second = 0;
+    char text[9] = {};
+};
+static_assert(sizeof(IMAGEINFO) == 40);
+
+// An answer of 0 ends the work with Status::Cancelled.
+using ImageProgress = int (*)(ARG data, uint32_t total, uint32_t done);
+
 #pragma GCC visibility push(default)
+
+// Of the page that the instance shows, or its background. Without `store` its images are discarded.
+void CdbImageStore(STATUS* status, uint16_t instance, int background, int store, ImageProgress progress, ARG data);
 
 // Copies the layer's image to the corner of a level image. False: it has none that
 // is up to date, of this size and for this screen.

@@ -71,13 +71,13 @@ void storeShowingProgress(STATUS* status, bool store, bool background, const cha
 int StoredImagesText(VALUE layer, VALUE* out, bool detailed)
 {
     *out = emptyValue;
-    ARG answer = 0;
-    if (!ZaCdbGetVALUEex(&answer, layer, Property::StoredImages))
+    ARG count = 0;
+    HGLOBAL block = 0;
+    if (!ZaCdbGetVALUEex(&count, layer, Property::StoredImages, &block))
         return 0;
-    const auto block = HGLOBAL(answer);
     if (!block)
         return 1;
-    const std::span images(static_cast<const IMAGEINFO*>(GlobalLock(block)), GlobalSize(block) / sizeof(IMAGEINFO));
+    const std::span images(static_cast<const IMAGEINFO*>(GlobalLock(block)), size_t(count));
     std::string text;
     for (const IMAGEINFO& image : images) {
         text += runtimeText(detailed ? RuntimeText::StoredImageLineDetailed : RuntimeText::StoredImageLine,
