@@ -136,6 +136,8 @@ HICON CreateIcon(HMODULE module, int width, int height, uint32_t planes, uint32_
                  const void* picture);
 HICON CreateIconIndirect(const ICONINFO* description);
 HCURSOR CreateCursor(HMODULE module, int hotX, int hotY, int width, int height, const void* mask, const void* picture);
+// Of the bytes of an icon or cursor file: its image that is nearest to that size.
+HICON CreateIconFromFile(std::span<const std::byte> file, SIZE wanted);
 // Icons and cursors (LoadCursor, input.h) of a module are whole files under the
 // types RT_GROUP_ICON and RT_GROUP_CURSOR. Each is made once and stays.
 HICON LoadIcon(HMODULE module, uint32_t id);

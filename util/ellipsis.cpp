@@ -1,6 +1,6 @@
 // Paths made short enough to be shown: "C:\...\readme.txt".
 
-#include "util/inner/ellipsis.h"
+#include "util/ellipsis.h"
 
 #include "common/guards.h"
 #include "platform/font.h"

@@ -25,3 +25,10 @@ int PluginSvcShutdown()
 }
 
 PLUGINDATA* GetTaskRemoteData() { return data.get(); }
+
+int SetTaskDownloadNotifyWnd(HWND window)
+{
+    if (data)
+        data->context.notifyWindow = window;
+    return data != nullptr;
+}

@@ -45,5 +45,7 @@ int FileRequiresPluginAPIEx(STATUS* status, const char* name, char* buffer, uint
 int PluginGetFileEx(const char* name, char* buffer, uint32_t size);
 // The URL by which the browser knows a file.
 int PluginGetFileUrl(STATUS* status, const char* name, char* buffer, uint32_t size);
+// Who hears how downloads get on. 0: there is no record.
+int SetTaskDownloadNotifyWnd(HWND window);
 
 #pragma GCC visibility pop

@@ -53,6 +53,14 @@ struct HitRequest {
     CDBINSTANCE* view = nullptr;
 };
 
+// The first argument of StoreMessage::NativeMouse: a window message for a class that handles them itself.
+struct MOUSEREC {
+    uint32_t message = 0;
+    WPARAM keys = 0;
+    LPARAM point = 0; // page units
+    bool releasedOver = false; // the press ends on the object on which it began
+};
+
 enum ObjectCategoryBits : unsigned {
     CATEGORY_GRAPHIC = 0x01,
     CATEGORY_LAYER = 0x02,

@@ -54,6 +54,12 @@ enum class ImageModel : uint8_t {
 // Several views may draw through the same images, one after the other.
 struct LEVELIMAGES;
 
+// The first argument of StoreMessage::MappingChanged: how the client shows the page.
+struct VIEWMAPPING {
+    uint16_t magnification = 1;
+    int32_t scrollX = 0, scrollY = 0;  // pixels before they are magnified
+};
+
 // The requests of CdbDisplayState, and the bits of the state that it answers.
 enum DisplayStateBits : uint16_t {
     DISPLAY_HOTWORDS_SHOWN = 0x0002,

@@ -74,16 +74,16 @@ struct Entry {
 };
 static_assert(sizeof(Entry) == 16);
 
-// The image that is nearest to the size of icons, of equal ones that with most colours.
-std::optional<Entry> bestEntry(const Bytes& file, bool isCursor)
+// The image that is nearest to that size, of equal ones that with most colours.
+std::optional<Entry> bestEntry(const Bytes& file, bool isCursor, SIZE wanted)
 {
     constexpr size_t header = 6;
     const uint16_t count = file.has(header) ? file.at<uint16_t>(4) : 0;
     if (!file.has(header + count * sizeof(Entry)))
         return std::nullopt;
     const auto rank = [&](const Entry& e) {
-        const auto off = [](uint8_t side) { return std::abs((side ? side : 256) - iconSide); };
-        return std::pair(off(e.width) + off(e.height), isCursor ? 0 : -int(e.bitsOrY));
+        const auto off = [](uint8_t side, int from) { return std::abs((side ? side : 256) - from); };
+        return std::pair(off(e.width, wanted.cx) + off(e.height, wanted.cy), isCursor ? 0 : -int(e.bitsOrY));
     };
     std::optional<Entry> best;
     for (size_t i = 0; i < count; i++) {
@@ -95,11 +95,11 @@ std::optional<Entry> bestEntry(const Bytes& file, bool isCursor)
 }
 
 // Its images have the picture above the mask, under one header for both.
-std::optional<Icon> readFile(const Bytes& file)
+std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSide})
 {
     constexpr uint16_t cursorFile = 2;
     const bool isCursor = file.has(4) && file.at<uint16_t>(2) == cursorFile;
-    const std::optional<Entry> entry = bestEntry(file, isCursor);
+    const std::optional<Entry> entry = bestEntry(file, isCursor, wanted);
     if (!entry || !file.has(size_t{entry->offset} + entry->size))
         return std::nullopt;
     const Bytes image(file.data() + entry->offset, entry->size);
@@ -185,6 +185,14 @@ HICON CreateIcon(HMODULE, int width, int height, uint32_t planes, uint32_t bitsP
 HCURSOR CreateCursor(HMODULE, int hotX, int hotY, int width, int height, const void* mask, const void* picture)
 {
     return create(width, height, 1, mask, picture, {hotX, hotY}, true);
+}
+
+HICON CreateIconFromFile(std::span<const std::byte> file, SIZE wanted)
+{
+    std::optional<Icon> icon = readFile(Bytes(file.data(), file.size()), wanted);
+    if (!icon)
+        SetLastError(ERROR_INVALID_DATA);
+    return icon ? addIcon(std::move(*icon)) : 0;
 }
 
 HICON CreateIconIndirect(const ICONINFO* description)

@@ -69,6 +69,8 @@ int GetObjectScriptText(VALUE* out, VALUE object);
 int GetObjectScriptTextEx(VALUE* out, VALUE object, uint32_t* oldNames);
 int ObjectHasScriptData(VALUE object);
 int ExpandScriptText(VALUE* out, const void* compressed, uint32_t* oldNames);
+// Whether scripts may use another book. If not, they are aborted.
+int CheckBookScriptAccess(VALUE book);
 // Asks for the passwords that guard the scripts of the object's book; with alsoToSave for that too.
 int CheckScriptAccess(VALUE object, int alsoToSave);
 

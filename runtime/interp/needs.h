@@ -59,7 +59,7 @@ void ReleaseEventRecords(SCRIPTCALLREC* record);
 int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record);
 
 // Windows. 0: not open, or refused, with the error recorded.
-int SetCurrentViewer(VALUE viewer);
+int SetCurrentViewerByVALUE(VALUE viewer);
 int SetTargetWindow(VALUE viewer);
 
 // Parts of texts.

@@ -33,8 +33,6 @@ struct ViewerCursor {
 HCURSOR PushCursor(HCURSOR cursor);
 HCURSOR PopCursor(HCURSOR previous);
 void ChangePushedCursor(HCURSOR cursor);
-// Shows a new shape at once.
-void NudgeCursor();
 
 void SetViewerCursorCode(VIEWER& viewer, CursorCode code);
 HCURSOR RefreshViewerCursor(VIEWER& viewer);

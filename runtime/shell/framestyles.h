@@ -12,14 +12,22 @@ inline FrameStyle FrameStyleOf(const VIEWER& viewer)
     return viewer.captionBar == CaptionBar::Thin ? FrameStyle::PaletteCaption : FrameStyle::System;
 }
 
+// ... and it shows.
+inline bool hasPaletteCaption(const VIEWER& viewer)
+{
+    return FrameStyleOf(viewer) == FrameStyle::PaletteCaption && !IsIconic(viewer.hwndFrame)
+        && GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CAPTION;
+}
+
 constexpr int paletteCaptionHeight = 12;
+constexpr RECT shadowedBorders{2, 2, 14, 14};
 
 #pragma GCC visibility push(default)
 
 void PaintShadowFrame(HWND window);
 void ShadowFrameNcCalcSize(RECT* rect);
 
-LRESULT PaintPaletteCaption(HWND window, uint32_t message, bool active);
+void PaintPaletteCaption(HWND window, bool active);
 void PaletteCaptionNcCalcSize(HWND window, RECT* rect);
 LRESULT PaletteCaptionHitTest(HWND window, POINT screen);
 // These two answer false when the message is used up.

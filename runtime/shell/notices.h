@@ -7,8 +7,16 @@
 
 #include <functional>
 
+enum class PageListChange : uint16_t;
 struct NOTICEBLOCK;
 struct VIEWER;
+
+// The argument of Notice::SetObjectBounds: an object of the current page or background.
+struct OBJECTBOUNDS {
+    RECT bounds;
+    ObjectClass objectClass;
+    uint32_t id;
+};
 
 // Brings the picture of the whole page window from one context to the other, at its leisure.
 using PageEffect = std::function<void(HDC window, HDC picture, SIZE size)>;
@@ -16,6 +24,9 @@ using PageEffect = std::function<void(HDC window, HDC picture, SIZE size)>;
 #pragma GCC visibility push(default)
 
 ARG ZarandNotifyProc(Notice code, ARG argument, const NOTICEBLOCK* block);
+
+// Where a page lies after Notice::PageListChanged, unless it is the one that was deleted.
+uint16_t pageIndexAfter(uint16_t index, PageListChange change, uint32_t where);
 
 // WM_PAINT of the page window. False: the store failed, and nobody was told.
 bool PaintClient(VIEWER& viewer);

@@ -65,6 +65,7 @@ struct State {
     HWND mainFrame = 0;
     HWND modelessDialog = 0; // gets keys before all others
     HWND aboutDialog = 0;
+    HWND resourceDialog = 0;  // hears of every change of a resource
     HWND downloadNotifyWindow = 0;
     HHOOK keyboardHook = 0;
     HICON defaultIcon = 0;
@@ -86,6 +87,7 @@ struct State {
     bool transparent = false;
     bool useWindowsColors = false;
     bool optimizedSave = false;
+    bool sendVellumiaMessages = false;
     bool gifInterlaced = false;
     bool metricUnits = false;
     bool mouseButtonsSwapped = false;

@@ -141,3 +141,23 @@ inline bool succeeded(STATUS status)
 {
     return succeeded(Status(status));
 }
+
+// The answers of ZaCdbGetVALUEex, ZaCdbSetVALUEex and ZaCdbSendVALUEex. Nothing: see the script error.
+
+inline std::optional<ARG> storeGet(VALUE object, Property property, Argument first = {}, Argument second = {})
+{
+    ARG answer = 0;
+    return ZaCdbGetVALUEex(&answer, object, property, first, second) ? std::optional(answer) : std::nullopt;
+}
+
+inline std::optional<ARG> storeSet(VALUE object, Property property, Argument first, Argument second = {})
+{
+    ARG answer = 0;
+    return ZaCdbSetVALUEex(&answer, object, property, first, second) ? std::optional(answer) : std::nullopt;
+}
+
+inline std::optional<ARG> storeSend(VALUE object, StoreMessage message, Argument first = {}, Argument second = {})
+{
+    ARG answer = 0;
+    return ZaCdbSendVALUEex(&answer, object, message, first, second) ? std::optional(answer) : std::nullopt;
+}

@@ -54,10 +54,11 @@ struct PendingChanges {
     std::optional<WindowStyles> styles;
     std::optional<HWND> parent;
     std::optional<Visibility> visibility;
-    std::optional<RECT> invalid;  // of the page window
-    bool layout = false;          // of the frame's inside
-    bool relayout = false;        // of the frame around a page window that keeps its size
-    bool icon = false;            // the frame has a caption that shows none
+    std::optional<RECT> invalid; // of the page window
+    bool mat = false; // the frame around the page was not painted
+    bool layout = false;         // of the frame's inside
+    bool relayout = false;       // of the frame around a page window that keeps its size
+    bool icon = false;           // the frame has a caption that shows none
 };
 
 // A child viewer may lie along a side of its parent, which then has less room for its page.
@@ -174,9 +175,9 @@ struct VIEWER {
     int32_t scrollX = 0, scrollY = 0;  // page pixels at magnification 1
     int32_t scrollMaxX = 0, scrollMaxY = 0;
     bool scrollBarSwitch = true;
-    bool centred = false;  // in its parent or on the screen, whenever its size changes
-    SIZE extras;           // what bars and tiles took from the frame's inside at the last layout
-    SIZE frameClientSize;  // that inside
+    bool centred = false; // in its parent or on the screen, when the pending size is applied
+    SIZE extras;          // what bars and tiles took from the frame's inside at the last layout
+    SIZE frameClientSize; // that inside
     Tiling tiling;
 
     // Input.
@@ -216,8 +217,6 @@ void setLastActiveViewer(VIEWER* viewer);
 // Null stands for the main viewer. Rewrites what the scripts' environment holds of the
 // current viewer: call it again after changing that viewer's references or instance.
 int SetCurrentViewer(VIEWER* viewer);
-// 0: it isn't open, and the script error says so.
-int SetCurrentViewerByVALUE(VALUE viewer);
 void ViewerSetBkgndMode(VIEWER& viewer, bool onPage);
 
 uint16_t ViewerSlotCount();
@@ -252,6 +251,7 @@ bool isScreenLocked(const VIEWER& viewer);
 // Between its page window's pixels and page units.
 POINT pagePointOf(const VIEWER& viewer, POINT client);
 POINT clientPointOf(const VIEWER& viewer, POINT page);
+POINT pointerOnPage(const VIEWER& viewer);
 
 #pragma GCC visibility pop
 

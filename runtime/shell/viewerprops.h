@@ -10,18 +10,24 @@ enum class ViewerOperation : uint16_t { NewObject, Open, Close, Restyle, Activat
 // ViewerSetProp of Property::Visible
 constexpr uint32_t showWithoutActivating = 2, showFromMainViewer = 4;
 
+// ViewerSetProp of Property::Magnification: added to the power; else the flags are the point to be in the middle
+constexpr uint32_t keepsCentre = 0x10000;
+
 enum class ScreenLock { ByScript, Temporary };
 
 #pragma GCC visibility push(default)
 
 // *out, which may be null: the frame, or the new object's word.
-bool ViewerSend(ARG* out, VALUE viewer, ViewerOperation operation, ARG parameter = 0);
+bool ViewerSend(ARG* out, VALUE viewer, ViewerOperation operation);
 // A setting of the Viewer object has changed.
 void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value);
 
 // False: not a property of the window, or see the script error.
 bool ViewerGetProp(ARG* result, VALUE viewer, Property property, uint32_t size = 0, void* buffer = nullptr);
 bool ViewerSetProp(HWND* frame, VALUE viewer, Property property, ARG value, ARG flags = 0);
+
+// sysOpenWindows; noValue: see the script error.
+VALUE OpenViewerList();
 
 void SetViewerTitle(VIEWER& viewer, std::string_view text);
 // In its parent's page window, or on the screen.

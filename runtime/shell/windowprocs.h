@@ -44,6 +44,7 @@ struct FocusRectangleRequest {
 
 enum class CallBackKind : WPARAM { Store, Preview, HeaderEditor, Heap };
 
+// The arguments of the call-back, the last one first.
 struct CallBackRequest {
     ARG first, second;
     uint16_t code;

@@ -17,9 +17,13 @@ struct EllipsisStyle {
 // How much room a text takes, in the unit of the limit.
 using TextMeasure = std::function<size_t(std::string_view text)>;
 
+#pragma GCC visibility push(default)
+
 // Nothing when the path can't be shortened: it is a URL or relative, or no part
 // of it fits.
 std::optional<std::string> shortenedPath(std::string_view path, size_t limit, EllipsisStyle style,
                                          const TextMeasure& measure);
+
+#pragma GCC visibility pop
 
 }

@@ -1,0 +1,15 @@
+// The print preview, which takes over the main viewer's windows, and the editor of headers and footers.
+#pragma once
+
+#include "base/store/client.h"
+
+#pragma GCC visibility push(default)
+
+LRESULT PreviewFrameProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+LRESULT PreviewClientProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+
+// The call-backs of their instances of the store.
+ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
+ARG HeaderNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
+
+#pragma GCC visibility pop

@@ -1,0 +1,287 @@
+// Dragging an object onto another, in its own viewer or any other. There is one drag at a
+// time, and it takes all events until the button comes up.
+//
+// Any script may end the drag, so whoever runs one holds the record and looks afterwards
+// whether it is still the current one.
+
+#include "runtime/shell/mouse.h"
+
+#include "base/value/convert.h"
+#include "base/value/references.h"
+#include "platform/input.h"
+#include "runtime/interp/needs.h"
+#include "runtime/shell/inner/dragimage.h"
+#include "runtime/shell/inner/input.h"
+#include "runtime/shell/storecalls.h"
+
+#include <memory>
+
+using interp::environment;
+using namespace shell;
+
+namespace {
+
+struct Drag {
+    Drag(VALUE object, const RESREF& drag, const RESREF& noDrop)
+        : source(CdbRefVALUE(object)), dragImage(drag, dragCursor), noDropImage(noDrop, noDropCursor)
+    {
+    }
+
+    Reference source, target;
+    bool silent = false; // nobody is asked or told but the source
+    std::optional<RECT> confine; // on the screen
+    POINT lastPoint; // in the target's viewer
+
+    DragImage dragImage, noDropImage;
+    bool accepted = true; // the first of them shows
+    std::optional<HCURSOR> cursorBefore; // while the drag's cursor is pushed
+    const DragImage* picture = nullptr; // that is on the screen
+};
+
+std::shared_ptr<Drag> current;
+
+// What lies under the pointer: an object, or else a page. Outside of all viewers nothing.
+struct DropPlace {
+    Reference object;
+    VIEWER* viewer = nullptr;
+    POINT point;
+};
+
+POINT screenPointOf(const VIEWER& viewer, POINT page)
+{
+    POINT point = clientPointOf(viewer, page);
+    ClientToScreen(viewer.hwndClient, &point);
+    return point;
+}
+
+VALUE scriptValueOf(VALUE reference)
+{
+    VALUE value = emptyValue;
+    VALUEfromCDBvalue(&environment, &value, reference);
+    return value;
+}
+
+void showImage(Drag& drag, POINT screen)
+{
+    if (!drag.cursorBefore)
+        return;
+    const DragImage& image = drag.accepted ? drag.dragImage : drag.noDropImage;
+    const DragImage& other = drag.accepted ? drag.noDropImage : drag.dragImage;
+    // An object with only one picture keeps it beside the cursor that stands for the other.
+    const DragImage* const picture = image.isPicture() ? &image : image.isDefault() && other.isPicture() ? &other : nullptr;
+    ChangePushedCursor(image.cursor());
+    const DragImage* const before = std::exchange(drag.picture, picture);
+    if (!picture)
+        HideDragPicture();
+    else if (picture == before)
+        picture->move(screen);
+    else
+        picture->show(screen);
+}
+
+void hideImage(Drag& drag)
+{
+    if (std::exchange(drag.picture, nullptr))
+        HideDragPicture();
+    if (const std::optional<HCURSOR> before = std::exchange(drag.cursorBefore, {}))
+        PopCursor(*before);
+}
+
+void resumeImage(Drag& drag)
+{
+    if (!drag.cursorBefore)
+        drag.cursorBefore = PushCursor(0);
+    POINT screen;
+    GetCursorPos(&screen);
+    showImage(drag, screen);
+}
+
+// Nothing: the script failed.
+std::optional<bool> AskObjectBool(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments, VIEWER& viewer)
+{
+    if (environment.suspendMessages)
+        return false;
+    const VALUE answer = ViewerSendToObject(message, arguments, object, viewer, MessageGet);
+    if (environment.severity) {
+        ResetScriptError();
+        failTracking();
+        return {};
+    }
+    const ErrorsOff quiet;
+    CDATUM logical;
+    return VALUEasC(&environment, TypeCode::Logical, &logical, answer) && logical.number && !viewer.closed;
+}
+
+void BeginDrag(VALUE object, VIEWER& viewer)
+{
+    SendTrackedMessage(object, ScriptMessage::BeginDrag, {}, viewer);
+    RESREF dragImage, noDropImage;
+    if (current || viewer.closed || !trackedGet(object, Property::DragImage, toArg(&dragImage), viewer)
+        || !trackedGet(object, Property::NoDropImage, toArg(&noDropImage), viewer))
+        return;
+    auto drag = std::make_shared<Drag>(object, dragImage, noDropImage);
+    if (drag->dragImage.failed() || drag->noDropImage.failed())
+        return;
+    current = std::move(drag);
+    resumeImage(*current);
+    RequestMouseSync();
+}
+
+void tryDrag(POINT point, VIEWER& viewer)
+{
+    HITINFO hit;
+    HitTestPoint(point, hit, viewer);
+    const Reference object(hit.objectRef);
+    if (object && AskObjectBool(*object, ScriptMessage::AllowDrag, {}, viewer).value_or(false))
+        BeginDrag(*object, viewer);
+}
+
+DropPlace DragHitTest(POINT screen)
+{
+    HWND window = WindowFromPoint(screen);
+    const bool viaChild = !IsClientWindow(window);
+    if (viaChild)
+        window = GetParent(window);
+    if (!IsClientWindow(window))
+        return {};
+    VIEWER& viewer = *ViewerFromWindow(window);
+    ScreenToClient(window, &screen);
+    const POINT point = pagePointOf(viewer, screen);
+    HITINFO hit;
+    if (!HitTestPoint(point, hit, viewer, viaChild))
+        return {};
+    return {Reference(hit.objectRef == noValue ? CdbRefVALUE(viewer.pageRef) : hit.objectRef), &viewer, point};
+}
+
+void DragOver(Drag& drag, const DropPlace& place, VIEWER& viewer)
+{
+    if (place.object && *place.object == *drag.target)
+        return;
+    const HeapSection section(environment.heap);
+    const VALUE source = scriptValueOf(*drag.source);
+    if (const Reference left = std::exchange(drag.target, {}); left && !drag.silent)
+        SendTrackedMessage(*left, ScriptMessage::LeaveDrop, {source}, viewer);
+    drag.accepted = false;
+    if (!place.object || viewer.closed)
+        return;
+    if (!drag.silent) {
+        const std::optional<bool> allowed = AskObjectBool(*place.object, ScriptMessage::AllowDrop, {source}, viewer);
+        if (!allowed)
+            cancelDrag();
+        if (!allowed.value_or(false))
+            return;
+        SendTrackedMessage(*place.object, ScriptMessage::EnterDrop, {source}, viewer);
+    }
+    drag.target = place.object;
+    drag.accepted = true;
+}
+
+void tellStillOver(const Drag& drag, VIEWER& viewer)
+{
+    const HeapSection section(environment.heap);
+    if (drag.target && !drag.silent && current.get() == &drag)
+        SendTrackedMessage(*drag.target, ScriptMessage::StillOverDrop, {scriptValueOf(*drag.source), pointValue(drag.lastPoint)}, viewer);
+}
+
+void move(Drag& drag, POINT screen, VIEWER& viewer)
+{
+    if (const std::optional<RECT>& room = drag.confine; room && !PtInRect(&*room, screen)) {
+        SetCursorPos(std::max(room->left, std::min(screen.x, room->right - 1)),
+                     std::max(room->top, std::min(screen.y, room->bottom - 1)));
+        return;
+    }
+    const DropPlace place = DragHitTest(screen);
+    DragOver(drag, place, viewer);
+    showImage(drag, screen);
+    drag.lastPoint = place.point;
+    tellStillOver(drag, viewer);
+}
+
+void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
+{
+    RequestMouseSync();
+    const DropPlace place = DragHitTest(screen);
+    cancelDrag();
+    if (!drag.target || !place.viewer) {
+        SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {}, viewer);
+        return;
+    }
+    const HeapSection section(environment.heap);
+    const VALUE point = pointValue(place.point), targetViewer = scriptValueOf(place.viewer->viewerRef);
+    if (!drag.silent)
+        SendTrackedMessage(*drag.target, ScriptMessage::ObjectDropped, {scriptValueOf(*drag.source), point}, viewer);
+    if (!viewer.closed)
+        SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {scriptValueOf(*drag.target), point, targetViewer}, viewer);
+}
+
+// The press in whose handler the statement stands ends here.
+void endTrackedPress(POINT point)
+{
+    VIEWER* const owner = ViewerFromWindow(pointerOwner);
+    if (owner && owner->mouse.state > MouseTracking::State::Idle)
+        runState({WM_LBUTTONUP, 0, packed(point)}, *owner);
+}
+
+}
+
+bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
+{
+    const std::shared_ptr<Drag> drag = current;
+    if (!drag) {
+        if (event.code == WM_LBUTTONDOWN)
+            tryDrag(event.point(), viewer);
+        // A handler of the press may begin a drag too.
+        return current || (!viewer.closed && runState(event, viewer)) || (current && releaseOf(event.code));
+    }
+
+    switch (event.code) {
+    case WM_MOUSEMOVE:
+        if (drag->cursorBefore)
+            move(*drag, screenPointOf(viewer, event.point()), viewer);
+        break;
+    case WM_LBUTTONUP: DropObject(*drag, screenPointOf(viewer, event.point()), viewer); return false;
+    case WM_TIMER: tellStillOver(*drag, viewer); break;
+    case MouseStop: hideImage(*drag); [[fallthrough]];
+    case MouseLeaveAll:
+    case MouseStart:
+    case MouseRefreshFocus:
+    case MouseDropFocus: runState(event, viewer); return false;
+    case MouseActivate:
+        resumeImage(*drag);
+        runState(event, viewer);
+        return false;
+    }
+    return current != nullptr;
+}
+
+void shell::cancelDrag()
+{
+    if (const std::shared_ptr<Drag> drag = std::exchange(current, nullptr))
+        hideImage(*drag);
+}
+
+void DragCommand(VALUE rectangle, bool silent, VALUE object)
+{
+    if (current)
+        return;
+    VIEWER& viewer = currentViewer();
+    std::optional<RECT> confine;
+    if (rectangle.word) {
+        CDATUM page;
+        if (!VALUEasC(&environment, KindRect, &page, rectangle))
+            return;
+        const POINT from = screenPointOf(viewer, {page.rect.left, page.rect.top});
+        const POINT to = screenPointOf(viewer, {page.rect.right, page.rect.bottom});
+        confine = {from.x, from.y, to.x, to.y};
+    }
+    const Reference source(CdbRefVALUE(storeReference(object)));
+    if (GetActiveWindow() != viewer.hwndFrame)
+        SetActiveWindow(viewer.hwndFrame);
+    endTrackedPress(pointerOnPage(viewer));
+    if (source && !viewer.closed)
+        BeginDrag(*source, viewer);
+    if (current) {
+        current->silent = silent;
+        current->confine = confine;
+    }
+}

@@ -1,0 +1,28 @@
+// The question before a changed book goes that no viewer shows any more.
+
+#include "runtime/shell/viewerwindows.h"
+
+#include "base/store/files.h"
+#include "platform/file.h"
+#include "runtime/services/passwords.h"
+#include "runtime/shell/messagebox.h"
+#include "runtime/shell/pathtext.h"
+#include "runtime/shell/state.h"
+
+int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
+{
+    constexpr size_t shownLength = 40;
+    if (!path || !*path || !shell::offersToSave())
+        return 0;
+    const std::string longPath = GetLongPathName(path);
+    const std::string name = ShortenPathText(longPath.empty() ? path : longPath, shownLength, true);
+    if (kind == SaveKind::ReadOnly || kind == SaveKind::Remote) {
+        RuntimeMessageBox(kind == SaveKind::Remote ? RuntimeText::RemoteNotSaved : RuntimeText::ReadOnlyNotSaved,
+                          MB_OK | MB_ICONEXCLAMATION, {name.c_str()});
+        return 0;
+    }
+    const RuntimeText question = kind == SaveKind::Writable ? RuntimeText::SaveChanges : RuntimeText::ConvertAndSaveChanges;
+    if (RuntimeMessageBox(question, MB_YESNO | MB_ICONQUESTION, {name.c_str()}) != IDYES)
+        return 0;
+    return !password || !*password || CheckTextPassword(password, name.c_str());
+}

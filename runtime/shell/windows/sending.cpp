@@ -1,0 +1,40 @@
+// Script messages that are sent on a viewer's behalf: "this page" is that viewer's meanwhile.
+
+#include "runtime/shell/viewerwindows.h"
+
+#include "base/value/references.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/needs.h"
+
+using interp::environment;
+
+VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object, VIEWER& viewer,
+                         MessageCategory category)
+{
+    VIEWER& before = currentViewer();
+    SetCurrentViewer(&viewer);
+    const VALUE result = SendScriptMessage(object, message, arguments, category);
+    VIEWER* const next = environment.frame == 0 && lastActiveViewer() ? lastActiveViewer() : &before;
+    SetCurrentViewer(next->closed ? nullptr : next);
+    return result;
+}
+
+bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
+{
+    if (object == noValue)
+        return true;
+    ViewerSendToObject(message, arguments, object, viewer);
+    if (!environment.severity)
+        return true;
+    ResetScriptError();
+    return false;
+}
+
+VALUE ViewerObjectOfWindow(HWND window)
+{
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    VALUE object = emptyValue;
+    if (viewer && viewer->viewerRef != noValue && !VALUEfromCDBvalue(&environment, &object, viewer->viewerRef))
+        return emptyValue;
+    return object;
+}
