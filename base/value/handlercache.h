@@ -1,11 +1,11 @@
-// What was found out about handlers is kept, and handlers run where they lie in the book. So
-// whoever moves, changes or frees compiled code, or changes what lies above an object, says so
-// here first. A handler that runs just then goes on in a copy.
+// What was found out about handlers is kept. So whoever changes a script, or what lies above
+// an object, says so here.
+//
+// Handlers don't run where they lie in the book, but as copies that never move or change and
+// stay while they run. A script may be replaced, and its segment rebuilt or let go, at any time.
 #pragma once
 
 #include "base/value/message.h"
-
-#include <span>
 
 struct RESREF;
 
@@ -20,22 +20,11 @@ extern uint32_t handlerGeneration;
 // Forgets all answers, and gives back the references that they hold.
 void HCachePurge();
 
-// The compiled block of this object is about to move or go.
-void HCacheScriptMoved(std::span<const std::byte> block, VALUE owner);
-// The object has got another script.
-void HCacheScriptChanged(VALUE owner);
-// The segment that holds this address is about to be rebuilt or to leave memory.
-void HCacheScriptSegChanged(const void* inSegment);
-// Whether no handler in it runs or is about to.
-int HCacheScriptSegIsFree(const void* inSegment);
-void HCacheBookReverted(uint16_t bookNumber);
-
-// A shared script is about to change.
+// The record has got another script, or none.
+void HCacheScriptChanged(OP owner);
+// The shared script has changed, or is about to.
 void HCacheSharedScriptPurge(const RESREF* script);
-// 1 when objects are known to have answered from it, which `users` gets, without counts, or when one
-// of its handlers runs.
-constexpr size_t mostSharedScriptUsers = 100;
-int HCacheSharedScriptInUse(std::span<const std::byte> block, const RESREF* script, uint16_t* count, VALUE* users);
+void HCacheBookReverted(uint16_t bookNumber);
 
 // Memory is short: the cache and the heaps of scripts give back what they can. The second lets
 // go of pages and backgrounds too.

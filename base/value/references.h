@@ -8,24 +8,20 @@
 // is the packet's current book, background or page.
 #pragma once
 
+#include "base/display/resources.h"
 #include "base/store/numbers.h"
 #include "base/value/value.h"
 
-struct RESREF;
-
-// How an object is named, and what the key is then: its id, or the address of its name.
-enum GraphicKey : uint16_t { GraphicById = 1, GraphicByName = 2 };
-
-// ... a resource. The last: the address of a RESREF.
-enum ResourceLookup : uint16_t { ResourceById = 0, ResourceByName = 1, ResourceByRecord = 3 };
+enum class ObjectBy : uint16_t;
+enum class PageBy : uint16_t;
 
 // What the text of a reference says.
 enum NameForm : uint16_t {
     NameByIds = 0,
-    NameWithNames = 1,       // of those that have one
-    NameWithLayer = 2,       // an object's page or background
-    NameWithPageNumber = 4,  // with NameWithNames, for a page that has none
-    NameWithBook = 8,        // also when it is the current one
+    NameWithNames = 1,          // of those that have one
+    NameWithLayer = 2,          // an object's page or background
+    NameWithPageNumber = 4,     // with NameWithNames, for a page that has none
+    NameWithBook = 8,           // also when it is the current one
     NameForUser = NameWithNames | NameWithLayer | NameWithPageNumber,
     NameUnique = NameWithLayer | NameWithBook,
 };
@@ -36,11 +32,10 @@ enum NameForm : uint16_t {
 
 // Without a path: the book of the packet's instance.
 int CDBValueNewBookRef(ENVPACKET* packet, VALUE* out, const char* path);
-// The selector and its key are those of CdbCreatePageRef. For a background they find one of its pages.
-int CDBValueNewLayerRef(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, uint16_t selector, ARG key);
+// The key is that of CdbCreatePageRef. For a background it finds one of its pages.
+int CDBValueNewLayerRef(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, ARG key);
 // The container is a layer, a group or a field; for a viewer a book.
-int CDBValueNewGraphicRef(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, uint16_t how,
-                          ARG key);
+int CDBValueNewGraphicRef(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, ObjectBy by, ARG key);
 
 int CDBValueBookFromString(ENVPACKET* packet, VALUE* out, const char* text);
 int CDBValueLayerFromString(ENVPACKET* packet, VALUE* out, const char* text, uint16_t length);
@@ -63,11 +58,11 @@ int LAYERnameID(ENVPACKET* packet, VALUE* out, VALUE layer, VALUE book);
 
 int VALUEnewBOOK(ENVPACKET* packet, VALUE* out, const char* path);
 // emptyValue after a failure.
-int VALUEnewLAYER(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, uint16_t selector, ARG key);
+int VALUEnewLAYER(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, ARG key);
 int VALUEnewLAYEREx(uint16_t instance, ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass,
-                    uint16_t selector, ARG key);
-int VALUEnewGRAPHIC(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, uint16_t how, ARG key);
-int VALUEnewRESOURCE(ENVPACKET* packet, VALUE* out, VALUE book, uint16_t type, uint16_t how, ARG key);
+                    PageBy by, ARG key);
+int VALUEnewGRAPHIC(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, ObjectBy by, ARG key);
+int VALUEnewRESOURCE(ENVPACKET* packet, VALUE* out, VALUE book, ResourceType type, ResourceBy by, ARG key);
 // A slot for a reference, of which the caller keeps his count. Other values stay as they are.
 int VALUEfromCDBvalue(ENVPACKET* packet, VALUE* out, VALUE reference);
 // Puts the reference in the place of a slot, without a count. Answers the lower 8 bits of its class.

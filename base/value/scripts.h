@@ -1,7 +1,7 @@
 // The scripts of books, pages, backgrounds, viewers and objects, for their classes:
 // storing, copying and freeing them. handlers.h tells what is in a script,
 // widgetlists.h who wants to hear of a page's messages, handlercache.h what must be
-// said when compiled code moves.
+// said when the answer to a message may change.
 //
 // A record names its script by a handle, 0 for none, and by where that leads: two
 // bits of a flag byte. Whoever gets a ScriptPlace stores both, and touches his record.
@@ -10,6 +10,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/stored.h"
 
 struct XFERSTREAM;
 
@@ -31,6 +32,17 @@ struct ScriptPlace {
     constexpr uint8_t flagsWith(uint8_t flags) const { return uint8_t((flags & ~3) | uint8_t(storage)); }
 };
 
+// The data of a shared script. The compiled block follows, then the source.
+struct SharedScriptHead {
+    uint8_t resourceHeader[8];
+    uint8_t storage;
+    uint8_t unusedHandle[2];
+    Stored<uint16_t> compiledSize;
+    uint8_t unusedSecondHandle[2];
+    Stored<uint16_t> sourceSize;
+};
+static_assert(liesInPlace<SharedScriptHead>(17));
+
 // A script outside of the book: the argument of Property::Script. The blocks are movable
 // global ones, 0 for none, and belong to the caller.
 struct SCRIPTDATA {
@@ -47,15 +59,14 @@ struct SCRIPTDATA {
 void CdbGetObjScript(STATUS* status, OP object, ScriptPlace place, SCRIPTDATA* out);
 // Bytes that it takes in the book.
 uint32_t CdbGetObjScriptSize(STATUS* status, OP object, ScriptPlace place);
-// Without a source the script is removed. After a failure the old one is still there.
+// With neither block the script is removed. After a failure the old one is still there.
 ScriptPlace CdbSetObjScript(STATUS* status, OP object, ScriptPlace old, const SCRIPTDATA* script);
 // The caller forgets the place.
 void CdbRemoveObjScript(OP object, ScriptPlace place);
 // The script still runs, and stays in its place, but nobody can read it any more.
 void CdbDropObjScriptSource(STATUS* status, OP object, ScriptPlace place);
-// The script of `source` for `target`, which has none. With mayShare, objects of one book have
-// the same storage afterwards when the target's class allows that.
-ScriptPlace CdbCopyObjScript(STATUS* status, OP target, OP source, ScriptPlace place, int mayShare);
+// The script of `source` for `target`, which has none.
+ScriptPlace CdbCopyObjScript(STATUS* status, OP target, OP source, ScriptPlace place);
 
 void CdbWriteObjScriptToStream(STATUS* status, XFERSTREAM* stream, OP object, ScriptPlace place);
 ScriptPlace CdbReadObjScriptFromStream(STATUS* status, XFERSTREAM* stream, OP object);

@@ -1,0 +1,65 @@
+// The copies in which handlers run. In a book a script may be replaced by the handler that it
+// holds, or leave memory with its page, while the machine has addresses of its code and of its
+// literals. A copy has been checked, never changes, and stays while a frame runs it.
+//
+// Handlers with the same bytes have one copy. So the machine translates a handler once, however
+// many objects have it and however often its page is loaded.
+
+#include "base/value/inner/scripts.h"
+
+#include "base/value/handlercache.h"
+#include "base/value/heap.h"
+
+#include <unordered_map>
+
+namespace value {
+
+namespace {
+
+// Of copies that were made since the idle ones were freed last.
+constexpr size_t roomBytes = 4 << 20;
+
+std::unordered_map<std::string_view, GlobalBlock>& copies()
+{
+    // Never destroyed: its blocks go with the address region.
+    static auto& byBytes = *new std::unordered_map<std::string_view, GlobalBlock>;
+    return byBytes;
+}
+
+size_t newBytes = 0;
+
+std::string_view keyOf(Bytes bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+Addr32 codeIn(const GlobalBlock& copy)
+{
+    return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes;
+}
+
+}
+
+Result<Addr32> runnableCode(Bytes handler)
+{
+    if (const auto known = copies().find(keyOf(handler)); known != copies().end())
+        return codeIn(known->second);
+    if (!pcode::CompiledBlockView::hasSoundCode(handler))
+        return Status::Damaged;
+    TRY_SET(GlobalBlock copy, copyToGlobal(handler));
+    if (newBytes > roomBytes) {
+        HCachePurge();
+        freeIdleCode();
+    }
+    newBytes += handler.size();
+    const std::string_view key = keyOf(copy.bytes());
+    return codeIn(copies().emplace(key, std::move(copy)).first->second);
+}
+
+void freeIdleCode()
+{
+    std::erase_if(copies(), [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    newBytes = 0;
+}
+
+}
