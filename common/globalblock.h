@@ -10,7 +10,7 @@
 // Only the lock: the block stays somebody else's. 0 is a block without bytes.
 class [[nodiscard]] LockedGlobal {
 public:
-    explicit LockedGlobal(HGLOBAL block) : block_(block), bytes_(static_cast<std::byte*>(GlobalLock(block))) { }
+    explicit LockedGlobal(HGLOBAL block) : block_(block), bytes_(static_cast<std::byte*>(GlobalLock(block))) {}
     ~LockedGlobal()
     {
         if (bytes_)
@@ -30,7 +30,7 @@ class [[nodiscard]] GlobalBlock {
 public:
     GlobalBlock() = default;
     // Takes the block over.
-    explicit GlobalBlock(HGLOBAL block) : block_(block), bytes_(static_cast<std::byte*>(GlobalLock(block))) { }
+    explicit GlobalBlock(HGLOBAL block) : block_(block), bytes_(static_cast<std::byte*>(GlobalLock(block))) {}
     GlobalBlock(GlobalBlock&& other) noexcept
         : block_(std::exchange(other.block_, 0)), bytes_(std::exchange(other.bytes_, nullptr))
     {

@@ -7,8 +7,8 @@
 //
 // Code ends with OP_END. Literals follow it; code names them by distance.
 //
-// The store checks a block when it loads it (`check`) and looks into it without
-// further tests afterwards. The machine checks code once more when it meets it
+// The store checks a handler before it hands out the copy that runs. The
+// machine checks code once more when it meets it
 // for the first time, because it also runs code that was never stored.
 #pragma once
 
@@ -169,63 +169,68 @@ public:
         uint16_t nameHash = 0;
         uint32_t codeOffset = 0;  // in the block
         std::string_view name;
+        std::span<const std::byte> bytes;  // from its header to the NUL of its name
     };
 
     // Looks at everything in the block. ScriptTooOld: compile the script again.
     static Result<CompiledBlockView> check(std::span<const std::byte> block)
     {
-        const Result<BlockHeader> header = readRecord<BlockHeader>(block);
-        if (!header)
-            return Status::Damaged;
-        if (header->version != BlockHeader::currentVersion)
-            return header->version < BlockHeader::currentVersion ? Status::ScriptTooOld : Status::NotABook;
-        const CompiledBlockView view(block);
-        if (header->indexOffset != storedSize<BlockHeader>() || block.size() < header->indexOffset + 2u
-            || header->areaOffset != header->indexOffset + 2 + 4 * uint32_t{view.handlerCount()}
-            || header->areaOffset > block.size())
-            return Status::Damaged;
-        for (unsigned n = 0; n < view.handlerCount(); n++)
-            if (!view.isHandler(view.number(view.indexEntry(n) + 2) + size_t{header->areaOffset}))
+        TRY_SET(const CompiledBlockView view, checkIndex(block));
+        for (unsigned n = 0; n < view.handlerCount(); n++) {
+            TRY_SET(const Handler handler, view.checkedHandler(n));
+            if (!hasSoundCode(handler.bytes))
                 return Status::Damaged;
+        }
         return view;
     }
 
-    // A block that was checked when it was loaded.
+    // The same in three steps, for who wants only one handler: the header and the index, ...
+    static Result<CompiledBlockView> checkIndex(std::span<const std::byte> block)
+    {
+        TRY_SET(const BlockHeader header, readRecord<BlockHeader>(block));
+        if (header.version != BlockHeader::currentVersion)
+            return header.version < BlockHeader::currentVersion ? Status::ScriptTooOld : Status::NotABook;
+        const CompiledBlockView view(block);
+        if (header.indexOffset != storedSize<BlockHeader>() || block.size() < header.indexOffset + 2u
+            || header.areaOffset != header.indexOffset + 2 + 4 * uint32_t{view.handlerCount()}
+            || header.areaOffset > block.size())
+            return Status::Damaged;
+        return view;
+    }
+
+    // ... that a handler's header and name lie in the block, ...
+    Result<Handler> checkedHandler(unsigned n) const
+    {
+        const size_t at = header().areaOffset + size_t{number(indexEntry(n) + 2)};
+        const std::span<const std::byte> entry = block_.subspan(std::min(at, block_.size()));
+        TRY_SET(const HandlerHeader head, readRecord<HandlerHeader>(entry));
+        const std::string_view text(reinterpret_cast<const char*>(entry.data()), entry.size());
+        const size_t nul = text.find('\0', head.nameOffset);
+        if (head.nameOffset < handlerHeaderBytes || nul == text.npos)
+            return Status::Damaged;
+        return Handler{head, nameHash(n), uint32_t(at + handlerHeaderBytes),
+                       text.substr(head.nameOffset, nul - head.nameOffset), entry.first(nul + 1)};
+    }
+
+    // ... and its code. The name counts as part of the literals: an empty one may lie at their end.
+    static bool hasSoundCode(std::span<const std::byte> handler)
+    {
+        const std::span<const std::byte> code = handler.subspan(handlerHeaderBytes);
+        const Result<CheckedCode> checked = checkCode({reinterpret_cast<const uint8_t*>(code.data()), code.size()});
+        return checked && readRecord<HandlerHeader>(handler)->bodyOffset < checked->length();
+    }
+
+    // A block that is known to be sound.
     explicit CompiledBlockView(std::span<const std::byte> checked) : block_(checked) {}
 
     BlockHeader header() const { return *readRecord<BlockHeader>(block_); }
     uint16_t handlerCount() const { return number(storedSize<BlockHeader>()); }
     uint16_t nameHash(unsigned n) const { return number(indexEntry(n)); }
-
-    Handler handler(unsigned n) const
-    {
-        const size_t at = number(8) + size_t{number(indexEntry(n) + 2)};
-        Handler found{
-            *readRecord<HandlerHeader>(block_.subspan(at)), nameHash(n), uint32_t(at + handlerHeaderBytes), {}};
-        found.name = reinterpret_cast<const char*>(&block_[at + found.header.nameOffset]);
-        return found;
-    }
+    Handler handler(unsigned n) const { return *checkedHandler(n); }
 
 private:
     uint16_t number(size_t at) const { return loadNumber<uint16_t>(&block_[at]); }
     static size_t indexEntry(unsigned n) { return storedSize<BlockHeader>() + 2 + 4 * size_t{n}; }
-
-    bool isHandler(size_t at) const
-    {
-        if (at > block_.size())
-            return false;
-        const std::span<const std::byte> entry = block_.subspan(at);
-        const Result<HandlerHeader> header = readRecord<HandlerHeader>(entry);
-        if (!header || header->nameOffset < handlerHeaderBytes || header->nameOffset >= entry.size())
-            return false;
-        const void* const nul = std::memchr(&entry[header->nameOffset], 0, entry.size() - header->nameOffset);
-        if (!nul)
-            return false;
-        // The name counts as part of the literals: an empty one may lie at their end.
-        const auto* const code = reinterpret_cast<const uint8_t*>(&entry[handlerHeaderBytes]);
-        const Result<CheckedCode> checked = checkCode({code, static_cast<const uint8_t*>(nul) + 1});
-        return checked && header->bodyOffset < checked->length();
-    }
 
     std::span<const std::byte> block_;
 };

@@ -72,6 +72,9 @@ struct RESREMAP;
 
 // What a new resource is made from.
 enum class ResourceSource : uint16_t { OtherBook, BlockOrFile, Handle, Converted, Filter };
+// How a resource is named, and what the key is then: its id, a text, a number from 0. The last is for
+// VALUEnewRESOURCE alone: the address of a RESREF.
+enum class ResourceBy : uint16_t { Id = 0, Name = 1, Position = 2, Record = 3 };
 
 // An answer of 0 ends the enumeration. The reference is noValue unless it was asked for.
 using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE book);
@@ -97,6 +100,30 @@ void ResMgrFlushGDICache(ObjFile file);
 // When the last instance has gone.
 void ResMgrShutdownTypes();
 
+// A resource that holds these bytes, and that nobody uses yet. Answers its id.
+uint16_t IconResNew(STATUS* status, ObjFile file, ResourceType type, const char* name, uint32_t size, const void* data);
+// The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null without a
+// status for data that is too large for a segment.
+OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
+// A new global block with a copy of the data.
+HGLOBAL ResMgrExtract(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
+// The block stays the caller's.
+void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
+
+// What the commands of scripts do.
+void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
+                      const char* path);
+void ResMgrReplaceFromFile(STATUS* status, const RESREF* resource, const char* path);
+// The name may be empty. The mode tells how many colours a picture gets.
+void ResMgrExportFile(STATUS* status, const RESREF* resource, const char* name, const char* path, int interlaced,
+                      uint16_t mode);
+// Into another book. Answers the id there.
+uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source, const char* name);
+void ResMgrDelete(STATUS* status, const RESREF* resource);
+// A shared script still runs afterwards, but can't be read.
+void ResMgrDropScriptSource(STATUS* status, const RESREF* script);
+
+int ResMgrLookup(STATUS* status, uint16_t book, RESREF* out, ResourceType type, ResourceBy by, ARG key);
 // The number of calls made.
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
                int withBookReference);

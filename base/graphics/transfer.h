@@ -3,7 +3,8 @@
 // block, and is written and read strictly in order.
 #pragma once
 
-#include "base/objfile/objfile.h"
+#include "base/display/resources.h"
+#include "base/store/numbers.h"
 
 struct ClassMap;
 struct LAYERCREATION;
@@ -35,6 +36,14 @@ int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count);
 // EndOfStream then.
 uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
+
+// What XferWriteBlock has written, as a new block of the segment. 0 for one without bytes.
+uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
+
+// A resource with its data. The reader knows type and stored id from what came before, and gets the resource of
+// the current book, of which a use has been counted.
+void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resource);
+void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId);
 
 // Makes the page that comes next in the stream, and its background unless the book has that already. They
 // take the numbers that `layers` offers; it tells their handles afterwards. The book lists them.

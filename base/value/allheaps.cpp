@@ -1,7 +1,6 @@
 // What concerns all heaps of the process: running handlers whose code moves,
 // changed scripts, reverted books. And the slots of memory that others ask for.
 
-#include "base/value/handlercache.h"
 #include "base/value/inner/heap.h"
 
 #include <algorithm>
@@ -139,5 +138,3 @@ uint32_t AlignedSize(uint16_t slot) { return uint32_t(SlotSize(slot)); }
 uint16_t AlignedHandle(const void* address) { return uint16_t(AddrOf(address) >> 16); }
 
 HEAPCALLBACK HeapCallbackOf(const VALUEHEAP* heap) { return static_cast<const value::Heap*>(heap)->callback; }
-
-uint32_t handlerGeneration = 1;

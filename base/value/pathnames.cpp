@@ -49,10 +49,7 @@ void PathCutToDirectory(char* path)
     *end = 0;
 }
 
-int PathIsURL(const char* path)
-{
-    return std::strstr(path, "://") != nullptr;
-}
+int PathIsURL(const char* path) { return std::strstr(path, "://") != nullptr; }
 
 int PathGetShareOrRoot(const char* path, char* buffer, size_t size)
 {

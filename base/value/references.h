@@ -18,10 +18,10 @@ enum class PageBy : uint16_t;
 // What the text of a reference says.
 enum NameForm : uint16_t {
     NameByIds = 0,
-    NameWithNames = 1,          // of those that have one
-    NameWithLayer = 2,          // an object's page or background
-    NameWithPageNumber = 4,     // with NameWithNames, for a page that has none
-    NameWithBook = 8,           // also when it is the current one
+    NameWithNames = 1,       // of those that have one
+    NameWithLayer = 2,       // an object's page or background
+    NameWithPageNumber = 4,  // with NameWithNames, for a page that has none
+    NameWithBook = 8,        // also when it is the current one
     NameForUser = NameWithNames | NameWithLayer | NameWithPageNumber,
     NameUnique = NameWithLayer | NameWithBook,
 };
@@ -35,7 +35,8 @@ int CDBValueNewBookRef(ENVPACKET* packet, VALUE* out, const char* path);
 // The key is that of CdbCreatePageRef. For a background it finds one of its pages.
 int CDBValueNewLayerRef(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, ARG key);
 // The container is a layer, a group or a field; for a viewer a book.
-int CDBValueNewGraphicRef(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, ObjectBy by, ARG key);
+int CDBValueNewGraphicRef(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, ObjectBy by,
+                          ARG key);
 
 int CDBValueBookFromString(ENVPACKET* packet, VALUE* out, const char* text);
 int CDBValueLayerFromString(ENVPACKET* packet, VALUE* out, const char* text, uint16_t length);
@@ -59,8 +60,8 @@ int LAYERnameID(ENVPACKET* packet, VALUE* out, VALUE layer, VALUE book);
 int VALUEnewBOOK(ENVPACKET* packet, VALUE* out, const char* path);
 // emptyValue after a failure.
 int VALUEnewLAYER(ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, ARG key);
-int VALUEnewLAYEREx(uint16_t instance, ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass,
-                    PageBy by, ARG key);
+int VALUEnewLAYEREx(uint16_t instance, ENVPACKET* packet, VALUE* out, VALUE book, ObjectClass layerClass, PageBy by,
+                    ARG key);
 int VALUEnewGRAPHIC(ENVPACKET* packet, VALUE* out, VALUE container, ObjectClass objectClass, ObjectBy by, ARG key);
 int VALUEnewRESOURCE(ENVPACKET* packet, VALUE* out, VALUE book, ResourceType type, ResourceBy by, ARG key);
 // A slot for a reference, of which the caller keeps his count. Other values stay as they are.
@@ -72,3 +73,9 @@ uint8_t VALUEobjRefToCdbValue(ENVPACKET* packet, VALUE* value);
 RESREF VALUEresource(ENVPACKET* packet, VALUE resource);
 
 #pragma GCC visibility pop
+
+// The reference of the book that holds it, without a count.
+constexpr VALUE bookOfResource(const RESREF& resource)
+{
+    return makeValue(KindCdbBook, uint32_t(ObjectClass::Book) << 16 | resource.book);
+}

@@ -9,6 +9,7 @@
 #include "base/value/scripts.h"
 #include "common/globalblock.h"
 #include "pcode/block.h"
+#include "util/names.h"
 
 #include <optional>
 
@@ -16,6 +17,8 @@ namespace value {
 
 using Bytes = std::span<const std::byte>;
 using Handler = pcode::CompiledBlockView::Handler;
+
+inline bool sameName(const char* one, const char* other) { return SymCompare(one, 0, other, 0) != 0; }
 
 // storage.cpp
 
@@ -82,7 +85,7 @@ void forgetBreaksOfBook(uint16_t bookNumber);
 // cache.cpp
 
 struct Answer {
-    Reference owner; // none: nobody answers
+    Reference owner;  // none: nobody answers
     Addr32 code = 0;
     HandlerKind kind = HandlerInHierarchy;
     uint16_t index = 0, sourceStart = 0, sourceLength = 0;
@@ -91,7 +94,7 @@ struct Answer {
     OH levelRecord = 0;
     uint32_t layerId = 0;
 
-    bool hasListeners = false; // on a layer that the search has reached
+    bool hasListeners = false;  // on a layer that the search has reached
 };
 
 // Good until the next call of either.

@@ -36,7 +36,7 @@ struct Script {
 struct Breakpoints {
     Script script;
     uint16_t sourceStart;
-    std::vector<std::byte> handler; // as it is without them
+    std::vector<std::byte> handler;  // as it is without them
     GlobalBlock copy;
     std::vector<uint16_t> offsets;
 
@@ -67,8 +67,9 @@ Script scriptOf(VALUE owner, bool shared)
 
 Breakpoints* find(VALUE owner, const std::optional<RESREF>& shared, uint16_t sourceStart)
 {
-    const auto found = std::ranges::find_if(
-        all(), [&](const Breakpoints& each) { return each.sourceStart == sourceStart && each.script.is(owner, shared); });
+    const auto found = std::ranges::find_if(all(), [&](const Breakpoints& each) {
+        return each.sourceStart == sourceStart && each.script.is(owner, shared);
+    });
     return found == all().end() ? nullptr : &*found;
 }
 
@@ -192,7 +193,8 @@ int CDBsetHandlerBreaks(VALUE owner, uint16_t handler, uint32_t count, const uin
 void CDBclearObjectBreaks(VALUE owner)
 {
     const std::optional<RESREF> shared = scriptOf(owner, true).shared;
-    removeIf([&](const Breakpoints& each) { return each.script.is(owner, std::nullopt) || each.script.is(owner, shared); });
+    removeIf(
+        [&](const Breakpoints& each) { return each.script.is(owner, std::nullopt) || each.script.is(owner, shared); });
 }
 
 int CDBbreakpointState(BreakpointMode mode)

@@ -8,7 +8,6 @@
 
 #include "base/value/heap.h"
 #include "base/value/inner/scripts.h"
-#include "util/names.h"
 
 #include <algorithm>
 
@@ -31,10 +30,9 @@ struct Entry {
     bool answers(const MSGPACKET& question) const
     {
         const VALUE asked = question.searchFrom == emptyValue ? noValue : question.searchFrom;
-        return nameHash == question.nameHash && *from == asked && category == question.category
-            && mode == question.mode && sharedScriptFirst == question.sharedScriptFirst
-            && systemBooks.data() == question.searchList && systemBooks.size() == question.searchCount
-            && SymCompare(name.c_str(), 0, question.name, 0) == 0;
+        return nameHash == question.nameHash && *from == asked && category == question.category && mode == question.mode
+            && sharedScriptFirst == question.sharedScriptFirst && systemBooks.data() == question.searchList
+            && systemBooks.size() == question.searchCount && sameName(name.c_str(), question.name);
     }
 };
 

@@ -28,15 +28,9 @@ std::unordered_map<std::string_view, GlobalBlock>& copies()
 
 size_t newBytes = 0;
 
-std::string_view keyOf(Bytes bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+std::string_view keyOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
-Addr32 codeIn(const GlobalBlock& copy)
-{
-    return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes;
-}
+Addr32 codeIn(const GlobalBlock& copy) { return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes; }
 
 }
 

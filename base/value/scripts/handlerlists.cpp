@@ -7,7 +7,6 @@
 #include "base/value/heap.h"
 #include "base/value/inner/scripts.h"
 #include "base/value/stack.h"
-#include "util/names.h"
 
 #include <algorithm>
 
@@ -24,7 +23,7 @@ struct HandlerName {
     bool notifies() const { return category == MessageNotifyBefore || category == MessageNotifyAfter; }
     bool operator==(const HandlerName& other) const
     {
-        return category == other.category && SymCompare(name.c_str(), 0, other.name.c_str(), 0) == 0;
+        return category == other.category && sameName(name.c_str(), other.name.c_str());
     }
 };
 using HandlerNames = std::vector<HandlerName>;
@@ -52,7 +51,8 @@ HandlerNames notifying(HandlerNames names)
 
 bool liesOnLayer(OP record)
 {
-    constexpr ObjectClass others[] = {ObjectClass::Book, ObjectClass::Background, ObjectClass::Page, ObjectClass::Viewer};
+    constexpr ObjectClass others[] = {ObjectClass::Book, ObjectClass::Background, ObjectClass::Page,
+                                      ObjectClass::Viewer};
     return !std::ranges::count(others, classOf(record));
 }
 

@@ -10,7 +10,6 @@
 #include "base/value/handlercache.h"
 #include "base/value/inner/scripts.h"
 #include "base/value/value.h"
-#include "util/names.h"
 
 using pcode::CompiledBlockView;
 
@@ -35,14 +34,14 @@ Found findInBlock(Bytes block, MSGPACKET& packet)
     if (view.status() == Status::ScriptTooOld)
         packet.oldVersion = loadNumber<uint16_t>(block.data());
     TRY(view);
-    const bool hasBit = packet.symbol >= 1 && packet.symbol <= lastMaskedMessage;
-    if (hasBit && !(view->header().messageMask >> (packet.symbol - 1) & 1))
+    const auto number = uint16_t(packet.symbol);
+    if (number >= 1 && number <= lastMaskedMessage && !(view->header().messageMask >> (number - 1) & 1))
         return {std::nullopt};
     for (uint16_t n = 0; n < view->handlerCount(); n++) {
         if (view->nameHash(n) != packet.nameHash)
             continue;
         TRY_SET(const Handler handler, view->checkedHandler(n));
-        if (handler.header.kind == packet.category && SymCompare(handler.name.data(), 0, packet.name, 0) == 0)
+        if (handler.header.kind == packet.category && sameName(handler.name.data(), packet.name))
             return {FoundHandler{handler, n}};
     }
     return {std::nullopt};
@@ -77,9 +76,9 @@ void tell(const Answer& answer, MSGPACKET& packet)
     packet.handlerIndex = answer.index;
     packet.sourceOffset = answer.sourceStart;
     packet.sourceLength = answer.sourceLength;
-    packet.levelClass = uint16_t(answer.levelClass);
+    packet.levelClass = answer.levelClass;
     packet.levelRecord = answer.levelRecord;
-    packet.layerClass = uint16_t(answer.layerClass);
+    packet.layerClass = answer.layerClass;
     packet.layerId = answer.layerId;
     packet.levelViewer = answer.levelClass == ObjectClass::Viewer ? *answer.owner : noValue;
     packet.cacheWord = answer.hasListeners;
@@ -96,7 +95,7 @@ bool liesOnPage(VALUE object)
 
 class Search {
 public:
-    explicit Search(MSGPACKET& packet) : packet_(packet), skipsOwnScript_(packet.sharedScriptFirst) { }
+    explicit Search(MSGPACKET& packet) : packet_(packet), skipsOwnScript_(packet.sharedScriptFirst) {}
 
     Result<Answer> run()
     {
@@ -199,7 +198,8 @@ private:
 // A name that nobody knows ends in an error, and is seldom sent twice.
 bool isWorthKeeping(const Answer& answer, const MSGPACKET& packet)
 {
-    const bool comesAgain = packet.symbol || packet.category == MessageGet || packet.category == MessageSet;
+    const bool comesAgain =
+        packet.symbol != ScriptMessage::None || packet.category == MessageGet || packet.category == MessageSet;
     return answer.owner || (packet.mode == SearchUpward && comesAgain && !answer.hasListeners);
 }
 

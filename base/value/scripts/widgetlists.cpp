@@ -18,7 +18,6 @@
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
-#include "util/names.h"
 
 #include <algorithm>
 
@@ -131,7 +130,7 @@ Result<Index::Entry*> findMessage(OP layer, uint16_t category, uint16_t hash, co
             continue;
         TRY_SET(const auto list, Table<NameList>::at(layer, entry.list));
         TRY_SET(const std::string_view listed, nameOf(layer, list));
-        if (SymCompare(listed.data(), 0, name, 0) == 0)
+        if (sameName(listed.data(), name))
             return &entry;
     }
     return {nullptr};
@@ -319,7 +318,7 @@ Status addListeners(NotificationRecord& record, OP layer, uint16_t category, uin
     TRY_SET(const auto list, Table<NameList>::at(layer, entry ? entry->list.get() : 0));
     for (const NameList::Entry& listed : list.entries)
         if (const OP object = LayerFindObject(layer, listed.id))
-            record.listeners.push_back({listed.id, uint16_t(classOf(object)), uint16_t(classOf(layer))});
+            record.listeners.push_back({listed.id, classOf(object), classOf(layer)});
     return Status::Ok;
 }
 
@@ -360,9 +359,8 @@ void CdbAddToWidgetLists(STATUS* status, OP object)
 void CdbRemoveFromWidgetLists(STATUS* status, OP object)
 {
     const OP layer = principalOf(object);
-    answer(status, [&]() -> Result<void> {
-        return isLayer(layer) ? removeObject(layer, scriptedOf(object).id) : Status::Ok;
-    });
+    answer(status,
+           [&]() -> Result<void> { return isLayer(layer) ? removeObject(layer, scriptedOf(object).id) : Status::Ok; });
     HCachePurge();
 }
 

@@ -242,21 +242,12 @@ void notifyFirst(MSGPACKET& packet, bool found)
     packet.codeValid = true;
 }
 
-// Messages to a resource are answered in the book that holds it.
-VALUE bookOfResource(VALUE resource)
-{
-    constexpr uint32_t firstBook = 0x68010000, entryAt = 4;
-    CDATUM datum;
-    if (!VALUEvalue(&environment, &datum, resource))
-        return noValue;
-    return {firstBook + loadNumber<uint16_t>(static_cast<const std::byte*>(datum.record) + entryAt)};
-}
-
 bool MsgDispatch(MSGPACKET& packet)
 {
+    // Messages to a resource are answered in the book that holds it.
     const bool toResource = kindOf(packet.searchFrom) == KindResource;
     if (toResource)
-        packet.searchFrom = bookOfResource(packet.searchFrom);
+        packet.searchFrom = bookOfResource(VALUEresource(&environment, packet.searchFrom));
     else if (!isNotification(packet.category))
         packet.keepSharedFirst = false;
     packet.sharedScriptFirst = toResource || packet.keepSharedFirst;

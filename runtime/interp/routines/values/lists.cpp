@@ -50,8 +50,8 @@ uint16_t subtractWords(uint16_t a, uint16_t b) { return uint16_t(a - b); }
 uint16_t incrementWord(uint16_t number) { return uint16_t(number + 1); }
 
 // Layers and objects by their id or name, in the book or layer that has them.
-VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, uint16_t, ARG), VALUE owner, ObjectClass kind,
-           uint16_t how, ARG which)
+template<class By> VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, By, ARG), VALUE owner,
+                              ObjectClass kind, By how, ARG which)
 {
     VALUE reference = noValue;
     maker(&environment, &reference, owner, kind, how, which);
@@ -64,18 +64,21 @@ ARG textArgument(uint32_t address)
     return ARG(text ? text->data() : nullptr);
 }
 
-VALUE backgroundById(uint32_t id, VALUE book) { return made(VALUEnewLAYER, book, ObjectClass::Background, 7, ARG(id)); }
+VALUE backgroundById(uint32_t id, VALUE book)
+{
+    return made(VALUEnewLAYER, book, ObjectClass::Background, PageBy::BackgroundId, ARG(id));
+}
 VALUE backgroundByName(uint32_t name, VALUE book)
 {
-    return made(VALUEnewLAYER, book, ObjectClass::Background, 8, textArgument(name));
+    return made(VALUEnewLAYER, book, ObjectClass::Background, PageBy::BackgroundName, textArgument(name));
 }
 VALUE graphicById(uint16_t kind, uint32_t id, VALUE layer)
 {
-    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), 1, ARG(id));
+    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), ObjectBy::Id, ARG(id));
 }
 VALUE graphicByName(uint16_t kind, uint32_t name, VALUE layer)
 {
-    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), 2, textArgument(name));
+    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), ObjectBy::Name, textArgument(name));
 }
 
 BUILTIN(PushItem, pushItem)

@@ -1,0 +1,27 @@
+// What the files of references/ share.
+#pragma once
+
+#include "base/store/store.h"
+#include "base/value/references.h"
+
+#include <string>
+
+namespace value {
+
+// The words of references that belong to the language.
+enum class ReferenceWord { Id = 5300, Of = 5301, Page = 5302, Background = 5303, This = 5305, Book = 5311 };
+const std::string& wordOf(ReferenceWord word);
+
+// The reference that a slot holds, without a count; other values as they are.
+VALUE referenceIn(ENVPACKET* packet, VALUE value);
+
+// 1, or 0 and a script error.
+int slotFor(ENVPACKET* packet, VALUE* out, const Reference& reference);
+int newResource(ENVPACKET* packet, VALUE* out, uint16_t frame, const RESREF& resource);
+// None, and a script error.
+Reference openBook(ENVPACKET* packet, CDBID instance, const char* path);
+
+// "" for a number that has none.
+std::string symbolName(int table, uint16_t number);
+
+}
