@@ -308,7 +308,9 @@ command:
 | "unlinkdll" expression                                { $$.statement = p.statement($1, {$2}); }
 | "unlinkdll" "function" expression "from" expression   { $$.statement = p.statement($1, 635, {$3, $5}); }
 | "store" stored_image                                  { $$.statement = p.statement($1, {$2}); }
-| "remove" stored_image                                 { $$.statement = p.statement($1, {$2}); }
+| "remove" stored_image {
+    $$.statement = p.statement($1, {$2, p.node($1.span, p.build.keywordLiteral($1.span, 1, 128))});
+  }
 
   // Window messages
 | "untranslatewindowmessage" expression for_window      { $$.statement = p.statement($1, {$2, $3}); }

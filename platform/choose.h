@@ -8,10 +8,10 @@ namespace platform {
 
 struct OPENFILENAME {
     HWND hwndOwner = 0;
-    HMODULE hInstance = 0; // of the template
-    const char* lpstrFilter = nullptr; // pairs of a name and its patterns, ended by two NULs
-    uint32_t nFilterIndex = 1; // in and out
-    char* lpstrFile = nullptr; // in and out
+    HMODULE hInstance = 0;              // of the template
+    const char* lpstrFilter = nullptr;  // pairs of a name and its patterns, ended by two NULs
+    uint32_t nFilterIndex = 1;          // in and out
+    char* lpstrFile = nullptr;          // in and out
     uint32_t nMaxFile = 0;
     char* lpstrFileTitle = nullptr;
     uint32_t nMaxFileTitle = 0;
@@ -19,15 +19,16 @@ struct OPENFILENAME {
     const char* lpstrTitle = nullptr;
     uint32_t Flags = 0;
     uint16_t nFileOffset = 0, nFileExtension = 0;
-    const char* lpstrDefExt = nullptr; // without its dot
+    const char* lpstrDefExt = nullptr;  // without its dot
     LPARAM lCustData = 0;
     intptr_t (*lpfnHook)(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam) = nullptr;
     const char* lpTemplateName = nullptr;
 };
 
 constexpr uint32_t OFN_OVERWRITEPROMPT = 2, OFN_HIDEREADONLY = 4, OFN_NOCHANGEDIR = 8, OFN_SHOWHELP = 0x10,
-    OFN_ENABLEHOOK = 0x20, OFN_ENABLETEMPLATE = 0x40, OFN_ALLOWMULTISELECT = 0x200, OFN_PATHMUSTEXIST = 0x800,
-    OFN_FILEMUSTEXIST = 0x1000, OFN_SHAREAWARE = 0x4000, OFN_EXPLORER = 0x80000, OFN_ENABLESIZING = 0x800000;
+                   OFN_ENABLEHOOK = 0x20, OFN_ENABLETEMPLATE = 0x40, OFN_ALLOWMULTISELECT = 0x200,
+                   OFN_PATHMUSTEXIST = 0x800, OFN_FILEMUSTEXIST = 0x1000, OFN_SHAREAWARE = 0x4000,
+                   OFN_EXPLORER = 0x80000, OFN_ENABLESIZING = 0x800000;
 // CommDlgExtendedError
 constexpr uint32_t CDERR_MEMALLOCFAILURE = 9, CDERR_MEMLOCKFAILURE = 10;
 

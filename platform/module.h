@@ -100,7 +100,7 @@ bool FreeLibrary(HMODULE module);
 void* GetProcAddress(HMODULE module, const char* name);
 void* GetProcAddress(HMODULE module, int ordinal);
 // Letters for CallNative; null when unknown: a library from outside.
-const char* GetProcSignature(HMODULE module, const char* name);
+const char* GetProcSignature(HMODULE module, const void* function);
 
 // 0 when it isn't loaded. Without a name: the program.
 HMODULE GetModuleHandle(const char* name);

@@ -2,14 +2,75 @@
 
 #include "base/value/missing.h"
 
+#include "runtime/interp/fontstyles.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/selection.h"
+#include "runtime/interp/storerequests.h"
+#include "runtime/services/clips.h"
+#include "runtime/services/controldialogs.h"
+#include "runtime/services/graphicimport.h"
+#include "runtime/services/importgraphic.h"
+#include "runtime/services/mediapaths.h"
+#include "runtime/services/passwords.h"
+#include "runtime/services/preview.h"
+#include "runtime/services/prompts.h"
+#include "runtime/services/resourcedialogs.h"
+#include "runtime/services/spooler.h"
+#include "runtime/services/transitions.h"
+#include "runtime/shell/dde.h"
+#include "runtime/shell/menus.h"
+#include "runtime/shell/statusbar.h"
+#include "runtime/shell/translation.h"
 
-MISSING(CallLinkedFunction)
-MISSING(DeferCall)
-MISSING(FindLinkedFunction)
-MISSING(IsLinkedStubPointer)
+MISSING(ApplyDeferredMenuBar)
+MISSING(AskPassword)
+MISSING(AskPrompt)
+MISSING(ChooseGraphicOfFocus)
+MISSING(ClipQueryForWindows)
+MISSING(ClipResourceQuery)
+MISSING(DdeAnswerInitiate)
+MISSING(DispatchMenuCommand)
+MISSING(EjectScriptPage)
+MISSING(EndScriptSpooler)
+MISSING(FileServiceRequest)
+MISSING(FindEffect)
+MISSING(FontStyleFromList)
+MISSING(FontStyleList)
+MISSING(FreeMenuBar)
+MISSING(HeaderNotifyProc)
+MISSING(ImportGraphicCommand)
+MISSING(ImportGraphicFile)
+MISSING(InitMenuPopupState)
+MISSING(InsertObjectDialog)
+MISSING(IsClipOpen)
+MISSING(IsGoToMode)
+MISSING(LoadBookMenuBar)
+MISSING(LoadGraphicFile)
+MISSING(MenuHelpText)
+MISSING(NewMenuBar)
 MISSING(NotifyStep)
+MISSING(PasteSpecialDialog)
+MISSING(PrepareClipExport)
+MISSING(PreviewClientProc)
+MISSING(PreviewFrameProc)
+MISSING(PreviewNotifyProc)
+MISSING(PrintFromScript)
 MISSING(PropFallbackGetArgs)
 MISSING(PropFallbackSetArgs)
-MISSING(SetCurrentViewer)
+MISSING(RefreshBookMenuBarRef)
+MISSING(RegisterNewClip)
+MISSING(ReleaseMainMenuBars)
+MISSING(RequestPrompt)
+MISSING(RunTranslatedMessage)
+MISSING(SelectObjects)
 MISSING(SetTargetWindow)
+MISSING(SetViewerMenuBar)
+MISSING(ShowPointerPosition)
+MISSING(ShowStatusBar)
+MISSING(StartScriptSpooler)
+MISSING(StatusBarRefresh)
+MISSING(StatusBarRefreshPage)
+MISSING(StatusBarWndProc)
+MISSING(TranslateMainAccelerators)
+MISSING(deferMenuBar)
+MISSING(shownMenuOf)

@@ -20,17 +20,8 @@ void CxtHelpSetContext(uint16_t id, uint16_t word)
     current.word = word;
 }
 
-void CxtHelpDialogDll(uint16_t dialog)
-{
-    CxtHelpSetContext(HELPCONTEXT::ofDialog, dialog);
-}
+void CxtHelpDialogDll(uint16_t dialog) { CxtHelpSetContext(HELPCONTEXT::ofDialog, dialog); }
 
-void CxtHelpGetContext(HELPCONTEXT* context)
-{
-    *context = current;
-}
+void CxtHelpGetContext(HELPCONTEXT* context) { *context = current; }
 
-void CxtHelpRestoreContext(const HELPCONTEXT* context)
-{
-    current = *context;
-}
+void CxtHelpRestoreContext(const HELPCONTEXT* context) { current = *context; }

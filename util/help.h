@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 struct HELPCONTEXT {
-    static constexpr uint16_t ofDialog = 2, ofOpenDialog = 9, ofSaveDialog = 10; // ids
+    static constexpr uint16_t ofDialog = 2, ofOpenDialog = 9, ofSaveDialog = 10;  // ids
 
     uint16_t kind = 2, id = 0, word = 0;
 };

@@ -135,8 +135,8 @@ void* findEntry(Entry entry, [[maybe_unused]] const char* signature)
     const Row& row = rows[size_t(entry)];
     void*& function = functions[size_t(entry)];
     if (const HMODULE module = function ? 0 : ensureLibrary(row.library)) {
-        assert(fits(signature, GetProcSignature(module, row.name)));
         function = GetProcAddress(module, row.name);
+        assert(fits(signature, GetProcSignature(module, function)));
     }
     return function;
 }

@@ -2,8 +2,12 @@
 
 #include "common/missing.h"
 
+#include "util/filedialogs.h"
 #include "util/plugin.h"
 
+MISSING(BRIS_GetOpenFileName)
+MISSING(BRIS_GetSaveFileName)
+MISSING(DefHelpHook32)
 MISSING(FileRequiresINetAPI)
 MISSING(FileRequiresPluginAPIEx)
 MISSING(GetUrlFromContext)

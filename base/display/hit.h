@@ -57,8 +57,8 @@ struct HitRequest {
 struct MOUSEREC {
     uint32_t message = 0;
     WPARAM keys = 0;
-    LPARAM point = 0; // page units
-    bool releasedOver = false; // the press ends on the object on which it began
+    LPARAM point = 0;           // page units
+    bool releasedOver = false;  // the press ends on the object on which it began
 };
 
 enum ObjectCategoryBits : unsigned {

@@ -105,8 +105,6 @@ uint16_t IconResNew(STATUS* status, ObjFile file, ResourceType type, const char*
 // The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null without a
 // status for data that is too large for a segment.
 OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
-// A new global block with a copy of the data.
-HGLOBAL ResMgrExtract(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 // The block stays the caller's.
 void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
 

@@ -8,7 +8,6 @@
 
 struct ClassMap;
 struct LAYERCREATION;
-struct PASTEINFO;
 struct RESREMAP;
 
 struct XFERSTREAM {
@@ -18,6 +17,19 @@ struct XFERSTREAM {
     uint32_t position = 0;
     uint32_t limit = 0;           // writing: the room that there is; reading: the length
     ClassMap* classes = nullptr;  // while reading
+};
+
+// First argument of SelectCommand::Paste and of the message PasteText.
+struct PASTEINFO {
+    HWND window = 0;
+    uint16_t format = 0;          // of the clipboard; for a text 0 is the best that there is
+    bool copyBackground = false;  // of a page, even when the book has it already
+    bool madeBackground = false;  // filled
+};
+
+// First argument of SelectCommand::Duplicate.
+struct DUPLICATEINFO {
+    int16_t offset = 0;  // of copies of objects, in page units both ways
 };
 
 #pragma GCC visibility push(default)

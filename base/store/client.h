@@ -3,6 +3,8 @@
 
 #include "base/store/arguments.h"
 
+#include <span>
+
 struct NOTICEBLOCK {
     ARG second = 0;   // the notice's second argument
     HWND window = 0;  // of the instance
@@ -17,6 +19,26 @@ struct OBJECTEVENT {
     uint16_t message = 0;  // number of a script message
     VALUE object;          // counted by the store for the length of the call
     ARG first = 0, second = 0;
+};
+
+// An argument of a message that an extension sends.
+struct VLXARGINFO {
+    static constexpr uint16_t scriptValue = 200;
+
+    uint16_t type = 0;  // a TypeCode, or scriptValue
+    uint16_t flags = 0;
+};
+
+// Notice::ScriptRequest: an extension wants a message sent.
+struct SCRIPTREQUEST {
+    const char* name = nullptr;  // null: the number counts
+    uint16_t message = 0;
+    uint16_t category = 0;
+    // Each points to the number, the characters or the VALUE. Those without a type have no value.
+    std::span<const void* const> arguments = {};
+    std::span<const VLXARGINFO> types = {};
+    VALUE target;
+    STATUS* status = nullptr;
 };
 
 // Notice::GetHostModes fills it.

@@ -3,7 +3,10 @@
 
 #include "base/value/typecodes.h"
 
-constexpr VALUE keywordValue(TypeCode type, uint16_t number) { return makeValue(KindKeyword, uint32_t{type} << 16 | number); }
+constexpr VALUE keywordValue(TypeCode type, uint16_t number)
+{
+    return makeValue(KindKeyword, uint32_t{type} << 16 | number);
+}
 constexpr VALUE logicalValue(bool truth) { return keywordValue(TypeCode::Logical, truth); }
 
 #pragma GCC visibility push(default)

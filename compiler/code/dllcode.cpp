@@ -22,8 +22,10 @@ enum DllType : uint16_t { Float = 6, Double = 7, String = 9, Nothing = 10 };
 
 // By the number of the word in words.def: how scripts see such a value.
 constexpr int16_t scriptTypes[] = {
+    // clang-format off
     -type::Long,  -type::Dword,  -type::Long,    -type::Dword,  -type::Long, -type::Dword,
     -type::Float, -type::Double, -type::Pointer, -type::String, type::Void,  -type::Pointer,
+    // clang-format on
 };
 
 constexpr size_t entryBytes = 10;
@@ -43,7 +45,8 @@ struct Stub {
             emit(OP_TO_NATIVE, codeOf(parameters[n]));
         }
         functionAt = uint8_t(code.size() + 1);
-        emit(OP_CALL_NATIVE32, 0);
+        // Nothing else in the code tells a result of 4 bytes from one of 8.
+        emit(OP_CALL_NATIVE32, result == Float ? codeOf(result) : 0);
         switch (result) {
         case Nothing:
             emit(OP_PUSH_DWORD, emptyValue.word);

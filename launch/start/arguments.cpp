@@ -49,10 +49,7 @@ std::optional<std::string> PackArgsIntoAtoms(std::string_view arguments)
     return tokens;
 }
 
-bool HasAtomArgs(std::string_view commandLine)
-{
-    return commandLine.find(tokenPrefix) != commandLine.npos;
-}
+bool HasAtomArgs(std::string_view commandLine) { return commandLine.find(tokenPrefix) != commandLine.npos; }
 
 std::optional<std::string> UnpackAtomArgs(std::string_view commandLine)
 {

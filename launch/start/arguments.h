@@ -13,7 +13,7 @@
 #include <string_view>
 
 struct BookArgument {
-    std::string name; // empty: there is none
+    std::string name;  // empty: there is none
     bool quoted = false;
 };
 

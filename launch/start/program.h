@@ -9,7 +9,7 @@ struct StartProgram {
     const char* iniName;
     const char* library;
     const char* splashClass;
-    bool forAuthors; // has the authors' language library, and lets a configured program take over
+    bool forAuthors;  // has the authors' language library, and lets a configured program take over
 };
 
 constexpr StartProgram readerProgram = {"VL90R.INI", "VLRUN.DLL", "VLKCopyright", false};

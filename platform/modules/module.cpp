@@ -300,11 +300,11 @@ void* GetProcAddress(HMODULE handle, int ordinal)
     return nullptr;
 }
 
-const char* GetProcSignature(HMODULE handle, const char* name)
+const char* GetProcSignature(HMODULE handle, const void* function)
 {
     const std::shared_ptr<Module> module = moduleOrProgram(handle);
-    const auto sameName = [&](const ExportItem& item) { return std::strcmp(item.name, name) == 0; };
-    const ExportItem* item = module ? findExport(*module, sameName) : nullptr;
+    const auto isIt = [&](const ExportItem& item) { return item.function == function; };
+    const ExportItem* item = module ? findExport(*module, isIt) : nullptr;
     return item ? item->signature : nullptr;
 }
 

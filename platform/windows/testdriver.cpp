@@ -13,10 +13,7 @@ std::function<void()> whenIdle;
 
 }
 
-void TestWhenIdle(std::function<void()> function)
-{
-    whenIdle = std::move(function);
-}
+void TestWhenIdle(std::function<void()> function) { whenIdle = std::move(function); }
 
 bool letTestAct(Queue& queue)
 {

@@ -4,11 +4,39 @@
 #include "common/types.h"
 
 #include <functional>
+#include <string>
+
+struct OBJATTRS;
 
 namespace interp {
 
 // Calls back for each item of a list, or of a text, until an answer is false.
 // False also when the value is no list.
 bool ForEachListItem(VALUE list, const std::function<bool(VALUE)>& callback);
+
+// "" and a script error for a value that has none.
+std::string textOfValue(VALUE value);
+
+// True: the script error says so.
+bool refusedInSecureMode();
+
+// How a command has ended that raises no error for it, for sysErrorNumber. sysError is empty after the first two,
+// else the constant of this number.
+enum class Outcome : uint16_t {
+    Done = 0,
+    Answered = 1,
+    Cancel = 26,
+    InvalidClipboardFormat = 50,
+    NoSuchFile = 559,
+    ReadOnly = 560,
+    FileExists = 627,
+};
+VALUE valueOf(Outcome outcome);
+void reportOutcome(Outcome outcome);
+// sysError gets a copy.
+void setSystemError(VALUE error, uint16_t number);
+
+// What objects are made with now.
+OBJATTRS newObjectAttributes();
 
 }

@@ -7,14 +7,14 @@
 #include <string_view>
 
 enum class PasswordCheck : uint16_t {
-    AtAuthorLevel = 1, // which a reader never is at
+    AtAuthorLevel = 1,  // which a reader never is at
     Save = 2,
     Open = 3,
     // All of these want the author's password.
     AuthorThreeTries = 51,
     Author = 52,
     AuthorToEdit = 53,
-    Scripts = 54, // three tries
+    Scripts = 54,  // three tries
 };
 
 enum class PasswordAnswer { NotAsked, Right, Cancelled, Wrong };

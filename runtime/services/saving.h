@@ -13,8 +13,8 @@ struct VIEWER;
 enum class BookFileKind { Book = 1, Program = 2 };
 
 struct SaveAsOptions {
-    std::optional<std::string> path; // none: the user is asked
-    bool fromScript = false;         // failures become script errors, not boxes
+    std::optional<std::string> path;  // none: the user is asked
+    bool fromScript = false;          // failures become script errors, not boxes
     bool replace = false;
     bool compact = false;
     BookFileKind kind = BookFileKind::Book;

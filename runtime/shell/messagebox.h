@@ -54,6 +54,10 @@ enum class RuntimeText : uint16_t {
     OwnerLinkFormat = 5007,
     ObjectLinkFormat = 5008,
     RichTextFormat = 5009,
+    PictureFormat = 5010,
+    BitmapFormat = 5011,
+    DibFormat = 5012,
+    PlainTextFormat = 5013,
     ErrorTitle = 5026,
     TitlePrefix = 5029,
     ExecuteMessage = 5032,
@@ -68,6 +72,7 @@ enum class RuntimeText : uint16_t {
     StoredImageLine = 5724,
     StoredImageLineDetailed = 5725,
     DefaultFace = 5742,
+    NewButtonCaption = 5751,
     NotASystemBook = 5767,
     ProxyKeyDownMessage = 5773,
     ProxyRespondMessage = 5774,
@@ -90,11 +95,11 @@ enum class RuntimeText : uint16_t {
 
 // The number of any text of the system.
 struct TextNumber {
-    constexpr TextNumber(RuntimeText text) : value(uint16_t(text)) { }
-    constexpr TextNumber(ScriptError error) : value(uint16_t(error)) { }
-    constexpr TextNumber(Status status) : value(uint16_t(status)) { }
+    constexpr TextNumber(RuntimeText text) : value(uint16_t(text)) {}
+    constexpr TextNumber(ScriptError error) : value(uint16_t(error)) {}
+    constexpr TextNumber(Status status) : value(uint16_t(status)) {}
     // The code of a pending script error, which may be any of these.
-    constexpr explicit TextNumber(uint16_t code) : value(code) { }
+    constexpr explicit TextNumber(uint16_t code) : value(code) {}
 
     uint16_t value;
 };
@@ -129,6 +134,5 @@ HGLOBAL GlobalAllocRetry(uint32_t flags, uint32_t size);
 // "" for a text that is missing.
 inline std::string runtimeText(TextNumber number, TextArguments arguments = {})
 {
-    return (arguments.size() ? FormatRuntimeString(number, arguments) : LoadRuntimeString(number))
-        .value_or("");
+    return (arguments.size() ? FormatRuntimeString(number, arguments) : LoadRuntimeString(number)).value_or("");
 }

@@ -19,9 +19,9 @@ namespace shell {
 
 // Window messages that get their numbers at the start.
 struct RegisteredMessages {
-    uint32_t execute = 0;  // "VLM_EXECUTE"
-    uint32_t evaluate = 0; // "VLM_EVALUATE"
-    uint32_t monitor = 0;  // "VLM_OSPY"
+    uint32_t execute = 0;   // "VLM_EXECUTE"
+    uint32_t evaluate = 0;  // "VLM_EVALUATE"
+    uint32_t monitor = 0;   // "VLM_OSPY"
     uint32_t proxyKeyDown = 0;
     uint32_t proxyAcceleratorRespond = 0;
     uint32_t reloadControls = 0;
@@ -39,7 +39,7 @@ struct DisplayMetrics {
     bool hasPalette = false;
     SIZE perInch;
     SIZE screen;
-    SIZE scrollBars; // width of the vertical one, height of the horizontal one
+    SIZE scrollBars;  // width of the vertical one, height of the horizontal one
     SIZE dialogFrame;
     SIZE dialogUnits;
 };
@@ -49,13 +49,13 @@ enum class FocusSet : uint8_t { No = 0, ByBuiltin = 1, ByScript = 2 };
 
 struct State {
     // Start and end.
-    HMODULE module = 0;             // of the runtime; owns its windows
-    std::string commandLine;        // without the runtime's own switches
-    std::optional<int> pendingShow; // how the main window is to come up, until it has
-    bool starting = true;           // the first page doesn't show yet: scripts hear of nothing
-    bool openOnStart = false;       // no book was named, so the user is asked for one
-    bool exitRequested = false;     // the main loop will ask the books whether it may end
-    bool quitting = false;          // they have agreed
+    HMODULE module = 0;              // of the runtime; owns its windows
+    std::string commandLine;         // without the runtime's own switches
+    std::optional<int> pendingShow;  // how the main window is to come up, until it has
+    bool starting = true;            // the first page doesn't show yet: scripts hear of nothing
+    bool openOnStart = false;        // no book was named, so the user is asked for one
+    bool exitRequested = false;      // the main loop will ask the books whether it may end
+    bool quitting = false;           // they have agreed
 
     // Started by another program, in whose window the main frame lies. Secure mode is
     // environment.secureMode.
@@ -63,7 +63,7 @@ struct State {
     HWND hostWindow = 0;
 
     HWND mainFrame = 0;
-    HWND modelessDialog = 0; // gets keys before all others
+    HWND modelessDialog = 0;  // gets keys before all others
     HWND aboutDialog = 0;
     HWND resourceDialog = 0;  // hears of every change of a resource
     HWND downloadNotifyWindow = 0;
@@ -71,15 +71,15 @@ struct State {
     HICON defaultIcon = 0;
 
     // These last until the end of the message during which they were set.
-    bool busy = false; // the runtime itself moves the focus or runs a modal step
+    bool busy = false;  // the runtime itself moves the focus or runs a modal step
     FocusSet focusWasSet = FocusSet::No;
-    bool lockScreen = false; // sysLockScreen
+    bool lockScreen = false;  // sysLockScreen
 
-    bool previewing = false; // the print preview has the main window
+    bool previewing = false;  // the print preview has the main window
     bool printing = false;
 
     // Settings that scripts see.
-    bool changesDb = true; // sysChangesDB as it was set; see offersToSave
+    bool changesDb = true;  // sysChangesDB as it was set; see offersToSave
     bool historyRecord = true;
     bool hotwordsShown = true;
     bool centered = false;
@@ -92,10 +92,10 @@ struct State {
     bool metricUnits = false;
     bool mouseButtonsSwapped = false;
     bool activateEditFields = true;
-    int16_t idleDelay = 1;                 // milliseconds before an idle message; -1: none
-    SIZE newPageSize{8640, 5760};          // of a new book, in page units
-    OBJATTRS newObjectDefaults;            // sysFontFace, sysRgbFill and their like
-    std::array<std::string, 10> passwords; // sysPasswords, scrambled
+    int16_t idleDelay = 1;                  // milliseconds before an idle message; -1: none
+    SIZE newPageSize{8640, 5760};           // of a new book, in page units
+    OBJATTRS newObjectDefaults;             // sysFontFace, sysRgbFill and their like
+    std::array<std::string, 10> passwords;  // sysPasswords, scrambled
 
     RegisteredMessages messages;
     ClipboardFormats formats;

@@ -39,8 +39,7 @@ Status ZaCdbCheckStatus(STATUS* status, CallClass kind);
 
 // Any function of the store: ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, instance, ...).
 template<class R, class... Parameters> R ZaCdbCallRetry(STATUS* status, R (*function)(STATUS*, Parameters...),
-                                                        CallClass kind,
-                                                        std::type_identity_t<Parameters>... arguments)
+                                                        CallClass kind, std::type_identity_t<Parameters>... arguments)
 {
     for (;;) {
         if constexpr (std::is_void_v<R>) {
@@ -69,8 +68,7 @@ struct Checked<function, kind> {
 }
 
 // Each takes and answers what its function of the store does; `ask` works with them.
-#define STORE_CALL(name, function, kind) \
-    constexpr auto& name = shell::Checked<function, CallClass::kind>::call;
+#define STORE_CALL(name, function, kind) inline constexpr auto& name = shell::Checked<function, CallClass::kind>::call;
 STORE_CALL(ZaCdbInit, CdbInit, General)
 STORE_CALL(ZaCdbCreateInstance, CdbCreateInstance, General)
 STORE_CALL(ZaCdbCloneInstance, CdbCloneInstance, General)
@@ -116,8 +114,8 @@ int ZaCdbCreateBkgndRef(VALUE* out, VALUE page);
 int ZaCdbClearBookRefs();
 
 // On the layer that the current viewer shows. *out is its id.
-int ZaCdbNewObject(uint32_t* out, ObjectClass objectClass, std::span<const POINT> points,
-                   const OBJATTRS& attributes, int ask);
+int ZaCdbNewObject(uint32_t* out, ObjectClass objectClass, std::span<const POINT> points, const OBJATTRS& attributes,
+                   int ask);
 
 // These leave the status to their caller.
 
@@ -137,10 +135,7 @@ bool succeeded(Status status);
 
 #pragma GCC visibility pop
 
-inline bool succeeded(STATUS status)
-{
-    return succeeded(Status(status));
-}
+inline bool succeeded(STATUS status) { return succeeded(Status(status)); }
 
 // The answers of ZaCdbGetVALUEex, ZaCdbSetVALUEex and ZaCdbSendVALUEex. Nothing: see the script error.
 

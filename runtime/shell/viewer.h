@@ -54,11 +54,11 @@ struct PendingChanges {
     std::optional<WindowStyles> styles;
     std::optional<HWND> parent;
     std::optional<Visibility> visibility;
-    std::optional<RECT> invalid; // of the page window
-    bool mat = false; // the frame around the page was not painted
-    bool layout = false;         // of the frame's inside
-    bool relayout = false;       // of the frame around a page window that keeps its size
-    bool icon = false;           // the frame has a caption that shows none
+    std::optional<RECT> invalid;  // of the page window
+    bool mat = false;             // the frame around the page was not painted
+    bool layout = false;          // of the frame's inside
+    bool relayout = false;        // of the frame around a page window that keeps its size
+    bool icon = false;            // the frame has a caption that shows none
 };
 
 // A child viewer may lie along a side of its parent, which then has less room for its page.
@@ -143,7 +143,7 @@ struct VIEWER {
     // Its life, in the order in which these change.
     bool noPageYet = true;      // ignores the mouse and draws nothing
     bool windowOpened = false;  // OpenWindow was sent; scripts hear of moves and sizes
-    bool opening = false; // its book hears of it, and no page has been entered yet
+    bool opening = false;       // its book hears of it, and no page has been entered yet
     bool bookEntered = false;
     bool wasShown = false;  // the frame's geometry can be applied at once
     bool closing = false;
@@ -175,9 +175,9 @@ struct VIEWER {
     int32_t scrollX = 0, scrollY = 0;  // page pixels at magnification 1
     int32_t scrollMaxX = 0, scrollMaxY = 0;
     bool scrollBarSwitch = true;
-    bool centred = false; // in its parent or on the screen, when the pending size is applied
-    SIZE extras;          // what bars and tiles took from the frame's inside at the last layout
-    SIZE frameClientSize; // that inside
+    bool centred = false;  // in its parent or on the screen, when the pending size is applied
+    SIZE extras;           // what bars and tiles took from the frame's inside at the last layout
+    SIZE frameClientSize;  // that inside
     Tiling tiling;
 
     // Input.

@@ -46,7 +46,7 @@ TEST_CASE("functions are found by exact name and by number, with the types that 
     void* const halve = GetProcAddress(module, "Halve");
     CHECK(halve != nullptr);
     CHECK(GetProcAddress(module, 7) == halve);
-    CHECK(CallNative(halve, GetProcSignature(module, "Halve"), std::array{NativeValue(5.0)})->real == 2.5);
+    CHECK(CallNative(halve, GetProcSignature(module, halve), std::array{NativeValue(5.0)})->real == 2.5);
     CHECK(GetProcAddress(module, "halve") == nullptr);
     CHECK(GetLastError() == ERROR_PROC_NOT_FOUND);
     CHECK(GetProcAddress(module, 0) == nullptr);

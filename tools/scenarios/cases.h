@@ -9,15 +9,15 @@ namespace scenarios {
 
 struct Step {
     int line = 0;
-    std::string word; // the first of its line
-    std::string rest; // adjacent ">" lines are one step
-    std::vector<std::string> block; // the lines behind "script", without their bars
+    std::string word;                // the first of its line
+    std::string rest;                // adjacent ">" lines are one step
+    std::vector<std::string> block;  // the lines behind "script", without their bars
 };
 
 // What one reader lives through: "reopen" ends it, and the next one begins.
 struct Run {
     std::string book = "case.vlk";
-    std::string switches; // behind it on the command line
+    std::string switches;  // behind it on the command line
     std::vector<Step> steps;
 };
 

@@ -109,7 +109,7 @@ void onIdle()
     driver.idleMoments = 0;
     if (driver.phase == Phase::Exiting)
         fail("the reader didn't end");
-    if (driver.phase == Phase::TidyingUp) // in a modal loop, or with a button held
+    if (driver.phase == Phase::TidyingUp)  // in a modal loop, or with a button held
         _exit(0);
 
     if (driver.phase == Phase::Starting) {
@@ -164,15 +164,9 @@ void expectEqual(std::string_view expected, std::string_view came)
         fail("expected " + std::string(expected) + "\ncame     " + std::string(came));
 }
 
-void thenDo(std::function<void()> action)
-{
-    driver.actions.push_back(std::move(action));
-}
+void thenDo(std::function<void()> action) { driver.actions.push_back(std::move(action)); }
 
-void expectBox(int button, std::string text)
-{
-    driver.boxes.push_back({button, std::move(text)});
-}
+void expectBox(int button, std::string text) { driver.boxes.push_back({button, std::move(text)}); }
 
 void expectError()
 {
@@ -180,25 +174,13 @@ void expectError()
     interp::environment.sysErrorNumber = 0;
 }
 
-const Step* nextStep()
-{
-    return driver.next < driver.run->steps.size() ? &driver.run->steps[driver.next] : nullptr;
-}
+const Step* nextStep() { return driver.next < driver.run->steps.size() ? &driver.run->steps[driver.next] : nullptr; }
 
-void expectExit()
-{
-    driver.phase = Phase::Exiting;
-}
+void expectExit() { driver.phase = Phase::Exiting; }
 
-HWND mainFrame()
-{
-    return mainViewer().hwndFrame;
-}
+HWND mainFrame() { return mainViewer().hwndFrame; }
 
-HWND pageWindow()
-{
-    return mainViewer().hwndClient;
-}
+HWND pageWindow() { return mainViewer().hwndClient; }
 
 bool execute(std::string_view statements)
 {
@@ -216,10 +198,7 @@ std::optional<std::string> evaluate(std::string_view expression)
     return toUtf8(result.c_str());
 }
 
-int lastError()
-{
-    return interp::environment.sysErrorNumber;
-}
+int lastError() { return interp::environment.sysErrorNumber; }
 
 std::string lastErrorText()
 {
@@ -227,14 +206,8 @@ std::string lastErrorText()
     return Format("error %d (%s)", lastError(), toUtf8(told.empty() ? MessageText(lastError()) : told));
 }
 
-std::string fromUtf8(std::string_view text)
-{
-    return converted(text, CP_UTF8, CP_ACP);
-}
+std::string fromUtf8(std::string_view text) { return converted(text, CP_UTF8, CP_ACP); }
 
-std::string toUtf8(std::string_view text)
-{
-    return converted(text, CP_ACP, CP_UTF8);
-}
+std::string toUtf8(std::string_view text) { return converted(text, CP_ACP, CP_UTF8); }
 
 }

@@ -32,7 +32,8 @@ void writeRedBitmap()
     constexpr uint32_t side = 32, headers = 54, pixelBytes = side * side * 3, onePlaneOf24Bits = 24 << 16 | 1;
     std::ofstream out("red.bmp", std::ios::binary);
     out << "BM";
-    for (const uint32_t word : {headers + pixelBytes, 0u, headers, 40u, side, side, onePlaneOf24Bits, 0u, pixelBytes, 0u, 0u, 0u, 0u})
+    for (const uint32_t word :
+         {headers + pixelBytes, 0u, headers, 40u, side, side, onePlaneOf24Bits, 0u, pixelBytes, 0u, 0u, 0u, 0u})
         for (int shift = 0; shift < 32; shift += 8)
             out.put(char(word >> shift));
     for (uint32_t pixel = 0; pixel < side * side; pixel++)

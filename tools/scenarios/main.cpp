@@ -18,10 +18,7 @@
 #include <thread>
 
 // Memory that libraries keep until the process ends.
-extern "C" const char* __lsan_default_suppressions()
-{
-    return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n";
-}
+extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n"; }
 
 namespace scenarios {
 
@@ -96,7 +93,8 @@ std::optional<std::string> failureOf(const Case& c, const Place& place)
         if (run > 0)
             if (const auto damage = place.failureOf({thisProgram.parent_path() / "bookinfo", c.runs[run].book}))
                 return "bookinfo refuses " + c.runs[run].book + ":\n" + *damage;
-        if (auto failure = place.failureOf({thisProgram, "--drive", fs::absolute(c.file), std::to_string(c.line), std::to_string(run)}))
+        if (auto failure = place.failureOf(
+                {thisProgram, "--drive", fs::absolute(c.file), std::to_string(c.line), std::to_string(run)}))
             return failure;
     }
     return std::nullopt;

@@ -20,14 +20,11 @@ namespace scenarios {
 namespace {
 
 constexpr int unitsPerPixel = 15;
-constexpr int longerThanADoubleClick = 600; // milliseconds
+constexpr int longerThanADoubleClick = 600;  // milliseconds
 
 // Reading a step.
 
-[[noreturn]] void notUnderstood(std::string_view text)
-{
-    fail("not understood: " + std::string(text));
-}
+[[noreturn]] void notUnderstood(std::string_view text) { fail("not understood: " + std::string(text)); }
 
 struct Halves {
     std::string_view before, after;
@@ -110,10 +107,7 @@ std::string shown(std::string_view text)
 constexpr char resultKey[] = "\0\0\0\0\0\0scenarioResult";
 constexpr const char* resultName = resultKey + 6;
 
-bool isFollowedBy(std::string_view word)
-{
-    return nextStep() && nextStep()->word == word;
-}
+bool isFollowedBy(std::string_view word) { return nextStep() && nextStep()->word == word; }
 
 void mustExecute(const std::string& statements)
 {
@@ -183,10 +177,7 @@ void expression(const Step& step)
     notUnderstood(step.rest);
 }
 
-void script(const Step& step)
-{
-    setScript(step.rest, step.block);
-}
+void script(const Step& step) { setScript(step.rest, step.block); }
 
 void watch(const Step& step)
 {
@@ -197,7 +188,8 @@ void watch(const Step& step)
     std::vector<std::string> handlers;
     std::istringstream messages{std::string(rest.substr(colon + 1))};
     for (std::string message; messages >> message;)
-        handlers.push_back(Format("to handle %s; put \"%s.%s \" after trail of this book; forward; end", message, label, message));
+        handlers.push_back(
+            Format("to handle %s; put \"%s.%s \" after trail of this book; forward; end", message, label, message));
     setScript(rest.substr(0, colon), handlers);
 }
 
@@ -244,10 +236,7 @@ void useMouse(std::string_view where, std::initializer_list<uint32_t> events)
         thenDo([] { TestKey(VK_LSHIFT, false); });
 }
 
-template<uint32_t... events> void mouse(const Step& step)
-{
-    useMouse(step.rest, {events...});
-}
+template<uint32_t... events> void mouse(const Step& step) { useMouse(step.rest, {events...}); }
 
 // The keyboard.
 
@@ -259,7 +248,8 @@ void pressKey(int key)
 
 void key(const Step& step)
 {
-    constexpr std::pair<std::string_view, int> modifiers[] = {{"ctrl+", VK_LCONTROL}, {"alt+", VK_LMENU}, {"shift+", VK_LSHIFT}};
+    constexpr std::pair<std::string_view, int> modifiers[] = {
+        {"ctrl+", VK_LCONTROL}, {"alt+", VK_LMENU}, {"shift+", VK_LSHIFT}};
     std::string name = step.rest;
     std::vector<int> held;
     for (const auto& [prefix, modifier] : modifiers) {
@@ -314,10 +304,11 @@ void walkMenu(HMENU menu, int arrow, const std::string& name, int stepsLeft, con
 void chooseIn(HMENU menu, int arrow, const std::string& names)
 {
     const Halves path = splitAt(names, " ").value_or(Halves{names, ""});
-    walkMenu(menu, arrow, std::string(path.before), GetMenuItemCount(menu), [rest = std::string(path.after)](HMENU below) {
-        if (!rest.empty())
-            chooseIn(below, VK_DOWN, rest);
-    });
+    walkMenu(menu, arrow, std::string(path.before), GetMenuItemCount(menu),
+             [rest = std::string(path.after)](HMENU below) {
+                 if (!rest.empty())
+                     chooseIn(below, VK_DOWN, rest);
+             });
 }
 
 void choose(const Step& step)
@@ -365,7 +356,8 @@ void pixel(const Step& step)
     if (x < 0 || y < 0 || x >= picture.width || y >= picture.height)
         fail(Format("the page window has only %d by %d pixels", picture.width, picture.height));
     const uint32_t came = picture.at(x, y);
-    expectEqual(Format("%d,%d,%d", red, green, blue), Format("%d,%d,%d", came >> 16 & 255, came >> 8 & 255, came & 255));
+    expectEqual(Format("%d,%d,%d", red, green, blue),
+                Format("%d,%d,%d", came >> 16 & 255, came >> 8 & 255, came & 255));
 }
 
 void screenshot(const Step& step)

@@ -86,7 +86,7 @@ bool collectReferences(const Chunk& chunk, LAYERCOLLECTION& request)
         }
         VALUE layer;
         const PageBy by = wantsPages ? PageBy::Id : PageBy::BackgroundId;
-        if (!VALUEnewLAYER(request.packet, &layer, request.book, request.layerClass, uint16_t(by), entry.number)
+        if (!VALUEnewLAYER(request.packet, &layer, request.book, request.layerClass, by, entry.number)
             || !STACKpushFront(request.packet, request.stack, layer))
             return false;
         request.toAdd--;

@@ -1,5 +1,6 @@
 // Script values to the plain numbers and texts of compiled code, and back.
 
+#include "base/graphics/graphic.h"
 #include "base/value/convert.h"
 #include "base/value/dates.h"
 #include "base/value/simple.h"
@@ -161,9 +162,7 @@ uint32_t* toNative(uint32_t* sp, Instruction i)
                        uintptr_t(std::clamp(datum.point.y, -32768, 32767)));
         break;
     case 13:
-        put(sp,
-            std::array{int16_t(datum.rect.left), int16_t(datum.rect.top), int16_t(datum.rect.right),
-                       int16_t(datum.rect.bottom)});
+        put(sp, clamped(datum.rect));
         break;
     case CodeDouble:
     case CodeSwappedDouble:

@@ -9,6 +9,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "runtime/interp/inner/code.h"
+#include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/interp.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/interp/needs.h"
@@ -282,12 +283,22 @@ bool MsgLookupHandler(MSGPACKET& packet)
     packet.searchCount = uint16_t(books.size());
     packet.searchList = books.data();
 
-    STATUS status = 0;
-    if (CdbScriptSearch(&status, environment.instance, &packet))
-        return true;
-    if (status != 0 && status != Status::NoHandler)
-        raiseError(SeverityNumber, Status(status));
-    return false;
+    for (bool madeRoom = false;;) {
+        STATUS status = 0;
+        if (CdbScriptSearch(&status, environment.instance, &packet))
+            return true;
+        const bool lacksRoom = status == Status::NoMemory || status == Status::TableFull;
+        if (status == Status::ScriptTooOld) {
+            if (!RecompileObjectScript(packet))
+                return false;
+        } else if (lacksRoom && !std::exchange(madeRoom, true)) {
+            ZaCdbClearBookRefs();
+        } else {
+            if (status != 0 && status != Status::NoHandler)
+                raiseError(SeverityNumber, Status(status));
+            return false;
+        }
+    }
 }
 
 }

@@ -35,15 +35,11 @@ struct ExtensionResult {
 };
 static_assert(sizeof(ExtensionResult) == 16);
 
-void setSystemError(int32_t number, std::string_view text)
+void reportExtensionError(int32_t number, std::string_view text)
 {
-    Environment& env = environment;
-    const Replaced global(env.frame, uint16_t{0});
     VALUE error;
-    if (text.empty() ? ValuenewINTEGER(&env, &error, number) : newString(&env, &error, text)) {
-        VALUEfree(&env, std::exchange(env.sysError, error));
-        env.sysErrorNumber = uint16_t(number);
-    }
+    if (text.empty() ? ValuenewINTEGER(&environment, &error, number) : newString(&environment, &error, text))
+        setSystemError(error, uint16_t(number));
 }
 
 std::string takeText(Addr32 text)
@@ -60,7 +56,7 @@ VALUE ExtResultRecordToVALUE(uint32_t answer)
 {
     constexpr uint32_t firstAddress = 0x10000;
     if (answer < firstAddress) {
-        setSystemError(int16_t(answer), {});
+        reportExtensionError(int16_t(answer), {});
         return emptyValue;
     }
     if (!HeapValidate(GetProcessHeap(), 0, PtrOf(answer))) {
@@ -71,12 +67,18 @@ VALUE ExtResultRecordToVALUE(uint32_t answer)
     HeapFree(GetProcessHeap(), 0, PtrOf(answer));
     const std::string text = takeText(result.text), errorText = takeText(result.errorText);
     if (result.error)
-        setSystemError(result.error, errorText);
+        reportExtensionError(result.error, errorText);
     VALUE value;
     return newString(&environment, &value, text) ? value : emptyValue;
 }
 
 namespace interp {
+
+std::string textOfValue(VALUE value)
+{
+    VALUE text;
+    return VALUEtoSTRING(&environment, &text, value) ? std::string(textOf(&environment, text)) : "";
+}
 
 bool ForEachListItem(VALUE list, const std::function<bool(VALUE)>& callback)
 {

@@ -36,10 +36,7 @@ bool settleBooks(MultiSave which)
     return ZaCdbQueryMultiSave(which) && ZaCdbMultiSave(true, which);
 }
 
-void forgetAnswers()
-{
-    ZaCdbMultiSave(false, MultiSave::OfModule);
-}
+void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
 
 CloseOutcome closeFile(VIEWER& viewer)
 {
@@ -77,8 +74,8 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     if (tell == TellWindow::Yes && viewer.windowOpened)
         tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
 
-    const bool wanted = answer == SaveAnswer::Save ||
-                        (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
+    const bool wanted = answer == SaveAnswer::Save
+        || (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
     if (wanted && viewer.bookRef != mainViewer().bookRef && needsSaving(viewer) && !SaveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
     // Changes that are neither saved nor given up stay loaded, and are asked about again.

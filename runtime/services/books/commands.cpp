@@ -24,15 +24,9 @@ bool refusedAsPlugin()
     return refused;
 }
 
-bool mainBookIsRemote()
-{
-    return !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef);
-}
+bool mainBookIsRemote() { return !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef); }
 
-uint32_t refuseRemoteBook()
-{
-    return uint32_t(raiseError(SeverityNumber, ScriptError::NotForRemoteBook));
-}
+uint32_t refuseRemoteBook() { return uint32_t(raiseError(SeverityNumber, ScriptError::NotForRemoteBook)); }
 
 uint32_t newBook(const CommandCall&)
 {
@@ -111,10 +105,7 @@ uint32_t back(const CommandCall&)
     return ViewerGoBack(currentViewer());
 }
 
-template<NewPageOn where> uint32_t newPage(const CommandCall&)
-{
-    return ViewerNewPage(where, currentViewer());
-}
+template<NewPageOn where> uint32_t newPage(const CommandCall&) { return ViewerNewPage(where, currentViewer()); }
 
 template<bool toBackground> uint32_t switchLayer(const CommandCall&)
 {

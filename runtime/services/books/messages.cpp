@@ -19,10 +19,7 @@ namespace services {
 
 namespace {
 
-bool isGoing(const VIEWER& viewer)
-{
-    return viewer.closing || viewer.closed;
-}
+bool isGoing(const VIEWER& viewer) { return viewer.closing || viewer.closed; }
 
 // A text that is being edited may refuse to lose the focus.
 bool endEditing(const VIEWER& viewer)
@@ -61,8 +58,8 @@ bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
         return true;
     const HeapSection kept(environment.heap);
     const Reference page(CdbRefVALUE(viewer.pageRef));
-    if (VALUE commandLine; message == ScriptMessage::EnterSystem && !IsMainBookUntitled() &&
-                           newString(&environment, &commandLine, state.commandLine))
+    if (VALUE commandLine; message == ScriptMessage::EnterSystem && !IsMainBookUntitled()
+        && newString(&environment, &commandLine, state.commandLine))
         return tellObject(viewer, *page, message, {commandLine});
     return tellObject(viewer, *page, message);
 }
@@ -73,9 +70,9 @@ bool sendLeaveSeries(Reach reach, VIEWER& viewer)
         return true;
     if (&viewer == lastActiveViewer() && !endEditing(viewer))
         return false;
-    return sendViewerMessage(ScriptMessage::LeavePage, viewer) &&
-           (reach == Reach::Page || sendViewerMessage(ScriptMessage::LeaveBackground, viewer)) &&
-           (reach != Reach::Book || leaveBook(viewer));
+    return sendViewerMessage(ScriptMessage::LeavePage, viewer)
+        && (reach == Reach::Page || sendViewerMessage(ScriptMessage::LeaveBackground, viewer))
+        && (reach != Reach::Book || leaveBook(viewer));
 }
 
 bool sendOpeningSeries(VIEWER& viewer)

@@ -27,15 +27,15 @@ namespace {
 // The page to which "Back" goes, which the history has noted already.
 VALUE visitNoted = noValue;
 
-bool abortSilently()
-{
-    return succeeded(Status::Failed);
-}
+bool abortSilently() { return succeeded(Status::Failed); }
 
 // Nothing is painted in the viewer while it lives, unless somebody ends the lock sooner.
 class DisplayHold {
 public:
-    DisplayHold(VIEWER& viewer, bool wanted) : viewer_(viewer), held_(wanted && !ViewerLockScreen(viewer, ScreenLock::Temporary)) {}
+    DisplayHold(VIEWER& viewer, bool wanted)
+        : viewer_(viewer), held_(wanted && !ViewerLockScreen(viewer, ScreenLock::Temporary))
+    {
+    }
     ~DisplayHold()
     {
         if (held_ && !viewer_.closed && !isScreenLocked(viewer_))
@@ -58,7 +58,8 @@ void leaveEnteredGroup(const VIEWER& viewer)
 // Objects with windows of their own cover the background, which must be drawn again when they go.
 Repaint repaintAfterLeaving(const VIEWER& viewer)
 {
-    const bool hadWindows = !viewer.noPageYet && LOWORD(quietlyGet(viewer.pageRef, Property::WindowedLevels).value_or(0));
+    const bool hadWindows =
+        !viewer.noPageYet && LOWORD(quietlyGet(viewer.pageRef, Property::WindowedLevels).value_or(0));
     return hadWindows ? Repaint::WithBackground : Repaint::Yes;
 }
 
@@ -120,20 +121,19 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
 
 bool countsFromPageOnShow(PageBy by)
 {
-    return by == PageBy::Next || by == PageBy::Previous || (by >= PageBy::FirstUnskipped && by <= PageBy::PreviousUnskipped);
+    return by == PageBy::Next || by == PageBy::Previous
+        || (by >= PageBy::FirstUnskipped && by <= PageBy::PreviousUnskipped);
 }
 
 bool navigate(PageBy by, Argument key, Made made, VIEWER& viewer)
 {
     VALUE page;
-    return MakeLayerRefVALUE(&page, viewer.bookRef, ObjectClass::Page, by, countsFromPageOnShow(by) ? viewer.pageRef : key) &&
-           goToPage(*Reference(page), made, viewer);
+    return MakeLayerRefVALUE(&page, viewer.bookRef, ObjectClass::Page, by,
+                             countsFromPageOnShow(by) ? viewer.pageRef : key)
+        && goToPage(*Reference(page), made, viewer);
 }
 
-void go(VALUE bookOrPage)
-{
-    ViewerGoToObject(bookOrPage, currentViewer());
-}
+void go(VALUE bookOrPage) { ViewerGoToObject(bookOrPage, currentViewer()); }
 
 }
 
@@ -182,8 +182,8 @@ bool ViewerNewPage(NewPageOn where, VIEWER& viewer)
     ARG background = 0;
     if (where == NewPageOn::SameBackground && !ZaCdbGetVALUEex(&background, viewer.pageRef, Property::BackgroundHandle))
         return false;
-    return ZaCdbSendVALUEex(nullptr, viewer.bookRef, StoreMessage::NewPage, background, viewer.pageIndex + 1) &&
-           ShowNewPage(where, viewer);
+    return ZaCdbSendVALUEex(nullptr, viewer.bookRef, StoreMessage::NewPage, background, viewer.pageIndex + 1)
+        && ShowNewPage(where, viewer);
 }
 
 bool ShowNewPage(NewPageOn where, VIEWER& viewer)

@@ -48,10 +48,7 @@ bool reportOpenError(ErrorCode reason, const std::string& path)
     return succeeded(Status::Failed);
 }
 
-void release(VALUE& reference)
-{
-    CdbDerefVALUE(std::exchange(reference, noValue));
-}
+void release(VALUE& reference) { CdbDerefVALUE(std::exchange(reference, noValue)); }
 
 // An empty path starts a new book.
 Status attachBook(const std::string& path, VALUE book, const VIEWER& viewer, SIZE newPage)
@@ -106,8 +103,9 @@ void recover(VIEWER& viewer, Status reason, const std::string& before)
 {
     detachBook(viewer);
     const bool shortOfRoom = reason == Status::NoMemory || reason == Status::BadArgument || reason == Status::Protected;
-    const bool attached = (!before.empty() && attachBook(before, noValue, viewer, {}) == Status::Ok) ||
-                          attachBook("", mainViewer().bookRef, viewer, shortOfRoom ? smallestNewPage : state.newPageSize) == Status::Ok;
+    const bool attached = (!before.empty() && attachBook(before, noValue, viewer, {}) == Status::Ok)
+        || attachBook("", mainViewer().bookRef, viewer, shortOfRoom ? smallestNewPage : state.newPageSize)
+            == Status::Ok;
     if (!attached || !setUpForBook(viewer, false))
         VellumiaFatal("books", noBookAtAll, 0);
     if (viewer.hwndFrame && !state.starting)
@@ -158,9 +156,9 @@ bool adoptBook(VIEWER& viewer)
     if (!isMainViewer(viewer))
         return true;
     ARG id = 0;
-    return ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId) &&
-           MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, id) &&
-           succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
+    return ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
+        && MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, id)
+        && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
 }
 
 void startOverInMainViewer()
@@ -181,7 +179,8 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
             return reportOpenError(ErrorCode(environment.code), path);
         wanted = Reference(made);
     }
-    if (wanted && *wanted != viewer.bookRef && *wanted != mainViewer().bookRef && !CheckPassword(*wanted, PasswordCheck::Open))
+    if (wanted && *wanted != viewer.bookRef && *wanted != mainViewer().bookRef
+        && !CheckPassword(*wanted, PasswordCheck::Open))
         return succeeded(Status::Failed);
 
     const bool hadBook = viewer.bookRef != noValue;
@@ -233,10 +232,7 @@ void UpdateViewerTitle(VIEWER& viewer)
     SetViewerTitle(viewer, caption);
 }
 
-bool IsMainBookUntitled()
-{
-    return mainBookUntitled;
-}
+bool IsMainBookUntitled() { return mainBookUntitled; }
 
 bool FinishOpening()
 {

@@ -56,14 +56,16 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
     if (IsMessageBoxOpen())
         return SaveAnswer::Cancel;
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
-    const RuntimeText text = kind == SaveKind::Writable     ? RuntimeText::SaveChanges
-                             : kind == SaveKind::OldVersion ? RuntimeText::ConvertAndSaveChanges
-                             : kind == SaveKind::Remote     ? RuntimeText::RemoteNotSaved
-                                                            : RuntimeText::ReadOnlyNotSaved;
+    const RuntimeText text = kind == SaveKind::Writable ? RuntimeText::SaveChanges
+        : kind == SaveKind::OldVersion                  ? RuntimeText::ConvertAndSaveChanges
+        : kind == SaveKind::Remote                      ? RuntimeText::RemoteNotSaved
+                                                        : RuntimeText::ReadOnlyNotSaved;
     const uint32_t buttons =
         writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION : MB_OKCANCEL | MB_ICONEXCLAMATION;
     const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
-    return button == IDYES ? SaveAnswer::Save : button == IDNO || button == IDOK ? SaveAnswer::Discard : SaveAnswer::Cancel;
+    return button == IDYES                 ? SaveAnswer::Save
+        : button == IDNO || button == IDOK ? SaveAnswer::Discard
+                                           : SaveAnswer::Cancel;
 }
 
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
@@ -127,8 +129,8 @@ int BookQuerySave(const char* path, VALUE book, SaveKind kind)
 bool ZaCdbQueryMultiSave(MultiSave which)
 {
     STATUS status = 0;
-    const int agreed = ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, BookQuerySave, which, state.module,
-                                      mainViewer().bookRef);
+    const int agreed = ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, BookQuerySave, which,
+                                      state.module, mainViewer().bookRef);
     return succeeded(status) && agreed;
 }
 

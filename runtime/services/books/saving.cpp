@@ -38,8 +38,8 @@ std::vector<Moving> viewersOf(VALUE book)
     std::vector<Moving> moving;
     for (VIEWER& viewer : Viewers()) {
         Moving one{&viewer, viewer.bookRef == book, viewer.onPage, viewer.bookEntered, viewer.pageQuery, std::nullopt};
-        if (CDBQUERY query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book) &&
-                            ask(CdbQueryVALUE, viewer.viewerRef, &query))
+        if (CDBQUERY query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book)
+            && ask(CdbQueryVALUE, viewer.viewerRef, &query))
             one.viewerObject = query.objectId;
         moving.insert(isMainViewer(viewer) ? moving.begin() : moving.end(), one);
     }
@@ -76,9 +76,9 @@ bool moveTo(const std::string& path, const Moving& moving)
         UpdateViewerTitle(viewer);
     }
     if (VALUE book, object; moving.viewerObject) {
-        if (!ZaCdbCreateBookRef(&book, viewer.instance, path.c_str()) ||
-            !MakeGraphicRefVALUE(&object, *Reference(book), ObjectClass::Viewer, ObjectBy::Id, *moving.viewerObject) ||
-            !ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, object))
+        if (!ZaCdbCreateBookRef(&book, viewer.instance, path.c_str())
+            || !MakeGraphicRefVALUE(&object, *Reference(book), ObjectClass::Viewer, ObjectBy::Id, *moving.viewerObject)
+            || !ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, object))
             return false;
         CdbDerefVALUE(std::exchange(viewer.viewerRef, object));
     }

@@ -15,8 +15,8 @@
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
-#include "util/services.h"
 #include "util/plugin.h"
+#include "util/services.h"
 
 using namespace interp;
 using shell::state;
@@ -45,7 +45,8 @@ std::optional<Names> namesIn(VALUE list)
 {
     const HeapSection kept(environment.heap);
     VALUE stack;
-    if (!VALUEnewSTACK(&environment, &stack, 0) || (list != emptyValue && !VALUEconvert(&environment, KindStack, &stack, list)))
+    if (!VALUEnewSTACK(&environment, &stack, 0)
+        || (list != emptyValue && !VALUEconvert(&environment, KindStack, &stack, list)))
         return std::nullopt;
     if (!state.quitting && !CdbAddBoundSysBooks(&environment, &stack, nullptr))
         return std::nullopt;
@@ -70,10 +71,7 @@ std::string pathOf(const std::string& name)
     return FileInWinPath(name.c_str(), bookPathOf(mainViewer().bookRef).c_str(), found) ? found : "";
 }
 
-bool isAmong(const std::vector<VALUE>& books, VALUE book)
-{
-    return std::ranges::find(books, book) != books.end();
-}
+bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
 std::optional<Books> load(const Names& names)
 {
@@ -83,7 +81,8 @@ std::optional<Books> load(const Names& names)
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
             ResetScriptError();
-            raiseError(SeverityText, state.starting ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook, name.c_str());
+            raiseError(SeverityText, state.starting ? ScriptError::NoStartupSystemBook : ScriptError::NoSystemBook,
+                       name.c_str());
             return std::nullopt;
         }
         // A book that stood there twice would forward to itself for ever.
@@ -167,7 +166,8 @@ VALUE SystemBooksList()
 bool BoundSystemBooksChanged(uint32_t flags)
 {
     const HeapSection kept(environment.heap);
-    if (!(flags & addBoundSystemBooks) || namesIn(SystemBooksList()) == activeNames || SetSystemBooks(SystemBooksList()))
+    if (!(flags & addBoundSystemBooks) || namesIn(SystemBooksList()) == activeNames
+        || SetSystemBooks(SystemBooksList()))
         return true;
     if (flags & reportSystemBookFailure)
         ReportPendingScriptError();

@@ -67,8 +67,9 @@ void browse(HWND dialog, Paths& paths)
 {
     const HelpContextKept help;
     CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, browseHelp);
-    const std::optional<std::string> path = OpenFileDialog(runtimeText(RuntimeText::AddSystemBookTitle).c_str(),
-                                                           RuntimeText::SystemBookPattern, RuntimeText::SystemBookFilter);
+    const std::optional<std::string> path =
+        OpenFileDialog(runtimeText(RuntimeText::AddSystemBookTitle).c_str(), RuntimeText::SystemBookPattern,
+                       RuntimeText::SystemBookFilter);
     if (!path || holds(paths, *path))
         return;
     if (!ask(ObjBookVersion, path->c_str())) {

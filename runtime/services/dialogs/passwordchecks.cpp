@@ -27,9 +27,9 @@ bool CheckPassword(VALUE book, PasswordCheck check)
     if (check == PasswordCheck::AtAuthorLevel)
         return true;
     book = storeReference(book);
-    const PasswordKind kind = check == PasswordCheck::Save   ? PasswordKind::Save
-                              : check == PasswordCheck::Open ? PasswordKind::Open
-                                                             : PasswordKind::Author;
+    const PasswordKind kind = check == PasswordCheck::Save ? PasswordKind::Save
+        : check == PasswordCheck::Open                     ? PasswordKind::Open
+                                                           : PasswordKind::Author;
     char scrambled[longestPassword + 1] = "";
     if (!ZaCdbGetVALUEex(nullptr, book, Property::Password, MAKELONG(uint16_t(kind), sizeof scrambled), scrambled))
         return false;

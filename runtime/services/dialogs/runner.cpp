@@ -64,10 +64,7 @@ private:
     bool entered_;
 };
 
-bool userWantsRetry()
-{
-    return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY;
-}
+bool userWantsRetry() { return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY; }
 
 std::optional<std::string> runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
                                          std::string_view proposed)
@@ -83,7 +80,8 @@ std::optional<std::string> runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILE
     request.lpstrFile = path;
     request.nMaxFile = sizeof path;
     request.lpfnHook = DefHelpHook32;
-    request.Flags |= OFN_EXPLORER | OFN_ENABLESIZING | OFN_SHAREAWARE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
+    request.Flags |=
+        OFN_EXPLORER | OFN_ENABLESIZING | OFN_SHAREAWARE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
     while (!dialog(&request)) {
         const uint32_t error = CommDlgExtendedError();
         if ((error != CDERR_MEMALLOCFAILURE && error != CDERR_MEMLOCKFAILURE) || !userWantsRetry())
@@ -116,8 +114,8 @@ uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint1
         const HelpContextKept help;
         if (std::ranges::count(dialogsWithCallersHelp, templateId) == 0)
             CxtHelpDialogDll(templateId);
-        const auto result =
-            uint16_t(DialogBoxIndirectParam(instance ? instance : state.module, text, modal.owner(), procedure, parameter));
+        const auto result = uint16_t(
+            DialogBoxIndirectParam(instance ? instance : state.module, text, modal.owner(), procedure, parameter));
         if (result != dialogFailed || !userWantsRetry())
             return result;
     }
@@ -135,7 +133,8 @@ void EndWaitCursor()
         PopCursor(beforeWait);
 }
 
-std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter, const char* extension)
+std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter,
+                                          const char* extension)
 {
     const std::string wildcard = runtimeText(pattern);
     const std::string usual = extension ? extension : wildcard;
@@ -159,14 +158,15 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
     constexpr uint32_t systemBookFilter = 2;
     const bool program = kind == BookFileKind::Program;
     const auto extensionOf = [&](uint32_t filter) {
-        return runtimeText(program                      ? RuntimeText::ProgramExtension
-                           : filter == systemBookFilter ? RuntimeText::SystemBookExtension
-                                                        : RuntimeText::BookExtension);
+        return runtimeText(program                          ? RuntimeText::ProgramExtension
+                               : filter == systemBookFilter ? RuntimeText::SystemBookExtension
+                                                            : RuntimeText::BookExtension);
     };
     const std::string path = bookPathOf(viewer.bookRef), bare = extensionOf(1).substr(1);
     const std::string title = runtimeText(program ? RuntimeText::SaveAsProgramTitle : RuntimeText::SaveAsTitle);
-    const std::string filter = program ? runtimeText(RuntimeText::ProgramFilter)
-                                       : runtimeText(RuntimeText::SaveAsFilter, {runtimeText(RuntimeText::ProductName), bare, bare});
+    const std::string filter = program
+        ? runtimeText(RuntimeText::ProgramFilter)
+        : runtimeText(RuntimeText::SaveAsFilter, {runtimeText(RuntimeText::ProductName), bare, bare});
     OPENFILENAME request;
     request.lpstrTitle = title.c_str();
     request.Flags = OFN_PATHMUSTEXIST;

@@ -25,7 +25,7 @@ namespace {
 constexpr size_t mostEntries = 100, longestPageName = 32;
 
 struct Entry {
-    std::string book; // its path; empty for the untitled one
+    std::string book;  // its path; empty for the untitled one
     uint32_t pageId = 0;
     uint16_t position = 0;
     std::string pageName;
@@ -35,17 +35,11 @@ struct Entry {
 
 std::vector<Entry> entries;
 size_t backPosition = 0;
-std::vector<Entry> listed; // by line of the dialog's list
+std::vector<Entry> listed;  // by line of the dialog's list
 
-std::string mainBookPath()
-{
-    return bookPathOf(mainViewer().bookRef);
-}
+std::string mainBookPath() { return bookPathOf(mainViewer().bookRef); }
 
-void startFromNewest()
-{
-    backPosition = entries.empty() ? 0 : entries.size() - 1;
-}
+void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
 
 void removeEntries(const auto& isToGo)
 {
@@ -79,18 +73,16 @@ bool pushNewest(VALUE page)
     return pushed;
 }
 
-bool isGone()
-{
-    return environment.code == ScriptError::NoPageId || environment.code == ScriptError::NotABook;
-}
+bool isGone() { return environment.code == ScriptError::NoPageId || environment.code == ScriptError::NotABook; }
 
 // Takes a copy: when the page has gone, so do its entries.
 bool findPage(const Entry entry, VALUE* page)
 {
     *page = noValue;
     VALUE book;
-    const bool found = ZaCdbCreateBookRef(&book, entry.book.empty() ? mainViewer().instance : environment.instance, entry.book.c_str()) &&
-                       MakeLayerRefVALUE(page, *Reference(book), ObjectClass::Page, PageBy::Id, entry.pageId);
+    const bool found =
+        ZaCdbCreateBookRef(&book, entry.book.empty() ? mainViewer().instance : environment.instance, entry.book.c_str())
+        && MakeLayerRefVALUE(page, *Reference(book), ObjectClass::Page, PageBy::Id, entry.pageId);
     const auto isSame = [&](const Entry& other) { return other.pageId == entry.pageId && other.isOf(entry.book); };
     if (CDBQUERY query; found && ask(CdbQueryVALUE, *page, &query)) {
         for (Entry& other : entries)
@@ -143,10 +135,7 @@ BUILTIN(PageHistoryPushValue, pushValue)
 BUILTIN(PageHistoryPopValue, popValue)
 BUILTIN(PageHistoryPopInto, popValue)
 
-bool PageHistoryNoteVisit(VALUE page)
-{
-    return !shell::state.historyRecord || pushNewest(page);
-}
+bool PageHistoryNoteVisit(VALUE page) { return !shell::state.historyRecord || pushNewest(page); }
 
 bool PageHistoryGoBack(VALUE* page)
 {
@@ -176,10 +165,7 @@ bool PageHistoryPop(VALUE* page)
     return true;
 }
 
-size_t PageHistoryCount()
-{
-    return entries.size();
-}
+size_t PageHistoryCount() { return entries.size(); }
 
 bool PageHistoryToStack(VALUE* stack)
 {
@@ -188,8 +174,8 @@ bool PageHistoryToStack(VALUE* stack)
         return false;
     for (const Entry& entry : entries) {
         VALUE text;
-        if (!newString(&environment, &text, runtimeText(RuntimeText::PageOfBook, {entry.pageId, entry.book})) ||
-            !STACKpushOne(&environment, *stack, text))
+        if (!newString(&environment, &text, runtimeText(RuntimeText::PageOfBook, {entry.pageId, entry.book}))
+            || !STACKpushOne(&environment, *stack, text))
             return false;
     }
     return true;
@@ -201,8 +187,8 @@ bool PageHistoryFromStack(VALUE stack)
     for (uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0; index-- > 0;) {
         VALUE element;
         CDATUM page;
-        if (!STACKelement(&environment, &element, stack, index) || !VALUEasC(&environment, KindLayer, &page, element) ||
-            !pushNewest(page.reference))
+        if (!STACKelement(&environment, &element, stack, index) || !VALUEasC(&environment, KindLayer, &page, element)
+            || !pushNewest(page.reference))
             return false;
     }
     return true;
@@ -217,8 +203,8 @@ int PageHistoryFillList(HWND listBox)
         if (std::ranges::any_of(listed, [&](const Entry& e) { return e.pageId == entry.pageId && e.isOf(entry.book); }))
             continue;
         const bool here = entry.isOf(mainBook);
-        const std::string line = (here ? runtimeText(RuntimeText::ThisBook) : CharLower(SplitPath(entry.book).name)) + '\t' +
-                                 (entry.pageName.empty() ? std::to_string(entry.position + 1) : entry.pageName);
+        const std::string line = (here ? runtimeText(RuntimeText::ThisBook) : CharLower(SplitPath(entry.book).name))
+            + '\t' + (entry.pageName.empty() ? std::to_string(entry.position + 1) : entry.pageName);
         if (SendMessage(listBox, LB_ADDSTRING, 0, toArg(line.c_str())) == LB_ERRSPACE) {
             SendMessage(listBox, LB_RESETCONTENT, 0, 0);
             listed.clear();
@@ -242,7 +228,8 @@ bool PageHistoryChoose(int line)
 
 void PageHistoryForgetPage(uint32_t position)
 {
-    removeEntries([&, book = mainBookPath()](const Entry& entry) { return entry.position == position && entry.isOf(book); });
+    removeEntries(
+        [&, book = mainBookPath()](const Entry& entry) { return entry.position == position && entry.isOf(book); });
 }
 
 void pageHistoryFollow(PageListChange change, uint32_t parameter)

@@ -30,7 +30,7 @@ private:
     HCURSOR cursor_ = 0;
     bool ownsCursor_ = false;
     HBITMAP picture_ = 0;
-    HRGN shape_ = 0; // 0: all of the picture
+    HRGN shape_ = 0;  // 0: all of the picture
     SIZE size_;
 };
 

@@ -81,10 +81,10 @@ enum class FocusMove { Drop, Next, Previous, Keep, ToHit };
 enum class Activation { Inactive, ByActiveWindow, Resting, Active };
 
 struct FocusRequest {
-    bool leave = false; // tells the object that has the focus before
+    bool leave = false;  // tells the object that has the focus before
     FocusMove move = FocusMove::Keep;
     Activation activation = Activation::Inactive;
-    bool enter = false; // tells the one that has it afterwards
+    bool enter = false;  // tells the one that has it afterwards
 };
 
 constexpr FocusRequest dropFocus{.move = FocusMove::Drop};

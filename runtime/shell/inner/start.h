@@ -14,9 +14,9 @@ struct Switches {
     HWND hostWindow = 0;
     bool launched = false;
     bool secure = false;
-    std::variant<std::monostate, uint16_t, std::string> firstPage; // by position from 0, or by name
+    std::variant<std::monostate, uint16_t, std::string> firstPage;  // by position from 0, or by name
     std::string systemBook;
-    std::string rest; // the command line without them
+    std::string rest;  // the command line without them
 };
 
 // Nothing: a variable of the environment could not be set.

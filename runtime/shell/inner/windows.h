@@ -1,9 +1,9 @@
 // What the files of windows/ use of each other.
 #pragma once
 
+#include "base/store/arguments.h"
 #include "runtime/shell/viewerwindows.h"
 #include "runtime/shell/windowprocs.h"
-#include "base/store/arguments.h"
 
 struct PAINTREC;
 
@@ -20,10 +20,7 @@ struct FrameMessage {
 };
 
 // The low bits tell where it came from.
-constexpr uint32_t systemCommandIn(WPARAM wParam)
-{
-    return wParam & 0xFFF0;
-}
+constexpr uint32_t systemCommandIn(WPARAM wParam) { return wParam & 0xFFF0; }
 
 constexpr bool isButtonPress(uint32_t message)
 {
@@ -57,10 +54,7 @@ void destroyViewerFrame(VIEWER& viewer);
 // One that a window message names; null unless it is in the list.
 VIEWER* viewerIn(LPARAM parameter);
 // Width and height.
-inline SIZE sizeOf(const RECT& rect)
-{
-    return {rect.right - rect.left, rect.bottom - rect.top};
-}
+inline SIZE sizeOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
 SIZE clientSizeOf(HWND window);
 // In the parent's client area for a child, else on the screen.
 RECT frameRectOf(const VIEWER& viewer);

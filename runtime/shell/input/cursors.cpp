@@ -153,6 +153,7 @@ void shell::initViewerCursor(VIEWER& viewer)
 
 void shell::releaseViewerCursor(VIEWER& viewer)
 {
-    if (const ViewerCursor cursor = std::exchange(viewer.cursor, {}); std::holds_alternative<CursorResource>(cursor.custom))
+    if (const ViewerCursor cursor = std::exchange(viewer.cursor, {});
+        std::holds_alternative<CursorResource>(cursor.custom))
         DestroyCursor(cursor.handle);
 }

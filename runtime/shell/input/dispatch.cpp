@@ -145,10 +145,7 @@ uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly)
     return active.closed ? 0 : SetViewerMode(active, mode);
 }
 
-ViewerMode GetGlobalMode()
-{
-    return globalMode;
-}
+ViewerMode GetGlobalMode() { return globalMode; }
 
 void InitViewerTracking(VIEWER& viewer)
 {

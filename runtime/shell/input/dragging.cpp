@@ -28,14 +28,14 @@ struct Drag {
     }
 
     Reference source, target;
-    bool silent = false; // nobody is asked or told but the source
-    std::optional<RECT> confine; // on the screen
-    POINT lastPoint; // in the target's viewer
+    bool silent = false;          // nobody is asked or told but the source
+    std::optional<RECT> confine;  // on the screen
+    POINT lastPoint;              // in the target's viewer
 
     DragImage dragImage, noDropImage;
-    bool accepted = true; // the first of them shows
-    std::optional<HCURSOR> cursorBefore; // while the drag's cursor is pushed
-    const DragImage* picture = nullptr; // that is on the screen
+    bool accepted = true;                 // the first of them shows
+    std::optional<HCURSOR> cursorBefore;  // while the drag's cursor is pushed
+    const DragImage* picture = nullptr;   // that is on the screen
 };
 
 std::shared_ptr<Drag> current;
@@ -68,7 +68,9 @@ void showImage(Drag& drag, POINT screen)
     const DragImage& image = drag.accepted ? drag.dragImage : drag.noDropImage;
     const DragImage& other = drag.accepted ? drag.noDropImage : drag.dragImage;
     // An object with only one picture keeps it beside the cursor that stands for the other.
-    const DragImage* const picture = image.isPicture() ? &image : image.isDefault() && other.isPicture() ? &other : nullptr;
+    const DragImage* const picture = image.isPicture() ? &image
+        : image.isDefault() && other.isPicture()       ? &other
+                                                       : nullptr;
     ChangePushedCursor(image.cursor());
     const DragImage* const before = std::exchange(drag.picture, picture);
     if (!picture)
@@ -97,7 +99,8 @@ void resumeImage(Drag& drag)
 }
 
 // Nothing: the script failed.
-std::optional<bool> AskObjectBool(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments, VIEWER& viewer)
+std::optional<bool> AskObjectBool(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments,
+                                  VIEWER& viewer)
 {
     if (environment.suspendMessages)
         return false;
@@ -180,7 +183,8 @@ void tellStillOver(const Drag& drag, VIEWER& viewer)
 {
     const HeapSection section(environment.heap);
     if (drag.target && !drag.silent && current.get() == &drag)
-        SendTrackedMessage(*drag.target, ScriptMessage::StillOverDrop, {scriptValueOf(*drag.source), pointValue(drag.lastPoint)}, viewer);
+        SendTrackedMessage(*drag.target, ScriptMessage::StillOverDrop,
+                           {scriptValueOf(*drag.source), pointValue(drag.lastPoint)}, viewer);
 }
 
 void move(Drag& drag, POINT screen, VIEWER& viewer)
@@ -211,7 +215,8 @@ void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
     if (!drag.silent)
         SendTrackedMessage(*drag.target, ScriptMessage::ObjectDropped, {scriptValueOf(*drag.source), point}, viewer);
     if (!viewer.closed)
-        SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {scriptValueOf(*drag.target), point, targetViewer}, viewer);
+        SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {scriptValueOf(*drag.target), point, targetViewer},
+                           viewer);
 }
 
 // The press in whose handler the statement stands ends here.
@@ -239,13 +244,21 @@ bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
         if (drag->cursorBefore)
             move(*drag, screenPointOf(viewer, event.point()), viewer);
         break;
-    case WM_LBUTTONUP: DropObject(*drag, screenPointOf(viewer, event.point()), viewer); return false;
-    case WM_TIMER: tellStillOver(*drag, viewer); break;
-    case MouseStop: hideImage(*drag); [[fallthrough]];
+    case WM_LBUTTONUP:
+        DropObject(*drag, screenPointOf(viewer, event.point()), viewer);
+        return false;
+    case WM_TIMER:
+        tellStillOver(*drag, viewer);
+        break;
+    case MouseStop:
+        hideImage(*drag);
+        [[fallthrough]];
     case MouseLeaveAll:
     case MouseStart:
     case MouseRefreshFocus:
-    case MouseDropFocus: runState(event, viewer); return false;
+    case MouseDropFocus:
+        runState(event, viewer);
+        return false;
     case MouseActivate:
         resumeImage(*drag);
         runState(event, viewer);

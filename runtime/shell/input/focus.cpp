@@ -25,13 +25,18 @@ namespace {
 FocusMode modeOf(FocusMove move, const HITINFO& hit)
 {
     switch (move) {
-    case FocusMove::Next: return FocusMode::Next;
-    case FocusMove::Previous: return FocusMode::Previous;
-    case FocusMove::Keep: return FocusMode::Keep;
+    case FocusMove::Next:
+        return FocusMode::Next;
+    case FocusMove::Previous:
+        return FocusMode::Previous;
+    case FocusMove::Keep:
+        return FocusMode::Keep;
     case FocusMove::ToHit:
-        return hit.layerClass == ObjectClass::Background || hit.objectClass == ObjectClass::RecordField ? FocusMode::OnBackground
-                                                                                                        : FocusMode::OnPage;
-    default: return FocusMode::None;
+        return hit.layerClass == ObjectClass::Background || hit.objectClass == ObjectClass::RecordField
+            ? FocusMode::OnBackground
+            : FocusMode::OnPage;
+    default:
+        return FocusMode::None;
     }
 }
 
@@ -73,10 +78,7 @@ const FocusMessages* focusMessagesOf(ObjectClass objectClass)
     return found == std::end(table) ? nullptr : found;
 }
 
-bool hasFocusObject(const VIEWER& viewer)
-{
-    return viewer.focus.objectClass != ObjectClass{};
-}
+bool hasFocusObject(const VIEWER& viewer) { return viewer.focus.objectClass != ObjectClass{}; }
 
 bool focusTextIsLocked(const VIEWER& viewer)
 {
@@ -125,14 +127,8 @@ bool RefreshFocusState(VIEWER& viewer)
     return viewer.noPageYet || SetFocusState(request, viewer);
 }
 
-bool SendEnterFocus(VIEWER& viewer)
-{
-    return enterSuppressed || tellFocusObject(viewer, &FocusMessages::enter);
-}
+bool SendEnterFocus(VIEWER& viewer) { return enterSuppressed || tellFocusObject(viewer, &FocusMessages::enter); }
 
-bool SendLeaveFocus(VIEWER& viewer)
-{
-    return tellFocusObject(viewer, &FocusMessages::leave) || state.quitting;
-}
+bool SendLeaveFocus(VIEWER& viewer) { return tellFocusObject(viewer, &FocusMessages::leave) || state.quitting; }
 
 }

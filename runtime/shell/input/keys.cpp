@@ -28,7 +28,8 @@ std::optional<Key> keyOf(VALUE key, VALUE isShift, VALUE isCtrl)
 {
     const ErrorsOff quiet;
     CDATUM code, shift, control;
-    if (!VALUEasC(&environment, TypeCode::Int, &code, key) || !VALUEasC(&environment, TypeCode::Logical, &shift, isShift)
+    if (!VALUEasC(&environment, TypeCode::Int, &code, key)
+        || !VALUEasC(&environment, TypeCode::Logical, &shift, isShift)
         || !VALUEasC(&environment, TypeCode::Logical, &control, isCtrl))
         return {};
     return Key{int(code.number), shift.number != 0, control.number != 0};
@@ -57,7 +58,8 @@ void KeyboardClickButton(VIEWER& viewer)
     if (!button || (focus.highlights && !trackedSet(*button, Property::Pressed, !focus.pressed, viewer)))
         return;
     const HeapSection section(environment.heap);
-    const std::initializer_list<VALUE> arguments = {pointValue(pointerOnPage(viewer)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)};
+    const std::initializer_list<VALUE> arguments = {pointValue(pointerOnPage(viewer)), keyIsDown(VK_SHIFT),
+                                                    keyIsDown(VK_CONTROL)};
     const bool pressed = SendTrackedMessage(*button, ScriptMessage::ButtonDown, arguments, viewer);
     if (focus.highlights && !viewer.closed)
         trackedSet(*button, Property::Pressed, focus.pressed, viewer);
@@ -80,7 +82,8 @@ void keyDown(const Key& key, VIEWER& viewer)
     if ((key.code == VK_SPACE && key.control && key.shift) || (key.code == VK_TAB && key.control))
         deliver(FocusCommand::Character, key, viewer);
     else if (key.code == VK_TAB)
-        SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true}, viewer);
+        SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
+                      viewer);
     else if (key.code == VK_BACK || key.code == VK_DELETE || (key.code >= VK_PRIOR && key.code <= VK_DOWN))
         deliver(FocusCommand::KeyDown, key, viewer);
 }
@@ -107,7 +110,8 @@ bool endsScriptCapture(LPARAM flags)
 // Viewers have F1 among their accelerators. A dialog gets it by way of the main frame.
 bool asksForHelp(WPARAM key, LPARAM flags)
 {
-    if (key != VK_F1 || flags & (altHeld | goesUp) || GetKeyState(VK_SHIFT) < 0 || GetKeyState(VK_CONTROL) < 0 || GetCapture())
+    if (key != VK_F1 || flags & (altHeld | goesUp) || GetKeyState(VK_SHIFT) < 0 || GetKeyState(VK_CONTROL) < 0
+        || GetCapture())
         return false;
     HWND top = GetFocus();
     while (IsChild(GetParent(top), top))
@@ -124,7 +128,9 @@ void FocusKeyDefault(ScriptMessage message, VALUE code, VALUE isShift, VALUE isC
         return;
     const bool isCharacter = message == ScriptMessage::KeyChar;
     if (wantsKeysFirst(viewer)
-        && !SendFocusInput(isCharacter ? FocusCommand::Character : FocusCommand::KeyDown, key->code, key->modifiers(), viewer).value_or(0))
+        && !SendFocusInput(isCharacter ? FocusCommand::Character : FocusCommand::KeyDown, key->code, key->modifiers(),
+                           viewer)
+                .value_or(0))
         return;
     if (isCharacter)
         character(*key, viewer);
@@ -148,5 +154,6 @@ void shell::RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
         : event.code == WM_KEYUP                        ? ScriptMessage::KeyUp
                                                         : ScriptMessage::KeyDown;
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
-                       {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)}, viewer);
+                       {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
+                       viewer);
 }

@@ -35,8 +35,11 @@ POINT pointerOnScreen()
 
 WPARAM mouseKeys()
 {
-    constexpr std::pair<int, uint32_t> keys[] = {{VK_LBUTTON, MK_LBUTTON}, {VK_RBUTTON, MK_RBUTTON}, {VK_SHIFT, MK_SHIFT},
-                                                 {VK_CONTROL, MK_CONTROL}, {VK_MBUTTON, MK_MBUTTON}};
+    constexpr std::pair<int, uint32_t> keys[] = {{VK_LBUTTON, MK_LBUTTON},
+                                                 {VK_RBUTTON, MK_RBUTTON},
+                                                 {VK_SHIFT, MK_SHIFT},
+                                                 {VK_CONTROL, MK_CONTROL},
+                                                 {VK_MBUTTON, MK_MBUTTON}};
     WPARAM down = 0;
     for (const auto& [key, bit] : keys)
         down |= GetKeyState(key) < 0 ? bit : 0;
@@ -92,7 +95,8 @@ void tidyUp()
         ReleaseClosedViewers();
     }
     VIEWER& main = mainViewer();
-    if (main.wasShown && main.state == ViewerState::Normal && !isScreenLocked(main) && std::exchange(main.pending.clientSize, {}))
+    if (main.wasShown && main.state == ViewerState::Normal && !isScreenLocked(main)
+        && std::exchange(main.pending.clientSize, {}))
         ViewerRelayout(main);
 }
 
@@ -112,10 +116,7 @@ bool wantsTick(const VIEWER& viewer)
 
 }
 
-void RequestMouseSync()
-{
-    syncRequested = true;
-}
+void RequestMouseSync() { syncRequested = true; }
 
 int IdlePeekMessage(MSG* message)
 {
@@ -124,7 +125,7 @@ int IdlePeekMessage(MSG* message)
         return 1;
     }
     for (;;) {
-        while (runDeferred(DeferredQueue::BeforeNextMessage)) { }
+        while (runDeferred(DeferredQueue::BeforeNextMessage)) {}
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {
             followPointer(*message);
             return message->message != WM_QUIT;

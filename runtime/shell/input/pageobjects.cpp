@@ -4,8 +4,8 @@
 #include "runtime/shell/inner/input.h"
 
 #include "base/store/classes.h"
-#include "base/value/simple.h"
 #include "base/value/keywords.h"
+#include "base/value/simple.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/references.h"
@@ -66,10 +66,7 @@ VALUE pointValue(POINT point)
     return value;
 }
 
-VALUE keyIsDown(int key)
-{
-    return logicalValue(GetKeyState(key) < 0);
-}
+VALUE keyIsDown(int key) { return logicalValue(GetKeyState(key) < 0); }
 
 bool isTextClass(ObjectClass objectClass)
 {
@@ -107,7 +104,8 @@ bool HitTestPoint(POINT point, HITINFO& hit, VIEWER& viewer, bool viaChild)
 
     VALUE made = noValue;
     const bool found = tracked(viewer, [&] {
-        return MakeGraphicRefVALUE(&made, onPage ? viewer.pageRef : viewer.bkgndRef, hit.objectClass, ObjectBy::Id, hit.objectId);
+        return MakeGraphicRefVALUE(&made, onPage ? viewer.pageRef : viewer.bkgndRef, hit.objectClass, ObjectBy::Id,
+                                   hit.objectId);
     });
     Reference object(made);
     if (!found)
@@ -126,9 +124,9 @@ bool SendTrackedMessage(VALUE object, ScriptMessage message, std::initializer_li
 {
     const Reference kept(CdbRefVALUE(object == noValue ? viewer.pageRef : object));
     return kept && tracked(viewer, [&] {
-        ViewerSendToObject(message, arguments, *kept, viewer);
-        return true;
-    });
+               ViewerSendToObject(message, arguments, *kept, viewer);
+               return true;
+           });
 }
 
 bool SendMouseMessage(VALUE object, ScriptMessage message, POINT point, VIEWER& viewer)
@@ -152,13 +150,15 @@ bool hitHandlesMouse(const VIEWER& viewer)
 
 bool SendNativeMouse(const InputEvent& event, bool releasedOver, VIEWER& viewer)
 {
-    const MOUSEREC record{.message = event.code, .keys = event.wParam, .point = event.lParam, .releasedOver = releasedOver};
+    const MOUSEREC record{
+        .message = event.code, .keys = event.wParam, .point = event.lParam, .releasedOver = releasedOver};
     return trackedSend(viewer.mouse.hit.objectRef, StoreMessage::NativeMouse, toArg(&record), viewer.instance, viewer);
 }
 
 bool trackedSend(VALUE object, StoreMessage message, ARG first, ARG second, VIEWER& viewer)
 {
-    return trackedCall(object, viewer, [&](VALUE kept) { return ZaCdbSendVALUEex(nullptr, kept, message, first, second); });
+    return trackedCall(object, viewer,
+                       [&](VALUE kept) { return ZaCdbSendVALUEex(nullptr, kept, message, first, second); });
 }
 
 bool trackedSet(VALUE object, Property property, ARG value, VIEWER& viewer)

@@ -7,13 +7,13 @@
 #include "runtime/shell/inner/input.h"
 
 #include "base/store/inplace.h"
+#include "base/value/value.h"
 #include "platform/input.h"
+#include "platform/process.h"
+#include "runtime/shell/keyboard.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
-#include "base/value/value.h"
-#include "runtime/shell/keyboard.h"
-#include "platform/process.h"
 
 namespace shell {
 
@@ -46,21 +46,12 @@ bool endPress(MouseTracking& mouse)
     return false;
 }
 
-Reference takeHit(VIEWER& viewer)
-{
-    return Reference(std::exchange(viewer.mouse.hit.objectRef, noValue));
-}
+Reference takeHit(VIEWER& viewer) { return Reference(std::exchange(viewer.mouse.hit.objectRef, noValue)); }
 
-bool hitHasFocus(VIEWER& viewer)
-{
-    return viewer.mouse.hit.objectRef == ViewerFocusVALUE(viewer);
-}
+bool hitHasFocus(VIEWER& viewer) { return viewer.mouse.hit.objectRef == ViewerFocusVALUE(viewer); }
 
 // A field has the focus only for as long as its scroll bar is held.
-bool borrowsFocus(const HITINFO& hit)
-{
-    return hit.part == HitPart::ScrollBar && !hit.hasFocus;
-}
+bool borrowsFocus(const HITINFO& hit) { return hit.part == HitPart::ScrollBar && !hit.hasFocus; }
 
 std::optional<bool> isOverHit(POINT point, VIEWER& viewer)
 {
@@ -154,13 +145,20 @@ bool move(const InputEvent& event, VIEWER& viewer)
 ScriptMessage messageFor(uint32_t code)
 {
     switch (code) {
-    case WM_LBUTTONDOWN: return ScriptMessage::ButtonDown;
-    case WM_LBUTTONDBLCLK: return ScriptMessage::ButtonDoubleClick;
-    case WM_LBUTTONUP: return ScriptMessage::ButtonUp;
-    case WM_RBUTTONDOWN: return ScriptMessage::RightButtonDown;
-    case WM_RBUTTONDBLCLK: return ScriptMessage::RightButtonDoubleClick;
-    case WM_RBUTTONUP: return ScriptMessage::RightButtonUp;
-    default: return ScriptMessage::ButtonStillDown;
+    case WM_LBUTTONDOWN:
+        return ScriptMessage::ButtonDown;
+    case WM_LBUTTONDBLCLK:
+        return ScriptMessage::ButtonDoubleClick;
+    case WM_LBUTTONUP:
+        return ScriptMessage::ButtonUp;
+    case WM_RBUTTONDOWN:
+        return ScriptMessage::RightButtonDown;
+    case WM_RBUTTONDBLCLK:
+        return ScriptMessage::RightButtonDoubleClick;
+    case WM_RBUTTONUP:
+        return ScriptMessage::RightButtonUp;
+    default:
+        return ScriptMessage::ButtonStillDown;
     }
 }
 
@@ -296,9 +294,11 @@ bool press(const InputEvent& event, VIEWER& viewer)
 void releaseUntracked(const InputEvent& event, VIEWER& viewer)
 {
     releaseTrackingCapture();
-    const bool told = hitHandlesMouse(viewer) ? SendNativeMouse(event, false, viewer)
-                                              : SendMouseMessage(noValue, messageFor(event.code), event.point(), viewer);
-    if (told && event.code == WM_LBUTTONUP && viewer.mouse.hit.objectRef == noValue && viewer.mouse.press != WM_LBUTTONDBLCLK)
+    const bool told = hitHandlesMouse(viewer)
+        ? SendNativeMouse(event, false, viewer)
+        : SendMouseMessage(noValue, messageFor(event.code), event.point(), viewer);
+    if (told && event.code == WM_LBUTTONUP && viewer.mouse.hit.objectRef == noValue
+        && viewer.mouse.press != WM_LBUTTONDBLCLK)
         tellClick(noValue, event, viewer);
 }
 
@@ -313,26 +313,41 @@ void tick(VIEWER& viewer)
 bool idle(const InputEvent& event, VIEWER& viewer)
 {
     switch (event.code) {
-    case WM_ACTIVATEAPP: setActivation(viewer, event.wParam ? Activation::Resting : Activation::Inactive); break;
-    case WM_NCMOUSEMOVE: pointerLeft(event.point(), viewer); break;
+    case WM_ACTIVATEAPP:
+        setActivation(viewer, event.wParam ? Activation::Resting : Activation::Inactive);
+        break;
+    case WM_NCMOUSEMOVE:
+        pointerLeft(event.point(), viewer);
+        break;
     case WM_KEYDOWN:
     case WM_KEYUP:
-    case WM_CHAR: RouteKeyMessage(event, viewer); break;
-    case WM_TIMER: tick(viewer); break;
+    case WM_CHAR:
+        RouteKeyMessage(event, viewer);
+        break;
+    case WM_TIMER:
+        tick(viewer);
+        break;
     case WM_MENUCHAR: {
         auto& request = *pointerIn<MenuCharRequest>(ARG(event.wParam));
         request.answer = MnemonicRequest(request.window, request.key);
         break;
     }
-    case WM_MOUSEMOVE: move(event, viewer); break;
+    case WM_MOUSEMOVE:
+        move(event, viewer);
+        break;
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
     case WM_RBUTTONDOWN:
-    case WM_RBUTTONDBLCLK: return press(event, viewer);
+    case WM_RBUTTONDBLCLK:
+        return press(event, viewer);
     case WM_LBUTTONUP:
-    case WM_RBUTTONUP: releaseUntracked(event, viewer); break;
-    case MouseLeaveAll: return leaveAll(viewer);
-    case MouseStop: return stop(viewer);
+    case WM_RBUTTONUP:
+        releaseUntracked(event, viewer);
+        break;
+    case MouseLeaveAll:
+        return leaveAll(viewer);
+    case MouseStop:
+        return stop(viewer);
     case MouseActivate:
         viewer.ticksWanted = true;
         setActivation(viewer, Activation::Active);
@@ -342,7 +357,9 @@ bool idle(const InputEvent& event, VIEWER& viewer)
         RequestMouseSync();
         RefreshFocusState(viewer);
         break;
-    case MouseDropFocus: SetFocusState(leaveAndDropFocus, viewer); break;
+    case MouseDropFocus:
+        SetFocusState(leaveAndDropFocus, viewer);
+        break;
     }
     return false;
 }
@@ -386,17 +403,24 @@ bool buttonTrack(const InputEvent& event, VIEWER& viewer)
         if (!isQuiet(viewer.mouse))
             RequestMouseSync();
         break;
-    case WM_MOUSEMOVE: return isQuiet(viewer.mouse) || moveHeld(event, viewer);
+    case WM_MOUSEMOVE:
+        return isQuiet(viewer.mouse) || moveHeld(event, viewer);
     case WM_LBUTTONUP:
     case WM_RBUTTONUP:
         if (event.code != releaseOf(viewer.mouse.press))
             break;
         release(event, viewer);
         return false;
-    case MouseLeaveAll: return leaveAll(viewer);
-    case MouseStop: return stop(viewer);
-    case MouseRefreshFocus: RefreshFocusState(viewer); break;
-    case MouseDropFocus: SetFocusState(leaveAndDropFocus, viewer); break;
+    case MouseLeaveAll:
+        return leaveAll(viewer);
+    case MouseStop:
+        return stop(viewer);
+    case MouseRefreshFocus:
+        RefreshFocusState(viewer);
+        break;
+    case MouseDropFocus:
+        SetFocusState(leaveAndDropFocus, viewer);
+        break;
     }
     return true;
 }
@@ -414,7 +438,8 @@ std::optional<bool> tellList(FocusCommand request, VIEWER& viewer)
 {
     MouseTracking& mouse = viewer.mouse;
     const bool released = request == FocusCommand::MouseUp;
-    const bool goesOn = !released || (isOverHit(mouse.pressPoint, viewer).value_or(false) && mouse.press == WM_LBUTTONDOWN);
+    const bool goesOn =
+        !released || (isOverHit(mouse.pressPoint, viewer).value_or(false) && mouse.press == WM_LBUTTONDOWN);
     if (!SendMouseMessage(mouse.hit.objectRef, released ? ScriptMessage::ButtonUp : ScriptMessage::ButtonStillDown,
                           mouse.pressPoint, viewer)
         || !hitHasFocus(viewer))
@@ -451,14 +476,19 @@ bool textTrack(const InputEvent& event, VIEWER& viewer)
 {
     MouseTracking& mouse = viewer.mouse;
     switch (event.code) {
-    case WM_TIMER: return isQuiet(mouse) || followText(FocusCommand::MouseTick, viewer);
+    case WM_TIMER:
+        return isQuiet(mouse) || followText(FocusCommand::MouseTick, viewer);
     case WM_MOUSEMOVE:
     case WM_LBUTTONUP:
         mouse.pressPoint = event.point();
         mouse.pressKeys = uint32_t(event.wParam);
         return followText(event.code == WM_MOUSEMOVE ? FocusCommand::MouseMove : FocusCommand::MouseUp, viewer);
-    case MouseLeaveAll: releaseTextHere(viewer); return leaveAll(viewer);
-    case MouseStop: releaseTextHere(viewer); return stop(viewer);
+    case MouseLeaveAll:
+        releaseTextHere(viewer);
+        return leaveAll(viewer);
+    case MouseStop:
+        releaseTextHere(viewer);
+        return stop(viewer);
     case MouseDropFocus:
         endPress(mouse);
         releaseTextHere(viewer);
@@ -481,9 +511,12 @@ void start(VIEWER& viewer)
 bool runState(const InputEvent& event, VIEWER& viewer)
 {
     switch (viewer.mouse.state) {
-    case State::Idle: return idle(event, viewer);
-    case State::TextTrack: return textTrack(event, viewer);
-    case State::ButtonTrack: return buttonTrack(event, viewer);
+    case State::Idle:
+        return idle(event, viewer);
+    case State::TextTrack:
+        return textTrack(event, viewer);
+    case State::ButtonTrack:
+        return buttonTrack(event, viewer);
     default:
         if (event.code == MouseStart)
             start(viewer);
@@ -507,7 +540,8 @@ bool ClearPressedLook(VIEWER& viewer)
     const HITINFO& hit = viewer.mouse.hit;
     if (!std::exchange(viewer.mouse.pressedLook, false))
         return true;
-    return hit.objectRef != noValue && !viewer.closed && trackedSet(hit.objectRef, Property::Pressed, hit.inverted, viewer);
+    return hit.objectRef != noValue && !viewer.closed
+        && trackedSet(hit.objectRef, Property::Pressed, hit.inverted, viewer);
 }
 
 }

@@ -41,7 +41,8 @@ bool mayTakeFocus(const VIEWER& viewer, VALUE object, const CDBQUERY& query)
             || refuse(type ? ScriptError::NotSelectable : ScriptError::BadSystemPropertyValue, object);
     }
     return focusMessagesOf(query.objectClass)
-        || CdbClassTableGetBehavior(viewer.instance, storeReference(object), query.objectClass, uint16_t(Behaviour::TakesFocus))
+        || CdbClassTableGetBehavior(viewer.instance, storeReference(object), query.objectClass,
+                                    uint16_t(Behaviour::TakesFocus))
         || refuse(ScriptError::ObjectNotValidHere, object);
 }
 
@@ -75,7 +76,8 @@ bool SetViewerFocus(VIEWER& viewer, VALUE value)
     ZaCdbQueryVALUE(&status, storeReference(object), &query);
     if (!succeeded(status) || !mayTakeFocus(viewer, object, query) || !tellFocusObject(viewer, &FocusMessages::leave))
         return false;
-    const bool onBackground = query.objectClass == ObjectClass::RecordField || query.layerClass == ObjectClass::Background;
+    const bool onBackground =
+        query.objectClass == ObjectClass::RecordField || query.layerClass == ObjectClass::Background;
     ZaCdbSetFocus(&status, viewer.instance, onBackground ? FocusMode::OnBackground : FocusMode::OnPage, query.objectId,
                   levelFor(viewer, object));
     if (status)
@@ -88,7 +90,8 @@ std::optional<FDESC> caretFont(const VIEWER& viewer)
 {
     FDESC font;
     STATUS status;
-    ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::General, viewer.instance, Property::SelectionFormat, toArg(&font), 0);
+    ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::General, viewer.instance, Property::SelectionFormat,
+                   toArg(&font), 0);
     return status ? std::nullopt : std::optional(font);
 }
 
@@ -120,7 +123,8 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
     else if (!FontStyleFromList(&font->style, valueIn(value)))
         return false;
     STATUS status;
-    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::SetProperty, viewer.instance, Property::SelectionFormat, toArg(&*font), 0);
+    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::SetProperty, viewer.instance, Property::SelectionFormat,
+                   toArg(&*font), 0);
     if (status)
         interp::raiseError(SeverityNumber, ScriptError::CannotSetProperty);
     return !status;
@@ -131,7 +135,8 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
 VALUE caretLocation(const VIEWER& viewer)
 {
     const FOCUSINFO& focus = viewer.focus;
-    const bool isField = focus.objectClass == ObjectClass::Field && (viewer.onPage || focus.layerClass != ObjectClass::Background);
+    const bool isField =
+        focus.objectClass == ObjectClass::Field && (viewer.onPage || focus.layerClass != ObjectClass::Background);
     if (!isField && focus.objectClass != ObjectClass::RecordField)
         return emptyValue;
     const Result<ARG> place = ask(CdbGetFocusProp, viewer.instance, Property::CaretLine, 0, 0);
@@ -140,7 +145,7 @@ VALUE caretLocation(const VIEWER& viewer)
 
 bool SetCaretLocation(const VIEWER& viewer, VALUE value)
 {
-    POINT place{-1, -1}; // the end
+    POINT place{-1, -1};  // the end
     if (kindOf(value) == KindKeyword && (HIWORD(value.word) & 0x3FF) == TypeCode::CaretWord) {
         if (LOWORD(value.word) == 0)
             place = {1, 0};
@@ -151,7 +156,8 @@ bool SetCaretLocation(const VIEWER& viewer, VALUE value)
         place = given.point;
     }
     STATUS status;
-    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::Focus, viewer.instance, Property::CaretLine, MAKELONG(place.y, place.x), 0);
+    ZaCdbCallRetry(&status, CdbSetFocusProp, CallClass::Focus, viewer.instance, Property::CaretLine,
+                   MAKELONG(place.y, place.x), 0);
     return status == Status::OutOfRange ? refuse(ScriptError::NotACaretLocation, value) : succeeded(status);
 }
 
@@ -160,24 +166,32 @@ bool SetCaretLocation(const VIEWER& viewer, VALUE value)
 std::optional<VALUE> getFocusProperty(VIEWER& viewer, Property property)
 {
     switch (property) {
-    case Property::Focus: return ViewerFocusVALUE(viewer) == noValue ? emptyValue : viewer.focusRef;
+    case Property::Focus:
+        return ViewerFocusVALUE(viewer) == noValue ? emptyValue : viewer.focusRef;
     case Property::CaretFontFace:
     case Property::CaretFontStyle:
-    case Property::CaretFontSize: return caretFontValue(viewer, property);
-    case Property::CaretLocation: return caretLocation(viewer);
-    default: return {};
+    case Property::CaretFontSize:
+        return caretFontValue(viewer, property);
+    case Property::CaretLocation:
+        return caretLocation(viewer);
+    default:
+        return {};
     }
 }
 
 std::optional<bool> setFocusProperty(VIEWER& viewer, Property property, ARG value)
 {
     switch (property) {
-    case Property::Focus: return SetViewerFocus(viewer, valueIn(value));
+    case Property::Focus:
+        return SetViewerFocus(viewer, valueIn(value));
     case Property::CaretFontFace:
     case Property::CaretFontStyle:
-    case Property::CaretFontSize: return setCaretFont(viewer, property, value);
-    case Property::CaretLocation: return SetCaretLocation(viewer, valueIn(value));
-    default: return {};
+    case Property::CaretFontSize:
+        return setCaretFont(viewer, property, value);
+    case Property::CaretLocation:
+        return SetCaretLocation(viewer, valueIn(value));
+    default:
+        return {};
     }
 }
 

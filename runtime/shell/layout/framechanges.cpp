@@ -18,12 +18,10 @@ using namespace shell;
 namespace {
 
 // The styles that follow from the Viewer object. The others tell how the window is just now.
-constexpr uint32_t frameStyles = WS_POPUP | WS_CHILD | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
+constexpr uint32_t frameStyles =
+    WS_POPUP | WS_CHILD | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
 
-bool isChildFrame(const VIEWER& viewer)
-{
-    return GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CHILD;
-}
+bool isChildFrame(const VIEWER& viewer) { return GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CHILD; }
 
 void moveUnder(VIEWER& viewer, HWND parent)
 {
@@ -45,10 +43,7 @@ bool liesUnder(HWND window, HWND frame)
     return window != 0;
 }
 
-VALUE stateValue(ViewerState state)
-{
-    return keywordValue(TypeCode::WindowState, uint16_t(state));
-}
+VALUE stateValue(ViewerState state) { return keywordValue(TypeCode::WindowState, uint16_t(state)); }
 
 HWND ownerOf(const VIEWER& viewer)
 {
@@ -69,10 +64,7 @@ void show(VIEWER& viewer, bool activate)
         EnableWindow(ownerOf(viewer), false);
 }
 
-bool waitsToShow(const VIEWER& viewer)
-{
-    return viewer.pending.visibility && viewer.pending.visibility->visible;
-}
+bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && viewer.pending.visibility->visible; }
 
 }
 
@@ -179,7 +171,8 @@ void shell::restyle(VIEWER& viewer, std::optional<uint16_t> style)
     if (!style)
         style = uint16_t(quietlyGet(viewer.viewerRef, Property::Style).value_or(0));
     const bool scrolled = std::exchange(viewer.scrollBarsWanted, *style & ViewerScrolling);
-    const WindowStyles styles = ComputeViewerStyles(*style, viewer.viewerType, viewer.borderStyle, viewer.captionBar, false);
+    const WindowStyles styles =
+        ComputeViewerStyles(*style, viewer.viewerType, viewer.borderStyle, viewer.captionBar, false);
     if (isScreenLocked(viewer))
         viewer.pending.styles = styles;
     else

@@ -24,35 +24,20 @@ struct ScrollBars {
     }
 };
 
-SIZE operator+(SIZE a, SIZE b)
-{
-    return {a.cx + b.cx, a.cy + b.cy};
-}
+SIZE operator+(SIZE a, SIZE b) { return {a.cx + b.cx, a.cy + b.cy}; }
 
-SIZE operator-(SIZE a, SIZE b)
-{
-    return {a.cx - b.cx, a.cy - b.cy};
-}
+SIZE operator-(SIZE a, SIZE b) { return {a.cx - b.cx, a.cy - b.cy}; }
 
-SIZE notNegative(SIZE size)
-{
-    return {std::max(size.cx, 0), std::max(size.cy, 0)};
-}
+SIZE notNegative(SIZE size) { return {std::max(size.cx, 0), std::max(size.cy, 0)}; }
 
-bool isPreview(const VIEWER& viewer)
-{
-    return state.previewing && isMainViewer(viewer);
-}
+bool isPreview(const VIEWER& viewer) { return state.previewing && isMainViewer(viewer); }
 
 SIZE pageExtent(const VIEWER& viewer)
 {
     return {viewer.pageWidthPx * viewer.magnification, viewer.pageHeightPx * viewer.magnification};
 }
 
-bool mayScroll(const VIEWER& viewer)
-{
-    return viewer.scrollBarSwitch && viewer.scrollBarsWanted && !isPreview(viewer);
-}
+bool mayScroll(const VIEWER& viewer) { return viewer.scrollBarSwitch && viewer.scrollBarsWanted && !isPreview(viewer); }
 
 // Each may take the room that makes the other one necessary.
 ScrollBars ScrollBarsNeeded(const VIEWER& viewer, SIZE room)
@@ -108,8 +93,10 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     const SIZE spare = notNegative(available - wanted);
     const SIZE client = notNegative(available - spare - bars.room()), bar = state.display.scrollBars;
     const POINT at{room.left + (centre ? spare.cx / 2 : 0), room.top + (centre ? spare.cy / 2 : 0)};
-    place(viewer.hScroll, {at.x - 1, at.y + client.cy}, {client.cx + 2, bar.cy}, bars.horizontal ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
-    place(viewer.vScroll, {at.x + client.cx, at.y - 1}, {bar.cx, client.cy + 2}, bars.vertical ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
+    place(viewer.hScroll, {at.x - 1, at.y + client.cy}, {client.cx + 2, bar.cy},
+          bars.horizontal ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
+    place(viewer.vScroll, {at.x + client.cx, at.y - 1}, {bar.cx, client.cy + 2},
+          bars.vertical ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
     place(viewer.hwndClient, at, client);
 }
 

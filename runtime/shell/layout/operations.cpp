@@ -25,7 +25,7 @@ std::optional<VALUE> newViewerObject()
     const std::optional<ARG> id = storeSend(main.bookRef, StoreMessage::NewViewer, ObjectClass::Viewer);
     const HeapSection section(environment.heap);
     VALUE object, page;
-    if (!id || !VALUEnewGRAPHIC(&environment, &object, main.bookRef, ObjectClass::Viewer, GraphicById, *id)
+    if (!id || !VALUEnewGRAPHIC(&environment, &object, main.bookRef, ObjectClass::Viewer, ObjectBy::Id, *id)
         || !LAYERnameID(&environment, &page, main.pageRef, main.bookRef)
         || !storeSet(object, Property::DefaultPage, VALUEstringPOINTER(&environment, page)))
         return {};
@@ -110,10 +110,16 @@ bool ViewerSend(ARG* out, VALUE object, ViewerOperation operation)
         return failScript(SeverityValue, ScriptError::WindowNotOpen, object);
     answer = viewer->hwndFrame;
     switch (operation) {
-    case ViewerOperation::Close: return close(*viewer);
-    case ViewerOperation::Restyle: restyle(*viewer); return true;
-    case ViewerOperation::Activate: SetActiveWindow(viewer->hwndFrame); return true;
-    default: return false;
+    case ViewerOperation::Close:
+        return close(*viewer);
+    case ViewerOperation::Restyle:
+        restyle(*viewer);
+        return true;
+    case ViewerOperation::Activate:
+        SetActiveWindow(viewer->hwndFrame);
+        return true;
+    default:
+        return false;
     }
 }
 
@@ -121,21 +127,38 @@ void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
 {
     STATUS status;
     switch (change) {
-    case ViewerChange::Frame: frameChanged(viewer, Property{LOWORD(value)}, HIWORD(value)); break;
-    case ViewerChange::Caption: SetViewerTitle(viewer, value ? pointerIn<const char>(value) : ""); break;
-    case ViewerChange::AlwaysReader: alwaysReaderChanged(viewer, value != 0); break;
-    case ViewerChange::AlwaysOnTop:
-        SetWindowPos(viewer.hwndFrame, value ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    case ViewerChange::Frame:
+        frameChanged(viewer, Property{LOWORD(value)}, HIWORD(value));
         break;
-    case ViewerChange::Tile: SetViewerTileSide(viewer, ViewerTile(value), 0); break;
+    case ViewerChange::Caption:
+        SetViewerTitle(viewer, value ? pointerIn<const char>(value) : "");
+        break;
+    case ViewerChange::AlwaysReader:
+        alwaysReaderChanged(viewer, value != 0);
+        break;
+    case ViewerChange::AlwaysOnTop:
+        SetWindowPos(viewer.hwndFrame, value ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0,
+                     SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        break;
+    case ViewerChange::Tile:
+        SetViewerTileSide(viewer, ViewerTile(value), 0);
+        break;
     case ViewerChange::MatColor:
         viewer.frameColour = COLORREF(value);
         repaint(viewer.hwndFrame);
         break;
-    case ViewerChange::RevertFocus: viewer.noKeepFocus = value != 0; break;
-    case ViewerChange::CenterClient: ViewerSizeChanged(viewer, false, false); break;
-    case ViewerChange::AuthorStatusBar: viewer.authorStatusBar = value != 0; break;
-    case ViewerChange::ReaderStatusBar: ShowStatusBar(viewer, value != 0, false); break;
+    case ViewerChange::RevertFocus:
+        viewer.noKeepFocus = value != 0;
+        break;
+    case ViewerChange::CenterClient:
+        ViewerSizeChanged(viewer, false, false);
+        break;
+    case ViewerChange::AuthorStatusBar:
+        viewer.authorStatusBar = value != 0;
+        break;
+    case ViewerChange::ReaderStatusBar:
+        ShowStatusBar(viewer, value != 0, false);
+        break;
     case ViewerChange::ImageBuffers:
         CdbSetImageMemoryModel(&status, viewer.instance, imageMemoryModelOf(uint32_t(value)));
         repaint(viewer.hwndClient);
@@ -144,9 +167,13 @@ void ViewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
         viewer.useWorkspaceColour = value != 0;
         repaint(viewer.hwndFrame);
         break;
-    case ViewerChange::AutoClose: autoCloseChanged(viewer, value != 0); break;
+    case ViewerChange::AutoClose:
+        autoCloseChanged(viewer, value != 0);
+        break;
     case ViewerChange::MinimumSize:
-    case ViewerChange::MaximumSize: limitsChanged(viewer); break;
+    case ViewerChange::MaximumSize:
+        limitsChanged(viewer);
+        break;
     }
 }
 

@@ -22,10 +22,7 @@ using namespace shell;
 
 namespace {
 
-ARG packed(SIZE size)
-{
-    return MAKELONG(size.cx, size.cy);
-}
+ARG packed(SIZE size) { return MAKELONG(size.cx, size.cy); }
 
 SIZE frameSize(VIEWER& viewer)
 {
@@ -53,10 +50,7 @@ SIZE clientSizeOnPage(VIEWER& viewer)
     return {CXTtoPXT(pixels.cx), CYTtoPYT(pixels.cy)};
 }
 
-HWND parentOf(const VIEWER& viewer)
-{
-    return viewer.pending.parent.value_or(GetParent(viewer.hwndFrame));
-}
+HWND parentOf(const VIEWER& viewer) { return viewer.pending.parent.value_or(GetParent(viewer.hwndFrame)); }
 
 std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* buffer)
 {
@@ -68,33 +62,57 @@ std::optional<ARG> get(VIEWER& viewer, Property property, uint32_t size, void* b
         *static_cast<RECT*>(buffer) = {at.x, at.y, at.x + extent.cx, at.y + extent.cy};
         return 0;
     }
-    case Property::Caption: return SendMessage(frame, WM_GETTEXT, size, toArg(buffer));
-    case Property::Position: return ::packed(framePosition(viewer));
-    case Property::Size: return packed(frameSize(viewer));
-    case Property::Visible: return IsWindowVisible(frame);
-    case Property::Enabled: return IsWindowEnabled(frame);
-    case Property::CurrentPage: return toArg(CdbRefVALUE(viewer.pageRef));
+    case Property::Caption:
+        return SendMessage(frame, WM_GETTEXT, size, toArg(buffer));
+    case Property::Position:
+        return ::packed(framePosition(viewer));
+    case Property::Size:
+        return packed(frameSize(viewer));
+    case Property::Visible:
+        return IsWindowVisible(frame);
+    case Property::Enabled:
+        return IsWindowEnabled(frame);
+    case Property::CurrentPage:
+        return toArg(CdbRefVALUE(viewer.pageRef));
     case Property::WindowHandle:
-    case Property::WindowHandle32: return frame;
+    case Property::WindowHandle32:
+        return frame;
     case Property::ParentHandle:
-    case Property::ParentHandle32: return parentOf(viewer);
+    case Property::ParentHandle32:
+        return parentOf(viewer);
     case Property::ClientHandle:
-    case Property::ClientHandle32: return viewer.hwndClient;
-    case Property::State: return toArg(viewer.state);
-    case Property::Type: return (GetWindowLong(frame, GWL_STYLE) & WS_CHILD) != 0;
-    case Property::IsOpen: return true;
-    case Property::ModalMode: return viewer.modalMode;
-    case Property::ClientSize: return packed(clientSizeOnPage(viewer));
-    case Property::OnBackground: return !viewer.onPage;
-    case Property::Magnification: return viewer.magnification;
-    case Property::MousePosition: return ::packed(pointerOnPage(viewer));
-    case Property::Rulers: return false;
-    case Property::LockScreen: return viewer.lockScreen;
-    case Property::TileOrder: return TileIndex(viewer);
-    case Property::PageScroll: return ::packed(ViewerExtentToPage(viewer));
-    case Property::ParentWindow: return toArg(ViewerObjectOfWindow(parentOf(viewer)));
-    case Property::FailedAuthorPassword: return viewer.failedAuthorPassword;
-    case Property::HiddenByHideOnReader: return viewer.hiddenByHideOnReader;
+    case Property::ClientHandle32:
+        return viewer.hwndClient;
+    case Property::State:
+        return toArg(viewer.state);
+    case Property::Type:
+        return (GetWindowLong(frame, GWL_STYLE) & WS_CHILD) != 0;
+    case Property::IsOpen:
+        return true;
+    case Property::ModalMode:
+        return viewer.modalMode;
+    case Property::ClientSize:
+        return packed(clientSizeOnPage(viewer));
+    case Property::OnBackground:
+        return !viewer.onPage;
+    case Property::Magnification:
+        return viewer.magnification;
+    case Property::MousePosition:
+        return ::packed(pointerOnPage(viewer));
+    case Property::Rulers:
+        return false;
+    case Property::LockScreen:
+        return viewer.lockScreen;
+    case Property::TileOrder:
+        return TileIndex(viewer);
+    case Property::PageScroll:
+        return ::packed(ViewerExtentToPage(viewer));
+    case Property::ParentWindow:
+        return toArg(ViewerObjectOfWindow(parentOf(viewer)));
+    case Property::FailedAuthorPassword:
+        return viewer.failedAuthorPassword;
+    case Property::HiddenByHideOnReader:
+        return viewer.hiddenByHideOnReader;
     default:
         if (const std::optional<VALUE> value = getFocusProperty(viewer, property))
             return toArg(*value);
@@ -182,31 +200,56 @@ bool setParentWindow(VIEWER& viewer, VALUE object)
 std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
 {
     switch (property) {
-    case Property::Bounds: return setBounds(viewer, *pointerIn<RECT>(value));
-    case Property::Position: SetViewerGeometry(viewer, POINT{LONG(value), LONG(flags)}, {}); break;
+    case Property::Bounds:
+        return setBounds(viewer, *pointerIn<RECT>(value));
+    case Property::Position:
+        SetViewerGeometry(viewer, POINT{LONG(value), LONG(flags)}, {});
+        break;
     case Property::Size:
         if (!isNatural({LONG(value), LONG(flags)}))
             return false;
         SetViewerGeometry(viewer, {}, SIZE{LONG(value), LONG(flags)});
         break;
-    case Property::Visible: return setVisible(viewer, value != 0, flags & (showWithoutActivating | showFromMainViewer));
-    case Property::Enabled: EnableWindow(viewer.hwndFrame, value != 0); break;
-    case Property::CurrentPage: return setCurrentPage(viewer, valueIn(value));
+    case Property::Visible:
+        return setVisible(viewer, value != 0, flags & (showWithoutActivating | showFromMainViewer));
+    case Property::Enabled:
+        EnableWindow(viewer.hwndFrame, value != 0);
+        break;
+    case Property::CurrentPage:
+        return setCurrentPage(viewer, valueIn(value));
     case Property::ParentHandle:
-    case Property::ParentHandle32: return SetViewerParent(viewer, HWND(value));
-    case Property::State: return SetViewerState(viewer, ViewerState(value), true);
-    case Property::ModalMode: return showModal(viewer, uint16_t(value));
-    case Property::ClientSize: return setClientSize(viewer, pointIn(value));
-    case Property::OnBackground: return ViewerSwitchLayer(value != 0, true, viewer);
-    case Property::Magnification: return setMagnification(viewer, uint32_t(value), pointIn(flags));
-    case Property::MousePosition: movePointer(viewer, pointIn(value)); break;
-    case Property::Rulers: break;
-    case Property::LockScreen: setLockScreen(viewer, value != 0); break;
-    case Property::TileOrder: SetTileOrder(viewer, uint16_t(value)); break;
-    case Property::PageScroll: return ScrollViewerTo(viewer, pointIn(value));
-    case Property::ParentWindow: return setParentWindow(viewer, valueIn(value));
-    case Property::HiddenByHideOnReader: viewer.hiddenByHideOnReader = value != 0; break;
-    default: return setFocusProperty(viewer, property, value);
+    case Property::ParentHandle32:
+        return SetViewerParent(viewer, HWND(value));
+    case Property::State:
+        return SetViewerState(viewer, ViewerState(value), true);
+    case Property::ModalMode:
+        return showModal(viewer, uint16_t(value));
+    case Property::ClientSize:
+        return setClientSize(viewer, pointIn(value));
+    case Property::OnBackground:
+        return ViewerSwitchLayer(value != 0, true, viewer);
+    case Property::Magnification:
+        return setMagnification(viewer, uint32_t(value), pointIn(flags));
+    case Property::MousePosition:
+        movePointer(viewer, pointIn(value));
+        break;
+    case Property::Rulers:
+        break;
+    case Property::LockScreen:
+        setLockScreen(viewer, value != 0);
+        break;
+    case Property::TileOrder:
+        SetTileOrder(viewer, uint16_t(value));
+        break;
+    case Property::PageScroll:
+        return ScrollViewerTo(viewer, pointIn(value));
+    case Property::ParentWindow:
+        return setParentWindow(viewer, valueIn(value));
+    case Property::HiddenByHideOnReader:
+        viewer.hiddenByHideOnReader = value != 0;
+        break;
+    default:
+        return setFocusProperty(viewer, property, value);
     }
     return true;
 }

@@ -21,10 +21,7 @@ namespace {
 
 bool ending = false;
 
-template<class T> T take(T& noted)
-{
-    return std::exchange(noted, {});
-}
+template<class T> T take(T& noted) { return std::exchange(noted, {}); }
 
 void applyPending(VIEWER& viewer, bool noRedraw)
 {
@@ -103,10 +100,7 @@ void ViewerUnlockScreen(VIEWER& viewer, bool noRedraw)
         restoreFocusRectangle(viewer);
 }
 
-bool isEndingScreenLock()
-{
-    return ending;
-}
+bool isEndingScreenLock() { return ending; }
 
 void ApplyDeferredGeometry(VIEWER& viewer)
 {

@@ -22,10 +22,7 @@ SIZE visiblePixels(const VIEWER& viewer)
     return {(client.cx + zoom - 1) / zoom, (client.cy + zoom - 1) / zoom};
 }
 
-int within(int position, int most)
-{
-    return std::max(0, std::min(position, most));
-}
+int within(int position, int most) { return std::max(0, std::min(position, most)); }
 
 // Controls that have windows of their own must move with the page.
 void showOrigin(VIEWER& viewer, POINT origin)
@@ -51,7 +48,8 @@ void scrollTo(VIEWER& viewer, POINT origin)
     showOrigin(viewer, origin);
     UpdateWindow(viewer.hwndClient);
     const HeapSection section(interp::environment.heap);
-    tellObject(viewer, viewer.pageRef, ScriptMessage::PageScrolled, {pointValue(before), pointValue(ViewerExtentToPage(viewer))});
+    tellObject(viewer, viewer.pageRef, ScriptMessage::PageScrolled,
+               {pointValue(before), pointValue(ViewerExtentToPage(viewer))});
 }
 
 }
@@ -76,14 +74,29 @@ void ViewerScrollMessage(uint32_t message, WPARAM wParam, VIEWER& viewer)
     POINT origin{viewer.scrollX, viewer.scrollY};
     LONG& position = across ? origin.x : origin.y;
     switch (LOWORD(wParam)) {
-    case SB_LINEUP: position -= line; break;
-    case SB_LINEDOWN: position += line; break;
-    case SB_PAGEUP: position -= page; break;
-    case SB_PAGEDOWN: position += page; break;
-    case SB_THUMBPOSITION: position = HIWORD(wParam); break;
-    case SB_TOP: position = 0; break;
-    case SB_BOTTOM: position = most; break;
-    default: return;
+    case SB_LINEUP:
+        position -= line;
+        break;
+    case SB_LINEDOWN:
+        position += line;
+        break;
+    case SB_PAGEUP:
+        position -= page;
+        break;
+    case SB_PAGEDOWN:
+        position += page;
+        break;
+    case SB_THUMBPOSITION:
+        position = HIWORD(wParam);
+        break;
+    case SB_TOP:
+        position = 0;
+        break;
+    case SB_BOTTOM:
+        position = most;
+        break;
+    default:
+        return;
     }
     position = within(position, most);
     scrollTo(viewer, origin);
@@ -93,7 +106,8 @@ bool ScrollViewerTo(VIEWER& viewer, POINT origin)
 {
     const POINT pixels{PXTtoCXT(origin.x), PYTtoCYT(origin.y)};
     const SIZE visible = visiblePixels(viewer);
-    if (pixels.x != within(pixels.x, viewer.pageWidthPx - visible.cx) || pixels.y != within(pixels.y, viewer.pageHeightPx - visible.cy)) {
+    if (pixels.x != within(pixels.x, viewer.pageWidthPx - visible.cx)
+        || pixels.y != within(pixels.y, viewer.pageHeightPx - visible.cy)) {
         interp::raiseError(SeverityNumber, Status::OutOfRange);
         return false;
     }
@@ -101,10 +115,7 @@ bool ScrollViewerTo(VIEWER& viewer, POINT origin)
     return true;
 }
 
-POINT ViewerExtentToPage(const VIEWER& viewer)
-{
-    return {CXTtoPXT(viewer.scrollX), CYTtoPYT(viewer.scrollY)};
-}
+POINT ViewerExtentToPage(const VIEWER& viewer) { return {CXTtoPXT(viewer.scrollX), CYTtoPYT(viewer.scrollY)}; }
 
 void SetViewerMagnification(VIEWER& viewer, uint16_t magnification, std::optional<POINT> centre)
 {
@@ -122,8 +133,9 @@ void CentreViewerOn(VIEWER& viewer, POINT centre)
     // First: the page window grows with the magnification.
     ViewerSyncLayout(viewer);
     const SIZE visible = visiblePixels(viewer);
-    showOrigin(viewer, {within(PXTtoCXT(centre.x) - visible.cx / 2, viewer.pageWidthPx - visible.cx),
-                        within(PYTtoCYT(centre.y) - visible.cy / 2, viewer.pageHeightPx - visible.cy)});
+    showOrigin(viewer,
+               {within(PXTtoCXT(centre.x) - visible.cx / 2, viewer.pageWidthPx - visible.cx),
+                within(PYTtoCYT(centre.y) - visible.cy / 2, viewer.pageHeightPx - visible.cy)});
     InvalidateRect(viewer.hwndClient, nullptr, false);
     if (!scriptRuns() && !isEndingScreenLock() && !isScreenLocked(viewer))
         UpdateWindow(viewer.hwndClient);

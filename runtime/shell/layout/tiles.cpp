@@ -19,17 +19,18 @@ bool takesRoom(const VIEWER& tile)
 LONG& sideOf(RECT& rect, ViewerTile side)
 {
     switch (side) {
-    case ViewerTile::Top: return rect.top;
-    case ViewerTile::Left: return rect.left;
-    case ViewerTile::Bottom: return rect.bottom;
-    default: return rect.right;
+    case ViewerTile::Top:
+        return rect.top;
+    case ViewerTile::Left:
+        return rect.left;
+    case ViewerTile::Bottom:
+        return rect.bottom;
+    default:
+        return rect.right;
     }
 }
 
-bool isAcross(ViewerTile side)
-{
-    return side == ViewerTile::Top || side == ViewerTile::Bottom;
-}
+bool isAcross(ViewerTile side) { return side == ViewerTile::Top || side == ViewerTile::Bottom; }
 
 ViewerTile opposite(ViewerTile side)
 {
@@ -122,12 +123,14 @@ void shell::LayoutTiledViewers(VIEWER& parent, RECT& room)
         const ViewerTile side = tile->tiling.side;
         const int depth = std::min(tile->tiling.extent, isAcross(side) ? sizeOf(room).cy : sizeOf(room).cx);
         const RECT border = FrameBorderSize(*tile);
-        RECT strip{room.left - border.left, room.top - border.top, room.right + border.right, room.bottom + border.bottom};
+        RECT strip{room.left - border.left, room.top - border.top, room.right + border.right,
+                   room.bottom + border.bottom};
         sideOf(room, side) += side == ViewerTile::Top || side == ViewerTile::Left ? depth : -depth;
         sideOf(strip, opposite(side)) = sideOf(room, side);
 
         const Replaced placed(tile->tiling.beingPlaced, true);
         if (!IsIconic(tile->hwndFrame))
-            SetWindowPos(tile->hwndFrame, 0, strip.left, strip.top, sizeOf(strip).cx, sizeOf(strip).cy, SWP_NOZORDER | SWP_NOACTIVATE);
+            SetWindowPos(tile->hwndFrame, 0, strip.left, strip.top, sizeOf(strip).cx, sizeOf(strip).cy,
+                         SWP_NOZORDER | SWP_NOACTIVATE);
     }
 }

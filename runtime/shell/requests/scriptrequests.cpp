@@ -22,7 +22,7 @@ constexpr uint16_t longestTextResult = 65503;
 struct ResultForm {
     TypeCode type;
     uint8_t bytesInProcess, bytesSent;
-    int64_t least = 0, most = 0; // both 0: the type's own range
+    int64_t least = 0, most = 0;  // both 0: the type's own range
 };
 
 // By ResultKind. Points don't travel between processes.
@@ -42,7 +42,8 @@ static_assert(std::size(resultForms) == size_t(ResultKind::String) + 1);
 
 bool takesRequests(HWND despiteDialog = 0)
 {
-    return !environment.suspendMessages && !state.quitting && (IsWindowEnabled(currentViewer().hwndFrame) || despiteDialog);
+    return !environment.suspendMessages && !state.quitting
+        && (IsWindowEnabled(currentViewer().hwndFrame) || despiteDialog);
 }
 
 bool writeResult(VALUE value, const EVALREQUEST& request)

@@ -115,9 +115,11 @@ void loadSystemBooks()
 bool showFirstPage(const Switches& switches)
 {
     VIEWER& viewer = mainViewer();
-    if (const auto* position = std::get_if<uint16_t>(&switches.firstPage); position && ViewerNavigate(PageBy::Index, *position, viewer))
+    if (const auto* position = std::get_if<uint16_t>(&switches.firstPage);
+        position && ViewerNavigate(PageBy::Index, *position, viewer))
         return true;
-    if (const auto* name = std::get_if<std::string>(&switches.firstPage); name && ViewerNavigate(PageBy::Name, name->c_str(), viewer))
+    if (const auto* name = std::get_if<std::string>(&switches.firstPage);
+        name && ViewerNavigate(PageBy::Name, name->c_str(), viewer))
         return true;
     ResetScriptError();
     return ViewerNavigate(PageBy::Index, 0, viewer);
@@ -220,7 +222,8 @@ void runUntilExit()
 
 }
 
-int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* splash, HMODULE program, const char* iniName)
+int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* splash, HMODULE program,
+                 const char* iniName)
 {
     STATUS status = 0;
     InitConfig(&status, module, nullptr, program, nullptr, iniName);

@@ -55,8 +55,8 @@ bool isAccelerator(const MSG& message)
         return false;
     const HWND frame = state.mainFrame, active = GetActiveWindow();
     const bool inOtherWindow = active && !ViewerFromWindow(active) && !IsChild(active, frame);
-    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture() &&
-           TranslateMainAccelerators(message);
+    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture()
+        && TranslateMainAccelerators(message);
 }
 
 void endScreenLocks()

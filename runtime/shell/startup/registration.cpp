@@ -58,7 +58,8 @@ bool registerClasses()
         {viewerFrameClass, ZarandChildWndProc, redrawn, 4, 0, arrow, 0},
     };
     return std::ranges::all_of(classes, [](const auto& c) {
-        const WNDCLASS description{c.style, c.procedure, 0, c.extraBytes, state.module, c.icon, c.cursor, c.background, nullptr, c.name};
+        const WNDCLASS description{c.style,  c.procedure,  0,       c.extraBytes, state.module, c.icon,
+                                   c.cursor, c.background, nullptr, c.name};
         return RegisterClass(&description) != 0;
     });
 }
@@ -77,7 +78,8 @@ bool registerClipboardFormats()
         {&ClipboardFormats::objectLink, RuntimeText::ObjectLinkFormat},
     };
     for (const auto& [format, name] : formats)
-        if (state.formats.*format = uint16_t(RegisterClipboardFormat(runtimeText(name).c_str())); !(state.formats.*format))
+        if (state.formats.*format = uint16_t(RegisterClipboardFormat(runtimeText(name).c_str()));
+            !(state.formats.*format))
             return false;
     return true;
 }

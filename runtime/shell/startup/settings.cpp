@@ -1,10 +1,10 @@
 // The settings that the runtime starts with: the product's own, and the desktop's.
 
+#include "platform/settings.h"
 #include "base/objfile/objfile.h"
 #include "base/value/value.h"
 #include "common/result.h"
 #include "platform/file.h"
-#include "platform/settings.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/filenames.h"
@@ -33,10 +33,7 @@ std::string setting(const char* key)
     return text;
 }
 
-bool isTrue(const std::string& text)
-{
-    return text.starts_with('t') || text.starts_with('T');
-}
+bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
 
 int pageLength(const char* key, int least, int otherwise)
 {
@@ -46,10 +43,7 @@ int pageLength(const char* key, int least, int otherwise)
 
 }
 
-bool offersToSave()
-{
-    return state.changesDb && !state.launched && !interp::environment.secureMode;
-}
+bool offersToSave() { return state.changesDb && !state.launched && !interp::environment.secureMode; }
 
 FDESC startFont()
 {
@@ -60,10 +54,7 @@ FDESC startFont()
     return font;
 }
 
-void setStartupSystemBook(std::string names)
-{
-    extraSystemBook = std::move(names);
-}
+void setStartupSystemBook(std::string names) { extraSystemBook = std::move(names); }
 
 std::string startupSystemBooks()
 {
@@ -87,7 +78,9 @@ std::string startBook()
     if (name.empty())
         return "";
     char found[MAX_PATH + 1] = "";
-    return FileInWinPath(ChangeFileExtension(name, runtimeText(RuntimeText::DefaultExtension)).c_str(), nullptr, found) ? found : "";
+    return FileInWinPath(ChangeFileExtension(name, runtimeText(RuntimeText::DefaultExtension)).c_str(), nullptr, found)
+        ? found
+        : "";
 }
 
 }
@@ -101,13 +94,14 @@ bool ReadStartupSettings(SettingsToRead which)
             state.drawDirect = isTrue(drawDirect);
     state.mouseButtonsSwapped = AsciiLower(GetProfileString("Windows", "SwapMouseButtons", "N")).starts_with('y');
     state.metricUnits =
-        GetProfileInt(runtimeText(RuntimeText::CountrySection).c_str(), runtimeText(RuntimeText::MeasureKey).c_str(), 1) == 0;
+        GetProfileInt(runtimeText(RuntimeText::CountrySection).c_str(), runtimeText(RuntimeText::MeasureKey).c_str(), 1)
+        == 0;
     state.gifInterlaced = isTrue(setting("startupGifInterlaced"));
     state.idleDelay = 1;
     const SIZE usual = State().newPageSize;
     state.newPageSize = {pageLength("startupWidth", 1, usual.cx), pageLength("startupHeight", lowestPage, usual.cy)};
 
     VALUE books;
-    return which != SettingsToRead::AfterReset ||
-           (newString(&interp::environment, &books, startupSystemBooks()) && SetSystemBooks(books));
+    return which != SettingsToRead::AfterReset
+        || (newString(&interp::environment, &books, startupSystemBooks()) && SetSystemBooks(books));
 }

@@ -12,14 +12,14 @@ using namespace interp;
 int MakeLayerRefVALUE(VALUE* out, VALUE book, ObjectClass layerClass, PageBy by, Argument key)
 {
     return CDBValueNewLayerRef(&environment, out, book == noValue ? environment.currentBook : storeReference(book),
-                               layerClass, uint16_t(by), key.word);
+                               layerClass, by, key.word);
 }
 
 int MakeGraphicRefVALUE(VALUE* out, VALUE layer, ObjectClass objectClass, ObjectBy by, Argument key)
 {
     if (layer == noValue)
         layer = currentViewer().onPage ? currentViewer().pageRef : currentViewer().bkgndRef;
-    return CDBValueNewGraphicRef(&environment, out, storeReference(layer), objectClass, uint16_t(by), key.word);
+    return CDBValueNewGraphicRef(&environment, out, storeReference(layer), objectClass, by, key.word);
 }
 
 VALUE ViewerFocusVALUE(VIEWER& viewer)
@@ -31,8 +31,9 @@ VALUE ViewerFocusVALUE(VIEWER& viewer)
     // A record field lies on the background, but stands for the text of the page.
     const bool onPage = focus.objectClass == ObjectClass::RecordField || focus.layerClass == ObjectClass::Page;
     VALUE object;
-    if (focus.objectClass != ObjectClass::MemoryBlock &&
-        MakeGraphicRefVALUE(&object, onPage ? viewer.pageRef : viewer.bkgndRef, focus.objectClass, ObjectBy::Id, focus.id))
+    if (focus.objectClass != ObjectClass::MemoryBlock
+        && MakeGraphicRefVALUE(&object, onPage ? viewer.pageRef : viewer.bkgndRef, focus.objectClass, ObjectBy::Id,
+                               focus.id))
         viewer.focusRef = object;
     viewer.focusCached = true;
     return viewer.focusRef;

@@ -12,19 +12,16 @@ using enum Status;
 using Statuses = std::initializer_list<Status>;
 
 // Statuses that have a text, and that only libraries from outside set.
-constexpr Status unnamed(STATUS number)
-{
-    return Status(number);
-}
+constexpr Status unnamed(STATUS number) { return Status(number); }
 
 constexpr Statuses worthARetry = {DiskFull,   ReadFailed,   NoMemory, TableFull,   NoDrawingMemory,
                                   OpenFailed, PageTooLarge, NoFilter, unnamed(245)};
 constexpr Statuses worthABox = {
-    NoFileSpace,      TooLarge,        unnamed(21),        TooManyDrawLists, TooManyInstances, TooManyThreads,
-    unnamed(32),      NoPenOrPattern,  ReadOnly,           NoInstanceMemory, TooManyHotwords,  ListTooLong,
-    TextTooLong,      TooManyLines,    Damaged,            NoFileService,    TextMissing,      EmptyPicture,
-    BadColorDepth,    RequestsTooDeep, NoInstance,         AlreadyOpen,      ExtensionsNotAllowed,
-    MediaPathTooLong, MediaCannotShow, ExtensionNotLoaded, NoMediaInView,    unnamed(248)};
+    NoFileSpace,     TooLarge,           unnamed(21),   TooManyDrawLists, TooManyInstances,     TooManyThreads,
+    unnamed(32),     NoPenOrPattern,     ReadOnly,      NoInstanceMemory, TooManyHotwords,      ListTooLong,
+    TextTooLong,     TooManyLines,       Damaged,       NoFileService,    TextMissing,          EmptyPicture,
+    BadColorDepth,   RequestsTooDeep,    NoInstance,    AlreadyOpen,      ExtensionsNotAllowed, MediaPathTooLong,
+    MediaCannotShow, ExtensionNotLoaded, NoMediaInView, unnamed(248)};
 constexpr Statuses alwaysTheCallers = {WrongState, BadPath, MethodAtAuthorLevel, NoFocus, NotSupported, PropertyFailed};
 
 // What the callers of each class deal with themselves, before all lists above.
@@ -54,10 +51,7 @@ const struct {
     {CallClass::Focus, {OutOfRange, NoFocus, NotSupported}},
 };
 
-bool isAmong(Statuses statuses, Status status)
-{
-    return std::ranges::find(statuses, status) != statuses.end();
-}
+bool isAmong(Statuses statuses, Status status) { return std::ranges::find(statuses, status) != statuses.end(); }
 
 // Some classes know a status under another name.
 Status asSeenBy(CallClass kind, Status status)

@@ -17,9 +17,8 @@ namespace {
 
 Status lastGetStatus = Status::Ok;
 
-template<class Number>
-Status askObject(ARG (*function)(STATUS*, CDBID, VALUE, Number, ARG, ARG), CallClass kind, ARG* out, VALUE object,
-                 Number number, Argument first, Argument second)
+template<class Number> Status askObject(ARG (*function)(STATUS*, CDBID, VALUE, Number, ARG, ARG), CallClass kind,
+                                        ARG* out, VALUE object, Number number, Argument first, Argument second)
 {
     STATUS status = 0;
     const ARG answer = ZaCdbCallRetry(&status, function, kind, environment.instance, storeReference(object), number,
@@ -96,10 +95,7 @@ int ZaCdbSendVALUEex(ARG* out, VALUE object, StoreMessage message, Argument firs
     return answerAbout(object, askObject(CdbSendVALUEex, CallClass::Message, out, object, message, first, second));
 }
 
-Status LastGetStatus()
-{
-    return lastGetStatus;
-}
+Status LastGetStatus() { return lastGetStatus; }
 
 std::optional<ARG> quietlyGet(VALUE object, Property property, Argument first, Argument second)
 {
@@ -112,7 +108,8 @@ int ZaCdbCreateBookRef(VALUE* out, CDBID instance, const char* path)
 {
     const Replaced current(environment.instance, instance);
     STATUS status = 0;
-    *out = ZaCdbCallRetry(&status, createBookRefMakingRoom, CallClass::OpenBook, instance, path && *path ? path : nullptr);
+    *out =
+        ZaCdbCallRetry(&status, createBookRefMakingRoom, CallClass::OpenBook, instance, path && *path ? path : nullptr);
     if (status == Status::Ok)
         return 1;
     *out = noValue;
@@ -141,8 +138,8 @@ int ZaCdbNewObject(uint32_t* out, ObjectClass objectClass, std::span<const POINT
                    int ask)
 {
     STATUS status = 0;
-    *out = CdbNewObject(&status, environment.instance, objectClass, uint16_t(std::min<size_t>(points.size(), UINT16_MAX)),
-                        points.data(), &attributes, ask);
+    *out = CdbNewObject(&status, environment.instance, objectClass,
+                        uint16_t(std::min<size_t>(points.size(), UINT16_MAX)), points.data(), &attributes, ask);
     if (status != Status::Ok)
         raiseError(SeverityNumber, errorOfCreation(Status(status)));
     return status == Status::Ok;

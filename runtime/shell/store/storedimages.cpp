@@ -53,7 +53,8 @@ void storeShowingProgress(STATUS* status, bool store, bool background, const cha
 {
     Progress progress;
     if (name) {
-        progress.dialog = CreateDialogParam(GetRuntimeLocalizedDLL(), progressDialog, 0, progressDialogProc, toArg(&progress));
+        progress.dialog =
+            CreateDialogParam(GetRuntimeLocalizedDLL(), progressDialog, 0, progressDialogProc, toArg(&progress));
         if (!progress.dialog) {
             *status = STATUS(Status::NoMemory);
             return;
@@ -80,8 +81,9 @@ int StoredImagesText(VALUE layer, VALUE* out, bool detailed)
     const std::span images(static_cast<const IMAGEINFO*>(GlobalLock(block)), size_t(count));
     std::string text;
     for (const IMAGEINFO& image : images) {
-        text += runtimeText(detailed ? RuntimeText::StoredImageLineDetailed : RuntimeText::StoredImageLine,
-                            {image.bitsPerPixel, image.planes, image.perInchAcross, image.perInchDown, image.packedLength / 1024});
+        text += runtimeText(
+            detailed ? RuntimeText::StoredImageLineDetailed : RuntimeText::StoredImageLine,
+            {image.bitsPerPixel, image.planes, image.perInchAcross, image.perInchDown, image.packedLength / 1024});
         text += "\r\n";
     }
     GlobalUnlock(block);
@@ -93,7 +95,8 @@ void StoreImagesWithProgress(STATUS* status, bool store, bool background, bool q
 {
     std::string name;
     if (VALUE text; !quiet) {
-        if (!OBJECTname(&environment, &text, background ? environment.currentBackground : environment.currentPage, NameWithNames)) {
+        if (!OBJECTname(&environment, &text, background ? environment.currentBackground : environment.currentPage,
+                        NameWithNames)) {
             *status = STATUS(Status::Failed);
             return;
         }

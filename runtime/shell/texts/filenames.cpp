@@ -21,15 +21,9 @@ std::string ChangeFileExtension(std::string_view name, std::string_view extensio
     return std::string(name) + std::string(hasExtension ? "" : extension);
 }
 
-size_t FindChar(std::string_view text, char character)
-{
-    return text.find(character) + 1;
-}
+size_t FindChar(std::string_view text, char character) { return text.find(character) + 1; }
 
-size_t FindQuote(std::string_view text)
-{
-    return FindChar(text, '"');
-}
+size_t FindQuote(std::string_view text) { return FindChar(text, '"'); }
 
 bool ScriptEditorAvailable()
 {

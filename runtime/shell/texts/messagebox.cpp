@@ -34,11 +34,13 @@ std::optional<std::string> bookTitle()
 {
     const VIEWER& viewer = mainViewer();
     char caption[longestTitle + 1] = "";
-    if (viewer.viewerRef != noValue && quietlyGet(viewer.viewerRef, Property::CaptionText, caption, sizeof caption) && *caption)
+    if (viewer.viewerRef != noValue && quietlyGet(viewer.viewerRef, Property::CaptionText, caption, sizeof caption)
+        && *caption)
         return caption;
     if (std::string name = GetViewerTitleText(viewer, longestTitle); !name.empty())
         return name;
-    return viewer.title.empty() ? runtimeText(RuntimeText::ProductName) : runtimeText(RuntimeText::TitlePrefix) + viewer.title;
+    return viewer.title.empty() ? runtimeText(RuntimeText::ProductName)
+                                : runtimeText(RuntimeText::TitlePrefix) + viewer.title;
 }
 
 enum class BoxOf { Runtime, Script };
@@ -51,7 +53,8 @@ int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments argume
     if (boxIsOpen)
         return IDNO;
     const Replaced open(boxIsOpen, true);
-    const std::optional<std::string> title = whose == BoxOf::Script ? LoadRuntimeString(RuntimeText::ErrorTitle) : bookTitle();
+    const std::optional<std::string> title =
+        whose == BoxOf::Script ? LoadRuntimeString(RuntimeText::ErrorTitle) : bookTitle();
     if (!text || !title)
         return 0;
 
@@ -98,10 +101,7 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
     return showBox(number, flags, BoxOf::Script, arguments);
 }
 
-bool IsMessageBoxOpen()
-{
-    return boxIsOpen;
-}
+bool IsMessageBoxOpen() { return boxIsOpen; }
 
 int AskRetryLowMemory()
 {

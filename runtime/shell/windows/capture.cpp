@@ -78,9 +78,13 @@ void closeAll()
 void ViewerCapture(VIEWER& viewer, Capture operation)
 {
     switch (operation) {
-    case Capture::Take: return take(viewer);
-    case Capture::GiveUp: return giveUp(viewer);
-    case Capture::CloseAll: return closeAll();
-    case Capture::Granted: return granted(viewer);
+    case Capture::Take:
+        return take(viewer);
+    case Capture::GiveUp:
+        return giveUp(viewer);
+    case Capture::CloseAll:
+        return closeAll();
+    case Capture::Granted:
+        return granted(viewer);
     }
 }

@@ -7,11 +7,11 @@
 #include "platform/image.h"
 #include "platform/memory.h"
 #include "platform/menu.h"
+#include "runtime/interp/environment.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/pathtext.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
-#include "runtime/interp/environment.h"
 
 using interp::environment;
 
@@ -51,7 +51,8 @@ void wear(VIEWER& viewer, WPARAM which, HICON& kept, HICON icon)
 
 void ShowViewerMenuBar(VIEWER& viewer)
 {
-    const bool hasNone = viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
+    const bool hasNone =
+        viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
     if (!shell::state.previewing || !isMainViewer(viewer))
         SetMenu(viewer.hwndFrame, hasNone || !viewer.menuRec ? 0 : shownMenuOf(viewer.menuRec));
 }

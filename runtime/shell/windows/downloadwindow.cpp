@@ -23,7 +23,8 @@ bool CreateDownloadNotifyWindow()
     const WNDCLASS description{.lpfnWndProc = DownloadNotifyWndProc, .hInstance = state.module, .lpszClassName = name};
     if (!IsWindow(state.downloadNotifyWindow)) {
         RegisterClass(&description);
-        state.downloadNotifyWindow = CreateWindowEx(0, name, nullptr, WS_POPUP, 0, 0, 0, 0, 0, 0, state.module, nullptr);
+        state.downloadNotifyWindow =
+            CreateWindowEx(0, name, nullptr, WS_POPUP, 0, 0, 0, 0, 0, 0, state.module, nullptr);
     }
     if (state.downloadNotifyWindow)
         SetTaskDownloadNotifyWnd(state.downloadNotifyWindow);

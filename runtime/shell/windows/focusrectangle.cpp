@@ -14,7 +14,7 @@ namespace {
 enum Operation : uint16_t { Hide, Show, Move };
 
 HWND owner = 0;
-RECT wanted; // page pixels
+RECT wanted;  // page pixels
 bool drawn = false;
 
 void askFrame(bool draw)

@@ -30,10 +30,7 @@ HWND focusCameFrom = 0;
 
 namespace {
 
-bool scriptsListen()
-{
-    return !state.starting && !state.quitting;
-}
+bool scriptsListen() { return !state.starting && !state.quitting; }
 
 enum class Change { Moved, Sized };
 
@@ -105,7 +102,8 @@ LRESULT shown(const FrameMessage& message, VIEWER& viewer)
             tellChange(viewer, Change::Sized, show);
         if (std::exchange(viewer.moveUntold, false) && !viewer.closed)
             tellChange(viewer, Change::Moved, IsWindowVisible(message.window));
-        for (const ScriptMessage told : {ScriptMessage::WindowShown, show ? ScriptMessage::Shown : ScriptMessage::Hidden})
+        for (const ScriptMessage told :
+             {ScriptMessage::WindowShown, show ? ScriptMessage::Shown : ScriptMessage::Hidden})
             if (!viewer.closed)
                 tellObject(viewer, viewer.viewerRef, told, {logicalValue(show)});
         if (viewer.closed)
@@ -252,8 +250,8 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
         dispatchMouseEvent(mainViewer(), WM_ACTIVATEAPP, true);
         PostMessage(message.window, ShellRestored, 0, 0);
     }
-    const bool hasSystemMenu = minimised ? GetWindowLong(message.window, GWL_STYLE) & WS_SYSMENU
-                                         : viewer.captionBar != CaptionBar::Thin;
+    const bool hasSystemMenu =
+        minimised ? GetWindowLong(message.window, GWL_STYLE) & WS_SYSMENU : viewer.captionBar != CaptionBar::Thin;
     return (command == SC_MOUSEMENU || command == SC_KEYMENU) && !hasSystemMenu ? 0 : message.byDefault();
 }
 
@@ -263,10 +261,7 @@ void focusPageWindow(const VIEWER& viewer)
         SetFocus(viewer.hwndClient);
 }
 
-bool canMaximise(HWND frame)
-{
-    return GetWindowLong(frame, GWL_STYLE) & WS_MAXIMIZEBOX;
-}
+bool canMaximise(HWND frame) { return GetWindowLong(frame, GWL_STYLE) & WS_MAXIMIZEBOX; }
 
 LRESULT pressedOnFrame(const FrameMessage& message, VIEWER& viewer)
 {
@@ -290,27 +285,34 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
 {
     const auto [window, number, wParam, lParam] = message;
     switch (number) {
-    case WM_SYSCOMMAND: return systemCommand(message, viewer);
+    case WM_SYSCOMMAND:
+        return systemCommand(message, viewer);
     case WM_COMMAND:
         if (!state.busy || ScriptMessage{LOWORD(wParam)} != ScriptMessage::DoHelp)
             DispatchMenuCommand(viewer, LOWORD(wParam), CommandSource::MenuItem);
         return 0;
     case WM_INITMENUPOPUP:
-        if (HIWORD(lParam)) // the system menu
+        if (HIWORD(lParam))  // the system menu
             return {};
         InitMenuPopupState(window, HMENU(wParam), LOWORD(lParam));
         return 0;
     case WM_MENUSELECT:
-    case ShellMenuHelp: MenuHelpText(viewer, wParam, HMENU(lParam)); return 0;
+    case ShellMenuHelp:
+        MenuHelpText(viewer, wParam, HMENU(lParam));
+        return 0;
     case WM_MENUCHAR: {
         MenuCharRequest request{window, LOBYTE(wParam)};
         dispatchMouseEvent(viewer, WM_MENUCHAR, WPARAM(&request));
         return request.answer;
     }
     case WM_HSCROLL:
-    case WM_VSCROLL: ViewerScrollMessage(number, wParam, viewer); return 0;
-    case WM_NCLBUTTONDOWN: return pressedOnFrame(message, viewer);
-    case WM_NCLBUTTONDBLCLK: return wParam == HTCAPTION && !canMaximise(window) ? 0 : message.byDefault();
+    case WM_VSCROLL:
+        ViewerScrollMessage(number, wParam, viewer);
+        return 0;
+    case WM_NCLBUTTONDOWN:
+        return pressedOnFrame(message, viewer);
+    case WM_NCLBUTTONDBLCLK:
+        return wParam == HTCAPTION && !canMaximise(window) ? 0 : message.byDefault();
     case WM_LBUTTONDOWN:
         if (GetFocus() != window)
             focusPageWindow(viewer);
@@ -327,16 +329,30 @@ std::optional<LRESULT> answerWindowSystem(const FrameMessage& message, VIEWER& v
 {
     const auto [window, number, wParam, lParam] = message;
     switch (number) {
-    case WM_MOVE: return moved(viewer);
-    case WM_SIZE: return sized(viewer, wParam, {LOWORD(lParam), HIWORD(lParam)});
-    case WM_SHOWWINDOW: return shown(message, viewer);
-    case WM_ACTIVATE: return activated(message, viewer);
-    case WM_SETFOCUS: gotFocus(viewer, HWND(wParam)); return 0;
-    case WM_CLOSE: requestExit(window); return 0;
-    case WM_QUERYOPEN: return viewer.state != ViewerState::LockMinimized;
-    case WM_QUERYDRAGICON: return viewer.hIcon ? viewer.hIcon : state.defaultIcon;
-    case WM_SYSCOLORCHANGE: systemColoursChanged(); return 0;
-    case WM_WINDOWPOSCHANGED: placeChanged(viewer, *pointerIn<const WINDOWPOS>(lParam)); break;
+    case WM_MOVE:
+        return moved(viewer);
+    case WM_SIZE:
+        return sized(viewer, wParam, {LOWORD(lParam), HIWORD(lParam)});
+    case WM_SHOWWINDOW:
+        return shown(message, viewer);
+    case WM_ACTIVATE:
+        return activated(message, viewer);
+    case WM_SETFOCUS:
+        gotFocus(viewer, HWND(wParam));
+        return 0;
+    case WM_CLOSE:
+        requestExit(window);
+        return 0;
+    case WM_QUERYOPEN:
+        return viewer.state != ViewerState::LockMinimized;
+    case WM_QUERYDRAGICON:
+        return viewer.hIcon ? viewer.hIcon : state.defaultIcon;
+    case WM_SYSCOLORCHANGE:
+        systemColoursChanged();
+        return 0;
+    case WM_WINDOWPOSCHANGED:
+        placeChanged(viewer, *pointerIn<const WINDOWPOS>(lParam));
+        break;
     case WM_ACTIVATEAPP:
         if (!state.printing)
             applicationActivated(message);
@@ -364,10 +380,7 @@ LRESULT dispatchFrameMessage(const FrameMessage& message, VIEWER* viewer)
     return message.byDefault();
 }
 
-bool isForeignWindow(HWND window)
-{
-    return !window || HMODULE(GetWindowLong(window, GWL_HINSTANCE)) != state.module;
-}
+bool isForeignWindow(HWND window) { return !window || HMODULE(GetWindowLong(window, GWL_HINSTANCE)) != state.module; }
 
 void tellPageOfFocus(bool gained)
 {

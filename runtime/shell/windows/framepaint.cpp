@@ -16,8 +16,8 @@ void paintMat(const VIEWER& viewer)
 {
     PAINTSTRUCT paint;
     BeginPaint(viewer.hwndFrame, &paint);
-    const HBRUSH brush
-        = CreateSolidBrush(viewer.useWorkspaceColour ? GetSysColor(COLOR_APPWORKSPACE) : viewer.frameColour & 0xFFFFFF);
+    const HBRUSH brush =
+        CreateSolidBrush(viewer.useWorkspaceColour ? GetSysColor(COLOR_APPWORKSPACE) : viewer.frameColour & 0xFFFFFF);
     FillRect(paint.hdc, &paint.rcPaint, brush);
     DeleteObject(brush);
     EndPaint(viewer.hwndFrame, &paint);
@@ -69,7 +69,8 @@ std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& 
         else
             viewer.pending.mat = true;
         break;
-    case WM_NCPAINT: return state.quitting ? 0 : paintBorders(message, viewer);
+    case WM_NCPAINT:
+        return state.quitting ? 0 : paintBorders(message, viewer);
     case WM_NCACTIVATE:
         if (!state.quitting && !hasPaletteCaption(viewer))
             break;

@@ -44,15 +44,9 @@ private:
     HDC context_;
 };
 
-bool hasStyle(HWND window, uint32_t style)
-{
-    return GetWindowLong(window, GWL_STYLE) & style;
-}
+bool hasStyle(HWND window, uint32_t style) { return GetWindowLong(window, GWL_STYLE) & style; }
 
-int borderOf(HWND window)
-{
-    return GetSystemMetrics(hasStyle(window, WS_THICKFRAME) ? SM_CXFRAME : SM_CXBORDER);
-}
+int borderOf(HWND window) { return GetSystemMetrics(hasStyle(window, WS_THICKFRAME) ? SM_CXFRAME : SM_CXBORDER); }
 
 // Without the line below it.
 RECT captionOf(HWND window)
@@ -64,7 +58,7 @@ RECT captionOf(HWND window)
 }
 
 struct CaptionButton {
-    int part; // as WM_NCHITTEST answers
+    int part;  // as WM_NCHITTEST answers
     RECT rect;
 };
 
@@ -132,7 +126,8 @@ void drawTitle(HDC context, std::string title, const RECT& room, bool active)
     const HFONT font = CreateFontIndirect(&description);
     const HGDIOBJ before = SelectObject(context, font);
     SIZE extent;
-    while (GetTextExtentPoint(context, title.data(), int(title.size()), &extent) && extent.cx > sizeOf(room).cx && !title.empty())
+    while (GetTextExtentPoint(context, title.data(), int(title.size()), &extent) && extent.cx > sizeOf(room).cx
+           && !title.empty())
         title.pop_back();
     SetBkMode(context, TRANSPARENT);
     SetTextColor(context, GetSysColor(active ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT));
@@ -252,7 +247,10 @@ bool PaletteCaptionTrack(HWND window, uint32_t message, POINT client)
 
     const int part = std::exchange(held, {})->part;
     ReleaseCapture();
-    const uint32_t command = part == HTSYSMENU ? SC_CLOSE : part == HTMINBUTTON ? SC_MINIMIZE : IsZoomed(window) ? SC_RESTORE : SC_MAXIMIZE;
+    const uint32_t command = part == HTSYSMENU ? SC_CLOSE
+        : part == HTMINBUTTON                  ? SC_MINIMIZE
+        : IsZoomed(window)                     ? SC_RESTORE
+                                               : SC_MAXIMIZE;
     if (inside)
         SendMessage(window, WM_SYSCOMMAND, command, 0);
     return false;

@@ -22,7 +22,7 @@ namespace {
 VIEWER mainRecord;
 VIEWER* current = &mainRecord;
 VIEWER* lastActive = nullptr;
-std::vector<VIEWER*> slots; // null: free
+std::vector<VIEWER*> slots;  // null: free
 int closedCount = 0;
 
 bool passes(const VIEWER& viewer, uint16_t filter)
@@ -35,7 +35,8 @@ bool passes(const VIEWER& viewer, uint16_t filter)
         && unless(ViewersButMain, !isMainViewer(viewer)) && unless(ViewersWithStatusBar, viewer.statusBar.window)
         && unless(ViewersWithTiles, !viewer.tiling.tiles.empty())
         && unless(ViewersHiddenByDeactivate, viewer.hiddenByDeactivate) && unless(ViewersNotLocked, !viewer.lockScreen)
-        && unless(ViewersToUnlock, viewer.lockScreen || !viewer.upToDate) && unless(ViewersCapturing, viewer.captureFlag);
+        && unless(ViewersToUnlock, viewer.lockScreen || !viewer.upToDate)
+        && unless(ViewersCapturing, viewer.captureFlag);
 }
 
 void release(VIEWER* viewer)
@@ -51,25 +52,13 @@ void release(VIEWER* viewer)
 
 }
 
-VIEWER& mainViewer()
-{
-    return mainRecord;
-}
+VIEWER& mainViewer() { return mainRecord; }
 
-VIEWER& currentViewer()
-{
-    return *current;
-}
+VIEWER& currentViewer() { return *current; }
 
-VIEWER* lastActiveViewer()
-{
-    return lastActive;
-}
+VIEWER* lastActiveViewer() { return lastActive; }
 
-void setLastActiveViewer(VIEWER* viewer)
-{
-    lastActive = viewer;
-}
+void setLastActiveViewer(VIEWER* viewer) { lastActive = viewer; }
 
 int SetCurrentViewer(VIEWER* viewer)
 {
@@ -92,15 +81,9 @@ int SetCurrentViewerByVALUE(VALUE viewer)
     return 0;
 }
 
-void ViewerSetBkgndMode(VIEWER& viewer, bool onPage)
-{
-    viewer.onPage = onPage;
-}
+void ViewerSetBkgndMode(VIEWER& viewer, bool onPage) { viewer.onPage = onPage; }
 
-uint16_t ViewerSlotCount()
-{
-    return uint16_t(slots.size());
-}
+uint16_t ViewerSlotCount() { return uint16_t(slots.size()); }
 
 void AddViewer(VIEWER& viewer)
 {
@@ -206,15 +189,9 @@ void UnlockMainAndViewers()
         ViewerUnlockScreen(viewer);
 }
 
-bool scriptRuns()
-{
-    return environment.frame != environment.idleLevel;
-}
+bool scriptRuns() { return environment.frame != environment.idleLevel; }
 
-bool isScreenLocked(const VIEWER& viewer)
-{
-    return shell::state.lockScreen || viewer.lockScreen;
-}
+bool isScreenLocked(const VIEWER& viewer) { return shell::state.lockScreen || viewer.lockScreen; }
 
 POINT pagePointOf(const VIEWER& viewer, POINT client)
 {

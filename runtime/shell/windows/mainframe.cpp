@@ -6,8 +6,8 @@
 #include "base/value/handlercache.h"
 #include "platform/input.h"
 #include "platform/text.h"
-#include "runtime/interp/needs.h"
 #include "runtime/interp/interp.h"
+#include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/preview.h"
 #include "runtime/shell/inner/input.h"
@@ -28,7 +28,8 @@ constexpr HMENU verticalBarId = 52, horizontalBarId = 54;
 bool isHelpCommand(const FrameMessage& message)
 {
     using enum ScriptMessage;
-    constexpr ScriptMessage help[] = {DoHelp, Contents, Run, KeyboardShortcuts, Commands, SearchForHelpOn, Tutorial, UsingHelp};
+    constexpr ScriptMessage help[] = {DoHelp,   Contents,        Run,      KeyboardShortcuts,
+                                      Commands, SearchForHelpOn, Tutorial, UsingHelp};
     return message.number == WM_COMMAND && std::ranges::count(help, ScriptMessage{LOWORD(message.wParam)});
 }
 
@@ -37,10 +38,14 @@ LRESULT callBack(CallBackKind kind, const CallBackRequest& request)
     const Notice notice{request.code};
     const auto* const block = pointerIn<const NOTICEBLOCK>(request.first);
     switch (kind) {
-    case CallBackKind::Store: return answerStoreCallBack(request, mainViewer());
-    case CallBackKind::Preview: return PreviewNotifyProc(notice, request.second, block);
-    case CallBackKind::HeaderEditor: return HeaderNotifyProc(notice, request.second, block);
-    case CallBackKind::Heap: return PLcallback(request.code, request.second, request.first);
+    case CallBackKind::Store:
+        return answerStoreCallBack(request, mainViewer());
+    case CallBackKind::Preview:
+        return PreviewNotifyProc(notice, request.second, block);
+    case CallBackKind::HeaderEditor:
+        return HeaderNotifyProc(notice, request.second, block);
+    case CallBackKind::Heap:
+        return PLcallback(request.code, request.second, request.first);
     }
     return 0;
 }
@@ -69,7 +74,8 @@ bool mayEndSession()
 {
     if (!IsMessageBoxOpen())
         return QueryEndSession();
-    MessageBox(0, runtimeText(RuntimeText::CannotQuitInBox).c_str(), productSection, MB_ICONEXCLAMATION | MB_SYSTEMMODAL);
+    MessageBox(0, runtimeText(RuntimeText::CannotQuitInBox).c_str(), productSection,
+               MB_ICONEXCLAMATION | MB_SYSTEMMODAL);
     return false;
 }
 
@@ -87,22 +93,37 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
 {
     const FrameMessage message{window, number, wParam, lParam};
     switch (number) {
-    case WM_COMPACTING: HCacheOutOfGlobal(); return 0;
+    case WM_COMPACTING:
+        HCacheOutOfGlobal();
+        return 0;
     case ShellTranslated:
-    case ShellTranslated32: return RunTranslatedMessage(number, wParam, lParam);
-    case ShellCallBack: return lParam ? callBack(CallBackKind{wParam}, *pointerIn<const CallBackRequest>(lParam)) : 0;
-    case ShellEnableTaskWindows: return EnableTaskWindows(HWND(lParam), wParam != 0);
-    case ShellResetError: ResetScriptError(); break;
+    case ShellTranslated32:
+        return RunTranslatedMessage(number, wParam, lParam);
+    case ShellCallBack:
+        return lParam ? callBack(CallBackKind{wParam}, *pointerIn<const CallBackRequest>(lParam)) : 0;
+    case ShellEnableTaskWindows:
+        return EnableTaskWindows(HWND(lParam), wParam != 0);
+    case ShellResetError:
+        ResetScriptError();
+        break;
     }
     if (state.previewing && !isHelpCommand(message))
         return PreviewFrameProc(window, number, wParam, lParam);
 
     switch (number) {
-    case WM_CREATE: return create(window, *pointerIn<const CREATESTRUCT>(lParam));
-    case WM_DESTROY: destroy(); return 0;
-    case WM_QUERYENDSESSION: return mayEndSession();
-    case WM_ENDSESSION: QueryExitRuntime(wParam != 0, ExitReason::EndOfSession); return 0;
-    case WM_WININICHANGE: settingsChanged(pointerIn<const char>(lParam)); return 0;
+    case WM_CREATE:
+        return create(window, *pointerIn<const CREATESTRUCT>(lParam));
+    case WM_DESTROY:
+        destroy();
+        return 0;
+    case WM_QUERYENDSESSION:
+        return mayEndSession();
+    case WM_ENDSESSION:
+        QueryExitRuntime(wParam != 0, ExitReason::EndOfSession);
+        return 0;
+    case WM_WININICHANGE:
+        settingsChanged(pointerIn<const char>(lParam));
+        return 0;
     case WM_NCACTIVATE:
         // The list of a combo box takes the activation, and the frame acts as if it had kept it.
         enterSuppressed = !wParam && GetProp(GetActiveWindow(), "BRISACTOVERRIDE");

@@ -99,7 +99,4 @@ HWND GetDialogOwnerWindow()
     return owner;
 }
 
-bool shell::taskWindowsAreDisabled()
-{
-    return !levels.empty();
-}
+bool shell::taskWindowsAreDisabled() { return !levels.empty(); }

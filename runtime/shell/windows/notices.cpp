@@ -3,6 +3,7 @@
 #include "runtime/shell/notices.h"
 
 #include "base/classes/pagerequests.h"
+#include "base/display/resources.h"
 #include "base/value/references.h"
 #include "platform/input.h"
 #include "runtime/interp/bridge.h"
@@ -21,7 +22,6 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerprops.h"
 #include "util/units.h"
-#include "base/display/resources.h"
 
 using interp::environment;
 using namespace shell;
@@ -132,7 +132,8 @@ void objectEvent(const VIEWER& viewer, const OBJECTEVENT& event)
     if (message == ScriptMessage::ButtonClick)
         arguments = {pointValue(pointIn(event.first)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)};
     else if (message == ScriptMessage::SelectChange)
-        newString(&environment, &arguments.emplace_back(emptyValue), event.first ? pointerIn<const char>(event.first) : "");
+        newString(&environment, &arguments.emplace_back(emptyValue),
+                  event.first ? pointerIn<const char>(event.first) : "");
     const SendRequest request{event.object, arguments};
     SendMessage(viewer.hwndFrame, ShellSendMessage, event.message, toArg(&request));
 }
@@ -182,36 +183,56 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
     constexpr Notice denied[] = {Notice{94}, Notice{97}, Notice{109}};
     switch (notice) {
     case Notice::ConfirmWithoutUndo:
-        return !isScreenLocked(viewer) && RuntimeMessageBox(RuntimeText::CannotUndo, MB_OKCANCEL | MB_ICONHAND) != IDCANCEL;
-    case Notice::LoadGraphicFile: return LoadGraphicFile(pointerIn<const char>(first), pointerIn<GRAPHICIMPORT>(second)) == 0;
-    case Notice::PageToClientPoint: return packed(clientPointOf(viewer, pointIn(first)));
-    case Notice::ScriptRequest: return RunScriptRequest(pointerIn<const SCRIPTREQUEST>(first), &viewer);
-    case Notice::GetEnvPacket: return toArg(static_cast<ENVPACKET*>(&environment));
-    case Notice::MayLeaveAuthorMode: return 1;
-    case Notice::MayChangeClassTable: return BoundSystemBooksChanged(first);
-    case Notice::FileRequest: return fileRequest(first);
-    case Notice::GetSendMessagesDefault: return state.sendVellumiaMessages;
-    case Notice::QueryClips: return ClipQueryForWindows(pointerIn<const CLIPQUERY>(second));
-    case Notice::QueryClipResource: return ClipResourceQuery(pointerIn<CLIPRESOURCEQUERY>(first));
-    case Notice::SetObjectBounds: return setObjectBounds(*pointerIn<const OBJECTBOUNDS>(first));
-    case Notice::IsOnPage: return viewer.onPage;
-    case Notice::GetFrameWindow: return currentViewer().hwndFrame;
-    case Notice::LeaveEditing: return dispatchMouseEvent(viewer, MouseDropFocus);
+        return !isScreenLocked(viewer)
+            && RuntimeMessageBox(RuntimeText::CannotUndo, MB_OKCANCEL | MB_ICONHAND) != IDCANCEL;
+    case Notice::LoadGraphicFile:
+        return LoadGraphicFile(pointerIn<const char>(first), pointerIn<GRAPHICIMPORT>(second)) == 0;
+    case Notice::PageToClientPoint:
+        return packed(clientPointOf(viewer, pointIn(first)));
+    case Notice::ScriptRequest:
+        return RunScriptRequest(pointerIn<const SCRIPTREQUEST>(first), &viewer);
+    case Notice::GetEnvPacket:
+        return toArg(static_cast<ENVPACKET*>(&environment));
+    case Notice::MayLeaveAuthorMode:
+        return 1;
+    case Notice::MayChangeClassTable:
+        return BoundSystemBooksChanged(first);
+    case Notice::FileRequest:
+        return fileRequest(first);
+    case Notice::GetSendMessagesDefault:
+        return state.sendVellumiaMessages;
+    case Notice::QueryClips:
+        return ClipQueryForWindows(pointerIn<const CLIPQUERY>(second));
+    case Notice::QueryClipResource:
+        return ClipResourceQuery(pointerIn<CLIPRESOURCEQUERY>(first));
+    case Notice::SetObjectBounds:
+        return setObjectBounds(*pointerIn<const OBJECTBOUNDS>(first));
+    case Notice::IsOnPage:
+        return viewer.onPage;
+    case Notice::GetFrameWindow:
+        return currentViewer().hwndFrame;
+    case Notice::LeaveEditing:
+        return dispatchMouseEvent(viewer, MouseDropFocus);
     case Notice::GetClassSourceUse:
         return storeSend(environment.currentBook, StoreMessage::GetClassSourceUse, first, second).value_or(0);
     case Notice::GetBookVersion: {
         STATUS status;
         return ObjBookVersion(&status, pointerIn<const char>(first));
     }
-    case Notice::GetCurrentBook: return tellCurrentBook(*pointerIn<CURRENTBOOK>(first));
-    case Notice::AreaUnpainted: invalidatePagePixels(viewer, *pointerIn<const RECT>(first)); return 0;
+    case Notice::GetCurrentBook:
+        return tellCurrentBook(*pointerIn<CURRENTBOOK>(first));
+    case Notice::AreaUnpainted:
+        invalidatePagePixels(viewer, *pointerIn<const RECT>(first));
+        return 0;
     case Notice::BackgroundColorChanged:
         if (uint32_t(first) != viewer.bkgndQuery || viewer.pageRef == noValue)
             return 1;
         return storeSend(viewer.pageRef, StoreMessage::AmbientChanged, ambientBackColour).value_or(0);
     case Notice::IsInGenericEditMode:
-    case Notice::RefusesControls: return 0;
-    default: return std::ranges::count(denied, notice) ? std::optional<ARG>(0) : std::nullopt;
+    case Notice::RefusesControls:
+        return 0;
+    default:
+        return std::ranges::count(denied, notice) ? std::optional<ARG>(0) : std::nullopt;
     }
 }
 
@@ -219,22 +240,47 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
 bool takeNews(VIEWER& viewer, Notice notice, ARG first, ARG second)
 {
     switch (notice) {
-    case Notice::SetCaret: SetCaret(viewer, pointIn(first), {LOWORD(second), HIWORD(second)}); break;
-    case Notice::PageSizeChanged: pageSizeChanged(viewer, {PXTtoCXT(LOWORD(first)), PYTtoCYT(LOWORD(second))}); break;
-    case Notice::PageListChanged: pageListChanged(viewer, PageListChange{LOWORD(second)}, uint32_t(first)); break;
+    case Notice::SetCaret:
+        SetCaret(viewer, pointIn(first), {LOWORD(second), HIWORD(second)});
+        break;
+    case Notice::PageSizeChanged:
+        pageSizeChanged(viewer, {PXTtoCXT(LOWORD(first)), PYTtoCYT(LOWORD(second))});
+        break;
+    case Notice::PageListChanged:
+        pageListChanged(viewer, PageListChange{LOWORD(second)}, uint32_t(first));
+        break;
     case Notice::SelectionChanged:
         selectionChanged(viewer, *pointerIn<const SELECTIONINFO>(first), pointerIn<const OBJATTRS>(second));
         break;
-    case Notice::FocusChanged: focusChanged(viewer, *pointerIn<const FOCUSINFO>(first)); break;
-    case Notice::UndoChanged: viewer.selection.undoState = uint32_t(first); break;
-    case Notice::FocusRectangle: changeFocusRectangle(viewer, pointerIn<const RECT>(first), uint32_t(second)); break;
-    case Notice::ResourceChanged: resourceChanged(viewer, ResourceType{LOWORD(first)}, second); break;
-    case Notice::ViewerSettingChanged: ViewerSettingChanged(viewer, ViewerChange{LOWORD(first)}, second); break;
-    case Notice::ObjectEvent: objectEvent(viewer, *pointerIn<const OBJECTEVENT>(second)); break;
-    case Notice::WantTicks: viewer.ticksWanted = first != 0; break;
-    case Notice::EndMouseTracking: viewer.mouse.generation++; break;
-    case Notice::CreationNesting: creationNesting += first ? 1 : -1; break;
-    default: return false;
+    case Notice::FocusChanged:
+        focusChanged(viewer, *pointerIn<const FOCUSINFO>(first));
+        break;
+    case Notice::UndoChanged:
+        viewer.selection.undoState = uint32_t(first);
+        break;
+    case Notice::FocusRectangle:
+        changeFocusRectangle(viewer, pointerIn<const RECT>(first), uint32_t(second));
+        break;
+    case Notice::ResourceChanged:
+        resourceChanged(viewer, ResourceType{LOWORD(first)}, second);
+        break;
+    case Notice::ViewerSettingChanged:
+        ViewerSettingChanged(viewer, ViewerChange{LOWORD(first)}, second);
+        break;
+    case Notice::ObjectEvent:
+        objectEvent(viewer, *pointerIn<const OBJECTEVENT>(second));
+        break;
+    case Notice::WantTicks:
+        viewer.ticksWanted = first != 0;
+        break;
+    case Notice::EndMouseTracking:
+        viewer.mouse.generation++;
+        break;
+    case Notice::CreationNesting:
+        creationNesting += first ? 1 : -1;
+        break;
+    default:
+        return false;
     }
     return true;
 }
@@ -243,19 +289,27 @@ bool takeNews(VIEWER& viewer, Notice notice, ARG first, ARG second)
 void takeDisplayNotice(VIEWER& viewer, Notice notice, ARG first, ARG second)
 {
     switch (notice) {
-    case Notice::ViewChanged: viewChanged(viewer); break;
+    case Notice::ViewChanged:
+        viewChanged(viewer);
+        break;
     case Notice::Paint:
-        if (!isScreenLocked(viewer) && !viewer.noPageYet && IsWindowVisible(viewer.hwndFrame) && !IsIconic(viewer.hwndFrame))
+        if (!isScreenLocked(viewer) && !viewer.noPageYet && IsWindowVisible(viewer.hwndFrame)
+            && !IsIconic(viewer.hwndFrame))
             drawRequest(viewer, *pointerIn<const PAINTREC>(first));
         break;
     case Notice::CustomColorsChanged:
-    case Notice::SolidColorsChanged: InvalidateRect(viewer.hwndFrame, nullptr, false); [[fallthrough]];
-    case Notice::PaletteChanged: paletteChanged(viewer); break;
+    case Notice::SolidColorsChanged:
+        InvalidateRect(viewer.hwndFrame, nullptr, false);
+        [[fallthrough]];
+    case Notice::PaletteChanged:
+        paletteChanged(viewer);
+        break;
     case Notice::GetMapping:
         *pointerIn<POINT>(first) = {viewer.scrollX, viewer.scrollY};
         *pointerIn<uint16_t>(second) = viewer.magnification;
         break;
-    default: break;
+    default:
+        break;
     }
 }
 
@@ -265,14 +319,18 @@ uint16_t pageIndexAfter(uint16_t index, PageListChange change, uint32_t where)
 {
     const uint16_t position = LOWORD(where), other = HIWORD(where);
     switch (change) {
-    case PageListChange::Deleted: return index - (position < index);
-    case PageListChange::Inserted: return index + (position <= index);
-    case PageListChange::SeveralInserted: return position <= index ? index + other : index;
+    case PageListChange::Deleted:
+        return index - (position < index);
+    case PageListChange::Inserted:
+        return index + (position <= index);
+    case PageListChange::SeveralInserted:
+        return position <= index ? index + other : index;
     case PageListChange::Moved:
         if (index == position)
             return other;
         return index - (position < index && index <= other) + (other <= index && index < position);
-    default: return index;
+    default:
+        return index;
     }
 }
 

@@ -75,14 +75,14 @@ Reference firstPageOf(const VIEWER& viewer)
     if (Reference page = defaultPageOf(viewer, *book))
         return page;
     VALUE first = noValue;
-    CDBValueNewLayerRef(&environment, &first, *book, ObjectClass::Page, uint16_t(PageBy::Index), 0);
+    CDBValueNewLayerRef(&environment, &first, *book, ObjectClass::Page, PageBy::Index, 0);
     return Reference(first);
 }
 
 VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& parent)
 {
-    WindowStyles styles
-        = ComputeViewerStyles(settings.style, settings.defaultType, settings.borderStyle, settings.captionBar, false);
+    WindowStyles styles =
+        ComputeViewerStyles(settings.style, settings.defaultType, settings.borderStyle, settings.captionBar, false);
     styles.style |= WS_CLIPCHILDREN | WS_CLIPSIBLINGS;
     if (settings.alwaysOnTop)
         styles.extended |= WS_EX_TOPMOST;
@@ -92,14 +92,14 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
         styles.style |= WS_MINIMIZE;
 
     STATUS status;
-    const CDBID instance
-        = ZaCdbCreateInstance(&status, ZarandNotifyProc, 1, uint8_t(imageMemoryModelOf(settings.imageBuffers)));
+    const CDBID instance =
+        ZaCdbCreateInstance(&status, ZarandNotifyProc, 1, uint8_t(imageMemoryModelOf(settings.imageBuffers)));
     if (status)
         return nullptr;
     ViewerCreation creation{viewerObject, instance, parent.inheritWord, settings};
     const HWND above = settings.defaultType == ViewerType::Child ? parent.hwndClient : parent.hwndFrame;
-    return ViewerFromWindow(CreateWindowEx(styles.extended, viewerFrameClass, settings.captionText, styles.style, 0, 0, 0,
-                                           0, above, 0, state.module, &creation));
+    return ViewerFromWindow(CreateWindowEx(styles.extended, viewerFrameClass, settings.captionText, styles.style, 0, 0,
+                                           0, 0, above, 0, state.module, &creation));
 }
 
 void equip(VIEWER& viewer, const Settings& settings)
@@ -144,8 +144,8 @@ HWND open(VALUE viewerObject, VIEWER& parent)
         const ENVPACKET failed = environment;
         DestroyWindow(viewer->hwndFrame);
         if (failed.severity)
-            std::tie(environment.severity, environment.code, environment.text)
-                = std::tie(failed.severity, failed.code, failed.text);
+            std::tie(environment.severity, environment.code, environment.text) =
+                std::tie(failed.severity, failed.code, failed.text);
     });
     equip(*viewer, settings);
     if (!showFirstPage(*viewer, settings))
@@ -219,8 +219,8 @@ void RegisterOpenBookEnum()
 
 int EnumWinsForOpen(BOOKENUM*, uint32_t id)
 {
-    const Result<Reference> object
-        = askReference(CdbCreateGraphicRef, mainViewer().bookRef, ObjectClass::Viewer, ObjectBy::Id, id);
+    const Result<Reference> object =
+        askReference(CdbCreateGraphicRef, mainViewer().bookRef, ObjectClass::Viewer, ObjectBy::Id, id);
     if (!object)
         return 0;
     const VIEWER* const open = ViewerFromVALUE(**object);

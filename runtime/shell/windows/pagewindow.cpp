@@ -66,8 +66,8 @@ void giveFocusBack(HWND holder, const VIEWER* before)
 {
     if (GetFocus() != holder)
         return;
-    const bool takesIt
-        = before && !before->noKeepFocus && IsWindowVisible(before->hwndClient) && IsWindowEnabled(before->hwndClient);
+    const bool takesIt =
+        before && !before->noKeepFocus && IsWindowVisible(before->hwndClient) && IsWindowEnabled(before->hwndClient);
     SetFocus((takesIt ? *before : mainViewer()).hwndClient);
 }
 
@@ -122,9 +122,12 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
     case WM_KEYDOWN:
     case WM_KEYUP:
     case WM_CHAR:
-    case WM_TIMER: dispatchMouseEvent(viewer, number, wParam, lParam); break;
+    case WM_TIMER:
+        dispatchMouseEvent(viewer, number, wParam, lParam);
+        break;
     case WM_SYSKEYDOWN:
-    case WM_SYSKEYUP: return state.launched ? 0 : message.byDefault();
+    case WM_SYSKEYUP:
+        return state.launched ? 0 : message.byDefault();
     case WM_NCMOUSEMOVE:
         ScreenToClient(window, &point);
         mouseMessage(viewer, number, wParam, point);
@@ -140,8 +143,11 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
     case WM_LBUTTONUP:
     case WM_RBUTTONUP:
     case WM_LBUTTONDBLCLK:
-    case WM_RBUTTONDBLCLK: mouseMessage(viewer, number, wParam, point); break;
-    default: return {};
+    case WM_RBUTTONDBLCLK:
+        mouseMessage(viewer, number, wParam, point);
+        break;
+    default:
+        return {};
     }
     return 0;
 }
@@ -174,8 +180,11 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
         }
         noteInvalid(*viewer);
         break;
-    case WM_ERASEBKGND: return 1;
-    case WM_SETFOCUS: gainFocus(*viewer, HWND(wParam)); return 0;
+    case WM_ERASEBKGND:
+        return 1;
+    case WM_SETFOCUS:
+        gainFocus(*viewer, HWND(wParam));
+        return 0;
     case WM_KILLFOCUS:
         if (creationNesting)
             return 0;
@@ -186,8 +195,12 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
             break;
         RefreshViewerCursor(*viewer);
         return 1;
-    case ShellGiveFocusBack: giveFocusBack(HWND(wParam), viewerIn(lParam)); return 0;
-    case ShellTakeCapture: ViewerCapture(*viewer, Capture::Granted); return 0;
+    case ShellGiveFocusBack:
+        giveFocusBack(HWND(wParam), viewerIn(lParam));
+        return 0;
+    case ShellTakeCapture:
+        ViewerCapture(*viewer, Capture::Granted);
+        return 0;
     case WM_PARENTNOTIFY:
         if (isButtonPress(LOWORD(wParam)))
             return 1;

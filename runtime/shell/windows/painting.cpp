@@ -26,7 +26,8 @@ bool warnsOfMemory = true;
 class OffScreen {
 public:
     OffScreen(HDC like, SIZE size)
-        : context_(CreateCompatibleDC(like)), bitmap_(CreateCompatibleBitmap(like, std::max(size.cx, 8), std::max(size.cy, 8)))
+        : context_(CreateCompatibleDC(like)),
+          bitmap_(CreateCompatibleBitmap(like, std::max(size.cx, 8), std::max(size.cy, 8)))
     {
         SelectObject(context_, bitmap_);
     }
@@ -121,10 +122,7 @@ void drawArea(const VIEWER& viewer, PAINTREC& record, const RECT& area, const Pa
 
 }
 
-void setNextPageEffect(PageEffect effect)
-{
-    nextEffect = std::move(effect);
-}
+void setNextPageEffect(PageEffect effect) { nextEffect = std::move(effect); }
 
 bool PaintClient(VIEWER& viewer)
 {

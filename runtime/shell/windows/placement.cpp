@@ -2,10 +2,10 @@
 
 #include "runtime/shell/inner/windows.h"
 
+#include "runtime/shell/framestyles.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
-#include "runtime/shell/framestyles.h"
 #include "runtime/shell/viewerprops.h"
 #include "util/units.h"
 
@@ -28,7 +28,8 @@ POINT cascadePosition(const VIEWER& viewer, SIZE room)
 
 POINT keptInside(POINT position, SIZE frame, SIZE room)
 {
-    return {std::max(0, std::min(position.x, room.cx - frame.cx)), std::max(0, std::min(position.y, room.cy - frame.cy))};
+    return {std::max(0, std::min(position.x, room.cx - frame.cx)),
+            std::max(0, std::min(position.y, room.cy - frame.cy))};
 }
 
 // The page window that fills the room from there on. On the screen a row of icons stays free.

@@ -21,7 +21,8 @@ int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
                           MB_OK | MB_ICONEXCLAMATION, {name.c_str()});
         return 0;
     }
-    const RuntimeText question = kind == SaveKind::Writable ? RuntimeText::SaveChanges : RuntimeText::ConvertAndSaveChanges;
+    const RuntimeText question =
+        kind == SaveKind::Writable ? RuntimeText::SaveChanges : RuntimeText::ConvertAndSaveChanges;
     if (RuntimeMessageBox(question, MB_YESNO | MB_ICONQUESTION, {name.c_str()}) != IDYES)
         return 0;
     return !password || !*password || CheckTextPassword(password, name.c_str());

@@ -6,8 +6,8 @@
 #include "base/value/references.h"
 #include "platform/input.h"
 #include "runtime/interp/bridge.h"
-#include "runtime/interp/needs.h"
 #include "runtime/interp/monitor.h"
+#include "runtime/interp/needs.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/history.h"
 #include "runtime/shell/menus.h"
@@ -110,15 +110,24 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
         break;
     case ShellPendingWork:
     case ShellRestored:
-    case ShellNothing: break;
+    case ShellNothing:
+        break;
     case ShellForgetPage:
         if (wParam)
             PageHistoryForgetPage(uint16_t(lParam));
         break;
-    case ShellClickObject: clickObject(Reference(valueIn(lParam)), wParam); break;
-    case ShellFocusRectangle: drawFocusRectangle(wParam != 0, *pointerIn<const FocusRectangleRequest>(lParam)); break;
-    case ShellRefreshBars: refreshBars(viewer, wParam); break;
-    case ShellAskHeap: SendMessage(HWND(wParam), ShellHeap, 0, toArg(environment.heap)); break;
+    case ShellClickObject:
+        clickObject(Reference(valueIn(lParam)), wParam);
+        break;
+    case ShellFocusRectangle:
+        drawFocusRectangle(wParam != 0, *pointerIn<const FocusRectangleRequest>(lParam));
+        break;
+    case ShellRefreshBars:
+        refreshBars(viewer, wParam);
+        break;
+    case ShellAskHeap:
+        SendMessage(HWND(wParam), ShellHeap, 0, toArg(environment.heap));
+        break;
     case ShellSendMessage: {
         const auto& request = *pointerIn<const SendRequest>(lParam);
         TellScripts(request.target == noValue ? environment.currentPage : request.target, ScriptMessage(wParam),
@@ -131,7 +140,9 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
             || tellObject(*left, left->viewerRef, ScriptMessage::LeaveWindow,
                           {emptyValue, makeValue(KindInteger, uint32_t(wParam))});
     }
-    case ShellReloadCountry: VALUELoadIntlPkt(&environment); break;
+    case ShellReloadCountry:
+        VALUELoadIntlPkt(&environment);
+        break;
     case ShellActivated:
         if (state.quitting)
             break;
@@ -139,15 +150,23 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
             tellObject(mainViewer(), mainViewer().pageRef, ScriptMessage::ActivateInstance);
         HideViewersOnDeactivate(wParam != 0);
         break;
-    case ShellHelpKey: PostMessage(HWND(wParam), WM_KEYDOWN, VK_F1, 0); break;
+    case ShellHelpKey:
+        PostMessage(HWND(wParam), WM_KEYDOWN, VK_F1, 0);
+        break;
     case ShellSelectionChanged:
         if (!state.quitting)
             tellObject(viewer, viewer.pageRef, ScriptMessage::SelectionChanged);
         break;
-    case ShellHyperlink: followHyperlink(Reference(valueIn(lParam))); break;
-    case ShellAskInstance: return viewer.instance;
-    case ShellClearBookRefs: ZaCdbClearBookRefs(); break;
-    default: return {};
+    case ShellHyperlink:
+        followHyperlink(Reference(valueIn(lParam)));
+        break;
+    case ShellAskInstance:
+        return viewer.instance;
+    case ShellClearBookRefs:
+        ZaCdbClearBookRefs();
+        break;
+    default:
+        return {};
     }
     return 0;
 }
@@ -155,7 +174,8 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
 LRESULT answerStoreCallBack(const CallBackRequest& request, const VIEWER& viewer)
 {
     const auto* const given = pointerIn<const NOTICEBLOCK>(request.first);
-    const NOTICEBLOCK block{given ? given->second : 0, given && IsClientWindow(given->window) ? given->window : viewer.hwndClient};
+    const NOTICEBLOCK block{given ? given->second : 0,
+                            given && IsClientWindow(given->window) ? given->window : viewer.hwndClient};
     return ZarandNotifyProc(Notice{request.code}, request.second, &block);
 }
 

@@ -60,7 +60,8 @@ void HideViewersOnDeactivate(bool activated)
     if (activated) {
         for (VIEWER& viewer : Viewers(ViewersHiddenByDeactivate)) {
             viewer.hiddenByDeactivate = false;
-            ShowWindow(viewer.hwndFrame, IsIconic(viewer.hwndFrame) || IsZoomed(viewer.hwndFrame) ? SW_SHOWNA : SW_SHOWNOACTIVATE);
+            ShowWindow(viewer.hwndFrame,
+                       IsIconic(viewer.hwndFrame) || IsZoomed(viewer.hwndFrame) ? SW_SHOWNA : SW_SHOWNOACTIVATE);
         }
         return;
     }

@@ -13,21 +13,30 @@ struct StyleChange {
 StyleChange changeOf(ViewerBorder border)
 {
     switch (border) {
-    case ViewerBorder::Shadowed: return {WS_BORDER, WS_CAPTION | scrollBars};
-    case ViewerBorder::ThickFrame: return {WS_BORDER | WS_THICKFRAME};
-    case ViewerBorder::ThinFrame: return {WS_BORDER};
-    case ViewerBorder::DialogFrame: return {0, sizeBoxes | scrollBars};
-    default: return {};
+    case ViewerBorder::Shadowed:
+        return {WS_BORDER, WS_CAPTION | scrollBars};
+    case ViewerBorder::ThickFrame:
+        return {WS_BORDER | WS_THICKFRAME};
+    case ViewerBorder::ThinFrame:
+        return {WS_BORDER};
+    case ViewerBorder::DialogFrame:
+        return {0, sizeBoxes | scrollBars};
+    default:
+        return {};
     }
 }
 
 StyleChange changeOf(CaptionBar caption)
 {
     switch (caption) {
-    case CaptionBar::None: return {0, WS_SYSMENU | sizeBoxes};
-    case CaptionBar::Normal: return {WS_CAPTION};
-    case CaptionBar::Thin: return {WS_CAPTION, scrollBars};
-    default: return {};
+    case CaptionBar::None:
+        return {0, WS_SYSMENU | sizeBoxes};
+    case CaptionBar::Normal:
+        return {WS_CAPTION};
+    case CaptionBar::Thin:
+        return {WS_CAPTION, scrollBars};
+    default:
+        return {};
     }
 }
 

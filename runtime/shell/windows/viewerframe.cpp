@@ -79,8 +79,10 @@ bool shell::makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMEN
     };
     // Their borders lie on those of the frame.
     const SIZE bars = state.display.scrollBars;
-    viewer.vScroll = child("SCROLLBAR", SBS_VERT, {frame.cx - bars.cx + 1, -1}, {bars.cx, frame.cy - bars.cy + 2}, verticalId);
-    viewer.hScroll = child("SCROLLBAR", SBS_HORZ, {-1, frame.cy - bars.cy + 1}, {frame.cx - bars.cx + 2, bars.cy}, horizontalId);
+    viewer.vScroll =
+        child("SCROLLBAR", SBS_VERT, {frame.cx - bars.cx + 1, -1}, {bars.cx, frame.cy - bars.cy + 2}, verticalId);
+    viewer.hScroll =
+        child("SCROLLBAR", SBS_HORZ, {-1, frame.cy - bars.cy + 1}, {frame.cx - bars.cx + 2, bars.cy}, horizontalId);
     viewer.hwndClient = child(clientClass, WS_VISIBLE | WS_CLIPCHILDREN, {}, {}, pageWindowId);
     if (viewer.vScroll && viewer.hScroll && viewer.hwndClient
         && ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef))
@@ -99,12 +101,15 @@ LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM l
         return dispatchFrameMessage(message, nullptr);
 
     switch (number) {
-    case WM_DESTROY: destroy(*viewer); return 0;
+    case WM_DESTROY:
+        destroy(*viewer);
+        return 0;
     case WM_KILLFOCUS:
         if (isForeignWindow(HWND(wParam)))
             tellPageOfFocus(false);
         return 0;
-    case WM_MOUSEACTIVATE: return MA_ACTIVATE;
+    case WM_MOUSEACTIVATE:
+        return MA_ACTIVATE;
     case WM_SYSCOMMAND:
         if (systemCommandIn(wParam) != SC_CLOSE)
             break;

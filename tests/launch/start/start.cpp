@@ -19,7 +19,7 @@ TEST_CASE("a command line comes out of its atoms as it went in")
         {std::string(90, 'a'), 1},
         {std::string(250, 'b'), 1},
         {std::string(251, 'c'), 2},
-        {std::string(1100, 'd'), 5}, // equal pieces are one atom
+        {std::string(1100, 'd'), 5},  // equal pieces are one atom
         {"", 1},
     };
     for (const auto& c : cases) {
@@ -46,8 +46,10 @@ TEST_CASE("atoms that hold more than they announce are refused")
 TEST_CASE("numbers of a command line")
 {
     const std::pair<const char*, std::optional<uint32_t>> cases[] = {
+        // clang-format off
         {"0XC01A", 49178}, {"017", 15}, {" +25 ", 25}, {"0x", 0},   {"4294967295", 4294967295}, {"4294967296", {}},
         {"25x", {}},       {"08", {}},  {"", {}},      {"++1", {}}, {"1 2", {}},                {"-1", {}},
+        // clang-format on
     };
     for (const auto& [text, number] : cases) {
         CAPTURE(text);

@@ -26,7 +26,8 @@ std::string reply;
 
 LRESULT takeReply(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
-    if (const auto* data = pointerIn<const COPYDATASTRUCT>(lParam); message == WM_COPYDATA && data->dwData == CopyDataResult)
+    if (const auto* data = pointerIn<const COPYDATASTRUCT>(lParam);
+        message == WM_COPYDATA && data->dwData == CopyDataResult)
         reply.assign(static_cast<const char*>(data->lpData), data->cbData);
     return DefWindowProc(window, message, wParam, lParam);
 }
@@ -45,13 +46,25 @@ void checkRequests()
     } cases[] = {
         {CopyDataExecute, "\0\0\0\0send newPage\0"sv, false, 1, ""},
         {CopyDataExecute, "\0\0\0\0send newPage\0"sv, true, 0, ""},
-        {CopyDataExecute, "\0\0\0\0send newPage"sv, false, 0, ""}, // no NUL
+        {CopyDataExecute, "\0\0\0\0send newPage"sv, false, 0, ""},  // no NUL
         {CopyDataExecute, "\0\0"sv, false, 0, ""},
         {CopyDataExecute, "\0\0\0\0end end\0"sv, false, 0, ""},
-        {CopyDataEvaluate, "\0\0\0\0\2\0" "0 - 2\0"sv, false, 1, "\xFE\xFF"},
-        {CopyDataEvaluate, "\0\0\0\0\1\0" "256\0"sv, false, 0, ""}, // no byte
-        {CopyDataEvaluate, "\0\0\0\0\x08\0" "\"1,2\"\0"sv, false, 0, ""},
-        {CopyDataEvaluate, "\0\0\0\0\x09\0" "1 & \"a\"\0"sv, false, 1, "1a"},
+        {CopyDataEvaluate,
+         "\0\0\0\0\2\0"
+         "0 - 2\0"sv,
+         false, 1, "\xFE\xFF"},
+        {CopyDataEvaluate,
+         "\0\0\0\0\1\0"
+         "256\0"sv,
+         false, 0, ""},  // no byte
+        {CopyDataEvaluate,
+         "\0\0\0\0\x08\0"
+         "\"1,2\"\0"sv,
+         false, 0, ""},
+        {CopyDataEvaluate,
+         "\0\0\0\0\x09\0"
+         "1 & \"a\"\0"sv,
+         false, 1, "1a"},
     };
     for (const auto& c : cases) {
         CAPTURE(&c - cases);

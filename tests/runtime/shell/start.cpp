@@ -52,8 +52,8 @@ TEST_CASE("a failed call of the store is repeated, shown or left to its caller")
     using enum Status;
     const struct {
         CallClass kind;
-        std::vector<Status> answers; // of the store, one for each call
-        std::vector<int> buttons;    // of the user, one for each box
+        std::vector<Status> answers;  // of the store, one for each call
+        std::vector<int> buttons;     // of the user, one for each box
         Status left;
     } cases[] = {
         {CallClass::GetProperty, {NoMemory, NoMemory, Ok}, {IDRETRY, IDRETRY}, Ok},
@@ -73,10 +73,11 @@ TEST_CASE("a failed call of the store is repeated, shown or left to its caller")
         CAPTURE(&c - cases);
         size_t calls = 0, boxes = 0;
         const TestAnswers before = TestAnswer([&](const TestQuestion&) {
-            CHECK(RuntimeMessageBox(RuntimeText::MemoryLow, MB_OK) == IDNO); // no second box
+            CHECK(RuntimeMessageBox(RuntimeText::MemoryLow, MB_OK) == IDNO);  // no second box
             return c.buttons.at(boxes++);
         });
-        const auto store = +[](STATUS* status, const Status* answers, size_t* count) { *status = STATUS(answers[(*count)++]); };
+        const auto store =
+            +[](STATUS* status, const Status* answers, size_t* count) { *status = STATUS(answers[(*count)++]); };
         STATUS status = 0;
         ZaCdbCallRetry(&status, store, c.kind, c.answers.data(), &calls);
         TestAnswer(before);

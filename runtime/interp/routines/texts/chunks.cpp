@@ -18,10 +18,7 @@ using namespace interp;
 
 namespace {
 
-constexpr uint32_t packedRange(uint16_t start, uint16_t length)
-{
-    return uint32_t{length} << 16 | start;
-}
+constexpr uint32_t packedRange(uint16_t start, uint16_t length) { return uint32_t{length} << 16 | start; }
 
 // What a script writes in place of a number.
 enum Ordinal : uint16_t { Middle = 0xFFFD, Any = 0xFFFE, Last = 0xFFFF };

@@ -1,0 +1,102 @@
+// Messages that scripts have put off. They wait in three queues, with their values in the heap's
+// global frame, until the loop that waits for the user sends them one by one.
+
+#include "runtime/interp/bridge.h"
+
+#include "runtime/interp/collect.h"
+#include "runtime/interp/needs.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
+
+#include <algorithm>
+#include <deque>
+
+namespace interp {
+
+namespace {
+
+struct Deferred {
+    std::string name;
+    VALUE target = noValue;
+    VIEWER* viewer = nullptr;  // current when it was put off; null when that has gone
+    std::vector<VALUE> arguments = {};
+};
+
+std::deque<Deferred> queues[3];
+
+std::deque<Deferred>& queueOf(DeferredQueue queue)
+{
+    const size_t index = size_t(queue) - 1;
+    return queues[index < std::size(queues) ? index : 0];
+}
+
+const Roots waiting([](const KeepValue& keep) {
+    for (const auto& queue : queues)
+        for (const Deferred& call : queue) {
+            keep(call.target);
+            std::ranges::for_each(call.arguments, keep);
+        }
+});
+
+bool copyToKeep(VALUE* out, VALUE value)
+{
+    return VALUEfromCDBvalue(&environment, &value, value) && VALUEcopy(&environment, out, globalFrame, value);
+}
+
+}
+
+}
+
+using namespace interp;
+
+int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE target, const VALUE* arguments)
+{
+    if (shell::state.exitRequested) {
+        raiseError(SeverityNumber, Status::NoMediaInView);
+        return 0;
+    }
+    const HeapSection section(environment.heap);
+    Deferred call{name ? name : "", noValue, &currentViewer(), std::vector<VALUE>(argumentBytes / sizeof(VALUE))};
+    if (!copyToKeep(&call.target, target))
+        return 0;
+    for (size_t n = 0; n < call.arguments.size(); n++)
+        if (!copyToKeep(&call.arguments[n], arguments[n]))
+            return 0;
+    queueOf(DeferredQueue(queue)).push_back(std::move(call));
+    return 1;
+}
+
+bool DeferredQueueIsEmpty(DeferredQueue queue) { return queueOf(queue).empty(); }
+
+int RunOneDeferred(DeferredQueue queue)
+{
+    if (DeferredQueueIsEmpty(queue))
+        return 1;
+    const Deferred call = std::move(queueOf(queue).front());
+    queueOf(queue).pop_front();
+    // The arguments are safe as those of any message.
+    keepUntilIdle(call.target);
+    {
+        const CurrentViewerKept before;
+        SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
+        SendScriptMessageByName(call.target, call.name.c_str(), call.arguments);
+    }
+    if (!environment.severity)
+        return 1;
+    ResetScriptError();
+    return 0;
+}
+
+void ForgetDeferredViewer(const VIEWER* viewer)
+{
+    for (auto& queue : queues)
+        for (Deferred& call : queue)
+            if (call.viewer == viewer)
+                call.viewer = nullptr;
+}
+
+void FreeDeferredCalls()
+{
+    for (auto& queue : queues)
+        queue.clear();
+}

@@ -1,0 +1,150 @@
+// Commands for the objects of a page: selecting, grouping, how they are drawn, and taking all that back.
+
+#include "base/graphics/graphic.h"
+#include "base/value/convert.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/inner/editing.h"
+#include "runtime/interp/routines.h"
+#include "runtime/services/controldialogs.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewerwindows.h"
+
+using shell::state;
+
+namespace interp {
+
+namespace {
+
+// The log keeps how to take back an undo, so that both commands do the same.
+uint32_t UndoCommand(const CommandCall&)
+{
+    const VIEWER& viewer = currentViewer();
+    return viewer.selection.undoState && succeeded(ask(ZaCdbSendUndo, viewer.instance, ::UndoCommand::Undo).status());
+}
+
+uint32_t SelectAllCommand(const CommandCall&)
+{
+    constexpr uint32_t fromStartToEnd = 0xFFFF0000;
+    if (IsScriptCommandContext())
+        return succeededOr(setOfFocus(Property::CaretAndAnchor, fromStartToEnd).status(), ScriptError::CannotSelect);
+    VIEWER& viewer = currentViewer();
+    if (isLayerSelected(viewer.selection) && !UnselectAll(viewer))
+        return 0;
+    return RunSelectCommand(SelectCommand::SelectAll);
+}
+
+uint32_t SelectPageCommand(const CommandCall&)
+{
+    VIEWER& viewer = currentViewer();
+    if (!viewer.onPage)
+        return 0;
+    if (viewer.focus.objectClass != ObjectClass::MemoryBlock) {
+        STATUS status = 0;
+        ZaCdbSetFocus(&status, viewer.instance, FocusMode::None, 0, viewer.focus.level);
+        if (!succeeded(status)) {
+            ReportPendingScriptError();
+            return 0;
+        }
+    }
+    return RunSelectCommand(SelectCommand::SelectLayer);
+}
+
+// Of the selection for a script that has one, else of the objects that are made from now on.
+template<Property property, bool OBJATTRS::*ofSelection, bool shell::State::*ofNewObjects>
+uint32_t toggle(const CommandCall&)
+{
+    VIEWER& viewer = currentViewer();
+    if (!scriptRuns() || viewer.selection.count == 0 || isLayerSelected(viewer.selection)) {
+        state.*ofNewObjects = !(state.*ofNewObjects);
+        return 1;
+    }
+    const bool wanted = !(viewer.selectionDetail.*ofSelection);
+    if (!succeededOr(ask(ZaCdbSetSelectProp, viewer.instance, property, wanted, 0).status(),
+                     ScriptError::CannotSetProperty))
+        return 0;
+    viewer.selectionDetail.*ofSelection = wanted;
+    return 1;
+}
+constexpr auto ToggleDrawDirectCommand = toggle<Property::DrawDirect, &OBJATTRS::drawDirect, &shell::State::drawDirect>;
+constexpr auto ToggleTransparentCommand =
+    toggle<Property::Transparent, &OBJATTRS::transparent, &shell::State::transparent>;
+
+// None unless that is all that is selected.
+Reference selected(ObjectClass objectClass)
+{
+    VIEWER& viewer = currentViewer();
+    std::vector<Reference> objects;
+    if (viewer.selection.kind == int(objectClass))
+        objects = SelectionList(viewer);
+    return objects.size() == 1 ? objects[0] : Reference();
+}
+
+bool hasScript(VALUE object)
+{
+    const OP record = CdbObjectOfVALUE(object);
+    STATUS ignored;
+    return record && CdbObjHasScript(&ignored, record);
+}
+
+uint32_t UngroupCommand(const CommandCall& call)
+{
+    const Reference group = selectArgument(call) ? selected(ObjectClass::Group) : Reference();
+    if (!group || (hasScript(*group) && !isConfirmed(RuntimeText::UngroupLosesScript, MB_OKCANCEL)))
+        return 0;
+    return SendToSelection(ScriptMessage::Destroy) && RunSelectCommand(SelectCommand::Ungroup);
+}
+
+uint32_t GroupCommand(const CommandCall& call)
+{
+    const SELECTIONINFO& selection = currentViewer().selection;
+    if (selection.count < 2 || isLayerSelected(selection))
+        return UngroupCommand(call);
+    return RunSelectCommand(SelectCommand::Group) && SendToSelection(ScriptMessage::Make);
+}
+
+uint32_t ConvertPictureCommand(const CommandCall&)
+{
+    const Reference picture = selected(ObjectClass::Picture);
+    return picture ? uint32_t(ZaCdbSendVALUEex(nullptr, *picture, StoreMessage::ConvertToBitmap))
+                   : refuse(ScriptError::SelectionNotAPicture);
+}
+
+// Controls come to life by it. Texts have had the click already, through the focus.
+uint32_t DoubleClickCommand(const CommandCall& call)
+{
+    const VALUE target = storeReference(environment.target);
+    const ObjectClass objectClass = classOfReference(target);
+    if (kindOf(target) != KindCdbGraphic
+        || (objectClass != ObjectClass::Ole && objectClass <= ObjectClass::LastBuiltIn))
+        return 1;
+    CDATUM click;
+    const ErrorsOff off;
+    const ARG point =
+        VALUEasC(&environment, KindPoint, &click, call.argument(0)) ? packPoint(click.point.x, click.point.y) : 0;
+    return bool(sendMessage(environment.instance, target, StoreMessage::DoubleClick, point));
+}
+
+uint32_t InsertOleObjectCommand(const CommandCall&)
+{
+    return !refusedInSecureMode() && InsertObjectDialog(currentViewer());
+}
+
+// Objects are never linked to their sources, so there is nothing to list.
+uint32_t OleLinksCommand(const CommandCall&) { return 1; }
+
+}
+
+}
+
+COMMAND(0, interp::DoubleClickCommand)
+COMMAND(9, *interp::ToggleDrawDirectCommand)
+COMMAND(11, *interp::ToggleTransparentCommand)
+COMMAND(19, interp::UndoCommand)
+COMMAND(21, interp::SelectAllCommand)
+COMMAND(24, interp::UndoCommand)
+COMMAND(56, interp::GroupCommand)
+COMMAND(59, interp::UngroupCommand)
+COMMAND(80, interp::SelectPageCommand)
+COMMAND(95, interp::InsertOleObjectCommand)
+COMMAND(96, interp::OleLinksCommand)
+COMMAND(154, interp::ConvertPictureCommand)

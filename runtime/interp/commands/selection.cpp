@@ -1,0 +1,80 @@
+// What commands ask of the selection of a viewer.
+
+#include "runtime/interp/selection.h"
+
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/needs.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/statusbar.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+using namespace interp;
+
+bool UnselectAll(VIEWER& viewer)
+{
+    constexpr uint32_t layerPane = 2;
+    if (isLayerSelected(viewer.selection))
+        StatusBarRefresh(viewer, layerPane);
+    return succeeded(ask(ZaCdbSendSelect, viewer.instance, SelectCommand::SelectNone, 0, 0).status());
+}
+
+std::vector<Reference> SelectionList(VIEWER& viewer)
+{
+    if (isLayerSelected(viewer.selection))
+        return {Reference(CdbRefVALUE(viewer.pageRef))};
+    std::vector<Reference> objects;
+    for (int index = 0; index < viewer.selection.count; index++) {
+        const Result<ARG> kind = ask(ZaCdbSendSelect, viewer.instance, SelectCommand::ClassAt, index, 0);
+        const Result<ARG> id = kind ? ask(ZaCdbSendSelect, viewer.instance, SelectCommand::IdAt, index, 0) : kind;
+        if (!succeeded(id.status()))
+            return {};
+        const auto objectClass = ObjectClass(*kind);
+        const VALUE layer = viewer.onPage ? viewer.pageRef : viewer.bkgndRef;
+        VALUE object;
+        if (!MakeGraphicRefVALUE(&object, objectClass == ObjectClass::Viewer ? viewer.bookRef : layer, objectClass,
+                                 ObjectBy::Id, *id))
+            return {};
+        objects.emplace_back(object);
+    }
+    return objects;
+}
+
+bool SendToSelection(ScriptMessage message)
+{
+    if (shell::state.busy)
+        return true;
+    for (const Reference& object : SelectionList(currentViewer()))
+        if (SendScriptMessage(*object, message); environment.severity)
+            break;
+    return !environment.severity;
+}
+
+bool RunSelectCommand(SelectCommand command, Argument first, Argument second)
+{
+    const Status status = ask(CdbSendSelect, currentViewer().instance, command, first.word, second.word).status();
+    const bool deletes =
+        command == SelectCommand::Cut || command == SelectCommand::Clear || command == SelectCommand::CanDelete;
+    if (status == Status::Ok || status == Status::Failed)
+        return status == Status::Ok;
+    if (status == Status::BadGrouping && deletes) {
+        raiseError(SeverityNumber, ScriptError::ClipboardFailed);
+    } else if (status == Status::InEditMode && command == SelectCommand::CanDelete) {
+        raiseError(SeverityNumber, status);
+    } else {
+        const bool isMemory = status == Status::NoPenOrPattern && command == SelectCommand::Paste;
+        raiseError(SeverityNumber, isMemory ? Status::NoMemory : status);
+        ReportPendingScriptError();
+    }
+    return false;
+}
+
+bool IsScriptCommandContext()
+{
+    const ObjectClass focus = currentViewer().focus.objectClass;
+    const bool isText =
+        focus == ObjectClass::Field || focus == ObjectClass::RecordField || focus == ObjectClass::ComboBox;
+    // A script that has just selected objects means those.
+    return isText && (!scriptRuns() || shell::state.focusWasSet != shell::FocusSet::ByBuiltin);
+}

@@ -1,0 +1,93 @@
+// The print job of scripts. There is one at a time. Once it has failed or been cancelled, its
+// "print" statements do nothing, so that the script comes to its "end spooler".
+
+#include "runtime/services/spooler.h"
+
+#include "common/guards.h"
+#include "pcode/routinecalls.h"
+#include "runtime/interp/needs.h"
+#include "runtime/services/navigation.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+namespace interp {
+
+namespace {
+
+SpoolerState job = SpoolerState::NoJob;
+VALUE pageBeforeJob = noValue;  // counted
+
+void refuseOutsideJob() { raiseError(SeverityNumber, ScriptError::PrintOutsideSpooler); }
+
+void startSpooler()
+{
+    if (job != SpoolerState::NoJob) {
+        raiseError(SeverityNumber, ScriptError::NestedSpooler);
+        return;
+    }
+    Reference page(CdbRefVALUE(environment.currentPage));
+    const SpoolerState started = StartScriptSpooler();
+    if (started != SpoolerState::Open && started != SpoolerState::FailedToStart) {
+        refuseOutsideJob();
+        return;
+    }
+    job = started;
+    pageBeforeJob = page.release();
+}
+
+void endSpooler()
+{
+    if (job == SpoolerState::NoJob) {
+        refuseOutsideJob();
+        return;
+    }
+    const Reference page(std::exchange(pageBeforeJob, noValue));
+    if (std::exchange(job, SpoolerState::NoJob) == SpoolerState::FailedToStart)
+        return;
+    EndScriptSpooler();
+    const Replaced busy(shell::state.busy, true);
+    if (environment.currentPage != *page)
+        ViewerGoToObject(*page, currentViewer());
+}
+
+void inJob(auto print)
+{
+    const Status status = job == SpoolerState::Open ? print() : Status::Ok;
+    if (job == SpoolerState::NoJob || status == Status::NotInitialised)
+        refuseOutsideJob();
+    else if (status == Status::PrintingCancelled)
+        job = SpoolerState::Cancelled;
+}
+
+void printPages(uint16_t pages)
+{
+    inJob([&] { return ask(PrintFromScript, pages).status(); });
+}
+
+void printAll()
+{
+    if (ARG pages = 0; ZaCdbGetVALUEex(&pages, environment.currentBook, Property::PageCount))
+        printPages(uint16_t(pages));
+}
+
+void printEject()
+{
+    inJob([] { return ask(EjectScriptPage).status(); });
+}
+
+}
+
+BUILTIN(StartSpooler, startSpooler)
+BUILTIN(EndSpooler, endSpooler)
+BUILTIN(PrintPages, printPages)
+BUILTIN(PrintAll, printAll)
+BUILTIN(PrintEject, printEject)
+
+}
+
+void EndAbandonedPrintJob()
+{
+    if (interp::job != SpoolerState::NoJob)
+        interp::endSpooler();
+}

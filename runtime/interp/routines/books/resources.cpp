@@ -1,0 +1,140 @@
+// Resources come into a book, change, leave it and go; and scripts lose their text.
+
+#include "base/store/loaded.h"
+#include "common/guards.h"
+#include "pcode/routinecalls.h"
+#include "platform/window.h"
+#include "runtime/interp/needs.h"
+#include "runtime/interp/routines.h"
+#include "runtime/services/clips.h"
+#include "runtime/services/importgraphic.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+namespace interp {
+
+namespace {
+
+constexpr int longestName = 32;
+
+RESREF resourceOf(VALUE value) { return VALUEresource(&environment, value); }
+
+uint16_t entryOf(VALUE book)
+{
+    const BookEntry* const entry = BookEntryOfVALUE(storeReference(book));
+    return entry ? entry->number : 0;
+}
+
+Result<std::string> nameOf(const RESREF& resource)
+{
+    char name[bookPathSize] = "";
+    TRY(ask(ResMgrGetName, name, uint32_t{sizeof name}, resource.type, resource.id, resource.book));
+    return std::string(name);
+}
+
+Status requireClosed(const RESREF& resource)
+{
+    return resource.type == ResourceType::Clip && IsClipOpen(resource) ? Status::MediaAlreadyOpen : Status::Ok;
+}
+
+// Nothing: the file is none for the importer of pictures.
+std::optional<Status> importPicture(RESREF& resource, const char* file, const char* name, ImportAs as)
+{
+    if (resource.type != ResourceType::Bitmap)
+        return std::nullopt;
+    // The importer leaves the frame disabled.
+    const HWND frame = currentViewer().hwndFrame;
+    const AtExit asBefore([frame, wasEnabled = IsWindowEnabled(frame)] { EnableWindow(frame, wasEnabled); });
+    STATUS status = 0;
+    return ImportGraphicFile(&status, &resource, file, name, as) ? std::optional(Status(status)) : std::nullopt;
+}
+
+Status import(RESREF resource, const char* name, const char* file)
+{
+    if (!file)
+        return Status::BadPath;
+    if (const std::optional<Status> imported = importPicture(resource, file, name, ImportAs::New))
+        return *imported;
+    TRY(ask(ResMgrImportFile, &resource, resource.book, resource.type, name, file));
+    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, resource).status() : Status::Ok;
+}
+
+void importResource(const char* name, const char* file, uint16_t type)
+{
+    const RESREF resource{.type = ResourceType(type), .book = entryOf(environment.currentBook)};
+    if (resource.type == ResourceType::Bitmap && name && std::strlen(name) > longestName)
+        raiseError(SeverityNumber, ScriptError::ResourceNameTooLong, longestName);
+    else
+        succeeded(import(resource, name, file));
+}
+
+void removeResource(VALUE value)
+{
+    const RESREF resource = resourceOf(value);
+    if (succeeded(requireClosed(resource)))
+        succeeded(ask(ResMgrDelete, &resource).status());
+}
+
+void copyResource(VALUE book, VALUE value)
+{
+    const RESREF resource = resourceOf(value);
+    if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
+        succeeded(ask(ResMgrCopy, entryOf(book), &resource, name->c_str()).status());
+}
+
+void exportResource(uint16_t mode, std::string_view file, VALUE value)
+{
+    if (refusedInSecureMode())
+        return;
+    const RESREF resource = resourceOf(value);
+    const std::optional<std::string> path =
+        resource.type == ResourceType::Clip ? PrepareClipExport(resource, file) : std::string(file);
+    if (!path)
+        return;
+    if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
+        succeeded(
+            ask(ResMgrExportFile, &resource, name->c_str(), path->c_str(), shell::state.gifInterlaced, mode).status());
+}
+
+Status replace(RESREF resource, const char* file)
+{
+    TRY(requireClosed(resource));
+    if (!file)
+        return Status::BadPath;
+    if (const std::optional<Status> imported = importPicture(resource, file, nullptr, ImportAs::Replacement))
+        return *imported;
+    return ask(ResMgrReplaceFromFile, &resource, file).status();
+}
+
+void replaceResource(const char* file, VALUE value) { succeeded(replace(resourceOf(value), file)); }
+
+bool removeScriptText(VALUE object)
+{
+    if (kindOf(object) != KindResource)
+        return ZaCdbSendVALUEex(nullptr, object, StoreMessage::DropScriptSource);
+    const RESREF script = resourceOf(object);
+    if (script.type == ResourceType::SharedScript)
+        return succeeded(ask(ResMgrDropScriptSource, &script).status());
+    raiseError(SeverityValue, ScriptError::NotAScriptResource, object);
+    return false;
+}
+
+void removeScript(VALUE objects)
+{
+    if (kindOf(objects) == KindStack)
+        ForEachListItem(objects, removeScriptText);
+    else
+        removeScriptText(objects);
+}
+
+}
+
+BUILTIN(ImportResource, importResource)
+BUILTIN(RemoveResource, removeResource)
+BUILTIN(CopyResource, copyResource)
+BUILTIN(ExportResource, exportResource)
+BUILTIN(ReplaceResource, replaceResource)
+BUILTIN(RemoveScript, removeScript)
+
+}

@@ -1,0 +1,31 @@
+// How built-in routines tell a script that they have refused, or how they have ended.
+
+#include "runtime/interp/routines.h"
+
+#include "runtime/interp/environment.h"
+
+namespace interp {
+
+bool refusedInSecureMode()
+{
+    if (environment.secureMode)
+        raiseError(SeverityNumber, ScriptError::NotInSecureMode);
+    return environment.secureMode;
+}
+
+VALUE valueOf(Outcome outcome)
+{
+    return outcome <= Outcome::Answered ? emptyValue : makeValue(KindConst, uint16_t(outcome));
+}
+
+void reportOutcome(Outcome outcome) { setSystemError(valueOf(outcome), uint16_t(outcome)); }
+
+void setSystemError(VALUE error, uint16_t number)
+{
+    if (!VALUEcopy(&environment, &error, globalFrame, error))
+        return;
+    environment.sysError = error;
+    environment.sysErrorNumber = number;
+}
+
+}

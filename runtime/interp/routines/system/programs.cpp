@@ -1,0 +1,122 @@
+// Starting other programs. The line is never cut and never meets a shell.
+
+#include "runtime/interp/programs.h"
+
+#include "pcode/routinecalls.h"
+#include "platform/file.h"
+#include "platform/process.h"
+#include "platform/window.h"
+#include "runtime/interp/needs.h"
+#include "runtime/interp/routines.h"
+#include "runtime/shell/filenames.h"
+#include "runtime/shell/messagebox.h"
+#include "runtime/shell/viewer.h"
+#include "util/paths.h"
+
+#include <algorithm>
+
+namespace interp {
+
+namespace {
+
+// What ShellExecute answers.
+constexpr uint32_t lacksMemory = 8, lastFailure = 32;
+
+std::string_view withoutLeadingBlanks(std::string_view text)
+{
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+}
+
+struct CommandLine {
+    std::string file, parameters;
+};
+
+CommandLine split(std::string_view line)
+{
+    const bool isQuoted = line.starts_with('"');
+    line.remove_prefix(isQuoted);
+    const size_t end = std::min(line.find(isQuoted ? '"' : ' '), line.size());
+    return {std::string(line.substr(0, end)),
+            std::string(withoutLeadingBlanks(line.substr(std::min(end + 1, line.size()))))};
+}
+
+std::string completed(std::string_view file)
+{
+    PathParts parts = SplitPath(file);
+    if (parts.folder.ends_with(':'))
+        parts.folder += ".\\";
+    const std::string name = parts.folder + ChangeFileExtension(parts.name, runtimeText(RuntimeText::DefaultExtension));
+    char found[MAX_PATH];
+    const uint32_t length = BRIS_SearchPath(nullptr, name.c_str(), found, sizeof found, true);
+    return length && length < sizeof found ? found : name;
+}
+
+bool isProgram(const std::string& file)
+{
+    const std::string name = AsciiLower(file);
+    return std::ranges::any_of(std::array{".exe", ".com", ".pif", ".bat"},
+                               [&](const char* end) { return name.ends_with(end); });
+}
+
+bool CheckRunnableName(const std::string& file)
+{
+    if (!isProgram(file))
+        raiseError(SeverityText, ScriptError::BadFileName, file.c_str());
+    else if (BRIS_FileExists(file.c_str(), false, nullptr, nullptr) != FILE_DONE)
+        raiseError(SeverityNumber, Status::BadPath);
+    return !environment.severity;
+}
+
+void run(uint16_t minimised, std::string_view commandLine)
+{
+    if (refusedInSecureMode())
+        return;
+    RunProgramReporting(commandLine, minimised ? SW_SHOWMINNOACTIVE : SW_SHOWNORMAL);
+    if (!environment.severity) {
+        reportOutcome(Outcome::Done);
+        return;
+    }
+    constexpr Status notThere[] = {Status::BadPath, Status::ProgramNotFound, Status::ProgramPathNotFound};
+    if (std::ranges::count(notThere, environment.code, [](Status status) { return uint16_t(status); })) {
+        ResetScriptError();
+        reportOutcome(Outcome::NoSuchFile);
+    }
+}
+
+}
+
+BUILTIN(Run, run)
+
+}
+
+using namespace interp;
+
+int RunProgram(std::string_view commandLine, uint32_t showState)
+{
+    const std::string line(withoutLeadingBlanks(commandLine));
+    if (line.empty())
+        return 0;
+    auto [file, parameters] = split(line);
+    file = completed(file);
+    std::string program = FindExecutable(file);
+    if (program.empty()) {
+        if (!CheckRunnableName(file))
+            return 0;
+        program = file;
+    } else if (!isProgram(file)) {
+        parameters = '"' + GetFullPathName(file) + "\" " + parameters;
+    }
+    const uint32_t outcome = ShellExecute(0, "open", program, parameters, {}, showState);
+    if (outcome <= lastFailure)
+        raiseError(SeverityText, outcome == lacksMemory ? ScriptError::NoMemoryToRun : ScriptError::CannotRun,
+                   line.c_str());
+    return !environment.severity;
+}
+
+int RunProgramReporting(std::string_view commandLine, uint32_t showState)
+{
+    const int started = RunProgram(commandLine, showState);
+    if (environment.severity && !scriptRuns())
+        ScriptMessageBox(ScriptError(environment.code), MB_OK, InScript::Show, {commandLine});
+    return started;
+}

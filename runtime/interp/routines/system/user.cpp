@@ -1,0 +1,91 @@
+// Asking the user, and making him wait. While a script pauses no message is read.
+
+#include "pcode/routinecalls.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "runtime/interp/inner/random.h"
+#include "runtime/interp/needs.h"
+#include "runtime/interp/routines.h"
+#include "runtime/services/prompts.h"
+
+#include <algorithm>
+
+namespace interp {
+
+namespace {
+
+VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
+{
+    VALUE text;
+    if (prompt.status() == Status::Cancelled) {
+        reportOutcome(Outcome::Cancel);
+        return whenCancelled;
+    }
+    if (!prompt)
+        raiseError(SeverityNumber, prompt.status());
+    if (!prompt || !newString(&environment, &text, *prompt))
+        return emptyValue;
+    reportOutcome(Outcome::Answered);
+    return text;
+}
+
+VALUE askText(const char* preset, const char* prompt)
+{
+    return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .answer = preset}), emptyValue);
+}
+
+VALUE askPassword(const char* prompt)
+{
+    return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .isPassword = true}), emptyValue);
+}
+
+bool hasDoubleBytes(const char* text)
+{
+    return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
+}
+
+VALUE request(const char* third, const char* second, const char* first, const char* prompt)
+{
+    constexpr uint16_t oneButton = 721, forDoubleBytes = 66;
+    const int moreButtons = !first || !second ? 0 : !third ? 1 : 2;
+    const bool isWide = std::ranges::any_of(std::array{prompt, first, second, third}, hasDoubleBytes);
+    const auto dialog = uint16_t(oneButton + moreButtons + (isWide ? forDoubleBytes : 0));
+    return answerOf(ask(RequestPrompt, dialog, REQUESTARGS{prompt, {first, second, third}}), valueOf(Outcome::Cancel));
+}
+
+void beep(uint16_t times)
+{
+    while (times--)
+        MessageBeep(0);
+}
+
+template<int64_t milliseconds> void pause(int32_t count)
+{
+    if (count > 0)
+        Sleep(uint32_t(std::min<int64_t>(count * milliseconds, INFINITE - 1)));
+}
+
+void seed(uint16_t number)
+{
+    // The first ones follow the seed too closely.
+    constexpr int thrownAway = 10;
+    randomState = number;
+    for (int n = 0; n < thrownAway; n++)
+        nextRandom();
+}
+
+void breakToSystem() { AbortToCurrentRecord(); }
+
+}
+
+BUILTIN(Ask, askText)
+BUILTIN(AskPassword, askPassword)
+BUILTIN(Request, request)
+BUILTIN(Beep, beep)
+BUILTIN(Pause, pause<1000>)
+BUILTIN(PauseTicks, pause<10>)
+BUILTIN(Seed, seed)
+BUILTIN(BreakToSystem, breakToSystem)
+
+}

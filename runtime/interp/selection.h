@@ -1,0 +1,34 @@
+// The selection of a viewer, for the commands and routines that work on it. Failures are
+// script errors.
+#pragma once
+
+#include "base/store/selection.h"
+#include "base/store/store.h"
+#include "generated/scriptmessage.h"
+
+#include <vector>
+
+struct VIEWER;
+
+enum class ClearFirst : bool { No, Yes };
+
+#pragma GCC visibility push(default)
+
+// One object or a list of them.
+bool SelectObjects(VIEWER& viewer, VALUE objects, ClearFirst clear);
+bool UnselectAll(VIEWER& viewer);
+// The page when that itself is selected. Empty after a failure too.
+std::vector<Reference> SelectionList(VIEWER& viewer);
+
+// To each object that is selected in the current viewer now, until a script fails. False then.
+bool SendToSelection(ScriptMessage message);
+
+// For the current viewer. A failure that the user can do something about is shown at once.
+bool RunSelectCommand(SelectCommand command, Argument first = {}, Argument second = {});
+
+// Whether commands like Cut and Bold mean the text that has the current viewer's focus.
+bool IsScriptCommandContext();
+
+#pragma GCC visibility pop
+
+inline bool isLayerSelected(const SELECTIONINFO& selection) { return selection.kind == int(ObjectClass::Page); }

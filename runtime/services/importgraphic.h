@@ -1,0 +1,17 @@
+// Pictures from files.
+#pragma once
+
+#include "base/display/resources.h"
+
+enum class ImportAs : bool { New, Replacement };
+
+#pragma GCC visibility push(default)
+
+// A new object on the current viewer's layer. Failures are script errors.
+void ImportGraphicCommand(const char* file);
+
+// A bitmap resource of the book that the reference names, which gets its id. 0: the file is of a kind that the
+// resource manager reads itself. The current viewer's frame may be disabled afterwards.
+int ImportGraphicFile(STATUS* status, RESREF* resource, const char* file, const char* name, ImportAs as);
+
+#pragma GCC visibility pop

@@ -1,0 +1,31 @@
+// The two boxes with which scripts ask the user. Status Cancelled: he has closed it.
+#pragma once
+
+#include "base/value/errors.h"
+
+#include <array>
+#include <string>
+
+// Texts may be null.
+struct REQUESTARGS {
+    const char* prompt = nullptr;
+    std::array<const char*, 3> buttons = {};  // without the first there is one, "OK"
+};
+
+struct ASKARGS {
+    const char* prompt = nullptr;
+    const char* answer = nullptr;  // that the field begins with
+    bool isPassword = false;
+    // What a password is asked for: an object's name, or else this text.
+    VALUE object = noValue;
+    const char* objectText = nullptr;
+};
+
+#pragma GCC visibility push(default)
+
+// The caption of the button that was pressed. The template tells how many there are.
+std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS& arguments);
+// What was typed; a password scrambled.
+std::string AskPrompt(STATUS* status, const ASKARGS& arguments);
+
+#pragma GCC visibility pop

@@ -1,0 +1,30 @@
+// The special effect with which the next change of a page window is to show. A script sets it,
+// makes the change, and takes it back.
+#pragma once
+
+#include "common/types.h"
+
+struct TRANSITION {
+    enum class Kind : uint8_t { None, ToPage, InPlace };
+    // The three of the old commands. Any other number is what FindEffect has answered.
+    enum Effect : uint32_t { Wipe = 1, Dissolve = 2, Zoom = 3 };
+    enum class Direction : uint16_t { OfEffect = 0, Left = 5, Right = 6, Top = 7, Bottom = 8, FromPoint = 9 };
+    enum class Speed : uint16_t { OfEffect = 0, Slow = 72, Normal = 73, Fast = 74 };
+
+    Kind kind = Kind::None;
+    uint32_t effect = 0;
+    Direction direction = Direction::OfEffect;
+    Speed speed = Speed::OfEffect;
+    bool hasPosition = false;
+    POINT position = {};  // pixels of the page window
+    COLORREF color = 0;   // that an effect in place ends in
+};
+
+#pragma GCC visibility push(default)
+
+extern TRANSITION transition;
+
+// A description like "wipe left slow". 0: there is no such effect, or with a status no memory.
+uint32_t FindEffect(STATUS* status, const char* description);
+
+#pragma GCC visibility pop
