@@ -7,6 +7,7 @@
 
 #include "base/classes/book.h"
 #include "common/guards.h"
+#include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/books.h"
@@ -35,6 +36,10 @@ constexpr int noBookAtAll = 4490;
 bool reportOpenError(ErrorCode reason, const std::string& path)
 {
     const auto named = [](RuntimeText text) { return ErrorCode(uint16_t(text)); };
+    // The store says the same of a file that isn't there as of a name that is none.
+    if (reason == ScriptError::NotABook && GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES
+        && GetLastError() != ERROR_INVALID_NAME)
+        reason = Status::BadPath;
     ErrorCode told = named(RuntimeText::CannotFindFile);
     if (reason == Status::BadArgument || reason == ScriptError::NotABook)
         told = path.empty() ? named(RuntimeText::BadFileName) : ScriptError::BadFileName;

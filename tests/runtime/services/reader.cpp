@@ -1,6 +1,7 @@
 // What no script can reach, in a reader that runs: dialogs, and requests as other programs
 // send them. A process has one reader, so all of it happens at its first idle moment.
 
+#include "base/store/arguments.h"
 #include "common/guards.h"
 #include "launch/start/program.h"
 #include "platform/input.h"
