@@ -92,36 +92,11 @@ std::vector<std::string> cdRoots()
     return roots;
 }
 
-// "<cdrom>\media;" becomes "d:\\media;e:\\media;".
-Status expandCdDrives(std::string& paths, size_t room)
-{
-    TRY_SET(const std::string spelt, loadPlaceholder(cdromText));
-    const std::string placeholder = CharLower(spelt);
-    size_t at = paths.find(placeholder);
-    if (at == paths.npos)
-        return Status::Ok;
-    const char separator = paths.find(',', at) != paths.npos ? ',' : ';';
-    const std::vector<std::string> roots = cdRoots();
-    for (; at != paths.npos; at = paths.find(placeholder)) {
-        const size_t behind = at + placeholder.size();
-        const std::string remainder = paths.substr(behind, paths.find(separator, behind) - behind) + separator;
-        if (remainder.size() >= mediaPathSize)
-            return Status::MediaPathTooLong;
-        // The last drive is followed by the remainder that is there already.
-        std::string drives;
-        for (const std::string& root : roots)
-            drives += drives.empty() ? root : remainder + root;
-        TRY(replace(paths, at, placeholder.size(), drives, room));
-    }
-    return Status::Ok;
-}
-
 Result<std::string> runtimeForm(std::string_view written, std::string_view bookFolder, size_t room)
 {
     std::string paths = CharLower(written);
     TRY(expandBookFolder(paths, CharLower(bookFolder), room));
-    TRY(expandCdDrives(paths, room));
-    return paths;
+    return expandCdDrives(paths, cdRoots(), room);
 }
 
 Result<std::string> loadText(OP book, const char* name)
@@ -138,6 +113,28 @@ Status storeText(OP book, const char* name, const std::string& text)
     return ask(UserPropAnswerSet, book, bookOf(book).userProperties, toArg(&request)).status();
 }
 
+}
+
+Result<std::string> classes::expandCdDrives(std::string paths, const std::vector<std::string>& roots, size_t room)
+{
+    TRY_SET(const std::string spelt, loadPlaceholder(cdromText));
+    const std::string placeholder = CharLower(spelt);
+    size_t at = paths.find(placeholder);
+    if (at == paths.npos)
+        return paths;
+    const char separator = paths.find(',', at) != paths.npos ? ',' : ';';
+    for (; at != paths.npos; at = paths.find(placeholder)) {
+        const size_t behind = at + placeholder.size();
+        const std::string remainder = paths.substr(behind, paths.find(separator, behind) - behind) + separator;
+        if (remainder.size() >= mediaPathSize)
+            return Status::MediaPathTooLong;
+        // The last drive is followed by the remainder that is there already.
+        std::string drives;
+        for (const std::string& root : roots)
+            drives += drives.empty() ? root : remainder + root;
+        TRY(replace(paths, at, placeholder.size(), drives, room));
+    }
+    return paths;
 }
 
 Result<VALUE> classes::getMediaPath(OP book, Property which, ENVPACKET* packet)

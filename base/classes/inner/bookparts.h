@@ -53,6 +53,8 @@ Result<uint32_t> BookCountWindows(OP book);
 
 // mediapaths.cpp. The property is one of the four media paths.
 
+// In lower case. With two drives "<cdrom>\media;" becomes "d:\\media;e:\\media;".
+Result<std::string> expandCdDrives(std::string paths, const std::vector<std::string>& roots, size_t room);
 Result<VALUE> getMediaPath(OP book, Property which, ENVPACKET* packet);
 Status setMediaPath(OP book, Property which, const char* paths);
 Status BookSetDefaultMediaPath(OP book);
