@@ -11,10 +11,7 @@
 
 namespace {
 
-BookExtra& extraOf(OP book)
-{
-    return *static_cast<BookExtra*>(ObjNearHandleToOP(book, bookOf(book).extra));
-}
+BookExtra& extraOf(OP book) { return *static_cast<BookExtra*>(ObjNearHandleToOP(book, bookOf(book).extra)); }
 
 template<class R> R& nearRecord(OP book, uint16_t nearOffset)
 {
@@ -36,9 +33,11 @@ TEST_CASE("a new book is complete, and counts as unchanged")
 {
     OpenBook book;
     const std::pair<Property, ARG> expected[] = {
+        // clang-format off
         {Property::PageCount, 1},    {Property::BackgroundCount, 1},       {Property::ViewerCount, 1},
         {Property::HotwordStyle, 3}, {Property::HotwordColor, 255},        {Property::ControlStyle, 0},
         {Property::ExtraBits, 0xFFFF}, {Property::EffectiveControlStyle, 2}, {Property::IsChanged, 0},
+        // clang-format on
     };
     for (const auto& [property, value] : expected) {
         CAPTURE(int(property));
@@ -158,7 +157,8 @@ TEST_CASE("a book record from before near handles gets them when it is loaded, o
         return offset;
     };
     bookOf(old.op()).extra = nearBlock({1, 2});
-    bookOf(old.op()).userProperties = nearBlock({1, 1, 0, nearBlock({2, 'v'}), nearBlock({'n'}), uint16_t(nameHash("n"))});
+    bookOf(old.op()).userProperties =
+        nearBlock({1, 1, 0, nearBlock({2, 'v'}), nearBlock({'n'}), uint16_t(nameHash("n"))});
 
     for (int i = 0; i < 2; i++)
         must(sendMessage(old.op(), StoreMessage::Loaded));
@@ -179,8 +179,10 @@ TEST_CASE("the check finds what is wrong with a book record, and repairs what it
         {"kind 6 in NearScript", false, [](OP op, BOOKREC&) { giveScript(op, 8, 0); }},
         {"kind 4 in NearScript", false, [](OP, BOOKREC& b) { b.scriptForm = 2, b.script = 101; }},
         {"kind 6 in ExtraBookStruct", false, [](OP op, BOOKREC&) { extraOf(op).version = 6; }},
-        {"kind 6 in STAB", false, [](OP op, BOOKREC& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 10922; }},
-        {"kind 1 in STAB", false, [](OP op, BOOKREC& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 40; }},
+        {"kind 6 in STAB", false,
+         [](OP op, BOOKREC& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 10922; }},
+        {"kind 1 in STAB", false,
+         [](OP op, BOOKREC& b) { nearRecord<DirectoryHead>(op, b.pages.directory).capacity = 40; }},
         {"kind 1 in NSTAB", false, [](OP, BOOKREC& b) { b.backgrounds.nameIndex = 0; }},
         {"kind 1 in PrintProp", false, [](OP, BOOKREC& b) { b.printBlocks[2] = 0xF000; }},
         {"kind 3", false, [](OP, BOOKREC& b) { b.hiddenPage = 0x77770014; }},
@@ -242,7 +244,8 @@ TEST_CASE("whichever byte of a book's own records is wrong, using them ends")
     const OP op = book.op();
     const BOOKREC record = bookOf(op);
     const RecordLock viewer = book.mainViewer();
-    const RecordLock chunk = must(lockRecord(book.file(), must(classes::PageList::of(op, LayerList::Pages)).directory()[0].chunk));
+    const RecordLock chunk =
+        must(lockRecord(book.file(), must(classes::PageList::of(op, LayerList::Pages)).directory()[0].chunk));
     const OH bucketHandle = (&nearRecord<Stored<OH>>(op, record.pages.nameIndex + 2))[NameHash("second") % 32];
     const RecordLock bucket = must(lockRecord(book.file(), bucketHandle));
     const auto use = [&] {
@@ -256,9 +259,11 @@ TEST_CASE("whichever byte of a book's own records is wrong, using them ends")
     };
 
     const std::pair<OP, size_t> places[] = {
+        // clang-format off
         {op, sizeof record}, {ObjNearToOP(op, record.pages.directory), 12}, {ObjNearHandleToOP(op, record.userProperties), 12},
         {chunk.op(), 44},    {viewer.op(), sizeof(VIEWERREC)},              {principalOf(viewer.op()), sizeof(WINDOWSEGREC)},
         {bucket.op(), 4},    {ObjNearToOP(bucket.op(), nearRecord<Stored<uint16_t>>(bucket.op(), nearOffsetOf(bucket.op()) + 2)), 4},
+        // clang-format on
     };
     for (const auto& [place, size] : places) {
         const std::vector before(static_cast<uint8_t*>(place), static_cast<uint8_t*>(place) + size);

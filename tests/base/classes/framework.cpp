@@ -105,11 +105,11 @@ TEST_CASE("a book lists its properties, and knows each of them by name and by nu
 {
     OpenBook book;
     const VALUE names = valueIn(book.get(Property::PropertyNames, book.packet()));
-    CHECK(book.values.text(names) ==
-          "backgroundCount,bounds,caption,controlStyle,customColors,footer,header,hotwordColor,hotwordStyle,icon,"
-          "keepMenuBar,name,object,pageCount,palette,saveOnClose,script,size,solidColorsEnabled,uniqueName,"
-          "userProperties,windows,isChanged,buildCacheFile,cacheFileType,activeCacheFile,HDMediaPath,CDMediaPath,"
-          "sharedScript,backgrounds,pages,openReadOnly,majorVersionNumber,minorVersionNumber,bookURL");
+    CHECK(book.values.text(names)
+          == "backgroundCount,bounds,caption,controlStyle,customColors,footer,header,hotwordColor,hotwordStyle,icon,"
+             "keepMenuBar,name,object,pageCount,palette,saveOnClose,script,size,solidColorsEnabled,uniqueName,"
+             "userProperties,windows,isChanged,buildCacheFile,cacheFileType,activeCacheFile,HDMediaPath,CDMediaPath,"
+             "sharedScript,backgrounds,pages,openReadOnly,majorVersionNumber,minorVersionNumber,bookURL");
 
     std::vector<Property> all;
     for (const std::string& name : itemsOf(book.values, names)) {
@@ -134,10 +134,12 @@ TEST_CASE("a value for an enumerated property is a choice's name or a number wit
         const char* text;
         int number;  // -1: refused
     } cases[] = {
+        // clang-format off
         {Property::BorderStyle, "THINFRAME", 21}, {Property::BorderStyle, "rounded", -1},
         {Property::Tile, "3", 3},                 {Property::Tile, "7", -1},
         {Property::Magnification, "8", 8},        {Property::Magnification, "3", -1},
         {Property::Caption, "0", -1},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.text);

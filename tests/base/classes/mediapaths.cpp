@@ -37,7 +37,8 @@ TEST_CASE("a book keeps its media paths as they were written, and tells them for
 {
     OpenBook book;
     book.set(Property::CDMediaPath, "<BookPath>\\Sound;.;");
-    CHECK(setProperty(book.op(), Property::CDMediaPath, std::string(999, 'x').c_str()).status() == Status::MediaPathTooLong);
+    CHECK(setProperty(book.op(), Property::CDMediaPath, std::string(999, 'x').c_str()).status()
+          == Status::MediaPathTooLong);
     uint32_t confirms = 0;
     book.get(Property::ShowConfirm, &confirms);
     CHECK(confirms == 1);

@@ -49,7 +49,10 @@ public:
         must(setProperty(op(), property, first, second));
     }
     // Of a property that is a script's value.
-    std::string text(Property property, Argument second = {}) { return values.text(valueIn(get(property, packet(), second))); }
+    std::string text(Property property, Argument second = {})
+    {
+        return values.text(valueIn(get(property, packet(), second)));
+    }
 
     OH page(size_t position) { return OH(send(StoreMessage::FindPage, PageBy::Index, position)); }
     // That of the first page.

@@ -24,7 +24,8 @@ struct Model {
     void add(size_t position, bool onNewBackground)
     {
         const size_t like = pick(pages.size());
-        const OH background = onNewBackground ? 0 : OH(must(getProperty(book.file(), book.page(like), Property::BackgroundHandle)));
+        const OH background =
+            onNewBackground ? 0 : OH(must(getProperty(book.file(), book.page(like), Property::BackgroundHandle)));
         book.send(StoreMessage::NewPage, background, position);
         const Page made{nextPage++, onNewBackground ? nextBackground++ : pages[like].background};
         pages.insert(pages.begin() + ptrdiff_t(std::min(position, pages.size())), made);
@@ -90,7 +91,8 @@ struct Model {
     int firstWhere(int from, int step, bool wraps, auto wanted) const
     {
         const int count = int(pages.size());
-        for (int n = 0, i = from; n < count && i >= 0 && i < count; n++, i = wraps ? (i + step + count) % count : i + step)
+        for (int n = 0, i = from; n < count && i >= 0 && i < count;
+             n++, i = wraps ? (i + step + count) % count : i + step)
             if (wanted(pages[size_t(i)]))
                 return i;
         return -1;
@@ -110,7 +112,8 @@ struct Model {
         REQUIRE(found(PageBy::BackgroundId, page.background) == firstWhere(0, 1, false, alike));
         REQUIRE(found(PageBy::NextOfBackground, i) == firstWhere(i + 1, 1, false, alike));
         REQUIRE(found(PageBy::PreviousOfBackground, i) == firstWhere(i - 1, -1, false, alike));
-        const PAGEOFBACKGROUND nth{page.background, uint16_t(std::count_if(pages.begin(), pages.begin() + i, alike)), page.name.c_str()};
+        const PAGEOFBACKGROUND nth{page.background, uint16_t(std::count_if(pages.begin(), pages.begin() + i, alike)),
+                                   page.name.c_str()};
         REQUIRE(found(PageBy::IndexInBackground, &nth) == i);
 
         const auto shown = [](const Page& other) { return !other.skipped; };
@@ -119,11 +122,12 @@ struct Model {
         if (page.name.empty())
             return;
         const auto namesake = [&](const Page& other) { return other.name == page.name; };
-        const auto oldest = std::ranges::min_element(pages, {}, [&](const Page& p) { return namesake(p) ? p.named : INT_MAX; });
+        const auto oldest =
+            std::ranges::min_element(pages, {}, [&](const Page& p) { return namesake(p) ? p.named : INT_MAX; });
         REQUIRE(found(PageBy::Name, page.name.c_str()) == oldest - pages.begin());
         if (i % 16 == 0)
-            REQUIRE(found(PageBy::NameInBackground, &nth) ==
-                    firstWhere(0, 1, false, [&](const Page& p) { return alike(p) && namesake(p); }));
+            REQUIRE(found(PageBy::NameInBackground, &nth)
+                    == firstWhere(0, 1, false, [&](const Page& p) { return alike(p) && namesake(p); }));
     }
 
     void compare()
@@ -325,10 +329,12 @@ TEST_CASE("names match in any case of A to Z, and by their first 32 characters")
         std::string given, sought;
         bool isFound;
     } cases[] = {
+        // clang-format off
         {"Contents", "cONTENTS", true},         {"Contents", "Contents ", false},
         {"Contents", "Content", false},         {"ab", "ba", false},
         {longName + "a", longName + "b", true}, {longName, longName.substr(1) + "y", false},
         {"\xC4pfel", "\xC4PFEL", true},         {"\xC4pfel", "\xE4pfel", false},
+        // clang-format on
     };
     OpenBook book;
     for (const auto& c : cases) {
@@ -379,9 +385,11 @@ TEST_CASE("a book tells its layers and viewers with their names, until it is tol
         int wanted;
         std::string_view text;
     } cases[] = {
+        // clang-format off
         {StoreMessage::EnumPages, 9, "5:1 5:0middle 5:2 "},    {StoreMessage::EnumPages, 2, "5:1 5:0middle "},
         {StoreMessage::EnumPagesOfBackground, 9, "5:1 5:2 "}, {StoreMessage::EnumBackgrounds, 9, "4:0 4:1plain "},
         {StoreMessage::EnumViewers, 9, "38:0 38:1 "},         {StoreMessage::EnumViewers, 1, "38:0 "},
+        // clang-format on
     };
     for (const auto& c : cases) {
         char name[33];

@@ -20,8 +20,8 @@ TEST_CASE("a new viewer has the stored bytes that books have, and the main viewe
     const RecordLock viewer = addViewer(book);
     const auto* const bytes = static_cast<const uint8_t*>(viewer.op());
     CHECK(std::vector(bytes + 52, bytes + 56) == std::vector<uint8_t>{0x31, 0x11, 0x25, 0});
-    CHECK(std::vector(bytes + 66, bytes + 82) ==
-          std::vector<uint8_t>{20, 0, 30, 0, 0, 0, 0, 0, 0xC4, 0, 0, 0, 0x80, 0x80, 0x80, 0});
+    CHECK(std::vector(bytes + 66, bytes + 82)
+          == std::vector<uint8_t>{20, 0, 30, 0, 0, 0, 0, 0, 0xC4, 0, 0, 0, 0x80, 0x80, 0x80, 0});
 
     char caption[4];
     VIEWERSETTINGS settings{.caption = caption, .captionSize = sizeof caption};
@@ -31,7 +31,8 @@ TEST_CASE("a new viewer has the stored bytes that books have, and the main viewe
     CHECK(std::string(caption) == "Bir");
 
     const auto listsAutoShow = [&](OP op) {
-        return book.values.text(valueIn(must(getProperty(op, Property::PropertyNames, book.packet())))).find("autoShow") != std::string::npos;
+        return book.values.text(valueIn(must(getProperty(op, Property::PropertyNames, book.packet())))).find("autoShow")
+            != std::string::npos;
     };
     CHECK(listsAutoShow(viewer.op()));
     CHECK(!listsAutoShow(book.mainViewer().op()));
@@ -45,6 +46,7 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
         ARG value;
         int change;  // 0: no window hears of it
     } cases[] = {
+        // clang-format off
         {BorderStyle, 3, 1},        {Style, 7, 1},           {CaptionBar, 3, 1},
         {AlwaysReader, 1, 3},       {AlwaysOnTop, 1, 4},     {Tile, 4, 5},
         {MatColor, 0x112233, 6},    {RevertFocus, 1, 7},     {CenterClient, 0, 8},
@@ -55,10 +57,12 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
         {AutoSize, 0, 0},           {DefaultType, 1, 0},     {DefaultState, 2, 0},
         {DefaultPosition, 0, 0},    {DefaultPositionValue, 0xFFF00005, 0},
         {DefaultClientSize, 2, 0},  {DefaultClientSizeValue, 0x01000200, 0},
+        // clang-format on
     };
     OpenBook book;
     {
-        const auto shown = must(askReference(CdbCreateGraphicRef, *book.reference(), ObjectClass::Viewer, ObjectBy::Id, 0));
+        const auto shown =
+            must(askReference(CdbCreateGraphicRef, *book.reference(), ObjectClass::Viewer, ObjectBy::Id, 0));
         const HWND window = findInstance(book.instance())->window;
         must(ask(CdbRegisterInstWindow, book.instance(), window, *shown));
         for (const auto& c : cases) {
@@ -68,7 +72,8 @@ TEST_CASE("each setting of a viewer is its own, is saved, and is told to the win
             const auto told = book.heard(Notice::ViewerSettingChanged);
             REQUIRE(told.size() == (c.change != 0));
             if (c.change)
-                CHECK(told[0] == std::pair<ARG, ARG>(c.change, c.change == 1 ? c.value << 16 | ARG(c.property) : c.value));
+                CHECK(told[0]
+                      == std::pair<ARG, ARG>(c.change, c.change == 1 ? c.value << 16 | ARG(c.property) : c.value));
         }
         book.forgetNotices();
         must(setProperty(book.mainViewer().op(), Tile, 4));
@@ -130,7 +135,8 @@ TEST_CASE("viewers of older versions are brought up to date when they are asked"
     const struct {
         uint16_t version, style;
         ARG autoClose, captionBar, type;
-    } cases[] = {{512, 0x21, 0, 3, 1}, {513, 0x01, 0, 2, 1}, {514, 0x1E, 1, 1, 1}, {515, 0x21, 1, 2, 1}, {516, 0, 1, 2, 0}};
+    } cases[] = {
+        {512, 0x21, 0, 3, 1}, {513, 0x01, 0, 2, 1}, {514, 0x1E, 1, 1, 1}, {515, 0x21, 1, 2, 1}, {516, 0, 1, 2, 0}};
     OpenBook book;
     for (const auto& c : cases) {
         CAPTURE(c.version);
