@@ -45,7 +45,4 @@ uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly);
 ViewerMode GetGlobalMode();
 void InitViewerTracking(VIEWER& viewer);
 
-// The statement "drag". The pointer stays inside the rectangle, unless its word is 0.
-void DragCommand(VALUE rectangle, bool silent, VALUE object);
-
 #pragma GCC visibility pop

@@ -4,14 +4,14 @@
 // Any script may end the drag, so whoever runs one holds the record and looks afterwards
 // whether it is still the current one.
 
-#include "runtime/shell/mouse.h"
+#include "runtime/shell/inner/input.h"
 
 #include "base/value/convert.h"
 #include "base/value/references.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/inner/dragimage.h"
-#include "runtime/shell/inner/input.h"
+#include "pcode/routinecalls.h"
 #include "runtime/shell/storecalls.h"
 
 #include <memory>
@@ -227,7 +227,36 @@ void endTrackedPress(POINT point)
         runState({WM_LBUTTONUP, 0, packed(point)}, *owner);
 }
 
+// The statement "drag". The pointer stays inside the rectangle, if one was given.
+void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
+{
+    if (current)
+        return;
+    VIEWER& viewer = currentViewer();
+    std::optional<RECT> confine;
+    if (rectangle.word) {
+        CDATUM page;
+        if (!VALUEasC(&environment, KindRect, &page, rectangle))
+            return;
+        const POINT from = screenPointOf(viewer, {page.rect.left, page.rect.top});
+        const POINT to = screenPointOf(viewer, {page.rect.right, page.rect.bottom});
+        confine = {from.x, from.y, to.x, to.y};
+    }
+    const Reference source(CdbRefVALUE(storeReference(object)));
+    if (GetActiveWindow() != viewer.hwndFrame)
+        SetActiveWindow(viewer.hwndFrame);
+    endTrackedPress(pointerOnPage(viewer));
+    if (source && !viewer.closed)
+        BeginDrag(*source, viewer);
+    if (current) {
+        current->silent = silent;
+        current->confine = confine;
+    }
 }
+
+}
+
+BUILTIN(Drag, DragCommand)
 
 bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
 {
@@ -271,30 +300,4 @@ void shell::cancelDrag()
 {
     if (const std::shared_ptr<Drag> drag = std::exchange(current, nullptr))
         hideImage(*drag);
-}
-
-void DragCommand(VALUE rectangle, bool silent, VALUE object)
-{
-    if (current)
-        return;
-    VIEWER& viewer = currentViewer();
-    std::optional<RECT> confine;
-    if (rectangle.word) {
-        CDATUM page;
-        if (!VALUEasC(&environment, KindRect, &page, rectangle))
-            return;
-        const POINT from = screenPointOf(viewer, {page.rect.left, page.rect.top});
-        const POINT to = screenPointOf(viewer, {page.rect.right, page.rect.bottom});
-        confine = {from.x, from.y, to.x, to.y};
-    }
-    const Reference source(CdbRefVALUE(storeReference(object)));
-    if (GetActiveWindow() != viewer.hwndFrame)
-        SetActiveWindow(viewer.hwndFrame);
-    endTrackedPress(pointerOnPage(viewer));
-    if (source && !viewer.closed)
-        BeginDrag(*source, viewer);
-    if (current) {
-        current->silent = silent;
-        current->confine = confine;
-    }
 }

@@ -108,6 +108,15 @@ bool runDeferred(DeferredQueue queue)
     return true;
 }
 
+// Scripts have run in here too, put off or sent by other programs. What they have asked for is
+// done between two messages.
+bool callerHasWork()
+{
+    uint16_t cursor = 0;
+    const bool locked = !state.quitting && !scriptRuns() && (state.lockScreen || NextViewer(&cursor, ViewersToUnlock));
+    return locked || syncRequested || (state.exitRequested && environment.frame == 0);
+}
+
 bool wantsTick(const VIEWER& viewer)
 {
     const HWND active = GetActiveWindow();
@@ -135,8 +144,7 @@ int IdlePeekMessage(MSG* message)
         tidyUp();
         if (runDeferred(DeferredQueue::Idle) || (environment.frame == 0 && runDeferred(DeferredQueue::TopLevel)))
             continue;
-        // A request that came as a sent message has run inside the peek, and the loop must see what it asked for.
-        if (state.exitRequested && environment.frame == 0) {
+        if (callerHasWork()) {
             *message = {};
             return 1;
         }
