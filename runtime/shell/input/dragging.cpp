@@ -8,10 +8,10 @@
 
 #include "base/value/convert.h"
 #include "base/value/references.h"
+#include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/inner/dragimage.h"
-#include "pcode/routinecalls.h"
 #include "runtime/shell/storecalls.h"
 
 #include <memory>
