@@ -24,7 +24,7 @@ std::string_view trimmed(std::string_view text)
 std::string_view rootOf(std::string_view path)
 {
     if (!path.starts_with("\\\\"))
-        return path.substr(1, 2) == ":\\" ? path.substr(0, 2) : std::string_view();
+        return path.size() > 2 && path.substr(1, 2) == ":\\" ? path.substr(0, 2) : std::string_view();
     const size_t share = path.find('\\', 2);
     if (share == path.npos || share == 2)
         return {};
