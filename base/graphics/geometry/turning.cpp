@@ -31,8 +31,7 @@ Steps stepsOf(TransformKind kind)
     return size_t(kind) < std::size(steps) ? steps[size_t(kind)] : Steps{};
 }
 
-// The sum of opposite sides is twice the middle, which may lie between two units. The halves are
-// rounded so that a turn to the left and one to the right bring every point back.
+// The sum of opposite sides is twice the middle, which may lie between two units.
 POINT transformed(POINT point, Steps steps, POINT sum)
 {
     if (!steps.swapsAxes)

@@ -109,7 +109,7 @@ void drawCaption(DRAWCTX* ctx, const ButtonRecord& button, const ButtonLayout& l
         drawLetters(desktop ? GetSysColor(COLOR_BTNHIGHLIGHT) : white, screenPixel());
         drawLetters(desktop ? GetSysColor(COLOR_BTNSHADOW) : darkGrey, 0);
     } else {
-        drawLetters(desktop ? GetSysColor(COLOR_GRAYTEXT) : button.fill() == lightGrey ? darkGrey : lightGrey, 0);
+        drawLetters(desktop ? GetSysColor(COLOR_GRAYTEXT) : greyedOn(button.fill()), 0);
     }
 }
 

@@ -63,7 +63,7 @@ private:
     void useNoBrush() { DrawCtxSelectBrush(ctx_, GetStockObject(NULL_BRUSH)); }
     void line(int fromX, int fromY, int toX, int toY);
     void outline(const RECT& rect, bool round);
-    void roundedBox(const RECT& rect);
+    void roundedBox();
     RECT edges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight);
     RECT roundEdges(const RECT& rect, COLORREF topLeft, COLORREF bottomRight);
 
@@ -102,10 +102,10 @@ void FacePainter::outline(const RECT& rect, bool round)
     (round ? Ellipse : Rectangle)(dc_, rect.left, rect.top, rect.right, rect.bottom);
 }
 
-void FacePainter::roundedBox(const RECT& rect)
+void FacePainter::roundedBox()
 {
-    const int corner = std::min(widthOf(rect), heightOf(rect)) / 3;
-    RoundRect(dc_, rect.left, rect.top, rect.right, rect.bottom, corner, corner);
+    const int corner = std::min(widthOf(face_), heightOf(face_)) / 3;
+    RoundRect(dc_, face_.left, face_.top, face_.right, face_.bottom, corner, corner);
 }
 
 // One pixel wide. Both answer what lies within.
@@ -141,7 +141,7 @@ void FacePainter::drawFace()
     case ButtonFace::Rectangle:
         return outline(face_, false);
     case ButtonFace::Rounded:
-        return roundedBox(face_);
+        return roundedBox();
     case ButtonFace::Shadowed:
         DrawFrameRect(ctx_, face_, button_.useWindowsColors ? Shadow::SystemColour : Shadow::Black);
         return;
@@ -206,7 +206,7 @@ FacePainter::MarkColours FacePainter::markColours() const
         return {GetSysColor(button_.enabled ? COLOR_WINDOWTEXT : COLOR_BTNSHADOW),
                 GetSysColor(button_.enabled && !button_.pressed ? COLOR_WINDOW : COLOR_BTNFACE)};
     const COLORREF fill = button_.fill();
-    const COLORREF frame = button_.enabled ? button_.stroke() : fill == lightGrey ? darkGrey : lightGrey;
+    const COLORREF frame = button_.enabled ? button_.stroke() : greyedOn(fill);
     return button_.pressed && hasSunkenMark(button_.face()) ? MarkColours{fill, frame} : MarkColours{frame, fill};
 }
 
@@ -300,8 +300,12 @@ void FacePainter::drawPressedMarks()
         InvertRect(dc_, &content);
         return;
     case ButtonFace::Rounded:
+        // All of it, and the frame again: a smaller box would not meet the frame in the corners.
         DrawCtxSetROP2(ctx_, R2_NOT);
-        return roundedBox(inset(face_, 1));
+        roundedBox();
+        DrawCtxSetROP2(ctx_, R2_COPYPEN);
+        useNoBrush();
+        return roundedBox();
     case ButtonFace::CheckBox:
     case ButtonFace::RadioButton:
         // The frame grows thicker, and the check still shows.
@@ -350,6 +354,12 @@ void fillRect(DRAWCTX* ctx, const RECT& pixels, COLORREF colour)
 {
     if (!IsRectEmpty(&pixels) && DrawCtxSetPattern(ctx, PATTERN_SOLID_FILL, colour, colour))
         PatBlt(ctx->hdc, pixels.left, pixels.top, widthOf(pixels), heightOf(pixels), PATCOPY);
+}
+
+// A new push button has the desktop's colour, on which light grey can't be read either.
+COLORREF greyedOn(COLORREF fill)
+{
+    return fill == lightGrey || fill == GetSysColor(COLOR_BTNFACE) ? darkGrey : lightGrey;
 }
 
 int screenPixel() { return std::max(FmPXTtoCXT(PixelInPageUnits().cx), 1); }
