@@ -40,11 +40,21 @@ SIZE filling(VIEWER& viewer, POINT position, SIZE room)
     return clientSizeFor(viewer, {room.cx - position.x, room.cy - position.y});
 }
 
+// Packed, in page units. A page is as large as its background, or else as its book says.
+std::optional<ARG> extentOf(VALUE page)
+{
+    const Result<Reference> background = askReference(CdbParentVALUE, page), book = askReference(CdbBookOfVALUE, page);
+    if (!succeeded(background.status()) || !succeeded(book.status()))
+        return std::nullopt;
+    const std::optional<ARG> own = storeGet(**background, Property::Size);
+    return own == 0 ? storeGet(**book, Property::Size) : own;
+}
+
 }
 
 bool placeNewViewer(VIEWER& viewer, const VIEWERSETTINGS& settings, VALUE firstPage)
 {
-    const std::optional<ARG> extent = storeGet(firstPage, Property::Size);
+    const std::optional<ARG> extent = extentOf(firstPage);
     if (!extent)
         return false;
     viewer.pageWidthPx = PXTtoCXT(LOWORD(*extent));

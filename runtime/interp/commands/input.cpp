@@ -1,0 +1,50 @@
+// What the system does about keys and the mouse when no script has a say.
+
+#include "runtime/interp/commands.h"
+
+#include "base/value/keywords.h"
+#include "platform/input.h"
+#include "runtime/interp/needs.h"
+#include "runtime/shell/keyboard.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+using namespace interp;
+
+namespace {
+
+// The arguments are the key and whether Shift and Ctrl are down.
+template<ScriptMessage message> uint32_t passKeyToFocus(const CommandCall& call)
+{
+    std::array given = {emptyValue, logicalValue(false), logicalValue(false)};
+    if (call.arguments.size() <= given.size())
+        std::ranges::copy(call.arguments, given.begin());
+    FocusKeyDefault(message, given[0], given[1], given[2], currentViewer());
+    if (!environment.severity)
+        return 1;
+    ResetScriptError();
+    return 0;
+}
+
+uint32_t beep(const CommandCall&)
+{
+    MessageBeep(0);
+    return 1;
+}
+
+template<Property property> uint32_t answerFromTarget(const CommandCall&)
+{
+    return logicalValue(quietlyGet(environment.target, property).value_or(0) != 0).word;
+}
+
+uint32_t doNothing(const CommandCall&) { return 1; }
+
+}
+
+COMMAND(1, passKeyToFocus<ScriptMessage::KeyChar>)
+COMMAND(2, passKeyToFocus<ScriptMessage::KeyDown>)
+COMMAND(127, answerFromTarget<Property::DefaultAllowDrag>)
+COMMAND(128, answerFromTarget<Property::DefaultAllowDrop>)
+COMMAND(135, doNothing)  // ReaderRightClick
+COMMAND(136, beep)       // KeyMnemonic
+COMMAND(183, doNothing)  // AuthorRightClick
