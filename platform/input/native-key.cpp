@@ -16,6 +16,7 @@ struct NamedKey {
 };
 
 constexpr NamedKey namedKeys[] = {
+    // clang-format off
     {Qt::Key_Escape, VK_ESCAPE},     {Qt::Key_Tab, VK_TAB},          {Qt::Key_Backtab, VK_TAB},
     {Qt::Key_Backspace, VK_BACK},    {Qt::Key_Return, VK_RETURN},    {Qt::Key_Enter, VK_RETURN},
     {Qt::Key_Insert, VK_INSERT},     {Qt::Key_Delete, VK_DELETE},    {Qt::Key_Pause, VK_PAUSE},
@@ -25,6 +26,7 @@ constexpr NamedKey namedKeys[] = {
     {Qt::Key_PageDown, VK_NEXT},     {Qt::Key_CapsLock, VK_CAPITAL}, {Qt::Key_NumLock, VK_NUMLOCK},
     {Qt::Key_ScrollLock, VK_SCROLL}, {Qt::Key_Menu, VK_APPS},        {Qt::Key_Help, VK_HELP},
     {Qt::Key_AltGr, VK_RMENU},       {Qt::Key_Space, VK_SPACE},      {Qt::Key_Cancel, VK_CANCEL},
+    // clang-format on
 };
 
 // X11 numbers a key 8 higher than the keyboard does.
@@ -82,7 +84,10 @@ void postKey(HWND top, const QKeyEvent& event)
     if (!down && event.isAutoRepeat())
         return;  // a held key sends pairs
     const uint32_t key = virtualKeyOf(event);
-    const std::string characters = down ? Bytes(event.text().toStdU16String()) : "";
+    std::string characters = down ? Bytes(event.text().toStdU16String()) : "";
+    // The desktop makes no difference; programs know the key that deletes a word by its character.
+    if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
+        characters = "\x7F";
     if (desktopFrames()) {
         constexpr uint32_t capsLock = 2, numLock = 16;
         if (key != VK_CAPITAL)

@@ -116,7 +116,7 @@ void drawIcon(HDC dc, POINT at, uint32_t icon)
             painter.drawPoint(QPointF(16, 25));
             return;
         }
-        const QColor disc = icon == MB_ICONHAND ? QColor(0xC8, 0x1E, 0x1E) : QColor(0x0A, 0x24, 0x6A);
+        const QColor disc = icon == MB_ICONHAND ? QColor(0xC8, 0x1E, 0x1E) : QColor(0x2F, 0x6F, 0xBD);
         painter.setPen(QPen(disc.darker(150), 1));
         painter.setBrush(disc);
         painter.drawEllipse(QRectF(1.5, 1.5, 29, 29));
@@ -141,6 +141,24 @@ void drawIcon(HDC dc, POINT at, uint32_t icon)
     });
 }
 
+// Words that are wider than a line, as long paths are, go on in the next: behind a separator where there is one.
+std::string withLongWordsBroken(HDC dc, std::string text, int width)
+{
+    size_t word = 0;
+    for (size_t at = 0; at < text.size(); at++) {
+        if (std::isspace(uint8_t(text[at]))) {
+            word = at + 1;
+        } else if (at > word
+                   && textSize(dc, text.substr(word, at + 1 - word).c_str(), DT_SINGLELINE | DT_NOPREFIX).cx > width) {
+            const size_t separator = text.find_last_of("\\/", at - 1);
+            at = separator != text.npos && separator > word ? separator + 1 : at;
+            text.insert(at, "\n");
+            word = at + 1;
+        }
+    }
+    return text;
+}
+
 // Around the text, with the same middle as before.
 void layOut(HWND dialog, const Box& box)
 {
@@ -149,7 +167,9 @@ void layOut(HWND dialog, const Box& box)
     const HDC dc = GetDC(dialog);
     const HFONT before = SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
     RECT text = {0, 0, (work.right - work.left) * 5 / 8, 0};
-    DrawText(dc, box.text, -1, &text, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
+    const std::string shown = withLongWordsBroken(dc, box.text ? box.text : "", text.right);
+    SetWindowText(label, shown.c_str());
+    DrawText(dc, shown.c_str(), -1, &text, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
     const int title = textSize(dc, box.title, DT_SINGLELINE | DT_NOPREFIX).cx + titleRoom;
     SelectObject(dc, before);
     ReleaseDC(dialog, dc);
@@ -187,7 +207,6 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
         const Box& made = *reinterpret_cast<const Box*>(lParam);
         SetWindowLong(dialog, DWL_USER, lParam);
         SetWindowText(dialog, made.title);
-        SetDlgItemText(dialog, textId, made.text);
         layOut(dialog, made);
         MessageBeep(made.icon());
         SetFocus(GetDlgItem(dialog, usualOf(made.flags, made.buttons)));

@@ -59,6 +59,7 @@ private:
     const HWND activeBefore_;
     std::optional<POINT> start_;  // where the pointer was first seen
     POINT last_;
+    std::optional<POINT> pressedInBar_;
     bool pressed_ = false;  // since the menu came up
     bool held_ = false;
     bool closesOnRelease_ = false;
@@ -114,6 +115,7 @@ void MenuLoop::mouse(uint32_t message, POINT at)
         if (level < 0 || (isRight && !(flags_ & TPM_RIGHTBUTTON)))
             break;
         pressed_ = held_ = true;
+        pressedInBar_ = isBar(size_t(level)) ? std::optional(at) : std::nullopt;
         const int position = itemAt(size_t(level), at);
         closesOnRelease_ = isBar(size_t(level)) && levels[0].opened == position;
         select(size_t(level), position, MF_MOUSESELECT);
@@ -175,15 +177,17 @@ void MenuLoop::pause(OpenMenu& resting)
 void MenuLoop::release(POINT at)
 {
     held_ = false;
-    const bool isNear = std::abs(at.x - start_->x) <= stillNear && std::abs(at.y - start_->y) <= stillNear;
+    const auto isNear = [&](POINT p) { return std::abs(at.x - p.x) <= stillNear && std::abs(at.y - p.y) <= stillNear; };
+    // A long pop-up may have opened over its own title.
+    const bool endsClickOnTitle = pressedInBar_ && isNear(*pressedInBar_);
     const int level = levelAt(at);
     if (closesOnRelease_ && level == 0)
         done_ = true;
-    else if (!pressed_ && isNear)
+    else if (!pressed_ && isNear(*start_))
         pressed_ = true;  // of the press that brought the menu up
     else if (level < 0)
         done_ = true;
-    else if (!isBar(size_t(level)))
+    else if (!isBar(size_t(level)) && !endsClickOnTitle)
         work(size_t(level), itemAt(size_t(level), at));
     closesOnRelease_ = false;
 }

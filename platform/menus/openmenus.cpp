@@ -186,8 +186,12 @@ void OpenMenus::open(size_t level, int position)
     next.layout = layOutPopup(*menu, screen.bottom - screen.top);
     const SIZE size = next.layout.size;
     POINT corner = isBar(level) ? POINT{from.left, from.bottom} : POINT{from.right - overlap + 1, from.top - overlap};
-    if (isBar(level) && corner.y + size.cy > screen.bottom && from.top - size.cy >= screen.top)
-        corner.y = from.top - size.cy;
+    if (isBar(level) && corner.y + size.cy > screen.bottom) {
+        if (from.top - size.cy >= screen.top)
+            corner.y = from.top - size.cy;
+        else
+            corner.x = from.right + size.cx <= screen.right ? from.right : from.left - size.cx;
+    }
     if (!isBar(level) && corner.x + size.cx > screen.right)
         corner.x = from.left - size.cx + overlap - 1;
     levels[level].opened = position;

@@ -11,6 +11,7 @@ struct Metric {
 };
 
 constexpr Metric metrics[] = {
+    // clang-format off
     {SM_CXVSCROLL, 17},  {SM_CYHSCROLL, 17},  {SM_CYCAPTION, 19},     {SM_CXBORDER, 1},       {SM_CYBORDER, 1},
     {SM_CXDLGFRAME, 3},  {SM_CYDLGFRAME, 3},  {SM_CYVTHUMB, 17},      {SM_CXHTHUMB, 17},      {SM_CXICON, 32},
     {SM_CYICON, 32},     {SM_CXCURSOR, 32},   {SM_CYCURSOR, 32},      {SM_CYMENU, 19},        {SM_MOUSEPRESENT, 1},
@@ -19,36 +20,37 @@ constexpr Metric metrics[] = {
     {SM_CXDOUBLECLK, 4}, {SM_CYDOUBLECLK, 4}, {SM_CXICONSPACING, 75}, {SM_CYICONSPACING, 75}, {SM_CMOUSEBUTTONS, 3},
     {SM_CXEDGE, 2},      {SM_CYEDGE, 2},      {SM_CXSMICON, 16},      {SM_CYSMICON, 16},      {SM_CYSMCAPTION, 16},
     {SM_CXDRAG, 4},      {SM_CYDRAG, 4},
+    // clang-format on
 };
 
-constexpr COLORREF face = RGB(0xD4, 0xD0, 0xC8), shadow = RGB(0x80, 0x80, 0x80), white = RGB(255, 255, 255);
-constexpr COLORREF highlight = RGB(0x0A, 0x24, 0x6A);
+constexpr COLORREF face = RGB(0xF0, 0xF0, 0xF0), shadow = RGB(0xA0, 0xA0, 0xA0), white = RGB(255, 255, 255), black = 0;
+constexpr COLORREF highlight = RGB(0x2F, 0x6F, 0xBD);
 
 constexpr COLORREF colours[] = {
     face,                   // scroll bar
     RGB(0x3A, 0x6E, 0xA5),  // desktop
-    highlight,
-    shadow,  // active and inactive caption
-    face,    // menu
-    white,
-    0,  // window and its frame
-    0,
-    0,      // text of menus and windows
-    white,  // text of captions
-    face,
-    face,    // borders
-    shadow,  // workspace
-    highlight,
-    white,  // selection and its text
-    face,
-    shadow,  // buttons
-    shadow,  // grey text
-    0,       // text of buttons
-    face,    // text of inactive captions
-    white,
-    RGB(0x40, 0x40, 0x40),
-    face,  // edges: highlight, dark shadow, light
-    0,
+    highlight,              // active caption
+    shadow,                 // inactive caption
+    face,                   // menu
+    white,                  // window
+    black,                  // its frame
+    black,                  // text of menus
+    black,                  // text of windows
+    white,                  // text of captions
+    face,                   // active border
+    face,                   // inactive border
+    shadow,                 // workspace
+    highlight,              // selection
+    white,                  // its text
+    face,                   // buttons
+    shadow,                 // their shadow
+    RGB(0x6D, 0x6D, 0x6D),  // grey text
+    black,                  // text of buttons
+    face,                   // text of inactive captions
+    white,                  // edges: highlight
+    RGB(0x69, 0x69, 0x69),  // dark shadow
+    RGB(0xE3, 0xE3, 0xE3),  // light
+    black,                  // text of tips
     RGB(0xFF, 0xFF, 0xE1),  // tips
 };
 static_assert(std::size(colours) == COLOR_INFOBK + 1);

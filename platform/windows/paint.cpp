@@ -189,7 +189,7 @@ Region drawable(Window& w, bool client)
         const QPoint corner = qt(clientOnSurface(w));
         for (const Window* child : w.children)
             if (covers(*child))
-                result -= rectangleOf(child->rect).translated(corner);
+                result -= rectangleOf(child->rect).translated(corner) & clientRect(w);
     }
     return result;
 }

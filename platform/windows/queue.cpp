@@ -49,7 +49,16 @@ void StartQt(int& argc, char** argv)
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "xcb");
     QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::Floor);
+    // Without a display Qt would print a page about its plug-ins, and abort.
+    const QtMessageHandler usual =
+        qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
+            if (type == QtFatalMsg) {
+                std::fputs("Vellumia needs a display, and cannot open one.\n", stderr);
+                std::_Exit(EXIT_FAILURE);
+            }
+        });
     application = new QApplication(argc, argv);
+    qInstallMessageHandler(usual);
     QGuiApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle("Fusion");
     QApplication::setCursorFlashTime(0);
@@ -99,6 +108,7 @@ void waitInQt(Queue& queue, uint32_t after, uint32_t limit)
     // Without exec() the outside library never carries out deleteLater().
     if (queue.depth == 0)
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    ShowDrawn();  // a frame may have been painted since the last look
     // The machine's clock, also while a test moves that of the timers.
     const auto now = [] { return std::chrono::steady_clock::now(); };
     const auto end = now() + std::chrono::milliseconds(limit);

@@ -127,7 +127,7 @@ void drawScrollBar(Context& context, RECT place, bool down, const ScrollState& s
     };
     // Lighter than the buttons, so that one sees where they end.
     context.fill(rectangleOf(part(l.arrow, l.whole - 2 * l.arrow)).translated(context.origin.x, context.origin.y),
-                 RGB(0xEA, 0xE8, 0xE4));
+                 RGB(0xF8, 0xF8, 0xF8));
     const RECT first = part(0, l.arrow), last = part(l.whole - l.arrow, l.arrow);
     raised(first);
     arrow(first, false);

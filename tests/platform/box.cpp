@@ -79,6 +79,10 @@ TEST_CASE("a box shows its text, icon and buttons, and the mouse presses them")
         {"box-question", MB_ICONQUESTION | MB_YESNOCANCEL, "Save changes to \"Harbour && Sea\"?", IDNO, IDNO},
         {"box-exclamation", MB_ICONEXCLAMATION | MB_RETRYCANCEL, "Short", IDRETRY, IDRETRY},
         {"box-information", MB_ICONASTERISK, "One\ntwo\nthree\nfour", IDOK, IDOK},
+        {"box-path", MB_OK,
+         "Cannot open C:\\home\\somebody\\Documents\\Books\\Travels\\Harbours-of-the-north\\second-edition\\"
+         "with-pictures\\and-maps\\read-again\\final\\harbours.vlk now.",
+         IDOK, IDOK},
         {"box-plain", MB_OK,
          "A text without line ends that is far too long for one line goes on in the next, so that a box is never wider "
          "than the better part of the screen.",

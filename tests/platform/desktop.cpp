@@ -172,6 +172,8 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     settle();
     work("mousemove 140 130 click 1");  // "Name..."
     settle();
+    work("type 'Hello'");
+    work("key ctrl+BackSpace");
     work("type 'Hi!'");
     work("key Tab space Tab Return");
     CHECK(frame.tells("name Hi! loud"));
@@ -204,4 +206,15 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     work("key Return");
     CHECK(frame.line() == "");
     CHECK(frame.code() == 1);
+}
+
+TEST_CASE("without a display a program says so, and fails")
+{
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "desktop-menus";
+    FILE* const output =
+        popen(("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + " 2>&1").c_str(), "r");
+    char said[200] = {};
+    CHECK(std::fread(said, 1, sizeof said - 1, output) > 0);
+    CHECK(std::string(said) == "Vellumia needs a display, and cannot open one.\n");
+    CHECK(pclose(output) == 1 << 8);
 }

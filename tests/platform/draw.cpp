@@ -312,7 +312,8 @@ TEST_CASE("saved states come back whole, and what they hold cannot be deleted")
     const HGDIOBJ black = SelectObject(c, pen);
     CHECK(black == GetStockObject(BLACK_PEN));
     CHECK(SaveDC(c) == 1);
-    IntersectClipRect(c, 2, 0, 8, 1);
+    IntersectClipRect(c, 2, 0, 9, 1);
+    IntersectClipRect(c, 0, 0, 8, 1);
     SetTextColor(c, blue);
     CHECK(SaveDC(c) == 2);
     SelectObject(c, black);
@@ -375,6 +376,11 @@ TEST_CASE("clips and patterns of a window begin at its client area, and the scre
     RECT box;
     GetClipBox(context, &box);
     CHECK(box == RECT{2, 1, 20, 10});
+    SetViewportOrgEx(context, 3, 2, nullptr);
+    IntersectClipRect(context, -2, -2, 10, 5);
+    SetViewportOrgEx(context, 0, 0, nullptr);
+    GetClipBox(context, &box);
+    CHECK(box == RECT{2, 1, 13, 7});
     const RECT all{0, 0, 100, 100};
     FillRect(context, &all, HBRUSH(GetStockObject(BLACK_BRUSH)));
     ReleaseDC(child, context);

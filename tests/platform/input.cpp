@@ -180,7 +180,8 @@ TEST_CASE("a loop that holds the mouse sees all moves, and leaves other input wa
         seen += std::to_string(m.message - WM_MOUSEFIRST) + ":" + std::to_string(int16_t(LOWORD(uintptr_t(m.lParam))))
             + "," + std::to_string(int16_t(HIWORD(uintptr_t(m.lParam)))) + " ";
     CHECK(seen == "0:-200,290 2:-205,-30 ");
-    ReleaseCapture();
+    SendMessage(w.field, WM_CANCELMODE, 0, 0);
+    CHECK(GetCapture() == 0);
     REQUIRE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));
     CHECK(m.message == WM_USER);
     REQUIRE(PeekMessage(&m, 0, 0, 0, PM_REMOVE));
@@ -207,10 +208,12 @@ namespace {
 
 // Shift down, a, b, Shift up, Ctrl down, c, Ctrl up
 constexpr EVENTMSG played[] = {
+    // clang-format off
     {WM_KEYDOWN, VK_SHIFT, 0, 0, 0},   {WM_KEYDOWN, 'A', 0, 0, 0}, {WM_KEYUP, 'A', 0, 0, 0},
     {WM_KEYDOWN, 'B', 0, 0, 0},        {WM_KEYUP, 'B', 0, 0, 0},   {WM_KEYUP, VK_SHIFT, 0, 0, 0},
     {WM_KEYDOWN, VK_CONTROL, 0, 0, 0}, {WM_KEYDOWN, 'C', 0, 0, 0}, {WM_KEYUP, 'C', 0, 0, 0},
     {WM_KEYUP, VK_CONTROL, 0, 0, 0},
+    // clang-format on
 };
 size_t playedNext;
 std::string modalNotices;

@@ -213,6 +213,14 @@ TEST_CASE("the mouse works menus by clicks and by dragging")
     }
 }
 
+TEST_CASE("the click that opens a menu as high and wide as the screen chooses nothing")
+{
+    Frame frame;
+    for (uintptr_t number = 700; number < 900; number++)
+        AppendMenu(GetSubMenu(frame.bar, 0), MF_STRING, number, "An item with a name that needs much room");
+    CHECK(frame.heardOf([](Frame& f) { f.click(f.inBar(10)), f.key(VK_F10); }).find("command") == std::string::npos);
+}
+
 TEST_CASE("a press beside an open menu closes it and does its work there")
 {
     Frame frame;

@@ -132,6 +132,11 @@ TEST_CASE("frames, captions and bars are drawn in their places, clipped by what 
     TestPump(500);
     CHECK(looksLike(frame, "frame-moved"));
 
+    // The bars of a frame that shrinks lie over what its children showed there.
+    MoveWindow(frame, 40, 30, 200, 150, true);
+    TestPump(500);
+    CHECK(looksLike(frame, "frame-shrunk"));
+
     const HWND tool = make("OwnCaption", "", WS_POPUP | WS_CAPTION | WS_VISIBLE, {60, 60, 100, 60}, frame);
     TestPump(500);
     CHECK(looksLike(tool, "palette"));
