@@ -60,7 +60,8 @@ int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecor
 
 // Windows. 0: not open, or refused, with the error recorded.
 int SetCurrentViewerByVALUE(VALUE viewer);
-int SetTargetWindow(VALUE viewer);
+// The one that was current before; the main viewer when that has been closed since.
+int ReturnToViewer(VALUE viewer);
 
 // Parts of texts.
 uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length);

@@ -154,7 +154,7 @@ uint32_t* storeSpecial(uint32_t* sp, Instruction i)
     constexpr int windowSlot = 6, viewerSlot = 9;
     const VALUE value{*sp};
     if (i.value == windowSlot || i.value == viewerSlot) {
-        const auto change = i.value == windowSlot ? SetTargetWindow : SetCurrentViewerByVALUE;
+        const auto change = i.value == windowSlot ? SetCurrentViewerByVALUE : ReturnToViewer;
         return change(value) ? sp + 1 : nullptr;
     }
     if (i.value > 7) {

@@ -81,6 +81,8 @@ int SetCurrentViewerByVALUE(VALUE viewer)
     return 0;
 }
 
+int ReturnToViewer(VALUE viewer) { return SetCurrentViewer(ViewerFromVALUE(viewer)); }
+
 void ViewerSetBkgndMode(VIEWER& viewer, bool onPage) { viewer.onPage = onPage; }
 
 uint16_t ViewerSlotCount() { return uint16_t(slots.size()); }
