@@ -3,8 +3,11 @@
 // The client hears of every change by the notice FocusChanged.
 #pragma once
 
+#include "base/classes/fonts.h"
 #include "base/store/numbers.h"
 #include "common/types.h"
+
+#include <optional>
 
 struct CDBINSTANCE;
 struct LAYERENTRY;
@@ -26,10 +29,17 @@ struct TEXTSELSTATE {
     uint16_t selectionStart = 0, selectionEnd = 0;  // the same two, in order
     uint16_t pendingFont = 0;                       // for what is typed next; 0: none
     uint16_t hotwordState = 0;                      // 1 no hotword is selected, 2 mixed, 3 one hotword
+    uint16_t hotword = 0;                           // near offset of the selection's, while it is cached
     bool hotwordCached = false;
     bool scrollBarHeld = false;
     bool fontParked = false;
-    POINT caretPlace;  // page units
+    FDESC parkedFont;  // stands for a pending font that the book needn't have
+    std::optional<COLORREF> pendingColor;
+
+    int caretLine = 0;
+    int caretX = 0, caretLineTop = 0, caretLineHeight = 0;  // page units, like all that follow
+    int targetX = 0, caretMidY = 0;                         // for moves up and down
+    POINT caretPlace;
     SIZE caretSize;    // no height: hidden
 };
 

@@ -1,5 +1,9 @@
 // The text engine. It works on one field, record field or combo box at a time, its
-// current text; whoever makes one current ends that before the next.
+// current text. Whoever makes one current while another is, puts that one aside
+// until he has ended.
+//
+// The classes of this folder use more of it. Read next, in inner/: storage.h
+// (characters and runs), formats.h, lines.h, caret.h, scrolling.h, painting.h, snapshots.h.
 #pragma once
 
 #include "common/types.h"
@@ -9,7 +13,8 @@ struct HITINFO;
 
 #pragma GCC visibility push(default)
 
-// 0 on failure. With relayout, lines that are stale are broken again.
+// 0 on failure, and nothing is to be ended. With relayout, lines that are stale are broken again.
+// A null record makes no text current.
 int wwLockText(STATUS* status, OP record, int relayout);
 void wwUnlockText();
 
@@ -25,10 +30,15 @@ void FieldOnLayerNotify(OP field, LayerNotice notice);
 
 #pragma GCC visibility pop
 
+enum class WithLayout : bool { No, Yes };
+
 // False when the record could not be made current.
 class [[nodiscard]] CurrentText {
 public:
-    explicit CurrentText(OP record) : locked_(wwLockText(&status_, record, 0)) {}
+    explicit CurrentText(OP record, WithLayout layout = WithLayout::No)
+        : locked_(wwLockText(&status_, record, layout == WithLayout::Yes))
+    {
+    }
     ~CurrentText()
     {
         if (locked_)
@@ -38,6 +48,7 @@ public:
     CurrentText& operator=(const CurrentText&) = delete;
 
     explicit operator bool() const { return locked_; }
+    Status status() const { return Status(status_); }
 
 private:
     STATUS status_ = 0;

@@ -7,6 +7,9 @@
 
 #include "base/graphics/graphic.h"
 
+#include <span>
+
+struct FontMapping;
 struct WALKCTX;
 
 struct FieldRecord : GraphicRecord {
@@ -14,7 +17,7 @@ struct FieldRecord : GraphicRecord {
     Stored<uint16_t> text;  // near offset of its TEXTBLOCK; 0: none
     uint8_t alignment, spacing;
     Stored<int16_t> firstIndent, leftIndent, rightIndent, tabSpacing;  // page units
-    Stored<uint16_t> lineTable;                                        // the engine's, while it is loaded; 0: none
+    Stored<uint16_t> lineTable;                                        // not 0: the engine keeps lines for it
     uint8_t baselines : 1;
     uint8_t activated : 1;  // the text can't be edited
     uint8_t drawTextDirect : 1;
@@ -64,6 +67,11 @@ struct RecordTextBlock : TEXTBLOCK {
 };
 static_assert(liesInPlace<RecordTextBlock>(10));
 
+// The characters follow it.
+struct TEXTDATA {
+    Stored<uint16_t> capacity, length;
+};
+
 // The runs follow it.
 struct TEXTRUNS {
     Stored<uint16_t> capacity, count;
@@ -101,6 +109,8 @@ int wwWalkTextBlock(STATUS* status, OP holder, uint16_t block, int forRecordFiel
 // Between the form that it has in layers up to version 512 and the present one; in a later layer both do nothing.
 int wwTextBlockToHandle(STATUS* status, OP block);
 int wwTextBlockToNear(STATUS* status, OP block);
+// After the block has come from another book. Fonts that aren't listed stay.
+void wwRemapRunFonts(OP block, std::span<const FontMapping> map);
 // Enters its hotwords in the ID table of their layer, all or none, or takes them out.
 int wwRegisterHotwords(STATUS* status, OP block, int add);
 // The pictures in its text. Without `load` they are only forgotten, after the block was read from a file.

@@ -1,0 +1,43 @@
+// Undo for the current text: a snapshot of its characters, runs and selection before each step.
+#pragma once
+
+#include "base/store/undo.h"
+#include "base/text/inner/storage.h"
+
+#include <vector>
+
+struct XFERSTREAM;
+
+namespace text {
+
+enum class TextStep : uint16_t {
+    Typing = 20,
+    Paste = 21,
+    Clear = 22,
+    CharFormat = 24,
+    Cut = 28,
+    MakeHotword = 50,
+    RemoveHotword = 51,
+    InsertGraphic = 65,
+};
+
+// Before the change; a failure refuses it. Typing joins the step before it, until the group is ended.
+Status wwUndoSnapshot(TextStep step);
+// Whether one was open.
+bool wwUndoEndGroup();
+// The answers to PlayTextUndo and FreeTextUndo. The second needs no current text.
+Status wwUndoRestore(UNDOENTRY& entry);
+void wwUndoFree(UNDOENTRY& entry);
+
+// Also for taking back a step that fails half way, whether undo is on or not. Reading leaves the lines stale.
+using TextSnapshot = std::vector<std::byte>;
+Result<TextSnapshot> wwWriteSnapshot();
+Status wwReadSnapshot(const TextSnapshot& snapshot);
+
+// The runs of a range with their fonts, graphics and hotwords, in a form that another book can read.
+Status XferWriteItemTable(XFERSTREAM* stream, int from, int to);
+// Gives them to that many characters that wwTextInsert has just put at the position, and shifts the runs
+// behind. What doesn't fit the characters is EndOfStream. After a failure the runs are as they were.
+Status XferReadItemTable(XFERSTREAM* stream, int position, int count);
+
+}
