@@ -8,8 +8,8 @@
 
 #include "base/display/damage.h"
 #include "base/graphics/group.h"
+#include "common/globalblock.h"
 #include "common/guards.h"
-#include "platform/memory.h"
 
 #include <algorithm>
 
@@ -105,15 +105,9 @@ void adoptMembers(OP container)
 
 struct SavedOrder final : UndoStep {
     OP container = nullptr;  // only until it is recorded
-    HGLOBAL order = 0;
+    GlobalBlock order;
     Members before, after;
     SELECTIONLIST selection;
-
-    ~SavedOrder() override
-    {
-        if (order)
-            GlobalFree(order);
-    }
 
     // Nobody else has added to the container or taken from it since, nor from the group that the step made.
     Status checkUntouched(OP now, UndoType type, std::span<const OP> added) const
@@ -146,7 +140,7 @@ struct SavedOrder final : UndoStep {
             TRY(bringBack(object, contents));
         for (const OP object : added)
             InvalidateObject(object);
-        TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder, order,
+        TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder, order.handle(),
                         thread.owner->handle));
         giveUp.cancel();
 
@@ -193,7 +187,7 @@ Result<std::unique_ptr<UndoData>> saveOrder(THREADREC& thread, OP container)
     TRY_SET(saved->before, membersOf(container));
     TRY_SET(const ARG order,
             sendMessage(container, isGroup(container) ? StoreMessage::SaveMembers : StoreMessage::SaveDrawingOrder));
-    saved->order = HGLOBAL(order);
+    saved->order = GlobalBlock(HGLOBAL(order));
     // Afterwards it is too late to refuse the step.
     thread.undo.entries.reserve(thread.undo.entries.size() + 1);
     return std::unique_ptr<UndoData>(std::move(saved));
