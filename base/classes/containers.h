@@ -26,6 +26,8 @@ OP ObjectAt(const void* anyOfSegment, uint16_t nearOffset);
 // The same, or a hotword.
 OP ScriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset);
 
+// The layer or group that owns it; null while it is in none, or where the book is damaged.
+OP ContainerOf(OP object);
 // The near offsets that a layer or group lists, and the objects there: Damaged when one is none.
 std::vector<uint16_t> ContainerOffsets(OP container);
 Result<std::vector<OP>> ContainerObjects(OP container);

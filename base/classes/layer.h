@@ -99,6 +99,9 @@ struct LayerExtra {
 };
 static_assert(liesInPlace<LayerExtra>(20));
 
+// Both tables grow and shrink by this many entries.
+constexpr size_t tableGrowthStep = 5;
+
 struct OBJTABLE {
     Stored<uint16_t> capacity, count;
     Stored<uint32_t> nextId;

@@ -58,6 +58,9 @@ struct ListedObject {
     uint32_t id = 0;
 };
 
+// Of Property::InputFlags: the object takes keys and mnemonics, and hears of AmbientChanged.
+constexpr ARG takesInput = 0x10;
+
 // In place of a class in LayerListClass.
 constexpr uint16_t fieldsAndRecordFields = 32;
 

@@ -22,7 +22,8 @@ struct EditedBook : TestBook {
     uint16_t offset(uint32_t id) const { return nearOffsetOf(at(id)); }
     RECT16 bounds(uint32_t id) const { return graphicOf(at(id)).bounds; }
 
-    uint32_t draw(ObjectClass objectClass, std::vector<POINT> points, const OBJATTRS& attributes = plainAttributes()) const
+    uint32_t draw(ObjectClass objectClass, std::vector<POINT> points,
+                  const OBJATTRS& attributes = plainAttributes()) const
     {
         return must(ask(CdbNewObject, instance, objectClass, uint16_t(points.size()), points.data(), &attributes, 0));
     }
@@ -77,12 +78,12 @@ struct EditedBook : TestBook {
     void undo(UndoCommand what = UndoCommand::Undo) const { must(ask(CdbSendUndo, instance, what)); }
 
     // From the back to the front, with members behind their group: "0 5(1 3) 2".
-    std::string order() const { return listed(layer(), [](OP) { return std::string(); }); }
-    // The same with all that an author can change of them, and what the ID table holds.
-    std::string contents() const
+    std::string order() const
     {
-        return listed(layer(), looksOf) + " of " + std::to_string(IdTableCount(layer()));
+        return listed(layer(), [](OP) { return std::string(); });
     }
+    // The same with all that an author can change of them, and what the ID table holds.
+    std::string contents() const { return listed(layer(), looksOf) + " of " + std::to_string(IdTableCount(layer())); }
     std::string findings(uint32_t flags = 0) const { return checkBook(enter().file, flags); }
 
 private:
@@ -91,9 +92,9 @@ private:
         const GraphicRecord& record = graphicOf(object);
         char text[200], name[40] = "";
         must(getProperty(object, Property::Name, name, sizeof name));
-        std::snprintf(text, sizeof text, "[%s %d,%d,%d,%d %06X %06X %d%d]", name, record.bounds->left, record.bounds->top,
-                      record.bounds->right, record.bounds->bottom, record.stroke(), record.fill(), record.visible,
-                      record.transparent);
+        std::snprintf(text, sizeof text, "[%s %d,%d,%d,%d %06X %06X %d%d]", name, record.bounds->left,
+                      record.bounds->top, record.bounds->right, record.bounds->bottom, record.stroke(), record.fill(),
+                      record.visible, record.transparent);
         return text;
     }
 

@@ -24,9 +24,6 @@ template<class E> std::span<E> arrayOf(OP table, uint16_t handle, size_t count)
     return array ? *array : std::span<E>();
 }
 
-// Both tables grow and shrink by this many entries.
-constexpr size_t growthStep = 5;
-
 // A record of that class in the same segment, or null.
 template<class R> R* tableAt(OP anyOfSegment, uint16_t nearOffset, ObjectClass expected)
 {

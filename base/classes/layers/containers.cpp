@@ -238,6 +238,15 @@ OP ScriptedObjectAt(const void* anyOfSegment, uint16_t nearOffset)
     return storedBytesFrom(lock->op()) >= needed ? lock->op() : nullptr;
 }
 
+OP ContainerOf(OP object)
+{
+    const OP layer = principalOf(object);
+    if (scriptedOf(object).owner == nearOffsetOf(layer))
+        return isLayer(layer) ? layer : nullptr;
+    const OP owner = ObjectAt(object, scriptedOf(object).owner);
+    return isGroup(owner) ? owner : nullptr;
+}
+
 std::vector<uint16_t> ContainerOffsets(OP container)
 {
     std::vector<uint16_t> offsets;
@@ -310,7 +319,7 @@ ARG ContainerGetObjects(STATUS* status, OP container, ListedObject* objects, siz
 int GroupsAround(OP object)
 {
     int count = 0;
-    while (count <= deepestGroup && isGroup(object = ObjectAt(object, scriptedOf(object).owner)))
+    while (count <= deepestGroup && isGroup(object = ContainerOf(object)))
         count++;
     return count;
 }

@@ -22,12 +22,6 @@ using Offsets = std::vector<uint16_t>;
 
 bool contains(std::span<const uint16_t> list, uint16_t object) { return std::ranges::count(list, object) != 0; }
 
-OP containerOf(OP object)
-{
-    const OP owner = ObjectAt(object, scriptedOf(object).owner);
-    return isGroup(owner) ? owner : principalOf(object);
-}
-
 // With just the room that they need.
 Status setMembers(OP container, const Offsets& members)
 {
@@ -126,7 +120,7 @@ Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thre
         return Status::BadValue;
     if (ViewLayerOfSelection(thread) != layer)
         thread = nullptr;
-    const OP container = containerOf(firstObject);
+    const OP container = ContainerOf(firstObject);
     Offsets order = ContainerOffsets(container), members;
     std::ranges::copy_if(order, std::back_inserter(members),
                          [&](uint16_t member) { return contains(objects, member); });
@@ -163,7 +157,7 @@ Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
     if (ViewLayerOfSelection(thread) != layer)
         thread = nullptr;
     TRY(ContainerObjects(group));
-    const OP container = containerOf(group);
+    const OP container = ContainerOf(group);
     const Offsets members = ContainerOffsets(group);
     Offsets order = ContainerOffsets(container);
     const auto place = std::ranges::find(order, offset);

@@ -60,8 +60,8 @@ void eraseEntry(OP table, size_t index)
     std::shift_left(entries.begin() + ptrdiff_t(index), entries.end(), 1);
     IDTABLE& head = tableOf(table);
     --head.count;
-    if (head.capacity > head.count + growthStep)
-        (void)setCapacity(table, head.capacity - growthStep);
+    if (head.capacity > head.count + tableGrowthStep)
+        (void)setCapacity(table, head.capacity - tableGrowthStep);
     touchQuietly(table);
 }
 
@@ -81,7 +81,7 @@ Result<bool> insertEntry(OP table, uint16_t object, uint32_t id)
     }
 
     if (head.count >= head.capacity)
-        TRY(setCapacity(table, head.count + growthStep));
+        TRY(setCapacity(table, head.count + tableGrowthStep));
     TRY_SET(const auto entries, storedArray<IdEntry>(ObjNearHandleToOP(table, head.entries), head.count + 1u));
     std::shift_right(entries.begin() + ptrdiff_t(index), entries.end(), 1);
     entries[index] = {id, object};
@@ -266,8 +266,8 @@ void IdTableTruncate(OP layer, uint16_t count)
         return;
     table->count = count;
     size_t capacity = table->capacity;
-    while (capacity > count + growthStep)
-        capacity -= growthStep;
+    while (capacity > count + tableGrowthStep)
+        capacity -= tableGrowthStep;
     (void)setCapacity(table, capacity);
     HCachePurge();
     touch(layer);

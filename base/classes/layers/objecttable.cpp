@@ -29,9 +29,6 @@ constexpr int noWayBack = 5797;
 constexpr size_t capacityLimit = 0x8000;
 constexpr uint32_t highestSoundNextId = 0xFFFF0000;
 
-// Of Property::InputFlags: the object wants to hear of colours and fonts round it.
-constexpr ARG hearsAmbient = 0x10;
-
 using Member = Stored<uint16_t>;
 
 // What SaveDrawingOrder makes; the members follow.
@@ -200,7 +197,7 @@ auto withBehaviour(Behaviour behaviour)
 bool wantsAmbient(OP object)
 {
     const auto flags = getProperty(object, Property::InputFlags);
-    return flags && *flags & hearsAmbient;
+    return flags && *flags & takesInput;
 }
 
 Result<ARG> usesResource(OP layer, ARG type, ARG storedId)

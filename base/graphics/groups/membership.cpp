@@ -19,19 +19,6 @@ namespace {
 
 constexpr int unlinkFromOther = 326, insertIntoOther = 528, ownerIsOther = 1441, nestedTooDeep = 1448;
 
-// A layer's list grows and shrinks by this many entries.
-constexpr size_t growthStep = 5;
-
-// Null while it is in none, or where the book is damaged.
-OP containerOf(OP object)
-{
-    const OP layer = principalOf(object);
-    if (scriptedOf(object).owner == nearOffsetOf(layer))
-        return isLayer(layer) ? layer : nullptr;
-    const OP owner = ObjectAt(object, scriptedOf(object).owner);
-    return isGroup(owner) ? owner : nullptr;
-}
-
 std::vector<GroupMember> copyOfMembers(OP group)
 {
     const auto members = GroupMembers(group);
@@ -77,7 +64,7 @@ Status removeAt(OP container, size_t index)
     members.erase(members.begin() + ptrdiff_t(index));
     const size_t capacity = LayerObjectTable(container)->capacity;
     return LayerSetMembers(container, members,
-                           capacity > members.size() + growthStep ? capacity - growthStep : capacity);
+                           capacity > members.size() + tableGrowthStep ? capacity - tableGrowthStep : capacity);
 }
 
 Status insertAt(OP container, size_t index, OP object)
@@ -93,7 +80,8 @@ Status insertAt(OP container, size_t index, OP object)
         return Status::Damaged;
     auto members = ContainerOffsets(container);
     members.insert(members.begin() + ptrdiff_t(std::min(index, members.size())), nearOffsetOf(object));
-    return LayerSetMembers(container, members, table->capacity + (members.size() > table->capacity ? growthStep : 0));
+    return LayerSetMembers(container, members,
+                           table->capacity + (members.size() > table->capacity ? tableGrowthStep : 0));
 }
 
 Status checkMayHold(OP container, OP object)
@@ -101,7 +89,7 @@ Status checkMayHold(OP container, OP object)
     if (principalOf(container) != principalOf(object))
         return Status::OutsideGroup;
     int around = 0;
-    for (OP group = container; isGroup(group) && around <= deepestGroup; group = containerOf(group), around++)
+    for (OP group = container; isGroup(group) && around <= deepestGroup; group = ContainerOf(group), around++)
         if (group == object)
             return Status::BadGrouping;
     TRY_SET(const int depth, GroupDepth(object));
@@ -155,7 +143,7 @@ void GroupRecomputeBounds(OP group)
 {
     // Upwards, as far as bounds change.
     for (int level = 1; fitBounds(group); level++) {
-        const OP container = containerOf(group);
+        const OP container = ContainerOf(group);
         if (!container && scriptedOf(group).owner != 0)
             VellumiaFatal(nullptr, ownerIsOther, 1);
         if (!isGroup(container))
@@ -172,7 +160,7 @@ void GroupRecomputeBounds(OP group)
 
 int ObjectIndexInParent(OP object)
 {
-    const auto members = ContainerOffsets(containerOf(object));
+    const auto members = ContainerOffsets(ContainerOf(object));
     const auto found = std::ranges::find(members, nearOffsetOf(object));
     return found == members.end() ? -1 : int(found - members.begin());
 }
@@ -180,14 +168,14 @@ int ObjectIndexInParent(OP object)
 int ObjectUnlinkFromParent(STATUS* status, OP object)
 {
     return answer(status, [&]() -> Result<int> {
-        if (scriptedOf(object).owner != 0 && !containerOf(object)) {
+        if (scriptedOf(object).owner != 0 && !ContainerOf(object)) {
             VellumiaFatal(nullptr, unlinkFromOther, 1);
             return Status::Damaged;
         }
         const int index = ObjectIndexInParent(object);
         if (index < 0)
             return 0;
-        TRY(removeAt(containerOf(object), size_t(index)));
+        TRY(removeAt(ContainerOf(object), size_t(index)));
         scriptedOf(object).owner = 0;
         return 1;
     });
@@ -209,7 +197,7 @@ int ObjectInsertInContainer(STATUS* status, OP object, OP container, uint16_t in
 int ObjectMoveToContainer(STATUS* status, OP object, OP container)
 {
     return answer(status, [&]() -> Result<int> {
-        const OP old = containerOf(object);
+        const OP old = ContainerOf(object);
         const int oldIndex = ObjectIndexInParent(object);
         if (old == container && oldIndex >= 0)
             return 1;

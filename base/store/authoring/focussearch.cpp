@@ -17,9 +17,6 @@ using namespace authoring;
 
 namespace {
 
-// Of Property::InputFlags.
-constexpr ARG takesKeys = 0x10;
-
 struct Candidate {
     OP object;
     bool onPage;
@@ -98,7 +95,7 @@ bool answersTo(OP object, char upperCase)
     if (classOf(object) == ObjectClass::Button)
         return hasMnemonic(object, upperCase) && holds(object, Property::Enabled);
     const auto flags = getProperty(object, Property::InputFlags);
-    if (!flags || !(*flags & takesKeys) || !holds(object, Property::Enabled))
+    if (!flags || !(*flags & takesInput) || !holds(object, Property::Enabled))
         return false;
     const auto isIts = sendMessage(object, StoreMessage::IsMnemonic, uint8_t(upperCase));
     return isIts && *isIts;

@@ -20,15 +20,14 @@ namespace {
 
 OP groupAround(OP object)
 {
-    const OP owner = ObjectAt(object, scriptedOf(object).owner);
+    const OP owner = ContainerOf(object);
     return isGroup(owner) ? owner : nullptr;
 }
 
 // In front of the first listed object that its container doesn't have behind it.
 Status insertInOrder(std::vector<uint16_t>& list, OP object)
 {
-    const OP group = groupAround(object);
-    const auto order = ContainerOffsets(group ? group : principalOf(object));
+    const auto order = ContainerOffsets(ContainerOf(object));
     const auto place = std::ranges::find(order, nearOffsetOf(object));
     const auto inFront =
         std::ranges::find_if(list, [&](uint16_t listed) { return std::find(order.begin(), place, listed) == place; });

@@ -140,8 +140,8 @@ struct SavedOrder final : UndoStep {
             TRY(bringBack(object, contents));
         for (const OP object : added)
             InvalidateObject(object);
-        TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder, order.handle(),
-                        thread.owner->handle));
+        TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder,
+                        order.handle(), thread.owner->handle));
         giveUp.cancel();
 
         if (entry.type == UndoType::Ungroup)

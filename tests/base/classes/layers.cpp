@@ -62,7 +62,8 @@ TEST_CASE("the last id is never given out")
     book.send(*book.shownPage(), StoreMessage::SetNextId, 0, noObjectId - 1);
     CHECK(book.draw(ObjectClass::Rectangle, {{0, 0}, {300, 300}}) == noObjectId - 1);
     const OBJATTRS attributes;
-    CHECK(ask(CdbNewObject, book.instance, ObjectClass::Rectangle, 0, nullptr, &attributes, 0).status() == Status::NoMoreIds);
+    CHECK(ask(CdbNewObject, book.instance, ObjectClass::Rectangle, 0, nullptr, &attributes, 0).status()
+          == Status::NoMoreIds);
     CHECK(IdTableCount(book.layer()) == 1);
 }
 
@@ -75,10 +76,12 @@ TEST_CASE("a member moves in the drawing order, but never past the stop")
         int stop;
         std::string_view order;
     } cases[] = {
+        // clang-format off
         {1, Reorder::ToFront, none, "0 2 3 4 1"}, {1, Reorder::ToFront, 4, "0 2 3 1 4"}, {1, Reorder::ToFront, 0, "0 2 3 4 1"},
         {3, Reorder::ToBack, none, "3 0 1 2 4"},  {3, Reorder::ToBack, 0, "0 3 1 2 4"},  {3, Reorder::ToBack, 2, "0 1 2 3 4"},
         {1, Reorder::Closer, none, "0 2 1 3 4"},  {1, Reorder::Closer, 2, "0 1 2 3 4"},  {4, Reorder::Closer, none, "0 1 2 3 4"},
         {2, Reorder::Farther, 0, "0 2 1 3 4"},    {2, Reorder::Farther, 1, "0 1 2 3 4"}, {0, Reorder::Farther, none, "0 1 2 3 4"},
+        // clang-format on
     };
     EditedBook book;
     book.drawBoxes(5);
@@ -126,11 +129,14 @@ TEST_CASE("an enumeration enters groups when and in the direction that it is tol
     for (const auto& c : cases) {
         Ids visited;
         STATUS status = 0;
-        CHECK(!forEachObject(&status, book.layer(), c.how, [&](OP object) { return visited.push_back(scriptedOf(object).id), false; }));
+        CHECK(!forEachObject(&status, book.layer(), c.how,
+                             [&](OP object) { return visited.push_back(scriptedOf(object).id), false; }));
         CHECK(visited == c.visited);
     }
     ListedObject room[3];
-    CHECK(must(sendMessage(book.layer(), StoreMessage::LayerListClass, MAKELONG(3, uint16_t(ObjectClass::Rectangle)), room)) == 3);
+    CHECK(must(sendMessage(book.layer(), StoreMessage::LayerListClass, MAKELONG(3, uint16_t(ObjectClass::Rectangle)),
+                           room))
+          == 3);
     CHECK(room[2].id == 2);
     CHECK(book.get(*book.shownPage(), Property::ObjectCount) == 5);
 }
@@ -155,9 +161,12 @@ TEST_CASE("a layer's properties are saved, and its name and skip flag reach the 
     CHECK(book.get(*background, Property::BackdropStyle) == 3);
     CHECK(getProperty(book.instance, *second, Property::Size).status() == Status::NotSupported);
     CHECK(book.nameOf(*second) == "a name that is longer than thirt");
-    const auto byName = [&] { return askReference(CdbCreatePageRef, *book.book(), PageBy::Name, toArg("A NAME that is longer than thirt")); };
+    const auto byName = [&] {
+        return askReference(CdbCreatePageRef, *book.book(), PageBy::Name, toArg("A NAME that is longer than thirt"));
+    };
     CHECK(*must(byName()) == *second);
-    CHECK(*must(askReference(CdbCreatePageRef, *book.book(), PageBy::NextUnskipped, toArg(*book.page(0)))) == *book.page(2));
+    CHECK(*must(askReference(CdbCreatePageRef, *book.book(), PageBy::NextUnskipped, toArg(*book.page(0))))
+          == *book.page(2));
     book.set(*second, Property::Name, "");
     CHECK(byName().status() == Status::NotFound);
     CHECK(book.findings() == "");
@@ -297,7 +306,8 @@ TEST_CASE("a page's objects count in the book that it is copied to, and no longe
     book.group({0, 1});
     const OP page = book.layer();
     {
-        const RecordLock copy = must(lockRecord(target.file(), must(ask(ObjCopySeg, book.file(), handleOfRecord(page), target.file()))));
+        const RecordLock copy =
+            must(lockRecord(target.file(), must(ask(ObjCopySeg, book.file(), handleOfRecord(page), target.file()))));
         const RebindRequest rebind{book.file(), target.file(), target.thread().book->record, copy.op()};
         must(sendMessage(page, StoreMessage::RebindToBook, &rebind));
     }
@@ -321,10 +331,16 @@ TEST_CASE("the check finds what is wrong with a layer's tables, and mends what i
     } cases[] = {
         {"next id too low", [](OP page) { LayerObjectTable(page)->nextId = 1; }, true},
         {"entry with another id", [&](OP page) { entries(page)[1].id = 9; }, true},
-        {"two objects with one id", [&](OP page) { entries(page)[1].id = scriptedOf(LayerFindObject(page, 1)).id = 0; }, true},
+        {"two objects with one id", [&](OP page) { entries(page)[1].id = scriptedOf(LayerFindObject(page, 1)).id = 0; },
+         true},
         {"entries out of order", [&](OP page) { std::swap(entries(page)[0], entries(page)[2]); }, true},
-        {"an object entered twice", [&](OP page) { ++LayerIdTable(page)->count, entries(page)[3] = {3, entries(page)[0].object}; }, true},
-        {"an empty place in the order", [](OP page) { ++LayerObjectTable(page)->count, LayerMembers(page)[3] = 0; }, true},
+        {"an object entered twice",
+         [&](OP page) {
+             ++LayerIdTable(page)->count, entries(page)[3] = {3, entries(page)[0].object};
+         },
+         true},
+        {"an empty place in the order", [](OP page) { ++LayerObjectTable(page)->count, LayerMembers(page)[3] = 0; },
+         true},
         {"wrong page count", [](OP) { ++backgroundOf(storeContext.background).pageCount; }, true},
         {"a held page that is none", [](OP) { backgroundOf(storeContext.background).heldPage = 0x1234; }, true},
         {"the page among its objects", [&](OP page) { entries(page)[1].object = nearOffsetOf(page); }, false},

@@ -70,7 +70,8 @@ TEST_CASE("groups nest only so deep, and never in themselves")
     must(book.command(SelectCommand::Transform, 0));
     const OH into = handleOfRecord(book.at(innermost));
     CHECK(sendMessage(book.at(outer), StoreMessage::MoveToContainer, into).status() == Status::BadGrouping);
-    CHECK(sendMessage(book.at(book.group({18, 19})), StoreMessage::MoveToContainer, into).status() == Status::GroupsTooDeep);
+    CHECK(sendMessage(book.at(book.group({18, 19})), StoreMessage::MoveToContainer, into).status()
+          == Status::GroupsTooDeep);
     CHECK(book.findings() == "");
 }
 
@@ -145,8 +146,10 @@ TEST_CASE("a group passes a property on to the members that have it, and keeps o
 
 TEST_CASE("selected objects change their order together, and undo puts them back")
 {
-    const std::pair<Reorder, std::string_view> cases[] = {
-        {Reorder::ToFront, "1 4 0 2 3"}, {Reorder::ToBack, "0 2 3 1 4"}, {Reorder::Closer, "1 0 4 2 3"}, {Reorder::Farther, "0 2 3 1 4"}};
+    const std::pair<Reorder, std::string_view> cases[] = {{Reorder::ToFront, "1 4 0 2 3"},
+                                                          {Reorder::ToBack, "0 2 3 1 4"},
+                                                          {Reorder::Closer, "1 0 4 2 3"},
+                                                          {Reorder::Farther, "0 2 3 1 4"}};
     EditedBook book;
     book.drawBoxes(5);
     for (const auto& [direction, order] : cases) {

@@ -55,7 +55,10 @@ TEST_CASE("nothing is left of an object that is refused")
     for (const auto& c : cases) {
         OBJATTRS attributes;
         attributes.lineStyle = c.lineStyle;
-        CHECK(ask(CdbNewObject, book.instance, c.objectClass, uint16_t(c.points.size()), c.points.data(), &attributes, 0).status() == c.status);
+        CHECK(
+            ask(CdbNewObject, book.instance, c.objectClass, uint16_t(c.points.size()), c.points.data(), &attributes, 0)
+                .status()
+            == c.status);
     }
     CHECK(book.order() == "0");
     CHECK(book.recordsOf(Curve) == 1);
@@ -67,7 +70,8 @@ TEST_CASE("a page that is full takes no more objects or groups, and stays sound"
     const std::vector<POINT> many(500);
     const OBJATTRS attributes;
     for (const int count : {500, 50, 2})
-        while (ask(CdbNewObject, book.instance, ObjectClass::AngledLine, uint16_t(count), many.data(), &attributes, 0)) {}
+        while (
+            ask(CdbNewObject, book.instance, ObjectClass::AngledLine, uint16_t(count), many.data(), &attributes, 0)) {}
     const std::string full = book.contents();
     must(book.command(SelectCommand::SelectAll));
     CHECK(book.command(SelectCommand::Group).status() == Status::TooLarge);
@@ -84,7 +88,8 @@ TEST_CASE("an object is drawn by hand, one at a time, and stays only when it is 
         return ask(CdbSendCreate, book.instance, which, command, first.word, second.word);
     };
     for (const bool accepted : {false, true}) {
-        const auto id = uint32_t(must(send(uint32_t(ObjectClass::AngledLine), CreateCommand::Start, packPoint(300, 300), &attributes)));
+        const auto id = uint32_t(
+            must(send(uint32_t(ObjectClass::AngledLine), CreateCommand::Start, packPoint(300, 300), &attributes)));
         CHECK(send(id + 1, CreateCommand::Drag).status() == Status::WrongState);
         must(send(id, CreateCommand::DragStart, packPoint(600, 0), 7));
         must(send(id, CreateCommand::AppendVertex));

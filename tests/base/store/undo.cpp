@@ -105,8 +105,9 @@ TEST_CASE("properties of objects, layers, viewers and the book get their old val
     EditedBook book;
     const OP button = book.at(book.draw(ObjectClass::Button, {{0, 0}, {900, 300}}));
     const STORECONTEXT current = book.enter();
-    const OP viewer = ObjNearToOP(book.thread().book->viewers,
-                                  LOWORD(must(sendMessage(current.book, StoreMessage::FindMember, FindBy::Id, bookOf(current.book).mainViewer))));
+    const OP viewer = ObjNearToOP(
+        book.thread().book->viewers,
+        LOWORD(must(sendMessage(current.book, StoreMessage::FindMember, FindBy::Id, bookOf(current.book).mainViewer))));
     const struct {
         OP record;
         Property property, readBy;
@@ -173,11 +174,13 @@ TEST_CASE("without memory for an entry, the client says whether the group goes o
         book.undo(UndoCommand::BeginGroup);
         book.setSelected(Property::RgbFill, 1);
         {
-            const MessageHandler cannotSave = [](STATUS* status, OP table, StoreMessage message, ARG first, ARG second) -> ARG {
+            const MessageHandler cannotSave = [](STATUS* status, OP table, StoreMessage message, ARG first,
+                                                 ARG second) -> ARG {
                 *status = message == StoreMessage::SaveDrawingOrder ? STATUS(Status::NoMemory) : 0;
                 return *status ? 0 : ObjTableMsgProc(status, table, message, first, second);
             };
-            const Replaced full(book.enter().classes->rows[size_t(ObjectClass::ObjectTable)].handlers.message, cannotSave);
+            const Replaced full(book.enter().classes->rows[size_t(ObjectClass::ObjectTable)].handlers.message,
+                                cannotSave);
             CHECK(book.command(SelectCommand::Group).status() == (goesOn ? Status::Ok : Status::NoMemory));
         }
         if (goesOn)
