@@ -4,6 +4,7 @@
 
 #include "base/classes/requests.h"
 #include "base/display/bitmaps.h"
+#include "base/display/resourceproperties.h"
 #include "base/display/resources.h"
 #include "base/display/storedimages.h"
 #include "base/graphics/picture.h"
@@ -16,8 +17,14 @@
 #include "base/text/controls.h"
 #include "base/text/engine.h"
 #include "base/text/records.h"
+#include "base/value/automation.h"
 
 MISSING(ButtonReplaceMatch)
+MISSING(CValExtObj_GetEventList)
+MISSING(CValExtObj_GetMethodEventInfo)
+MISSING(CValExtObj_GetMethodList)
+MISSING(CValExtObj_GetPropertyInfo)
+MISSING(CValExtObj_GetPropertyList)
 MISSING(CdbEnumLayerObjects)
 MISSING(CdbImageStore)
 MISSING(CdbImportPages)
@@ -64,6 +71,7 @@ MISSING(RecordFieldMsgProc)
 MISSING(RecordFieldSetProp)
 MISSING(ResMgrAddRef)
 MISSING(ResMgrAddResource)
+MISSING(ResMgrAsk)
 MISSING(ResMgrAssignRef)
 MISSING(ResMgrChangeCount)
 MISSING(ResMgrCopy)
@@ -75,7 +83,11 @@ MISSING(ResMgrExtract)
 MISSING(ResMgrExtractData)
 MISSING(ResMgrExtractGDI)
 MISSING(ResMgrFlushGDICache)
+MISSING(ResMgrGetChromaColor)
 MISSING(ResMgrGetName)
+MISSING(ResMgrGetProperty)
+MISSING(ResMgrGetRefCnt)
+MISSING(ResMgrGetUseChromaKey)
 MISSING(ResMgrImportFile)
 MISSING(ResMgrLockObjectGDI)
 MISSING(ResMgrLockRecord)
@@ -85,6 +97,10 @@ MISSING(ResMgrReleaseRef)
 MISSING(ResMgrRemapRef)
 MISSING(ResMgrReplaceData)
 MISSING(ResMgrReplaceFromFile)
+MISSING(ResMgrSetChromaColor)
+MISSING(ResMgrSetName)
+MISSING(ResMgrSetProperty)
+MISSING(ResMgrSetUseChromaKey)
 MISSING(ResMgrShutdownTypes)
 MISSING(ResMgrUnlockObjectGDI)
 MISSING(SearchObjectText)

@@ -2,10 +2,11 @@
 
 #include "base/value/missing.h"
 
-#include "runtime/interp/fontstyles.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/objects.h"
 #include "runtime/interp/selection.h"
 #include "runtime/interp/storerequests.h"
+#include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/controldialogs.h"
 #include "runtime/services/graphicimport.h"
@@ -13,10 +14,12 @@
 #include "runtime/services/mediapaths.h"
 #include "runtime/services/passwords.h"
 #include "runtime/services/preview.h"
+#include "runtime/services/printsettings.h"
 #include "runtime/services/prompts.h"
 #include "runtime/services/resourcedialogs.h"
 #include "runtime/services/spooler.h"
 #include "runtime/services/transitions.h"
+#include "runtime/shell/bars.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/statusbar.h"
@@ -26,16 +29,18 @@ MISSING(ApplyDeferredMenuBar)
 MISSING(AskPassword)
 MISSING(AskPrompt)
 MISSING(ChooseGraphicOfFocus)
+MISSING(ClipGetProperty)
+MISSING(ClipOfEngineHandle)
 MISSING(ClipQueryForWindows)
 MISSING(ClipResourceQuery)
+MISSING(ClipSetProperty)
 MISSING(DdeAnswerInitiate)
 MISSING(EjectScriptPage)
 MISSING(EndScriptSpooler)
 MISSING(FileServiceRequest)
 MISSING(FindEffect)
-MISSING(FontStyleFromList)
-MISSING(FontStyleList)
 MISSING(FreeMenuBar)
+MISSING(GetBarVisible)
 MISSING(HeaderNotifyProc)
 MISSING(ImportGraphicCommand)
 MISSING(ImportGraphicFile)
@@ -45,7 +50,11 @@ MISSING(IsClipOpen)
 MISSING(IsGoToMode)
 MISSING(LoadBookMenuBar)
 MISSING(LoadGraphicFile)
+MISSING(MediaEngineHandle)
+MISSING(MediaGetSystemProperty)
+MISSING(MediaSetSystemProperty)
 MISSING(MenuHelpText)
+MISSING(MoveTargetTo)
 MISSING(NewMenuBar)
 MISSING(NotifyStep)
 MISSING(PasteSpecialDialog)
@@ -53,15 +62,22 @@ MISSING(PrepareClipExport)
 MISSING(PreviewClientProc)
 MISSING(PreviewFrameProc)
 MISSING(PreviewNotifyProc)
+MISSING(PrintBandText)
 MISSING(PrintFromScript)
-MISSING(PropFallbackGetArgs)
-MISSING(PropFallbackSetArgs)
+MISSING(PrinterGetProperty)
+MISSING(PrinterSetProperty)
 MISSING(RefreshBookMenuBarRef)
 MISSING(RegisterNewClip)
 MISSING(ReleaseMainMenuBars)
 MISSING(RequestPrompt)
+MISSING(ResourceScriptText)
 MISSING(RunTranslatedMessage)
 MISSING(SelectObjects)
+MISSING(SelectionAsStack)
+MISSING(SetBarProp)
+MISSING(SetPrintBandText)
+MISSING(SetResourceScript)
+MISSING(SetStatusBarCaption)
 MISSING(SetViewerMenuBar)
 MISSING(ShowPointerPosition)
 MISSING(ShowStatusBar)

@@ -14,6 +14,8 @@ VALUE numberUnderPicture(uint16_t mode, const char* target, const char* source, 
 // Whether two values are the same to a script: as numbers, if both are some.
 bool areEqual(VALUE a, VALUE b);
 bool isEmpty(VALUE value);
+// A new list of an array's sizes.
+VALUE dimensionsOf(VALUE array);
 
 }
 

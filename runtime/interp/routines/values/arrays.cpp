@@ -15,6 +15,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/arrays.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/values.h"
 
 #include <algorithm>
 
@@ -353,3 +354,5 @@ BUILTIN(ArrayReset, resetArray)
 }
 
 }
+
+VALUE interp::dimensionsOf(VALUE array) { return dimensions(array); }

@@ -1,0 +1,168 @@
+// Properties whose values are other objects, and the text that is selected in a viewer.
+
+#include "runtime/interp/inner/subject.h"
+
+#include "base/classes/pagerequests.h"
+#include "base/classes/requests.h"
+#include "base/text/selection.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+using namespace interp;
+
+namespace {
+
+VALUE graphicValue(VALUE container, ObjectClass objectClass, uint32_t id)
+{
+    VALUE value;
+    const bool isMade =
+        !environment.severity && VALUEnewGRAPHIC(&environment, &value, container, objectClass, ObjectBy::Id, id);
+    return isMade ? value : emptyValue;
+}
+
+struct ViewerIds : BOOKENUM {
+    std::vector<uint32_t> ids;
+};
+
+int EnumWinsForBook(BOOKENUM* found, uint32_t id)
+{
+    static_cast<ViewerIds*>(found)->ids.push_back(id);
+    return 1;
+}
+
+// The text that has the focus in a viewer, with what is selected in it.
+struct FocusText {
+    VALUE object = noValue;  // none: no text has the focus
+    CDBID instance = 0;
+    TEXTSELECTION selection;
+
+    uint32_t range() const { return uint32_t(selection.end - selection.start) << 16 | selection.start; }
+    bool isEmpty() const { return selection.end == selection.start; }
+    bool ask(Property property, void* answer) const
+    {
+        STATUS status;
+        ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::Message, instance, property, toArg(answer), 0);
+        return succeeded(status);
+    }
+};
+
+FocusText focusTextOf(const Subject& viewer)
+{
+    VIEWER* const open = viewer.isViewer() ? ViewerFromVALUE(viewer.reference) : nullptr;
+    if (!open)
+        return viewer.refuse(), FocusText();
+    const ObjectClass focus = open->focus.objectClass;
+    if (focus != ObjectClass::Field && focus != ObjectClass::ComboBox
+        && (focus != ObjectClass::RecordField || !open->onPage))
+        return {};
+    FocusText text{ViewerFocusVALUE(*open), open->instance, {}};
+    return text.object != noValue && text.ask(Property::SelectionState, &text.selection) ? text : FocusText();
+}
+
+VALUE selectedHotwordsOf(const FocusText& text)
+{
+    std::vector<uint32_t> ids;
+    const auto layer = askReference(CdbLayerOfVALUE, text.object);
+    if (!succeeded(layer.status()) || !text.ask(Property::SelectionHotwords, &ids) || ids.empty())
+        return emptyValue;
+    std::vector<VALUE> hotwords;
+    for (const uint32_t id : ids)
+        hotwords.push_back(graphicValue(**layer, ObjectClass::Hotword, id));
+    return listValue(hotwords);
+}
+
+}
+
+VALUE ObjectParent(VALUE object)
+{
+    const Subject subject(object);
+    const auto parent = askReference(CdbParentVALUE, subject.reference);
+    if (!parent)
+        return raiseError(SeverityNumber, ScriptError::BadObjectReference), noValue;
+    if (!*parent) {
+        environment.lastOrphan = subject.reference;
+        return emptyValue;
+    }
+    if (subject.objectClass() != ObjectClass::RecordHotword)
+        return scriptValue(**parent);
+    // The record field as it is on the hotword's own page.
+    CDBQUERY field;
+    const auto page = askReference(CdbLayerOfVALUE, subject.reference);
+    if (!succeeded(page.status()) || !succeeded(ask(CdbQueryVALUE, **parent, &field).status()))
+        return noValue;
+    return graphicValue(**page, ObjectClass::RecordField, field.objectId);
+}
+
+namespace interp {
+
+VALUE objectsOf(const Subject& container)
+{
+    STATUS status;
+    const auto count =
+        size_t(CdbGetVALUEex(&status, environment.instance, container.reference, Property::Objects, 0, 0));
+    if (status != Status::Ok && status != Status::BufferTooSmall)
+        return container.get(Property::Objects, {}), emptyValue;  // for its script error
+    std::vector<ListedObject> listed(count);
+    if (count == 0 || !container.get(Property::Objects, listed.data(), count))
+        return emptyValue;
+    const auto layer = container.isLayer() ? Reference(CdbRefVALUE(container.reference))
+                                           : askReference(CdbLayerOfVALUE, container.reference);
+    if (!succeeded(layer.status()))
+        return emptyValue;
+    std::vector<VALUE> objects;
+    for (const ListedObject& object : listed)
+        objects.push_back(graphicValue(**layer, object.objectClass, object.id));
+    return listValue(objects);
+}
+
+VALUE viewersOf(const Subject& book)
+{
+    if (!book.isBook())
+        return book.refuse(), emptyValue;
+    ViewerIds found;
+    ZaCdbSendVALUEex(nullptr, book.reference, StoreMessage::EnumViewers, &EnumWinsForBook,
+                     static_cast<BOOKENUM*>(&found));
+    // Each is pushed in front of those before it.
+    std::vector<VALUE> viewers;
+    for (auto id = found.ids.rbegin(); id != found.ids.rend(); ++id)
+        viewers.push_back(graphicValue(book.reference, ObjectClass::Viewer, *id));
+    return listValue(viewers);
+}
+
+VALUE viewersShowing(const Subject& page)
+{
+    if (page.objectClass() != ObjectClass::Page)
+        return page.refuse(), emptyValue;
+    std::vector<VALUE> viewers;
+    for (const VIEWER& viewer : Viewers())
+        if (viewer.pageRef == page.reference)
+            viewers.push_back(scriptValue(viewer.viewerRef));
+    return listValue(viewers);
+}
+
+VALUE textSelectionOf(const Subject& viewer, Property property)
+{
+    const FocusText text = focusTextOf(viewer);
+    if (text.object != noValue && property == Property::SelectedHotwords)
+        return selectedHotwordsOf(text);
+    if (text.isEmpty())
+        return emptyValue;
+    if (property == Property::SelectedText)
+        return valueOr(Subject(text.object).get(Property::TextRange, &environment, text.range()));
+    const TEXTSELECTION& s = text.selection;
+    const VALUE state[] = {integerValue(s.start + 1), integerValue(s.end), integerValue(s.firstLine),
+                           integerValue(s.lastLine), logicalValue(s.hasHotwords)};
+    return listValue(state);
+}
+
+void setSelectedText(const Subject& viewer, const char* text)
+{
+    const FocusText focus = focusTextOf(viewer);
+    if (focus.isEmpty() || classOfReference(focus.object) == ObjectClass::ComboBox)
+        raiseError(SeverityNumber, ScriptError::NoSelection);
+    else
+        Subject(focus.object).set(Property::TextRange, text, focus.range());
+}
+
+}

@@ -1,0 +1,15 @@
+// The print settings of the current book, as far as properties of scripts reach them.
+#pragma once
+
+#include "base/store/numbers.h"
+#include "common/types.h"
+#include "pcode/systemproperties.h"
+
+// The properties whose names begin with "printer". Values are those of scripts: margins a rectangle of left,
+// right, top and bottom; words of a vocabulary their numbers. Texts and lists report their own script errors.
+VALUE PrinterGetProperty(STATUS* status, SystemProperty property);
+void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value);
+
+// Header or Footer. The first answers a new string.
+VALUE PrintBandText(STATUS* status, VALUE book, Property band);
+void SetPrintBandText(STATUS* status, Property band, const char* text);
