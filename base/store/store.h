@@ -170,7 +170,7 @@ VALUE CdbVALUEnewKEYWORD(ENVPACKET* packet, CDBID instance, uint16_t keywordType
 #pragma GCC visibility pop
 
 // One count of a reference.
-class [[nodiscard]] Reference {
+class Reference {
 public:
     Reference() = default;
     explicit Reference(VALUE counted) : value_(counted) {}  // takes the count over

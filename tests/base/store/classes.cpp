@@ -1,0 +1,217 @@
+// Class tables, delivery, and what can be asked about classes.
+
+#include "base/graphics/graphic.h"
+#include "base/objfile/format.h"
+#include "base/store/builtins.h"
+#include "base/store/classfacts.h"
+#include "base/store/classtable.h"
+#include "base/store/sources.h"
+#include "platform/test.h"
+#include "tests/base/book.h"
+#include "tests/base/value/client.h"
+#include "tests/base/walker.h"
+#include "util/names.h"
+
+namespace {
+
+Result<ObjectClass> enter(const TestBook& book, CLASSINFO info, const char* source = nullptr)
+{
+    STATUS status;
+    CLASSDESC desc{.table = book.enter().classes, .sourceName = source, .linked = true, .sourceKind = SourceKind::Library};
+    info.status = &status;
+    CdbClassTblRegister(0, &info, &desc);
+    TRY(status);
+    return desc.number;
+}
+
+OP newRecord(const TestBook& book, ObjectClass objectClass, uint32_t size)
+{
+    const OP page = book.enter().page;
+    return ObjNearToOP(page, must(ask(ObjNewNear, page, uint16_t(objectClass), size)));
+}
+
+// The texts of the boxes that are shown while it lives.
+struct Boxes {
+    std::string texts;
+    TestAnswers before = TestAnswer([this](const TestQuestion& question) {
+        texts += question.text;
+        return question.usual;
+    });
+    ~Boxes() { TestAnswer(before); }
+    bool told(const char* part) const { return texts.find(part) != texts.npos; }
+};
+
+}
+
+TEST_CASE("a book has the built-in classes under their numbers, and opening it changes nothing")
+{
+    TestBook book;
+    book.reopen();
+    const OP record = book.enter().book;
+    const std::pair<const char*, int> classes[] = {{"book", 1},        {"Page", 5},        {"RoundedRectangle", 13},
+                                                   {"*ClassTbl*", 58}, {"*VlxBase*", 60}, {"Viewer", 38}};
+    for (const auto& [name, number] : classes)
+        CHECK(must(ask(CdbClassNumberFromName, record, name)) == number);
+    CHECK(ask(CdbClassNumberFromName, record, "Teapot").status() == Status::UnknownClass);
+    CHECK(must(ask(CdbClassObjectCount, record, ObjectClass::Page)) == 1);
+    CHECK(!book.get(*book.book(), Property::IsChanged));
+    CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("delivery calls only the record's own class, and not for a record that is too short")
+{
+    TestBook book;
+    const OP plain = newRecord(book, must(enter(book, {.name = "Plain", .parentName = "Rectangle"})), 40);
+    CHECK(must(sendMessage(plain, StoreMessage::GetClass)) == 61);
+    CHECK(must(getProperty(plain, Property::ClassNumber)) == 0);
+    CHECK(getProperty(newRecord(book, ObjectClass::Rectangle, 20), Property::Visible).status() == Status::Damaged);
+    CHECK(sendMessage(plain, nearOffsetOf(plain) + 2, StoreMessage::GetClass).status() == Status::Damaged);
+}
+
+TEST_CASE("a property is looked for up to the grandparent")
+{
+    TestBook book;
+    Client scripts;
+    constexpr PropTemplate flavour{"flavour", Property{0x9100}, PropertyType::Text};
+    const PropertyListEntry old[] = {flavour, Property::TextAlignment}, young[] = {Property::Name};
+    must(enter(book, {.name = "Old", .properties = old}));
+    must(enter(book, {.name = "Middle", .parentName = "Old"}));
+    const OP record = newRecord(book, must(enter(book, {.name = "Young", .parentName = "Middle", .properties = young})), 4);
+
+    CHECK(must(ask(CdbClassFindPropByName, record, ObjectClass{}, "FLAVOUR")) == flavour.number);
+    CHECK(ask(CdbClassFindPropByName, record, ObjectClass{}, "bounds").status() == Status::NotSupported);
+    CHECK(ask(CdbClassPropType, record, ObjectClass{99}, Property::Name).status() == Status::UnknownClass);
+    const Property except[] = {Property::TextAlignment, {}};
+    CHECK(scripts.text(must(ask(CdbClassPropList, record, &scripts.packet, except))) == "name,flavour");
+
+    const VALUE choices = must(ask(CdbClassPropEnumPairs, record, &scripts.packet, Property::TextAlignment));
+    const std::pair<const char*, VALUE> cases[] = {
+        {"CENTER", makeValue(KindInteger, 2)}, {"3", makeValue(KindInteger, 3)}, {"7", noValue}, {"askew", noValue}};
+    for (const auto& [text, value] : cases)
+        CHECK(must(ask(CdbClassPropEnumValue, &scripts.packet, choices, scripts.string(text))) == value);
+}
+
+TEST_CASE("classes of several sources may have one name, and the table holds 189 at most")
+{
+    TestBook book;
+    const OP record = book.enter().book;
+    const std::string longest(30, 'x');
+    const auto uniqueName = [&](const std::string& name, const char* source) {
+        return std::string(must(ask(CdbClassUniqueName, record, must(enter(book, {.name = name.c_str()}, source)))));
+    };
+    CHECK(uniqueName("Dial", "A.DLL") == "Dial");
+    CHECK(uniqueName("Dial", "B.DLL") == "Dial1");
+    CHECK(uniqueName("Dial", "C.DLL") == "Dial2");
+    CHECK(uniqueName("Dial", "B.DLL") == "Dial1");
+    CHECK(uniqueName(longest, "A.DLL") == longest);
+    CHECK(uniqueName(longest, "B.DLL") == longest.substr(1) + "1");
+    CHECK(CdbLookupNumber(SYM_TOOLS, "dial1") == 62 + 50);
+    CHECK((!ClassNameIsFree("dial") && !ClassNameIsFree("fillColor") && ClassNameIsFree("Teapot")));
+
+    for (int number = 66; number <= 189; number++)
+        CHECK(must(enter(book, {.name = ("c" + std::to_string(number)).c_str()})) == ObjectClass(number));
+    CHECK(!enter(book, {.name = "OneMore"}));
+    CdbClassEntryRemove(storeContext.classes, ClassEntryByName(storeContext.classes, "c70"));
+    CHECK(must(enter(book, {.name = "OneMore"})) == ObjectClass(70));
+    CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("a class must fit the objects that the book has of it")
+{
+    TestBook book;
+    Boxes boxes;
+    const ObjectClass number = must(enter(book, {.version = 2, .extraBytes = 8, .name = "Dial"}));
+    CHECK(int(enter(book, {.version = 2, .extraBytes = 10, .name = "Dial"}).status()) == 103);
+    CHECK(!enter(book, {.version = 1, .extraBytes = 8, .name = "Dial"}));
+    CHECK((boxes.told("2070") && boxes.told("10472")));
+    CHECK(must(enter(book, {.version = 3, .extraBytes = 10, .name = "Dial"})) == number);
+}
+
+TEST_CASE("a source is unlinked only without objects, and when all instances agree")
+{
+    TestBook book;
+    static int removed;
+    const auto countRemovals = [](STATUS*, OP, StoreMessage message, ARG, ARG) -> ARG {
+        return removed += message == StoreMessage::ClassRemoved;
+    };
+    const ObjectClass dial = must(enter(book, {.name = "Dial", .handlers = {countRemovals}}, "DIAL.DLL"));
+    const OP record = storeContext.book;
+    must(ask(ClassTblAddSourceName, storeContext.classes, "DIAL.DLL"));
+    const SOURCEDESC source{"C:\\Tools\\dial.dll"};
+    CHECK(must(ask(ClassTblLinkSource, record, source)) == Linked::Already);
+
+    must(ask(ClassEntryAddUse, record, dial));
+    CHECK(must(ask(ClassTblUnlinkSource, record, source)) == Unlinked::InUse);
+    must(ask(ClassEntryRelease, record, dial));
+    book.client = [](Notice, ARG, ARG) { return 0; };
+    CHECK(ask(ClassTblUnlinkSource, record, source).status() == Status::ExtensionNotLoaded);
+    CHECK(removed == 0);
+
+    book.client = nullptr;
+    CHECK(must(ask(ClassTblUnlinkSource, record, source)) == Unlinked::Done);
+    CHECK(removed == 1);
+    Boxes boxes;
+    CHECK(must(ask(ClassTblUnlinkSourceNotify, record, source)) == Unlinked::NotLinked);
+    CHECK(boxes.told("It is not currently installed."));
+}
+
+TEST_CASE("a system book may have no extensions")
+{
+    TestBook book;
+    book.save();
+    must(enter(book, {.name = "Dial"}));
+    book.save();
+    book.close();
+    findInstance(book.instance)->opensSystemBooks = true;
+    CHECK(ask(CdbFileOpen, book.instance, book.path.c_str()).status() == Status::ExtensionsNotAllowed);
+    findInstance(book.instance)->opensSystemBooks = false;
+    CHECK(ask(CdbFileOpen, book.instance, book.path.c_str()).status() == Status::ExtensionNotLoaded);
+}
+
+TEST_CASE("whichever byte of a class table is changed, it loads or ends with a status")
+{
+    TestBook book;
+    Boxes boxes;
+    const ObjFile file = book.file();
+    CLASSTABLE* const table = book.enter().classes;
+    const RecordLock stored = must(lockNear(table->record, nearOffsetOf(table->record)));
+    const auto entries = ClassTblEntries(table);
+    std::vector<uint8_t*> bytes;
+    for (const auto& [start, size] : {std::pair<void*, size_t>{stored.op(), 14}, {entries[3], 38}, {entries.back(), 38}})
+        for (size_t i = 0; i < size; i++)
+            bytes.push_back(static_cast<uint8_t*>(start) + i);
+    for (uint8_t* const byte : bytes)
+        for (const uint8_t bits : {0x02, 0x80}) {
+            const ObjFile copy = must(ask(ObjFileNewTemp, currentBookType));
+            *byte ^= bits;
+            const OH handle = must(ask(ObjCopySeg, file, handleOfRecord(stored.op()), copy));
+            *byte ^= bits;
+            must(ask(ObjSetHdrLong, copy, HDR_CLASS_TABLE, handle));
+            STATUS status;
+            CLASSTABLE* const loaded = ClassTblLoad(&status, copy, Extensions::Allowed);
+            CHECK(!loaded == (status != 0));
+            ClassTblDelete(loaded);
+            must(ask(ObjFileClose, copy, 1));
+        }
+    CHECK((boxes.told("4898") && boxes.told("1547")));
+}
+
+TEST_CASE("a flat placeholder is hit within one pixel, a point never")
+{
+    TestBook book;
+    const OP object = newRecord(book, ObjectClass{60}, 56);
+    const struct {
+        RECT16 bounds;
+        POINT16 point;
+        bool hits;
+    } cases[] = {
+        {{100, 100, 400, 100}, {200, 114}, true},
+        {{100, 100, 400, 100}, {200, 115}, false},
+        {{100, 100, 100, 400}, {114, 200}, true},
+        {{100, 100, 100, 100}, {100, 100}, false},
+    };
+    for (const auto& c : cases) {
+        graphicOf(object).bounds = c.bounds;
+        CHECK(must(sendMessage(object, StoreMessage::HitTestObject, packPoint(c.point))) == c.hits);
+    }
+}
