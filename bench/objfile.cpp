@@ -86,6 +86,16 @@ struct Book {
         ObjFileSave(&status, file, 0, 0);
         require(status == 0, "save");
     }
+    void readAll()
+    {
+        char bytes[recordBytes];
+        for (const int i : randomOrder()) {
+            const OP op = ObjLock(&status, file, records[i]);
+            std::memcpy(bytes, op, recordBytes);
+            benchmark::DoNotOptimize(bytes);
+            ObjUnlock(&status, op);
+        }
+    }
     void change(int record, int value)
     {
         const OP op = ObjLock(&status, file, records[record]);
@@ -104,6 +114,7 @@ struct Database {
         const std::string path = home + "/bench.sqlite";
         std::filesystem::remove(path);
         require(sqlite3_open(path.c_str(), &database) == SQLITE_OK, "database");
+        run("pragma cache_size = -65536"); // 64 MB: all of it, as a book may keep all
         run("create table records(id integer primary key, data blob)");
         sqlite3_prepare_v2(database, "insert into records values(?, ?)", -1, &insert, nullptr);
         sqlite3_prepare_v2(database, "select data from records where id = ?", -1, &select, nullptr);
@@ -129,6 +140,19 @@ struct Database {
             sqlite3_step(insert);
             sqlite3_reset(insert);
         }
+    }
+    void readAll()
+    {
+        char bytes[recordBytes];
+        run("begin");
+        for (const int i : randomOrder()) {
+            sqlite3_bind_int(select, 1, i);
+            sqlite3_step(select);
+            std::memcpy(bytes, sqlite3_column_blob(select, 0), recordBytes);
+            benchmark::DoNotOptimize(bytes);
+            sqlite3_reset(select);
+        }
+        run("commit");
     }
     void change(int record, int value)
     {
@@ -176,14 +200,8 @@ void readBook(benchmark::State& state)
     Book book;
     book.make();
     book.save();
-    char bytes[recordBytes];
     for (auto _ : state)
-        for (const int i : randomOrder()) {
-            const OP op = ObjLock(&book.status, book.file, book.records[i]);
-            std::memcpy(bytes, op, recordBytes);
-            benchmark::DoNotOptimize(bytes);
-            ObjUnlock(&book.status, op);
-        }
+        book.readAll();
     state.SetItemsProcessed(state.iterations() * recordCount);
 }
 
@@ -192,18 +210,35 @@ void readDatabase(benchmark::State& state)
     Database database;
     database.run("begin");
     database.make();
-    database.run("commit; begin");
-    char bytes[recordBytes];
-    for (auto _ : state)
-        for (const int i : randomOrder()) {
-            sqlite3_bind_int(database.select, 1, i);
-            sqlite3_step(database.select);
-            std::memcpy(bytes, sqlite3_column_blob(database.select, 0), recordBytes);
-            benchmark::DoNotOptimize(bytes);
-            sqlite3_reset(database.select);
-        }
     database.run("commit");
+    for (auto _ : state)
+        database.readAll();
     state.SetItemsProcessed(state.iterations() * recordCount);
+}
+
+// From the file: nothing of it is in the book's memory, or in the database's.
+void readFreshBook(benchmark::State& state)
+{
+    Book book;
+    book.make();
+    book.save();
+    for (auto _ : state) {
+        ObjFileClose(&book.status, book.file, 1);
+        book.file = ObjFileOpen(&book.status, currentBookType, book.path.c_str(), nullptr);
+        book.readAll();
+    }
+}
+
+void readFreshDatabase(benchmark::State& state)
+{
+    Database database;
+    database.run("begin");
+    database.make();
+    database.run("commit");
+    for (auto _ : state) {
+        sqlite3_db_release_memory(database.database);
+        database.readAll();
+    }
 }
 
 // Argument: how many records change before each save.
@@ -248,6 +283,8 @@ void lockAndUnlock(benchmark::State& state)
 BENCHMARK(lockAndUnlock);
 BENCHMARK(readBook)->Unit(benchmark::kMillisecond);
 BENCHMARK(readDatabase)->Unit(benchmark::kMillisecond);
+BENCHMARK(readFreshBook)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(readFreshDatabase)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(makeAndSaveBook)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(makeAndSaveDatabase)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(changeAndSaveBook)->Arg(1)->Arg(recordCount)->Unit(benchmark::kMillisecond)->UseRealTime();
