@@ -1,7 +1,6 @@
-// Real books of 10 and of 10,000 pages, with one rectangle on each page. Opening the large
-// one and loading its last page costs at most 1.5 times as much as the small one, and a save
-// after one change the same. Finding a page and reading a property is faster than in SQLite
-// with an index and a cache that holds all of it.
+// Real books of 10 and of 10,000 pages, with one rectangle on each page. A save after one change
+// costs the same in both, and reading a property through a reference is faster than in SQLite with
+// an index and a cache that holds all of it. Finding pages and opening books: pages.cpp.
 
 #include "base/classes/book.h"
 #include "base/store/creation.h"
@@ -13,11 +12,9 @@
 #include "util/config.h"
 
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 #include <sqlite3.h>
 
 #include <filesystem>
-#include <fstream>
 #include <random>
 
 namespace {
@@ -37,11 +34,6 @@ template<class T> T must(Result<T> result)
         return std::move(*result);
 }
 
-std::string nameOfPage(int index)
-{
-    return "page " + std::to_string(index);
-}
-
 void closeBook()
 {
     (void)ask(CdbViewNone, instance);
@@ -56,7 +48,6 @@ void fillBook(VALUE book, int pages)
         if (i != 0)
             must(sendMessage(instance, book, StoreMessage::NewPage, findThread(instance)->background->handle, i));
         const Reference page = must(askReference(CdbCreatePageRef, book, PageBy::Index, i));
-        must(setProperty(instance, *page, Property::Name, nameOfPage(i).c_str()));
         must(ask(CdbViewPageVALUE, instance, *page, Repaint::No));
         must(ask(CdbNewObject, instance, ObjectClass::Rectangle, 2, corners, &looks, 0));
     }
@@ -88,28 +79,6 @@ struct OpenBook {
     Reference book;
 };
 
-double bytesRead()
-{
-    std::ifstream counters("/proc/self/io");
-    std::string name;
-    double bytes = 0;
-    counters >> name >> bytes;
-    return bytes;
-}
-
-void openAndLoadLastPage(benchmark::State& state)
-{
-    const std::string path = pathOfBook(int(state.range(0)));
-    for (auto _ : state)
-        benchmark::DoNotOptimize(*OpenBook(path).page(PageBy::Last));
-
-    // What is read stays in memory.
-    const double before = double(mallinfo2().uordblks) + bytesRead();
-    const OpenBook book(path);
-    const Reference last = book.page(PageBy::Last);
-    state.counters["bytes"] = double(mallinfo2().uordblks) + bytesRead() - before;
-}
-
 void changeAndSave(benchmark::State& state)
 {
     const OpenBook book(pathOfBook(int(state.range(0))));
@@ -128,28 +97,15 @@ struct Keys {
         std::mt19937 random(1);
         const int among = int(state.range(0));
         for (int i = 0; i < manyPages; i++)
-            names.push_back(nameOfPage(numbers.emplace_back(int(random() % among) * (manyPages / among))));
+            numbers.push_back(int(random() % among) * (manyPages / among));
     }
     size_t next() { return ++last %= numbers.size(); }
 
     std::vector<int> numbers;
-    std::vector<std::string> names;
     size_t last = 0;
 };
 
-// The answer is the page's handle.
-void findPage(benchmark::State& state, PageBy by)
-{
-    const OpenBook book(pathOfBook(manyPages));
-    Keys keys(state);
-    for (auto _ : state) {
-        const size_t i = keys.next();
-        const Argument key = by == PageBy::Name ? Argument(keys.names[i].c_str()) : keys.numbers[i];
-        benchmark::DoNotOptimize(must(sendMessage(instance, *book.book, StoreMessage::FindPage, by, key)));
-    }
-}
-
-// ... and here a reference, for which the page is loaded and let go again.
+// The page is loaded and let go again.
 void referToPage(benchmark::State& state)
 {
     const OpenBook book(pathOfBook(manyPages));
@@ -169,28 +125,22 @@ void readProperty(benchmark::State& state)
         benchmark::DoNotOptimize(must(getProperty(instance, *boxes[keys.next()], Property::FillColor)));
 }
 
-void lookUpInDatabase(benchmark::State& state, const char* query)
+void readFromDatabase(benchmark::State& state)
 {
     const std::string path = home + "/bench.sqlite";
     std::filesystem::remove(path);
     sqlite3* database;
     sqlite3_open(path.c_str(), &database);
     sqlite3_exec(database,
-                 "pragma cache_size = -65536;"
-                 "create table pages(id integer primary key, position, name collate nocase, handle);"
-                 "create table objects(id integer primary key, fill);"
+                 "pragma cache_size = -65536; create table objects(id integer primary key, fill);"
                  "with recursive n(i) as (select 0 union all select i + 1 from n where i < 9999)"
-                 "  insert into pages select i, i, 'page ' || i, i from n;"
-                 "insert into objects select id, 255 from pages;"
-                 "create index by_position on pages(position); create index by_name on pages(name); begin",
+                 "  insert into objects select i, 255 from n; begin",
                  nullptr, nullptr, nullptr);
     sqlite3_stmt* select;
-    sqlite3_prepare_v2(database, query, -1, &select, nullptr);
-    const bool byName = std::string_view(query).ends_with("name = ?");
+    sqlite3_prepare_v2(database, "select fill from objects where id = ?", -1, &select, nullptr);
     Keys keys(state);
     for (auto _ : state) {
-        const size_t i = keys.next();
-        byName ? sqlite3_bind_text(select, 1, keys.names[i].c_str(), -1, SQLITE_STATIC) : sqlite3_bind_int(select, 1, keys.numbers[i]);
+        sqlite3_bind_int(select, 1, keys.numbers[keys.next()]);
         if (sqlite3_step(select) != SQLITE_ROW)
             state.SkipWithError("no row");
         benchmark::DoNotOptimize(sqlite3_column_int(select, 0));
@@ -200,17 +150,10 @@ void lookUpInDatabase(benchmark::State& state, const char* query)
     sqlite3_close(database);
 }
 
-BENCHMARK(openAndLoadLastPage)->Arg(fewPages)->Arg(manyPages)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(changeAndSave)->Arg(fewPages)->Arg(manyPages)->Unit(benchmark::kMicrosecond)->UseRealTime();
-BENCHMARK_CAPTURE(findPage, number, PageBy::Index)->Arg(manyPages);
-BENCHMARK_CAPTURE(lookUpInDatabase, number, "select handle from pages where position = ?")->Arg(manyPages);
-BENCHMARK_CAPTURE(findPage, id, PageBy::Id)->Arg(manyPages);
-BENCHMARK_CAPTURE(lookUpInDatabase, id, "select handle from pages where id = ?")->Arg(manyPages);
-BENCHMARK_CAPTURE(findPage, name, PageBy::Name)->Arg(50)->Arg(manyPages);
-BENCHMARK_CAPTURE(lookUpInDatabase, name, "select handle from pages where name = ?")->Arg(50)->Arg(manyPages);
 BENCHMARK(referToPage)->Arg(50)->Arg(manyPages);
 BENCHMARK(readProperty)->Arg(50)->Arg(manyPages);
-BENCHMARK_CAPTURE(lookUpInDatabase, property, "select fill from objects where id = ?")->Arg(50)->Arg(manyPages);
+BENCHMARK(readFromDatabase)->Arg(50)->Arg(manyPages);
 
 int run(HMODULE, const char*, int)
 {

@@ -95,9 +95,8 @@ Result<OP> loadHolder(BookEntry& book, LAYERENTRY* layer, ObjectClass objectClas
 
 bool isWhole(OP object)
 {
-    return object
-        && storedBytesFrom(object)
-        >= (classOf(object) == ObjectClass::Viewer ? sizeof(VIEWERREC) : sizeof(ScriptedRecord));
+    const uint32_t size = storedBytesFrom(object);
+    return size >= sizeof(ScriptedRecord) && (classOf(object) != ObjectClass::Viewer || size >= sizeof(VIEWERREC));
 }
 
 Result<OP> findById(OP holder, ObjectClass objectClass, uint32_t id)

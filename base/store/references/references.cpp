@@ -6,6 +6,7 @@
 #include "base/classes/layer.h"
 #include "base/classes/pagerequests.h"
 #include "base/graphics/graphic.h"
+#include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/value/heap.h"
@@ -27,6 +28,20 @@ Result<BookEntry*> bookOfReference(VALUE reference)
     return book;
 }
 
+// Callers go up from parent to parent until they reach the book: in a damaged one the way may go round.
+Result<void> checkOwners(OP layer, uint16_t owner)
+{
+    for (int depth = 0; owner != 0 && owner != nearOffsetOf(layer); depth++) {
+        TRY_SET(const RecordLock container, lockNear(layer, owner));
+        TRY_SET(const ScriptedRecord* const record, container.as<ScriptedRecord>());
+        const CLASSROW& row = ClassRowOfObject(record);
+        if (depth > deepestGroup + 1 || !(row.has(Behaviour::DrawsMembers) || row.has(Behaviour::Text)))
+            return Status::Damaged;
+        owner = record->owner;
+    }
+    return {};
+}
+
 Result<VALUE> parentOfObject(ObjectEntry& object)
 {
     TRY_SET(const OP record, resolveObject(object));
@@ -38,6 +53,7 @@ Result<VALUE> parentOfObject(ObjectEntry& object)
     const uint16_t owner = scriptedOf(record).owner;
     if (owner == 0 || owner == nearOffsetOf(holder->record))
         return LayerNewRefVALUE(object.layer);
+    TRY(checkOwners(holder->record, owner));
     return referenceOf(*object.book, isInRecordField ? object.layer : holder, ObjNearToOP(holder->record, owner));
 }
 

@@ -6,6 +6,8 @@
 #include "base/store/classfacts.h"
 #include "base/store/classtable.h"
 #include "base/store/sources.h"
+#include "platform/draw.h"
+#include "platform/image.h"
 #include "platform/test.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"
@@ -214,4 +216,19 @@ TEST_CASE("a flat placeholder is hit within one pixel, a point never")
         graphicOf(object).bounds = c.bounds;
         CHECK(must(sendMessage(object, StoreMessage::HitTestObject, packPoint(c.point))) == c.hits);
     }
+}
+
+TEST_CASE("a placeholder is drawn as a crossed rectangle")
+{
+    TestBook book;
+    const Reference object = book.newObject(ObjectClass{60}, {0, 0, 600, 600});
+    const HBITMAP bitmap = HBITMAP(book.get(*object, Property::RenderedBitmap, RGB(0, 255, 0)));
+    const HDC pixels = CreateCompatibleDC(0);
+    SelectObject(pixels, bitmap);
+    const auto hasInk = [&](int x, int y) {
+        return std::ranges::any_of(std::array{-1, 0, 1, 2}, [&](int dx) { return GetPixel(pixels, x + dx, y) == 0; });
+    };
+    CHECK((hasInk(10, 10) && hasInk(30, 10) && hasInk(0, 20) && !hasInk(20, 10)));
+    DeleteDC(pixels);
+    DeleteObject(bitmap);
 }

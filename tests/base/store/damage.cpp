@@ -1,0 +1,90 @@
+// Books that are damaged, and memory that runs out.
+
+#include "common/guards.h"
+#include "platform/test.h"
+#include "tests/base/book.h"
+#include "tests/base/walker.h"
+
+#include <fstream>
+
+namespace {
+
+// Opens the book, shows its pages and looks at an object, as far as that goes.
+Status leafThrough(CDBID instance, const std::string& path)
+{
+    TRY(ask(CdbFileOpen, instance, path.c_str()));
+    const AtExit close([&] {
+        (void)ask(CdbViewNone, instance);
+        must(ask(CdbFileClose, instance, 1));
+    });
+    TRY(ask(CdbViewPage, instance, PageBy::Last, 0));
+    TRY(ask(CdbViewPage, instance, PageBy::NextUnskipped, 0));
+    const Reference page(LayerNewRefVALUE(findThread(instance)->page));
+    TRY_SET(const Reference oval, askReference(CdbCreateGraphicRef, *page, ObjectClass::Ellipse, ObjectBy::Name, toArg("oval")));
+    TRY(askReference(CdbParentVALUE, *oval));
+    return setProperty(instance, *oval, Property::FillColor, RGB(1, 2, 3)).status();
+}
+
+struct SmallBook : TestBook {
+    SmallBook()
+    {
+        set(*newObject(ObjectClass::Ellipse, {0, 0, 300, 300}), Property::Name, "oval");
+        newObject(ObjectClass::Button, {0, 0, 300, 300});
+        must(ask(CdbSendSelect, instance, SelectCommand::SelectAll, 0, 0));
+        must(ask(CdbSendSelect, instance, SelectCommand::Group, 0, 0));
+        addPage(true);
+        save();
+    }
+};
+
+}
+
+TEST_CASE("whichever allocation fails, a book is made or opened whole or not at all")
+{
+    SmallBook book;
+    book.close();
+    const BOOKDEFAULTS defaults{.width = 600, .height = 600, .font = TestBook::plainFont()};
+    for (int failing = 1; failing < 60; failing++) {
+        CAPTURE(failing);
+        TestFailAllocation(failing);
+        (void)leafThrough(book.instance, book.path);
+        TestFailAllocation(failing);
+        const auto made = ask(CdbFileNew, book.instance, &defaults, 0);
+        TestFailAllocation(0);
+        if (made) {
+            CHECK(checkBook(book.file()) == "");
+            book.close();
+        }
+        REQUIRE(loadedBooks().empty());
+    }
+}
+
+TEST_CASE("whichever byte of a book's records is changed, it is shown or ends with a status")
+{
+    SmallBook book;
+    const STORECONTEXT context = book.enter();
+    // Each of these segments from its first record on.
+    std::vector<std::pair<std::string, size_t>> parts;
+    for (const auto& [record, size] : {std::pair(context.book, 100), {book.thread().book->viewers, 160}, {context.page, 330}, {context.background, 130}})
+        parts.emplace_back(std::string(static_cast<char*>(record) - 14, 20), size);
+    book.close();
+    REQUIRE(leafThrough(book.instance, book.path) == Status::Ok);
+
+    const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
+    std::fstream file(std::getenv("VELLUMIA_HOME") + ("/" + book.path.substr(book.path.rfind('\\') + 1)), std::ios::in | std::ios::out | std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    int refused = 0;
+    for (const auto& [start, size] : parts) {
+        const size_t first = bytes.rfind(start);
+        REQUIRE(first != bytes.npos);
+        for (size_t place = first + 12; place < std::min(first + 12 + size, bytes.size()); place++) {
+            CAPTURE(place - first);
+            file.seekp(std::streamoff(place)).put(char(bytes[place] ^ (place % 2 ? 0x80 : 0x06))).flush();
+            refused += leafThrough(book.instance, book.path) != Status::Ok;
+            file.seekp(std::streamoff(place)).put(bytes[place]).flush();
+            REQUIRE(loadedBooks().empty());
+        }
+    }
+    TestAnswer(before);
+    CHECK(refused > 20);
+}
