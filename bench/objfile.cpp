@@ -114,7 +114,7 @@ struct Database {
         const std::string path = home + "/bench.sqlite";
         std::filesystem::remove(path);
         require(sqlite3_open(path.c_str(), &database) == SQLITE_OK, "database");
-        run("pragma cache_size = -65536"); // 64 MB: all of it, as a book may keep all
+        run("pragma cache_size = -65536");  // 64 MB: all of it, as a book may keep all
         run("create table records(id integer primary key, data blob)");
         sqlite3_prepare_v2(database, "insert into records values(?, ?)", -1, &insert, nullptr);
         sqlite3_prepare_v2(database, "select data from records where id = ?", -1, &select, nullptr);

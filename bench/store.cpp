@@ -74,7 +74,10 @@ struct OpenBook {
     }
     ~OpenBook() { closeBook(); }
 
-    Reference page(PageBy by, Argument key = {}) const { return must(askReference(CdbCreatePageRef, *book, by, key.word)); }
+    Reference page(PageBy by, Argument key = {}) const
+    {
+        return must(askReference(CdbCreatePageRef, *book, by, key.word));
+    }
 
     Reference book;
 };
@@ -82,7 +85,8 @@ struct OpenBook {
 void changeAndSave(benchmark::State& state)
 {
     const OpenBook book(pathOfBook(int(state.range(0))));
-    const Reference box = must(askReference(CdbCreateGraphicRef, *book.page(PageBy::Last), ObjectClass::Rectangle, ObjectBy::Id, 0));
+    const Reference box =
+        must(askReference(CdbCreateGraphicRef, *book.page(PageBy::Last), ObjectClass::Rectangle, ObjectBy::Id, 0));
     COLORREF color = 0;
     for (auto _ : state) {
         must(setProperty(instance, *box, Property::FillColor, ++color));
@@ -120,7 +124,8 @@ void readProperty(benchmark::State& state)
     Keys keys(state);
     std::vector<Reference> boxes;
     for (const int index : keys.numbers)
-        boxes.push_back(must(askReference(CdbCreateGraphicRef, *book.page(PageBy::Index, index), ObjectClass::Rectangle, ObjectBy::Id, 0)));
+        boxes.push_back(must(askReference(CdbCreateGraphicRef, *book.page(PageBy::Index, index), ObjectClass::Rectangle,
+                                          ObjectBy::Id, 0)));
     for (auto _ : state)
         benchmark::DoNotOptimize(must(getProperty(instance, *boxes[keys.next()], Property::FillColor)));
 }

@@ -19,7 +19,8 @@ namespace {
 Result<ObjectClass> enter(const TestBook& book, CLASSINFO info, const char* source = nullptr)
 {
     STATUS status;
-    CLASSDESC desc{.table = book.enter().classes, .sourceName = source, .linked = true, .sourceKind = SourceKind::Library};
+    CLASSDESC desc{
+        .table = book.enter().classes, .sourceName = source, .linked = true, .sourceKind = SourceKind::Library};
     info.status = &status;
     CdbClassTblRegister(0, &info, &desc);
     TRY(status);
@@ -50,7 +51,7 @@ TEST_CASE("a book has the built-in classes under their numbers, and opening it c
     TestBook book;
     book.reopen();
     const OP record = book.enter().book;
-    const std::pair<const char*, int> classes[] = {{"book", 1},        {"Page", 5},        {"RoundedRectangle", 13},
+    const std::pair<const char*, int> classes[] = {{"book", 1},        {"Page", 5},       {"RoundedRectangle", 13},
                                                    {"*ClassTbl*", 58}, {"*VlxBase*", 60}, {"Viewer", 38}};
     for (const auto& [name, number] : classes)
         CHECK(must(ask(CdbClassNumberFromName, record, name)) == number);
@@ -78,7 +79,8 @@ TEST_CASE("a property is looked for up to the grandparent")
     const PropertyListEntry old[] = {flavour, Property::TextAlignment}, young[] = {Property::Name};
     must(enter(book, {.name = "Old", .properties = old}));
     must(enter(book, {.name = "Middle", .parentName = "Old"}));
-    const OP record = newRecord(book, must(enter(book, {.name = "Young", .parentName = "Middle", .properties = young})), 4);
+    const OP record =
+        newRecord(book, must(enter(book, {.name = "Young", .parentName = "Middle", .properties = young})), 4);
 
     CHECK(must(ask(CdbClassFindPropByName, record, ObjectClass{}, "FLAVOUR")) == flavour.number);
     CHECK(ask(CdbClassFindPropByName, record, ObjectClass{}, "bounds").status() == Status::NotSupported);
@@ -179,7 +181,8 @@ TEST_CASE("whichever byte of a class table is changed, it loads or ends with a s
     const RecordLock stored = must(lockNear(table->record, nearOffsetOf(table->record)));
     const auto entries = ClassTblEntries(table);
     std::vector<uint8_t*> bytes;
-    for (const auto& [start, size] : {std::pair<void*, size_t>{stored.op(), 14}, {entries[3], 38}, {entries.back(), 38}})
+    for (const auto& [start, size] :
+         {std::pair<void*, size_t>{stored.op(), 14}, {entries[3], 38}, {entries.back(), 38}})
         for (size_t i = 0; i < size; i++)
             bytes.push_back(static_cast<uint8_t*>(start) + i);
     for (uint8_t* const byte : bytes)

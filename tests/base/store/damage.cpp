@@ -20,7 +20,8 @@ Status leafThrough(CDBID instance, const std::string& path)
     TRY(ask(CdbViewPage, instance, PageBy::Last, 0));
     TRY(ask(CdbViewPage, instance, PageBy::NextUnskipped, 0));
     const Reference page(LayerNewRefVALUE(findThread(instance)->page));
-    TRY_SET(const Reference oval, askReference(CdbCreateGraphicRef, *page, ObjectClass::Ellipse, ObjectBy::Name, toArg("oval")));
+    TRY_SET(const Reference oval,
+            askReference(CdbCreateGraphicRef, *page, ObjectClass::Ellipse, ObjectBy::Name, toArg("oval")));
     TRY(askReference(CdbParentVALUE, *oval));
     return setProperty(instance, *oval, Property::FillColor, RGB(1, 2, 3)).status();
 }
@@ -65,13 +66,17 @@ TEST_CASE("whichever byte of a book's records is changed, it is shown or ends wi
     const STORECONTEXT context = book.enter();
     // Each of these segments from its first record on.
     std::vector<std::pair<std::string, size_t>> parts;
-    for (const auto& [record, size] : {std::pair(context.book, 100), {book.thread().book->viewers, 160}, {context.page, 330}, {context.background, 130}})
+    for (const auto& [record, size] : {std::pair(context.book, 100),
+                                       {book.thread().book->viewers, 160},
+                                       {context.page, 330},
+                                       {context.background, 130}})
         parts.emplace_back(std::string(static_cast<char*>(record) - 14, 20), size);
     book.close();
     REQUIRE(leafThrough(book.instance, book.path) == Status::Ok);
 
     const TestAnswers before = TestAnswer([](const TestQuestion& question) { return question.usual; });
-    std::fstream file(std::getenv("VELLUMIA_HOME") + ("/" + book.path.substr(book.path.rfind('\\') + 1)), std::ios::in | std::ios::out | std::ios::binary);
+    std::fstream file(std::getenv("VELLUMIA_HOME") + ("/" + book.path.substr(book.path.rfind('\\') + 1)),
+                      std::ios::in | std::ios::out | std::ios::binary);
     const std::string bytes(std::istreambuf_iterator<char>(file), {});
     int refused = 0;
     for (const auto& [start, size] : parts) {

@@ -22,10 +22,7 @@ std::string savedBook(int pages)
     return book.path;
 }
 
-int pagesInFile(const std::string& path)
-{
-    return TestBook(path).pageCount();
-}
+int pagesInFile(const std::string& path) { return TestBook(path).pageCount(); }
 
 // Loads it for a reference, and gives it one more page.
 Reference changeUnseen(const TestBook& through, const std::string& path)
@@ -49,10 +46,7 @@ int askUser(const char* path, SaveKind, const char*)
     return reply;
 }
 
-int queryUser(const char* path, VALUE, SaveKind kind)
-{
-    return askUser(path, kind, "");
-}
+int queryUser(const char* path, VALUE, SaveKind kind) { return askUser(path, kind, ""); }
 
 }
 
@@ -181,9 +175,11 @@ TEST_CASE("a changed book that nobody shows is saved as it or the user says, and
         bool asks, staysOpen;
         int pages;
     } cases[] = {
+        // clang-format off
         {SaveOnClose::Yes, askUser, 0, false, false, 2},   {SaveOnClose::No, askUser, 1, false, false, 1},
         {SaveOnClose::Ask, askUser, 1, true, false, 2},    {SaveOnClose::System, askUser, 0, true, false, 1},
         {SaveOnClose::Ask, nullptr, 0, false, true, 2},
+        // clang-format on
     };
     TestBook book;
     for (const auto& c : cases) {

@@ -18,9 +18,11 @@ TEST_CASE("a handle enters only when it is alive and of the kind that is asked f
         HandleKind kind;
         Status status;
     } cases[] = {
+        // clang-format off
         {instance, HandleKind::Either, Status::Ok},          {thread, HandleKind::Either, Status::Ok},
         {0, HandleKind::Either, Status::NoInstance},         {gone, HandleKind::Either, Status::WrongHandle},
         {instance, HandleKind::Thread, Status::WrongHandle}, {thread, HandleKind::Instance, Status::WrongHandle},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.handle);
@@ -30,7 +32,7 @@ TEST_CASE("a handle enters only when it is alive and of the kind that is asked f
 
     must(ask(CdbExclusiveLock, thread, 1));
     CHECK(enterContext(instance).status() == Status::Failed);
-    must(ask(CdbDestroyThread, thread)); // and the lock with it
+    must(ask(CdbDestroyThread, thread));  // and the lock with it
     must(ask(CdbDestroyInstance, instance));
 }
 

@@ -13,10 +13,7 @@ Result<Reference> named(VALUE container, ObjectClass objectClass, const char* na
     return askReference(CdbCreateGraphicRef, container, objectClass, ObjectBy::Name, toArg(name));
 }
 
-Reference parentOf(const Reference& child)
-{
-    return must(askReference(CdbParentVALUE, *child));
-}
+Reference parentOf(const Reference& child) { return must(askReference(CdbParentVALUE, *child)); }
 
 }
 
@@ -79,7 +76,8 @@ TEST_CASE("the main viewer is found in its book, also after the file was closed"
 {
     TestBook book;
     book.save();
-    const Reference viewer = must(askReference(RefDescResolve, REFDESC{.book = *book.book(), .objectClass = ObjectClass::Viewer}));
+    const Reference viewer =
+        must(askReference(RefDescResolve, REFDESC{.book = *book.book(), .objectClass = ObjectClass::Viewer}));
     book.set(*viewer, Property::Name, "main");
     book.save();
     book.close();

@@ -18,7 +18,8 @@ void deletePage(const TestBook& book, uint32_t id)
 
 size_t toolsTaken()
 {
-    return size_t(std::ranges::count_if(gdiRegistry.entries, [](const auto& entry) { return entry.kind != GdiKind::Free; }));
+    return size_t(
+        std::ranges::count_if(gdiRegistry.entries, [](const auto& entry) { return entry.kind != GdiKind::Free; }));
 }
 
 }
@@ -38,9 +39,11 @@ TEST_CASE("navigation goes round, and passes over skipped pages where it is aske
         Argument key;
         int to;
     } cases[] = {
+        // clang-format off
         {2, First, {}, 0},         {2, Last, {}, 4},          {4, Next, {}, 0},           {0, Previous, {}, 4},
         {1, Next, {}, 2},          {2, FirstUnskipped, {}, 1}, {2, LastUnskipped, {}, 3}, {3, NextUnskipped, {}, 1},
         {3, PreviousUnskipped, {}, 1}, {0, Id, 2, 2},         {0, Name, "FOURTH", 3},     {0, Hidden, {}, unknownIndex},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(&c - cases);
@@ -101,7 +104,7 @@ TEST_CASE("pens and patterns are taken for display only, and given back")
     looks.strokeColor = RGB(1, 2, 3);
     looks.pattern = 7;
     book.newObject(ObjectClass::Ellipse, {0, 0, 300, 300}, looks);
-    book.reopen(); // with the indexes that it had then
+    book.reopen();  // with the indexes that it had then
     CHECK(toolsTaken() == before + 2);
     ViewRefreshAll(book.thread().book);
     CHECK(toolsTaken() == before + 2);
@@ -197,8 +200,9 @@ TEST_CASE("references follow their pages and objects through random work, saves 
             if (page != pages.end() && random() % 3)
                 return false;
             CDBQUERY query;
-            const Status status = one.box ? ask(CdbQueryVALUE, *one.reference, &query).status()
-                                          : sendMessage(book.instance, *one.reference, StoreMessage::PageNumber).status();
+            const Status status = one.box
+                ? ask(CdbQueryVALUE, *one.reference, &query).status()
+                : sendMessage(book.instance, *one.reference, StoreMessage::PageNumber).status();
             REQUIRE(int(status) == int(page == pages.end() ? Status::NotFound : Status::Ok));
             if (page == pages.end())
                 return true;
