@@ -7,18 +7,55 @@
 
 namespace platform {
 
+void Pixels::tidy()
+{
+    const auto before = [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.left < b.left; };
+    if (!std::is_sorted(runs_.begin(), runs_.end(), before))
+        std::sort(runs_.begin(), runs_.end(), before);
+    size_t kept = 0;
+    for (const Run run : runs_) {
+        if (kept > 0 && runs_[kept - 1].y == run.y && run.left <= runs_[kept - 1].right)
+            runs_[kept - 1].right = std::max(runs_[kept - 1].right, run.right);
+        else
+            runs_[kept++] = run;
+    }
+    runs_.resize(kept);
+}
+
+void Pixels::remove(const Pixels& other)
+{
+    Pixels rest;
+    rest.runs_.reserve(runs_.size());
+    auto next = other.runs_.begin();
+    for (Run run : runs_) {
+        while (next != other.runs_.end() && (next->y < run.y || (next->y == run.y && next->right <= run.left)))
+            ++next;
+        for (auto cut = next; cut != other.runs_.end() && cut->y == run.y && cut->left < run.right; ++cut) {
+            rest.add(run.y, run.left, cut->left);
+            run.left = cut->right;
+        }
+        rest.add(run.y, run.left, run.right);
+    }
+    *this = std::move(rest);
+}
+
+QRect Pixels::box() const
+{
+    if (runs_.empty())
+        return {};
+    RECT box{INT32_MAX, INT32_MAX, INT32_MIN, INT32_MIN};
+    for (const Run& run : runs_)
+        box = {std::min(box.left, run.left), std::min(box.top, run.y), std::max(box.right, run.right),
+               std::max(box.bottom, run.y + 1)};
+    return rectangleOf(box);
+}
+
 Region Pixels::region()
 {
-    std::sort(runs_.begin(), runs_.end(),
-              [](const Run& a, const Run& b) { return a.y != b.y ? a.y < b.y : a.left < b.left; });
+    tidy();
     std::vector<QRect> rects;
-    for (const Run& run : runs_) {
-        QRect* const last = rects.empty() ? nullptr : &rects.back();
-        if (last && last->top() == run.y && run.left <= last->right() + 1)
-            last->setRight(std::max(last->right(), run.right - 1));
-        else
-            rects.emplace_back(run.left, run.y, run.right - run.left, 1);
-    }
+    for (const Run& run : runs_)
+        rects.emplace_back(run.left, run.y, run.right - run.left, 1);
     Region region;
     if (!rects.empty())
         region.setRects(rects.data(), int(rects.size()));

@@ -8,6 +8,8 @@
 
 #include "platform/inner/draw.h"
 
+#include "platform/inner/outline.h"
+
 #include <QPainter>
 
 #include <cstring>
@@ -102,41 +104,79 @@ InkRows::InkRows(const Ink& ink, POINT brushOrigin, const QRect& rect)
 
 const uint32_t* InkRows::row(int y) const { return &pixels_[size_t((y + phase_) % height_) * size_t(width_)]; }
 
+namespace {
+
+// Puts an ink on pieces of rows that lie within a box.
+class RowPainter {
+public:
+    RowPainter(Context& context, const Ink& ink, const RasterOperation& operation, const QRect& box)
+        : surface_(*context.surface), ink_(ink), operation_(operation), left_(box.left())
+    {
+        if (!ink.isSolid() || !operation.copiesPattern())
+            rows_.emplace(ink, context.brushOrigin, box);
+    }
+
+    void paint(int y, int left, int right)
+    {
+        uint32_t* const target = surface_.row(y) + left;
+        const int count = right - left;
+        if (!rows_) {
+            std::fill_n(target, count, ink_.colour);
+            return;
+        }
+        const uint32_t* const pattern = rows_->row(y) + (left - left_);
+        if (ink_.gaps)
+            before_.assign(target, target + count);
+        operation_.run(target, pattern, nullptr, count);
+        for (int x = 0; ink_.gaps && x < count; x++)
+            target[x] = pattern[x] ? target[x] : before_[size_t(x)];
+    }
+
+private:
+    Surface& surface_;
+    const Ink& ink_;
+    const RasterOperation& operation_;
+    int left_;
+    std::optional<InkRows> rows_;  // none for a plain fill
+    std::vector<uint32_t> before_;
+};
+
+}
+
 void paintRegion(Context& context, const Region& region, const Ink& ink, const RasterOperation& operation)
 {
     const Region area = region & context.clip;
     if (area.isEmpty())
         return;
-    Surface& surface = *context.surface;
-    if (ink.isSolid() && operation.copiesPattern()) {
-        for (const QRect& r : area)
-            for (int y = r.top(); y <= r.bottom(); y++)
-                std::fill_n(surface.row(y) + r.left(), r.width(), ink.colour);
-        context.drawn(area, [&](QPainter& sheet) {
-            for (const QRect& r : area)
-                sheet.fillRect(r, QColor::fromRgb(ink.colour));
-        });
+    RowPainter painter(context, ink, operation, area.boundingRect());
+    for (const QRect& r : area)
+        for (int y = r.top(); y <= r.bottom(); y++)
+            painter.paint(y, r.left(), r.right() + 1);
+    if (!ink.isSolid() || !operation.copiesPattern()) {
+        context.drawn(area);
         return;
     }
-    std::optional<InkRows> rows;
-    if (ink.isSolid())
-        rows.emplace(ink, context.brushOrigin, area.boundingRect());
-    std::vector<uint32_t> before;
-    for (const QRect& r : area) {
-        if (!ink.isSolid())
-            rows.emplace(ink, context.brushOrigin, r);
-        for (int y = r.top(); y <= r.bottom(); y++) {
-            uint32_t* const target = surface.row(y) + r.left();
-            const uint32_t* const pattern = rows->row(y);
-            if (ink.gaps)
-                before.assign(target, target + r.width());
-            operation.run(target, pattern, nullptr, r.width());
-            if (ink.gaps)
-                for (int x = 0; x < r.width(); x++)
-                    target[x] = pattern[x] ? target[x] : before[size_t(x)];
-        }
+    context.drawn(area, [&](QPainter& sheet) {
+        for (const QRect& r : area)
+            sheet.fillRect(r, QColor::fromRgb(ink.colour));
+    });
+}
+
+QRect paintPixels(Context& context, const Pixels& pixels, const Ink& ink, const RasterOperation& operation)
+{
+    const QRect box = pixels.box() & context.clip.boundingRect();
+    if (box.isEmpty())
+        return {};
+    RowPainter painter(context, ink, operation, box);
+    // The rectangles of a region lie in bands, from the top down.
+    const QRect *const first = context.clip.begin(), *const behind = context.clip.end();
+    for (const auto& [y, left, right] : pixels.runs()) {
+        const QRect* r = std::partition_point(first, behind, [y](const QRect& band) { return band.bottom() < y; });
+        for (; r != behind && r->top() <= y; r++)
+            if (const int from = std::max(left, r->left()), to = std::min(right, r->right() + 1); from < to)
+                painter.paint(y, from, to);
     }
-    context.drawn(area);
+    return box;
 }
 
 }

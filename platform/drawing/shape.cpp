@@ -1,5 +1,5 @@
 // Lines and shapes. Each is worked out as sets of pixels: the line, the gaps of its
-// dashes and the inside. They don't overlap, so every pen mode meets the ground once.
+// dashes and the inside. Every pen mode meets the ground once.
 
 #include "platform/inner/draw.h"
 
@@ -13,6 +13,9 @@
 namespace platform {
 
 namespace {
+
+// Pixels across a shape whose whole line can be walked for each piece of it that is drawn.
+constexpr int largestCounted = 8192;
 
 // Lengths of dashes and gaps in turn.
 std::vector<int> dashesOf(uint32_t style)
@@ -49,8 +52,7 @@ struct Pen {
 };
 
 struct Marks {
-    Pixels line, gaps;
-    Region inside;
+    Pixels line, gaps, inside;
     bool apart = false;  // the inside keeps clear of the line already
 };
 
@@ -82,28 +84,40 @@ void markLines(Marks& marks, const QRect& limit, const Pen& pen, const std::vect
     }
 }
 
-// Paints what was marked. A sheet gets the calls instead, with pen and brush set.
+void keepApart(Marks& marks)
+{
+    for (Pixels* pixels : {&marks.line, &marks.gaps, &marks.inside})
+        pixels->tidy();
+    if (marks.apart)
+        return;
+    marks.inside.remove(marks.line);
+    marks.inside.remove(marks.gaps);
+}
+
+// Paints what was marked. A sheet gets the calls too, with pen and brush set.
 void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& onSheet)
 {
     const RasterOperation operation = RasterOperation::ofPenMode(context.rop2);
     const LOGPEN& pen = context.pen.object->description;
-    const Region line = marks.line.region(), gaps = marks.gaps.region();
-    const std::optional<Ink> inside = marks.inside.isEmpty() ? std::nullopt : inkOf(context, *context.brush.object);
+    const std::optional<Ink> inside =
+        marks.inside.runs().empty() ? std::nullopt : inkOf(context, *context.brush.object);
+    // Where the pen covers what lies under it, it doesn't matter how often a pixel is painted.
+    if (context.rop2 != R2_COPYPEN || (context.backMode != OPAQUE && !marks.gaps.runs().empty()))
+        keepApart(marks);
+    QRect painted = inside ? paintPixels(context, marks.inside, *inside, operation) : QRect();
     Ink ink;
-    QPainter* const page = std::exchange(context.surface->page, nullptr);
-    if (inside)
-        paintRegion(context, marks.apart ? marks.inside : marks.inside - line - gaps, *inside, operation);
     ink.colour = context.pixel(pen.lopnColor);
-    paintRegion(context, line, ink, operation);
+    painted |= paintPixels(context, marks.line, ink, operation);
     ink.colour = context.pixel(context.back);
     if (context.backMode == OPAQUE)
-        paintRegion(context, gaps, ink, operation);
-    context.surface->page = page;
-    if (!page)
+        painted |= paintPixels(context, marks.gaps, ink, operation);
+    if (!context.surface->page) {
+        if (context.kind != Context::Kind::Memory && !painted.isEmpty())
+            context.drawn(context.clip & painted);
         return;
-    const Region area = context.clip & (line | gaps | marks.inside);
+    }
     if (context.rop2 != R2_COPYPEN || (inside && !inside->isSolid())) {
-        context.drawn(area);
+        context.drawn(context.clip & (marks.line.region() | marks.gaps.region() | marks.inside.region()));
         return;
     }
     const Pen shape(context);
@@ -148,11 +162,43 @@ struct Wedge {
             return turn(from, p) >= 0 && turn(p, to) >= 0;
         return turn(to, p) <= 0 || turn(p, from) <= 0;
     }
+
+    // Its part of a piece of a row. That can begin or end only where one of the directions crosses the row.
+    void add(Pixels& pixels, int y, int left, int right) const
+    {
+        if (left >= right)
+            return;
+        const auto crossing = [&](QPointF way, int beyond) {
+            const double x = way.y() ? middle.x() + way.x() * (y - middle.y()) / way.y() : left;
+            return int(std::clamp<double>(std::floor(x) + beyond, left, right));
+        };
+        int cuts[] = {left, crossing(from, 0), crossing(from, 1), crossing(to, 0), crossing(to, 1), right};
+        std::sort(std::begin(cuts), std::end(cuts));
+        for (size_t i = 1; i < std::size(cuts); i++)
+            if (cuts[i - 1] < cuts[i] && holds(cuts[i - 1], y))
+                pixels.add(y, cuts[i - 1], cuts[i]);
+    }
 };
+
+// Round the middle, each pixel of a thin line is one step.
+void cutIntoDashes(Marks& marks, const QRect& box, const Pen& pen)
+{
+    const QPointF middle = QRectF(box).center() - QPointF(0.5, 0.5);
+    std::vector<std::pair<double, POINT>> way;
+    const Pixels whole = std::exchange(marks.line, {});
+    for (const auto& [y, left, right] : whole.runs())
+        for (int x = left; x < right; x++)
+            way.push_back({std::atan2(y - middle.y(), x - middle.x()), {x, y}});
+    std::stable_sort(way.begin(), way.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    for (size_t i = 0; i < way.size(); i++) {
+        const POINT at = way[i].second;
+        (isGap(pen.dashes, int64_t(i)) ? marks.gaps : marks.line).add(at.y, at.x, at.x + 1);
+    }
+}
 
 // The line of a rounded shape goes round a closed way; where it begins matters for
 // dashes only.
-void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double across, double down, const Pen& pen,
+void markRounded(Marks& marks, const QRect& clip, const QRect& rect, double across, double down, const Pen& pen,
                  const Wedge* wedge)
 {
     // Without a pen the last row and column stay free as well.
@@ -165,22 +211,17 @@ void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double acr
     outer.across = std::min(outer.across, outer.box.width() / 2.0);
     outer.down = std::min(outer.down, outer.box.height() / 2.0);
     const Rounded inner = outer.shrunk(pen.width);
-    Pixels inside;
-    std::vector<POINT> way;
+    // Dashes are counted from their beginning, however little of the shape shows.
+    const bool allOfIt = !pen.dashes.empty() && std::max(rect.width(), rect.height()) <= largestCounted;
+    const QRect limit = allOfIt ? outer.box : clip;
+    Pixels& inside = marks.inside;
     const auto add = [&](Pixels& pixels, int y, int left, int right) {
         left = std::max(left, limit.left());
         right = std::min(right, limit.right() + 1);
-        if (!wedge && (&pixels == &inside || pen.dashes.empty())) {
+        if (wedge)
+            wedge->add(pixels, y, left, right);
+        else
             pixels.add(y, left, right);
-            return;
-        }
-        for (int x = left; x < right; x++)
-            if (!wedge || wedge->holds(x, y)) {
-                if (&pixels == &inside || pen.dashes.empty())
-                    pixels.add(y, x, x + 1);
-                else
-                    way.push_back({x, y});
-            }
     };
     const int first = std::max(outer.box.top(), limit.top()), last = std::min(outer.box.bottom(), limit.bottom());
     Run above = outer.row(first - 1), whole = outer.row(first), below;
@@ -195,16 +236,9 @@ void markRounded(Marks& marks, const QRect& limit, const QRect& rect, double acr
         add(inside, y, free.left, free.right);
         add(marks.line, y, free.right, whole.right);
     }
-    marks.inside = inside.region();
     marks.apart = !wedge;
-    if (way.empty())
-        return;
-    // Round the middle, each pixel is one step.
-    const QPointF middle = QRectF(outer.box).center() - QPointF(0.5, 0.5);
-    const auto angle = [&](POINT p) { return std::atan2(p.y - middle.y(), p.x - middle.x()); };
-    std::sort(way.begin(), way.end(), [&](POINT a, POINT b) { return angle(a) < angle(b); });
-    for (size_t i = 0; i < way.size(); i++)
-        (isGap(pen.dashes, int64_t(i)) ? marks.gaps : marks.line).add(way[i].y, way[i].x, way[i].x + 1);
+    if (!pen.dashes.empty())
+        cutIntoDashes(marks, outer.box, pen);
 }
 
 // Where a direction from the middle meets the ellipse that the pen follows.
@@ -263,7 +297,7 @@ bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
         fine.width = 1;
         fine.inside = false;
         markRounded(thin, limit, rect, rect.width() / 2.0, rect.height() / 2.0, fine, whole ? nullptr : &wedge);
-        marks.inside = thin.inside;
+        marks.inside = std::move(thin.inside);
         const double across = (rect.width() - 1) / 2.0, down = (rect.height() - 1) / 2.0;
         const int pieces = std::clamp(int(std::max(across, down) * length / 180), 8, 720);
         const QPointF centre(rect.left() + across, rect.top() + down);
@@ -339,9 +373,7 @@ bool Polygon(HDC handle, const POINT* points, int count)
     std::vector<POINT> way = devicePoints(*context, points, count);
     const QRect limit = context->clip.boundingRect();
     Marks marks;
-    Pixels inside;
-    addPolygon(inside, limit, way);
-    marks.inside = inside.region();
+    addPolygon(marks.inside, limit, way);
     way.push_back(way.front());
     markLines(marks, limit, Pen(*context), way);
     put(*context, marks, [&](QPainter& painter) {
@@ -366,7 +398,9 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
     if (pen.dashes.empty()) {
         markRounded(marks, context->clip.boundingRect(), rect, -pen.width, -pen.width, pen, nullptr);
     } else {
-        marks.inside = rect.adjusted(1, 1, -1, -1);
+        const QRect inside = rect.adjusted(1, 1, -1, -1) & context->clip.boundingRect();
+        for (int y = inside.top(); y <= inside.bottom(); y++)
+            marks.inside.add(y, inside.left(), inside.right() + 1);
         markLines(marks, context->clip.boundingRect(), pen,
                   {{rect.left(), rect.top()},
                    {rect.right(), rect.top()},

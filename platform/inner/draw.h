@@ -77,5 +77,8 @@ private:
 
 // Applies an operation without source to a region of the surface.
 void paintRegion(Context& context, const Region& region, const Ink& ink, const RasterOperation& operation);
+// The same for pixels, as often as each is there. Answers the box round those within the clip; the
+// context is not told that they were drawn.
+QRect paintPixels(Context& context, const class Pixels& pixels, const Ink& ink, const RasterOperation& operation);
 
 }

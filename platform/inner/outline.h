@@ -11,17 +11,29 @@ namespace platform {
 // Pixels gathered in any order, also more than once.
 class Pixels {
 public:
-    void add(int y, int left, int right)  // right lies outside
+    struct Run {
+        int y, left, right;  // right lies outside
+    };
+
+    void add(int y, int left, int right)
     {
-        if (left < right)
+        if (left >= right)
+            return;
+        if (!runs_.empty() && runs_.back().y == y && runs_.back().right == left)
+            runs_.back().right = right;
+        else
             runs_.push_back({y, left, right});
     }
+    // Afterwards each pixel is there once, from the top down and from the left.
+    void tidy();
+    // Both are tidy.
+    void remove(const Pixels& other);
+
+    const std::vector<Run>& runs() const { return runs_; }
+    QRect box() const;
     Region region();
 
 private:
-    struct Run {
-        int y, left, right;
-    };
     std::vector<Run> runs_;
 };
 
