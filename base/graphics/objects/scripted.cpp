@@ -210,8 +210,6 @@ int ObjPrepareChange(STATUS* status, OP object, Property property)
 void ObjRedrawByFlags(OP object, unsigned flags)
 {
     CDBINSTANCE* const view = ViewOfObject(object);
-    if (!view)
-        return;
     if (flags & REDRAW_OBJECT)
         return DamageObject(view, ViewLayer::OfObject, Plane::OfObject, flags & ~REDRAW_OBJECT, object);
 
