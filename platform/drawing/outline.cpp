@@ -115,7 +115,7 @@ void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width
                 reach(x, x);
             }
         }
-        left = std::max<double>(left, limit.left());
+        left = std::max<double>(left, limit.left() - 1);
         right = std::min<double>(right, limit.right() + 1);
         if (left < right)
             pixels.add(y, int(std::ceil(left + almost)), int(std::floor(right - almost)) + 1);
