@@ -98,7 +98,8 @@ struct Page {
         std::vector<POINT> points;
         for (const QPoint corner : shape.corners())
             points.push_back({corner.x() * twips, corner.y() * twips});
-        const uint32_t id = must(ask(CdbNewObject, instance, shape.kind, uint16_t(points.size()), points.data(), &attributes, 0));
+        const uint32_t id =
+            must(ask(CdbNewObject, instance, shape.kind, uint16_t(points.size()), points.data(), &attributes, 0));
         const Reference page(LayerNewRefVALUE(findThread(instance)->page));
         objects.push_back(must(ask(CdbCreateGraphicRef, *page, shape.kind, ObjectBy::Id, id)));
     }
@@ -134,13 +135,23 @@ struct Scene {
             const QBrush brush(colour(shape.fill));
             const QRect box({}, shape.box.size());
             QPainterPath rounded;
-            rounded.addRoundedRect(box, std::min(box.width(), box.height()) / 6.0, std::min(box.width(), box.height()) / 6.0);
+            rounded.addRoundedRect(box, std::min(box.width(), box.height()) / 6.0,
+                                   std::min(box.width(), box.height()) / 6.0);
             switch (shape.kind) {
-            case ObjectClass::Rectangle: items.push_back(scene.addRect(box, pen, brush)); break;
-            case ObjectClass::Ellipse: items.push_back(scene.addEllipse(box, pen, brush)); break;
-            case ObjectClass::RoundedRectangle: items.push_back(scene.addPath(rounded, pen, brush)); break;
-            case ObjectClass::Line: items.push_back(scene.addLine({box.topLeft(), box.bottomRight()}, pen)); break;
-            default: items.push_back(scene.addPolygon(shape.corners().translated(-shape.box.topLeft()), pen, brush));
+            case ObjectClass::Rectangle:
+                items.push_back(scene.addRect(box, pen, brush));
+                break;
+            case ObjectClass::Ellipse:
+                items.push_back(scene.addEllipse(box, pen, brush));
+                break;
+            case ObjectClass::RoundedRectangle:
+                items.push_back(scene.addPath(rounded, pen, brush));
+                break;
+            case ObjectClass::Line:
+                items.push_back(scene.addLine({box.topLeft(), box.bottomRight()}, pen));
+                break;
+            default:
+                items.push_back(scene.addPolygon(shape.corners().translated(-shape.box.topLeft()), pen, brush));
             }
             items.back()->setPos(shape.box.topLeft());
         }

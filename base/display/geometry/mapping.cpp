@@ -61,8 +61,14 @@ bool isSweep(OP object) { return classOf(object) == ObjectClass::Arc || classOf(
 
 RECT16 innerBounds(OP object)
 {
-    RECT16 inner = graphicOf(object).bounds;
+    const RECT16 bounds = graphicOf(object).bounds;
+    RECT16 inner = bounds;
     RectInsetByLineEnds(object, &inner);
+    // Bounds that are smaller than the line ends leave no room. Nothing may be drawn outside them.
+    inner.left = std::min(inner.left, bounds.right);
+    inner.top = std::min(inner.top, bounds.bottom);
+    inner.right = std::max(inner.right, inner.left);
+    inner.bottom = std::max(inner.bottom, inner.top);
     return inner;
 }
 

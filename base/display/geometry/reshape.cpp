@@ -238,8 +238,7 @@ void followBounds(OP object, TellGroup tell)
 {
     if (!isLine(object))
         return;
-    RECT16 inner = innerBounds(object);
-    OrientRect16(&inner);
+    const RECT16 inner = innerBounds(object);
     const POINT16 side = handleSides[lineOf(object).direction % std::size(handleSides)];
     const POINT ends[] = {{side.x > 0 ? inner.left : inner.right, side.y > 0 ? inner.top : inner.bottom},
                           {side.x > 0 ? inner.right : inner.left, side.y > 0 ? inner.bottom : inner.top}};

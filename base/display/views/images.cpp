@@ -85,7 +85,8 @@ bool restore(const VIEW& view, OP layer, const LevelImage& image)
 bool showsRestoredPage(const LEVELIMAGES& images, const VIEW& view)
 {
     return images.held.file == view.lists->file && images.held.page == view.lists->page && !images.held.background
-        && !view.authorMode && !images.held.authorMode && images.backgroundDamage.accumulated.empty() && images.pageDamage.accumulated.empty();
+        && !view.authorMode && !images.held.authorMode && images.backgroundDamage.accumulated.empty()
+        && images.pageDamage.accumulated.empty();
 }
 
 void takeBackground(LEVELIMAGES& images, const VIEW& view, OP background, OH textsOf)

@@ -27,7 +27,8 @@ void addShapes(const TestBook& book)
 {
     const auto rows = int(std::size(shapeClasses));
     for (int column = 9; column < 13; column++)
-        (void)newBox(book, {cellAt(column, 0, 16).left, 0, cellAt(column, 0, 16).right, cellAt(0, rows - 1).bottom}, RGB(90, 220, 255));
+        (void)newBox(book, {cellAt(column, 0, 16).left, 0, cellAt(column, 0, 16).right, cellAt(0, rows - 1).bottom},
+                     RGB(90, 220, 255));
     for (int row = 0; row < rows; row++) {
         for (int column = 0; column < 13; column++) {
             OBJATTRS attributes = colourful();
@@ -50,7 +51,9 @@ void addLineEnds(const TestBook& book, int firstRow)
             attributes.lineEnds[0] = MAKEWORD(kind, 15);
             attributes.lineEnds[1] = MAKEWORD(kind, 25);
             const RECT first = cellAt(cellsTaken % 12, firstRow + 2 * (cellsTaken / 12), 20);
-            (void)newShape(book, shape, {first.left, first.top, first.left + 48 * twipsPerPixel, first.top + 48 * twipsPerPixel}, attributes);
+            (void)newShape(book, shape,
+                           {first.left, first.top, first.left + 48 * twipsPerPixel, first.top + 48 * twipsPerPixel},
+                           attributes);
         }
     }
 }

@@ -13,10 +13,7 @@ HITINFO hitAt(const TestBook& book, POINT point, HITINFO hit = {})
     return hit;
 }
 
-uint32_t idOf(const TestBook& book, const Reference& object)
-{
-    return uint32_t(book.get(*object, Property::IdNumber));
-}
+uint32_t idOf(const TestBook& book, const Reference& object) { return uint32_t(book.get(*object, Property::IdNumber)); }
 
 }
 
@@ -105,7 +102,8 @@ TEST_CASE("a member is hit with its outermost group, or in its name")
         return must(askReference(CdbParentVALUE, *a));
     };
     const Reference member = newBox(book, {300, 300, 600, 600}, 0);
-    const Reference outer = group(group(member, newBox(book, {900, 300, 1200, 600}, 0)), newBox(book, {0, 900, 300, 1200}, 0));
+    const Reference outer =
+        group(group(member, newBox(book, {900, 300, 1200, 600}, 0)), newBox(book, {0, 900, 300, 1200}, 0));
 
     const HITINFO plain = hitAt(book, {450, 450});
     CHECK(plain.objectId == idOf(book, member));

@@ -11,7 +11,10 @@ namespace {
 using Points = std::vector<POINT>;
 
 struct Drawn {
-    explicit Drawn(ObjectClass shape) : object(newShape(book, shape, {1000, 1000, 2000, 2000}, TestBook::plainAttributes())) {}
+    explicit Drawn(ObjectClass shape)
+        : object(newShape(book, shape, {1000, 1000, 2000, 2000}, TestBook::plainAttributes()))
+    {
+    }
 
     Points vertices() const { return GraphicMapVertices(CdbObjectOfVALUE(*object)); }
     RECT bounds() const { return widened(graphicOf(CdbObjectOfVALUE(*object)).bounds); }
@@ -60,9 +63,11 @@ TEST_CASE("only a shape with a list changes its number of vertices, up to 511")
         size_t count;
         Status status;
     } cases[] = {
+        // clang-format off
         {ObjectClass::AngledLine, 511, Status::Ok},       {ObjectClass::AngledLine, 512, Status::OutOfRange},
         {ObjectClass::Curve, 0, Status::OutOfRange},      {ObjectClass::Line, 3, Status::OutOfRange},
         {ObjectClass::IrregularPolygon, 3, Status::Ok},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.count);
@@ -106,7 +111,8 @@ TEST_CASE("an arc that is being drawn is a quarter against the clock, wherever t
     const auto create = [&](uint32_t which, CreateCommand command, ARG first, Argument second) {
         return must(ask(CdbSendCreate, book.instance, which, command, first, second.word));
     };
-    const auto id = uint32_t(create(uint32_t(ObjectClass::Arc), CreateCommand::Start, packPoint(3000, 3000), &attributes));
+    const auto id =
+        uint32_t(create(uint32_t(ObjectClass::Arc), CreateCommand::Start, packPoint(3000, 3000), &attributes));
     const Reference arc = book.object(ObjectClass::Arc, id);
     CreateCommand command = CreateCommand::DragStart;
     for (const POINT16 by : {POINT16{900, 300}, {-1500, 0}, {0, -900}, {1000, -100}, {-1000, 1400}}) {

@@ -89,7 +89,10 @@ private:
     bool oneIn(int n) { return pick(1, n) == 1; }
     COLORREF colour() { return COLORREF(pick(0, 0xFFFFFF)); }
     int pattern() { return oneIn(2) ? pick(1, PATTERN_LAST_STOCK) : pick(PATTERN_NONE, PATTERN_SOLID_STROKE); }
-    LineEnd lineEnd() { return {uint8_t(oneIn(2) ? 0 : pick(LINEEND_FILLED_HEAD, LINEEND_SOLID_TAIL)), uint8_t(pick(5, 30))}; }
+    LineEnd lineEnd()
+    {
+        return {uint8_t(oneIn(2) ? 0 : pick(LINEEND_FILLED_HEAD, LINEEND_SOLID_TAIL)), uint8_t(pick(5, 30))};
+    }
     Place place() { return {oneIn(5) ? 2 : pick(0, 1), oneIn(4)}; }
     POINT point() { return {pick(-400, 3200), pick(-400, 2400)}; }
     RECT box()
@@ -158,21 +161,36 @@ private:
         const RECT bounds = box();
         const LineEnd start = lineEnd(), end = lineEnd();
         switch (kind) {
-        case 0: return set(Property::Position, packPoint(to.x, to.y));
-        case 1: return set(Property::Bounds, packPoint(bounds.left, bounds.top), packPoint(bounds.right, bounds.bottom));
-        case 2: return set(Property::FillColor, colour());
-        case 3: return set(Property::StrokeColor, colour());
-        case 4: return set(Property::Pattern, pattern());
-        case 5: return set(Property::LineStyle, pick(PEN_NONE, PEN_WIDEST));
-        case 6: return set(Property::Transparent, oneIn(2));
-        case 7: return set(Property::Visible, !oneIn(3));
-        case 8: return set(Property::DrawDirect, oneIn(2));
-        case 9: return set(Property::Layer, pick(0, 6));
-        case 10: return set(Property::LineEnds, &start, &end);
-        case 11: return set(Property::Vertex, packPoint(to.x, to.y), pick(0, 1));
-        case 12: return set(Property::ReaderVisible, !oneIn(3));
-        case 13: return set(Property::UseWindowsColors, oneIn(3));
-        default: (void)sendMessage(book_.instance, object, StoreMessage::Transform, pick(0, 6));
+        case 0:
+            return set(Property::Position, packPoint(to.x, to.y));
+        case 1:
+            return set(Property::Bounds, packPoint(bounds.left, bounds.top), packPoint(bounds.right, bounds.bottom));
+        case 2:
+            return set(Property::FillColor, colour());
+        case 3:
+            return set(Property::StrokeColor, colour());
+        case 4:
+            return set(Property::Pattern, pattern());
+        case 5:
+            return set(Property::LineStyle, pick(PEN_NONE, PEN_WIDEST));
+        case 6:
+            return set(Property::Transparent, oneIn(2));
+        case 7:
+            return set(Property::Visible, !oneIn(3));
+        case 8:
+            return set(Property::DrawDirect, oneIn(2));
+        case 9:
+            return set(Property::Layer, pick(0, 6));
+        case 10:
+            return set(Property::LineEnds, &start, &end);
+        case 11:
+            return set(Property::Vertex, packPoint(to.x, to.y), pick(0, 1));
+        case 12:
+            return set(Property::ReaderVisible, !oneIn(3));
+        case 13:
+            return set(Property::UseWindowsColors, oneIn(3));
+        default:
+            (void)sendMessage(book_.instance, object, StoreMessage::Transform, pick(0, 6));
         }
     }
 

@@ -115,7 +115,9 @@ private:
         const PageWindow& self = *all_[window];
         PAINTSTRUCT paint;
         const HDC hdc = BeginPaint(window, &paint);
-        const auto onPage = [&](int x, int y) { return ClientToPage(x, y, self.scroll.x, self.scroll.y, uint16_t(self.zoom)); };
+        const auto onPage = [&](int x, int y) {
+            return ClientToPage(x, y, self.scroll.x, self.scroll.y, uint16_t(self.zoom));
+        };
         const POINT from = onPage(paint.rcPaint.left, paint.rcPaint.top);
         const POINT to = onPage(paint.rcPaint.right + self.zoom - 1, paint.rcPaint.bottom + self.zoom - 1);
         const RECT rect{from.x, from.y, to.x, to.y};
@@ -130,9 +132,16 @@ private:
 constexpr int twipsPerPixel = 15;
 
 constexpr ObjectClass shapeClasses[] = {
-    ObjectClass::Rectangle, ObjectClass::RoundedRectangle, ObjectClass::Ellipse, ObjectClass::Polygon,
-    ObjectClass::IrregularPolygon, ObjectClass::Pie, ObjectClass::Line, ObjectClass::Arc,
-    ObjectClass::AngledLine, ObjectClass::Curve,
+    ObjectClass::Rectangle,
+    ObjectClass::RoundedRectangle,
+    ObjectClass::Ellipse,
+    ObjectClass::Polygon,
+    ObjectClass::IrregularPolygon,
+    ObjectClass::Pie,
+    ObjectClass::Line,
+    ObjectClass::Arc,
+    ObjectClass::AngledLine,
+    ObjectClass::Curve,
 };
 
 // One that about fills a box of page units, on the layer that the book shows.
@@ -148,7 +157,8 @@ inline Reference newShape(const TestBook& book, ObjectClass shape, const RECT& b
         points = {at(10, 5), at(10, 4), at(5, 0)};
     else if (shape == ObjectClass::IrregularPolygon || shape == ObjectClass::AngledLine || shape == ObjectClass::Curve)
         points = {at(0, 10), at(2, 0), at(5, 6), at(8, 10), at(10, 1)};
-    const uint32_t id = must(ask(CdbNewObject, book.instance, shape, uint16_t(points.size()), points.data(), &attributes, 0));
+    const uint32_t id =
+        must(ask(CdbNewObject, book.instance, shape, uint16_t(points.size()), points.data(), &attributes, 0));
     return book.object(shape, id);
 }
 
