@@ -34,6 +34,9 @@ VALUE ScriptSendProtectedEx(VALUE searchFrom, VALUE target, const VALUE* argumen
 VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uint16_t category, ScriptMessage symbol,
                        SCRIPTCALLREC* record);
 
+// Counts the outermost runs in which a script had a part.
+uint32_t ScriptRunsEnded();
+
 // Bytes of the whole instruction; 0 for a number that is none.
 unsigned PcodeOpLength(uint8_t opcode);
 

@@ -136,8 +136,11 @@ VALUE keepForCaller(VALUE result)
     return result;
 }
 
+uint32_t runsEnded = 0;
+
 void endScripts()
 {
+    runsEnded++;
     environment.scriptRan = false;
     EndOutermostRun();
 }
@@ -316,3 +319,5 @@ void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)
     }
     relocateCodes(from, to, length);
 }
+
+uint32_t ScriptRunsEnded() { return runsEnded; }

@@ -51,6 +51,8 @@ extern HWND pointerOwner;
 // Sources of messages.
 
 void forgetPointer();
+// For what runs scripts in answer to a sent message, which by itself ends no wait.
+void wakeMainLoop();
 // The next message of the viewer's page window, or a tick. False: there is neither.
 bool TrackPeekMessage(MSG* message, VIEWER& viewer);
 

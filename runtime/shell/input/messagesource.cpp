@@ -11,6 +11,8 @@
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/state.h"
+#include "common/guards.h"
+#include "runtime/interp/monitor.h"
 
 using interp::environment;
 using namespace shell;
@@ -20,6 +22,9 @@ namespace {
 bool syncRequested = false;
 // The page window that the pointer was last seen in.
 HWND underPointer = 0;
+// From a tick until the next real message.
+std::optional<uint32_t> runsBeforeTick;
+bool waiting = false;
 
 MSG madeUp(HWND window, uint32_t number, WPARAM wParam = 0, LPARAM lParam = 0)
 {
@@ -123,6 +128,19 @@ bool wantsTick(const VIEWER& viewer)
     return viewer.ticksWanted && active && (active == viewer.hwndFrame || IsChild(active, viewer.hwndFrame));
 }
 
+// Only a script can bring a handler of Idle about. Until one runs, a page without any needs no ticks.
+bool tickWasUnheard() { return runsBeforeTick == ScriptRunsEnded(); }
+
+void waitForMessage()
+{
+    // No message tells that the pointer has left.
+    constexpr uint32_t looksEveryMilliseconds = 100;
+    const uintptr_t timer = underPointer ? SetTimer(0, 0, looksEveryMilliseconds, nullptr) : 0;
+    const Replaced waits(waiting, true);
+    WaitMessage();
+    KillTimer(0, timer);
+}
+
 }
 
 void RequestMouseSync() { syncRequested = true; }
@@ -136,6 +154,7 @@ int IdlePeekMessage(MSG* message)
     for (;;) {
         while (runDeferred(DeferredQueue::BeforeNextMessage)) {}
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {
+            runsBeforeTick.reset();
             followPointer(*message);
             return message->message != WM_QUIT;
         }
@@ -148,14 +167,22 @@ int IdlePeekMessage(MSG* message)
             *message = {};
             return 1;
         }
-        if (wantsTick(currentViewer()))
+        if (wantsTick(currentViewer()) && !tickWasUnheard())
             break;
-        WaitMessage();
+        waitForMessage();
     }
+    if (currentViewer().firstIdleSent && environment.frame == 0 && !interp::isMonitored())
+        runsBeforeTick = ScriptRunsEnded();
     *message = madeUp(currentViewer().hwndClient, WM_TIMER);
     if (state.idleDelay >= 0)
         Sleep(uint32_t(state.idleDelay));
     return 1;
+}
+
+void shell::wakeMainLoop()
+{
+    if (std::exchange(waiting, false))
+        PostMessage(state.mainFrame, WM_NULL, 0, 0);
 }
 
 void shell::forgetPointer()

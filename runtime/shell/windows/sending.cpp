@@ -5,12 +5,14 @@
 #include "base/value/references.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
+#include "runtime/shell/inner/input.h"
 
 using interp::environment;
 
 VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object, VIEWER& viewer,
                          MessageCategory category)
 {
+    shell::wakeMainLoop();
     VIEWER& before = currentViewer();
     SetCurrentViewer(&viewer);
     const VALUE result = SendScriptMessage(object, message, arguments, category);

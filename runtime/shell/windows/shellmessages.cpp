@@ -17,6 +17,7 @@
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
 #include "util/late.h"
+#include "runtime/shell/inner/input.h"
 
 using interp::environment;
 
@@ -69,6 +70,8 @@ void followHyperlink(const Reference& link)
 std::optional<LRESULT> answerScriptRequest(const FrameMessage& message)
 {
     const auto [window, number, wParam, lParam] = message;
+    if (number == WM_COPYDATA || number >= WM_USER)
+        wakeMainLoop();
     if (number == WM_COPYDATA) {
         const auto& data = *pointerIn<const COPYDATASTRUCT>(lParam);
         if (data.dwData == CopyDataExecute)
