@@ -121,6 +121,8 @@ void releaseStore()
     state.quitting = true;
     destroyModelessDialog();
     SetSystemBooks(emptyValue);
+    if (interp::environment.frame == 0)
+        ReleaseClosedViewers();
     ZaCdbClearBookRefs();
     ReleaseWindowLink(viewer.instance);
     if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
