@@ -298,7 +298,7 @@ int CopyText(char* buffer, size_t size, std::string_view text)
     if (!buffer || size == 0)
         return 0;
     const size_t length = std::min(text.size(), size - 1);
-    std::memcpy(buffer, text.data(), length);
+    text.copy(buffer, length);
     buffer[length] = 0;
     return int(length);
 }

@@ -3,16 +3,16 @@
 
 #include "runtime/shell/mouse.h"
 
+#include "common/guards.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/interp.h"
+#include "runtime/interp/monitor.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/state.h"
-#include "common/guards.h"
-#include "runtime/interp/monitor.h"
 
 using interp::environment;
 using namespace shell;

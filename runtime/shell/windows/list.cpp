@@ -67,7 +67,7 @@ int SetCurrentViewer(VIEWER* viewer)
     environment.currentBook = current->bookRef;
     environment.currentBackground = current->bkgndRef;
     environment.currentPage = current->pageRef;
-    environment.currentViewer = current->viewerRef;
+    environment.currentViewer = environment.targetWindow = current->viewerRef;
     if (current != before && current->caret.hasExtent() && GetFocus() == current->hwndClient)
         restoreCaret(*current);
     return 1;

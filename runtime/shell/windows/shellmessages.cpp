@@ -10,6 +10,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/history.h"
+#include "runtime/shell/inner/input.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/notices.h"
 #include "runtime/shell/scriptrequests.h"
@@ -17,7 +18,6 @@
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
 #include "util/late.h"
-#include "runtime/shell/inner/input.h"
 
 using interp::environment;
 
