@@ -216,6 +216,8 @@ VALUE runCode(Addr32 code, SCRIPTCALLREC* record)
     if (!call.fits())
         return emptyValue;
     try {
+        // Code that differs from the last at this place only in its names has the same translation.
+        handlerGeneration++;
         const VALUE result{enter(code, nullptr, 0, true)};
         if (env.frame == 0 && env.scriptRan)
             endScripts();

@@ -98,14 +98,20 @@ namespace interp {
 
 VALUE objectsOf(const Subject& container)
 {
-    STATUS status;
-    const auto count =
-        size_t(CdbGetVALUEex(&status, environment.instance, container.reference, Property::Objects, 0, 0));
-    if (status != Status::Ok && status != Status::BufferTooSmall)
-        return container.get(Property::Objects, {}), emptyValue;  // for its script error
-    std::vector<ListedObject> listed(count);
-    if (count == 0 || !container.get(Property::Objects, listed.data(), count))
+    const auto list = [&](std::vector<ListedObject>& room) {
+        return getProperty(environment.instance, container.reference, Property::Objects, room.data(), room.size());
+    };
+    std::vector<ListedObject> listed(255);
+    auto count = list(listed);
+    if (count.status() == Status::BufferTooSmall) {
+        listed.resize(UINT16_MAX);
+        count = list(listed);
+    }
+    if (count.status() == Status::NotSupported)
+        container.refuse();
+    if (!succeeded(count.status()) || *count == 0)
         return emptyValue;
+    listed.resize(size_t(*count));
     const auto layer = container.isLayer() ? Reference(CdbRefVALUE(container.reference))
                                            : askReference(CdbLayerOfVALUE, container.reference);
     if (!succeeded(layer.status()))
