@@ -199,6 +199,8 @@ std::optional<Changed> change(OP object, Property property, ARG first, ARG secon
         return bool(button.enabled);
     case Property::Enabled:
         button.enabled = on;
+        // With the focus it would go on taking clicks and the space bar.
+        FocusRefreshForObject(object);
         return on != before.enabled;
     case Property::VerticalText:
         button.verticalText = on;
