@@ -54,6 +54,7 @@ struct NotificationRecord {
     // Of the message itself. References are counted.
     bool done = false;      // it was sent, or nobody handles it
     VALUE owner = noValue;  // whose script handles it
+    VALUE target = noValue;
     VALUE page = noValue;
     VALUE background = noValue;
     NotificationRecord* link = nullptr;

@@ -87,10 +87,8 @@ void tell(const Answer& answer, MSGPACKET& packet)
 // Whether a message that was sent to this object passes a page on its way up.
 bool liesOnPage(VALUE object)
 {
-    const ObjectClass objectClass = classOfReference(object);
     const LAYERENTRY* const layer = LayerEntryOfVALUE(object);
-    return layer && layer->isPage() && objectClass != ObjectClass::RecordField
-        && objectClass != ObjectClass::RecordHotword;
+    return layer && layer->isPage();
 }
 
 class Search {

@@ -3,6 +3,7 @@
 #include "base/graphics/graphic.h"
 #include "base/value/convert.h"
 #include "base/value/dates.h"
+#include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "runtime/interp/inner/calls.h"
 
@@ -89,6 +90,18 @@ bool checkRange(int64_t number, unsigned bytes, Check check)
     raiseError(SeverityValue, errors[bytes == 4][check],
                number >= INT32_MIN && number <= INT32_MAX ? fromLong(int32_t(number)) : fromDouble(double(number)));
     return false;
+}
+
+// The tools of the classes that a book has linked follow the system's own, and have no keywords.
+std::optional<VALUE> nameOfLinkedTool(uint8_t tool)
+{
+    constexpr uint8_t firstLinked = 50, own[] = {90, 91, 93, 100};
+    if (tool < firstLinked || std::ranges::count(own, tool))
+        return std::nullopt;
+    const Result<ARG> name = getProperty(environment.instance, environment.currentBook, Property::NameOfClass, tool - firstLinked);
+    VALUE text;
+    newString(&environment, &text, name && *name ? pointerIn<const char>(*name) : "");
+    return text;
 }
 
 template<class T> void put(uint32_t* to, T value) { std::memcpy(to, &value, sizeof value); }
@@ -206,6 +219,8 @@ VALUE Int16ToVALUE(uint16_t type, uint16_t n)
     case CodeLong32:
     case CodeDword:
         return fromLong(number);
+    case CodeSysTool:
+        return nameOfLinkedTool(uint8_t(n)).value_or(keywordValue(TypeCode::Tool, n));
     default:
         return type < 128 ? emptyValue : VALUE{(0x7C00u | type) << 16 | n};
     }

@@ -9,9 +9,11 @@
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/input.h"
+#include "runtime/interp/bridge.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/frames.h"
 #include "runtime/interp/needs.h"
+#include "runtime/services/spooler.h"
 #include "util/messages.h"
 
 namespace interp {
@@ -72,7 +74,10 @@ void report(bool showNow)
         break;
     case ErrorOutcome::ShowAndUnwind: {
         ScriptFrame frame;
-        if (ScriptFrameInfoNearest(env.frame, &frame)) {
+        if (env.frame <= 1 && CurrentSpecialRun() == SpecialRun::Request) {
+            // A mistake in the text that another program has sent is that program's to tell.
+            recordError();
+        } else if (ScriptFrameInfoNearest(env.frame, &frame)) {
             // Scripts stay out of it until the user has read why one failed.
             const Replaced suspended(env.suspendMessages, uint32_t{1});
             ReleaseCapture();
@@ -163,13 +168,17 @@ void AbortToCurrentRecord()
     throw ScriptUnwind();
 }
 
-void EndOutermostRun() { environment.errorPending = false; }
+void EndOutermostRun()
+{
+    environment.errorPending = false;
+    EndAbandonedPrintJob();
+}
 
 void ReleaseEventRecords(SCRIPTCALLREC* record)
 {
     while (NotificationRecord* const event = record->events) {
         record->events = event->link;
-        for (const VALUE reference : {event->owner, event->page, event->background})
+        for (const VALUE reference : {event->owner, event->target, event->page, event->background})
             CdbDerefVALUE(reference);
         delete event;
     }

@@ -238,6 +238,7 @@ void notifyFirst(MSGPACKET& packet, bool found)
     NotificationRecord& event = *packet.event;
     event.done = !found;
     event.owner = CdbRefVALUE(packet.handlerOwner);
+    event.target = CdbRefVALUE(packet.target);
     locate(event, packet.searchFrom);
     packet.code = notifyStub();
     packet.codeValid = true;

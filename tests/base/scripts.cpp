@@ -1,0 +1,267 @@
+#include "scripts.h"
+
+#include "base/classes/layer.h"
+#include "base/graphics/graphic.h"
+#include "base/store/selection.h"
+#include "base/value/pathnames.h"
+#include "base/value/widgetlists.h"
+#include "common/guards.h"
+#include "walker.h"
+
+namespace {
+
+const std::string ping = "to handle mouseEnter; get \"some text\"; end";
+constexpr RECT anywhere{0, 0, 1500, 750};
+
+uint8_t* compiledBlockOf(VALUE object)
+{
+    const OP record = CdbObjectOfVALUE(object);
+    return static_cast<uint8_t*>(ObjNearToOP(record, scriptedOf(record).script)) + sizeof(uint16_t);
+}
+
+}
+
+TEST_CASE("a message is answered by the nearest level that has a handler, whatever was answered before")
+{
+    TestBook book, systemBook;
+    const Reference button = book.newObject(ObjectClass::Button, anywhere), other = book.newObject(ObjectClass::Ellipse, anywhere);
+    must(ask(CdbSendSelect, book.instance, SelectCommand::SelectAll, 0, 0));
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Group, 0, 0));
+    const Reference levels[] = {button, must(askReference(CdbParentVALUE, *button)), book.shownPage(), book.background(),
+                                book.book(), systemBook.book()};
+    REQUIRE(classOfReference(*levels[1]) == ObjectClass::Group);
+    const VALUE systemBooks[] = {*levels[5]};
+    for (const Reference& level : levels)
+        setScript(book, *level, ping);
+
+    for (const Reference& level : levels) {
+        CAPTURE(&level - levels);
+        for (int twice = 0; twice < 2; twice++) {
+            const Search search(*button, "MOUSEENTER", SearchUpward, systemBooks);
+            CHECK(search.handlerOwner == *level);
+            CHECK((search.handlerKind == HandlerInSystemBook) == (&level == &levels[5]));
+            CHECK(Search(*button, "mouseEnter", SearchReported).found == (&level == levels));
+            CHECK(Search(*level, "mouseEnter", SearchWithoutCache).code == search.code);
+        }
+        setScript(book, *level, "");
+    }
+    CHECK(!Search(*button, "mouseEnter", SearchUpward, systemBooks).found);
+    setScript(book, *levels[3], ping);
+    CHECK(Search(*button, "mouseEnter", SearchUpward, systemBooks).handlerOwner == *levels[3]);
+    CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("more messages than the cache holds are all answered rightly")
+{
+    TestBook book;
+    std::vector<Reference> buttons;
+    for (int n = 0; n < 130; n++) {
+        buttons.push_back(book.newObject(ObjectClass::Rectangle, anywhere));
+        if (n % 2)
+            setScript(book, *buttons.back(), ping);
+    }
+    for (size_t n = 0; n < 1000; n++) {
+        const size_t which = n * 7 % buttons.size();
+        CHECK(Search(*buttons[which], "mouseEnter").handlerOwner == (which % 2 ? *buttons[which] : noValue));
+    }
+}
+
+TEST_CASE("a script is kept over a save, and still answers when its source is dropped")
+{
+    TestBook book;
+    book.save();
+    const Reference button = book.newObject(ObjectClass::Button, anywhere);
+    const Script script(*button, ping);
+    book.set(*button, Property::Script, &script);
+    book.reopen();
+
+    SCRIPTDATA read;
+    book.get(*button, Property::Script, &read);
+    CHECK(std::ranges::equal(LockedGlobal(read.source).bytes(), LockedGlobal(script.source).bytes().first(script.sourceSize)));
+    const OP record = CdbObjectOfVALUE(*button);
+    CHECK(must(ask(CdbGetObjScriptSize, record, ScriptPlace{scriptedOf(record).script})) == read.compiledSize + read.sourceSize + 4);
+    CdbFreeScriptData(&read);
+
+    book.send(*button, StoreMessage::DropScriptSource);
+    book.reopen();
+    book.get(*button, Property::Script, &read);
+    CHECK((read.compiledSize == script.compiledSize && read.source == 0));
+    CdbFreeScriptData(&read);
+    CHECK(Search(*button, "mouseEnter").found);
+    CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("whichever byte of a script is damaged, the search answers sound code or a status")
+{
+    TestBook book;
+    const Reference button = book.newObject(ObjectClass::Button, anywhere);
+    const Script script(*button, "to handle other; end; " + ping);
+    book.set(*button, Property::Script, &script);
+    uint8_t* const block = compiledBlockOf(*button);
+
+    const struct {
+        int versions;
+        Status status;
+    } others[] = {{-1, Status::ScriptTooOld}, {1, Status::NotABook}};
+    for (const auto& other : others) {
+        const Replaced version(block[0], uint8_t(block[0] + other.versions));
+        const Search search(*button, "mouseEnter", SearchWithoutCache);
+        CHECK(search.status == other.status);
+        if (search.status == Status::ScriptTooOld)
+            CHECK((*Reference(search.handlerOwner) == *button && search.ownScript && search.oldVersion == 567));
+    }
+
+    int refused = 0;
+    for (int at = -2; at < script.compiledSize + 2; at++)
+        for (const int change : {0x01, 0x10, 0xFF}) {
+            const Replaced damaged(block[at], uint8_t(block[at] ^ change));
+            const Search search(*button, "mouseEnter", SearchWithoutCache);
+            refused += search.status == Status::Damaged;
+            if (search.status == Status::ScriptTooOld)
+                CdbDerefVALUE(search.handlerOwner);
+            if (search.found)
+                CHECK(pcode::checkCode({static_cast<uint8_t*>(PtrOf(search.code)), script.compiledSize}));
+            (void)ask(CdbRebuildWidgetLists, principalOf(block));
+        }
+    CHECK(refused > 30);
+}
+
+TEST_CASE("the code that was found stays as it is when its script is replaced")
+{
+    TestBook book;
+    const Reference page = book.shownPage();
+    setScript(book, *page, ping);
+    const auto* const code = static_cast<const char*>(PtrOf(Search(*page, "mouseEnter").code));
+    const std::string before(code, 30);
+    setScript(book, *page, "to handle mouseEnter; beep 1; beep 2; beep 3; beep 4; end");
+    CHECK(std::string(code, 30) == before);
+    CHECK(PtrOf(Search(*page, "mouseEnter").code) != code);
+}
+
+TEST_CASE("the widget lists know who wants to hear of a message, while objects and scripts come and go")
+{
+    TestBook book;
+    book.save();
+    const Reference page = book.shownPage();
+    std::vector<Reference> objects;
+    for (int n = 0; n < 7; n++) {
+        objects.push_back(book.newObject(ObjectClass::Rectangle, anywhere));
+        setScript(book, *objects.back(), (n < 5 ? "notifyBefore enterPage; end; " : "notifyAfter enterPage; end; ")
+                                             + ("notifyAfter own" + std::to_string(n) + "; end"));
+    }
+    CHECK(Search(*page, "enterPage").listeners() == "01234|56");
+    CHECK(Search(*objects[0], "own6").listeners() == "|6");
+    CHECK(Search(*page, "enterPage", SearchReported).listeners() == "");
+
+    // A handler below the page keeps the message from them.
+    setScript(book, *objects[1], "to handle enterPage; end");
+    CHECK(Search(*objects[1], "enterPage").listeners() == "");
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, 0, 0));
+    book.reopen();
+    CHECK(Search(*page, "enterPage").listeners() == "0234|5");
+
+    BookClient client(book);
+    const OP layer = CdbObjectOfVALUE(*page);
+    CHECK(client.textOf(must(ask(CdbWidgetListToStack, CdbObjectOfVALUE(*objects[5]), &client, MessageNotifyAfter))) == "own5,enterPage");
+    must(ask(CdbRebuildWidgetLists, layer));
+    CHECK(Search(*page, "enterPage").listeners() == "0234|5");
+    CHECK(checkBook(book.file()) == "");
+
+    // As if an object had gone without a word.
+    const Stored<uint32_t> id = std::exchange(scriptedOf(CdbObjectOfVALUE(*objects[2])).id, 99);
+    must(ask(CdbAddToWidgetLists, CdbObjectOfVALUE(*objects[2])));
+    scriptedOf(CdbObjectOfVALUE(*objects[2])).id = id;
+    CHECK(Search(*page, "enterPage").listeners() == "0234|5");
+    CHECK(checkBook(book.file()).find("WidgetList") != std::string::npos);
+    CHECK(checkBook(book.file(), WALK_MAY_REPAIR) == "");
+    CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("handlers are listed by their categories, with the words in front that the caller gives")
+{
+    TestBook book;
+    const Reference button = book.newObject(ObjectClass::Button, anywhere);
+    setScript(book, *button, "to handle a; end; to get b; return 1; end; notifyAfter c; end");
+    BookClient client(book);
+    const HandlerSelection::Prefix prefixes[] = {{MessageGet, "get "}};
+    const HandlerSelection selection{HandlerSelection::handleBit | MessageGet, prefixes};
+    CHECK(client.textOf(valueIn(book.get(*button, Property::HandlerNames, static_cast<ENVPACKET*>(&client), &selection))) == "get b,a");
+}
+
+TEST_CASE("a handler with breakpoints runs as a copy, and its frames follow it there and back")
+{
+    TestBook book;
+    const Reference one = book.newObject(ObjectClass::Button, anywhere), twin = book.newObject(ObjectClass::Button, anywhere);
+    setScript(book, *one, ping);
+    setScript(book, *twin, ping);
+    const Search plain(*one, "mouseEnter");
+    const auto opcodeAt = [](Addr32 code) { return *static_cast<uint8_t*>(PtrOf(code + 2)); };
+    const uint8_t opcode = opcodeAt(plain.code);
+    ENVPACKET packet;
+    packet.heap = HeapRegister([](uint32_t, ARG, ARG to) { return to + pcode::handlerHeaderBytes; });
+    HeapCreateFrame(packet.heap, plain.code, 0);
+
+    const uint16_t offsets[] = {2}, outside[] = {2000};
+    CHECK(!CDBsetHandlerBreaks(*one, plain.sourceOffset, 1, outside, &packet));
+    CHECK(!CDBsetHandlerBreaks(*one, 77, 1, offsets, &packet));
+    REQUIRE(CDBsetHandlerBreaks(*one, plain.sourceOffset, 1, offsets, &packet));
+    const Addr32 copy = Search(*one, "mouseEnter").code;
+    CHECK(opcodeAt(copy) == pcode::OP_BREAKPOINT);
+    CHECK(HeapGetHandler(packet.heap, 1) == copy);
+    CHECK(Search(*twin, "mouseEnter").code == plain.code);
+    CHECK(CDBgetBreakOpcode(*one, plain.sourceOffset, 2, &packet) == opcode);
+    CHECK(CDBgetBreakOpcode(*one, 77, 2, &packet) == pcode::OP_BREAKPOINT);
+
+    CHECK(!CDBbreakpointState(BreakpointMode::Lift));
+    CHECK((opcodeAt(copy) == opcode && CDBgetHandlerBreakCount(*one, plain.sourceOffset, &packet) == 1));
+    CHECK((CDBbreakpointState(BreakpointMode::Apply) && opcodeAt(copy) == pcode::OP_BREAKPOINT));
+
+    setScript(book, *one, ping);
+    CHECK(CDBgetHandlerBreakCount(*one, plain.sourceOffset, &packet) == 0);
+    CHECK(HeapGetHandler(packet.heap, 1) == plain.code);
+    HeapDeregister(packet.heap);
+}
+
+TEST_CASE("a shared script's signature changes with its notify handlers, and with nothing else")
+{
+    TestBook book;
+    const auto dataOf = [&](const std::string& text) {
+        const Script script(*book.book(), text);
+        GlobalBlock data(GlobalAlloc(GHND, sizeof(SharedScriptHead) + script.compiledSize));
+        reinterpret_cast<SharedScriptHead*>(data.bytes().data())->compiledSize = script.compiledSize;
+        std::ranges::copy(LockedGlobal(script.compiled).bytes().first(script.compiledSize), &data.bytes()[sizeof(SharedScriptHead)]);
+        return data;
+    };
+    HGLOBAL list = 0;
+    REQUIRE(must(ask(CdbScriptHandlerSignature, dataOf("notifyBefore a; end; notifyAfter b; end").handle(), &list, true))
+            == HandlerSignature::Made);
+    const GlobalBlock owned(list);
+    const auto compared = [&](const char* text) { return must(ask(CdbScriptHandlerSignature, dataOf(text).handle(), &list, false)); };
+    CHECK(compared("notifyAfter B; beep 1; end; to handle c; end; notifyBefore a; end") == HandlerSignature::Same);
+    CHECK(compared("notifyBefore a; end; notifyBefore b; end") == HandlerSignature::Different);
+    CHECK(compared("notifyBefore a; end") == HandlerSignature::Different);
+}
+
+TEST_CASE("a path is cut to its folder, and to its share or root")
+{
+    const struct {
+        std::string path;
+        std::string_view folder, root;
+    } cases[] = {
+        {R"(C:\a\b)", R"(C:\a)", R"(C:\)"},
+        {"C:b", "C:", R"(C:\)"},
+        {R"(\\host\share\a)", R"(\\host\share)", R"(\\host\share\)"},
+        {R"(\\host\share)", R"(\\host)", R"(\\host\share\)"},
+        {"b", "", ""},
+    };
+    for (auto c : cases) {
+        CAPTURE(c.path);
+        char root[16] = "";
+        PathGetShareOrRoot(c.path.c_str(), root, sizeof root);
+        CHECK(root == c.root);
+        PathCutToDirectory(c.path.data());
+        CHECK(c.path.c_str() == c.folder);
+    }
+    CHECK(ANSIlstrncmpi("ABCx", "abcy", 3) == 0);
+    CHECK(ANSIlstrncmpi("a", "B", 3) > 0);
+}
