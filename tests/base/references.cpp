@@ -1,6 +1,5 @@
 #include "scripts.h"
 
-#include "base/store/selection.h"
 #include "base/value/convert.h"
 #include "platform/text.h"
 
@@ -113,6 +112,7 @@ TEST_CASE("an object that has been deleted, or lies in another book, still has a
     BookClient client(book), stranger(other);
     const Reference button = book.object(ObjectClass::Button, 1);
     CHECK(stranger.textOf(*button) == "Button id 1 of Page id 0 of Book \"" + book.path + '"');
-    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, 0, 0));
+    const OP record = CdbObjectOfVALUE(*button);
+    GraphicRefMarkStale(record, nearOffsetOf(record));
     CHECK(client.textOf(*button).starts_with("Button id 1"));
 }

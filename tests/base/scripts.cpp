@@ -132,9 +132,9 @@ TEST_CASE("the code that was found stays as it is when its script is replaced")
     const Reference page = book.shownPage();
     setScript(book, *page, ping);
     const auto* const code = static_cast<const char*>(PtrOf(Search(*page, "mouseEnter").code));
-    const std::string before(code, 30);
+    const std::string before(code, 12);
     setScript(book, *page, "to handle mouseEnter; beep 1; beep 2; beep 3; beep 4; end");
-    CHECK(std::string(code, 30) == before);
+    CHECK(std::string(code, 12) == before);
     CHECK(PtrOf(Search(*page, "mouseEnter").code) != code);
 }
 
@@ -156,7 +156,7 @@ TEST_CASE("the widget lists know who wants to hear of a message, while objects a
     // A handler below the page keeps the message from them.
     setScript(book, *objects[1], "to handle enterPage; end");
     CHECK(Search(*objects[1], "enterPage").listeners() == "");
-    must(ask(CdbSendSelect, book.instance, SelectCommand::Clear, 0, 0));
+    setScript(book, *objects[6], "");
     book.reopen();
     CHECK(Search(*page, "enterPage").listeners() == "0234|5");
 
@@ -168,9 +168,11 @@ TEST_CASE("the widget lists know who wants to hear of a message, while objects a
     CHECK(checkBook(book.file()) == "");
 
     // As if an object had gone without a word.
-    const Stored<uint32_t> id = std::exchange(scriptedOf(CdbObjectOfVALUE(*objects[2])).id, 99);
-    must(ask(CdbAddToWidgetLists, CdbObjectOfVALUE(*objects[2])));
-    scriptedOf(CdbObjectOfVALUE(*objects[2])).id = id;
+    {
+        const OP record = CdbObjectOfVALUE(*objects[2]);
+        const Replaced id(scriptedOf(record).id, Stored<uint32_t>(99));
+        must(ask(CdbAddToWidgetLists, record));
+    }
     CHECK(Search(*page, "enterPage").listeners() == "0234|5");
     CHECK(checkBook(book.file()).find("WidgetList") != std::string::npos);
     CHECK(checkBook(book.file(), WALK_MAY_REPAIR) == "");

@@ -1,6 +1,9 @@
 #include "tests/plugins/module/module.h"
 
 #include "platform/module.h"
+#include "platform/window.h"
+
+using namespace platform;
 
 namespace {
 int attached = 0;
@@ -12,6 +15,11 @@ void WatchDetach(int* count) { detached = count; }
 int AttachCount() { return attached; }
 
 double Halve(double number) { return number / 2; }
+
+int Execute(platform::HWND viewer, const char* statements)
+{
+    return int(SendMessage(viewer, RegisterWindowMessage("VLM_EXECUTE"), 0, reinterpret_cast<LPARAM>(statements)));
+}
 
 int TestModuleEntry(platform::HMODULE, uint32_t reason)
 {

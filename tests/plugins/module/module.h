@@ -9,5 +9,7 @@
 void WatchDetach(int* count);
 int AttachCount();
 double Halve(double number);
+// Has the reader run them.
+int Execute(platform::HWND viewer, const char* statements);
 
 #pragma GCC visibility pop

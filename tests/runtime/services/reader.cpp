@@ -2,12 +2,18 @@
 // send them. A process has one reader, so all of it happens at its first idle moment.
 
 #include "base/store/arguments.h"
+#include "base/store/client.h"
+#include "base/value/typecodes.h"
+#include "common/globalblock.h"
 #include "common/guards.h"
+#include "common/records.h"
 #include "launch/start/program.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/test.h"
+#include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/remotecontrol.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/shell/scriptrequests.h"
 #include "runtime/shell/state.h"
@@ -80,6 +86,91 @@ void checkRequests()
     DestroyWindow(asker);
 }
 
+std::string valueOf(const char* expression)
+{
+    char text[200] = "";
+    OleRemoteGetCallback(expression, text);
+    return text;
+}
+
+void checkLinkedLibrary()
+{
+    const std::string link = "linkDLL \"VLTESTMODULE\"; DOUBLE half = 7(DOUBLE); INT run = Execute(DWORD, STRING); end; ";
+    const std::string window = std::to_string(mainViewer().hwndFrame);
+    const auto execute = [](const std::string& text) { return RunExecuteRequest(0, text.c_str()); };
+    REQUIRE(execute(link + link + "system seen; seen = half(5)"));
+    CHECK(valueOf("half(5)") == "2.5");
+    CHECK(execute("unlinkDLL \"VLTESTMODULE\"; get half(1)"));
+
+    // The library goes while its function runs.
+    CHECK(execute("system seen; seen = run(" + window + ", \"unlinkDLL \"\"VLTESTMODULE\"\"\") + 1; name of this page = seen"));
+    CHECK(valueOf("name of this page") == "2");
+    CHECK(GetModuleHandle("VLTESTMODULE") == 0);
+    CHECK(!execute("get half(1)"));
+
+    const Replaced secure(interp::environment.secureMode, true);
+    CHECK(!execute(link));
+    CHECK(GetModuleHandle("VLTESTMODULE") == 0);
+}
+
+void checkRemoteControl()
+{
+    OleRemoteSetCallback("name of this page", "a; \"b\"");
+    CHECK(valueOf("name of this page") == "a; \"b\"");
+    TestAnswers before = TestAnswer([](const TestQuestion&) { return IDOK; });
+    for (const char* const name : {"x to 1; set name of this page", "x to 1\r\nset name of this page", "name of this page to 1 --"})
+        OleRemoteSetCallback(name, "c");
+    {
+        const Replaced secure(interp::environment.secureMode, true);
+        OleRemoteCommandCallback("name of this page = \"d\"");
+    }
+    TestAnswer(std::move(before));
+    CHECK(valueOf("name of this page") == "a; \"b\"");
+    char tooShort[3];
+    OleRemoteGetCallback("12345", tooShort);
+    CHECK(tooShort == "12"s);
+    CHECK(interp::environment.severity == 0);
+}
+
+void checkScriptRequests()
+{
+    const VALUE page = mainViewer().pageRef;
+    REQUIRE(CompileAndSetScript(page, "to handle event; name of self = argList; end"));
+    const int16_t small = -3;
+    const uint32_t point = 5 << 16 | 3, yes = 0xFFFF;
+    const double real = 1.5;
+    const void* arguments[] = {&small, &point, &yes, &real, "text"};
+    VLXARGINFO types[] = {{TypeCode::Int}, {KindPoint}, {TypeCode::Logical}, {KindDouble}, {KindString}};
+    const auto statusOfRequest = [&] {
+        STATUS status = 0;
+        const SCRIPTREQUEST request{"event", 0, MessageHandle, arguments, types, page, &status};
+        RunScriptRequest(&request, &mainViewer());
+        return Status(status);
+    };
+    // More than may nest: none of them leaves anything behind.
+    types[0].type = 201;
+    for (int n = 0; n < 11; n++)
+        CHECK(statusOfRequest() == Status::WrongKind);
+    types[0].type = TypeCode::Int;
+    CHECK(statusOfRequest() == Status::Ok);
+    CHECK(valueOf("name of this page") == "-3,3,5,true,1.5,text");
+    arguments[1] = nullptr;
+    CHECK(statusOfRequest() == Status::Failed);
+}
+
+// A script of an older version is compiled again when a message meets it.
+void checkRecompiling()
+{
+    const VALUE page = mainViewer().pageRef;
+    REQUIRE(CompileAndSetScript(page, "to get answer; return 42; end"));
+    SCRIPTDATA script;
+    REQUIRE(ReadObjectScriptData(page, &script));
+    storeNumber<uint16_t>(LockedGlobal(script.compiled).bytes().data(), 567);
+    REQUIRE(SetObjectScriptData(page, &script) == ScriptStored::Done);
+    CdbFreeScriptData(&script);
+    CHECK(valueOf("answer()") == "42");
+}
+
 // With a depth above 0 it opens one more of its kind.
 intptr_t nestingDialog(HWND dialog, uint32_t message, WPARAM, LPARAM depth)
 {
@@ -122,6 +213,10 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
             return;
         checkRequests();
         checkDialogs();
+        checkLinkedLibrary();
+        checkRemoteControl();
+        checkScriptRequests();
+        checkRecompiling();
         shell::state.changesDb = false;
         PostMessage(mainViewer().hwndFrame, WM_CLOSE, 0, 0);
     });

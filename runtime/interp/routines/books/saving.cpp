@@ -41,8 +41,8 @@ std::string withoutOuterBlanks(std::string_view path)
 // Leaves no file behind that wasn't there.
 bool canBeMade(const std::string& path)
 {
-    int created = 0, exists = 0;
-    const bool isGood = BRIS_FileExists(path.c_str(), true, &created, &exists) == FILE_DONE || exists;
+    int created = 0;
+    const bool isGood = BRIS_FileExists(path.c_str(), true, &created, nullptr) == FILE_DONE;
     if (created)
         DeleteFile(path);
     return isGood;
