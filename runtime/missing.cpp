@@ -2,7 +2,6 @@
 
 #include "base/value/missing.h"
 
-#include "runtime/interp/needs.h"
 #include "runtime/interp/objects.h"
 #include "runtime/interp/selection.h"
 #include "runtime/interp/storerequests.h"

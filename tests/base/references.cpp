@@ -102,7 +102,8 @@ TEST_CASE("a text becomes an object only where the type allows its class")
     CHECK(convert(TypeCode::Button, "button \"Go on\"") == "Button id 1 of Page id 0");
     CHECK(convert(TypeCode::Button, "ellipse id 0") == "8234");
     CHECK(convert(TypeCode::Page, "this background") == "8025");
-    CHECK(convert(TypeCode::Objects, "ellipse id 0,button id 1") == "Ellipse id 0 of Page id 0,Button id 1 of Page id 0");
+    CHECK(convert(TypeCode::Objects, "ellipse id 0,button id 1")
+          == "Ellipse id 0 of Page id 0,Button id 1 of Page id 0");
 }
 
 TEST_CASE("an object that has been deleted, or lies in another book, still has a text")

@@ -24,11 +24,13 @@ uint8_t* compiledBlockOf(VALUE object)
 TEST_CASE("a message is answered by the nearest level that has a handler, whatever was answered before")
 {
     TestBook book, systemBook;
-    const Reference button = book.newObject(ObjectClass::Button, anywhere), other = book.newObject(ObjectClass::Ellipse, anywhere);
+    const Reference button = book.newObject(ObjectClass::Button, anywhere),
+                    other = book.newObject(ObjectClass::Ellipse, anywhere);
     must(ask(CdbSendSelect, book.instance, SelectCommand::SelectAll, 0, 0));
     must(ask(CdbSendSelect, book.instance, SelectCommand::Group, 0, 0));
-    const Reference levels[] = {button, must(askReference(CdbParentVALUE, *button)), book.shownPage(), book.background(),
-                                book.book(), systemBook.book()};
+    const Reference levels[] = {button,           must(askReference(CdbParentVALUE, *button)),
+                                book.shownPage(), book.background(),
+                                book.book(),      systemBook.book()};
     REQUIRE(classOfReference(*levels[1]) == ObjectClass::Group);
     const VALUE systemBooks[] = {*levels[5]};
     for (const Reference& level : levels)
@@ -77,9 +79,11 @@ TEST_CASE("a script is kept over a save, and still answers when its source is dr
 
     SCRIPTDATA read;
     book.get(*button, Property::Script, &read);
-    CHECK(std::ranges::equal(LockedGlobal(read.source).bytes(), LockedGlobal(script.source).bytes().first(script.sourceSize)));
+    CHECK(std::ranges::equal(LockedGlobal(read.source).bytes(),
+                             LockedGlobal(script.source).bytes().first(script.sourceSize)));
     const OP record = CdbObjectOfVALUE(*button);
-    CHECK(must(ask(CdbGetObjScriptSize, record, ScriptPlace{scriptedOf(record).script})) == read.compiledSize + read.sourceSize + 4);
+    CHECK(must(ask(CdbGetObjScriptSize, record, ScriptPlace{scriptedOf(record).script}))
+          == read.compiledSize + read.sourceSize + 4);
     CdbFreeScriptData(&read);
 
     book.send(*button, StoreMessage::DropScriptSource);
@@ -126,16 +130,28 @@ TEST_CASE("whichever byte of a script is damaged, the search answers sound code 
     CHECK(refused > 30);
 }
 
-TEST_CASE("the code that was found stays as it is when its script is replaced")
+TEST_CASE("the code of a running handler stays, however often its script is replaced")
 {
     TestBook book;
     const Reference page = book.shownPage();
     setScript(book, *page, ping);
-    const auto* const code = static_cast<const char*>(PtrOf(Search(*page, "mouseEnter").code));
-    const std::string before(code, 12);
-    setScript(book, *page, "to handle mouseEnter; beep 1; beep 2; beep 3; beep 4; end");
-    CHECK(std::string(code, 12) == before);
-    CHECK(PtrOf(Search(*page, "mouseEnter").code) != code);
+    const Addr32 running = Search(*page, "mouseEnter").code;
+    const std::string before(static_cast<const char*>(PtrOf(running)), 12);
+    const BookClient client(book);
+    HeapCreateFrame(client.heap, running, 0);
+
+    // More than is kept of handlers that don't run.
+    const Script script(*page, "to handle mouseEnter; get \"" + std::string(250, 'x') + "\" & sysError; end");
+    const LockedGlobal block(script.compiled);
+    std::byte* const literal = &*std::ranges::search_n(block.bytes(), 4, std::byte{'x'}).begin();
+    for (uint32_t n = 1; n < 20000; n++) {
+        storeNumber<uint32_t>(literal, n);
+        book.set(*page, Property::Script, &script);
+        REQUIRE(Search(*page, "mouseEnter").found);
+    }
+    CHECK(std::string(static_cast<const char*>(PtrOf(running)), 12) == before);
+    setScript(book, *page, ping);
+    CHECK(Search(*page, "mouseEnter").code == running);
 }
 
 TEST_CASE("the widget lists know who wants to hear of a message, while objects and scripts come and go")
@@ -146,8 +162,9 @@ TEST_CASE("the widget lists know who wants to hear of a message, while objects a
     std::vector<Reference> objects;
     for (int n = 0; n < 7; n++) {
         objects.push_back(book.newObject(ObjectClass::Rectangle, anywhere));
-        setScript(book, *objects.back(), (n < 5 ? "notifyBefore enterPage; end; " : "notifyAfter enterPage; end; ")
-                                             + ("notifyAfter own" + std::to_string(n) + "; end"));
+        setScript(book, *objects.back(),
+                  (n < 5 ? "notifyBefore enterPage; end; " : "notifyAfter enterPage; end; ")
+                      + ("notifyAfter own" + std::to_string(n) + "; end"));
     }
     CHECK(Search(*page, "enterPage").listeners() == "01234|56");
     CHECK(Search(*objects[0], "own6").listeners() == "|6");
@@ -162,7 +179,8 @@ TEST_CASE("the widget lists know who wants to hear of a message, while objects a
 
     BookClient client(book);
     const OP layer = CdbObjectOfVALUE(*page);
-    CHECK(client.textOf(must(ask(CdbWidgetListToStack, CdbObjectOfVALUE(*objects[5]), &client, MessageNotifyAfter))) == "own5,enterPage");
+    CHECK(client.textOf(must(ask(CdbWidgetListToStack, CdbObjectOfVALUE(*objects[5]), &client, MessageNotifyAfter)))
+          == "own5,enterPage");
     must(ask(CdbRebuildWidgetLists, layer));
     CHECK(Search(*page, "enterPage").listeners() == "0234|5");
     CHECK(checkBook(book.file()) == "");
@@ -187,13 +205,16 @@ TEST_CASE("handlers are listed by their categories, with the words in front that
     BookClient client(book);
     const HandlerSelection::Prefix prefixes[] = {{MessageGet, "get "}};
     const HandlerSelection selection{HandlerSelection::handleBit | MessageGet, prefixes};
-    CHECK(client.textOf(valueIn(book.get(*button, Property::HandlerNames, static_cast<ENVPACKET*>(&client), &selection))) == "get b,a");
+    CHECK(
+        client.textOf(valueIn(book.get(*button, Property::HandlerNames, static_cast<ENVPACKET*>(&client), &selection)))
+        == "get b,a");
 }
 
 TEST_CASE("a handler with breakpoints runs as a copy, and its frames follow it there and back")
 {
     TestBook book;
-    const Reference one = book.newObject(ObjectClass::Button, anywhere), twin = book.newObject(ObjectClass::Button, anywhere);
+    const Reference one = book.newObject(ObjectClass::Button, anywhere),
+                    twin = book.newObject(ObjectClass::Button, anywhere);
     setScript(book, *one, ping);
     setScript(book, *twin, ping);
     const Search plain(*one, "mouseEnter");
@@ -231,14 +252,18 @@ TEST_CASE("a shared script's signature changes with its notify handlers, and wit
         const Script script(*book.book(), text);
         GlobalBlock data(GlobalAlloc(GHND, sizeof(SharedScriptHead) + script.compiledSize));
         reinterpret_cast<SharedScriptHead*>(data.bytes().data())->compiledSize = script.compiledSize;
-        std::ranges::copy(LockedGlobal(script.compiled).bytes().first(script.compiledSize), &data.bytes()[sizeof(SharedScriptHead)]);
+        std::ranges::copy(LockedGlobal(script.compiled).bytes().first(script.compiledSize),
+                          &data.bytes()[sizeof(SharedScriptHead)]);
         return data;
     };
     HGLOBAL list = 0;
-    REQUIRE(must(ask(CdbScriptHandlerSignature, dataOf("notifyBefore a; end; notifyAfter b; end").handle(), &list, true))
-            == HandlerSignature::Made);
+    REQUIRE(
+        must(ask(CdbScriptHandlerSignature, dataOf("notifyBefore a; end; notifyAfter b; end").handle(), &list, true))
+        == HandlerSignature::Made);
     const GlobalBlock owned(list);
-    const auto compared = [&](const char* text) { return must(ask(CdbScriptHandlerSignature, dataOf(text).handle(), &list, false)); };
+    const auto compared = [&](const char* text) {
+        return must(ask(CdbScriptHandlerSignature, dataOf(text).handle(), &list, false));
+    };
     CHECK(compared("notifyAfter B; beep 1; end; to handle c; end; notifyBefore a; end") == HandlerSignature::Same);
     CHECK(compared("notifyBefore a; end; notifyBefore b; end") == HandlerSignature::Different);
     CHECK(compared("notifyBefore a; end") == HandlerSignature::Different);

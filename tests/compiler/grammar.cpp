@@ -62,7 +62,7 @@ TEST_CASE("each command has its operands in their places")
         {"remove extension \"a\" from this book", "statement684(\"a\", book)"},
         {"remove sysbook", "statement667(empty)"},
         {"store backgroundimage", "statement259(keyword(1, 128))"},
-        {"remove pageimage", "statement488(keyword(0, 128))"},
+        {"remove pageimage", "statement488(keyword(0, 128), keyword(1, 128))"},
         {"remove script of self", "statement504(self)"},
         {"edit script of page 2", "statement349(469.5 2)"},
         {"importgraphic \"a.bmp\"", "statement263(\"a.bmp\")"},

@@ -3,6 +3,7 @@
 #include "base/classes/sharedscript.h"
 
 #include "base/store/stored.h"
+#include "base/value/handlercache.h"
 
 Result<int> getSharedScript(OP record, uint16_t block, RESREF* out)
 {
@@ -23,6 +24,7 @@ Status setSharedScript(OP record, Stored<uint16_t>& block, const RESREF* script,
     TRY_SET(auto* const held, storedNear<StoredResourceRef>(record, block));
     TRY(ask(ResMgrAssignRef, fileOfRecord(record), held, ResourceType::SharedScript, forceCopy, script));
     touch(record);
+    HCachePurge();
     return Status::Ok;
 }
 

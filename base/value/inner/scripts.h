@@ -71,8 +71,6 @@ Result<GlobalBlock> copyToGlobal(Bytes bytes);
 
 // The first instruction of a checked copy of the handler, whose header stands in front of it.
 Result<Addr32> runnableCode(Bytes handler);
-// Whoever has kept an address of them has forgotten it.
-void freeIdleCode();
 
 // breakpoints.cpp
 
@@ -80,7 +78,7 @@ void freeIdleCode();
 Addr32 codeWithBreaks(VALUE owner, const std::optional<RESREF>& sharedScript, uint16_t sourceStart);
 void forgetBreaksOfOwnScript(OP owner);
 void forgetBreaksOfSharedScript(const RESREF& script);
-void forgetBreaksOfBook(uint16_t bookNumber);
+void forgetBreaksOfBook(ObjFile file);
 
 // cache.cpp
 

@@ -159,11 +159,11 @@ void forgetBreaksOfSharedScript(const RESREF& script)
     removeIf([&](const Breakpoints& each) { return each.script.is(script); });
 }
 
-void forgetBreaksOfBook(uint16_t bookNumber)
+void forgetBreaksOfBook(ObjFile file)
 {
     removeIf([&](const Breakpoints& each) {
         const BookEntry* const book = BookEntryOfVALUE(*each.script.owner);
-        return !book || book->number == bookNumber;
+        return !book || !book->file || book->file == file;
     });
 }
 

@@ -101,9 +101,9 @@ void HCacheSharedScriptPurge(const RESREF* script)
     HCachePurge();
 }
 
-void HCacheBookReverted(uint16_t bookNumber)
+void HCacheBookReverted(uint16_t file)
 {
-    forgetBreaksOfBook(bookNumber);
-    HeapRevertedBook(bookNumber);
+    forgetBreaksOfBook(file);
+    HeapRevertedBook(file);
     HCachePurge();
 }

@@ -32,6 +32,14 @@ std::string_view keyOf(Bytes bytes) { return {reinterpret_cast<const char*>(byte
 
 Addr32 codeIn(const GlobalBlock& copy) { return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes; }
 
+void freeIdleCode()
+{
+    // The cache and the machine forget all addresses.
+    HCachePurge();
+    std::erase_if(copies(), [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    newBytes = 0;
+}
+
 }
 
 Result<Addr32> runnableCode(Bytes handler)
@@ -41,19 +49,11 @@ Result<Addr32> runnableCode(Bytes handler)
     if (!pcode::CompiledBlockView::hasSoundCode(handler))
         return Status::Damaged;
     TRY_SET(GlobalBlock copy, copyToGlobal(handler));
-    if (newBytes > roomBytes) {
-        HCachePurge();
+    if (newBytes > roomBytes)
         freeIdleCode();
-    }
     newBytes += handler.size();
     const std::string_view key = keyOf(copy.bytes());
     return codeIn(copies().emplace(key, std::move(copy)).first->second);
-}
-
-void freeIdleCode()
-{
-    std::erase_if(copies(), [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
-    newBytes = 0;
 }
 
 }

@@ -98,7 +98,8 @@ std::optional<VALUE> nameOfLinkedTool(uint8_t tool)
     constexpr uint8_t firstLinked = 50, own[] = {90, 91, 93, 100};
     if (tool < firstLinked || std::ranges::count(own, tool))
         return std::nullopt;
-    const Result<ARG> name = getProperty(environment.instance, environment.currentBook, Property::NameOfClass, tool - firstLinked);
+    const Result<ARG> name =
+        getProperty(environment.instance, environment.currentBook, Property::NameOfClass, tool - firstLinked);
     VALUE text;
     newString(&environment, &text, name && *name ? pointerIn<const char>(*name) : "");
     return text;

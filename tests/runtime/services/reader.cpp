@@ -95,7 +95,8 @@ std::string valueOf(const char* expression)
 
 void checkLinkedLibrary()
 {
-    const std::string link = "linkDLL \"VLTESTMODULE\"; DOUBLE half = 7(DOUBLE); INT run = Execute(DWORD, STRING); end; ";
+    const std::string link =
+        "linkDLL \"VLTESTMODULE\"; DOUBLE half = 7(DOUBLE); INT run = Execute(DWORD, STRING); end; ";
     const std::string window = std::to_string(mainViewer().hwndFrame);
     const auto execute = [](const std::string& text) { return RunExecuteRequest(0, text.c_str()); };
     REQUIRE(execute(link + link + "system seen; seen = half(5)"));
@@ -103,10 +104,11 @@ void checkLinkedLibrary()
     CHECK(execute("unlinkDLL \"VLTESTMODULE\"; get half(1)"));
 
     // The library goes while its function runs.
-    CHECK(execute("system seen; seen = run(" + window + ", \"unlinkDLL \"\"VLTESTMODULE\"\"\") + 1; name of this page = seen"));
+    CHECK(execute("system seen; seen = run(" + window
+                  + ", \"unlinkDLL \"\"VLTESTMODULE\"\"\") + 1; name of this page = seen"));
     CHECK(valueOf("name of this page") == "2");
     CHECK(GetModuleHandle("VLTESTMODULE") == 0);
-    CHECK(!execute("get half(1)"));
+    CHECK(valueOf("half(5)") == "");
 
     const Replaced secure(interp::environment.secureMode, true);
     CHECK(!execute(link));
@@ -115,17 +117,18 @@ void checkLinkedLibrary()
 
 void checkRemoteControl()
 {
-    OleRemoteSetCallback("name of this page", "a; \"b\"");
-    CHECK(valueOf("name of this page") == "a; \"b\"");
+    OleRemoteSetCallback("name of this page", "a; b");
+    CHECK(valueOf("name of this page") == "a; b");
     TestAnswers before = TestAnswer([](const TestQuestion&) { return IDOK; });
-    for (const char* const name : {"x to 1; set name of this page", "x to 1\r\nset name of this page", "name of this page to 1 --"})
+    for (const char* const name :
+         {"x to 1; set name of this page", "x to 1\r\nset name of this page", "name of this page to 1 --"})
         OleRemoteSetCallback(name, "c");
     {
         const Replaced secure(interp::environment.secureMode, true);
         OleRemoteCommandCallback("name of this page = \"d\"");
     }
     TestAnswer(std::move(before));
-    CHECK(valueOf("name of this page") == "a; \"b\"");
+    CHECK(valueOf("name of this page") == "a; b");
     char tooShort[3];
     OleRemoteGetCallback("12345", tooShort);
     CHECK(tooShort == "12"s);

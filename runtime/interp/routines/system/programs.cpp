@@ -58,6 +58,12 @@ bool isProgram(const std::string& file)
                                [&](const char* end) { return name.ends_with(end); });
 }
 
+// ... and not a document that it opens.
+bool namesProgram(const std::string& file, const std::string& program)
+{
+    return !program.empty() && lstrcmpi(SplitPath(file).name, SplitPath(program).name) == 0;
+}
+
 bool CheckRunnableName(const std::string& file)
 {
     if (!isProgram(file))
@@ -97,14 +103,15 @@ int RunProgram(std::string_view commandLine, uint32_t showState)
     if (line.empty())
         return 0;
     auto [file, parameters] = split(line);
-    file = completed(file);
-    std::string program = FindExecutable(file);
+    const std::string path = completed(file);
+    std::string program = FindExecutable(path);
     if (program.empty()) {
-        if (!CheckRunnableName(file))
+        // The programs of this platform have no ending.
+        program = FindExecutable(file);
+        if (!namesProgram(file, program) && !CheckRunnableName(program = path))
             return 0;
-        program = file;
-    } else if (!isProgram(file)) {
-        parameters = '"' + GetFullPathName(file) + "\" " + parameters;
+    } else if (!isProgram(path) && !namesProgram(path, program)) {
+        parameters = '"' + GetFullPathName(path) + "\" " + parameters;
     }
     const uint32_t outcome = ShellExecute(0, "open", program, parameters, {}, showState);
     if (outcome <= lastFailure)
