@@ -26,15 +26,24 @@ Table<Thread, Kind::Thread>& threads()
     return table;
 }
 
+// Made first and so destroyed last. Who waits for the thread may end the process, and by then
+// its message queue and all else that it has for itself must be gone.
+struct LastOfThread {
+    std::unique_ptr<std::shared_ptr<Thread>> thread;
+    uint32_t code = 0;
+
+    ~LastOfThread() { (*thread)->ended.tell(code); }
+};
+
 void* run(void* argument)
 {
-    const std::unique_ptr<std::shared_ptr<Thread>> given(static_cast<std::shared_ptr<Thread>*>(argument));
-    Thread& thread = **given;
+    thread_local LastOfThread last;
+    last.thread.reset(static_cast<std::shared_ptr<Thread>*>(argument));
+    Thread& thread = **last.thread;
     thread.started.tell(GetCurrentThreadId());
     ThreadNotice(true);
-    const uint32_t code = thread.function(thread.argument);
+    last.code = thread.function(thread.argument);
     ThreadNotice(false);
-    thread.ended.tell(code);
     return nullptr;
 }
 
