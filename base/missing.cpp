@@ -15,7 +15,8 @@
 #include "base/store/files.h"
 #include "base/store/sources.h"
 #include "base/text/controls.h"
-#include "base/text/engine.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/storage.h"
 #include "base/text/records.h"
 #include "base/value/automation.h"
 
@@ -38,7 +39,6 @@ MISSING(DrawDIBTransparent)
 MISSING(DrawResource)
 MISSING(FieldGetProp)
 MISSING(FieldMsgProc)
-MISSING(FieldOnLayerNotify)
 MISSING(FieldSetProp)
 MISSING(HotwordGetProp)
 MISSING(HotwordMsgProc)
@@ -119,14 +119,14 @@ MISSING(XferReadPageHeader)
 MISSING(XferReadResource)
 MISSING(XferWriteResource)
 MISSING(wwFreeInlineGraphics)
-MISSING(wwFreeTextBlock)
-MISSING(wwGetTextRect)
-MISSING(wwHasRuns)
-MISSING(wwHitTestPoint)
 MISSING(wwLoadInlineGraphics)
-MISSING(wwLockText)
 MISSING(wwRegisterHotwords)
-MISSING(wwTextBlockToHandle)
-MISSING(wwTextBlockToNear)
-MISSING(wwUnlockText)
-MISSING(wwWalkTextBlock)
+
+namespace text {
+MISSING(wwDestroyHotword)
+MISSING(wwDrawInlineGraphic)
+MISSING(wwFreeInlineGraphic)
+MISSING(wwNewInlineGraphic)
+MISSING(wwSpecialText)
+MISSING(wwUpdateHotwordList)
+}

@@ -15,8 +15,6 @@ namespace text {
 
 namespace {
 
-constexpr uint32_t PATAND = 0x00A000C9;  // the brush darkens what is there
-
 struct Shades {
     COLORREF highlight = white, light = lightGrey, shadow = darkGrey, darkShadow = black, frame = black;
 };

@@ -43,13 +43,6 @@ Arrangement arrangementOf(ButtonFace face, CaptionPosition position)
     }
 }
 
-ControlLook lookOf(OP button)
-{
-    const OP book = BookRecordOfFile(fileOfRecord(button));
-    const Result<ARG> look = book ? getProperty(book, Property::EffectiveControlStyle) : Status::WrongState;
-    return look ? ControlLook(*look) : ControlLook::Chiselled;
-}
-
 SIZE sizeOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
 
 RECT contentOf(const ButtonRecord& button, const RECT& face, ControlLook look)
@@ -149,6 +142,13 @@ void lineUp(ButtonLayout& layout, ButtonFace face, Arrangement how, int gap)
     moveTo(second, first.*high + gap);
 }
 
+}
+
+ControlLook lookOf(OP control)
+{
+    const OP book = BookRecordOfFile(fileOfRecord(control));
+    const Result<ARG> look = book ? getProperty(book, Property::EffectiveControlStyle) : Status::WrongState;
+    return look ? ControlLook(*look) : ControlLook::Chiselled;
 }
 
 std::string_view captionOf(OP button)

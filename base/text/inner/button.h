@@ -34,9 +34,12 @@ constexpr bool hasNoGround(ButtonFace face) { return hasMark(face) || face == Bu
 
 // The book's EffectiveControlStyle: how bevels, ticks and greyed captions are drawn.
 enum class ControlLook : uint16_t { Outlined = 1, Chiselled = 2 };
+ControlLook lookOf(OP control);
 
 // The colours of controls that don't use the desktop's.
 constexpr COLORREF black = 0, darkGrey = 0x808080, lightGrey = 0xC0C0C0, white = 0xFFFFFF;
+
+constexpr uint32_t PATAND = 0x00A000C9;  // the brush darkens what is there
 
 // Layout (layout.cpp)
 

@@ -1,0 +1,230 @@
+// Breaks the current text into lines: all of it, or what an edit has changed.
+
+#include "base/text/inner/lines.h"
+
+#include "base/text/inner/blocks.h"
+#include "base/text/inner/caret.h"
+#include "base/text/inner/formats.h"
+#include "base/text/inner/linetable.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/walker.h"
+#include "util/units.h"
+
+#include <algorithm>
+
+namespace text {
+
+namespace {
+
+int inWholePixels(int height) { return FmCYTtoPYT(FmPYTtoCYT(height)); }
+
+// What all lines begin with. One that scrolls sideways doesn't change its height meanwhile.
+TextLine emptyLine()
+{
+    TextLine line = wwDefaultLineMetrics();
+    LineMetrics metrics{line.ascent, line.descent};
+    for (int run = 0; scrollsSideways() && run < wwRunCount(); run++)
+        if (const FONTENTRY* const font = GetFontEntry(wwFontSlot(wwRunFormat(run).font)))
+            metrics.include(metricsOf(*font, wwRunGraphic(run)));
+    line.ascent = metrics.ascent;
+    line.descent = metrics.descent;
+    line.endsParagraph = false;
+    return line;
+}
+
+// Makes one line after the other, from the start of a paragraph.
+class LineSource {
+public:
+    LineSource(int first, int textWidth) : walker_(textWidth), width_(textWidth), next_(first) {}
+
+    bool hasMore() const { return next_ >= 0 && walker_.status() == Status::Ok; }
+    Status status() const { return walker_.status(); }
+    int nextStart() const { return next_; }
+    bool startsParagraph() const { return startsParagraph_; }
+
+    TextLine take()
+    {
+        const int indent = startsParagraph_ ? field_.firstIndent : field_.leftIndent;
+        TextLine line = empty_;
+        line.first = next_;
+        line.available = width_ - field_.rightIndent - indent;
+        wwBreakLine(walker_, line, left_ + indent);
+        if (line.ascent != empty_.ascent || line.descent != empty_.descent) {
+            line.ascent = inWholePixels(line.ascent);
+            line.descent = inWholePixels(line.descent);
+        }
+        next_ = startBehind(line);
+        startsParagraph_ = line.endsParagraph |= field_.noWrap || next_ < 0;
+        return line;
+    }
+
+private:
+    int startBehind(const TextLine& line) const
+    {
+        const std::string_view all = walker_.text();
+        if (field_.singleLine || line.end == line.first)
+            return -1;
+        if (field_.noWrap && !line.endsParagraph) {
+            const size_t lineBreak = all.find("\r\n", size_t(line.end));
+            return lineBreak == all.npos ? -1 : int(lineBreak) + 2;
+        }
+        return size_t(line.end) < all.size() || all.back() == '\n' ? line.end : -1;
+    }
+
+    const FieldRecord& field_ = wwField();
+    const TextLine empty_ = emptyLine();
+    const int left_ = wwTextRect().left;
+    RunWalker walker_;
+    int width_, next_;
+    bool startsParagraph_ = true;
+};
+
+bool isUpToDate()
+{
+    return !wwField().layoutStale && wwField().layoutComplete && (wwContext().lines || wwText().empty());
+}
+
+void afterLayout(int caretLine)
+{
+    FieldRecord& field = wwField();
+    field.layoutStale = false;
+    field.layoutComplete = true;
+    field.topLine = uint16_t(std::min<int>(field.topLine, wwLineCount() - 1));
+    if (LINETABLE* const table = wwContext().lines)
+        table->paintedTop = -1;
+    if (!PrinterFontsActive())
+        wwPlaceCaret(caretLine);
+}
+
+int firstVisible()
+{
+    int first = scrollsSideways() ? wwLine(0).first : 0;
+    if (first > wwTextLength())
+        first = 0;
+    return first + wwIsTrailByte(first);
+}
+
+int caretLine() { return wwIsFocusField() ? wwSelection().caretLine : 0; }
+
+bool looksTheSame(const TextLine& a, const TextLine& b)
+{
+    return a.first == b.first && a.end == b.end && a.used == b.used && a.ascent == b.ascent && a.descent == b.descent;
+}
+
+int heightOf(std::span<const TextLine> lines)
+{
+    int height = 0;
+    for (const TextLine& line : lines)
+        height += line.height();
+    return height;
+}
+
+Status relayOutAll()
+{
+    const Status laidOut = wwLayoutLines();
+    wwDamageAll();
+    return laidOut;
+}
+
+}
+
+bool scrollsSideways() { return wwField().singleLine && wwField().scrollsSideways; }
+
+TextLine wwDefaultLineMetrics()
+{
+    const FieldRecord& field = wwField();
+    TextLine line{
+        .available = wwTextWidth() - field.rightIndent - field.firstIndent, .descent = 1, .endsParagraph = true};
+    if (const FONTENTRY* const font = GetFontEntry(wwFontSlot(defaultFont))) {
+        const int halves = 2 + std::min<int>(field.spacing, 2);
+        line.ascent = inWholePixels(metricsOf(*font).ascent * halves / 2);
+        line.descent = inWholePixels(metricsOf(*font).descent * halves / 2);
+    }
+    return line;
+}
+
+void wwMarkLayoutStale()
+{
+    wwField().layoutStale = true;
+    wwField().layoutComplete = false;
+}
+
+Status layOutLines(int textWidth)
+{
+    if (wwContext().addressesItems)
+        return Status::Ok;
+    if (wwText().empty()) {
+        wwFreeLineTable(&wwField());
+        afterLayout(0);
+        return Status::Ok;
+    }
+
+    keepLineBreaksWhole();
+    std::vector<TextLine> lines;
+    LineSource source(firstVisible(), textWidth);
+    while (source.hasMore() && lines.size() < mostLines)
+        lines.push_back(source.take());
+
+    LINETABLE& table = ensureLineTable();
+    for (size_t i = 0; i < std::min(lines.size(), table.lines.size()); i++)
+        lines[i].selected = table.lines[i].selected;
+    table.lines = std::move(lines);
+    afterLayout(caretLine());
+    return source.hasMore() ? Status::TooManyLines : source.status();
+}
+
+Status wwLayoutLines() { return layOutLines(wwTextWidth()); }
+
+Status wwEnsureLayout() { return isUpToDate() || PrinterFontsActive() ? Status::Ok : wwLayoutLines(); }
+
+// From the start of its paragraph, since a word that is longer than a line reaches back over
+// several, to the first line behind the edit that starts as it did before.
+Status wwRelayoutEdit(int position, int removed, int inserted)
+{
+    if (wwContext().addressesItems)
+        return Status::Ok;
+    keepLineBreaksWhole();
+    if (!isUpToDate() || wwText().empty() || wwField().singleLine)
+        return relayOutAll();
+
+    std::vector<TextLine>& lines = wwContext().lines->lines;
+    const int touched = wwLineOfChar(position - 1), shift = inserted - removed;
+    size_t first = size_t(touched);
+    while (first > 0 && !lines[first - 1].endsParagraph)
+        first--;
+
+    std::vector<TextLine> fresh;
+    LineSource source(lines[first].first, wwTextWidth());
+    size_t kept = first + 1;
+    for (bool inStep = false; source.hasMore() && !inStep;) {
+        fresh.push_back(source.take());
+        const int next = source.nextStart();
+        while (kept < lines.size() && (next < 0 || lines[kept].first + shift < next))
+            kept++;
+        inStep = next > position + inserted && kept < lines.size() && lines[kept].first + shift == next
+            && lines[kept - 1].endsParagraph == source.startsParagraph();
+    }
+    if (source.status() != Status::Ok)
+        return relayOutAll();
+
+    const std::span<const TextLine> old(&lines[first], kept - first);
+    const auto same = std::ranges::mismatch(old, fresh, looksTheSame).in1 - old.begin();
+    const bool sameCount = old.size() == fresh.size(), restStays = sameCount && heightOf(old) == heightOf(fresh);
+    for (TextLine& line : std::span(lines).subspan(kept)) {
+        line.first += shift;
+        line.end += shift;
+    }
+    lines.insert(lines.erase(lines.begin() + ptrdiff_t(first), lines.begin() + ptrdiff_t(kept)), fresh.begin(),
+                 fresh.end());
+
+    const int topLine = wwField().topLine;
+    afterLayout(wwIsFocusField() ? wwLineOfChar(wwSelection().caret) : 0);
+    if (topLine != wwField().topLine)
+        wwDamageAll();
+    wwDamageLines(std::min(int(first + size_t(same)), touched), restStays ? int(first + fresh.size()) - 1 : mostLines);
+    if (!restStays)
+        wwDamageScrollBar();
+    return Status::Ok;
+}
+
+}

@@ -1,0 +1,261 @@
+// Draws one line of the current text. Every character is put where the walker says, so that
+// caret and selection lie on the letters at any zoom and on any device.
+
+#include "base/text/inner/drawing.h"
+
+#include "base/classes/book.h"
+#include "base/display/paint.h"
+#include "base/display/pens.h"
+#include "base/display/view.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/text/inner/blocks.h"
+#include "base/text/inner/button.h"
+#include "base/text/inner/caret.h"
+#include "base/text/inner/linetable.h"
+#include "base/text/inner/walker.h"
+#include "platform/font.h"
+#include "platform/window.h"
+#include "util/units.h"
+
+namespace text {
+
+namespace {
+
+enum class HotwordStyle : uint8_t { None = 1, Frame, Color, Underline, Dotted };
+
+// By the bits of a hotword's style, in the order in which they count.
+constexpr std::pair<uint8_t, HotwordStyle> styleBits[] = {{4, HotwordStyle::Frame},
+                                                          {2, HotwordStyle::Color},
+                                                          {1, HotwordStyle::None},
+                                                          {8, HotwordStyle::Underline},
+                                                          {16, HotwordStyle::Dotted}};
+
+constexpr int underlineDepth = 15;
+
+HotwordStyle shownStyleOf(const HotwordRecord* hotword)
+{
+    if (!hotword || !storeContext.instance || !storeContext.instance->view->hotwordsShown)
+        return HotwordStyle::None;
+    for (const auto& [bit, style] : styleBits)
+        if (hotword->style & bit)
+            return style;
+    return HotwordStyle(bookOf(storeContext.book).hotwordStyle);
+}
+
+uint16_t hotwordOfChar(int position)
+{
+    return position >= 0 && position < wwTextLength() ? wwRunFormat(wwFindRun(position).run()).hotword : 0;
+}
+
+class LinePainter {
+public:
+    LinePainter(DRAWCTX* ctx, int number, int top)
+        : ctx_(ctx),
+          number_(number),
+          line_(wwLine(number)),
+          top_(top),
+          highlighted_(line_.selected && wwActsAsList()),
+          colors_(wwTextColor(Highlighted(highlighted_)))
+    {
+    }
+
+    Status paint()
+    {
+        if (highlighted_)
+            drawHighlight();
+        RunWalker walker;
+        walker.startLine(number_);
+        while (walker.next() && !walker.cell().isLineBreak())
+            take(walker);
+        flushLetters();
+        for (const HotwordPart& part : hotwords_)
+            wwDrawHotwordMark(part);
+        invertSelection();
+        return failed_ ? Status::NoDrawingMemory : walker.status();
+    }
+
+private:
+    struct HotwordPart {
+        uint16_t hotword;
+        int from, to;  // positions
+        int left, right;
+        COLORREF color;
+    };
+
+    RECT between(int left, int right) const { return pixelsBetween({left, top_, right, top_ + line_.height()}); }
+    int topOf(const RunLook& run) const { return top_ + line_.ascent - run.rise(); }
+
+    void drawHighlight()
+    {
+        const RECT rect = wwLineHighlightRect(top_, line_.height());
+        if (wwField().useWindowsColors)
+            fillGround(ctx_, rect, colors_.background);
+        else
+            InvertRect(ctx_->hdc, &rect);
+    }
+
+    COLORREF colorOf(const RunLook& run) const
+    {
+        if (wwField().disabled)
+            return colors_.text;
+        const HotwordStyle style = shownStyleOf(hotwordAt(wwHolder(), run.format.hotword));
+        if (style >= HotwordStyle::Color && style <= HotwordStyle::Dotted)
+            return bookOf(storeContext.book).hotwordColor & 0xFFFFFF;
+        if (const std::optional<COLORREF> own = run.format.color)
+            return highlighted_ ? wwComplementColor(*own) : *own;
+        return colors_.text;
+    }
+
+    void take(const RunWalker& walker)
+    {
+        const TextCell& cell = walker.cell();
+        const RunLook& run = walker.run();
+        if (run.index != run_) {
+            flushLetters();
+            run_ = run.index;
+            DrawCtxSelectFont(ctx_, GetFontHandle(run.slot));
+            DrawCtxSetTextColor(ctx_, colorOf(run));
+        }
+        if (run.format.hotword)
+            extendHotword(run.format.hotword, cell);
+
+        if (run.graphic || run.format.specialKind || cell.byte == '\t' || cell.byte == '\r') {
+            flushLetters();
+            if (run.graphic)
+                wwDrawInlineGraphic(ctx_, cell.x, topOf(run), *run.graphic);
+            else if (run.format.specialKind)
+                write({PXTtoCXT(cell.x), PYTtoCYT(topOf(run))}, wwSpecialText(run.format.specialKind), nullptr);
+            return;
+        }
+        if (letters_.empty())
+            pen_ = start_ = {PXTtoCXT(cell.x), PYTtoCYT(topOf(run))};
+        for (int i = 1; i <= cell.length; i++) {
+            const int right = PXTtoCXT(cell.x + cell.width * i / cell.length);
+            letters_ += walker.text()[size_t(cell.position + i - 1)];
+            advances_.push_back(right - std::exchange(pen_.x, right));
+        }
+    }
+
+    void write(POINT at, std::string_view letters, const int* advances)
+    {
+        if (!letters.empty())
+            failed_ |=
+                !ExtTextOut(ctx_->hdc, at.x, at.y, 0, nullptr, letters.data(), uint32_t(letters.size()), advances);
+    }
+
+    void flushLetters()
+    {
+        write(start_, letters_, advances_.data());
+        letters_.clear();
+        advances_.clear();
+    }
+
+    void extendHotword(uint16_t hotword, const TextCell& cell)
+    {
+        if (hotwords_.empty() || hotwords_.back().hotword != hotword || hotwords_.back().to != cell.position)
+            hotwords_.push_back({hotword, cell.position, 0, cell.x, 0, ctx_->textColor});
+        hotwords_.back().to = cell.next();
+        hotwords_.back().right = cell.x + cell.width;
+    }
+
+    void wwDrawHotwordMark(const HotwordPart& part)
+    {
+        const HotwordRecord* const hotword = hotwordAt(wwHolder(), part.hotword);
+        const HotwordStyle style = shownStyleOf(hotword);
+        const RECT rect = between(part.left, part.right);
+        if (hotword && hotword->pressed && !isPrinting()) {
+            InvertRect(ctx_->hdc, &rect);
+        } else if (style == HotwordStyle::Frame) {
+            drawFrame(part, rect);
+        } else if (style == HotwordStyle::Underline || style == HotwordStyle::Dotted) {
+            const int y = std::min<int>(PYTtoCYT(top_ + line_.ascent + underlineDepth), rect.bottom - 1);
+            DrawCtxSetPen(ctx_, style == HotwordStyle::Dotted ? PEN_DOTTED : PEN_THIN, part.color);
+            MoveToEx(ctx_->hdc, rect.left, y, nullptr);
+            LineTo(ctx_->hdc, rect.right, y);
+        }
+    }
+
+    // Open on the side where the hotword goes on in another line.
+    void drawFrame(const HotwordPart& part, const RECT& rect)
+    {
+        const int bar = screenPixel();
+        const int behind = part.to == wwLineTextEnd(number_) ? line_.end : part.to;
+        fillRect(ctx_, {rect.left, rect.top, rect.right, rect.top + bar}, black);
+        fillRect(ctx_, {rect.left, rect.bottom - bar, rect.right, rect.bottom}, black);
+        if (hotwordOfChar(part.from - 1) != part.hotword)
+            fillRect(ctx_, {rect.left, rect.top, rect.left + bar, rect.bottom}, black);
+        if (hotwordOfChar(behind) != part.hotword)
+            fillRect(ctx_, {rect.right - bar, rect.top, rect.right, rect.bottom}, black);
+    }
+
+    void invertSelection()
+    {
+        if (!wwSelectionShown() || wwActsAsList() || isPrinting())
+            return;
+        const auto [start, end] = std::minmax<int>({wwSelection().anchor, wwSelection().caret});
+        const int from = std::max(start, line_.first), to = std::min(end, line_.end);
+        if (from >= to)
+            return;
+        const RECT rect = between(wwXOfChar(number_, from), wwXOfChar(number_, to));
+        InvertRect(ctx_->hdc, &rect);
+    }
+
+    DRAWCTX* ctx_;
+    int number_;
+    TextLine line_;
+    int top_;
+    bool highlighted_;
+    TextColors colors_;
+
+    int run_ = -1;
+    // Of one run, and not written yet. Pixels.
+    std::string letters_;
+    std::vector<int> advances_;
+    POINT start_, pen_;
+    std::vector<HotwordPart> hotwords_;
+    bool failed_ = false;
+};
+
+}
+
+COLORREF wwComplementColor(COLORREF color)
+{
+    // Pure colours and those between two of them keep their strength.
+    COLORREF strength = 0, absent = 0;
+    bool sameStrength = true;
+    for (int shift = 0; shift < 24; shift += 8) {
+        const COLORREF part = color >> shift & 0xFF;
+        sameStrength &= !part || !strength || part == strength;
+        strength = part ? part : strength;
+        absent |= COLORREF(!part) << shift;
+    }
+    return strength && absent && sameStrength ? absent * strength : ~color & 0xFFFFFF;
+}
+
+TextColors wwTextColor(Highlighted highlighted)
+{
+    const FieldRecord& field = wwField();
+    const bool lit = highlighted == Highlighted::Yes;
+    TextColors colors{field.stroke(), field.fill()};
+    if (field.useWindowsColors)
+        colors = {GetSysColor(lit ? COLOR_HIGHLIGHTTEXT : COLOR_WINDOWTEXT),
+                  GetSysColor(lit ? COLOR_HIGHLIGHT : COLOR_WINDOW)};
+    else if (lit)
+        colors = {wwComplementColor(colors.text), wwComplementColor(colors.background)};
+    if (field.disabled)
+        colors.text = field.useWindowsColors ? GetSysColor(COLOR_GRAYTEXT) : greyedOn(field.fill());
+    return colors;
+}
+
+RECT wwLineHighlightRect(int top, int height)
+{
+    const RECT area = wwTextRect();
+    const int unit = borderUnit();
+    return pixelsBetween(wwField().dropDown ? RECT{area.left + unit, area.top + unit, area.right, area.bottom}
+                                            : RECT{area.left, top, area.right + unit, top + height});
+}
+
+Status wwDrawLine(DRAWCTX* ctx, int line, int top) { return LinePainter(ctx, line, top).paint(); }
+
+}

@@ -1,0 +1,91 @@
+// The selected lines of lists. They are marks in the line table, and so are not saved.
+
+#include "base/text/inner/caret.h"
+
+#include "base/text/inner/linetable.h"
+#include "base/text/inner/painting.h"
+#include "platform/text.h"
+
+namespace text {
+
+void wwSetLineSelected(int line, bool selected)
+{
+    if (line < 0 || line >= wwLineCount() || wwLine(line).selected == selected)
+        return;
+    // An empty text has no table until now, and would lose it with the next layout.
+    const FieldRecord before = wwField();
+    ensureLineTable().lines[size_t(line)].selected = selected;
+    if (wwText().empty()) {
+        wwField().layoutStale = before.layoutStale;
+        wwField().layoutComplete = before.layoutComplete;
+    }
+}
+
+void wwClearSelectedLines(std::span<const uint32_t> lines)
+{
+    for (int line = 0; lines.empty() && line < wwLineCount(); line++)
+        wwSetLineSelected(line, false);
+    for (const uint32_t line : lines)
+        wwSetLineSelected(LOWORD(line), false);
+}
+
+int wwSelectLines(std::span<const uint32_t> lines)
+{
+    const int before = wwFirstSelectedLine();
+    const bool takesOne = !wwField().selectsSeveral;
+    wwClearSelectedLines();
+    int chosen = -1;
+    for (const uint32_t line : lines)
+        if (LOWORD(line) < wwLineCount() && !(takesOne && chosen >= 0))
+            wwSetLineSelected(chosen = LOWORD(line), true);
+
+    if (wwIsFocusField() && (chosen >= 0 || lines.empty())) {
+        const int caretLine = wwSelection().caretLine;
+        wwSelectCaretLine(chosen >= 0 ? chosen : wwField().topLine.get());
+        if (caretLine != wwSelection().caretLine)
+            wwDamageFocusLine(caretLine, wwSelection().caretLine);
+    }
+    if (!takesOne || !wwActsAsList())
+        wwDamageAll();
+    else if (chosen != before)
+        wwDamageFocusLine(before, chosen);
+    return chosen;
+}
+
+void wwSelectCaretLine(int line)
+{
+    if (!wwIsFocusField())
+        return;
+    wwSelection().anchor = uint16_t(wwLine(line).first);
+    wwSelection().caret = uint16_t(wwNextLineStart(line));
+    wwOrderSelection();
+    wwPlaceCaret(line);
+}
+
+VALUE wwSelectedLinesToStack(STATUS* status, ENVPACKET* packet)
+{
+    std::vector<int32_t> numbers;
+    for (int line = 0; line < wwLineCount(); line++)
+        if (wwLine(line).selected)
+            numbers.push_back(line + 1);
+    return listOfNumbers(status, packet, numbers);
+}
+
+int wwFirstSelectedLine()
+{
+    for (int line = 0; line < wwLineCount(); line++)
+        if (wwLine(line).selected)
+            return line;
+    return -1;
+}
+
+int wwFindLineByChar(uint8_t character, int from)
+{
+    for (int step = 1; step < wwLineCount(); step++)
+        if (const int line = (from + step) % wwLineCount();
+            CharUpper(char(wwTextCharAt(wwLine(line).first))) == CharUpper(char(character)))
+            return line;
+    return from;
+}
+
+}

@@ -1,0 +1,199 @@
+// Runs in a transfer stream: their number, then each as it is stored, followed by its
+// graphic, by its font the first time that occurs, and by its hotword unless the run before had it.
+//
+// A stream may come from another program: nothing in it is believed.
+
+#include "base/text/inner/runstream.h"
+
+#include "base/graphics/transfer.h"
+#include "base/text/inner/blocks.h"
+#include "base/text/inner/snapshots.h"
+#include "common/guards.h"
+
+#include <map>
+#include <set>
+
+namespace text {
+
+namespace {
+
+constexpr uint32_t fontBytes = storedSize<FDESC>();
+
+Status writeRaw(XFERSTREAM* stream, const void* bytes, uint32_t count)
+{
+    if (!XferReserve(stream, count))
+        return Status::NoMemory;
+    XferPut(stream, bytes, count);
+    return Status::Ok;
+}
+
+Status writeGraphic(XFERSTREAM* stream, const RESSLOT* graphic)
+{
+    if (!graphic)
+        return Status::Damaged;
+    const RESSLOT slot = *graphic;
+    if (!XferWriteBlock(stream, &slot, sizeof slot))
+        return Status::NoMemory;
+    if (slot.storedId == 0)
+        return Status::Damaged;
+    RESREF resource;
+    TRY(ask(ResMgrMakeRef, fileOfRecord(wwHolder()), slot.type, slot.storedId, &resource));
+    return ask(XferWriteResource, stream, &resource).status();
+}
+
+Result<uint16_t> readGraphic(XFERSTREAM* stream)
+{
+    RESSLOT slot;
+    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    if (size != sizeof slot || !XferRead(stream, &slot, sizeof slot) || slot.storedId == 0
+        || (slot.type != ResourceType::Bitmap && slot.type != ResourceType::Icon))
+        return Status::EndOfStream;
+    RESREF resource;
+    TRY(ask(XferReadResource, stream, &resource, slot.type, slot.storedId));
+    const Result<uint16_t> graphic = wwNewInlineGraphic(wwHolder(), resource);
+    (void)ask(ResMgrReleaseRef, fileOfRecord(wwHolder()), resource.type, uint16_t(resource.id + 1), 0);
+    return graphic;
+}
+
+// Makes runs for characters that stand in the text already. What they hold goes with it, unless they are taken.
+class RunReader {
+public:
+    RunReader(XFERSTREAM* stream, int position, int count, HotwordIds ids)
+        : stream_(stream), position_(position), count_(count), ids_(ids)
+    {
+    }
+    ~RunReader() { releaseRuns(wwHolder(), runs_, wwRuns()); }
+
+    Status read()
+    {
+        TRY_SET(const int number, ask(XferReadWord, stream_));
+        if (number > count_)
+            return Status::EndOfStream;
+        for (int i = 0; i < number; i++)
+            TRY(readRun());
+        if (runs_.empty())
+            runs_.push_back(
+                makeRun(position_, {.hotword = wwRunFormat(wwFindRun(position_).before).hotword, .color = {}}));
+        return endsWell(count_) ? Status::Ok : Status::EndOfStream;
+    }
+
+    Status giveToText()
+    {
+        TRY(insertRuns(runs_, position_, count_));
+        runs_.clear();
+        return Status::Ok;
+    }
+
+private:
+    bool endsWell(int end) const
+    {
+        const int length = position_ + end - runs_.back().start;
+        return runs_.back().isGraphic ? length == 1 : length > 0;
+    }
+
+    Status readRun()
+    {
+        TextRun stored;
+        if (!XferRead(stream_, &stored, sizeof stored) || stored.start >= count_
+            || (runs_.empty() ? stored.start != 0 : !endsWell(stored.start))
+            || (stored.isGraphic && wwTextCharAt(position_ + stored.start) != graphicCharacter))
+            return Status::EndOfStream;
+
+        RunFormat format{.color = formatOf(stored).color, .specialKind = stored.specialKind};
+        const AtExit keep([&] { runs_.push_back(makeRun(position_ + stored.start, format)); });
+        if (stored.isGraphic) {
+            TRY_SET(format.graphic, readGraphic(stream_));
+        }
+        TRY_SET(format.font, fontFor(formatOf(stored).font));
+        TRY_SET(format.hotword, hotwordFor(stored.hotword));
+        return Status::Ok;
+    }
+
+    Result<FontId> fontFor(FontId stored)
+    {
+        if (stored == defaultFont)
+            return defaultFont;
+        if (const auto known = fonts_.find(stored); known != fonts_.end()) {
+            holdFont(known->second);
+            return known->second;
+        }
+        std::byte bytes[fontBytes];
+        if (!XferRead(stream_, bytes, fontBytes))
+            return Status::EndOfStream;
+        TRY_SET(FDESC description, readRecord<FDESC>(bytes));
+        description.setFace(description.face());
+        TRY_SET(const FontId font, ask(BookFontAddRef, &description));
+        return fonts_[stored] = font;
+    }
+
+    // One that others have cut in two stands in the stream twice.
+    Result<uint16_t> hotwordFor(uint16_t stored)
+    {
+        if (std::exchange(lastHotword_, stored) != stored && stored != 0) {
+            const bool known = hotwords_.contains(stored);
+            TRY_SET(const uint16_t hotword, readHotword(stream_, known ? HotwordIds::New : ids_));
+            if (known)
+                wwDestroyHotword(hotwordAt(wwHolder(), hotword));
+            else
+                hotwords_[stored] = hotword;
+        }
+        return stored ? hotwords_[stored] : uint16_t(0);
+    }
+
+    XFERSTREAM* stream_;
+    int position_, count_;
+    HotwordIds ids_;
+    std::vector<TextRun> runs_;
+    std::map<uint16_t, uint16_t> fonts_, hotwords_;
+    uint16_t lastHotword_ = 0;
+};
+
+}
+
+Status XferWriteItemTable(XFERSTREAM* stream, int from, int to)
+{
+    TRY(checkEditable());
+    const int first = wwFindRun(from).run();
+    const int behind = from < to ? wwFindRun(to - 1).run() + 1 : first;
+    if (!XferWriteWord(stream, uint16_t(behind - first)))
+        return Status::NoMemory;
+
+    std::set<FontId> fonts{defaultFont};
+    uint16_t lastHotword = 0;
+    for (int i = first; i < behind; i++) {
+        RunFormat format = wwRunFormat(i);
+        HotwordRecord* const hotword = wwRunHotword(i);
+        format.hotword = hotword ? format.hotword : 0;
+        const TextRun run = makeRun(std::max(wwRunStart(i) - from, 0), format);
+        TRY(writeRaw(stream, &run, sizeof run));
+        if (format.graphic)
+            TRY(writeGraphic(stream, wwRunGraphic(i)));
+        if (fonts.insert(format.font).second) {
+            FDESC description;
+            BookFontGetDesc(format.font, &description);
+            TRY(writeRaw(stream, writeRecord(description).data(), fontBytes));
+        }
+        if (std::exchange(lastHotword, format.hotword) != format.hotword && hotword)
+            TRY(writeHotword(stream, *hotword));
+    }
+    return Status::Ok;
+}
+
+Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids)
+{
+    if (count <= 0)
+        return ask(XferReadWord, stream).status();
+    RunReader reader(stream, position, count, ids);
+    TRY(reader.read());
+    // The runs are still those of the text without the new characters.
+    if (position > 0 && position + count < wwTextLength())
+        TRY(wwSplitRunAt(position));
+    return reader.giveToText();
+}
+
+Status XferReadItemTable(XFERSTREAM* stream, int position, int count)
+{
+    return readRuns(stream, position, count, HotwordIds::New);
+}
+
+}
