@@ -196,8 +196,10 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
 
     const WaitCursor hourglass;
     const Status status = attachBook(path, *wanted, viewer, state.newPageSize);
-    if (status == Status::Ok && setUpForBook(viewer, keepMenu))
+    if (status == Status::Ok && setUpForBook(viewer, keepMenu)) {
+        ZaCdbClearBookRefs();
         return true;
+    }
     const ErrorCode reason = status == Status::Ok ? ErrorCode(environment.code) : status;
     ResetScriptError();
     if (hadBook)
