@@ -243,8 +243,8 @@ Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG secon
     }
 
     TRY_SET(const bool looksDifferent, *own);
-    // A press by the mouse is no change to the book.
-    if (property != Property::Pressed)
+    // A press by the mouse is no change to the book, nor is a click that checks nothing.
+    if (property != Property::Pressed && (property != Property::ClickToggle || looksDifferent))
         touch(button);
     if (looksDifferent && buttonOf(button).visible)
         redraw(button, property);
