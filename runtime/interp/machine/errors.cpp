@@ -14,6 +14,8 @@
 #include "runtime/interp/frames.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/spooler.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
 #include "util/messages.h"
 
 namespace interp {
@@ -172,6 +174,11 @@ void EndOutermostRun()
 {
     environment.errorPending = false;
     EndAbandonedPrintJob();
+    // The error that has ended the run is still to be told to whoever began it.
+    if (!environment.severity)
+        ZaCdbClearBookRefs();
+    if (VIEWER* const active = lastActiveViewer(); active && active != &currentViewer())
+        SetCurrentViewer(active);
 }
 
 void ReleaseEventRecords(SCRIPTCALLREC* record)
