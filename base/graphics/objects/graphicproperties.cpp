@@ -193,8 +193,8 @@ Status setGraphicProperty(OP object, Property property, ARG first, ARG second)
 
 ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG second)
 {
+    // Hotwords ask too, for what lies within their shorter record.
     const GraphicRecord& record = graphicOf(object);
-    const RECT16 bounds = record.bounds;
     const auto notSupported = [&] { return succeeded(status, Status::NotSupported); };
 
     switch (property) {
@@ -219,12 +219,12 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
 
     case Property::Bounds:
     case Property::PlainBounds:
-        *pointerIn<RECT>(first) = widened(bounds);
+        *pointerIn<RECT>(first) = widened(record.bounds);
         return 1;
     case Property::Position:
-        return packPoint(bounds.left, bounds.top);
+        return packPoint(record.bounds->left, record.bounds->top);
     case Property::Size:
-        return packPoint(bounds.right - bounds.left, bounds.bottom - bounds.top);
+        return packPoint(record.bounds->right - record.bounds->left, record.bounds->bottom - record.bounds->top);
     case Property::Vertices:
         return toArg(NewStackOfPoints(status, pointerIn<ENVPACKET>(first), GraphicMapVertices(object)));
     case Property::Vertex:

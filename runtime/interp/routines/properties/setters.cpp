@@ -353,6 +353,9 @@ void PropSetStack(Property property, VALUE value, VALUE objects)
         if (FDESC font; FontStyleFromList(&font.style, value) && !subject.set(property, &font))
             blameFontStyle(value);
         return;
+    case P::Indents:
+        subject.set(property, value, &environment);
+        return;
     case P::SelectedTextlines:
         return setSelectedLines(subject, *elements);
     case P::Vertices:

@@ -110,7 +110,7 @@ VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* 
     return emptyValue;
 }
 
-uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkCharacter, packedRange(0, toTheEnd)); }
+uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkByte, packedRange(0, toTheEnd)); }
 
 int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
 {

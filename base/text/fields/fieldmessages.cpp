@@ -1,0 +1,328 @@
+// The messages that a field answers. Most are handed to the part of the engine that does the work.
+
+#include "base/text/controls.h"
+
+#include "base/classes/requests.h"
+#include "base/classes/walk.h"
+#include "base/display/draw.h"
+#include "base/display/view.h"
+#include "base/graphics/handlers.h"
+#include "base/store/classes.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/text/inner/editing.h"
+#include "base/text/inner/field.h"
+#include "base/text/inner/fieldsearch.h"
+#include "base/text/inner/hotwords.h"
+#include "base/text/inner/inlinegraphics.h"
+#include "base/text/inner/lines.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/printing.h"
+#include "base/text/inner/scrolling.h"
+#include "base/text/inner/snapshots.h"
+#include "base/value/errors.h"
+#include "generated/scriptmessage.h"
+#include "platform/input.h"
+
+#include <algorithm>
+
+using namespace text;
+
+namespace {
+
+using Message = StoreMessage;
+
+// Its focus frame follows what has happened to a list from elsewhere.
+void refreshListFocus(uint16_t cause, int chosenLine)
+{
+    const int old = wwSelection().caretLine, last = wwLineCount() - 1;
+    const Property property{cause};
+    int line = std::min(old, last);
+    if (Message(cause) == Message::DeleteRange || property == Property::FieldType || property == Property::Text
+        || property == Property::TextRange)
+        line = wwField().topLine;
+    else if (property == Property::SelectedTextlines)
+        line = chosenLine < 0 ? int(wwField().topLine) : std::min(chosenLine, last);
+    wwSelectCaretLine(line);
+    if (line != old)
+        wwDamageFocusLine(old, line);
+}
+
+Outcome changeFocus(FocusChange kind, uint16_t cause, ARG second)
+{
+    if (kind != FocusChange::Refresh) {
+        if (kind != FocusChange::NewLevel)
+            wwUndoEndGroup();
+        return {.answer = wwFocusChange(kind, FocusLevel(HIWORD(second)), FocusLevel(LOWORD(second)))};
+    }
+    if (wwIsFocusField() && wwActsAsList())
+        refreshListFocus(cause, int16_t(second));
+    else if (wwIsFocusField() && Message(cause) == Message::DeleteRange)
+        wwSelection().anchor = wwSelection().caret;
+    return {.answer = 1};
+}
+
+Outcome followMouse(Message message, ARG first, ARG keys)
+{
+    if (message == Message::MouseTick)
+        return {.answer = wwDragScrollStep(DragEdge(LOWORD(first)))};
+    if (message != Message::MouseUp && wwField().disabled && !wwInEditState())
+        return {};
+    return {.answer = wwMouseMessage(message, widened(unpackPoint(first)), unsigned(keys)),
+            .keepsCaret = message == Message::MouseMove};
+}
+
+Status takeKey(Message message, uint8_t code, ARG keys)
+{
+    if (!wwIsFocusField())
+        return Status::Ok;
+    if (!wwActsAsList())
+        return wwEditKey(message, code, {.shift = (keys & MK_SHIFT) != 0, .control = (keys & MK_CONTROL) != 0});
+    wwListKey(message, code);
+    return Status::Ok;
+}
+
+Status useClipboard(Message message, const PASTEINFO* request)
+{
+    if (!wwIsFocusField() || wwActsAsList())
+        return Status::Ok;
+    if (message == Message::CopyText)
+        return wwCopySelection();
+    TRY(message == Message::CutText         ? wwCutSelection()
+            : message == Message::ClearText ? wwClearSelection()
+                                            : wwPasteCommand(request));
+    return keepListFilled();
+}
+
+// Nothing for a message that doesn't work on the text.
+std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& second)
+{
+    const auto then = [](Status status, Outcome outcome = {}) { return status == Status::Ok ? Result(outcome) : status; };
+    using enum StoreMessage;
+    switch (message) {
+    case FocusChange:
+        return [&] { return changeFocus(::FocusChange(LOWORD(first)), HIWORD(first), second); };
+    case MouseDown:
+    case MouseMove:
+    case MouseUp:
+    case MouseTick:
+    case DoubleClick:
+        return [&, message] { return followMouse(message, first, second); };
+    case Character:
+    case KeyDown:
+        return [&, then, message] { return then(takeKey(message, uint8_t(first), second)); };
+    case CutText:
+    case CopyText:
+    case ClearText:
+    case PasteText:
+        return [&, then, message] { return then(useClipboard(message, pointerIn<const PASTEINFO>(first))); };
+    case DeleteRange:
+        return [&, then] {
+            return then(wwChunkRemove(LOWORD(second), wwUnpackRange(uint32_t(first))), {.textChanged = true});
+        };
+    case InsertGraphic:
+        return [&, then] {
+            return then(wwInsertGraphicCommand(*pointerIn<const RESREF>(first), uint32_t(second)),
+                        {.answer = 1, .repaint = Outcome::WholeField, .textChanged = true});
+        };
+    case ReplaceMatch:
+        return [&, then] { return then(wwReplaceMatch(*pointerIn<const REPLACEMENT>(first)), {.textChanged = true}); };
+    case FieldInsertItem:
+        return [&, then]() -> Result<Outcome> {
+            TRY(wwInsertSpecialChar(LOWORD(first), LOWORD(second)));
+            return then(keepListFilled(), {.textChanged = true});
+        };
+    case PlayTextUndo:
+        return [&, then] {
+            return then(wwUndoRestore(*pointerIn<UNDOENTRY>(first)), {.repaint = Outcome::WholeField});
+        };
+    default:
+        return std::nullopt;
+    }
+}
+
+bool comesFromUser(Message message)
+{
+    using enum StoreMessage;
+    constexpr Message input[] = {Character, KeyDown, PasteText, MouseDown, MouseMove, MouseUp, DoubleClick};
+    return std::ranges::count(input, message) != 0;
+}
+
+// A text that can't be edited is clicked like a button, but not by its scroll bar.
+bool isClicked(OP field)
+{
+    if (!fieldOf(field).selectsLines && !fieldOf(field).activated)
+        return false;
+    const CDBINSTANCE* const view = InstFindByViewer(GetFocus(), fileOfRecord(field), field);
+    return view && !view->view->authorMode && !(FocusIsObject(field) && storeContext.instance->text.scrollBarHeld);
+}
+
+Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG first, ARG second)
+{
+    if (message != Message::FocusChange && message != Message::CopyText && isLosingHotword(field))
+        return Status::Protected;
+    const bool clicked = message == Message::MouseUp && isClicked(field);
+    const WithLayout layout = message == Message::DeleteRange ? WithLayout::No : WithLayout::Yes;
+    const Result<ARG> done = workOnText(field, layout, uint16_t(message), work);
+    if (!done && comesFromUser(message)) {
+        wwUndoEndGroup();
+        (void)ask(UndoFlush, nullptr);
+    }
+    // Last, for its script may do anything to the field.
+    if (done && clicked)
+        ScriptedObjNotifyRuntime(field, ScriptMessage::ButtonClick, first, LOWORD(second));
+    return done;
+}
+
+// For those who see to lines, caret and damage themselves.
+Result<ARG> withText(OP field, auto work)
+{
+    const CurrentText current(field);
+    return current ? Result<ARG>(work()) : current.status();
+}
+
+// True when a visit has stopped it. No text is current meanwhile, and hotwords may go.
+Result<bool> visitHotwords(OP field, bool backwards, auto visit)
+{
+    std::vector<uint16_t> hotwords;
+    OP holder = nullptr;
+    TRY(withText(field, [&] {
+        hotwords = wwHotwordsIn(wwWholeText());
+        holder = wwHolder();
+        return 0;
+    }));
+    if (backwards)
+        std::ranges::reverse(hotwords);
+    return std::ranges::any_of(hotwords, [&](uint16_t offset) {
+        const OP hotword = findHotword(holder, offset);
+        return hotword && visit(hotword);
+    });
+}
+
+Result<ARG> enumerateHotwords(OP field, const ObjectEnumeration& how, void* context)
+{
+    if (how.skipHotwords)
+        return 0;
+    TRY_SET(const bool stopped,
+            visitHotwords(field, how.backwards, [&](OP hotword) { return how.visit(hotword, context); }));
+    return stopped;
+}
+
+Result<ARG> listHotwords(OP field, MemberCallback callback, MemberListing& listing)
+{
+    const auto stops = [&](OP hotword) {
+        const auto name = storedText(listing.wantsName ? ObjNearHandleToOP(hotword, scriptedOf(hotword).name) : nullptr);
+        listing.name = name ? *name : "";
+        listing.id = scriptedOf(hotword).id;
+        listing.objectClass = classOf(hotword);
+        listing.hasMembers = false;
+        listing.reference = noValue;
+        return !callback(&listing);
+    };
+    TRY_SET(const bool stopped, visitHotwords(field, false, stops));
+    return !stopped;
+}
+
+Result<ARG> usesResource(OP field, ResourceType type, uint16_t storedId)
+{
+    return workOnText(field, WithLayout::No, uint16_t(Message::UsesResource), [&] {
+        if (wwUsesResource(type, storedId))
+            return Outcome{.answer = 1};
+        wwMarkLayoutStale();
+        return Outcome{.repaint = Outcome::WholeField};
+    });
+}
+
+Result<ARG> rebind(OP field, ARG request)
+{
+    if (upgradeFieldText(field) != Status::Ok
+        || upgradeFieldText(pointerIn<const RebindRequest>(request)->copy) != Status::Ok)
+        return Status::Failed;
+    return ask(GraphicMsgProc, field, Message::RebindToBook, request, 0);
+}
+
+Result<ARG> oneUnless(Status failure) { return failure == Status::Ok ? Result<ARG>(1) : failure; }
+
+// Nothing for a message that is the graphic base's.
+std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG second)
+{
+    if (const std::optional<TextWork> work = workFor(message, first, second))
+        return doTextWork(field, message, *work, first, second);
+
+    using enum StoreMessage;
+    switch (message) {
+    case Initialise:
+        return initialiseField(field, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second));
+    case Free:
+        freeField(field);
+        return 0;
+    case Loaded: {
+        const Result<ARG> upgraded = ask(GraphicMsgProc, field, message, first, second);
+        return upgraded ? oneUnless(upgradeFieldText(field)) : upgraded;
+    }
+    case Prepare:
+        return oneUnless(prepareField(field, LOWORD(first)));
+    case Release:
+        return oneUnless(releaseField(field));
+    case RebindToBook:
+        return rebind(field, first);
+    case CanDelete:
+        return !isLosingHotword(field);
+    case WriteExtraData:
+    case AboutToSave:
+    case CopyForCompaction:
+        return 0;
+
+    case Draw:
+        return oneUnless(wwFieldPaint(field, *pointerIn<DRAWPASS>(first)));
+    case AuthorModeChanged:
+        FieldOnLayerNotify(field, LayerNotice::AuthorMode);
+        return 1;
+    case CopyPalette:
+        return sendMessage(principalOf(field), message, first);
+    case UsesResource:
+        return usesResource(field, ResourceType(first), LOWORD(second));
+    case EnumObjects:
+        return enumerateHotwords(field, *pointerIn<const ObjectEnumeration>(first), pointerIn<void>(second));
+    case ListMembers:
+        return listHotwords(field, reinterpret_cast<MemberCallback>(first), *pointerIn<MemberListing>(second));
+    case FreeTextUndo:
+        wwUndoFree(*pointerIn<UNDOENTRY>(first));
+        return 0;
+
+    case SearchField:
+        return withText(field, [&] { return wwSearchField(*pointerIn<SEARCHCTX>(first), LOWORD(second)); });
+    case SearchObject:
+        return ask(SearchObjectText, field, pointerIn<SEARCHCTX>(first));
+    case FieldPrintLayout:
+        return withText(field, [&] { return wwPrintMeasure(*pointerIn<ReportCell>(first), HDC(second)); });
+    case FieldPrintDraw:
+        return withText(field, [&] { return wwPrintText(*pointerIn<ReportCell>(first)); });
+    case FieldPrintEnd:
+        return withText(field, [&] { return wwPrintEnd(*pointerIn<ReportCell>(first)); });
+    case SetDateText:
+    case SetTimeText:
+    case SetPageNumberText:
+        return oneUnless(wwSetSpecialText(int(message) - int(FieldInsertItem),
+                                          {pointerIn<const char>(first), first ? LOWORD(second) : size_t{0}}));
+    default:
+        return std::nullopt;
+    }
+}
+
+}
+
+ARG FieldMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    if (message == Message::WalkReferences)
+        return answerWalk(status, record, first, second, walkField);
+    bool isOwn = true;
+    const ARG own = answer(status, [&] {
+        const std::optional<Result<ARG>> answered = answerOwn(record, message, first, second);
+        isOwn = answered.has_value();
+        return answered.value_or(0);
+    });
+    if (isOwn)
+        return own;
+    return followingBounds(status, record, [&] { return GraphicMsgProc(status, record, message, first, second); });
+}

@@ -1,0 +1,350 @@
+// Setting the properties of a field: how it shows its text, and what the text holds.
+
+#include "base/text/controls.h"
+
+#include "base/display/damage.h"
+#include "base/graphics/handlers.h"
+#include "base/store/focus.h"
+#include "base/store/stored.h"
+#include "base/text/inner/editing.h"
+#include "base/text/inner/field.h"
+#include "base/text/inner/formats.h"
+#include "base/text/inner/hotwords.h"
+#include "base/text/inner/inlinegraphics.h"
+#include "base/text/inner/lines.h"
+#include "base/text/inner/richtext.h"
+#include "base/text/inner/scrolling.h"
+#include "base/text/selection.h"
+#include "base/text/stylemaps.h"
+#include "base/value/chunks.h"
+#include "util/units.h"
+
+#include <algorithm>
+
+using namespace text;
+
+namespace {
+
+using P = Property;
+
+constexpr Outcome unseen{.answer = 1};
+constexpr Outcome repainted{.answer = 1, .repaint = Outcome::TextArea};
+constexpr Outcome newText{.answer = 1, .textChanged = true};
+
+Outcome withNewLines(Outcome outcome = repainted)
+{
+    wwMarkLayoutStale();
+    return outcome;
+}
+
+Result<Outcome> unlessFailed(Status status, const Outcome& outcome) { return status == Status::Ok ? Result(outcome) : status; }
+
+std::string_view textIn(ARG argument) { return argument ? pointerIn<const char>(argument) : ""; }
+
+// A single line that has scrolled sideways remembers that in its lines.
+void startOver()
+{
+    wwScrollToStart();
+    wwFreeLineTable(&wwField());
+}
+
+void setSingleLine(bool on)
+{
+    FieldRecord& field = wwField();
+    startOver();
+    field.singleLine = field.scrollsSideways = on;
+    field.activated |= field.selectsLines;
+    field.noWrap = field.selectsLines = field.selectsSeveral = false;
+}
+
+Result<Outcome> setBorderStyle(uint16_t style)
+{
+    const uint16_t border = StyleMapLookup(fieldStyles, style);
+    if (border == noStyle)
+        return Status::BadValue;
+    if (std::exchange(wwField().border, uint8_t(border)) == border)
+        return unseen;
+    return withNewLines({.answer = 1, .repaint = Outcome::WholeField, .damageOptions = DAMAGE_OVERLAPS});
+}
+
+Outcome setEnabled(bool enabled)
+{
+    if (wwField().disabled != enabled)
+        return unseen;
+    wwField().disabled = !enabled;
+    wwClearSelectedLines();
+    return {.answer = 1, .repaint = Outcome::WholeField};
+}
+
+// A description with a colour, or without one a change of style.
+Status applyDescriptor(ARG first, ARG second, FormatScope scope)
+{
+    if (!first)
+        return wwChangeCharStyle(StyleChange(LOWORD(second)), HIWORD(second), scope);
+    const COLORREF* const color = pointerIn<const COLORREF>(second);
+    return wwApplyCharFormat(pointerIn<const FDESC>(first), color ? std::optional(*color) : std::nullopt, scope);
+}
+
+Status setDefaultFont(Property property, ARG first)
+{
+    FDESC font = wwGetFontDesc(defaultFont);
+    if (property == P::FontFace) {
+        TRY_SET(const int found, ask(wwFontFaceLookup, &font, textIn(first).data(), 0));
+        if (!found)
+            return Status::Ok;
+    } else if (property == P::FontSize) {
+        font.size = clamp16(-FmCYTtoPYT(TYTtoCYT(LOWORD(first))));
+    } else {
+        constexpr uint8_t taken = FDESC::Emphasis | FDESC::ScriptPosition;
+        font.style = (font.style & ~taken) | (pointerIn<const FDESC>(first)->style & taken);
+    }
+    return wwApplyCharFormat(&font, std::nullopt, FormatScope::WholeField);
+}
+
+Result<Outcome> setParagraphs(Property property, ARG first, ARG second)
+{
+    FieldRecord& field = wwField();
+    const uint16_t number = LOWORD(first);
+    const int largest = property == P::TextAlignment ? 3 : property == P::Spacing ? 2 : property == P::TabType ? 1 : -1;
+    if (largest >= 0 && number > largest)
+        return Status::BadValue;
+
+    switch (property) {
+    case P::TextAlignment:
+        if (!field.noWrap || number == ALIGN_LEFT)
+            field.alignment = uint8_t(number);
+        break;
+    case P::Spacing:
+        field.spacing = uint8_t(number);
+        break;
+    case P::TabType:
+        field.tabType = number & 1;
+        break;
+    case P::TabSpacing:
+        field.tabSpacing = int16_t(number);
+        break;
+    case P::FirstIndent:
+        field.firstIndent = int16_t(number);
+        break;
+    case P::LeftIndent:
+        field.leftIndent = int16_t(number);
+        break;
+    case P::RightIndent:
+        field.rightIndent = int16_t(number);
+        break;
+    case P::Indents:
+        if (!wwIndentsFromStack(pointerIn<ENVPACKET>(second), valueIn(first)))
+            return Status::Failed;
+        break;
+    default:
+        wwSetParaFormat(*pointerIn<const PARAGRAPHFORMAT>(first));
+    }
+    return withNewLines();
+}
+
+Result<Outcome> setLooks(Property property, ARG first, ARG second)
+{
+    FieldRecord& field = wwField();
+    const bool on = first != 0;
+    switch (property) {
+    case P::Activated:
+        field.activated = field.selectsLines ? field.activated : on;
+        return unseen;
+    case P::Baselines:
+        field.baselines = on;
+        return repainted;
+    case P::BorderStyle:
+    case P::BorderStyleTwin:
+        return setBorderStyle(LOWORD(first));
+    case P::DrawTextDirect:
+        field.drawTextDirect = on;
+        return Outcome{.answer = 1, .repaint = Outcome::WholeField, .damageOptions = DAMAGE_IN_IMAGE};
+    case P::Enabled:
+        return setEnabled(on);
+    case P::FieldType:
+        setFieldType(FieldType(LOWORD(first)));
+        return newText;
+    case P::SingleLine:
+        setSingleLine(on);
+        return newText;
+    case P::ScrollsSideways:
+        field.scrollsSideways = on;
+        return withNewLines();
+    case P::FontFace:
+    case P::FontSize:
+    case P::FontStyle:
+        return unlessFailed(setDefaultFont(property, first), repainted);
+    case P::FontDescriptor:
+        // The colour of the text is that of the border too.
+        return unlessFailed(applyDescriptor(first, second, FormatScope::WholeField),
+                            {.answer = 1, .repaint = Outcome::WholeField});
+    default:
+        return setParagraphs(property, first, second);
+    }
+}
+
+bool setsLooks(Property property)
+{
+    using enum Property;
+    constexpr Property looks[] = {Activated,   Baselines,  BorderStyle, BorderStyleTwin, DrawTextDirect, Enabled,
+                                  FieldType,   SingleLine, ScrollsSideways, FontFace,    FontSize,       FontStyle,
+                                  FontDescriptor, TextAlignment, Spacing, TabType,       TabSpacing,     FirstIndent,
+                                  LeftIndent,  RightIndent, Indents,    ParagraphFormat};
+    return std::ranges::count(looks, property) != 0;
+}
+
+Result<Outcome> answeringId(Result<uint32_t> id)
+{
+    return id ? Result(Outcome{.answer = *id, .repaint = Outcome::TextArea}) : id.status();
+}
+
+Result<Outcome> switchHotword()
+{
+    if (!wwIsFocusField())
+        return Outcome();
+    const HotwordState state = wwSelectionHotwordState();
+    if (state == HotwordState::Mixed)
+        return Status::NothingSelected;
+    return answeringId(state == HotwordState::One ? wwRemoveHotword() : wwMakeHotword(wwSelectedRange()));
+}
+
+Status select(uint32_t caretAndAnchor)
+{
+    if (!wwIsFocusField() || wwActsAsList())
+        return Status::Ok;
+    wwEndTyping();
+    return wwSetSelection(caretAndAnchor);
+}
+
+Status setCaretLocation(uint16_t line, uint16_t offset)
+{
+    constexpr uint16_t theEnd = 0xFFFF;
+    if (wwTextLength() == 0)
+        return Status::Ok;
+    int caret = wwTextLength();
+    if (line != theEnd) {
+        CHUNKFOUND found;
+        CdbCHUNKfind(ChunkLine, line, 0, wwText().data(), uint16_t(wwTextLength()), &found);
+        if (offset > found.length + 1)
+            return Status::OutOfRange;
+        caret = found.start + std::min(offset, found.length);
+        caret -= wwIsTrailByte(caret);
+    }
+    return select(MAKELONG(caret, caret));
+}
+
+Result<Outcome> setContents(Property property, ARG first, ARG second)
+{
+    const TextRange range = wwUnpackRange(uint32_t(first));
+    switch (property) {
+    case P::Text:
+        return unlessFailed(wwReplaceRange(wwWholeText(), textIn(first)), newText);
+    case P::RichText:
+        return unlessFailed(wwRtfToField(wwWholeText(), textIn(first)).status(), newText);
+    case P::TextRange:
+        TRY(wwReplaceRange(range, textIn(second)));
+        return Outcome{.answer = wwTextLength(), .textChanged = true};
+    case P::RangeFontFace:
+    case P::RangeFontSize:
+    case P::RangeFontStyle:
+        return unlessFailed(wwSetRangeFormat(range, *pointerIn<const RANGEFORMAT>(second)), repainted);
+    case P::RangeColor:
+        TRY(wwSetRangeColor(COLORREF(second), range.from, range.length()));
+        wwMergeRuns();
+        return repainted;
+    case P::Graphic:
+        return unlessFailed(wwSetCharGraphic(*pointerIn<const RESREF>(first), LOWORD(second)), repainted);
+    case P::MakeHotword:
+        return LOWORD(first) < wwTextLength() ? answeringId(wwMakeHotword(range)) : Outcome();
+
+    case P::Scroll:
+        wwSetTopLine(LOWORD(first));
+        return unseen;
+    case P::SelectedTextlines:
+        if (!wwField().selectsLines)
+            return unseen;
+        return Outcome{.answer = wwSelectLines({pointerIn<const uint32_t>(first), first ? LOWORD(second) : size_t{0}})};
+    case P::SelectedHotword:
+        return switchHotword();
+    case P::CaretAndAnchor:
+        return unlessFailed(select(uint32_t(first)), unseen);
+    case P::CaretLine:
+        return unlessFailed(setCaretLocation(HIWORD(first), LOWORD(first)), unseen);
+    case P::SelectionFormat:
+        return unlessFailed(applyDescriptor(first, second, FormatScope::Selection), repainted);
+    case P::CaretFormat:
+        return unlessFailed(wwApplyCharFormat(pointerIn<const FDESC>(first),
+                                              second ? std::optional(*pointerIn<const COLORREF>(second)) : std::nullopt,
+                                              FormatScope::Selection),
+                            wwSelectedRange().isEmpty() ? unseen : repainted);
+    default:
+        return Status::NotSupported;
+    }
+}
+
+bool setsSelection(Property property)
+{
+    using enum Property;
+    constexpr Property ofLines[] = {Scroll,    SelectedTextlines, SelectedHotword, CaretAndAnchor,
+                                    CaretLine, SelectionFormat,   CaretFormat};
+    return std::ranges::count(ofLines, property) != 0;
+}
+
+Result<ARG> setOwnProperty(OP field, Property property, ARG first, ARG second)
+{
+    const bool ofContents = setsContents(property);
+    if (ofContents && isLosingHotword(field))
+        return Status::Protected;
+    TRY(ask(ObjPrepareChange, field, property));
+    const ChangeRecorded recorded;
+
+    const WithLayout layout = setsSelection(property) ? WithLayout::Yes : WithLayout::No;
+    return workOnText(field, layout, uint16_t(property), [&]() -> Result<Outcome> {
+        // The engine touches the holder of what it changes.
+        if (ofContents)
+            return setContents(property, first, second);
+        TRY_SET(const Outcome outcome, setLooks(property, first, second));
+        touch(field);
+        return outcome;
+    });
+}
+
+}
+
+bool text::setsContents(Property property)
+{
+    using enum Property;
+    constexpr Property ofCharacters[] = {Text,           RichText,   TextRange, RangeFontFace, RangeFontSize,
+                                         RangeFontStyle, RangeColor, Graphic,   MakeHotword};
+    return std::ranges::count(ofCharacters, property) || setsSelection(property);
+}
+
+void text::setFieldType(FieldType type)
+{
+    FieldRecord& field = wwField();
+    const bool toList = type == FieldType::SingleSelect || type == FieldType::MultiSelect;
+    if (toList || type == FieldType::SingleLineWrap || field.singleLine)
+        startOver();
+    if (type >= FieldType::WordWrap && type <= FieldType::MultiSelect) {
+        field.activated = !toList && (field.activated || field.selectsLines);
+        field.singleLine = field.scrollsSideways = type == FieldType::SingleLineWrap;
+        field.noWrap = toList || type == FieldType::NoWrap;
+        field.selectsLines = toList;
+        field.selectsSeveral = type == FieldType::MultiSelect;
+        if (field.noWrap)
+            field.alignment = ALIGN_LEFT;
+    }
+    wwClearSelectedLines();
+    wwMarkLayoutStale();
+}
+
+ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
+{
+    const ARG result = setsLooks(property) || setsContents(property)
+        ? answer(status, [&] { return setOwnProperty(record, property, first, second); })
+        : followingBounds(status, record, [&] { return GraphicSetProp(status, record, property, first, second); });
+    // What is hidden or disabled loses the focus.
+    if (*status == 0 && (property == P::Visible || property == P::Enabled))
+        FocusRefreshForObject(record, property);
+    return result;
+}

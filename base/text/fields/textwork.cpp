@@ -1,0 +1,121 @@
+// What is due after any work on a field's text: its lines, the caret, the damage, and
+// the views in which it has the focus.
+
+#include "base/text/inner/field.h"
+
+#include "base/graphics/handlers.h"
+#include "base/store/context.h"
+#include "base/store/focus.h"
+#include "base/store/stored.h"
+#include "base/text/inner/caret.h"
+#include "base/text/inner/hotwords.h"
+#include "base/text/inner/lines.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/scrolling.h"
+
+namespace text {
+
+namespace {
+
+Status finish(const Outcome& outcome)
+{
+    // Else the lines wait for whoever needs them: scripts fill fields piece by piece, and on pages that nobody sees.
+    if (wwIsFocusField() || wwField().topLine != 0)
+        TRY(wwEnsureLayout());
+
+    if (wwIsFocusField()) {
+        if (!outcome.keepsCaret)
+            wwPlaceCaret(wwSelection().caretLine);
+        wwCaretRect();
+        wwOrderSelection();
+        wwSelection().hotwordState = uint16_t(wwSelectionHotwordState());
+    }
+    if ((outcome.repaint != Outcome::Nothing || outcome.textChanged) && GraphicIsShown(&wwField())) {
+        if (outcome.repaint == Outcome::WholeField)
+            wwDamageObject(outcome.damageOptions);
+        else
+            wwDamageAll();
+    }
+    return Status::Ok;
+}
+
+void refreshFocus(OP field, uint16_t cause, const Outcome& outcome)
+{
+    const Property property{cause};
+    // A selection means nothing once other characters lie under it.
+    const bool replaced = property == Property::Text || property == Property::TextRange || property == Property::RichText;
+    if (outcome.textChanged)
+        FocusRefreshForText(field, replaced);
+    FocusRefreshForObject(field, property, outcome.answer);
+}
+
+bool haveSameSize(const RECT16& a, const RECT16& b)
+{
+    return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
+}
+
+Status layOutInNewSize(const RECT16& before)
+{
+    const Status laidOut = wwLayoutLines();
+    if (laidOut == Status::Ok)
+        return keepListFilled();
+    wwField().bounds = before;
+    (void)wwLayoutLines();
+    wwDamageObject();
+    return laidOut;
+}
+
+}
+
+Result<ARG> workOnText(OP field, WithLayout layout, uint16_t cause, const TextWork& work)
+{
+    Outcome outcome;
+    {
+        const CurrentText current(field, layout);
+        if (!current)
+            return current.status();
+        TRY_SET(outcome, work());
+        TRY(finish(outcome));
+        if (wwIsFocusField() || StoreMessage(cause) == StoreMessage::FocusChange)
+            return outcome.answer;
+    }
+    refreshFocus(field, cause, outcome);
+    return outcome.answer;
+}
+
+ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change)
+{
+    const RECT16 before = fieldOf(field).bounds;
+    const ARG changed = change();
+    const RECT16 now = fieldOf(field).bounds;
+    const bool resized = !haveSameSize(before, now);
+    if (resized)
+        fieldOf(field).layoutStale = true;
+    if (*status || (!resized && now.left == before.left && now.top == before.top))
+        return changed;
+
+    return answer(status, [&] {
+        return workOnText(field, WithLayout::No, uint16_t(Property::Bounds), [&]() -> Result<Outcome> {
+            if (resized)
+                TRY(layOutInNewSize(before));
+            return Outcome{.answer = changed};
+        });
+    });
+}
+
+Status keepListFilled()
+{
+    if (!wwField().selectsLines || wwField().topLine == 0)
+        return Status::Ok;
+    TRY(wwEnsureLayout());
+    wwSetTopLine(wwField().topLine);
+    return Status::Ok;
+}
+
+bool lacksPage(OP field)
+{
+    return classOf(field) == ObjectClass::RecordField
+        && (storeContext.onBackground || !storeContext.page || storeContext.background != principalOf(field));
+}
+
+}

@@ -1,0 +1,230 @@
+// The handlers of hotwords, in fields and in record fields. What concerns a hotword's
+// characters is its field's business, with ranges counted from the field's start.
+
+#include "base/text/controls.h"
+
+#include "base/classes/userproperties.h"
+#include "base/classes/walk.h"
+#include "base/display/damage.h"
+#include "base/graphics/handlers.h"
+#include "base/store/classes.h"
+#include "base/text/inner/field.h"
+#include "base/text/inner/hotwords.h"
+#include "base/value/chunks.h"
+#include "base/value/handlers.h"
+#include "base/value/message.h"
+#include "base/value/widgetlists.h"
+
+#include <algorithm>
+
+using namespace text;
+
+namespace {
+
+using P = Property;
+
+// The record's bits, by the values of hotwordStyle: the book's default, none, frame, colour, underline, dotted.
+constexpr uint8_t styleBits[] = {0, 1, 4, 2, 8, 16};
+
+HotwordRecord& hotwordOf(OP object) { return *static_cast<HotwordRecord*>(object); }
+
+ARG styleOf(const HotwordRecord& hotword)
+{
+    const auto found = std::ranges::find_if(styleBits, [&](uint8_t bit) { return hotword.style & bit; });
+    return found == std::end(styleBits) ? 0 : found - styleBits;
+}
+
+// The work gets the owner, whose text is current, and the hotword's range in it. Without them the answer is 0.
+Result<ARG> inOwnersText(OP hotword, auto work)
+{
+    const OP owner = findHotwordOwner(hotword);
+    if (!owner)
+        return 0;
+    const CurrentText current(owner);
+    if (!current)
+        return current.status();
+    const Result<TextRange> range = wwHotwordRange(nearOffsetOf(hotword));
+    return range ? Result<ARG>(work(owner, *range)) : 0;
+}
+
+// Turns the argument that is a range or a position of the hotword into one of its owner.
+void translate(Property property, Slot slot, TextRange within, ARG& first, ARG& second)
+{
+    const bool isSecond = property == P::Graphic || property == P::ChunkCount || (property == P::TextRange && slot == Slot::Get);
+    ARG& range = isSecond ? second : first;
+    range = wwUnpackRange(uint32_t(range), within).packed();
+}
+
+bool isOfRange(Property property)
+{
+    using enum Property;
+    constexpr Property all[] = {TextRange, RangeFontFace, RangeFontSize, RangeFontStyle, RangeColor, Graphic};
+    return std::ranges::count(all, property) != 0;
+}
+
+Result<ARG> getOfText(OP hotword, Property property, ARG first, ARG second)
+{
+    return inOwnersText(hotword, [&](OP owner, TextRange range) -> Result<ARG> {
+        switch (property) {
+        case P::Text: {
+            const Result<VALUE> value = wwTextValue(pointerIn<ENVPACKET>(first), range);
+            return value ? Result(toArg(*value)) : Status::Failed;
+        }
+        case P::TextLength:
+            return range.length();
+        case P::TextOffset:
+            return wwChunkCount(ChunkCharacter, {0, range.from}) + 1;
+        case P::ChunkPlace:
+            return wwChunkFind(uint32_t(first), *pointerIn<CHUNKFOUND>(second), range);
+        case P::Bounds:
+            return getProperty(owner, P::HotwordRectangle, nearOffsetOf(hotword), first);
+        default:
+            translate(property, Slot::Get, range, first, second);
+            return getProperty(owner, property, first, second);
+        }
+    });
+}
+
+// The hotword may be gone afterwards, with the last of its characters.
+Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
+{
+    const OP owner = findHotwordOwner(hotword);
+    const uint16_t offset = nearOffsetOf(hotword);
+    TRY_SET(const ARG found, inOwnersText(hotword, [&](OP, TextRange range) {
+                if (property != P::Text)
+                    translate(property, Slot::Set, range, first, second);
+                return 1;
+            }));
+    if (!found)
+        return 0;
+    if (property != P::Text)
+        return setProperty(owner, property, first, second);
+    if (isLosingHotword(owner))
+        return Status::Protected;
+    return workOnText(owner, WithLayout::No, uint16_t(P::TextRange), [&]() -> Result<Outcome> {
+        TRY(wwReplaceHotwordText(offset, first ? pointerIn<const char>(first) : ""));
+        return Outcome{.answer = 1, .textChanged = true};
+    });
+}
+
+Result<ARG> insertGraphic(OP hotword, ARG resource, ARG packed)
+{
+    TRY_SET(const ARG found, inOwnersText(hotword, [&](OP, TextRange range) {
+                packed = wwUnpackRange(uint32_t(packed), range).packed();
+                return 1;
+            }));
+    return found ? sendMessage(findHotwordOwner(hotword), StoreMessage::InsertGraphic, resource, packed) : 0;
+}
+
+Result<ARG> setHotwordProperty(OP object, Property property, ARG first, ARG second)
+{
+    TRY(ask(ObjPrepareChange, object, property));
+    const ChangeRecorded recorded;
+    if (property == P::Text || isOfRange(property))
+        return setOfText(object, property, first, second);
+
+    HotwordRecord& hotword = hotwordOf(object);
+    switch (property) {
+    case P::Highlight:
+        hotword.highlight = first != 0;
+        break;
+    case P::Enabled:
+        hotword.disabled = first == 0;
+        break;
+    case P::Invert:
+    case P::Pressed:
+        hotword.pressed = first != 0;
+        break;
+    case P::HotwordStyle:
+        hotword.style = LOWORD(first) < std::size(styleBits) ? styleBits[LOWORD(first)] & 31 : 0;
+        break;
+    case P::Name:
+    case P::UserProperty:
+        return ask(GraphicSetProp, object, property, first, second);
+    default:
+        return ask(ScriptedObjSetProp, object, property, first, second);
+    }
+    // A press by the mouse is no change to the book.
+    if (property != P::Pressed)
+        touch(object);
+    const OP owner = findHotwordOwner(object);
+    if (property != P::Highlight && property != P::Enabled && owner && fieldOf(owner).visible)
+        DamageObject(nullptr, ViewLayer::OfObject, Plane::OfObject, 0, owner);
+    return 1;
+}
+
+Status walkHotword(const Walk& walk)
+{
+    TRY(walk.record<HotwordRecord>());
+    return ScriptedObjWalkRefs(walk);
+}
+
+}
+
+ARG HotwordMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
+{
+    switch (message) {
+    case StoreMessage::Free:
+        ScriptedObjFreeParts(record);
+        break;
+    case StoreMessage::InsertGraphic:
+        return answer(status, [&] { return insertGraphic(record, first, second); });
+    case StoreMessage::WalkReferences:
+        return answerWalk(status, record, first, second, walkHotword);
+    case StoreMessage::ScanHandlers:
+        return CdbScanObjHandlers(status, record, pointerIn<const HandlerVisitor>(first));
+    case StoreMessage::EnumHandlers:
+        return CdbEnumObjHandlers(status, record, pointerIn<const HandlerVisitor>(first));
+    default:
+        break;
+    }
+    return ScriptedObjMsgProc(status, record, message, first, second);
+}
+
+ARG HotwordGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
+{
+    const HotwordRecord& hotword = hotwordOf(record);
+    switch (property) {
+    case P::Highlight:
+        return hotword.highlight;
+    case P::Invert:
+        return hotword.pressed;
+    case P::Enabled:
+        return !hotword.disabled;
+    case P::HotwordStyle:
+        return styleOf(hotword);
+    case P::Objects:
+        return 0;
+    // These are about what every scripted object has.
+    case P::IdNumber:
+    case P::ClassNumber:
+    case P::Name:
+    case P::UserProperties:
+    case P::UserProperty:
+    case P::UserPropertyTwin:
+    case P::UserPropertySize:
+    case P::NotifyBeforeMessages:
+    case P::NotifyAfterMessages:
+    case P::HandlerNames:
+        return GraphicGetProp(status, record, property, first, second);
+    case P::Bounds:
+        *pointerIn<RECT>(first) = {};
+        [[fallthrough]];
+    case P::Text:
+    case P::TextLength:
+    case P::TextOffset:
+    case P::ChunkCount:
+    case P::ChunkPlace:
+        break;
+    default:
+        if (!isOfRange(property))
+            return ScriptedObjGetProp(status, record, property, first, second);
+    }
+    const ARG got = answer(status, [&] { return getOfText(record, property, first, second); });
+    return !got && (property == P::Text || property == P::TextRange) ? toArg(emptyValue) : got;
+}
+
+ARG HotwordSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
+{
+    return answer(status, [&] { return setHotwordProperty(record, property, first, second); });
+}

@@ -1,0 +1,158 @@
+// A hotword's record from its making to its end, and the two places that list it: the ID
+// table of its layer, and the list of its field.
+
+#include "base/text/inner/hotwords.h"
+
+#include "base/classes/containers.h"
+#include "base/classes/layer.h"
+#include "base/graphics/handlers.h"
+#include "base/store/classes.h"
+#include "base/store/context.h"
+#include "base/text/inner/inlinegraphics.h"
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+
+#include <algorithm>
+
+namespace text {
+
+namespace {
+
+// The fields whose scripts are hearing of a hotword's end, one within the other.
+std::vector<OP> losingFields;
+
+bool isRegistered(const HotwordRecord& hotword)
+{
+    return LayerFindObject(principalOf(&hotword), hotword.id) == &hotword;
+}
+
+void wwUnregisterHotword(const HotwordRecord& hotword)
+{
+    if (isRegistered(hotword))
+        IdTableRemove(hotword.id, principalOf(&hotword), nullptr);
+}
+
+}
+
+HotwordRecord* findHotword(OP holder, uint16_t nearOffset)
+{
+    const OP object = ScriptedObjectAt(holder, nearOffset);
+    const bool isOne = object && (classOf(object) == ObjectClass::Hotword || classOf(object) == ObjectClass::RecordHotword)
+        && storedAt<HotwordRecord>(object);
+    return isOne ? static_cast<HotwordRecord*>(object) : nullptr;
+}
+
+OP findHotwordOwner(OP hotword)
+{
+    const uint16_t offset = scriptedOf(hotword).owner;
+    if (classOf(hotword) == ObjectClass::RecordHotword) {
+        const OP owner = storeContext.page == principalOf(hotword) ? ObjectAt(storeContext.background, offset) : nullptr;
+        return owner && classOf(owner) == ObjectClass::RecordField ? owner : nullptr;
+    }
+    const OP owner = ObjectAt(hotword, offset);
+    return owner && (classOf(owner) == ObjectClass::Field || classOf(owner) == ObjectClass::ComboBox) ? owner : nullptr;
+}
+
+bool isLosingHotword(OP field) { return std::ranges::count(losingFields, field) != 0; }
+
+void wwAnnounceHotwordEnd(OP hotword)
+{
+    if (classOf(hotword) != ObjectClass::Hotword || !isRegistered(*static_cast<HotwordRecord*>(hotword)))
+        return;
+    const OP owner = findHotwordOwner(hotword);
+    // Whoever looks at the text meanwhile must not go by its old lines.
+    if (owner)
+        fieldOf(owner).layoutStale = true;
+    losingFields.push_back(owner);
+    const AtExit over([] { losingFields.pop_back(); });
+    const TextReleased released;
+    ScriptedObjNotifyRuntime(hotword, ScriptMessage::Destroy, 0, 0);
+}
+
+Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner)
+{
+    TRY_SET(const ARG id, sendMessage(layer, StoreMessage::NewObjectId));
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, layer, uint16_t(hotwordClass), sizeof(HotwordRecord)));
+    HotwordRecord& hotword = *static_cast<HotwordRecord*>(ObjNearToOP(layer, offset));
+    hotword.id = uint32_t(id);
+    hotword.owner = nearOffsetOf(owner);
+    hotword.name = hotword.userProperties = hotword.rareData = noNearHandle;
+
+    AtExit giveUp([&] { (void)ask(ObjFreeNear, layer, offset); });
+    TRY(sendMessage(&hotword, StoreMessage::Initialise));
+    TRY(ask(IdTableInsert, offset, hotword.id, layer, nullptr, 0));
+    giveUp.cancel();
+    return offset;
+}
+
+void wwFreeHotword(OP hotword)
+{
+    wwUnregisterHotword(*static_cast<HotwordRecord*>(hotword));
+    (void)wwUpdateHotwordList(hotword, false);
+    (void)ask(ObjFreeNear, principalOf(hotword), nearOffsetOf(hotword));
+}
+
+void wwDestroyHotword(OP hotword)
+{
+    wwAnnounceHotwordEnd(hotword);
+    wwFreeHotword(hotword);
+}
+
+std::span<HotwordListEntry> hotwordListOf(OP field)
+{
+    const auto list = storedArray<HotwordListEntry>(ObjNearToOP(field, fieldOf(field).hotwordList), fieldOf(field).hotwordCount);
+    return list ? *list : std::span<HotwordListEntry>();
+}
+
+Status wwUpdateHotwordList(OP hotword, bool add)
+{
+    const OP owner = classOf(hotword) == ObjectClass::Hotword ? findHotwordOwner(hotword) : nullptr;
+    if (!owner)
+        return Status::Ok;
+    FieldRecord& field = fieldOf(owner);
+    std::span<HotwordListEntry> list = hotwordListOf(owner);
+    if (list.size() != field.hotwordCount)
+        return Status::Damaged;
+    const auto listed = std::ranges::find(list, nearOffsetOf(hotword), [](const auto& entry) { return entry.hotword.get(); });
+    if (add == (listed != list.end()))
+        return Status::Ok;
+
+    if (add) {
+        const auto size = uint32_t(list.size_bytes() + sizeof(HotwordListEntry));
+        TRY_SET(field.hotwordList,
+                list.empty() ? ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), size)
+                             : ask(ObjReallocNear, owner, field.hotwordList, size));
+        ++field.hotwordCount;
+        hotwordListOf(owner).back() = {scriptedOf(hotword).id, nearOffsetOf(hotword)};
+    } else {
+        std::shift_left(listed, list.end(), 1);
+        if (--field.hotwordCount == 0)
+            (void)ask(ObjFreeNear, owner, std::exchange(field.hotwordList, 0));
+    }
+    touchQuietly(owner);
+    return Status::Ok;
+}
+
+}
+
+int wwRegisterHotwords(STATUS* status, OP block, int add)
+{
+    using namespace text;
+    return answer(status, [&]() -> Result<int> {
+        std::vector<HotwordRecord*> hotwords;
+        for (const TextRun& run : runsOfBlock(block))
+            if (HotwordRecord* const hotword = findHotword(block, run.hotword); hotword && !std::ranges::count(hotwords, hotword))
+                hotwords.push_back(hotword);
+
+        AtExit takeOut([&] {
+            for (const HotwordRecord* const hotword : hotwords)
+                wwUnregisterHotword(*hotword);
+        });
+        if (!add)
+            return 1;
+        for (const HotwordRecord* const hotword : hotwords)
+            TRY(ask(IdTableInsert, nearOffsetOf(hotword), hotword->id, principalOf(block), nullptr, 0));
+        takeOut.cancel();
+        return 1;
+    });
+}

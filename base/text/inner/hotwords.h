@@ -1,0 +1,70 @@
+// The hotwords of the current text: objects in the holder's segment that its runs name.
+//
+// Between calls:
+// - A hotword lives as long as a run names it. Its runs needn't be neighbours.
+// - While its field is in a layer, it is in the ID table of the holder.
+// - A field or combo box lists its hotwords. A record field, whose text changes with the page, doesn't.
+#pragma once
+
+#include "base/text/inner/ranges.h"
+
+#include <string>
+#include <vector>
+
+namespace text {
+
+constexpr int mostHotwords = 255;
+
+struct HotwordListEntry {
+    Stored<uint32_t> id;
+    Stored<uint16_t> hotword;  // near offset
+};
+static_assert(liesInPlace<HotwordListEntry>(6));
+
+// As TEXTSELSTATE and FOCUSINFO hold it.
+enum class HotwordState : uint16_t { None = 1, Mixed, One };
+
+// The first group needs no current text.
+
+// The near offset of a new one in the layer and its ID table. No run names it yet.
+Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner);
+// Null when there is none at the offset.
+HotwordRecord* findHotword(OP holder, uint16_t nearOffset);
+// Null when it is gone, or is a record field of another background than the current one.
+OP findHotwordOwner(OP hotword);
+// Scripts are hearing that one of its hotwords goes, in the middle of a change. They can't make another.
+bool isLosingHotword(OP field);
+// The two halves of wwDestroyHotword. After the first the lines of its field are stale.
+void wwAnnounceHotwordEnd(OP hotword);
+void wwFreeHotword(OP hotword);
+// Empty when it is damaged.
+std::span<HotwordListEntry> hotwordListOf(OP field);
+
+// With a step of undo; both answer its id, and damage nothing. Hotwords that the new one covers go.
+Result<uint32_t> wwMakeHotword(TextRange range);
+// That of the selection; its characters stay. 0: there is none.
+Result<uint32_t> wwRemoveHotword();
+
+// Near offsets, in the order of the text. One comes again only after another has come between.
+std::vector<uint16_t> wwHotwordsIn(TextRange range);
+int wwCountHotwords();
+// Those that the property objects tells.
+std::vector<HotwordRecord*> wwListHotwords();
+
+// From its first character to its last. NotFound when no run names it.
+Result<TextRange> wwHotwordRange(uint16_t hotword);
+Status wwReplaceHotwordText(uint16_t hotword, std::string_view bytes);
+bool wwHotwordRect(uint16_t hotword, RECT& rect);
+
+// The one that a typed character joins; 0: none.
+uint16_t wwCaretHotword();
+HotwordState wwRangeHotwordState(TextRange range);
+HotwordState wwSelectionHotwordState();
+// NotFound unless the state is One.
+Result<uint32_t> wwSelectionHotwordId();
+
+// Gives the hotword what a piece of rich text says of it: "key=value;" for its name, its style and its user
+// properties. An entry whose end is escaped waits in `unfinished` for the next piece. Needs no current text.
+Status wwApplyHotwordProps(OP hotword, std::string_view piece, std::string& unfinished);
+
+}
