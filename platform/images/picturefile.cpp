@@ -3,6 +3,7 @@
 #include "platform/image.h"
 
 #include "platform/inner/dib.h"
+#include "platform/inner/mimedata.h"
 #include "platform/inner/path.h"
 #include "platform/memory.h"
 
@@ -10,6 +11,7 @@
 #include <QFile>
 #include <QImageReader>
 #include <QPainter>
+#include <QtEndian>
 
 namespace platform {
 
@@ -129,7 +131,11 @@ HGLOBAL ReadPictureFile(std::string_view path)
     }
     if (file.size() > int64_t{mostMegabytes} << 20)
         return refused();
-    QByteArray data = file.readAll();
+    return readPictureData(file.readAll());
+}
+
+HGLOBAL readPictureData(QByteArray data)
+{
     if (data.startsWith("BM"))
         return readBitmapFile(Bytes(data.constData(), size_t(data.size())), size_t(data.size()));
 
@@ -150,6 +156,18 @@ HGLOBAL ReadPictureFile(std::string_view path)
     QImageReader::setAllocationLimit(mostMegabytes);
     const QImage image = reader.read();
     return image.isNull() ? refused() : packImage(image);
+}
+
+QByteArray makeBitmapFile(const QByteArray& packed)
+{
+    constexpr int sizeAt = 2, rowsAt = 10, headBytes = 14;
+    const std::optional<Dib> dib = Dib::read(Bytes(packed.constData(), size_t(packed.size())));
+    if (!dib)
+        return {};
+    QByteArray file = QByteArray("BM").leftJustified(headBytes, '\0') + packed;
+    qToLittleEndian(quint32(file.size()), file.data() + sizeAt);
+    qToLittleEndian(quint32(headBytes + dib->headerBytes), file.data() + rowsAt);
+    return file;
 }
 
 }
