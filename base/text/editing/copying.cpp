@@ -1,0 +1,128 @@
+// Copy, cut and clear: the selection leaves the field.
+
+#include "base/text/inner/editing.h"
+
+#include "base/graphics/streams.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/screen.h"
+#include "base/text/inner/clippictures.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/richtext.h"
+#include "base/text/inner/snapshots.h"
+#include "common/globalblock.h"
+#include "platform/clipboard.h"
+#include "platform/draw.h"
+#include "platform/image.h"
+
+namespace text {
+
+namespace {
+
+// A paragraph's end is never taken apart.
+TextRange widenedSelection()
+{
+    const TextRange selected = wwSelectedRange();
+    if (selected.isEmpty() || wwTextOf({selected.to - 1, selected.to + 1}) != "\r\n")
+        return selected;
+    TEXTSELSTATE& state = wwSelection();
+    ++(state.caret > state.anchor ? state.caret : state.anchor);
+    wwDamageChars(selected.to - 1, selected.to + 1);
+    return wwSelectedRange();
+}
+
+// The number of its bytes, the bytes, and their runs. 0 on failure.
+HGLOBAL wwSelectionAsStream(TextRange range)
+{
+    XFERSTREAM stream;
+    if (!XferOpenWrite(&stream))
+        return 0;
+    const auto count = uint16_t(range.length());
+    bool written = XferWriteWord(&stream, count) && XferReserve(&stream, count);
+    if (written) {
+        XferPut(&stream, wwTextOf(range).data(), count);
+        written = XferWriteItemTable(&stream, range.from, range.to) == Status::Ok;
+    }
+    GlobalBlock block(XferCloseWrite(&stream));
+    return written ? block.release() : 0;
+}
+
+Status wwCopyToClipboard(TextRange range)
+{
+    ClipFormats formats;
+    if (range.isEmpty() || !formats.add(storeFormats.text, wwSelectionAsStream(range))
+        || !formats.addBytes(CF_TEXT, wwTextOf(range)))
+        return Status::CopyFailed;
+    if (const Result<std::string> richText = wwFieldToRtf(range); richText && !richText->empty())
+        formats.addBytes(storeFormats.richText, *richText);
+    if (const RESSLOT* const graphic = range.length() == 1 ? wwRunGraphic(wwFindRun(range.from).run()) : nullptr)
+        wwSelectionPictures(formats, *graphic);
+    return formats.handOver(storeContext.instance->window);
+}
+
+Status removeAsStep(TextRange range, TextStep step)
+{
+    wwUndoEndGroup();
+    TRY(wwUndoSnapshot(step));
+    return wwClearRange(range);
+}
+
+}
+
+bool ClipFormats::add(uint32_t format, HANDLE data)
+{
+    if (data)
+        formats_.emplace_back(format, data);
+    return data != 0;
+}
+
+// With a NUL behind them.
+bool ClipFormats::addBytes(uint32_t format, std::string_view bytes)
+{
+    GlobalBlock block(GlobalAlloc(GHND, bytes.size() + 1));
+    if (block)
+        bytes.copy(reinterpret_cast<char*>(block.bytes().data()), bytes.size());
+    return add(format, block.release());
+}
+
+void ClipFormats::truncate(size_t count)
+{
+    for (; formats_.size() > count; formats_.pop_back()) {
+        const auto [format, data] = formats_.back();
+        if (format == CF_BITMAP || format == CF_PALETTE)
+            DeleteObject(data);
+        else if (const GlobalBlock block(data); format == CF_METAFILEPICT)
+            DeleteMetaFile(reinterpret_cast<const METAFILEPICT*>(block.bytes().data())->hMF);
+    }
+}
+
+Status ClipFormats::handOver(HWND window)
+{
+    const OpenedClipboard clipboard(window);
+    if (!clipboard)
+        return Status::ClipboardFailed;
+    if (!EmptyClipboard())
+        return Status::ClipboardNotEmptied;
+    for (const auto& [format, data] : std::exchange(formats_, {}))
+        SetClipboardData(format, data);
+    return Status::Ok;
+}
+
+Status wwCopySelection() { return wwCopyToClipboard(widenedSelection()); }
+
+Status wwCutSelection()
+{
+    const TextRange selected = widenedSelection();
+    if (selected.isEmpty())
+        return Status::Ok;
+    TRY(wwCopyToClipboard(selected));
+    return removeAsStep(selected, TextStep::Cut);
+}
+
+Status wwClearSelection()
+{
+    const TextRange selected = widenedSelection();
+    return selected.isEmpty() ? wwDeleteForward() : removeAsStep(selected, TextStep::Clear);
+}
+
+}

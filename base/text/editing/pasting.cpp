@@ -1,0 +1,137 @@
+// Paste: the best that the clipboard has takes the place of the selection. Its data may
+// come from any program, and the selection is lost only when they have gone in whole.
+
+#include "base/text/inner/editing.h"
+
+#include "base/graphics/streams.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/screen.h"
+#include "base/text/inner/clippictures.h"
+#include "base/text/inner/hotwords.h"
+#include "base/text/inner/inlinegraphics.h"
+#include "base/text/inner/lines.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/richtext.h"
+#include "base/text/inner/snapshots.h"
+#include "common/globalblock.h"
+#include "common/guards.h"
+#include "platform/clipboard.h"
+#include "platform/input.h"
+
+namespace text {
+
+namespace {
+
+// 0 when the clipboard has none that a text can take, or not the one that is asked for.
+uint32_t chooseFormat(uint32_t wanted)
+{
+    for (const uint32_t format :
+         {storeFormats.text, storeFormats.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT})
+        if ((wanted == 0 || wanted == format) && IsClipboardFormatAvailable(format))
+            return format;
+    return 0;
+}
+
+std::string_view charactersOf(const LockedGlobal& block)
+{
+    return {reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size()};
+}
+
+// Font and hotword are those of the character before.
+Result<int> wwInsertPlainText(TextRange range, std::string_view bytes)
+{
+    bytes = bytes.substr(0, bytes.find('\0'));
+    RunFormat format = range.from > 0 ? wwFormatForRange({range.from, range.from}) : RunFormat();
+    format.color.reset();
+    TRY(wwReplaceFormatted(range, bytes, format));
+    return int(bytes.size());
+}
+
+// For insertions that can fail half way.
+Result<int> allOrNothing(auto insert)
+{
+    TRY_SET(const TextSnapshot before, wwWriteSnapshot());
+    Result<int> inserted = insert();
+    if (inserted && wwCountHotwords() > mostHotwords)
+        inserted = Status::TooManyHotwords;
+    if (!inserted && storeContext.instance) {
+        // The hotwords that go now are the same that come back, or were never seen.
+        const Replaced quiet(storeContext.instance->objectEventsHeld, 1);
+        (void)wwReadSnapshot(before);
+    }
+    return inserted;
+}
+
+Result<int> wwStreamToText(TextRange range, HGLOBAL data)
+{
+    XFERSTREAM stream;
+    if (!XferOpenRead(&stream, data))
+        return Status::EndOfStream;
+    const AtExit close([&] { XferCloseRead(&stream); });
+    TRY_SET(const uint16_t count, ask(XferReadWord, &stream));
+    std::string bytes(count, '\0');
+    if (count > longestText || !XferRead(&stream, bytes.data(), count))
+        return Status::EndOfStream;
+    if (wwField().dropDown)
+        return wwInsertPlainText(range, bytes);
+    if (wwTextLength() - range.length() + count > longestText)
+        return Status::TextTooLong;
+
+    return allOrNothing([&]() -> Result<int> {
+        TRY(wwDeleteRange(range.from, range.to));
+        TRY(wwTextInsert(bytes, range.from));
+        if (const Status read = XferReadItemTable(&stream, range.from, count); read != Status::Ok) {
+            wwTextDelete(count, range.from);
+            return read;
+        }
+        return count;
+    });
+}
+
+// The number of bytes that have come.
+Result<int> wwPaste(TextRange range, uint32_t format, HANDLE data)
+{
+    if (format == storeFormats.text)
+        return wwStreamToText(range, data);
+    if (format == storeFormats.richText)
+        return allOrNothing([&] { return wwRtfToField(range, charactersOf(LockedGlobal(data))); });
+    if (format == CF_TEXT)
+        return wwInsertPlainText(range, charactersOf(LockedGlobal(data)));
+
+    TRY_SET(const RESREF picture, [&] {
+        const TextReleased released;
+        return wwImportPicture(format, data);
+    }());
+    if (const Status inserted = wwInsertGraphicAt(range, picture); inserted != Status::Ok) {
+        (void)ask(ResMgrDelete, &picture);
+        return inserted;
+    }
+    return 1;
+}
+
+}
+
+Status wwPasteCommand(const PASTEINFO* request)
+{
+    const OpenedClipboard clipboard(storeContext.instance->window);
+    if (!clipboard)
+        return Status::ClipboardFailed;
+    const TextRange selected = wwSelectedRange();
+    const uint32_t format = chooseFormat(request ? request->format : 0);
+    const HANDLE data = GetClipboardData(format);
+    const AtExit repaint(wwDamageAll);
+    if (!data)
+        return wwShowCaretAt(selected.from);
+
+    wwEndTyping();
+    TRY(wwUndoSnapshot(TextStep::Paste));
+    const WithoutUndo oneStep;
+    const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
+    const Result<int> inserted = wwPaste(selected, format, data);
+    wwMergeRuns();
+    wwMarkLayoutStale();
+    return inserted ? wwShowCaretAt(selected.from + *inserted) : inserted.status();
+}
+
+}

@@ -1,0 +1,35 @@
+// Inline graphics on their way to the clipboard, and its pictures on theirs into the book.
+#pragma once
+
+#include "base/display/resources.h"
+#include "common/result.h"
+
+#include <vector>
+
+namespace text {
+
+// Data for the clipboard in the order of preference, freed unless it takes them.
+class ClipFormats {
+public:
+    ClipFormats() = default;
+    ClipFormats(const ClipFormats&) = delete;
+    ~ClipFormats() { truncate(0); }
+
+    // False for data that couldn't be made.
+    bool add(uint32_t format, HANDLE data);
+    bool addBytes(uint32_t format, std::string_view bytes);
+    size_t size() const { return formats_.size(); }
+    void truncate(size_t count);
+    // In place of what the clipboard holds.
+    Status handOver(HWND window);
+
+private:
+    std::vector<std::pair<uint32_t, HANDLE>> formats_;
+};
+
+// All that a bitmap has, or none. Needs no current text.
+void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic);
+// Of the open clipboard: a new bitmap resource of the current book.
+Result<RESREF> wwImportPicture(uint32_t format, HANDLE data);
+
+}
