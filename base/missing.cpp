@@ -9,15 +9,18 @@
 #include "base/display/storedimages.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/selectcommands.h"
+#include "base/graphics/streams.h"
 #include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
 #include "base/store/compaction.h"
 #include "base/store/files.h"
 #include "base/store/sources.h"
 #include "base/text/controls.h"
+#include "base/text/inner/clippictures.h"
+#include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/painting.h"
-#include "base/text/inner/storage.h"
-#include "base/text/records.h"
+#include "base/text/inner/printing.h"
+#include "base/text/inner/richtext.h"
 #include "base/value/automation.h"
 
 MISSING(ButtonReplaceMatch)
@@ -37,12 +40,6 @@ MISSING(DIBNumColors)
 MISSING(DIBStretchToDC)
 MISSING(DrawDIBTransparent)
 MISSING(DrawResource)
-MISSING(FieldGetProp)
-MISSING(FieldMsgProc)
-MISSING(FieldSetProp)
-MISSING(HotwordGetProp)
-MISSING(HotwordMsgProc)
-MISSING(HotwordSetProp)
 MISSING(IconResGetProp)
 MISSING(IconResMsgProc)
 MISSING(IconResNew)
@@ -66,9 +63,6 @@ MISSING(PictureDIBToGlobal)
 MISSING(PictureGetProp)
 MISSING(PictureMsgProc)
 MISSING(PictureSetProp)
-MISSING(RecordFieldGetProp)
-MISSING(RecordFieldMsgProc)
-MISSING(RecordFieldSetProp)
 MISSING(ResMgrAddRef)
 MISSING(ResMgrAddResource)
 MISSING(ResMgrAsk)
@@ -114,19 +108,27 @@ MISSING(SelCmdPaste)
 MISSING(StageGetProp)
 MISSING(StageMsgProc)
 MISSING(StageSetProp)
+MISSING(XferCloseRead)
+MISSING(XferCloseWrite)
+MISSING(XferOpenRead)
+MISSING(XferOpenWrite)
 MISSING(XferReadNearBlock)
 MISSING(XferReadPageHeader)
 MISSING(XferReadResource)
 MISSING(XferWriteResource)
-MISSING(wwFreeInlineGraphics)
-MISSING(wwLoadInlineGraphics)
-MISSING(wwRegisterHotwords)
 
 namespace text {
-MISSING(wwDestroyHotword)
-MISSING(wwDrawInlineGraphic)
-MISSING(wwFreeInlineGraphic)
-MISSING(wwNewInlineGraphic)
+MISSING(wwFieldToRtf)
+MISSING(wwGetRichText)
+MISSING(wwImportPicture)
+MISSING(wwInsertSpecialChar)
+MISSING(wwPrintEnd)
+MISSING(wwPrintMeasure)
+MISSING(wwPrintText)
+MISSING(wwReplaceMatch)
+MISSING(wwRtfToField)
+MISSING(wwSearchField)
+MISSING(wwSelectionPictures)
+MISSING(wwSetSpecialText)
 MISSING(wwSpecialText)
-MISSING(wwUpdateHotwordList)
 }

@@ -97,7 +97,8 @@ HGLOBAL dibOf(HBITMAP bitmap)
     GlobalBlock block(GlobalAlloc(GHND, sizeof header + format.imageBytes()));
     const HDC context = CreateCompatibleDC(0);
     const bool copied = block
-        && GetDIBits(context, bitmap, 0, uint32_t(format.height), &block.bytes()[sizeof header], &header, DIB_RGB_COLORS);
+        && GetDIBits(context, bitmap, 0, uint32_t(format.height), &block.bytes()[sizeof header], &header,
+                     DIB_RGB_COLORS);
     DeleteDC(context);
     if (!copied)
         return 0;

@@ -20,7 +20,10 @@ constexpr char noBreakSpace = '\xA0';
 // The first half of a double-byte character, until the second comes; else 0.
 char heldLeadByte = 0;
 
-bool isBlank(int position) { return std::string_view(" \r\n\t").find(char(wwTextCharAt(position))) != std::string_view::npos; }
+bool isBlank(int position)
+{
+    return std::string_view(" \r\n\t").find(char(wwTextCharAt(position))) != std::string_view::npos;
+}
 bool isDoubleByte(int position) { return wwIsTrailByte(position + 1); }
 
 void moveCaret(int position, int line)

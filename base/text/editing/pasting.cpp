@@ -33,7 +33,7 @@ uint32_t chooseFormat(uint32_t wanted)
     return 0;
 }
 
-std::string_view charactersOf(const LockedGlobal& block)
+std::string_view bytesOf(const LockedGlobal& block)
 {
     return {reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size()};
 }
@@ -95,9 +95,9 @@ Result<int> wwPaste(TextRange range, uint32_t format, HANDLE data)
     if (format == storeFormats.text)
         return wwStreamToText(range, data);
     if (format == storeFormats.richText)
-        return allOrNothing([&] { return wwRtfToField(range, charactersOf(LockedGlobal(data))); });
+        return allOrNothing([&] { return wwRtfToField(range, bytesOf(LockedGlobal(data))); });
     if (format == CF_TEXT)
-        return wwInsertPlainText(range, charactersOf(LockedGlobal(data)));
+        return wwInsertPlainText(range, bytesOf(LockedGlobal(data)));
 
     TRY_SET(const RESREF picture, [&] {
         const TextReleased released;

@@ -51,7 +51,8 @@ Result<ARG> getOfFrame(OP field, Property property, ARG first)
     if (property == P::Indents)
         return asArg(ask(wwIndentsToStack, pointerIn<ENVPACKET>(first)));
     if (property == P::IsOutsideText)
-        return fieldOf(field).disabled || wwScrollBarHitTest(unpackPoint(first).x, unpackPoint(first).y) != BarPart::None;
+        return fieldOf(field).disabled
+            || wwScrollBarHitTest(unpackPoint(first).x, unpackPoint(first).y) != BarPart::None;
     *pointerIn<PARAGRAPHFORMAT>(first) = wwGetParaFormat();
     return 1;
 }
@@ -68,7 +69,7 @@ ARG listSelectedHotwords(std::vector<uint32_t>& ids)
 {
     ids.clear();
     for (const uint16_t offset : wwHotwordsIn(wwSelectedRange()))
-        if (const HotwordRecord* const hotword = findHotword(wwHolder(), offset))
+        if (const HotwordRecord* const hotword = hotwordAt(wwHolder(), offset))
             ids.push_back(hotword->id);
     return std::ssize(ids);
 }
@@ -166,11 +167,11 @@ std::optional<WithLayout> textNeededFor(Property property)
     using enum Property;
     constexpr Property ofLines[] = {Scroll,      SelectedTextlines, TextOverflow,    TextUnderflow,
                                     LineAtPoint, TextRightOverflow, HotwordRectangle};
-    constexpr Property ofCharacters[] = {
-        Text,           RichText,        TextLength,      TextRange,      ChunkCount,     ChunkPlace,
-        RangeFontFace,  RangeFontSize,   RangeFontStyle,  RangeColor,     Graphic,        TextFragments,
-        CaretAndAnchor, CaretLine,       SelectionFormat, CaretFormat,    SelectionRange, SelectionState,
-        SelectedHotword, SelectionHotwords};
+    constexpr Property ofCharacters[] = {Text,           RichText,       TextLength,      TextRange,
+                                         ChunkCount,     ChunkPlace,     RangeFontFace,   RangeFontSize,
+                                         RangeFontStyle, RangeColor,     Graphic,         TextFragments,
+                                         CaretAndAnchor, CaretLine,      SelectionFormat, CaretFormat,
+                                         SelectionRange, SelectionState, SelectedHotword, SelectionHotwords};
     if (std::ranges::count(ofLines, property))
         return WithLayout::Yes;
     return std::ranges::count(ofCharacters, property) ? std::optional(WithLayout::No) : std::nullopt;
@@ -215,7 +216,8 @@ std::optional<Result<ARG>> text::getFieldSetting(OP object, Property property, A
 
     case P::FontFace: {
         VALUE face;
-        return newString(pointerIn<ENVPACKET>(first), &face, fontOf(field).face()) ? Result(toArg(face)) : Status::Failed;
+        return newString(pointerIn<ENVPACKET>(first), &face, fontOf(field).face()) ? Result(toArg(face))
+                                                                                   : Status::Failed;
     }
     case P::FontSize:
         return uint16_t(fontOf(field).size);

@@ -163,8 +163,7 @@ Status walkField(const Walk& whole)
         TRY(checkSettings(walk, *field));
     if (!field->text || classOf(field) == ObjectClass::RecordField)
         return Status::Ok;
-    TRY_SET(const int goesOn,
-            ask(wwWalkTextBlock, principalOf(field), field->text, 0, walk.mode(), &walk.context()));
+    TRY_SET(const int goesOn, ask(wwWalkTextBlock, principalOf(field), field->text, 0, walk.mode(), &walk.context()));
     return goesOn ? Status::Ok : Status::Damaged;
 }
 

@@ -97,7 +97,9 @@ Status useClipboard(Message message, const PASTEINFO* request)
 // Nothing for a message that doesn't work on the text.
 std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& second)
 {
-    const auto then = [](Status status, Outcome outcome = {}) { return status == Status::Ok ? Result(outcome) : status; };
+    const auto then = [](Status status, Outcome outcome = {}) {
+        return status == Status::Ok ? Result(outcome) : status;
+    };
     using enum StoreMessage;
     switch (message) {
     case FocusChange:
@@ -133,9 +135,8 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
             return then(keepListFilled(), {.textChanged = true});
         };
     case PlayTextUndo:
-        return [&, then] {
-            return then(wwUndoRestore(*pointerIn<UNDOENTRY>(first)), {.repaint = Outcome::WholeField});
-        };
+        return
+            [&, then] { return then(wwUndoRestore(*pointerIn<UNDOENTRY>(first)), {.repaint = Outcome::WholeField}); };
     default:
         return std::nullopt;
     }
@@ -194,7 +195,7 @@ Result<bool> visitHotwords(OP field, bool backwards, auto visit)
     if (backwards)
         std::ranges::reverse(hotwords);
     return std::ranges::any_of(hotwords, [&](uint16_t offset) {
-        const OP hotword = findHotword(holder, offset);
+        const OP hotword = hotwordAt(holder, offset);
         return hotword && visit(hotword);
     });
 }
@@ -211,7 +212,8 @@ Result<ARG> enumerateHotwords(OP field, const ObjectEnumeration& how, void* cont
 Result<ARG> listHotwords(OP field, MemberCallback callback, MemberListing& listing)
 {
     const auto stops = [&](OP hotword) {
-        const auto name = storedText(listing.wantsName ? ObjNearHandleToOP(hotword, scriptedOf(hotword).name) : nullptr);
+        const auto name =
+            storedText(listing.wantsName ? ObjNearHandleToOP(hotword, scriptedOf(hotword).name) : nullptr);
         listing.name = name ? *name : "";
         listing.id = scriptedOf(hotword).id;
         listing.objectClass = classOf(hotword);

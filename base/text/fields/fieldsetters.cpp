@@ -37,7 +37,10 @@ Outcome withNewLines(Outcome outcome = repainted)
     return outcome;
 }
 
-Result<Outcome> unlessFailed(Status status, const Outcome& outcome) { return status == Status::Ok ? Result(outcome) : status; }
+Result<Outcome> unlessFailed(Status status, const Outcome& outcome)
+{
+    return status == Status::Ok ? Result(outcome) : status;
+}
 
 std::string_view textIn(ARG argument) { return argument ? pointerIn<const char>(argument) : ""; }
 
@@ -186,10 +189,11 @@ Result<Outcome> setLooks(Property property, ARG first, ARG second)
 bool setsLooks(Property property)
 {
     using enum Property;
-    constexpr Property looks[] = {Activated,   Baselines,  BorderStyle, BorderStyleTwin, DrawTextDirect, Enabled,
-                                  FieldType,   SingleLine, ScrollsSideways, FontFace,    FontSize,       FontStyle,
-                                  FontDescriptor, TextAlignment, Spacing, TabType,       TabSpacing,     FirstIndent,
-                                  LeftIndent,  RightIndent, Indents,    ParagraphFormat};
+    constexpr Property looks[] = {Activated, Baselines,      BorderStyle,    BorderStyleTwin, DrawTextDirect,
+                                  Enabled,   FieldType,      SingleLine,     ScrollsSideways, FontFace,
+                                  FontSize,  FontStyle,      FontDescriptor, TextAlignment,   Spacing,
+                                  TabType,   TabSpacing,     FirstIndent,    LeftIndent,      RightIndent,
+                                  Indents,   ParagraphFormat};
     return std::ranges::count(looks, property) != 0;
 }
 

@@ -11,6 +11,7 @@
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/store/stored.h"
+#include "base/text/inner/blocks.h"
 #include "base/text/inner/lines.h"
 #include "base/text/inner/painting.h"
 #include "common/guards.h"
@@ -78,8 +79,7 @@ std::vector<RESSLOT*> graphicsOfBlock(OP block)
 std::span<TextRun> runsOfBlock(OP block)
 {
     const auto text = storedAt<TEXTBLOCK>(block);
-    const auto head = text ? storedByHandle<TEXTRUNS>(block, (*text)->runs) : text.status();
-    const auto runs = head ? storedBehind<TextRun>(*head, (*head)->count) : head.status();
+    const auto runs = text ? runsOf(*text) : text.status();
     return runs ? *runs : std::span<TextRun>();
 }
 
@@ -87,7 +87,7 @@ Result<uint16_t> wwNewInlineGraphic(OP holder, const RESREF& resource)
 {
     if (resource.type > ResourceType::Icon)
         return Status::WrongResourceType;
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, holder, uint16_t(ObjectClass::MemoryBlock), sizeof(RESSLOT)));
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, holder, plainBlock, sizeof(RESSLOT)));
     AtExit giveUp([&] { wwFreeInlineGraphic(holder, offset); });
     StoredResourceRef held{};
     TRY(ask(ResMgrAssignRef, fileOfRecord(holder), &held, resource.type, 0, &resource));

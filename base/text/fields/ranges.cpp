@@ -145,8 +145,8 @@ Status wwChunkRemove(uint16_t kind, TextRange range)
 {
     if (wwTextLength() == 0)
         return Status::Ok;
-    const TextRange removed = wwUnpackRange(
-        CdbCHUNKremove(kind, wwText().data(), uint16_t(wwTextLength()), uint16_t(range.from), uint16_t(range.length())));
+    const TextRange removed = wwUnpackRange(CdbCHUNKremove(kind, wwText().data(), uint16_t(wwTextLength()),
+                                                           uint16_t(range.from), uint16_t(range.length())));
     const AtExit stale(wwMarkLayoutStale);
     return wwDeleteRange(removed.from, removed.to);
 }

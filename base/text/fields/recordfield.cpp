@@ -18,11 +18,10 @@ bool needsText(StoreMessage message)
 {
     using enum StoreMessage;
     constexpr StoreMessage ofText[] = {
-        MouseDown,     MouseMove,        MouseUp,           MouseTick,      DoubleClick,     Character,
-        KeyDown,       CutText,          CopyText,          ClearText,      PasteText,       FieldPrintLayout,
-        FieldPrintEnd, FieldPrintDraw,   SearchField,       ReplaceMatch,   FieldInsertItem, SetDateText,
-        SetTimeText,   SetPageNumberText, FreeTextUndo,     PlayTextUndo,   DeleteRange,     InsertGraphic,
-        EnumObjects,   UsesResource};
+        MouseDown,    MouseMove,    MouseUp,         MouseTick,   DoubleClick,      Character,         KeyDown,
+        CutText,      CopyText,     ClearText,       PasteText,   FieldPrintLayout, FieldPrintEnd,     FieldPrintDraw,
+        SearchField,  ReplaceMatch, FieldInsertItem, SetDateText, SetTimeText,      SetPageNumberText, FreeTextUndo,
+        PlayTextUndo, DeleteRange,  InsertGraphic,   EnumObjects, UsesResource};
     return std::ranges::count(ofText, message) != 0;
 }
 

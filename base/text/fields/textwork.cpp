@@ -43,7 +43,8 @@ void refreshFocus(OP field, uint16_t cause, const Outcome& outcome)
 {
     const Property property{cause};
     // A selection means nothing once other characters lie under it.
-    const bool replaced = property == Property::Text || property == Property::TextRange || property == Property::RichText;
+    const bool replaced =
+        property == Property::Text || property == Property::TextRange || property == Property::RichText;
     if (outcome.textChanged)
         FocusRefreshForText(field, replaced);
     FocusRefreshForObject(field, property, outcome.answer);

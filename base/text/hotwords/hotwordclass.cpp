@@ -50,7 +50,8 @@ Result<ARG> inOwnersText(OP hotword, auto work)
 // Turns the argument that is a range or a position of the hotword into one of its owner.
 void translate(Property property, Slot slot, TextRange within, ARG& first, ARG& second)
 {
-    const bool isSecond = property == P::Graphic || property == P::ChunkCount || (property == P::TextRange && slot == Slot::Get);
+    const bool isSecond =
+        property == P::Graphic || property == P::ChunkCount || (property == P::TextRange && slot == Slot::Get);
     ARG& range = isSecond ? second : first;
     range = wwUnpackRange(uint32_t(range), within).packed();
 }

@@ -34,19 +34,12 @@ void wwUnregisterHotword(const HotwordRecord& hotword)
 
 }
 
-HotwordRecord* findHotword(OP holder, uint16_t nearOffset)
-{
-    const OP object = ScriptedObjectAt(holder, nearOffset);
-    const bool isOne = object && (classOf(object) == ObjectClass::Hotword || classOf(object) == ObjectClass::RecordHotword)
-        && storedAt<HotwordRecord>(object);
-    return isOne ? static_cast<HotwordRecord*>(object) : nullptr;
-}
-
 OP findHotwordOwner(OP hotword)
 {
     const uint16_t offset = scriptedOf(hotword).owner;
     if (classOf(hotword) == ObjectClass::RecordHotword) {
-        const OP owner = storeContext.page == principalOf(hotword) ? ObjectAt(storeContext.background, offset) : nullptr;
+        const OP owner =
+            storeContext.page == principalOf(hotword) ? ObjectAt(storeContext.background, offset) : nullptr;
         return owner && classOf(owner) == ObjectClass::RecordField ? owner : nullptr;
     }
     const OP owner = ObjectAt(hotword, offset);
@@ -100,7 +93,8 @@ void wwDestroyHotword(OP hotword)
 
 std::span<HotwordListEntry> hotwordListOf(OP field)
 {
-    const auto list = storedArray<HotwordListEntry>(ObjNearToOP(field, fieldOf(field).hotwordList), fieldOf(field).hotwordCount);
+    const auto list =
+        storedArray<HotwordListEntry>(ObjNearToOP(field, fieldOf(field).hotwordList), fieldOf(field).hotwordCount);
     return list ? *list : std::span<HotwordListEntry>();
 }
 
@@ -113,14 +107,15 @@ Status wwUpdateHotwordList(OP hotword, bool add)
     std::span<HotwordListEntry> list = hotwordListOf(owner);
     if (list.size() != field.hotwordCount)
         return Status::Damaged;
-    const auto listed = std::ranges::find(list, nearOffsetOf(hotword), [](const auto& entry) { return entry.hotword.get(); });
+    const auto listed =
+        std::ranges::find(list, nearOffsetOf(hotword), [](const auto& entry) { return entry.hotword.get(); });
     if (add == (listed != list.end()))
         return Status::Ok;
 
     if (add) {
         const auto size = uint32_t(list.size_bytes() + sizeof(HotwordListEntry));
         TRY_SET(field.hotwordList,
-                list.empty() ? ask(ObjNewNear, owner, uint16_t(ObjectClass::MemoryBlock), size)
+                list.empty() ? ask(ObjNewNear, owner, plainBlock, size)
                              : ask(ObjReallocNear, owner, field.hotwordList, size));
         ++field.hotwordCount;
         hotwordListOf(owner).back() = {scriptedOf(hotword).id, nearOffsetOf(hotword)};
@@ -141,7 +136,8 @@ int wwRegisterHotwords(STATUS* status, OP block, int add)
     return answer(status, [&]() -> Result<int> {
         std::vector<HotwordRecord*> hotwords;
         for (const TextRun& run : runsOfBlock(block))
-            if (HotwordRecord* const hotword = findHotword(block, run.hotword); hotword && !std::ranges::count(hotwords, hotword))
+            if (HotwordRecord* const hotword = hotwordAt(block, run.hotword);
+                hotword && !std::ranges::count(hotwords, hotword))
                 hotwords.push_back(hotword);
 
         AtExit takeOut([&] {

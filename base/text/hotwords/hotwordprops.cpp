@@ -28,7 +28,10 @@ std::string trimmed(std::string_view words)
     return first == words.npos ? "" : std::string(words.substr(first, words.find_last_not_of(blanks) + 1 - first));
 }
 
-bool isWord(const std::string& given, const char* word) { return ANSIlstrncmpi(given.c_str(), word, given.size() + 1) == 0; }
+bool isWord(const std::string& given, const char* word)
+{
+    return ANSIlstrncmpi(given.c_str(), word, given.size() + 1) == 0;
+}
 
 // Takes it from the front. Nothing when no ";" ends one.
 std::optional<Entry> takeEntry(std::string& entries)

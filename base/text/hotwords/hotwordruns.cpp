@@ -46,7 +46,7 @@ Result<uint32_t> wwMakeHotword(TextRange range)
 
     const ObjectClass hotwordClass = keepsList() ? ObjectClass::Hotword : ObjectClass::RecordHotword;
     TRY_SET(const uint16_t offset, HotwordCreate(wwHolder(), hotwordClass, &wwField()));
-    HotwordRecord* const hotword = findHotword(wwHolder(), offset);
+    HotwordRecord* const hotword = hotwordAt(wwHolder(), offset);
     AtExit giveUp([&] { wwFreeHotword(hotword); });
     const AtExit tidy(wwMergeRuns);
     TRY(wwUpdateHotwordList(hotword, true));
@@ -60,7 +60,7 @@ Result<uint32_t> wwMakeHotword(TextRange range)
     forgetCaretHotword();
     const uint32_t id = hotword->id;
     for (const uint16_t old : covered)
-        if (HotwordRecord* const record = findHotword(wwHolder(), old); record && !wwHotwordRange(old))
+        if (HotwordRecord* const record = hotwordAt(wwHolder(), old); record && !wwHotwordRange(old))
             wwDestroyHotword(record);
     return id;
 }
@@ -68,7 +68,7 @@ Result<uint32_t> wwMakeHotword(TextRange range)
 Result<uint32_t> wwRemoveHotword()
 {
     const uint16_t offset = selectedHotword();
-    HotwordRecord* const hotword = findHotword(wwHolder(), offset);
+    HotwordRecord* const hotword = hotwordAt(wwHolder(), offset);
     if (!hotword)
         return 0u;
     wwAnnounceHotwordEnd(hotword);
@@ -103,7 +103,7 @@ std::vector<HotwordRecord*> wwListHotwords()
     std::vector<HotwordRecord*> hotwords;
     if (keepsList()) {
         for (const HotwordListEntry& entry : hotwordListOf(&wwField()))
-            hotwords.push_back(findHotword(wwHolder(), entry.hotword));
+            hotwords.push_back(hotwordAt(wwHolder(), entry.hotword));
     } else {
         for (int run = 0; run < wwRunCount(); run++)
             if (hotwordOf(run) != hotwordOf(run - 1))
@@ -169,7 +169,7 @@ Result<uint32_t> wwSelectionHotwordId()
 {
     if (wwSelectionHotwordState() != HotwordState::One)
         return Status::NotFound;
-    return findHotword(wwHolder(), selectedHotword())->id.get();
+    return hotwordAt(wwHolder(), selectedHotword())->id.get();
 }
 
 }

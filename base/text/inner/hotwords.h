@@ -6,6 +6,7 @@
 // - A field or combo box lists its hotwords. A record field, whose text changes with the page, doesn't.
 #pragma once
 
+#include "base/text/inner/blocks.h"
 #include "base/text/inner/ranges.h"
 
 #include <string>
@@ -28,8 +29,6 @@ enum class HotwordState : uint16_t { None = 1, Mixed, One };
 
 // The near offset of a new one in the layer and its ID table. No run names it yet.
 Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner);
-// Null when there is none at the offset.
-HotwordRecord* findHotword(OP holder, uint16_t nearOffset);
 // Null when it is gone, or is a record field of another background than the current one.
 OP findHotwordOwner(OP hotword);
 // Scripts are hearing that one of its hotwords goes, in the middle of a change. They can't make another.
