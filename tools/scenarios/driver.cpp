@@ -9,12 +9,9 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/process.h"
-#include "platform/text.h"
 #include "runtime/interp/interp.h"
-#include "runtime/shell/scriptrequests.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/viewer.h"
-#include "util/messages.h"
 
 #include <unistd.h>
 
@@ -46,15 +43,6 @@ struct Driver {
     bool errorExpected = false;
     int idleMoments = 0;
 } driver;
-
-std::string converted(std::string_view text, uint32_t from, uint32_t to)
-{
-    std::u16string wide(text.size(), 0);
-    wide.resize(size_t(MultiByteToWideChar(from, 0, text.data(), int(text.size()), wide.data(), int(wide.size()))));
-    std::string result(wide.size() * 3, 0);
-    result.resize(size_t(WideCharToMultiByte(to, 0, wide.data(), int(wide.size()), result.data(), int(result.size()))));
-    return result;
-}
 
 std::optional<int> answerBox(const TestQuestion& question)
 {
@@ -178,36 +166,6 @@ const Step* nextStep() { return driver.next < driver.run->steps.size() ? &driver
 
 void expectExit() { driver.phase = Phase::Exiting; }
 
-HWND mainFrame() { return mainViewer().hwndFrame; }
-
 HWND pageWindow() { return mainViewer().hwndClient; }
-
-bool execute(std::string_view statements)
-{
-    const std::string text = fromUtf8(statements);
-    return SendMessage(mainFrame(), RegisterWindowMessage("VLM_EXECUTE"), 0, reinterpret_cast<LPARAM>(text.c_str()));
-}
-
-std::optional<std::string> evaluate(std::string_view expression)
-{
-    const std::string text = fromUtf8(expression);
-    std::string result(UINT16_MAX, 0);
-    const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};
-    if (!SendMessage(mainFrame(), RegisterWindowMessage("VLM_EVALUATE"), 0, reinterpret_cast<LPARAM>(&request)))
-        return std::nullopt;
-    return toUtf8(result.c_str());
-}
-
-int lastError() { return interp::environment.sysErrorNumber; }
-
-std::string lastErrorText()
-{
-    const std::string_view told = textOf(&interp::environment, interp::environment.sysError);
-    return Format("error %d (%s)", lastError(), toUtf8(told.empty() ? MessageText(lastError()) : told));
-}
-
-std::string fromUtf8(std::string_view text) { return converted(text, CP_UTF8, CP_ACP); }
-
-std::string toUtf8(std::string_view text) { return converted(text, CP_ACP, CP_UTF8); }
 
 }

@@ -4,12 +4,15 @@
 #pragma once
 
 #include "platform/test.h"
+#include "tools/driving/driving.h"
 #include "tools/scenarios/cases.h"
 
 #include <functional>
 #include <optional>
 
 namespace scenarios {
+
+using namespace driving;
 
 // Beside the case's folder: the line of the step under way, for whoever sees the process die.
 constexpr const char* progressFile = "../line";
@@ -36,18 +39,7 @@ const Step* nextStep();
 // The reader is to end now; it fails the case if it doesn't.
 void expectExit();
 
-platform::HWND mainFrame();
 platform::HWND pageWindow();
-
-// Texts are UTF-8 here. False or nothing: an error ended the request.
-bool execute(std::string_view statements);
-std::optional<std::string> evaluate(std::string_view expression);
-// sysErrorNumber, and a description of it.
-int lastError();
-std::string lastErrorText();
-
-std::string fromUtf8(std::string_view text);
-std::string toUtf8(std::string_view text);
 
 // steps.cpp
 void runStep(const Step& step);

@@ -1,31 +1,13 @@
 // What every case finds in its folder: two empty books and a picture.
 
-#include "base/store/files.h"
-#include "launch/start/program.h"
-#include "net/service.h"
 #include "platform/process.h"
-#include "runtime/services/books.h"
-#include "runtime/shell/state.h"
 #include "tools/scenarios/driver.h"
-#include "util/config.h"
 
 #include <fstream>
 
 namespace scenarios {
 
 namespace {
-
-Result<void> writeEmptyBooks()
-{
-    const CDBCLIENTPROC agreesToAll = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 1; };
-    TRY(ask(CdbInit));
-    TRY_SET(const CDBID instance, ask(CdbCreateInstance, agreesToAll, 1, 2));
-    TRY(ask(StartNewBook, instance, shell::state.newPageSize));
-    for (const char* name : {"case.vlk", "other.vlk"})
-        TRY(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = name, .overwrite = true}));
-    TRY(ask(CdbFileClose, instance, 1));
-    return ask(CdbDestroyInstance, instance);
-}
 
 void writeRedBitmap()
 {
@@ -47,13 +29,8 @@ int makeFixtures(int argc, char** argv)
     writeRedBitmap();
     return PlatformRun(argc, argv, [](HMODULE instance, const char*, int) {
         TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(question.text); });
-        STATUS status = 0;
-        InitConfig(&status, instance, nullptr, instance, nullptr, readerProgram.iniName);
-        StartVlkNet3Thread();
-        if (const Result<void> written = writeEmptyBooks(); !written)
+        if (const Result<void> written = writeEmptyBooks(instance, {"case.vlk", "other.vlk"}); !written)
             fail("status " + std::to_string(int(written.status())));
-        StopVlkNet3Thread();
-        ShutdownConfig();
         return 0;
     });
 }

@@ -125,14 +125,7 @@ std::string mustEvaluate(const std::string& expression)
 
 void setScript(std::string_view object, const std::vector<std::string>& lines)
 {
-    std::string literal = "\"";
-    for (const std::string& line : lines) {
-        if (&line != &lines.front())
-            literal += "\" & CRLF & \"";
-        for (const char c : line)
-            literal.append(c == '"' ? 2 : 1, c);
-    }
-    mustExecute("script of " + std::string(object) + " = " + literal + '"');
+    mustExecute("script of " + std::string(object) + " = " + literalOf(lines));
 }
 
 void statements(const Step& step)

@@ -1,0 +1,95 @@
+// Requests to the reader of this process, and the empty books from which others are made.
+
+#include "tools/driving/driving.h"
+
+#include "base/store/files.h"
+#include "common/guards.h"
+#include "launch/start/program.h"
+#include "net/service.h"
+#include "platform/text.h"
+#include "platform/window.h"
+#include "runtime/interp/environment.h"
+#include "runtime/services/books.h"
+#include "runtime/shell/scriptrequests.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
+#include "util/config.h"
+#include "util/messages.h"
+
+namespace driving {
+
+namespace {
+
+std::string converted(std::string_view text, uint32_t from, uint32_t to)
+{
+    std::u16string wide(text.size(), 0);
+    wide.resize(size_t(MultiByteToWideChar(from, 0, text.data(), int(text.size()), wide.data(), int(wide.size()))));
+    std::string result(wide.size() * 3, 0);
+    result.resize(size_t(WideCharToMultiByte(to, 0, wide.data(), int(wide.size()), result.data(), int(result.size()))));
+    return result;
+}
+
+}
+
+Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*> paths)
+{
+    STATUS ignored = 0;
+    InitConfig(&ignored, program, nullptr, program, nullptr, readerProgram.iniName);
+    StartVlkNet3Thread();
+    const AtExit stop([] {
+        StopVlkNet3Thread();
+        ShutdownConfig();
+    });
+    const CDBCLIENTPROC agreesToAll = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 1; };
+    TRY(ask(CdbInit));
+    TRY_SET(const CDBID instance, ask(CdbCreateInstance, agreesToAll, 1, 2));
+    TRY(ask(StartNewBook, instance, shell::state.newPageSize));
+    for (const char* name : paths)
+        TRY(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = name, .overwrite = true}));
+    TRY(ask(CdbFileClose, instance, 1));
+    return ask(CdbDestroyInstance, instance);
+}
+
+HWND mainFrame() { return mainViewer().hwndFrame; }
+
+bool execute(std::string_view statements)
+{
+    const std::string text = fromUtf8(statements);
+    return SendMessage(mainFrame(), RegisterWindowMessage("VLM_EXECUTE"), 0, reinterpret_cast<LPARAM>(text.c_str()));
+}
+
+std::optional<std::string> evaluate(std::string_view expression)
+{
+    const std::string text = fromUtf8(expression);
+    std::string result(UINT16_MAX, 0);
+    const EVALREQUEST request{text.c_str(), ResultKind::String, result.data(), UINT16_MAX};
+    if (!SendMessage(mainFrame(), RegisterWindowMessage("VLM_EVALUATE"), 0, reinterpret_cast<LPARAM>(&request)))
+        return std::nullopt;
+    return toUtf8(result.c_str());
+}
+
+int lastError() { return interp::environment.sysErrorNumber; }
+
+std::string lastErrorText()
+{
+    const std::string_view told = textOf(&interp::environment, interp::environment.sysError);
+    return Format("error %d (%s)", lastError(), toUtf8(told.empty() ? MessageText(lastError()) : told));
+}
+
+std::string fromUtf8(std::string_view text) { return converted(text, CP_UTF8, CP_ACP); }
+
+std::string toUtf8(std::string_view text) { return converted(text, CP_ACP, CP_UTF8); }
+
+std::string literalOf(const std::vector<std::string>& lines)
+{
+    std::string literal = "\"";
+    for (const std::string& line : lines) {
+        if (&line != &lines.front())
+            literal += "\" & CRLF & \"";
+        for (const char c : line)
+            literal.append(c == '"' ? 2 : 1, c);
+    }
+    return literal + '"';
+}
+
+}

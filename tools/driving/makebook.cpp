@@ -1,0 +1,142 @@
+// makebook BOOK TEXT...: makes a book from script text (docs/books.md).
+//
+// The real reader opens an empty book, off the screen and with settings of its own, and runs the statements one after
+// the other. Names of files count from the folder of the text. BOOK is replaced only when all have run.
+
+#include "tools/driving/driving.h"
+
+#include "compiler/compiler.h"
+#include "launch/start/program.h"
+#include "platform/process.h"
+#include "platform/test.h"
+#include "runtime/interp/environment.h"
+#include "util/late.h"
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+
+// Memory that libraries keep until the process ends.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n"; }
+
+using namespace driving;
+namespace fs = std::filesystem;
+
+namespace {
+
+std::vector<fs::path> texts;
+std::string newBook;  // a drive path
+std::string place;    // "file:line" of the statement under way
+
+[[noreturn]] void fail(const std::string& reason)
+{
+    std::cerr << place << ": " << reason << std::endl;
+    _exit(EXIT_FAILURE);
+}
+
+// Empty when there is none.
+std::string mistakeIn(const std::string& statements)
+{
+    constexpr uint32_t asStatements = 2;
+    COMPILECTX context{.packet = &interp::environment};
+    const bool compiles = CompilerCompileText(&context, interp::environment.currentPage, fromUtf8(statements).c_str(),
+                                              asStatements | compiler::COMPILE_WRAP);
+    return compiles ? "" : toUtf8(context.errorText);
+}
+
+void run(const std::string& statements)
+{
+    if (!execute(statements))
+        fail(lastErrorText());
+}
+
+// A statement is as many lines as it takes to compile, up to an empty one. Lines that begin with a bar are a text, which
+// stands at the end of the line before them.
+void runText(const fs::path& path)
+{
+    std::ifstream in(path);
+    if (place = path; !in)
+        fail("there is no such file");
+    fs::current_path(path.parent_path());
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(in, line);)
+        lines.push_back(line);
+    lines.emplace_back();
+
+    std::string statement;
+    for (size_t at = 0; at < lines.size();) {
+        if (statement.empty())
+            place = path.string() + ":" + std::to_string(at + 1);
+        const bool isLast = lines[at].empty();
+        statement += lines[at++];
+        std::vector<std::string> text;
+        for (; at < lines.size() && lines[at].starts_with('|'); at++)
+            text.push_back(lines[at].substr(lines[at].starts_with("| ") ? 2 : 1));
+        statement += (text.empty() ? "" : " " + literalOf(text)) + "\r\n";
+        if (const std::string mistake = mistakeIn(statement); mistake.empty())
+            run(std::exchange(statement, {}));
+        else if (isLast)
+            fail(mistake);
+    }
+}
+
+int writeEmptyBook(HMODULE program, const char*, int) { return !writeEmptyBooks(program, {newBook.c_str()}); }
+
+int fillBook(HMODULE program, const char*, int show)
+{
+    TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(toUtf8(question.text)); });
+    TestWhenIdle([] {
+        static bool hasBegun = false;
+        if (std::exchange(hasBegun, true))
+            return;
+        std::ranges::for_each(texts, runText);
+        run("sysSuspendMessages = true; save changes to this book; sysChangesDB = false; send exit");
+    });
+    return RunStartProgram(readerProgram, program, ('"' + newBook + '"').c_str(), show);
+}
+
+// The store starts once in a process.
+bool inOwnProcess(int (*work)(HMODULE, const char*, int), char** argv)
+{
+    const pid_t process = fork();
+    if (process == 0)
+        std::exit(PlatformRun(1, argv, work));
+    int how = 0;
+    return process > 0 && waitpid(process, &how, 0) > 0 && how == 0;
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    std::string home = fs::temp_directory_path() / "vellumia-make-XXXXXX";
+    if (argc < 3 || !mkdtemp(home.data())) {
+        std::cerr << "usage: makebook BOOK TEXT...\n";
+        return EXIT_FAILURE;
+    }
+    for (int i = 2; i < argc; i++)
+        texts.push_back(fs::absolute(argv[i]));
+    newBook = "C:" + home + "/new.vlk";
+    place = argv[1];
+    for (const auto& [name, value] : {std::pair{"VELLUMIA_HOME", home.c_str()},
+                                      {"XDG_RUNTIME_DIR", home.c_str()},
+                                      {"QT_QPA_PLATFORM", "offscreen"},
+                                      {"QT_ENABLE_HIGHDPI_SCALING", "0"},
+                                      {"QT_FONT_DPI", "96"}})
+        setenv(name, value, 1);
+
+    std::error_code failure;
+    const std::string beside = argv[1] + std::string(".new");
+    bool isMade = inOwnProcess(writeEmptyBook, argv) && inOwnProcess(fillBook, argv);
+    if (isMade && fs::copy_file(home + "/new.vlk", beside, fs::copy_options::overwrite_existing, failure))
+        fs::rename(beside, argv[1], failure);
+    if (failure) {
+        std::cerr << argv[1] << ": " << failure.message() << '\n';
+        isMade = false;
+    }
+    fs::remove_all(home, failure);
+    return isMade ? EXIT_SUCCESS : EXIT_FAILURE;
+}
