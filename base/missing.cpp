@@ -7,6 +7,7 @@
 #include "base/display/resourceproperties.h"
 #include "base/display/resources.h"
 #include "base/display/storedimages.h"
+#include "base/graphics/objectcopies.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/selectcommands.h"
 #include "base/graphics/streams.h"
@@ -29,6 +30,9 @@ MISSING(CValExtObj_GetMethodEventInfo)
 MISSING(CValExtObj_GetMethodList)
 MISSING(CValExtObj_GetPropertyInfo)
 MISSING(CValExtObj_GetPropertyList)
+MISSING(CdbCopyObjectPropertiesVALUE)
+MISSING(CdbCopyObjectVALUE)
+MISSING(CdbDeleteObjectVALUE)
 MISSING(CdbEnumLayerObjects)
 MISSING(CdbImageStore)
 MISSING(CdbImportPages)

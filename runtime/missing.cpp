@@ -3,7 +3,6 @@
 #include "base/value/missing.h"
 
 #include "runtime/interp/objects.h"
-#include "runtime/interp/selection.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
@@ -27,6 +26,7 @@
 MISSING(ApplyDeferredMenuBar)
 MISSING(AskPassword)
 MISSING(AskPrompt)
+MISSING(CheckBarPosition)
 MISSING(ChooseGraphicOfFocus)
 MISSING(ClipGetProperty)
 MISSING(ClipOfEngineHandle)
@@ -39,6 +39,7 @@ MISSING(EndScriptSpooler)
 MISSING(FileServiceRequest)
 MISSING(FindEffect)
 MISSING(FreeMenuBar)
+MISSING(GetBarProp)
 MISSING(GetBarVisible)
 MISSING(HeaderNotifyProc)
 MISSING(ImportGraphicCommand)
@@ -53,7 +54,6 @@ MISSING(MediaEngineHandle)
 MISSING(MediaGetSystemProperty)
 MISSING(MediaSetSystemProperty)
 MISSING(MenuHelpText)
-MISSING(MoveTargetTo)
 MISSING(NewMenuBar)
 MISSING(PasteSpecialDialog)
 MISSING(PrepareClipExport)
@@ -70,9 +70,8 @@ MISSING(ReleaseMainMenuBars)
 MISSING(RequestPrompt)
 MISSING(ResourceScriptText)
 MISSING(RunTranslatedMessage)
-MISSING(SelectObjects)
-MISSING(SelectionAsStack)
 MISSING(SetBarProp)
+MISSING(SetMenuBarVisible)
 MISSING(SetPrintBandText)
 MISSING(SetResourceScript)
 MISSING(SetStatusBarCaption)

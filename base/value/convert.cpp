@@ -86,7 +86,7 @@ constexpr TypeClass classes[] = {
     {TypeCode::Selectable,
      ScriptError::NotSelectable,
      {KindGraphic, KindLayer},
-     {.fits = [](VALUE v) { return isGraphic(v) && isNoHotword(v); }}},
+     {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Page>(v); }}},
     {TypeCode::Field, ScriptError::NotAField, {KindGraphic}, {.fits = isOfClass<Field, RecordField>}},
     {TypeCode::RecordField, ScriptError::NotARecordField, {KindGraphic}, {.fits = isOfClass<RecordField>}},
     {TypeCode::TextHolder,

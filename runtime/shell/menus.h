@@ -23,6 +23,7 @@ bool LoadBookMenuBar(VALUE viewerObject, MENUBAR* bar);
 void RefreshBookMenuBarRef(VIEWER& viewer);
 // Frees the bar before.
 void SetViewerMenuBar(VIEWER& viewer, MENUBAR* bar);
+void SetMenuBarVisible(VIEWER& viewer, bool show);
 void ReleaseMainMenuBars();
 
 // What its frame shows: 0 when the bar is hidden or null.

@@ -4,6 +4,7 @@
 #include "base/classes/inner/bookparts.h"
 
 #include "base/classes/inner/answer.h"
+#include "base/classes/layerrange.h"
 #include "base/classes/root.h"
 #include "base/classes/sharedscript.h"
 #include "base/classes/userproperties.h"
@@ -248,9 +249,9 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::BackgroundCount:
         return book.backgrounds.count;
     case Property::Pages:
-        return relay(BookListLayers, record, packet, LayerList::Pages, noLayerNumber);
+        return relay(BookListLayerRange, record, packet, LayerList::Pages, pointerIn<const LAYERRANGE>(second));
     case Property::Backgrounds:
-        return relay(BookListLayers, record, packet, LayerList::Backgrounds, noLayerNumber);
+        return relay(BookListLayerRange, record, packet, LayerList::Backgrounds, pointerIn<const LAYERRANGE>(second));
     case Property::HasHiddenPage:
         return book.hiddenPage != 0;
 

@@ -3,6 +3,7 @@
 
 #include "base/classes/inner/pagelist.h"
 
+#include "base/classes/layerrange.h"
 #include "base/classes/walk.h"
 #include "base/store/classes.h"
 #include "base/store/loaded.h"
@@ -46,13 +47,13 @@ Status askChunks(OP book, LayerList which, auto send, auto take)
     }
 }
 
-Result<VALUE> listLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background)
+Result<VALUE> listLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t background, LAYERRANGE range = {})
 {
     BookEntry* const entry = BookFindByNumber(fileOfRecord(book));
     if (!entry)
         return emptyValue;
     LAYERCOLLECTION request{
-        shapeOf(list).layerClass, BookNewRefVALUE(entry), noValue, packet, 0, UINT32_MAX, background};
+        shapeOf(list).layerClass, BookNewRefVALUE(entry), noValue, packet, range.start, range.count, background};
     const AtExit release([&] { BookReleaseRef(entry); });
     if (!VALUEnewSTACK(packet, &request.stack, 0))
         return Status::NoMemory;
@@ -318,6 +319,13 @@ int BookListEntryAt(STATUS* status, OP book, LayerList which, LISTENTRY* out, ui
 VALUE BookListLayers(STATUS* status, OP book, ENVPACKET* packet, LayerList list, uint32_t background)
 {
     const VALUE layers = answer(status, [&] { return listLayers(book, packet, list, background); });
+    return *status == Status::Ok ? layers : emptyValue;
+}
+
+VALUE BookListLayerRange(STATUS* status, OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range)
+{
+    const VALUE layers =
+        answer(status, [&] { return listLayers(book, packet, list, noLayerNumber, range ? *range : LAYERRANGE()); });
     return *status == Status::Ok ? layers : emptyValue;
 }
 

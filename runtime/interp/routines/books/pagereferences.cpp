@@ -1,6 +1,8 @@
 // Books and pages as scripts name them: by name, number, id or ordinal, in a book or
 // among the pages of a background. Failures are script errors, and answer noValue.
 
+#include "runtime/interp/inner/references.h"
+
 #include "base/classes/pagerequests.h"
 #include "base/value/dates.h"
 #include "base/value/references.h"
@@ -71,6 +73,8 @@ VALUE bookByName(const char* name)
     return VALUEnewBOOK(&environment, &book, name) && CheckBookScriptAccess(book) ? book : noValue;
 }
 
+}
+
 VALUE pageById(uint32_t id, VALUE book) { return pageOf(book, PageBy::Id, id); }
 
 VALUE pageInContainer(uint32_t numberOrText, VALUE container)
@@ -97,7 +101,7 @@ VALUE pageByOrdinal(uint16_t word, VALUE container)
     if (ordinal == Last || ordinal == Any || ordinal == Middle) {
         const uint32_t count = pageCountOf(container);
         if (count == 0)
-            return noValue;
+            return refuse(SeverityNumber, ScriptError::NoPageNumber, 1);
         index = uint16_t(ordinal == Last ? count - 1 : (count - 1) / 2);
         if (ordinal == Any) {
             const auto first = uint32_t(nextRandom()), second = uint32_t(nextRandom());
@@ -126,8 +130,6 @@ VALUE pageRelative(uint16_t word, VALUE container)
     CDBresetPLErr(&environment);
     const VALUE background = environment.currentBackground;
     return pageOfBackground(background, next ? 0 : uint16_t(pageCountOf(background) - 1));
-}
-
 }
 
 }

@@ -1,0 +1,126 @@
+// Copying, moving and deleting objects without the clipboard. The store does the work; here scripts are told: a copy
+// gets "Make", and "Destroy" comes before a deletion, which a script that fails there prevents.
+
+#include "base/graphics/objectcopies.h"
+#include "base/store/stored.h"
+#include "pcode/routinecalls.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/inner/subject.h"
+#include "runtime/interp/selection.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+#include <algorithm>
+
+namespace interp {
+
+namespace {
+
+VALUE copyObject(VALUE destination, VALUE value)
+{
+    const Subject object(value), target(destination);
+    if (object.objectClass() == ObjectClass::Page && target.objectClass() != ObjectClass::Page)
+        return noValue;
+    const Reference copy(CdbCopyObjectVALUE(&environment, 0, environment.instance, object.reference, target.reference));
+    if (!copy || environment.severity)
+        return noValue;
+    const VALUE result = scriptValue(*copy);
+    if (!environment.severity && !object.isViewer())
+        TellScripts(*copy, ScriptMessage::Make);
+    return result;
+}
+
+// A record field that was named on a page is that of the background. None: see the script error.
+Reference storedObjectOf(const Subject& object)
+{
+    CDBQUERY facts;
+    if (!succeeded(ask(CdbQueryVALUE, object.reference, &facts).status()))
+        return {};
+    const Result<Reference> layer = askReference(CdbLayerOfVALUE, object.reference);
+    if (object.objectClass() != ObjectClass::RecordField || !layer || classOfReference(**layer) != ObjectClass::Page)
+        return Reference(CdbRefVALUE(object.reference));
+    const Result<Reference> background = askReference(CdbParentVALUE, **layer);
+    VALUE field;
+    return succeeded(background.status())
+            && MakeGraphicRefVALUE(&field, **background, ObjectClass::RecordField, ObjectBy::Id, facts.objectId)
+        ? Reference(field)
+        : Reference();
+}
+
+// What is hidden or lies elsewhere can't be selected, and is deleted all the same.
+void selectIfPossible(const Subject& object)
+{
+    VIEWER& viewer = currentViewer();
+    if (object.isLayer()
+        || !CdbSameVALUEP(object.reference, viewer.onPage ? viewer.pageRef : viewer.bkgndRef, Same::Layer))
+        return;
+    const ErrorsOff quietly;
+    SelectObjects(viewer, object.given, ClearFirst::Yes);
+}
+
+bool deleteObject(VALUE value)
+{
+    const Subject object(value);
+    if (object.isViewer() || !object.isInStore())
+        return raiseError(SeverityValue, ScriptError::NotAGraphic, value), false;
+    const Reference stored = storedObjectOf(object);
+    if (!stored || !TellScripts(*stored, ScriptMessage::Destroy))
+        return false;
+    selectIfPossible(object);
+    return CdbDeleteObjectVALUE(&environment, environment.instance, *stored);
+}
+
+// A group is never left with fewer than two members.
+bool isNeededInItsGroup(const Subject& object)
+{
+    const Result<Reference> parent = askReference(CdbParentVALUE, object.reference);
+    return parent && *parent && classOfReference(**parent) == ObjectClass::Group
+        && storeGet(**parent, Property::MemberCount).value_or(0) < 3;
+}
+
+bool moveWithinLayer(const Subject& object, const Subject& container)
+{
+    const OP record = CdbObjectOfVALUE(container.reference);
+    return succeeded(record ? Status::Ok : Status::NotFound)
+        && storeSend(object.reference, StoreMessage::MoveToContainer, handleOfRecord(record));
+}
+
+VALUE moveObject(VALUE destination, VALUE value)
+{
+    using enum ObjectClass;
+    const Subject object(value), target(destination);
+    if (object.reference == target.reference || isNeededInItsGroup(object))
+        return emptyValue;
+    if (!std::ranges::count(std::array{Book, Background, Page, Group}, target.objectClass()))
+        return raiseError(SeverityValue, ScriptError::InvalidParameter, destination), emptyValue;
+    // One that can't be deleted afterwards must not be copied either.
+    if (object.isViewer())
+        return raiseError(SeverityValue, ScriptError::NotAGraphic, value), emptyValue;
+    if (kindOf(object.reference) == KindCdbGraphic && CdbSameVALUEP(object.reference, target.reference, Same::Layer))
+        return moveWithinLayer(object, target) ? value : emptyValue;
+    const VALUE copy = copyObject(destination, value);
+    if (copy == noValue || environment.severity)
+        return emptyValue;
+    deleteObject(value);
+    return copy;
+}
+
+bool copyObjectProperties(VALUE to, VALUE from)
+{
+    const Subject source(from), target(to);
+    if (source.reference == target.reference)
+        return true;
+    if (source.isViewer() || source.objectClass() != target.objectClass())
+        return raiseError(SeverityValue, ScriptError::ValueNotValidHere, source.isViewer() ? from : to), false;
+    return CdbCopyObjectPropertiesVALUE(&environment, environment.instance, source.reference, target.reference);
+}
+
+}
+
+BUILTIN(CopyObject, copyObject)
+BUILTIN(DeleteObject, deleteObject)
+BUILTIN(MoveObject, moveObject)
+BUILTIN(CopyObjectProperties, copyObjectProperties)
+
+}
