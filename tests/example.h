@@ -1,7 +1,7 @@
 // A script of a button that uses most of the language.
 //
-// "-- a is b" tells what holds behind a line. "-- needs a book" marks what only
-// compiles as long as there are no objects.
+// "-- a is b" tells what holds behind a line. "-- needs a reader" marks what can't
+// run without windows and more pages.
 #pragma once
 
 #include <string_view>
@@ -77,11 +77,11 @@ to handle buttonClick
     get countLong("one three seven", 4)                     -- it is 2
     shade of self = red
     put not (n = 3) and n > 2 into flag                     -- flag is true
-    send refresh n, "a" to page 2 of this book              -- needs a book
-    send tick to self when idle                             -- needs a book
-    in viewer "side"                                        -- needs a book
-        go to next page                                     -- needs a book
-    end in                                                  -- needs a book
+    send refresh n, "a" to page 2 of this book              -- needs a reader
+    send tick to self when idle                             -- needs a reader
+    in viewer "side"                                        -- needs a reader
+        go to next page                                     -- needs a reader
+    end in                                                  -- needs a reader
     execute "n = n + 1"                                     -- n is 11
     put evaluate("n * 2") into n                            -- n is 22
     put -n into k                                           -- k is -22
@@ -90,6 +90,6 @@ to handle buttonClick
     end linkDLL
     get addTwo(3, 4)                                        -- it is 7
     format number n as "0.00"                               -- n is 22.00
-    forward                                                 -- needs a book
+    forward                                                 -- needs a reader
 end buttonClick
 )";

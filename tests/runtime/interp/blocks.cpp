@@ -2,42 +2,16 @@
 
 #include "fixture.h"
 
-using namespace compiler;
-
-namespace {
-
-std::vector<std::byte> block(const std::vector<std::pair<uint8_t, Assembler>>& handlers)
-{
-    BlockHeader header;
-    header.areaOffset = uint16_t(18 + 4 * handlers.size());
-    std::vector<std::byte> out = writeRecord(header), area;
-    const auto word = [&](size_t number) {
-        out.push_back(std::byte(number));
-        out.push_back(std::byte(number >> 8));
-    };
-    word(handlers.size());
-    for (const auto& [kind, code] : handlers) {
-        word(100 + kind);
-        word(area.size());
-        for (const uint8_t byte : code.bytes(kind))
-            area.push_back(std::byte(byte));
-    }
-    out.insert(out.end(), area.begin(), area.end());
-    return out;
-}
-
-}
-
 TEST_CASE("a checked block shows its handlers")
 {
     Assembler code;
     code.enter(1).op(OP_LEAVE).op(OP_RETURN);
-    const auto bytes = block({{0, code}, {MessageGet, code}});
+    const auto bytes = blockOf({{"a", code}, {"b", code, MessageGet}});
     const auto view = CompiledBlockView::check(bytes);
     REQUIRE(view);
     REQUIRE(view->handlerCount() == 2);
     CHECK(view->handler(1).header.kind == MessageGet);
-    CHECK(view->handler(1).nameHash == 101);
+    CHECK(view->handler(1).name == "b");
     CHECK(uint8_t(bytes[view->handler(1).codeOffset]) == OP_ENTER_ARGS);
 }
 
@@ -45,7 +19,7 @@ TEST_CASE("a block cut short, or with any byte changed, is refused or still whol
 {
     Assembler code;
     code.enter(1).named(OP_SEND_NAMED, "message", {0}).to(OP_JUMP, "end").label("end").op(OP_LEAVE).op(OP_RETURN);
-    const auto good = block({{0, code}});
+    const auto good = blockOf({{"a", code}});
     REQUIRE(CompiledBlockView::check(good));
     for (size_t length = 0; length < good.size(); length++)
         CHECK(!CompiledBlockView::check(std::span(good).first(length)));
@@ -64,7 +38,7 @@ TEST_CASE("a block cut short, or with any byte changed, is refused or still whol
 
 TEST_CASE("an older script has to be compiled again, a newer one is refused")
 {
-    auto bytes = block({});
+    auto bytes = blockOf({});
     storeNumber<uint16_t>(bytes.data(), 567);
     CHECK(CompiledBlockView::check(bytes).status() == Status::ScriptTooOld);
     storeNumber<uint16_t>(bytes.data(), 569);

@@ -4,6 +4,7 @@
 
 #include "base/value/stack.h"
 #include "runtime/interp/inner/random.h"
+#include "runtime/interp/properties.h"
 
 using namespace interp;
 
@@ -29,19 +30,19 @@ void check(const Change& c)
     TestMachine machine;
     VALUE text;
     newString(&environment, &text, c.text);
-    REQUIRE(machine.script(World::book,
+    REQUIRE(machine.script(machine.book,
                            "to get changed s\n" + with(c.statement, "s")
                                + "\nreturn s\nend\n"
                                  "to get fieldChanged f\n"
                                + with(c.statement, "text of f") + "\nreturn 1\nend")
             == "");
     CHECK(textOf(&environment, machine.send("changed", {text}, MessageGet)) == c.result);
-    const VALUE field = machine.add("field", World::page, 10);
-    machine[field].text = c.text;
+    const VALUE field = machine.add(ObjectClass::Field);
+    PropSetString(Property::Text, c.text.c_str(), field);
     VALUE argument;
     REQUIRE(HeapFindCDBValue(environment.heap, 0, field, &argument));
     machine.send("fieldChanged", {argument}, MessageGet);
-    CHECK(*machine[field].text == c.result);
+    CHECK(textOf(&environment, PropGetString(Property::Text, field)) == c.result);
     CHECK(environment.sysErrorNumber == 0);
 }
 
@@ -90,7 +91,7 @@ TEST_CASE("a text that would grow too long stays as it is")
     environment.suspend = 0;
     VALUE text;
     newString(&environment, &text, std::string(65000, 'x'));
-    REQUIRE(machine.script(World::book, "to get longer s\nput chars 1 to 600 of s after item 1 of s\nreturn s\nend")
+    REQUIRE(machine.script(machine.book, "to get longer s\nput chars 1 to 600 of s after item 1 of s\nreturn s\nend")
             == "");
     CHECK(textOf(&environment, machine.send("longer", {text}, MessageGet)).size() == 65000);
     CHECK(environment.sysErrorNumber == 8191);

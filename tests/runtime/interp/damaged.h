@@ -3,6 +3,8 @@
 
 #include "fixture.h"
 
+#include "common/guards.h"
+#include "runtime/interp/commands.h"
 #include "tests/compiler/compile.h"
 
 #include <csignal>
@@ -61,24 +63,49 @@ private:
     }
 };
 
+// A wrong byte makes any routine or command of another. While this lives, those fail that could wait for the user,
+// start a program or write a file: what is left works on values and properties.
+class KeptInside {
+public:
+    KeptInside()
+    {
+        using enum Routine;
+        constexpr std::pair<Routine, Routine> left[] = {
+            {LinkLibraryOld, UnlinkLibrary}, {CFUNexecute, CFUNexecute},       {Seed, Seed},
+            {Argument, Sum},                 {PropSetBool, PropGetValue},      {PropertyGetByName, IndexedPropertySetByName},
+            {Increment, ConvertNumber},      {BackgroundById, NamesNotGreater}, {IsEmpty, StringChunkRemove},
+            {StackItemGet, StackItemPut},    {BreakToSystem, NumberStepReaches}, {ArrayCreate, ArraySetNumber},
+            {IsType, SumOfYearsDigits},      {BitAnd, BitXor},                 {ExpandString, LinkLibrary},
+        };
+        routineFunctions = {};
+        for (const auto& [first, last] : left)
+            std::copy(&routines_[size_t(first)], &routines_[size_t(last) + 1], &routineFunctions[size_t(first)]);
+    }
+    ~KeptInside() { routineFunctions = routines_; }
+
+private:
+    const decltype(routineFunctions) routines_ = routineFunctions;
+    const Replaced<decltype(interp::commandFunctions)> commands_{interp::commandFunctions, {}};
+};
+
 // What each of them does is of no interest, only that all kinds of code are there.
 inline constexpr const char* damagedScripts[] = {
     "to get a n\nlocal long i\nlocal s\nstep i from 1 to 5\ns = s & i\nend\nn = 7\nwhile n > 0\nn = n - 2\nend\nreturn "
     "s & n\nend",
     "to handle a\ns = \"one two,three\"\nput \"x\" into word 2 of s\nput char 1 of item 2 of s after s\nclear last "
     "word of s\n"
-    "if s contains \"one\" and wordCount(s) > 1\nput s\nend\nend",
+    "if s contains \"one\" and wordCount(s) > 1\nget s\nend\nend",
     "to handle a\nlocal long x[3]\nlocal real y[2][2]\nlocal z[2]\nstep i from 1 to 3\nx[i] = i\nend\ny[1][2] = x[2] * "
     "1.5\n"
-    "z[1] = \"text\"\nincrement x[2]\nfill y with 4\nput z[1] & y[2][2]\nend",
+    "z[1] = \"text\"\nincrement x[2]\nfill y with 4\nget z[1] & y[2][2]\nend",
     "to get b x\nif x < 1\nreturn self\nend\nreturn b(x - 1)\nend\nto handle a\nget b(3)\nsend c 5, \"text\"\nend\n"
-    "to handle c m, n\nput n & m\nforward\nend",
-    "to set shade to x\nput x\nend\nto handle a\nshade of self = 3\nget shade of self\nfillColor of self = "
+    "to handle c m, n\nget n & m\nforward\nend",
+    "to set shade to x\nget x\nend\nto handle a\nshade of self = 3\nget shade of self\nfillColor of self = "
     "red\nincrement shade of self\nend",
     "to handle a\nsystem long hits\nsystem name1\nhits = hits + 1\nname1 = \"a\" & hits\npush name1 onto l\npush 2.5 "
     "onto l\npop l into name1\n"
-    "put item 1 of l & name1\nend",
-    "to handle a\nn = 5\nexecute \"n = n + 1\"\nput evaluate(\"n * 2\")\nend",
+    "get item 1 of l & name1\nend",
+    "to handle a\nn = 5\nexecute \"n = n + 1\"\nget evaluate(\"n * 2\")\nend",
     "to handle a\nlinkDLL \"mylib\"\nLONG addTwo = sum2(LONG, STRING)\nend\nget addTwo(3, \"x\")\nend",
     "to get a\nlocal d\nd = sqrt(2) * sin(0.5) + random(5)\nformat number d as \"0.00\"\nconditions\nwhen d > "
     "1\nreturn uppercase(d)\n"
@@ -90,7 +117,7 @@ class DamagedScript {
 public:
     explicit DamagedScript(const char* text)
     {
-        const CompiledScript made = compileScript(text);
+        const compiler::CompiledScript made = compiler::compileScript(text);
         REQUIRE(made.error == "");
         good_.assign(made.bytes().begin(), made.bytes().end());
         GlobalFree(made.block);
@@ -112,17 +139,14 @@ public:
     {
         if (!CompiledBlockView::check(bytes))
             return false;
-        if (runs_++ % 20 == 0)
+        if (runs_++ % 20 == 0) {
             machine_.emplace();
+            machine_->add(ObjectClass::Button);
+        }
         TestMachine& machine = *machine_;
-        const VALUE button = machine.add("button", World::page);
-        machine.blocks.push_back(GlobalAlloc(GPTR, bytes.size()));
-        auto* const block = static_cast<std::byte*>(GlobalLock(machine.blocks.back()));
-        std::ranges::copy(bytes, block);
-        const CompiledBlockView view({block, bytes.size()});
-        for (unsigned n = 0; n < view.handlerCount(); n++)
-            machine.handle(button, std::string(view.handler(n).name), AddrOf(block) + view.handler(n).codeOffset,
-                           view.handler(n).header.kind);
+        const VALUE button = *machine.held.back();
+        machine.setScript(button, bytes);
+        const KeptInside inside;
         const TimeLimit limit;
         for (const uint16_t category : {MessageGet, MessageHandle}) {
             // Some go on behind each mistake.
@@ -139,6 +163,7 @@ public:
 
 private:
     std::vector<std::byte> good_;
+    TestStore store_;
     std::optional<TestMachine> machine_;
     int runs_ = 0;
 };

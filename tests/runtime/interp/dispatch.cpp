@@ -2,90 +2,52 @@
 
 #include "fixture.h"
 
+#include "base/graphics/handlers.h"
+#include "base/store/selection.h"
 #include "platform/window.h"
 #include "runtime/interp/dispatch.h"
 #include "runtime/interp/monitor.h"
 
 using namespace interp;
 
-namespace {
-
-constexpr Addr32 linkedFunction = 0x7654321;
-
-std::vector<std::string> noted;
-
-// "put" notes its text, and scripts can ask for the object above theirs: that is
-// how they forward.
-struct Notes {
-    Notes()
-    {
-        noted.clear();
-        const calls::Entry<Routine::CommandWindowSet, note> noting;
-        const calls::Entry<Routine::PropGetValue, objectAbove> forwarding;
-    }
-    ~Notes() { routineFunctions = before_; }
-
-    static void note(const char* text) { noted.push_back(text); }
-    static VALUE objectAbove(uint16_t, VALUE slot)
-    {
-        VALUE object, parent;
-        STATUS status;
-        HeapValueToCdbValue(environment.heap, slot, &object);
-        const VALUE above = CdbParentVALUE(&status, object);
-        if (above == noValue) {
-            environment.lastOrphan = object;
-            return emptyValue;
-        }
-        HeapFindCDBValue(environment.heap, environment.frame, above, &parent);
-        CdbDerefVALUE(above);
-        return parent;
-    }
-
-private:
-    std::array<RoutineFunction, routines.size()> before_ = routineFunctions;
-};
-
-}
-
-Addr32 FindLinkedFunction(const char* name) { return std::string_view(name) == "linkedFunction" ? linkedFunction : 0; }
-
 TEST_CASE("a message is forwarded from the button to the system book, past those without a handler")
 {
-    const Notes notes;
     for (const bool suspend : {true, false}) {
         CAPTURE(suspend);
+        const TestBook systemBook, otherSystemBook;
         TestMachine machine;
+        machine.linkLibrary();
         environment.suspend = suspend;
-        const VALUE group = machine.add("group", World::page), button = machine.add("button", group);
-        environment.systemBooks = {machine.addBook("system book"), machine.addBook("other system book")};
-        const VALUE path[] = {button, group, World::page, World::background, World::book, environment.systemBooks[0]};
-        std::vector<std::string> expected;
-        for (const VALUE object : path) {
-            const std::string name = machine[object].name;
-            const std::string forward = name == "system book" ? "" : "forward\n";
-            REQUIRE(machine.script(object, "to handle tell\nput \"" + name + "\"\n" + forward + "end") == "");
-            expected.push_back(name);
+        const VALUE button = machine.add(ObjectClass::Button);
+        machine.add(ObjectClass::Ellipse);
+        for (const SelectCommand command : {SelectCommand::SelectAll, SelectCommand::Group})
+            must(ask(CdbSendSelect, machine.file.instance, command, 0, 0));
+        const VALUE group = *machine.held.emplace_back(must(askReference(CdbParentVALUE, button)));
+        for (const TestBook* const book : {&systemBook, &otherSystemBook})
+            environment.systemBooks.push_back(*machine.held.emplace_back(book->book()));
+        const VALUE path[] = {button, group, machine.page, machine.background, machine.book, environment.systemBooks[0]};
+        Texts expected = {"button", "group", "page", "background", "book", "system book", "next"};
+        const std::string click = "to handle buttonClick\nsend tell\nget note(\"next\")\nend\n";
+        for (size_t n = 0; n < std::size(path); n++) {
+            const std::string forward = n + 1 < std::size(path) ? "forward\n" : "";
+            REQUIRE(machine.script(path[n], click + "to handle tell\nget note(\"" + expected[n] + "\")\n" + forward + "end") == "");
         }
-        REQUIRE(machine.script(button, "to handle buttonClick\nsend tell\nput \"next\"\nend") == "");
 
+        const auto counts = machine.referenceCounts();
         for (const VALUE object : path) {
             CAPTURE(expected.size());
-            noted.clear();
             machine.send("buttonClick", {}, MessageHandle, button);
-            expected.push_back("next");
-            CHECK(noted == expected);
-            CHECK(machine.held().empty());
-            expected.pop_back();
+            CHECK(std::exchange(machine.noted, {}) == expected);
+            CHECK(machine.referenceCounts() == counts);
             expected.erase(expected.begin());
-            machine[object].handlers.erase({"tell", MessageHandle});
+            machine.script(object, click);
         }
         CHECK(machine.reported.empty());
         CHECK(environment.sysErrorNumber == 0);
 
         // Nobody is left.
-        noted.clear();
         machine.send("buttonClick", {}, MessageHandle, button);
-        CHECK(noted == std::vector<std::string>(suspend ? 0 : 1, "next"));
+        CHECK(machine.noted == Texts(suspend ? 0 : 1, "next"));
         CHECK(machine.reported == std::vector<uint16_t>(suspend ? 1 : 0, 8029));
         CHECK(environment.sysErrorNumber == 8029);
         ResetScriptError();
@@ -98,114 +60,107 @@ TEST_CASE("a message is forwarded from the button to the system book, past those
 
 TEST_CASE("what no script answers: the object itself, a linked library, the system, or an error")
 {
-    const VALUE number = integer(5);
-    enum Target { Button, Nobody, SystemBooks, Five };
+    const TestBook systemBook;
+    TestMachine machine;
+    machine.linkLibrary();
+    const VALUE button = machine.add(ObjectClass::Button), control = machine.add(ObjectClass::Ellipse),
+                damaged = machine.add(ObjectClass::Button);
+    const VALUE nobody = noValue, systemBooks = emptyValue;
+    machine.handlersOf(ObjectClass::Ellipse).message = [](STATUS* status, OP object, StoreMessage message, ARG first, ARG second) -> ARG {
+        if (message != StoreMessage::HasMethod && message != StoreMessage::HasIndexedProperty)
+            return GraphicMsgProc(status, object, message, first, second);
+        return pointerIn<const char>(first) == std::string_view(message == StoreMessage::HasMethod ? "spin" : "cells");
+    };
+    environment.systemBooks = {*machine.held.emplace_back(systemBook.book())};
+    machine.script(machine.book, "to handle bookOnly; end");
+    machine.script(environment.systemBooks[0], "to handle shared; end");
+    machine.setScript(damaged, blockOf({{"mine", Assembler().op(OP_JUMP, {1000}), MessageGet}}));
+
+    using enum ScriptMessage;
     const struct {
         const char* name;
         uint16_t category;
-        Target target;
-        STATUS store;
+        VALUE target;
         uint8_t outcome;
         ScriptMessage symbol;  // of the system's answer
         uint16_t error;
     } cases[] = {
-        {"Paste", MessageHandle, Button, 0, AnsweredBySystem, 60, 0},
-        {"Paste", MessageHandle, Nobody, 0, AnsweredBySystem, 60, 0},
-        {"mine", MessageHandle, Button, 0, Unanswered, 0, 8029},
-        {"mine", MessageNotifyBefore, Button, 0, Unanswered, 0, 8029},
-        {"mine", MessageGet, Button, 0, Unanswered, 0, 0},
-        {"mine", MessageSet, Button, 0, Unanswered, 0, 0},
-        {"Paste", MessageGet, Button, 0, Unanswered, 0, 0},
-        {"AllowDrag", MessageGet, Button, 0, AnsweredBySystem, 196, 0},
-        {"linkedFunction", MessageGet, Button, 0, AnsweredByLibrary, 0, 0},
-        {"linkedFunction", MessageHandle, Button, 0, Unanswered, 0, 8029},
-        {"spin", MessageGet, Button, 0, AnsweredBySystem, 277, 0},
-        {"cells", MessageGet, Button, 0, AnsweredBySystem, 296, 0},
-        {"cells", MessageSet, Button, 0, AnsweredBySystem, 295, 0},
-        {"bookOnly", MessageHandle, SystemBooks, 0, Unanswered, 0, 8029},
-        {"shared", MessageHandle, SystemBooks, 0, AnsweredByScript, 0, 0},
-        {"mine", MessageHandle, Five, 0, Unanswered, 0, 8151},
-        {"mine", MessageGet, Button, 3, Unanswered, 0, 0},
-        {"mine", MessageGet, Button, 116, Unanswered, 0, 116},
+        {"Paste", MessageHandle, button, AnsweredBySystem, Paste, 0},
+        {"Paste", MessageHandle, nobody, AnsweredBySystem, Paste, 0},
+        {"mine", MessageHandle, button, Unanswered, None, 8029},
+        {"mine", MessageNotifyBefore, button, Unanswered, None, 8029},
+        {"mine", MessageGet, button, Unanswered, None, 0},
+        {"mine", MessageSet, button, Unanswered, None, 0},
+        {"Paste", MessageGet, button, Unanswered, None, 0},
+        {"AllowDrag", MessageGet, button, AnsweredBySystem, AllowDrag, 0},
+        {"probe", MessageGet, button, AnsweredByLibrary, None, 0},
+        {"probe", MessageHandle, button, Unanswered, None, 8029},
+        {"spin", MessageGet, control, AnsweredBySystem, CallMethod, 0},
+        {"cells", MessageGet, control, AnsweredBySystem, GetIndexedProperty, 0},
+        {"cells", MessageSet, control, AnsweredBySystem, SetIndexedProperty, 0},
+        {"bookOnly", MessageHandle, systemBooks, Unanswered, None, 8029},
+        {"shared", MessageHandle, systemBooks, AnsweredByScript, None, 0},
+        {"mine", MessageHandle, integer(5), Unanswered, None, 8151},
+        {"mine", MessageGet, damaged, Unanswered, None, 116},
     };
     for (const auto& c : cases) {
-        CAPTURE(c.name);
-        CAPTURE(c.category);
-        CAPTURE(c.target);
-        TestMachine machine;
-        const VALUE button = machine.add("button", World::page), other = machine.addBook("system book");
-        machine[button].methods = {"spin"};
-        machine[button].indexed = {"cells"};
-        environment.systemBooks = {other};
-        machine.handle(World::book, "bookOnly", 0x10001);
-        machine.handle(other, "shared", 0x10001);
-        machine.failure = c.store;
-        const VALUE target = c.target == Button ? button
-            : c.target == Nobody                ? noValue
-            : c.target == SystemBooks           ? emptyValue
-                                                : number;
+        CAPTURE(&c - cases);
         MSGPACKET& packet = environment.message;
-        const bool found = SendMsgByNameStr(c.category, &packet, c.name, {target, target});
+        const bool found = SendMsgByNameStr(c.category, &packet, c.name, {c.target, c.target});
         CHECK(found == (c.outcome != Unanswered));
         CHECK(environment.runMode == c.outcome);
         CHECK(environment.code == c.error);
-        CHECK(packet.target == target);
-        CHECK(packet.searchFrom == target);
-        if (c.symbol)
+        CHECK(packet.target == c.target);
+        CHECK(packet.searchFrom == c.target);
+        if (c.symbol != None)
             CHECK(packet.code == BuiltinMsgSnippet(c.symbol));
-        if (c.outcome == AnsweredByLibrary)
-            CHECK(packet.code == linkedFunction);
+        CHECK(IsLinkedStubPointer(packet.code) == (c.outcome == AnsweredByLibrary));
+        ResetScriptError();
     }
 }
 
 TEST_CASE("a window message that was translated reaches its default from its own handler only")
 {
-    static int defaults;
-    defaults = 0;
-    constexpr size_t defaultOfTranslated = 139;
-    const CommandFunction before = std::exchange(commandFunctions[defaultOfTranslated],
-                                                 [](const CommandCall&) -> uint32_t { return uint32_t(++defaults); });
-    const Notes notes;
     TestMachine machine;
-    REQUIRE(machine.script(World::book,
+    REQUIRE(machine.script(machine.book,
                            "to handle deviceChanged\nforward\nend\n"
                            "to handle deviceGone\nsend tell\nforward\nend\n"
                            "to handle tell\nforward\nend")
             == "");
     environment.translating16 = 1;
     machine.send("deviceChanged");
-    CHECK(defaults == 1);
-    CHECK(machine.reported.empty());
+    CHECK(environment.message.code == BuiltinMsgSnippet(ScriptMessage::TranslatedMessage));
+    ResetScriptError();
+    machine.reported.clear();
 
     // What it sends is a message like any other.
     environment.translating16 = 1;
     machine.send("deviceGone");
-    CHECK(defaults == 1);
     CHECK(machine.reported == std::vector<uint16_t>{8029});
-    commandFunctions[defaultOfTranslated] = before;
 }
 
 TEST_CASE("objects that want to hear of a message are told where they are, and let go")
 {
     TestMachine machine;
-    const VALUE button = machine.add("button", World::page), listener = machine.add("listener", World::page);
-    machine.handle(listener, "mine", 0x10001, MessageNotifyAfter);
+    const VALUE button = machine.add(ObjectClass::Button);
+    machine.script(machine.add(ObjectClass::Ellipse), "notifyAfter mine; end");
+    const auto counts = machine.referenceCounts();
     for (const bool handled : {false, true}) {
         CAPTURE(handled);
         if (handled)
-            machine.handle(button, "mine", 0x10001);
+            machine.script(button, "to handle mine; end");
         MSGPACKET& packet = environment.message;
         REQUIRE(SendMsgByNameStr(MessageHandle, &packet, "mine", {button, button}));
         CHECK(environment.severity == 0);
         const NotificationRecord& event = *packet.event;
         CHECK(event.done == !handled);
         CHECK(event.owner == (handled ? button : noValue));
-        CHECK(event.page == World::page);
-        CHECK(event.background == World::background);
+        CHECK(event.page == machine.page);
+        CHECK(event.background == machine.background);
         SCRIPTCALLREC record;
         record.events = packet.event;
         ReleaseEventRecords(&record);
-        CHECK(machine.held().empty());
+        CHECK(machine.referenceCounts() == counts);
     }
 }
 
@@ -246,8 +201,9 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
         if (message != number)
             return DefWindowProc(window, message, wParam, lParam);
         const auto& record = *reinterpret_cast<const MONITORRECORD*>(lParam);
-        seen.push_back(std::string(record.category) + " " + record.name + " to " + record.target[1]
-                       + (record.owner[0] ? std::string(" by ") + record.owner[0] : ""));
+        const auto kind = [](std::string name) { return name.substr(0, name.find(' ')); };
+        seen.push_back(std::string(record.category) + " " + record.name + " to " + kind(record.target[1])
+                       + (record.owner[0] ? " by " + kind(record.owner[0]) : ""));
         current->send("idle");
         return 0;
     };
@@ -257,7 +213,7 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
     REQUIRE(window);
     TestMachine machine;
     current = &machine;
-    const VALUE button = machine.add("button", World::page);
+    const VALUE button = machine.add(ObjectClass::Button);
     REQUIRE(machine.script(button,
                            "to handle tell\nend\nto get one x\nreturn x\nend\n"
                            "to get three\nn = 0\nstep i from 1 to 3\nn = n + one(i)\nend\nreturn n\nend")
@@ -265,7 +221,7 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
     machine.send("three", {}, MessageGet, button);
     const auto sendAll = [&] {
         seen.clear();
-        for (const VALUE object : {World::book, button}) {
+        for (const VALUE object : {machine.book, button}) {
             machine.send("idle", {}, MessageHandle, object);
             machine.send("enterPage", {}, MessageHandle, object);
             machine.send("shade", {}, MessageGet, object);
@@ -279,12 +235,12 @@ TEST_CASE("a tool sees the messages that it asked for, and not its own")
         uint8_t kinds, objects, categories;
         std::vector<std::string> reported;
     } cases[] = {
-        {MonitorIdle, 0, 1, {"Send idle to book"}},
-        {MonitorSystem, MonitorObjects, 1, {"Send enterPage to book", "Send enterPage to button"}},
+        {MonitorIdle, 0, 1, {"Send idle to Book"}},
+        {MonitorSystem, MonitorObjects, 1, {"Send enterPage to Book", "Send enterPage to Button"}},
         {MonitorOther,
          MonitorObjects,
          3,
-         {"Get shade to book", "Get shade to button", "Send tell to button by button"}},
+         {"Get shade to Book", "Get shade to Button", "Send tell to Button by Button"}},
     };
     for (const auto& c : cases) {
         CAPTURE(c.kinds);

@@ -1,6 +1,6 @@
 // What becomes of script errors, and what is known about the handlers that run.
 
-#include "natives.h"
+#include "fixture.h"
 
 #include "runtime/interp/frames.h"
 
@@ -47,8 +47,8 @@ TEST_CASE("an error is shown, recorded or ends the script as its settings say")
 TEST_CASE("the first error is the one that scripts and users see")
 {
     TestMachine machine;
-    raiseError(SeverityText, 8029, "first");
-    raiseError(SeverityText, 8029, "second");
+    raiseError(SeverityText, ScriptError::NoHandler, "first");
+    raiseError(SeverityText, ScriptError::NoHandler, "second");
     environment.suspend = 0;
     ReportScriptError();
     CHECK(textOf(&environment, environment.sysError) == "No handler for message first.");
@@ -57,55 +57,46 @@ TEST_CASE("the first error is the one that scripts and users see")
 
 TEST_CASE("messages that scripts send stay out while an error is shown")
 {
-    static uint32_t suspended;
-    const auto before = std::exchange(routineFunctions[size_t(Routine::Beep)], [](RoutineCall&) -> uint32_t {
-        raiseError(SeverityNumber, 8110);
-        return 0;
-    });
+    uint32_t suspended = 0;
     TestMachine machine;
-    TestAnswer([](const TestQuestion& box) {
+    TestAnswer([&](const TestQuestion& box) {
         suspended = environment.suspendMessages;
         CHECK(environment.severity == 0);
         CHECK(box.title == "Error");
         CHECK(box.text.starts_with("Error: "));
         return 1;
     });
-    REQUIRE(machine.script(World::book, "to handle failing\nbeep 1\nend") == "");
+    REQUIRE(machine.script(machine.book, "to handle failing\nget random(0)\nend") == "");
     machine.send("failing");
     CHECK(suspended == 1);
     CHECK(environment.suspendMessages == 0);
     CHECK(environment.severity == SeverityAbort);
-    routineFunctions[size_t(Routine::Beep)] = before;
 }
 
 TEST_CASE("every running handler tells where it stands, through native code and texts that run")
 {
-    static TestMachine* current;
-    static std::string script, seen;
-    script = "to handle inner\n beep 0\nend\n\nto handle middle a\n beep 1\n beep 2\nend\n\n"
-             "to handle outer\n beep 2\n execute \"send middle 5\"\n beep 2\nend";
-    seen.clear();
-    const Natives natives;
-    routineFunctions[size_t(Routine::Beep)] = [](RoutineCall& call) -> uint32_t {
-        if (call.stack[0] == 1)
-            current->send("inner");
+    const std::string script = "to handle inner\n get probe(0)\n get probe(2)\nend\n\n"
+                               "to handle middle a\n get probe(1)\n get probe(2)\n get probe(2)\nend\n\n"
+                               "to handle outer\n get probe(2)\n execute \"send middle 5\"\n get probe(2)\nend";
+    std::string seen;
+    TestMachine machine;
+    machine.linkLibrary();
+    machine.onProbe = [&](int number) {
+        if (number == 1)
+            machine.send("inner");
         ScriptFrame frame;
-        for (uint16_t level = environment.frame; call.stack[0] == 0 && ScriptFrameInfo(level, &frame); level--) {
-            // Beeps behind the place where it stands: those that are still to come.
+        for (uint16_t level = environment.frame; number == 0 && ScriptFrameInfo(level, &frame); level--) {
+            // Calls behind the place where it stands: those that are still to come.
             int left = 0;
             const auto* const code = static_cast<const uint8_t*>(PtrOf(frame.handler + handlerHeaderBytes));
             for (uint32_t at = frame.offset; code[at] != OP_END; at += PcodeOpLength(code[at]))
-                left += code[at] == OP_CALL_ROUTINE_CALLEE_POPS
-                    && loadNumber<uint16_t>(code + at + 1) == uint16_t(Routine::Beep);
+                left += code[at] == OP_SEND_ACCESSOR;
             CHECK(script.substr(frame.sourceStart, frame.sourceLength)
                       .starts_with("to handle " + std::string(frame.name)));
             seen += std::string(frame.name) + " " + std::to_string(left) + ", ";
         }
-        return 0;
     };
-    TestMachine machine;
-    current = &machine;
-    REQUIRE(machine.script(World::book, script) == "");
+    REQUIRE(machine.script(machine.book, script) == "");
     machine.send("outer");
     CHECK(seen == "inner 1, middle 2, outer 1, ");
 }

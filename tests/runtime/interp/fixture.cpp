@@ -1,7 +1,11 @@
 #include "fixture.h"
 
+#include "base/store/inner/references.h"
+#include "common/globalblock.h"
+#include "platform/module.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/shell/viewer.h"
 #include "tests/compiler/compile.h"
-
 #include "util/names.h"
 
 using namespace interp;
@@ -9,6 +13,26 @@ using namespace interp;
 namespace {
 
 TestMachine* machine = nullptr;
+
+int32_t note(const char* text)
+{
+    machine->noted.push_back(text ? text : "");
+    return 0;
+}
+
+int32_t probe(int32_t number)
+{
+    machine->noted.push_back(std::to_string(number));
+    if (machine->onProbe)
+        machine->onProbe(number);
+    return 0;
+}
+
+int32_t sum2(int32_t a, int32_t b) { return int32_t(uint32_t(a) + uint32_t(b)); }
+
+const ExportItem functions[] = {exportItem<note>(0, "note"), exportItem<probe>(0, "probe"), exportItem<sum2>(0, "sum2")};
+const ModuleInfo library = {.fileName = "MYLIB.DLL", .entry = nullptr, .resources = {}, .exports = functions};
+MODULE(library);
 
 void append(std::vector<uint8_t>& out, int64_t number, unsigned bytes)
 {
@@ -89,7 +113,15 @@ Assembler& Assembler::enter(int arguments, int localBytes)
     return *this;
 }
 
-std::vector<uint8_t> Assembler::bytes(uint8_t kind) const
+Assembler& Assembler::probe(int number)
+{
+    return op(OP_PUSH_DWORD, {integer(number).word})
+        .toBook()
+        .named(OP_SEND_ACCESSOR, "probe", {MessageGet, 4})
+        .op(OP_ADJUST_STACK, {4});
+}
+
+std::vector<uint8_t> Assembler::bytes(uint8_t kind, const std::string& name) const
 {
     std::vector<uint8_t> code = code_;
     code.push_back(OP_END);
@@ -114,17 +146,37 @@ std::vector<uint8_t> Assembler::bytes(uint8_t kind) const
     for (const std::byte byte : writeRecord(header))
         all.push_back(uint8_t(byte));
     all.insert(all.end(), code.begin(), code.end());
+    all.insert(all.end(), name.begin(), name.end());
     all.push_back(0);
     return all;
 }
 
-uint32_t handlerGeneration = 0;
+std::vector<std::byte> blockOf(const std::vector<AssembledHandler>& handlers)
+{
+    RecordWriter block;
+    block.fields(BlockHeader{.messageMask = UINT32_MAX, .areaOffset = uint16_t(18 + 4 * handlers.size())},
+                 uint16_t(handlers.size()));
+    std::vector<std::byte> area;
+    for (const auto& [name, code, category] : handlers) {
+        block.fields(uint16_t(CompilerHashName(name.c_str(), category)), uint16_t(area.size()));
+        for (const uint8_t byte : code.bytes(uint8_t(category), name))
+            area.push_back(std::byte(byte));
+    }
+    block.out.insert(block.out.end(), area.begin(), area.end());
+    return block.out;
+}
 
 TestMachine::TestMachine()
 {
-    machine = this;
-    handlerGeneration++;
+    REQUIRE(std::exchange(machine, this) == nullptr);
     REQUIRE(InitScriptRuntime());
+    VIEWER& viewer = mainViewer();
+    viewer.instance = file.instance;
+    viewer.bookRef = book;
+    viewer.bkgndRef = background;
+    viewer.pageRef = page;
+    viewer.onPage = true;
+    SetCurrentViewer(&viewer);
     answersBefore_ = TestAnswer([](const TestQuestion&) {
         machine->reported.push_back(environment.sysErrorNumber);
         return 1;
@@ -133,11 +185,37 @@ TestMachine::TestMachine()
 
 TestMachine::~TestMachine()
 {
+    FreeDeferredCalls();
+    UnloadScriptDlls();
+    HCachePurge();
     ShutdownScriptRuntime();
+    mainViewer() = {};
     TestAnswer(std::move(answersBefore_));
     for (const HGLOBAL block : blocks)
         GlobalFree(block);
     machine = nullptr;
+}
+
+VALUE TestMachine::add(ObjectClass objectClass)
+{
+    return *held.emplace_back(file.newObject(objectClass, {0, 0, 1500, 750}));
+}
+
+std::string TestMachine::script(VALUE object, const std::string& text)
+{
+    const compiler::CompiledScript script = compiler::compileScript(text);
+    const GlobalBlock block(script.block);
+    if (block)
+        setScript(object, script.bytes());
+    return script.error;
+}
+
+void TestMachine::setScript(VALUE object, std::span<const std::byte> block)
+{
+    const GlobalBlock copy(GlobalAlloc(GHND, block.size()));
+    std::ranges::copy(block, copy.bytes().begin());
+    const SCRIPTDATA script{.compiled = copy.handle(), .compiledSize = uint16_t(block.size())};
+    must(setProperty(0, object, Property::Script, &script));
 }
 
 Addr32 TestMachine::load(const Assembler& code)
@@ -149,31 +227,6 @@ Addr32 TestMachine::load(const Assembler& code)
     return AddrOf(memory) + handlerHeaderBytes;
 }
 
-void TestMachine::handle(VALUE object, const std::string& message, const Assembler& code, uint16_t category)
-{
-    handle(object, message, load(code), category);
-    handlerGeneration++;
-}
-
-void TestMachine::handle(const std::string& message, const Assembler& code, uint16_t category)
-{
-    handle(book, message, code, category);
-}
-
-std::string TestMachine::script(VALUE object, const std::string& text)
-{
-    const CompiledScript script = compileScript(text);
-    if (!script.block)
-        return script.error;
-    blocks.push_back(script.block);
-    REQUIRE(CompiledBlockView::check(script.bytes()));
-    const CompiledBlockView view = script.view();
-    for (unsigned n = 0; n < view.handlerCount(); n++)
-        handle(object, std::string(view.handler(n).name), script.code(n), view.handler(n).header.kind);
-    handlerGeneration++;
-    return "";
-}
-
 VALUE TestMachine::run(const Assembler& code)
 {
     SCRIPTCALLREC record;
@@ -183,19 +236,23 @@ VALUE TestMachine::run(const Assembler& code)
 VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments, uint16_t category, VALUE object)
 {
     SCRIPTCALLREC record;
-    return ScriptSendProtectedByName(object, arguments.data(), uint16_t(arguments.size()), category, message.c_str(),
+    return ScriptSendProtectedByName(object == noValue ? book : object, arguments.data(), uint16_t(arguments.size()), category, message.c_str(),
                                      ScriptCallRecInit(&record));
 }
 
-VALUE PropFallbackGetArgs(VALUE, const char* name, uint16_t, const VALUE*)
+void TestMachine::linkLibrary()
 {
-    if (machine->unreadable == name)
-        interp::raiseError(SeverityNumber, 8005);
-    return machine->properties[name];
+    REQUIRE(RunScriptText("linkDLL \"mylib\"; LONG note(STRING); LONG probe(LONG); end", SpecialRun::None, emptyValue));
+    REQUIRE(reported.empty());
 }
 
-int PropFallbackSetArgs(VALUE, const char* name, VALUE value, uint16_t, const VALUE*)
+std::vector<uint32_t> TestMachine::referenceCounts() const
 {
-    machine->properties[name] = value;
-    return 1;
+    HCachePurge();
+    std::vector<uint32_t> counts;
+    for (const Reference& each : held)
+        counts.push_back(kindOf(*each) == KindCdbGraphic ? store::findObject(*each)->references
+                             : kindOf(*each) == KindCdbLayer ? LayerEntryOfVALUE(*each)->references
+                                                             : BookEntryOfVALUE(*each)->references);
+    return counts;
 }

@@ -1,17 +1,15 @@
-// Scripts written as instructions, and a runtime with a small world of objects to
-// run them in.
+// Scripts written as instructions, and a runtime with a real book to run them in.
 #pragma once
 
 #include "pcode/block.h"
 #include "pcode/routinecalls.h"
 #include "platform/test.h"
-#include "runtime/interp/commands.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/interp.h"
-#include "world.h"
+#include "tests/base/book.h"
 
-#include <doctest/doctest.h>
+#include <map>
 
 using namespace pcode;
 using interp::environment;
@@ -27,8 +25,13 @@ public:
     // OP_ENTER_ARGS, OP_ENTER and room for variables.
     Assembler& enter(int arguments, int localBytes = 0);
 
-    // Code, literals, and a handler's header in front.
-    std::vector<uint8_t> bytes(uint8_t kind = 0) const;
+    // The book as the two objects of a message.
+    Assembler& toBook() { return op(OP_LOAD_SPECIAL, {0}).op(OP_DUPLICATE, {4}); }
+    // "get probe(number)"; see TestMachine::linkLibrary.
+    Assembler& probe(int number);
+
+    // A handler's header, code, literals and name.
+    std::vector<uint8_t> bytes(uint8_t kind = 0, const std::string& name = "") const;
 
 private:
     struct Reference {
@@ -41,28 +44,57 @@ private:
     uint16_t body_ = 0;
 };
 
-// A machine with nothing running. Unless told otherwise, messages go to the book.
-struct TestMachine : World {
+struct AssembledHandler {
+    std::string name;
+    Assembler code;
+    MessageCategory category = MessageHandle;
+};
+
+// A compiled script that has these handlers.
+std::vector<std::byte> blockOf(const std::vector<AssembledHandler>& handlers);
+
+// A machine with nothing running, whose main viewer shows a new book and has no window. Unless told
+// otherwise, messages go to the book. There is one at a time.
+struct TestMachine {
     TestMachine();
     ~TestMachine();
 
-    Addr32 load(const Assembler& code);
-    using World::handle;
-    void handle(VALUE object, const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
-    void handle(const std::string& message, const Assembler& code, uint16_t category = MessageHandle);
-    // Gives an object the handlers of this text; the mistake in it, if there is one.
+    // On the page. The machine holds its reference.
+    VALUE add(ObjectClass objectClass);
+    // The handlers of a class in this book, to be changed as an extension brings its own.
+    auto& handlersOf(ObjectClass objectClass) { return file.enter().classes->rows[size_t(objectClass)].handlers; }
+
+    // Each takes the place of the object's script. The first answers the mistake in the text, if there is one.
     std::string script(VALUE object, const std::string& text);
+    void setScript(VALUE object, std::span<const std::byte> block);
+    void handle(const std::vector<AssembledHandler>& handlers) { setScript(book, blockOf(handlers)); }
+
+    // Code that belongs to no object.
+    Addr32 load(const Assembler& code);
     VALUE run(const Assembler& code);
     VALUE send(const std::string& message, std::vector<VALUE> arguments = {}, uint16_t category = MessageHandle,
-               VALUE object = book);
+               VALUE object = noValue);
 
-    std::map<std::string, VALUE> properties;  // that no handler answers
-    std::string unreadable;                   // one that fails
-    std::vector<HGLOBAL> blocks;
+    // Scripts reach native code through the library "mylib": note(text) and probe(number) add their
+    // argument to `noted`, and the second calls `onProbe`. It also has sum2(a, b), which this doesn't link.
+    void linkLibrary();
+    std::function<void(int32_t)> onProbe;
+    std::vector<std::string> noted;
+
+    // How often the book, its layers and what was added are held, not counting answers that are kept.
+    std::vector<uint32_t> referenceCounts() const;
+
+    TestBook file;
+    std::vector<Reference> held{file.book(), file.background(), file.shownPage()};
+    const VALUE book = *held[0], background = *held[1], page = *held[2];
+
+    std::vector<HGLOBAL> blocks;     // freed with the machine
     std::vector<uint16_t> reported;  // script errors that were shown
 
 private:
     TestAnswers answersBefore_;
 };
+
+using Texts = std::vector<std::string>;
 
 constexpr VALUE integer(int32_t number) { return makeValue(KindInteger, uint32_t(number)); }

@@ -2,21 +2,15 @@
 
 #include "run.h"
 
-#include "base/value/stack.h"
-
 #include <algorithm>
 #include <optional>
 
 namespace {
 
-// Pages of the heap, of 1024 that there are, when a script says "beep". The end of a
-// handler frees all that it made.
-size_t pagesAtBeep = 0;
-
-uint32_t countPages(RoutineCall&)
+// Pages of the heap, of 1024 that there are. The end of a handler frees all that it made.
+size_t pagesInUse()
 {
-    pagesAtBeep = size_t(std::ranges::count_if(environment.heap->pageTable, [](uint16_t slot) { return slot != 0; }));
-    return 0;
+    return size_t(std::ranges::count_if(environment.heap->pageTable, [](uint16_t slot) { return slot != 0; }));
 }
 
 }
@@ -66,11 +60,11 @@ TEST_CASE("what a script can still reach is never collected")
 TEST_CASE("a handler that runs for long keeps the heap small")
 {
     const std::pair<const char*, const char*> cases[] = {
-        {"step i from 1 to 60000\nt = pad & i\nend\nbeep 1\nreturn charCount(t)", "104"},
-        {"step i from 1 to 60000\nt = made(i)\nend\nbeep 1\nreturn charCount(t)", "104"},
-        {"system s\nstep i from 1 to 60000\nt = s\ns = pad & i\nend\nbeep 1\nreturn charCount(s)", "104"},
-        {"system stack s\nstep i from 1 to 60000\ns = 0\npush pad & i onto s\nend\nbeep 1\nreturn charCount(s)", "106"},
-        {"step i from 1 to 10000\nexecute \"t = pad & \" & i\nend\nbeep 1\nreturn charCount(t)", "104"},
+        {"step i from 1 to 60000\nt = pad & i\nend\nget probe(1)\nreturn charCount(t)", "104"},
+        {"step i from 1 to 60000\nt = made(i)\nend\nget probe(1)\nreturn charCount(t)", "104"},
+        {"system s\nstep i from 1 to 60000\nt = s\ns = pad & i\nend\nget probe(1)\nreturn charCount(s)", "104"},
+        {"system stack s\nstep i from 1 to 60000\ns = 0\npush pad & i onto s\nend\nget probe(1)\nreturn charCount(s)", "106"},
+        {"step i from 1 to 10000\nexecute \"t = pad & \" & i\nend\nget probe(1)\nreturn charCount(t)", "104"},
     };
     for (const auto& [body, result] : cases) {
         CAPTURE(body);
@@ -80,44 +74,40 @@ TEST_CASE("a handler that runs for long keeps the heap small")
                            "to get made n\nreturn \""
                          + std::string(99, 'x') + "\" & n\nend")
                 == "");
-        routineFunctions[size_t(Routine::Beep)] = countPages;
+        size_t pages = 0;
+        run.machine.linkLibrary();
+        run.machine.onProbe = [&](int) { pages = pagesInUse(); };
         CHECK(run.answer({}) == result);
-        CHECK(pagesAtBeep > 0);
-        CHECK(pagesAtBeep < 20);
+        CHECK(pages > 0);
+        CHECK(pages < 20);
     }
 }
 
-TEST_CASE("a routine that runs scripts keeps their results, and they collect as others do")
+TEST_CASE("native code that runs scripts keeps their results, and they collect as others do")
 {
     for (const bool always : {true, false}) {
         std::optional<CollectAlways> collecting;
         if (always)
             collecting.emplace();
         Run run;
-        REQUIRE(run.load("to get result\nask \"\"\nreturn it\nend\n"
+        REQUIRE(run.load("to get result\nget probe(0)\nreturn it\nend\n"
                          "to get made count, n\nlocal stack s\npush \"text\" & n onto s\nstep i from 1 to count\nt = \""
-                         + std::string(99, 'x') + "\" & i\nend\nbeep 1\nreturn s\nend")
+                         + std::string(99, 'x') + "\" & i\nend\nget probe(1)\nreturn s\nend")
                 == "");
-        static int count;
-        static VALUE button;
-        count = always ? 3 : 60000;
-        button = run.button;
-        routineFunctions[size_t(Routine::Ask)] = [](RoutineCall&) -> uint32_t {
-            VALUE results[3], all;
-            for (int n = 0; n < 3; n++) {
-                const VALUE arguments[] = {integer(count), integer(n)};
-                SCRIPTCALLREC record;
-                results[n] =
-                    ScriptSendProtectedByName(button, arguments, 2, MessageGet, "made", ScriptCallRecInit(&record));
-            }
-            VALUEnewSTACK(&environment, &all, 0);
-            for (const VALUE result : results)
-                STACKpush(&environment, all, result);
-            return all.word;
+        std::string texts;
+        run.machine.linkLibrary();
+        run.machine.onProbe = [&](int inner) {
+            CHECK(pagesInUse() < 20);
+            if (inner)
+                return;
+            VALUE results[3];
+            for (int n = 0; n < 3; n++)
+                results[n] = run.send("made", {integer(always ? 3 : 60000), integer(n)}, MessageGet);
+            for (VALUE result : results)
+                texts += VALUEtoSTRING(&environment, &result, result) ? textOf(&environment, result) : "?";
         };
-        routineFunctions[size_t(Routine::Beep)] = countPages;
-        CHECK(run.answer({}) == "text2,text1,text0");
-        CHECK(pagesAtBeep < 20);
+        CHECK(run.answer({}) == "0");
+        CHECK(texts == "text0text1text2");
     }
 }
 
@@ -125,20 +115,25 @@ TEST_CASE("a handler goes on when the store needs the memory of its code")
 {
     const CollectAlways collecting;
     Run run;
-    REQUIRE(run.load("to get result\nx = \"before\"\nask \"\"\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i "
+    REQUIRE(run.load("to get result\nx = \"before\"\nget probe(0)\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i "
                      "onto s\nend\n"
                      "execute \"x = x & \"\",after\"\"\"\nreturn s & \",\" & x\nend")
             == "");
-    routineFunctions[size_t(Routine::Ask)] = [](RoutineCall&) -> uint32_t {
+    // The store keeps its copy for other books, so it gets its bytes back.
+    std::span<std::byte> old;
+    const auto flip = [&] { std::ranges::for_each(old, [](std::byte& byte) { byte = ~byte; }); };
+    run.machine.linkLibrary();
+    run.machine.onProbe = [&](int) {
         const Addr32 code = HeapGetHandler(environment.heap, environment.frame);
         const auto header =
             readRecord<HandlerHeader>({static_cast<std::byte*>(PtrOf(code - handlerHeaderBytes)), handlerHeaderBytes});
         HeapScanHdlrSegs(uint16_t(code >> 16), 1);
         CHECK(HeapGetHandler(environment.heap, environment.frame) != code);
-        std::memset(PtrOf(code), 0xFF, header->nameOffset - handlerHeaderBytes);
-        return emptyValue.word;
+        old = {static_cast<std::byte*>(PtrOf(code)), header->nameOffset - handlerHeaderBytes};
+        flip();
     };
     CHECK(run.answer({}) == "item3,item2,item1,before,after");
+    flip();
 }
 
 TEST_CASE("results of scripts are safe until the runtime collects")

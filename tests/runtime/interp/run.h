@@ -1,7 +1,7 @@
 // Scripts from their text to what they answer.
 #pragma once
 
-#include "natives.h"
+#include "fixture.h"
 
 #include "base/value/inner/heap.h"
 #include "common/guards.h"
@@ -15,8 +15,7 @@ struct CollectAlways {
 
 struct Run {
     TestMachine machine;
-    Natives natives;
-    const VALUE button = machine.add("button", World::page);
+    const VALUE button = machine.add(ObjectClass::Button);
 
     // Makes its handlers answer messages.
     std::string load(const std::string& source) { return machine.script(button, source); }
@@ -25,7 +24,7 @@ struct Run {
         return machine.send(message, arguments, category, button);
     }
 
-    // What "get result" answers, as text, and what happened meanwhile.
+    // What "get result" answers, as text, and the errors that were shown.
     std::string answer(const std::vector<VALUE>& arguments)
     {
         const VALUE value = send("result", arguments, MessageGet);
@@ -33,8 +32,6 @@ struct Run {
         std::string shown(VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text) : "?");
         for (const uint16_t error : machine.reported)
             shown += " error " + std::to_string(error);
-        for (const std::string& line : natives.log)
-            shown += " | " + line;
         return shown;
     }
 };

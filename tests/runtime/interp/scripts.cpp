@@ -1,6 +1,8 @@
 // Scripts from their text to their result.
 
 #include "run.h"
+
+#include "base/text/controls.h"
 #include "tests/compiler/compile.h"
 #include "tests/example.h"
 
@@ -137,11 +139,11 @@ TEST_CASE("each construct does what it says")
          "21000"},
         {"execute \"m = 5\"\nexecute \"m = m + 1\"\nreturn evaluate(\"m\")", "6"},
         {"execute \"execute \"\"a = a + b\"\"\"\nreturn a", "10"},
-        // What the runtime of these tests writes down
-        {"put \"x\"\nreturn 1", "1 | x"},
-        {"fillColor of self = red\nreturn 1", "1 | 16397 of self = 255"},
-        {"rgbFill of self = red\nreturn 1", "1 | 16757 of self = 255"},
-        {"put b into char 2 of name of self\nreturn 1", "1 | 16411 of self = 13411 of self"},
+        // Objects
+        {"fillColor of self = red\nreturn rgbFill of self", "255,0,0"},
+        {"rgbFill of self = red\nreturn fillColor of self", "0,50,100"},
+        {"name of self = \"abc\"\nput b into char 2 of name of self\nreturn name of self", "a3c"},
+        // Formats
         {"format number a as \"0.00\"\nreturn a", "7.00"},
         {"format number a from \"0\"\nreturn a", "7"},
     };
@@ -164,7 +166,12 @@ TEST_CASE("a statement that fails behind a text it has evaluated is over")
 TEST_CASE("a property that can't be read ends its statement and no more")
 {
     Run run;
-    run.machine.unreadable = "weight";
+    run.machine.handlersOf(ObjectClass::Button).get = [](STATUS* status, OP button, Property property, ARG first, ARG second) -> ARG {
+        if (property != Property::UserProperty)
+            return ButtonGetProp(status, button, property, first, second);
+        *status = STATUS(Status::NotSupported);
+        return 0;
+    };
     REQUIRE(run.load(
                 "to get result a, b\nn = 1\nstep i from 1 to 3\nn = n + weight(a) * b\nincrement n\nend\nreturn n\nend")
             == "");
@@ -176,7 +183,7 @@ namespace {
 
 // Follows every way through a handler: the stack must be the same at a place however
 // one gets there, and empty at the end but for what the handler answers.
-std::string unbalanced(const CompiledScript& script)
+std::string unbalanced(const compiler::CompiledScript& script)
 {
     struct Way {
         size_t at;
@@ -312,7 +319,7 @@ TEST_CASE("statements leave the stack as they found it")
     };
     for (const char* const body : bodies) {
         CAPTURE(body);
-        const CompiledScript script = compileScript("to handle a b\n" + std::string(body) + "\nend");
+        const compiler::CompiledScript script = compiler::compileScript("to handle a b\n" + std::string(body) + "\nend");
         CHECK(script.error == "");
         if (script.block) {
             CHECK(unbalanced(script) == "");
@@ -323,35 +330,26 @@ TEST_CASE("statements leave the stack as they found it")
 
 TEST_CASE("a script of a button")
 {
-    std::string running, shown;
+    std::string running;
+    Texts expected;
     for (const auto part : std::views::split(exampleScript, '\n')) {
         const std::string_view line(part.begin(), part.end());
         const size_t comment = line.find("-- "), is = line.find(" is ", std::min(comment, line.size()));
-        if (line.ends_with("needs a book"))
+        if (line.ends_with("needs a reader"))
             continue;
-        running += std::string(line) + "\n";
+        // Nobody is there to be asked.
+        running += line.starts_with("    ask ") ? "get \"Bob\"\n" : std::string(line) + "\n";
         if (is != line.npos) {
-            running += "put " + std::string(line.substr(comment + 3, is - comment - 3)) + "\n";
-            shown += " | " + std::string(line.substr(is + 4));
+            running += "noted = note(" + std::string(line.substr(comment + 3, is - comment - 3)) + ")\n";
+            expected.emplace_back(line.substr(is + 4));
         }
-        if (line.find("ask ") != line.npos)
-            shown += " | ask Your name?";
-        if (line.find("into name of self") != line.npos)
-            shown += " | 16411 of self = Bob";
-        if (line.find("shade of self") != line.npos)
-            shown += " | 16397 of self = 255";
-        if (line.find("end linkDLL") != line.npos)
-            shown += " | link mylib 1";
     }
 
     Run run;
+    run.machine.linkLibrary();
     CHECK(run.load(std::string(exampleScript)) == "");
-    REQUIRE(run.load(running) == "");
-    run.machine.properties["addTwo"] = integer(7);
-    run.natives.answers = {"Bob"};
+    REQUIRE(run.load(running + "to get result\nreturn name of self && rgbFill of self\nend") == "");
     run.send("buttonClick", {}, MessageHandle);
-    std::string log;
-    for (const std::string& each : run.natives.log)
-        log += " | " + each;
-    CHECK(log == shown);
+    CHECK(run.machine.noted == expected);
+    CHECK(run.answer({}) == "Bob 255,0,0");
 }

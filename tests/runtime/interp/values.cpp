@@ -2,9 +2,11 @@
 
 #include "run.h"
 
+#include "base/objfile/format.h"
 #include "base/value/array.h"
 #include "runtime/interp/values.h"
-#include "tests/base/objfile/books.h"
+
+#include <fstream>
 
 namespace {
 
@@ -200,12 +202,12 @@ TEST_CASE("functions of texts")
 
 TEST_CASE("the version of the system that wrote a book")
 {
-    const Store store;
-    const std::string path = testPath("version.vlk");
+    const std::string path = pathInHome("version.vlk");
     ObjFileHeader header;
     header.type = 0x04100001;
     const auto bytes = writeRecord(header);
-    writeFile(path, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    std::ofstream(std::getenv("VELLUMIA_HOME") + std::string("/version.vlk"))
+        << std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     CHECK(resultOf("return bookVersion(\"" + path + "\")") == "5.0");
 }
 
