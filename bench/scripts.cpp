@@ -7,18 +7,23 @@
 //
 //     bench-scripts [part of a name] [rounds]
 
+#include "base/classes/book.h"
+#include "base/store/files.h"
+#include "base/store/instance.h"
 #include "bench/source.h"
 #include "compiler/compiler.h"
-#include "pcode/block.h"
+#include "net/service.h"
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "platform/test.h"
-#include "runtime/interp/environment.h"
-#include "runtime/interp/interp.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/errors.h"
+#include "util/config.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
 #include <sstream>
 #include <string>
 
@@ -517,78 +522,49 @@ bool isInstalled(const std::string& program)
     return std::system(("command -v " + program + " >/dev/null").c_str()) == 0;
 }
 
-// The script of the only object there is.
-struct Script {
-    COMPILECTX made;
-
-    explicit Script(const char* text)
-    {
-        ENVPACKET packet;
-        made.packet = &packet;
-        if (!CompilerCompileText(&made, object, text, COMPILE_BLOCK))
-            std::printf("%s at %u\n", made.errorText, made.errorPosition);
-    }
-    ~Script()
-    {
-        for (const HGLOBAL each : {made.block, made.source})
-            if (each)
-                GlobalFree(each);
-    }
-    Script(const Script&) = delete;
-    Script& operator=(const Script&) = delete;
-
-    static constexpr VALUE object = makeValue(KindCdbBook, 1);
-};
-
-const Script* loaded = nullptr;
-
-}
-
-// What the runtime library finds in place of the store.
-#pragma GCC visibility push(default)
-
-uint32_t handlerGeneration = 1;
-
-int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
+// Makes a new book the current one. The programs become its script in turn.
+bool startWithBook(const std::string& home)
 {
-    *status = 0;
-    const void* const memory = GlobalLock(loaded->made.block);
-    const CompiledBlockView block({static_cast<const std::byte*>(memory), loaded->made.blockSize});
-    for (unsigned n = 0; n < block.handlerCount(); n++) {
-        if (block.nameHash(n) != packet->nameHash || block.handler(n).name != packet->name)
-            continue;
-        packet->handlerOwner = packet->searchFrom;
-        packet->code = AddrOf(memory) + block.handler(n).codeOffset;
-        packet->codeValid = true;
-        return 1;
-    }
-    return 0;
+    STATUS status = 0;
+    InitConfig(&status, 0, ("C:" + home).c_str(), 0, nullptr, nullptr);
+    StartVlkNet3Thread();
+    if (!InitScriptRuntime() || !ask(CdbInit))
+        return false;
+    environment.instance = CdbCreateInstance(&status, nullptr, 1, 2);
+    const BOOKDEFAULTS defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
+    if (!ask(CdbFileNew, environment.instance, &defaults, 0))
+        return false;
+    environment.currentBook = CdbCreateBookRef(&status, environment.instance, nullptr);
+    return status == Status::Ok;
 }
 
-#pragma GCC visibility pop
-
-namespace {
+void compile(const char* text)
+{
+    COMPILECTX made{.packet = &environment};
+    if (!CompilerCompileText(&made, environment.currentBook, text, COMPILE_BLOCK))
+        std::printf("%s at %u\n", made.errorText, made.errorPosition);
+    for (const HGLOBAL each : {made.block, made.source})
+        if (each)
+            GlobalFree(each);
+}
 
 Figure compileHere()
 {
     const std::string text = sourceToCompile(copies);
-    return {measure([&] { Script script(text.c_str()); }), std::to_string(std::ranges::count(text, '\n'))};
+    return {measure([&] { compile(text.c_str()); }), std::to_string(std::ranges::count(text, '\n'))};
 }
 
 Figure runHere(const char* text)
 {
-    const Script script(text);
-    if (!script.made.block)
+    if (!CompileAndSetScript(environment.currentBook, text)) {
+        ReportPendingScriptError();
         return {};
-    loaded = &script;
-    handlerGeneration++;
-    const auto send = [] {
-        SCRIPTCALLREC record;
-        return ScriptSendProtectedByName(Script::object, nullptr, 0, MessageGet, "program", ScriptCallRecInit(&record));
-    };
+    }
+    const auto send = [] { return SendScriptMessageByName(environment.currentBook, "program", {}, MessageGet); };
     VALUE result;
     VALUEtoSTRING(&environment, &result, send());
-    return {measure(send), std::string(textOf(&environment, result))};
+    const std::string answer(textOf(&environment, result));
+    return {measure(send), answer};
 }
 
 double median(std::vector<double> figures)
@@ -632,9 +608,13 @@ int main(int argc, char** argv)
     setenv("QT_QPA_PLATFORM", "offscreen", 0);
     static const std::string wanted = argc > 1 ? argv[1] : "";
     static const int rounds = argc > 2 ? std::max(std::atoi(argv[2]), 1) : 5;
-    return platform::PlatformRun(argc, argv, [](platform::HMODULE, const char*, int) {
-        environment.heap = HeapRegister(PLcallback);
-        if (!environment.heap || !VALUEinit(&environment) || !interp::startMachine())
+    static std::string home = std::filesystem::temp_directory_path() / "vellumia-bench-XXXXXX";
+    if (!mkdtemp(home.data()))
+        return 2;
+    setenv("VELLUMIA_HOME", home.c_str(), 1);
+    setenv("TMPDIR", home.c_str(), 1);
+    const int result = platform::PlatformRun(argc, argv, [](platform::HMODULE, const char*, int) {
+        if (!startWithBook(home))
             return 1;
         platform::TestAnswer([](const platform::TestQuestion& question) -> int {
             std::printf("script error %u %s\n", environment.sysErrorNumber, question.text.c_str());
@@ -659,6 +639,9 @@ end
 )";
         if (std::string_view("compiling").find(wanted) != std::string_view::npos)
             compare({"compiling", nullptr, lua.c_str(), nullptr}, rounds);
+        StopVlkNet3Thread();
         return 0;
     });
+    std::filesystem::remove_all(home);
+    return result;
 }

@@ -148,13 +148,14 @@ TEST_CASE("objects that want to hear of a message are told where they are, and l
     for (const bool handled : {false, true}) {
         CAPTURE(handled);
         if (handled)
-            machine.script(button, "to handle mine; end");
+            machine.script(machine.page, "to handle mine; end");
         MSGPACKET& packet = environment.message;
         REQUIRE(SendMsgByNameStr(MessageHandle, &packet, "mine", {button, button}));
         CHECK(environment.severity == 0);
+        REQUIRE(packet.event);
         const NotificationRecord& event = *packet.event;
         CHECK(event.done == !handled);
-        CHECK(event.owner == (handled ? button : noValue));
+        CHECK(event.owner == (handled ? machine.page : noValue));
         CHECK(event.page == machine.page);
         CHECK(event.background == machine.background);
         SCRIPTCALLREC record;

@@ -66,7 +66,7 @@ TEST_CASE("messages that scripts send stay out while an error is shown")
         CHECK(box.text.starts_with("Error: "));
         return 1;
     });
-    REQUIRE(machine.script(machine.book, "to handle failing\nget random(0)\nend") == "");
+    REQUIRE(machine.script(machine.book, "to handle failing\nget 1 / 0\nend") == "");
     machine.send("failing");
     CHECK(suspended == 1);
     CHECK(environment.suspendMessages == 0);

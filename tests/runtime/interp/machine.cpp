@@ -2,6 +2,8 @@
 
 #include "damaged.h"
 
+#include "base/value/typecodes.h"
+
 using namespace interp;
 
 namespace {
