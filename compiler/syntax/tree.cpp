@@ -190,6 +190,10 @@ void SyntaxTree::finish(Statement* body, Expression* value, Span source)
         first = static_cast<Statement*>(unit.pending);
     }
 
+    // A text of the command window answers It, whether it uses it or not.
+    if (unit.isCommandWindow())
+        unit.emitter.ensureIt();
+
     for (const Pass::Kind kind : {Pass::Scan, Pass::Resolve, Pass::Check}) {
         const Pass pass{kind, unit};
         visitStatements(body, pass);
