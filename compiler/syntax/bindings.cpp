@@ -7,43 +7,13 @@
 
 #include "base/store/numbers.h"
 #include "compiler/inner/trace.h"
+#include "pcode/accessors.h"
 
 #include <array>
 
 namespace compiler {
 
 namespace {
-
-// The routines for values of one form, of objects and of the system.
-struct Accessors {
-    Routine get, set, getSystem, setSystem;
-};
-
-constexpr Accessors accessorsOf(int valueType)
-{
-    using enum Routine;
-    switch (valueType) {
-    case -type::Bool:
-        return {PropGetBool, PropSetBool, GetSysPropLogical, SetSysPropLogical};
-    case -type::String:
-        return {PropGetString, PropSetString, GetSysPropString, SetSysPropString};
-    case -type::Point:
-        return {PropGetPoint, PropSetPoint, GetSysPropPoint, SetSysPropPoint};
-    case type::Rect:
-        return {PropGetRect, PropSetRect, GetSysPropRect, SetSysPropRect};
-    case type::Stack:
-    case type::Style:
-    case type::SelectableObjects:
-    case type::LineEndStyles:
-    case type::LineEndSizes:
-        return {PropGetStack, PropSetStack, GetSysPropList, SetSysPropList};
-    }
-    if (valueType > 0)
-        return {PropGetValue, PropSetValue, GetSysPropValue, SetSysPropValue};
-    if (compiler::valueType(valueType).bytes == 2)
-        return {PropGetWord, PropSetWord, GetSysPropWord, SetSysPropWord};
-    return {PropGetDword, PropSetDword, GetSysPropDword, SetSysPropDword};
-}
 
 enum class Access { ReadWrite, ReadOnly, Chosen };
 
@@ -64,7 +34,7 @@ constexpr PropertyEnviron property(Owner owner, unsigned number, const char* nam
     return entry;
 }
 
-constexpr unsigned firstProperty = 0x4000, firstExtension = 0x9000;
+constexpr unsigned firstProperty = 0x4000;
 
 struct Properties {
     std::array<PropertyEnviron, 680> ofObjects;
@@ -82,12 +52,12 @@ constexpr Properties properties = [] {
         property(Owner::ObjectKeyword, int(Property::number), name, type, Access::access);
 #define SYSTEMPROPERTY(number, name, type, access) \
     all.ofSystem[number] = property(Owner::System, number, #name, type, Access::access);
-#include "compiler/properties.def"
+#include "pcode/properties.def"
 #include "pcode/systemproperties.def"
     return all;
 }();
 
-std::array<PropertyEnviron, 4096> extensionProperties;
+std::array<PropertyEnviron, extensionPropertyCount> extensionProperties;
 
 // In the place of a routine: the number has no binding, or one whose code
 // chooses the routine.
@@ -190,8 +160,8 @@ template<class Table> auto find(const Table& table, unsigned first, unsigned num
 
 const PropertyEnviron* FindPropertyEnviron(unsigned property)
 {
-    if (property >= firstExtension)
-        return find(extensionProperties, firstExtension, property, &PropertyEnviron::ofObject);
+    if (property >= firstExtensionProperty)
+        return find(extensionProperties, firstExtensionProperty, property, &PropertyEnviron::ofObject);
     return find(properties.ofObjects, firstProperty, property, &PropertyEnviron::name);
 }
 
@@ -213,9 +183,9 @@ const CallEnviron* FindFunctionEnviron(unsigned function) { return find(function
 bool MakeExtensionPropertyEntry(unsigned property, unsigned typeCode)
 {
     const ExtensionType type = extensionType(typeCode);
-    if (property - firstExtension >= extensionProperties.size() || type.get == None)
+    if (property - firstExtensionProperty >= extensionProperties.size() || type.get == None)
         return false;
-    extensionProperties[property - firstExtension] = {.get = &getCfun(type.get),
+    extensionProperties[property - firstExtensionProperty] = {.get = &getCfun(type.get),
                                                       .set = &getCfun(type.set),
                                                       .valueType = type.valueType,
                                                       .number = uint16_t(property),

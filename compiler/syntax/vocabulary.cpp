@@ -57,7 +57,7 @@ Words makeWords()
 #define PROPERTY(number, name, type, access) each({name}, &Meanings::property, int(Property::number));
 #define KEYWORDPROPERTY(number, name, type, access)
 #define SYSTEMPROPERTY(number, name, type, access) each({#name}, &Meanings::systemProperty, number);
-#include "compiler/properties.def"
+#include "pcode/properties.def"
 #include "pcode/systemproperties.def"
 #define NOISEWORD(word) each({word}, &Meanings::noise, true);
 #define KEYNAME(code, word) each({word}, &Meanings::key, code);

@@ -1,20 +1,53 @@
 // The getters and setters as routines of compiled scripts, which pass a property as its number.
+//
+// Damaged code may name a property of another type, or one that scripts don't have. The store would take the
+// script's number for an address then, so nothing passes that the compiler can't have made.
 
+#include "pcode/accessors.h"
 #include "pcode/routinecalls.h"
+#include "runtime/interp/environment.h"
 #include "runtime/interp/properties.h"
 
 namespace {
 
-template<auto function> struct Numbered;
-template<class R, class... Rest, R (*function)(Property, Rest...)> struct Numbered<function> {
-    static R call(uint16_t property, Rest... rest) { return function(Property(property), rest...); }
+using namespace pcode;
+
+bool isRoutineOf(Property property, Routine routine)
+{
+    using namespace type;
+    enum Access { ReadWrite, ReadOnly, Chosen };
+    const auto fits = [&](Accessors by, Access access) {
+        return routine == by.get || (routine == by.set && access == ReadWrite);
+    };
+    switch (property) {
+#define PROPERTY(number, name, type, access) \
+    case Property::number: \
+        return fits(accessorsOf(type), access);
+#define KEYWORDPROPERTY PROPERTY
+#include "pcode/properties.def"
+    case Property::ScriptOwner:  // has no word; "forward" asks for it
+        return routine == Routine::PropGetValue;
+    default:
+        return unsigned(property) - firstExtensionProperty < extensionPropertyCount;
+    }
+}
+
+template<Routine routine, auto function> struct Numbered;
+template<Routine routine, class R, class... Rest, R (*function)(Property, Rest...)> struct Numbered<routine, function> {
+    static R call(uint16_t property, Rest... rest)
+    {
+        if (isRoutineOf(Property(property), routine))
+            return function(Property(property), rest...);
+        interp::raiseError(SeverityNumber, ScriptError::Internal);
+        return R();
+    }
 };
 
 }
 
 #define PROPERTY_TYPE(Type) \
-    BUILTIN(PropGet##Type, Numbered<PropGet##Type>::call) \
-    BUILTIN(PropSet##Type, Numbered<PropSet##Type>::call)
+    BUILTIN(PropGet##Type, (Numbered<Routine::PropGet##Type, PropGet##Type>::call)) \
+    BUILTIN(PropSet##Type, (Numbered<Routine::PropSet##Type, PropSet##Type>::call))
 
 PROPERTY_TYPE(Bool)
 PROPERTY_TYPE(Word)
