@@ -2,20 +2,10 @@
 
 #include "damaged.h"
 
-#include <cstdlib>
-#include <filesystem>
-
 TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing but its own memory")
 {
-    // Scripts may use all of the region. The sanitizer would mind what is free there,
-    // and reads its settings when a program starts.
-    if (!std::getenv("VELLUMIA_DAMAGE")) {
-        const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-        const std::string command = "VELLUMIA_DAMAGE=1 ASAN_OPTIONS=allow_user_poisoning=0 '" + program
-            + "' --test-case='a script with a wrong byte*' --minimal=1";
-        CHECK(std::system(command.c_str()) == 0);
+    if (ranWithWholeRegion("a script with a wrong byte*"))
         return;
-    }
     int ran = 0;
     for (const char* const text : damagedScripts) {
         CAPTURE(text);

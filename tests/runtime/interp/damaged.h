@@ -8,9 +8,23 @@
 #include "tests/compiler/compile.h"
 
 #include <csignal>
+#include <filesystem>
 #include <optional>
 #include <span>
 #include <sys/time.h>
+
+// Scripts may use all of the region. The sanitizer would mind what is free there, and reads its settings when a
+// program starts: so the case runs in a second one. False in that one.
+inline bool ranWithWholeRegion(const std::string& testCase)
+{
+    if (std::getenv("VELLUMIA_DAMAGE"))
+        return false;
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    const std::string command = "VELLUMIA_DAMAGE=1 ASAN_OPTIONS=allow_user_poisoning=0 '" + program + "' --test-case='"
+        + testCase + "' --minimal=1";
+    CHECK(std::system(command.c_str()) == 0);
+    return true;
+}
 
 // Ends scripts that run for longer than a moment: from then on every instruction
 // that they come to fails, and a failure ends them.

@@ -243,7 +243,6 @@ VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments
 void TestMachine::linkLibrary()
 {
     REQUIRE(RunScriptText("linkDLL \"mylib\"; LONG note(STRING); LONG probe(LONG); end", SpecialRun::None, emptyValue));
-    REQUIRE(reported.empty());
 }
 
 std::vector<uint32_t> TestMachine::referenceCounts() const

@@ -306,6 +306,8 @@ TEST_CASE("code that moves while it runs goes on at its new place")
 
 TEST_CASE("damaged code never leaves the stack")
 {
+    if (ranWithWholeRegion("damaged code never*"))
+        return;
     const KeptInside inside;
     TestMachine machine;
     environment.suspend = 1;
@@ -334,17 +336,12 @@ TEST_CASE("damaged code never leaves the stack")
         for (int change = 1; change < 256; change++) {
             bytes[at] = uint8_t(bytes[at] + 1);
             const Result<CheckedCode> checked = checkCode(whole);
-            // A loop without an end is no damage that the machine could see. Made-up
-            // texts are read anywhere in the region, which only the sanitizer minds.
-            bool loops = false, makesTexts = false;
-            for (uint32_t place = 0; checked && place + 3 < checked->length(); place++) {
-                if (!checked->startsAt(place))
-                    continue;
-                const uint8_t op = bytes[place];
-                loops |= opcodes[op].operands == Operands::Label && loadNumber<int16_t>(bytes + place + 1) < 0;
-                makesTexts |= op >= OP_TEXT_OF_STRING && op <= OP_CHUNK_TARGET_B;
-            }
-            if (!checked || loops || makesTexts)
+            // A loop without an end is no damage that the machine could see.
+            bool loops = false;
+            for (uint32_t place = 0; checked && place + 3 < checked->length(); place++)
+                loops |= checked->startsAt(place) && opcodes[bytes[place]].operands == Operands::Label
+                    && loadNumber<int16_t>(bytes + place + 1) < 0;
+            if (!checked || loops)
                 continue;
             SCRIPTCALLREC record;
             PcodeRun(address, ScriptCallRecInit(&record));

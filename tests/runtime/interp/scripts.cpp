@@ -163,6 +163,17 @@ TEST_CASE("a statement that fails behind a text it has evaluated is over")
     CHECK(run.answer({integer(7)}) == "9");
 }
 
+TEST_CASE("statements of the command window answer It, also those that never name it")
+{
+    TestMachine machine;
+    using namespace compiler;
+    const CompiledScript script = compileScript("x = 1", COMPILE_WRAP | COMPILE_COMMAND_WINDOW | 2);
+    machine.blocks.push_back(script.block);
+    environment.commandIt = integer(5);
+    SCRIPTCALLREC record;
+    CHECK(PcodeRun(script.code(), ScriptCallRecInit(&record)) == integer(5));
+}
+
 TEST_CASE("a property that can't be read ends its statement and no more")
 {
     Run run;
