@@ -186,10 +186,10 @@ bool MakeExtensionPropertyEntry(unsigned property, unsigned typeCode)
     if (property - firstExtensionProperty >= extensionProperties.size() || type.get == None)
         return false;
     extensionProperties[property - firstExtensionProperty] = {.get = &getCfun(type.get),
-                                                      .set = &getCfun(type.set),
-                                                      .valueType = type.valueType,
-                                                      .number = uint16_t(property),
-                                                      .ofObject = true};
+                                                              .set = &getCfun(type.set),
+                                                              .valueType = type.valueType,
+                                                              .number = uint16_t(property),
+                                                              .ofObject = true};
     return true;
 }
 

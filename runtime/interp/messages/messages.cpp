@@ -11,8 +11,6 @@ namespace interp {
 
 namespace {
 
-constexpr bool isReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= 30; }
-
 const char* nameOf(const std::byte* compiled) { return reinterpret_cast<const char*>(compiled) + 2; }
 
 // Forwarding goes on from the level of the loop that waits, if there is one.
@@ -151,20 +149,18 @@ uint32_t* loadSpecial(uint32_t* sp, Instruction i)
 
 uint32_t* storeSpecial(uint32_t* sp, Instruction i)
 {
-    constexpr int windowSlot = 6, viewerSlot = 9;
+    constexpr int windowSlot = 6, goingSlot = 7, viewerSlot = 9;
     const VALUE value{*sp};
     if (i.value == windowSlot || i.value == viewerSlot) {
         const auto change = i.value == windowSlot ? SetCurrentViewerByVALUE : ReturnToViewer;
         return change(value) ? sp + 1 : nullptr;
     }
-    if (i.value > 7) {
+    // The others are lent by the viewer and the message, without a count. Only damaged code writes them.
+    if (i.value != goingSlot) {
         raiseError(SeverityNumber, ScriptError::Internal);
         return nullptr;
     }
-    VALUE& slot = specialSlot(unsigned(i.value));
-    if (isReference(slot))
-        CdbDerefVALUE(slot);
-    slot = isReference(value) ? CdbRefVALUE(value) : value;
+    specialSlot(goingSlot) = value;
     return sp + 1;
 }
 

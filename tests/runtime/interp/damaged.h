@@ -85,11 +85,13 @@ public:
     {
         using enum Routine;
         constexpr std::pair<Routine, Routine> left[] = {
+            // clang-format off
             {LinkLibraryOld, UnlinkLibrary}, {CFUNexecute, CFUNexecute},       {Seed, Seed},
             {Argument, Sum},                 {PropSetBool, PropGetValue},      {PropertyGetByName, IndexedPropertySetByName},
             {Increment, ConvertNumber},      {BackgroundById, NamesNotGreater}, {IsEmpty, StringChunkRemove},
             {StackItemGet, StackItemPut},    {BreakToSystem, NumberStepReaches}, {ArrayCreate, ArraySetNumber},
             {IsType, SumOfYearsDigits},      {BitAnd, BitXor},                 {ExpandString, LinkLibrary},
+            // clang-format on
         };
         routineFunctions = {};
         for (const auto& [first, last] : left)

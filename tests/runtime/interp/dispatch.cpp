@@ -25,12 +25,15 @@ TEST_CASE("a message is forwarded from the button to the system book, past those
         const VALUE group = *machine.held.emplace_back(must(askReference(CdbParentVALUE, button)));
         for (const TestBook* const book : {&systemBook, &otherSystemBook})
             environment.systemBooks.push_back(*machine.held.emplace_back(book->book()));
-        const VALUE path[] = {button, group, machine.page, machine.background, machine.book, environment.systemBooks[0]};
+        const VALUE path[] = {
+            button, group, machine.page, machine.background, machine.book, environment.systemBooks[0]};
         Texts expected = {"button", "group", "page", "background", "book", "system book", "next"};
         const std::string click = "to handle buttonClick\nsend tell\nget note(\"next\")\nend\n";
         for (size_t n = 0; n < std::size(path); n++) {
             const std::string forward = n + 1 < std::size(path) ? "forward\n" : "";
-            REQUIRE(machine.script(path[n], click + "to handle tell\nget note(\"" + expected[n] + "\")\n" + forward + "end") == "");
+            REQUIRE(
+                machine.script(path[n], click + "to handle tell\nget note(\"" + expected[n] + "\")\n" + forward + "end")
+                == "");
         }
 
         const auto counts = machine.referenceCounts();
@@ -66,7 +69,8 @@ TEST_CASE("what no script answers: the object itself, a linked library, the syst
     const VALUE button = machine.add(ObjectClass::Button), control = machine.add(ObjectClass::Ellipse),
                 damaged = machine.add(ObjectClass::Button);
     const VALUE nobody = noValue, systemBooks = emptyValue;
-    machine.handlersOf(ObjectClass::Ellipse).message = [](STATUS* status, OP object, StoreMessage message, ARG first, ARG second) -> ARG {
+    machine.handlersOf(ObjectClass::Ellipse).message = [](STATUS* status, OP object, StoreMessage message, ARG first,
+                                                          ARG second) -> ARG {
         if (message != StoreMessage::HasMethod && message != StoreMessage::HasIndexedProperty)
             return GraphicMsgProc(status, object, message, first, second);
         return pointerIn<const char>(first) == std::string_view(message == StoreMessage::HasMethod ? "spin" : "cells");

@@ -20,12 +20,14 @@ TEST_CASE("an error is shown, recorded or ends the script as its settings say")
         std::string_view settings;
         ErrorOutcome outcome;
     } cases[] = {
+        // clang-format off
         {0, other, "sr", Nothing}, {2, other, "sr", ShowAndUnwind}, {4, other, "r", Record},
         {2, other, "s", Show},     {2, other, "", Record},          {2, other, "srn", Show},
         {2, other, "rn", Show},    {2, other, "srh", Record},       {1, 0, "sr", Unwind},
         {1, 0, "r", HandOver},     {2, stack, "fr", ShowAndUnwind}, {2, stack, "r", Record},
         {2, other, "fr", Record},  {2, media, "sr", Record},        {2, media, "smr", ShowAndUnwind},
         {2, media, "mr", Record},  {2, 13000, "sr", Record},        {2, 13001, "sr", ShowAndUnwind},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.severity);

@@ -30,7 +30,8 @@ int32_t probe(int32_t number)
 
 int32_t sum2(int32_t a, int32_t b) { return int32_t(uint32_t(a) + uint32_t(b)); }
 
-const ExportItem functions[] = {exportItem<note>(0, "note"), exportItem<probe>(0, "probe"), exportItem<sum2>(0, "sum2")};
+const ExportItem functions[] = {exportItem<note>(0, "note"), exportItem<probe>(0, "probe"),
+                                exportItem<sum2>(0, "sum2")};
 const ModuleInfo library = {.fileName = "MYLIB.DLL", .entry = nullptr, .resources = {}, .exports = functions};
 MODULE(library);
 
@@ -236,8 +237,8 @@ VALUE TestMachine::run(const Assembler& code)
 VALUE TestMachine::send(const std::string& message, std::vector<VALUE> arguments, uint16_t category, VALUE object)
 {
     SCRIPTCALLREC record;
-    return ScriptSendProtectedByName(object == noValue ? book : object, arguments.data(), uint16_t(arguments.size()), category, message.c_str(),
-                                     ScriptCallRecInit(&record));
+    return ScriptSendProtectedByName(object == noValue ? book : object, arguments.data(), uint16_t(arguments.size()),
+                                     category, message.c_str(), ScriptCallRecInit(&record));
 }
 
 void TestMachine::linkLibrary()
@@ -250,7 +251,7 @@ std::vector<uint32_t> TestMachine::referenceCounts() const
     HCachePurge();
     std::vector<uint32_t> counts;
     for (const Reference& each : held)
-        counts.push_back(kindOf(*each) == KindCdbGraphic ? store::findObject(*each)->references
+        counts.push_back(kindOf(*each) == KindCdbGraphic     ? store::findObject(*each)->references
                              : kindOf(*each) == KindCdbLayer ? LayerEntryOfVALUE(*each)->references
                                                              : BookEntryOfVALUE(*each)->references);
     return counts;

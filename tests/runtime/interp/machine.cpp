@@ -44,7 +44,9 @@ TEST_CASE("a handler sees as many arguments as it declares, and the caller's sta
     for (const auto& c : cases) {
         CAPTURE(c.name);
         TestMachine machine;
-        const auto answers = [](int place) { return Assembler().enter(2).op(OP_LOAD_LOCAL32, {place}).op(OP_LEAVE_VALUE); };
+        const auto answers = [](int place) {
+            return Assembler().enter(2).op(OP_LOAD_LOCAL32, {place}).op(OP_LEAVE_VALUE);
+        };
         machine.handle({{"first", answers(12), MessageGet}, {"second", answers(16), MessageGet}});
         CHECK(machine.send("first", c.given, MessageGet) == c.first);
         CHECK(machine.send("second", c.given, MessageGet) == c.second);
@@ -69,8 +71,10 @@ TEST_CASE("an error in a nested handler ends the run, or only its statement")
         TestMachine machine;
         environment.suspend = suspend;
         machine.linkLibrary();
-        REQUIRE(machine.script(machine.book, "to handle inner; get probe(1); get 1 / 0; get probe(2); end\n"
-                                             "to handle outer; send inner; get probe(3); end") == "");
+        REQUIRE(machine.script(machine.book,
+                               "to handle inner; get probe(1); get 1 / 0; get probe(2); end\n"
+                               "to handle outer; send inner; get probe(3); end")
+                == "");
 
         const auto* const stack = environment.stack;
         const VALUE answer = machine.send("outer");
@@ -165,8 +169,10 @@ TEST_CASE("an error in a script that native code calls ends everything up to the
             finished = true;
             environment.idleLevel = before;
         };
-        REQUIRE(machine.script(machine.book, "to handle failing; get 1 / 0; end\n"
-                                             "to handle outer; get probe(1); get note(2); end") == "");
+        REQUIRE(machine.script(machine.book,
+                               "to handle failing; get 1 / 0; end\n"
+                               "to handle outer; get probe(1); get note(2); end")
+                == "");
         machine.send("outer");
         CHECK(finished == waits);
         CHECK(machine.noted.size() == (waits ? 2 : 1));
@@ -324,7 +330,12 @@ TEST_CASE("damaged code never leaves the stack")
         .op(OP_PUSH_QWORD, {1})
         .op(OP_DUPLICATE, {8})
         .op(OP_ADJUST_STACK, {16});
-    sends(code, "other", {integer(1)}).op(OP_PUSH_BYTE, {5}).op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Seed)}).label("end").op(OP_LEAVE).op(OP_RETURN);
+    sends(code, "other", {integer(1)})
+        .op(OP_PUSH_BYTE, {5})
+        .op(OP_CALL_ROUTINE_CALLEE_POPS, {int(Routine::Seed)})
+        .label("end")
+        .op(OP_LEAVE)
+        .op(OP_RETURN);
     machine.handle({{"other", Assembler().enter(1).op(OP_LEAVE).op(OP_RETURN)}});
     const std::vector<uint8_t> good = code.bytes();
     const Addr32 address = machine.load(code);

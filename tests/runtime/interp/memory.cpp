@@ -63,7 +63,8 @@ TEST_CASE("a handler that runs for long keeps the heap small")
         {"step i from 1 to 60000\nt = pad & i\nend\nget probe(1)\nreturn charCount(t)", "104"},
         {"step i from 1 to 60000\nt = made(i)\nend\nget probe(1)\nreturn charCount(t)", "104"},
         {"system s\nstep i from 1 to 60000\nt = s\ns = pad & i\nend\nget probe(1)\nreturn charCount(s)", "104"},
-        {"system stack s\nstep i from 1 to 60000\ns = 0\npush pad & i onto s\nend\nget probe(1)\nreturn charCount(s)", "106"},
+        {"system stack s\nstep i from 1 to 60000\ns = 0\npush pad & i onto s\nend\nget probe(1)\nreturn charCount(s)",
+         "106"},
         {"step i from 1 to 10000\nexecute \"t = pad & \" & i\nend\nget probe(1)\nreturn charCount(t)", "104"},
     };
     for (const auto& [body, result] : cases) {
@@ -115,10 +116,11 @@ TEST_CASE("a handler goes on when the store needs the memory of its code")
 {
     const CollectAlways collecting;
     Run run;
-    REQUIRE(run.load("to get result\nx = \"before\"\nget probe(0)\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i "
-                     "onto s\nend\n"
-                     "execute \"x = x & \"\",after\"\"\"\nreturn s & \",\" & x\nend")
-            == "");
+    REQUIRE(
+        run.load("to get result\nx = \"before\"\nget probe(0)\nlocal stack s\nstep i from 1 to 3\npush \"item\" & i "
+                 "onto s\nend\n"
+                 "execute \"x = x & \"\",after\"\"\"\nreturn s & \",\" & x\nend")
+        == "");
     // The store keeps its copy for other books, so it gets its bytes back.
     std::span<std::byte> old;
     const auto flip = [&] { std::ranges::for_each(old, [](std::byte& byte) { byte = ~byte; }); };

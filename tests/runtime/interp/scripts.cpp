@@ -177,7 +177,8 @@ TEST_CASE("statements of the command window answer It, also those that never nam
 TEST_CASE("a property that can't be read ends its statement and no more")
 {
     Run run;
-    run.machine.handlersOf(ObjectClass::Button).get = [](STATUS* status, OP button, Property property, ARG first, ARG second) -> ARG {
+    run.machine.handlersOf(ObjectClass::Button).get = [](STATUS* status, OP button, Property property, ARG first,
+                                                         ARG second) -> ARG {
         if (property != Property::UserProperty)
             return ButtonGetProp(status, button, property, first, second);
         *status = STATUS(Status::NotSupported);
@@ -330,7 +331,8 @@ TEST_CASE("statements leave the stack as they found it")
     };
     for (const char* const body : bodies) {
         CAPTURE(body);
-        const compiler::CompiledScript script = compiler::compileScript("to handle a b\n" + std::string(body) + "\nend");
+        const compiler::CompiledScript script =
+            compiler::compileScript("to handle a b\n" + std::string(body) + "\nend");
         CHECK(script.error == "");
         if (script.block) {
             CHECK(unbalanced(script) == "");
