@@ -47,10 +47,18 @@ int letterHeight()
     return height;
 }
 
+int inkOf(bool enabled, bool selected)
+{
+    // The usual grey is as dark as the ground of a selected item.
+    if (selected)
+        return enabled ? COLOR_HIGHLIGHTTEXT : COLOR_BTNSHADOW;
+    return enabled ? COLOR_MENUTEXT : COLOR_GRAYTEXT;
+}
+
 void drawText(HDC dc, RECT r, const std::string& text, uint32_t format, bool enabled, bool selected)
 {
     // Only on the plain ground grey letters are engraved.
-    SetTextColor(dc, GetSysColor(selected ? (enabled ? COLOR_HIGHLIGHTTEXT : COLOR_GRAYTEXT) : COLOR_MENUTEXT));
+    SetTextColor(dc, GetSysColor(inkOf(enabled, selected)));
     drawLabel(dc, r, text, format | DT_SINGLELINE | DT_VCENTER, enabled || selected);
 }
 
@@ -78,7 +86,7 @@ void drawRow(HDC dc, const MenuItem& item, RECT r, bool selected)
     if (selected)
         fill(dc, r, COLOR_HIGHLIGHT);
     const bool enabled = item.isEnabled();
-    const int colour = !enabled ? COLOR_GRAYTEXT : selected ? COLOR_HIGHLIGHTTEXT : COLOR_MENUTEXT;
+    const int colour = inkOf(enabled, selected);
     if (item.flags & MF_CHECKED)
         drawCheck(dc, r.left + 6, middle - 4, colour);
     if (item.isPopup())
