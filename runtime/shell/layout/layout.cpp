@@ -122,8 +122,12 @@ bool ViewerRelayout(VIEWER& viewer)
     if (viewer.pending.relayout)
         return true;
     const SIZE growth = roomOfTilesAndStatusBar(viewer) - viewer.extras;
-    if (!IsZoomed(viewer.hwndFrame) && growth != SIZE{})
-        SetViewerGeometry(viewer, {}, sizeOf(frameRectOf(viewer)) + growth);
+    if (!IsZoomed(viewer.hwndFrame) && growth != SIZE{}) {
+        // At another width the menu bar may take another number of lines.
+        const SIZE frame = sizeOf(frameRectOf(viewer));
+        const SIZE wrapping = outsideOf(viewer, frame.cx + growth.cx) - outsideOf(viewer, frame.cx);
+        SetViewerGeometry(viewer, {}, frame + growth + wrapping);
+    }
     ViewerSyncLayout(viewer);
     return false;
 }
