@@ -1,5 +1,6 @@
 // The help context: what the user is shown when he asks for help now. Dialogs set
-// their own and put the one before back.
+// their own and put the one before back. The help itself is a file that the desktop
+// opens; while there is none, nothing shows.
 #pragma once
 
 #include "common/types.h"
@@ -17,6 +18,19 @@ void CxtHelpSetContext(uint16_t id, uint16_t word);
 void CxtHelpDialogDll(uint16_t dialog);
 void CxtHelpGetContext(HELPCONTEXT* context);
 void CxtHelpRestoreContext(const HELPCONTEXT* context);
+
+// False: nothing was shown.
+bool CxtHelpShowHelp(HWND window);
+bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word);
+// The window message by which controls ask their frame for help.
+uint32_t CxtHelpGetGlobalHelpMsg();
+// For the hooks of common dialogs. 1: the message was that of the Help button.
+intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
+// F1 in a dialog. False: there is no context.
+bool ProcessValidF1();
+
+// As the settings have it, else the usual one. It is cut to the buffer.
+int GetVlkHelpFileName(char* buffer, uint32_t size);
 
 #pragma GCC visibility pop
 

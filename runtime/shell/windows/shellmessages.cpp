@@ -17,6 +17,7 @@
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
+#include "util/help.h"
 #include "util/late.h"
 
 using interp::environment;
@@ -96,6 +97,10 @@ std::optional<LRESULT> answerRegisteredMessage(const FrameMessage& message)
         return {};
     if (message.number == state.messages.getBookPath)
         return copyBookPath(pointerIn<char>(message.lParam), message.wParam);
+    if (static const uint32_t askForHelp = CxtHelpGetGlobalHelpMsg(); message.number == askForHelp) {
+        CxtHelpShowHelp(message.window);
+        return 0;
+    }
     if (message.number == state.messages.reloadControls) {
         ACXStartup();
         return 1;

@@ -1,0 +1,67 @@
+// Shows help: the desktop opens the help file with whatever program it has for it. Such a
+// program takes no topic, so the context only decides whether F1 means anything.
+
+#include "util/help.h"
+
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "util/config.h"
+#include "util/inner/module.h"
+#include "util/messages.h"
+
+namespace {
+
+constexpr int usualNameText = 5696, settingKeyText = 5768;
+constexpr uint16_t helpButton = 3, helpButtonOfCommonDialogs = 1038;
+
+std::string placed(const std::string& name)
+{
+    return name.find_first_of("\\:/") == name.npos ? util::ownFolder() + name : name;
+}
+
+std::string helpFileName()
+{
+    char name[MAX_PATH + 1] = "";
+    GetVlkIniProfileString("Vellumia", MessageText(settingKeyText).c_str(), "", name, sizeof name);
+    return *name ? placed(name) : MessageText(usualNameText);
+}
+
+}
+
+bool CxtHelpShowHelp(HWND window)
+{
+    constexpr uint32_t lastError = 32;
+    const std::string name = helpFileName();
+    return !name.empty() && ShellExecute(window, "open", placed(name), "", "", SW_SHOWNORMAL) > lastError;
+}
+
+bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word)
+{
+    const HelpContextKept kept;
+    CxtHelpSetContext(id, word);
+    return CxtHelpShowHelp(window);
+}
+
+uint32_t CxtHelpGetGlobalHelpMsg() { return RegisterWindowMessage("VLM_CONTEXT_HELP"); }
+
+intptr_t DefHelpHook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
+{
+    if (message != WM_COMMAND || (LOWORD(wParam) != helpButton && LOWORD(wParam) != helpButtonOfCommonDialogs))
+        return 0;
+    CxtHelpShowHelp(dialog);
+    return 1;
+}
+
+bool ProcessValidF1()
+{
+    HELPCONTEXT context;
+    CxtHelpGetContext(&context);
+    if (!GetActiveWindow() || !GetFocus() || !context.id)
+        return false;
+    CxtHelpShowHelp(GetActiveWindow());
+    return true;
+}
+
+int GetVlkHelpFileName(char* buffer, uint32_t size) { return CopyText(buffer, size, helpFileName()) > 0; }
