@@ -3,7 +3,16 @@
 
 #include "base/store/client.h"
 
+// What the user has switched on in the preview; its menus show it.
+struct PREVIEWSTATE {
+    bool draft = false, zoomed = false, border = false, clipText = false;
+    bool adjustsMargins = false;
+    bool marginsFixed = false;  // the layout has none that could be adjusted
+};
+
 #pragma GCC visibility push(default)
+
+inline PREVIEWSTATE PrintPreviewState;
 
 LRESULT PreviewFrameProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 LRESULT PreviewClientProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);

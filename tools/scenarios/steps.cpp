@@ -8,7 +8,10 @@
 #include "platform/text.h"
 #include "runtime/interp/interp.h"
 #include "runtime/interp/variables.h"
+#include "runtime/shell/menubar.h"
+#include "runtime/shell/menus.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
 #include "tools/scenarios/driver.h"
 #include "util/names.h"
 
@@ -269,39 +272,29 @@ void type(const Step& step)
 
 // Menus.
 
-// An item of the system's has the number of its command's name; others are called as they read.
+// By its command or as it reads.
 bool isNamed(HMENU menu, int position, const std::string& name)
 {
-    std::string caption = GetMenuString(menu, uint32_t(position), MF_BYPOSITION);
-    caption.erase(std::min(caption.find('\t'), caption.size()));
-    std::erase_if(caption, [](char c) { return c > 0 && !std::isalnum(c) && c != '_'; });
-    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
-    return lstrcmpi(caption, name) == 0 || ((number & SYM_FOUND) && GetMenuItemID(menu, position) == LOWORD(number));
+    const MenuPlace place{menu, uint32_t(position)};
+    const MENUITEMREC* const record = FindMenuItemRec(*GetMenuBar(mainViewer()), place);
+    return record && (lstrcmpi(record->name, name) == 0 || lstrcmpi(MakeMenuItemName(place.caption()), name) == 0);
 }
 
-// With the arrow key from item to item, then Enter.
-void walkMenu(HMENU menu, int arrow, const std::string& name, int stepsLeft, const std::function<void(HMENU)>& then)
-{
-    for (int position = 0; position < GetMenuItemCount(menu); position++) {
-        if ((GetMenuState(menu, uint32_t(position), MF_BYPOSITION) & MF_HILITE) && isNamed(menu, position, name)) {
-            pressKey(VK_RETURN);
-            return thenDo([=, below = GetSubMenu(menu, position)] { then(below); });
-        }
-    }
-    if (stepsLeft <= 0)
-        fail("the menu has no item " + toUtf8(name));
-    pressKey(arrow);
-    thenDo([=] { walkMenu(menu, arrow, name, stepsLeft - 1, then); });
-}
-
+// With the arrow key from the first item on, then Enter.
 void chooseIn(HMENU menu, int arrow, const std::string& names)
 {
     const Halves path = splitAt(names, " ").value_or(Halves{names, ""});
-    walkMenu(menu, arrow, std::string(path.before), GetMenuItemCount(menu),
-             [rest = std::string(path.after)](HMENU below) {
-                 if (!rest.empty())
-                     chooseIn(below, VK_DOWN, rest);
-             });
+    const std::string name(path.before), rest(path.after);
+    int position = 0;
+    for (; !isNamed(menu, position, name); position++) {
+        if (position >= GetMenuItemCount(menu))
+            fail("the menu has no item " + toUtf8(name));
+        if (!(MenuPlace{menu, uint32_t(position)}.flags() & MF_SEPARATOR))
+            pressKey(arrow);
+    }
+    pressKey(VK_RETURN);
+    if (!rest.empty())
+        thenDo([=] { chooseIn(GetSubMenu(menu, position), VK_DOWN, rest); });
 }
 
 void choose(const Step& step)

@@ -294,7 +294,7 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
     case WM_INITMENUPOPUP:
         if (HIWORD(lParam))  // the system menu
             return {};
-        InitMenuPopupState(window, HMENU(wParam), LOWORD(lParam));
+        InitMenuPopupState(window, HMENU(wParam));
         return 0;
     case WM_MENUSELECT:
     case ShellMenuHelp:
