@@ -17,14 +17,10 @@ constexpr uint16_t alt = 0x100, shift = 0x200, ctrl = 0x400;
 AccelTable::value_type keyFor(ScriptMessage command, int key) { return {uint16_t(key), uint16_t(command)}; }
 
 const AccelTable editKeys = {
-    keyFor(ScriptMessage::Clear, VK_DELETE),
-    keyFor(ScriptMessage::Copy, ctrl | 'C'),
-    keyFor(ScriptMessage::Copy, ctrl | VK_INSERT),
-    keyFor(ScriptMessage::Cut, ctrl | 'X'),
-    keyFor(ScriptMessage::Cut, shift | VK_DELETE),
-    keyFor(ScriptMessage::Paste, ctrl | 'V'),
-    keyFor(ScriptMessage::Paste, shift | VK_INSERT),
-    keyFor(ScriptMessage::Undo, ctrl | 'Z'),
+    keyFor(ScriptMessage::Clear, VK_DELETE),         keyFor(ScriptMessage::Copy, ctrl | 'C'),
+    keyFor(ScriptMessage::Copy, ctrl | VK_INSERT),   keyFor(ScriptMessage::Cut, ctrl | 'X'),
+    keyFor(ScriptMessage::Cut, shift | VK_DELETE),   keyFor(ScriptMessage::Paste, ctrl | 'V'),
+    keyFor(ScriptMessage::Paste, shift | VK_INSERT), keyFor(ScriptMessage::Undo, ctrl | 'Z'),
     keyFor(ScriptMessage::Undo, alt | VK_BACK),
 };
 
@@ -63,7 +59,8 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
 bool TranslateMainAccelerators(const MSG& key)
 {
     MENUBAR* const bar = GetMenuBar(mainViewer());
-    return bar && (TranslateRuntimeAccelerator(*bar, editKeys, key) || TranslateRuntimeAccelerator(*bar, bar->keys, key));
+    return bar
+        && (TranslateRuntimeAccelerator(*bar, editKeys, key) || TranslateRuntimeAccelerator(*bar, bar->keys, key));
 }
 
 bool TranslateEditAccelerators(const MSG& key)

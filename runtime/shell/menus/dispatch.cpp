@@ -34,7 +34,10 @@ std::optional<Chosen> chosenIn(MENUBAR* bar, uint16_t id)
     return Chosen{record->symbol, MakeMenuItemName(place->caption()), record->name};
 }
 
-bool offersHelp(MENUBAR* bar) { return bar && isItemEnabled(*bar, FindMenuItemOfCommand(*bar, ScriptMessage::Contents)); }
+bool offersHelp(MENUBAR* bar)
+{
+    return bar && isItemEnabled(*bar, FindMenuItemOfCommand(*bar, ScriptMessage::Contents));
+}
 
 }
 

@@ -20,8 +20,8 @@ template<class Test> std::optional<MenuPlace> findPlace(HMENU menu, Depth depth,
     for (MenuPlace place{menu}; int(place.position) < GetMenuItemCount(menu); place.position++) {
         if (isWanted(place))
             return place;
-        if (const auto below = depth == Depth::AllBelow && place.popup() ? findPlace(place.popup(), depth, isWanted)
-                                                                         : std::nullopt)
+        if (const auto below =
+                depth == Depth::AllBelow && place.popup() ? findPlace(place.popup(), depth, isWanted) : std::nullopt)
             return below;
     }
     return {};

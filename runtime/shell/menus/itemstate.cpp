@@ -98,7 +98,8 @@ bool mayPaste(const VIEWER& viewer)
     const ClipboardFormats& own = state.formats;
     if (!mayHoldText(viewer.focus.objectClass))
         return clipboardHas({own.pageAndBackground, own.page});
-    return !isTextBlocked(viewer) && clipboardHas({own.text, CF_DIB, CF_BITMAP, CF_METAFILEPICT, own.richText, CF_TEXT});
+    return !isTextBlocked(viewer)
+        && clipboardHas({own.text, CF_DIB, CF_BITMAP, CF_METAFILEPICT, own.richText, CF_TEXT});
 }
 
 ItemState undoState(const VIEWER& viewer)

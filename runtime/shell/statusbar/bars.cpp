@@ -13,7 +13,8 @@ using interp::raiseError;
 
 namespace {
 
-constexpr uint16_t linePalette = 1, toolPalette = 4, lastPalette = 5, lineEndsPalette = 9, toolBar = 10, lastAuthorsBar = 24;
+constexpr uint16_t linePalette = 1, toolPalette = 4, lastPalette = 5, lineEndsPalette = 9, toolBar = 10,
+                   lastAuthorsBar = 24;
 
 bool isPalette(uint16_t bar) { return bar <= lastPalette || bar == lineEndsPalette; }
 bool isAuthorsTool(uint16_t bar) { return isPalette(bar) || bar == toolBar || bar == BarCommandWindow; }

@@ -59,8 +59,9 @@ std::optional<std::string> pageTextOf(VIEWER& viewer)
     if (!count || !ask(CdbQueryVALUE, viewer.pageRef, &page))
         return {};
     viewer.pageIndex = page.layerIndex;
-    return viewer.onPage ? Format("%u%s%u", page.layerIndex + 1, runtimeText(RuntimeText::PageOfCount), uint32_t(*count))
-                         : runtimeText(RuntimeText::Background);
+    return viewer.onPage
+        ? Format("%u%s%u", page.layerIndex + 1, runtimeText(RuntimeText::PageOfCount), uint32_t(*count))
+        : runtimeText(RuntimeText::Background);
 }
 
 }

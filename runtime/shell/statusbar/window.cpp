@@ -45,9 +45,9 @@ bool create(HWND window)
     bar->font = CreateLocalizedFontFromStockFont(barFontKind, ANSI_VAR_FONT);
     bar->editFont = makeEditFont();
     for (HMENU id = 0; id < statusControlCount; id++)
-        bar->controls[id] = CreateWindowEx(0, id == PageEdit ? "Edit" : "Button", "",
-                                           WS_CHILD | (id == PageEdit ? 0 : BS_OWNERDRAW), 0, 0, 0, 0, window, id,
-                                           state.module, nullptr);
+        bar->controls[id] =
+            CreateWindowEx(0, id == PageEdit ? "Edit" : "Button", "", WS_CHILD | (id == PageEdit ? 0 : BS_OWNERDRAW), 0,
+                           0, 0, 0, window, id, state.module, nullptr);
     const HWND edit = bar->controls[PageEdit];
     editClassProc = WNDPROC(SetWindowLong(edit, GWL_WNDPROC, intptr_t(SubEditControlProc)));
     SendMessage(edit, EM_LIMITTEXT, longestPageNumber, 0);

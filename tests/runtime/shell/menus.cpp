@@ -1,8 +1,8 @@
 // Stored menu bars, which scripts can't make, and the menus that a bar lends to an object.
 
+#include "runtime/shell/inner/menus.h"
 #include "common/records.h"
 #include "platform/menu.h"
-#include "runtime/shell/inner/menus.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/viewer.h"
 

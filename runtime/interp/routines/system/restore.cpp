@@ -1,0 +1,71 @@
+// "restore system": what scripts have set in the runtime becomes as it was at the start.
+
+#include "base/display/view.h"
+#include "pcode/routinecalls.h"
+#include "platform/window.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/environment.h"
+#include "runtime/interp/variables.h"
+#include "runtime/services/systembooks.h"
+#include "runtime/shell/startup.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewerwindows.h"
+
+using shell::state;
+
+namespace interp {
+
+namespace {
+
+void restoreSettings()
+{
+    state.newObjectDefaults = {};
+    state.newObjectDefaults.font = shell::startFont();
+    state.centered = state.busy = false;
+    state.changesDb = state.historyRecord = true;
+    state.passwords = {};
+}
+
+// These two answer whether the page looks different for it.
+
+bool showHotwords()
+{
+    if (std::exchange(state.hotwordsShown, true))
+        return false;
+    SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_HOTWORDS_SHOWN, 1);
+    return true;
+}
+
+bool scrollHome(VIEWER& viewer)
+{
+    const bool wasScrolled = viewer.scrollX != 0 || viewer.scrollY != 0;
+    viewer.scrollX = viewer.scrollY = 0;
+    for (const HWND bar : {viewer.hScroll, viewer.vScroll})
+        SetScrollPos(bar, SB_CTL, 0, IsWindowVisible(bar));
+    return wasScrolled;
+}
+
+void restoreSystem()
+{
+    restoreSettings();
+    const bool hotwordsCame = showHotwords(), wasScrolled = scrollHome(mainViewer());
+    UnloadScriptDlls();
+    SetSystemBooks(emptyValue);
+    if (environment.systemVariables)
+        NamedValueClear(environment.systemVariables);
+    ReadStartupSettings(SettingsToRead::AfterReset);
+    if (hotwordsCame || wasScrolled) {
+        InvalidateRect(mainViewer().hwndClient, nullptr, false);
+        UpdateWindow(mainViewer().hwndClient);
+    }
+    SetAllViewersCursor(CursorCode::Default);
+    if (!environment.severity)
+        tellObject(currentViewer(), currentViewer().pageRef, ScriptMessage::SystemRestored);
+}
+
+}
+
+BUILTIN(RestoreSystem, restoreSystem)
+
+}
