@@ -1,7 +1,8 @@
 // A page of 500 shapes in a window of 1024 by 768 pixels, beside a QGraphicsView
 // with the same shapes: drawing all of it, moving one, and finding the one at a point.
 
-#include "base/classes/book.h"
+#include "bench/shownpage.h"
+
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/hit.h"
@@ -10,13 +11,8 @@
 #include "base/graphics/graphic.h"
 #include "base/store/context.h"
 #include "base/store/creation.h"
-#include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
-#include "net/service.h"
-#include "platform/draw.h"
-#include "platform/process.h"
-#include "platform/window.h"
 
 #include <benchmark/benchmark.h>
 
@@ -28,7 +24,7 @@
 
 namespace {
 
-constexpr int width = 1024, height = 768, shapeCount = 500, twips = 15;
+constexpr int width = 1024, height = 768, shapeCount = 500;
 
 struct Shape {
     ObjectClass kind;
@@ -62,29 +58,9 @@ std::vector<Shape> shapes()
 QPoint placeOf(int step) { return {step * 7 % (width - 100), step * 5 % (height - 100)}; }
 constexpr size_t moving = shapeCount / 2 + 1;
 
-template<class T> T must(Result<T> result)
-{
-    if (!result)
-        std::abort();
-    if constexpr (!std::is_void_v<T>)
-        return std::move(*result);
-}
-
-struct Page {
-    Page()
+struct Page : ShownPage {
+    Page() : ShownPage(width, height)
     {
-        const WNDCLASS description{.lpfnWndProc = DefWindowProc, .lpszClassName = "Page"};
-        RegisterClass(&description);
-        const HWND window = CreateWindowEx(0, "Page", "", WS_POPUP | WS_VISIBLE, 0, 0, width, height, 0, 0, 0, nullptr);
-        StartVlkNet3Thread();
-        must(ask(CdbInit));
-        instance = must(ask(CdbCreateInstance, receive, 1, 2));
-        must(ask(CdbRegisterInstWindow, instance, window, noValue));
-        BOOKDEFAULTS defaults;
-        defaults.width = width * twips;
-        defaults.height = height * twips;
-        must(ask(CdbFileNew, instance, &defaults, 0));
-        must(ask(CdbViewPage, instance, PageBy::Index, 0));
         for (const Shape& shape : shapes())
             add(shape);
     }
@@ -104,18 +80,6 @@ struct Page {
         objects.push_back(must(ask(CdbCreateGraphicRef, *page, shape.kind, ObjectBy::Id, id)));
     }
 
-    static ARG receive(Notice notice, ARG first, const NOTICEBLOCK* block)
-    {
-        if (notice == Notice::Paint) {
-            PAINTREC& record = *pointerIn<PAINTREC>(first);
-            record.hdc = GetDC(block->window);
-            record.callback(&record, &record.rect, SRCCOPY);
-            ReleaseDC(block->window, record.hdc);
-        }
-        return 1;
-    }
-
-    CDBID instance = 0;
     std::vector<VALUE> objects;
 };
 
@@ -234,18 +198,6 @@ void hitTestInQt(benchmark::State& state)
 }
 BENCHMARK(hitTestInQt);
 
-int measure(HMODULE, const char*, int)
-{
-    benchmark::RunSpecifiedBenchmarks();
-    StopVlkNet3Thread();
-    return 0;
 }
 
-}
-
-int main(int argc, char** argv)
-{
-    benchmark::Initialize(&argc, argv);
-    setenv("QT_QPA_PLATFORM", "offscreen", 0);
-    return PlatformRun(argc, argv, measure);
-}
+int main(int argc, char** argv) { return runBenchmarks(argc, argv); }

@@ -71,8 +71,7 @@ public:
         must(enterContext(window_->instance));
         const CurrentText text(book_.record(), WithLayout::Yes);
         const std::string left = describeLines();
-        if (pick(0, 4) == 0)
-            REQUIRE(wwLayoutLines() == Status::Ok);
+        REQUIRE(wwLayoutLines() == Status::Ok);
         return {left, describeLines()};
     }
 
@@ -181,6 +180,9 @@ TEST_CASE("after any typing, pointing and scrolling, a window shows what a whole
                     CAPTURE(step);
                     typist.step();
                     REQUIRE(typist.difference() == "");
+                    // Not every time: a whole layout also makes the next paint a whole one.
+                    if (step % 4 != 0)
+                        continue;
                     const auto [left, whole] = typist.lines();
                     REQUIRE(left == whole);
                 }
