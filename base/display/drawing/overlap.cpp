@@ -36,12 +36,13 @@ RECT coveredBy(OP object)
     return style == PEN_NONE ? lessOnePixel(bounds) : bounds;
 }
 
+// The pixels at its right and bottom belong to it.
 RECT currentTextArea()
 {
     RECT area;
     wwGetTextRect(&area);
     const SIZE pixel = PixelInPageUnits();
-    return {area.left - pixel.cx, area.top - pixel.cy, area.right, area.bottom};
+    return grown(area, pixel.cx, pixel.cy);
 }
 
 bool isOverlapped(const DRAWLISTS& lists, OP field, Level column)
@@ -92,7 +93,10 @@ bool LevelRecordFieldsOverlapped(CDBINSTANCE* view, OP background)
         if (classOf(object) != ObjectClass::RecordField)
             continue;
         const CurrentText text(object);
-        if (text && RectHitsLaterObjects(background, objects.subspan(i + 1), currentTextArea()))
+        // Its scroll bar is drawn with the text of the page.
+        RECT area = currentTextArea();
+        area.right = std::max<int>(area.right, graphicOf(object).bounds->right);
+        if (text && RectHitsLaterObjects(background, objects.subspan(i + 1), area))
             return true;
     }
     return false;
