@@ -104,8 +104,12 @@ void wwDamageAll()
 
 void wwDamageObject(unsigned options)
 {
-    if (GraphicIsShown(&wwField()))
-        DamageObject(nullptr, ViewLayer::OfObject, Plane::OfObject, options & ~REDRAW_OBJECT, &wwField());
+    if (!GraphicIsShown(&wwField()))
+        return;
+    DamageObject(nullptr, ViewLayer::OfObject, Plane::OfObject, options & ~REDRAW_OBJECT, &wwField());
+    // A shadow leaves two corners to what lies under it.
+    if (wwField().border == BORDER_SHADOWED)
+        DamageObjectIn(nullptr, ViewLayer::OfObject, Plane::OfObject, &wwField());
 }
 
 }

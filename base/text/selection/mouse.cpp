@@ -107,6 +107,9 @@ bool press(StoreMessage message, POINT point, unsigned keys)
     if (const RECT rect = GraphicGetDrawRect(&wwField()); !PtInRect(&rect, point))
         return false;
     wwUndoEndGroup();
+    // The button may have gone up without our hearing of it.
+    if (std::exchange(wwSelection().scrollBarHeld, false))
+        wwDamageScrollBar();
     drag = {.going = true, .beepsAtLimit = !wwField().dropDown, .point = point, .firstWord = {}};
     if (wwScrollBarPress(point.x, point.y))
         return true;
@@ -155,7 +158,7 @@ public:
     {
         if (!wwActsAsList())
             wwDamageSelection(before_.anchor, before_.caret, wwSelection().anchor, wwSelection().caret);
-        else if (!before_.scrollBarHeld && !wwSelection().scrollBarHeld && (pressed || dragged_) && !wwText().empty())
+        else if (!wwSelection().scrollBarHeld && (pressed || dragged_) && !wwText().empty())
             followCaretLine(pressed);
         wwOrderSelection();
         const int topLine = wwField().topLine;
@@ -181,7 +184,7 @@ private:
 
     const TEXTSELSTATE before_ = wwSelection();
     const int topLine_ = wwField().topLine;
-    const bool dragged_ = drag.going;
+    const bool dragged_ = drag.going && !before_.scrollBarHeld;
 };
 
 }

@@ -14,16 +14,17 @@ struct FieldBook : TestBook {
     static constexpr int characterWidth = 120, left = 315, top = 315;  // of the text
 
     explicit FieldBook(const std::string& text = "", int lines = 10, ObjectClass kind = ObjectClass::Field)
+        : onPage(kind == ObjectClass::Field)
     {
         OBJATTRS attributes = plainAttributes();
         attributes.font = typewriter(13);
         attributes.activated = false;
         attributes.tabSpacing = 4 * characterWidth;
-        if (kind == ObjectClass::RecordField)
+        if (!onPage)
             must(ask(CdbViewBkgnd, instance));
         field = newObject(kind, {left - 15, top - 15, left + 1245 + 15, top + lines * lineHeight + 15}, attributes);
         id = uint32_t(get(*field, Property::IdNumber));
-        if (kind == ObjectClass::RecordField) {
+        if (!onPage) {
             show(0);
             field = must(askReference(CdbCreateGraphicRef, *shownPage(), kind, ObjectBy::Id, id));
         }
@@ -36,17 +37,12 @@ struct FieldBook : TestBook {
         return {.faceName = "Courier New", .size = int16_t(-15 * pixels), .style = style};
     }
 
-    OP record() const
+    OP record() const { return LayerFindObject((onPage ? thread().page : thread().background)->record, id); }
+    Result<int> tryFocus(CDBID in, FocusLevel level) const
     {
-        const OP onPage = LayerFindObject(thread().page->record, id);
-        return onPage ? onPage : LayerFindObject(thread().background->record, id);
+        return ask(CdbSetFocus, in, onPage ? FocusMode::OnPage : FocusMode::OnBackground, id, uint16_t(level));
     }
-    void focus(CDBID in) const
-    {
-        const bool onPage = classOf(record()) == ObjectClass::Field;
-        must(ask(CdbSetFocus, in, onPage ? FocusMode::OnPage : FocusMode::OnBackground, id,
-                 uint16_t(FocusLevel::WithCaret)));
-    }
+    void focus(CDBID in) const { must(tryFocus(in, FocusLevel::WithCaret)); }
     // Makes it the current text.
     CurrentText current() const
     {
@@ -89,6 +85,7 @@ struct FieldBook : TestBook {
     int topLine() const { return int(get(*field, Property::Scroll)); }
 
     static constexpr int lineHeight = 225;
+    const bool onPage;
     Reference field;
     uint32_t id = 0;
 };

@@ -84,7 +84,7 @@ TEST_CASE("a text in three fonts is laid out the same after reopening, and a sec
         CHECK(wwLine(1).height() == FieldBook::lineHeight);
         return describeLines() + " runs " + std::to_string(wwRunCount()) + " to " + std::to_string(wwRunEnd(2));
     };
-    const std::string before = "0-9T 9-14P 14-19 19-29W 29-35P runs 4 to 14";
+    const std::string before = "0-4 4-9T 9-14P 14-19 19-29W 29-35P runs 4 to 14";
     const std::string edited = "0-4 4-11T 11-16P 16-21 21-31W 31-37P runs 4 to 16";
     CHECK(lines() == before);
     book.select(6, 6);

@@ -102,9 +102,7 @@ private:
     void act()
     {
         using enum FocusCommand;
-        (void)ask(CdbSetFocus, window_->instance,
-                  classOf(book_.record()) == ObjectClass::Field ? FocusMode::OnPage : FocusMode::OnBackground, book_.id,
-                  uint16_t(pick(0, 19) ? 2 : pick(0, 1)));
+        (void)book_.tryFocus(window_->instance, FocusLevel(pick(0, 19) ? 2 : pick(0, 1)));
         const FDESC font{.faceName = "Times New Roman", .size = int16_t(-15 * pick(10, 24)), .style = uint8_t(pick(0, 0x5F))};
         switch (pick(0, 11)) {
         case 0:
@@ -192,7 +190,6 @@ TEST_CASE("after any typing, pointing and scrolling, a window shows what a whole
 TEST_CASE("typing asks for its line only, and scrolling by a line keeps the pixels of the others")
 {
     const FieldBook book("one\r\ntwo\r\nthree\r\nfour\r\nfive", 4);
-    book.set(*book.field, Property::DrawDirect, 1);
     PageWindow window(book, {200, 150}, ImageModel::TwoImages);
     book.select(6, 6);
     window.requested.clear();
@@ -201,21 +198,20 @@ TEST_CASE("typing asks for its line only, and scrolling by a line keeps the pixe
     REQUIRE(window.requested.size() == 1);
     CHECK((window.requested[0].top == 36 && window.requested[0].bottom == 51));
 
-    const HDC dc = GetDC(window.window);
-    SetPixel(dc, 90, 58, RGB(255, 0, 0));
-    ReleaseDC(window.window, dc);
+    // Behind the back of the display: what is drawn from now on gives itself away.
+    fieldOf(book.record()).fillColor = RGB(255, 0, 0);
     book.set(*book.field, Property::Scroll, 1);
     window.sync();
-    CHECK(window.at(90, 43) == RGB(255, 0, 0));
+    CHECK((window.at(90, 43) == RGB(255, 255, 255) && window.at(90, 75) == RGB(255, 0, 0)));
 }
 
 TEST_CASE("selection and caret lie on the letters of any face, at any zoom")
 {
-    Sheet sheet({420, 230}, 3, 2);
+    Sheet sheet({420, 160}, 3, 2);
     for (const int zoom : {1, 2})
         for (const char* face : {"Arial", "Times New Roman", "Courier New"}) {
             const FieldBook book("Wavy fjords, \xC5ngstr\xF6m and H2O at x2 fill a justified line.\r\nTab\t1.5");
-            book.set(*book.field, Property::Bounds, packPoint(60, 60), packPoint(3000, 1600));
+            book.set(*book.field, Property::Bounds, packPoint(60, 60), packPoint(3000, 1100));
             book.set(*book.field, Property::FontFace, face);
             book.set(*book.field, Property::TextAlignment, int(ALIGN_JUSTIFIED));
             const auto restyle = [&](int from, int to, int pixels, uint8_t style, std::optional<COLORREF> color = {}) {
@@ -228,7 +224,7 @@ TEST_CASE("selection and caret lie on the letters of any face, at any zoom")
             restyle(34, 35, 13, FDESC::Superscript);
             restyle(43, 52, 13, FDESC::Bold | FDESC::Underline);
 
-            PageWindow window(book, {208 * zoom, 112 * zoom}, ImageModel::TwoImages);
+            PageWindow window(book, {208 * zoom, 78 * zoom}, ImageModel::TwoImages);
             window.zoom = zoom;
             book.focus(window.instance);
             must(ask(CdbSetFocusProp, window.instance, Property::CaretAndAnchor, MAKELONG(8, 38), 0));
