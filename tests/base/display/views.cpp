@@ -123,8 +123,14 @@ private:
         attributes.fillColor = colour();
         attributes.transparent = oneIn(4);
         attributes.drawDirect = oneIn(4);
-        const ObjectClass shape = oneIn(12) ? ObjectClass::Button : shapeClasses[pick(0, std::size(shapeClasses) - 1)];
+        attributes.borderValue = uint16_t(pick(0, 5));
+        const ObjectClass field = where.backgroundAlone && oneIn(2) ? ObjectClass::RecordField : ObjectClass::Field;
+        const ObjectClass shape = oneIn(12) ? ObjectClass::Button
+            : oneIn(5)                      ? field
+                                            : shapeClasses[pick(0, std::size(shapeClasses) - 1)];
         things_.push_back({newShape(book_, shape, box(), attributes), where});
+        if (shape == field)
+            book_.set(*things_.back().object, Property::Text, "Words that fill a field, and then some more");
     }
 
     void removeThing(size_t index)

@@ -2,6 +2,7 @@
 
 #include "tests/base/text/fieldbook.h"
 
+#include "base/display/fontcache.h"
 #include "base/store/undo.h"
 #include "base/text/inner/painting.h"
 #include "tests/base/sheet.h"
@@ -203,6 +204,35 @@ TEST_CASE("typing asks for its line only, and scrolling by a line keeps the pixe
     book.set(*book.field, Property::Scroll, 1);
     window.sync();
     CHECK((window.at(90, 43) == RGB(255, 255, 255) && window.at(90, 75) == RGB(255, 0, 0)));
+}
+
+TEST_CASE("on paper a field shows its lines without the selection, and the screen has its own again afterwards")
+{
+    const FieldBook book("one two three four five six", 2);
+    PageWindow window(book, {150, 80}, ImageModel::TwoImages);
+    book.focus(window.instance);
+    must(ask(CdbSetFocusProp, window.instance, Property::CaretAndAnchor, MAKELONG(8, 13), 0));
+    const TestPicture before = window.pixels();
+
+    const HDC screen = GetDC(window.window), paper = CreateCompatibleDC(screen);
+    const HBITMAP sheet = CreateCompatibleBitmap(screen, 150, 80);
+    SelectObject(paper, sheet);
+    const RECT page{0, 0, 150 * 15, 80 * 15};
+    REQUIRE(CreatePrinterFontCache(screen));
+    must(ask(CdbPaintClient, window.instance, &page, paper, PRINT_ON | PRINT_COLOURS, 0));
+    FreePrinterFonts(screen);
+    int ink = 0;
+    for (int x = 21; x < 61; x++)
+        for (int y = 36; y < 51; y++)
+            ink += GetPixel(paper, x, y) == 0;
+    CHECK((ink > 40 && ink < 200));
+    DeleteDC(paper);
+    DeleteObject(sheet);
+
+    must(ask(CdbDisplayState, window.instance, DISPLAY_SET | DISPLAY_DAMAGE_ALL, 0));
+    window.uncover();
+    CHECK(window.pixels().pixels == before.pixels);
+    ReleaseDC(window.window, screen);
 }
 
 TEST_CASE("selection and caret lie on the letters of any face, at any zoom")
