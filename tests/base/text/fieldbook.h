@@ -70,7 +70,10 @@ struct FieldBook : TestBook {
         must(Result<void>(text::wwApplyCharFormat(&font, color, text::FormatScope::Selection)));
     }
     // A little into that character of that line on show.
-    static ARG at(int column, int row) { return packPoint(left + column * characterWidth + 15, top + row * lineHeight + 30); }
+    static ARG at(int column, int row)
+    {
+        return packPoint(left + column * characterWidth + 15, top + row * lineHeight + 30);
+    }
 
     std::string text() const
     {

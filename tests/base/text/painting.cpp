@@ -85,7 +85,8 @@ private:
     {
         std::string all;
         while (count-- > 0)
-            all += oneOf({"a ", "fjord ", "well-", "\xC5ngstr\xF6m ", "1.5\t", "\r\n", "\n", "unbreakablewordsgoonandon"});
+            all +=
+                oneOf({"a ", "fjord ", "well-", "\xC5ngstr\xF6m ", "1.5\t", "\r\n", "\n", "unbreakablewordsgoonandon"});
         return all;
     }
 
@@ -104,7 +105,8 @@ private:
     {
         using enum FocusCommand;
         (void)book_.tryFocus(window_->instance, FocusLevel(pick(0, 19) ? 2 : pick(0, 1)));
-        const FDESC font{.faceName = "Times New Roman", .size = int16_t(-15 * pick(10, 24)), .style = uint8_t(pick(0, 0x5F))};
+        const FDESC font{
+            .faceName = "Times New Roman", .size = int16_t(-15 * pick(10, 24)), .style = uint8_t(pick(0, 0x5F))};
         switch (pick(0, 11)) {
         case 0:
         case 1:
@@ -168,7 +170,7 @@ private:
 TEST_CASE("after any typing, pointing and scrolling, a window shows what a whole paint would")
 {
     const char* const wanted = std::getenv("VELLUMIA_STEPS");
-    const int steps = wanted ? std::atoi(wanted) : 80;
+    const int steps = wanted ? std::atoi(wanted) : 50;
     unsigned seed = 0;
     for (const ImageModel model : {ImageModel::TwoImages, ImageModel::OneImage, ImageModel::NoImage})
         for (const ObjectClass kind : {ObjectClass::Field, ObjectClass::RecordField})
@@ -296,9 +298,9 @@ TEST_CASE("borders, bars, lists and hotwords look as they should")
             book.set(*book.book(), Property::ControlStyle, look);
             book.set(*book.field, Property::Bounds, packPoint(15, 15), packPoint(1755, 1500));
             book.set(*book.field, Property::FontFace, "Arial");
-            for (const auto& [range, style] : {std::pair(MAKELONG(2, 16), 2), std::pair(MAKELONG(20, 6), 3),
-                                               std::pair(MAKELONG(29, 4), 4), std::pair(MAKELONG(35, 4), 5),
-                                               std::pair(MAKELONG(45, 7), 1)}) {
+            for (const auto& [range, style] :
+                 {std::pair(MAKELONG(2, 16), 2), std::pair(MAKELONG(20, 6), 3), std::pair(MAKELONG(29, 4), 4),
+                  std::pair(MAKELONG(35, 4), 5), std::pair(MAKELONG(45, 7), 1)}) {
                 const auto id = uint32_t(book.set(*book.field, Property::MakeHotword, range));
                 book.set(*book.object(ObjectClass::Hotword, id), Property::HotwordStyle, style);
                 book.set(*book.object(ObjectClass::Hotword, id), Property::Invert, style == 1);

@@ -32,7 +32,10 @@ std::string describeRuns()
     return all;
 }
 
-TEXTRUNS& runHead() { return *reinterpret_cast<TEXTRUNS*>(reinterpret_cast<std::byte*>(wwRuns().data()) - sizeof(TEXTRUNS)); }
+TEXTRUNS& runHead()
+{
+    return *reinterpret_cast<TEXTRUNS*>(reinterpret_cast<std::byte*>(wwRuns().data()) - sizeof(TEXTRUNS));
+}
 TEXTDATA& textHead() { return *static_cast<TEXTDATA*>(ObjNearHandleToOP(wwHolder(), wwTextBlock()->characters)); }
 
 }
