@@ -1,0 +1,61 @@
+// The objects of a layer or group that a script has asked for by their classes, at any depth.
+
+#include "base/classes/inner/layers.h"
+
+#include "base/store/loaded.h"
+#include "base/value/handlers.h"
+#include "base/value/stack.h"
+#include "common/guards.h"
+
+namespace {
+
+bool isRunning = false;
+
+bool isWanted(const ObjectFilter& filter, ObjectClass objectClass)
+{
+    return size_t(objectClass) < filter.classes.size() && filter.classes[size_t(objectClass)];
+}
+
+Status take(OP object, ENVPACKET* packet, const ObjectFilter& filter)
+{
+    if (!isWanted(filter, classOf(object)))
+        return Status::Ok;
+    TRY_SET(const int passes, filter.onlyWithScript ? ask(CdbObjHasScript, object) : 1);
+    VALUE value;
+    const bool isDone = !passes || (CdbObjectToVALUE(packet, &value, object) && STACKpushOne(packet, filter.stack, value));
+    return isDone ? Status::Ok : Status::NoMemory;
+}
+
+// They lie on the page, but their fields on the background: no container leads to them.
+Status takeRecordHotwords(OP page, ENVPACKET* packet, const ObjectFilter& filter)
+{
+    const auto entries = IdTableEntries(reinterpret_cast<OP>(LayerIdTable(page)));
+    for (const IdEntry& entry : std::vector(entries.begin(), entries.end()))
+        if (const OP object = LayerFindObject(page, entry.id); object && classOf(object) == ObjectClass::RecordHotword)
+            TRY(take(object, packet, filter));
+    return Status::Ok;
+}
+
+Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
+{
+    if (isRunning)
+        return 0;
+    const Replaced running(isRunning, true);
+    const bool wantsHotwords = isWanted(filter, ObjectClass::Hotword);
+    Status taken = Status::Ok;
+    STATUS walked = 0;
+    forEachObject(&walked, container, {.skipHotwords = !wantsHotwords},
+                  [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; });
+    TRY(walked);
+    TRY(taken);
+    if (wantsHotwords && classOf(container) == ObjectClass::Page && LayerIdTable(container))
+        TRY(takeRecordHotwords(container, packet, filter));
+    return 1;
+}
+
+}
+
+int CdbEnumLayerObjects(STATUS* status, OP layer, ENVPACKET* packet, ObjectFilter* filter)
+{
+    return answer(status, [&] { return takeAll(layer, packet, *filter); });
+}
