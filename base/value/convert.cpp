@@ -107,7 +107,7 @@ constexpr TypeClass classes[] = {
      ScriptError::NotABackgroundOrGraphic,
      {KindGraphic, KindLayer},
      {.fits = [](VALUE v) { return isGraphic(v) ? isNoHotword(v) : isOfClass<Background>(v); }}},
-    {TypeCode::Selectables, ScriptError::NotSelectable, {KindStack}, {.elements = TypeCode::Selectable}},
+    {TypeCode::Selectables, ScriptError::NotSelectable, {KindStack}, {.elements = TypeCode::Selectable, .orNothing = true}},
     {TypeCode::Page, ScriptError::ValueNotAPage, {KindLayer}, {.fits = isOfClass<Page>}},
     {TypeCode::BookOrPage,
      ScriptError::NotABookOrPage,

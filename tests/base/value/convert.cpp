@@ -101,7 +101,7 @@ TEST_CASE("every class of types takes what it should and names its error for the
         {56, 8235, ""},
         {57, 8040, ""},
         {58, 8236, ""},
-        {59, 8016, ""},
+        {59, 8016, "empty"},
         {60, 8025, ""},
         {61, 8135, ""},
         {62, 8242, ""},
