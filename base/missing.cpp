@@ -2,7 +2,6 @@
 
 #include "base/value/missing.h"
 
-#include "base/classes/requests.h"
 #include "base/display/bitmaps.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resources.h"
@@ -33,7 +32,6 @@ MISSING(CValExtObj_GetPropertyList)
 MISSING(CdbCopyObjectPropertiesVALUE)
 MISSING(CdbCopyObjectVALUE)
 MISSING(CdbDeleteObjectVALUE)
-MISSING(CdbEnumLayerObjects)
 MISSING(CdbImageStore)
 MISSING(CdbImportPages)
 MISSING(ComboBoxGetProp)

@@ -29,7 +29,7 @@ Status take(OP object, ENVPACKET* packet, const ObjectFilter& filter)
 // They lie on the page, but their fields on the background: no container leads to them.
 Status takeRecordHotwords(OP page, ENVPACKET* packet, const ObjectFilter& filter)
 {
-    const auto entries = IdTableEntries(reinterpret_cast<OP>(LayerIdTable(page)));
+    const auto entries = IdTableEntries(LayerIdTable(page));
     for (const IdEntry& entry : std::vector(entries.begin(), entries.end()))
         if (const OP object = LayerFindObject(page, entry.id); object && classOf(object) == ObjectClass::RecordHotword)
             TRY(take(object, packet, filter));
@@ -48,7 +48,7 @@ Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
                   [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; });
     TRY(walked);
     TRY(taken);
-    if (wantsHotwords && classOf(container) == ObjectClass::Page && LayerIdTable(container))
+    if (wantsHotwords && classOf(container) == ObjectClass::Page)
         TRY(takeRecordHotwords(container, packet, filter));
     return 1;
 }

@@ -210,14 +210,6 @@ VALUE getNamed(const NamedProperty& property, const Subject& object)
     return getOfType(property.type, *property.number, object.given);
 }
 
-VALUE getByText(VALUE name, VALUE object)
-{
-    const Subject subject(object);
-    const auto property = findNamed(name, subject);
-    const VALUE value = property ? getNamed(*property, subject) : emptyValue;
-    return environment.severity ? emptyValue : value;
-}
-
 bool fitsType(std::optional<TypeCode> wanted, uint16_t type, VALUE value)
 {
     using enum PropertyType;
@@ -264,6 +256,14 @@ VALUE getPropertyDimensions(VALUE name, VALUE object)
     return sizes == noValue ? emptyValue : sizes;
 }
 
+}
+
+VALUE interp::getByText(VALUE name, VALUE object)
+{
+    const Subject subject(object);
+    const auto property = findNamed(name, subject);
+    const VALUE value = property ? getNamed(*property, subject) : emptyValue;
+    return environment.severity ? emptyValue : value;
 }
 
 ResolvedObject ObjectArgResolve(VALUE value, VALUE* out, bool sharedScriptsToo)
