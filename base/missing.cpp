@@ -14,6 +14,7 @@
 #include "base/store/builtins.h"
 #include "base/store/compaction.h"
 #include "base/store/files.h"
+#include "base/store/resourceusers.h"
 #include "base/store/sources.h"
 #include "base/text/controls.h"
 #include "base/text/inner/clippictures.h"
@@ -29,11 +30,13 @@ MISSING(CValExtObj_GetMethodEventInfo)
 MISSING(CValExtObj_GetMethodList)
 MISSING(CValExtObj_GetPropertyInfo)
 MISSING(CValExtObj_GetPropertyList)
+MISSING(CValExtObj_Invoke)
 MISSING(CdbCopyObjectPropertiesVALUE)
 MISSING(CdbCopyObjectVALUE)
 MISSING(CdbDeleteObjectVALUE)
 MISSING(CdbImageStore)
 MISSING(CdbImportPages)
+MISSING(CdbResourceUsedBy)
 MISSING(ComboBoxGetProp)
 MISSING(ComboBoxMsgProc)
 MISSING(ComboBoxSetProp)

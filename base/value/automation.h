@@ -11,4 +11,8 @@ VALUE CValExtObj_GetEventList(ENVPACKET* packet, ExtendedObject* object);
 VALUE CValExtObj_GetPropertyInfo(ENVPACKET* packet, ExtendedObject* object, const char* name);
 VALUE CValExtObj_GetMethodEventInfo(ENVPACKET* packet, ExtendedObject* object, const char* name, int isEvent);
 
+// Calls a method with a list of arguments. 0: it has failed, and with report the script error says how.
+int CValExtObj_Invoke(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE* out, VALUE arguments,
+                      int report);
+
 #pragma GCC visibility pop

@@ -5,7 +5,9 @@
 
 #include <span>
 #include <string>
+#include <vector>
 
+struct SOURCERECORD;
 struct VIEWER;
 
 struct PasteOffer {
@@ -21,5 +23,10 @@ uint16_t PasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers);
 // Lets the user choose a class, links it to the viewer's book, and makes an object of it on the page. False: he has
 // chosen none, or see the script error.
 bool InsertObjectDialog(VIEWER& viewer);
+// The same without asking: the object shows this file.
+bool InsertObjectFromFile(VIEWER& viewer, const char* path);
+
+// The user edits the list of a book's extensions. IDOK, IDCANCEL, or -1 when there was no dialog.
+int OLEAddExtensionsDialogBox(HWND owner, std::vector<SOURCERECORD>* sources);
 
 #pragma GCC visibility pop

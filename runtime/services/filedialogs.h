@@ -11,6 +11,7 @@
 std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter,
                                           const char* extension = nullptr);
 std::optional<std::string> OpenBookDialog();
+std::optional<std::string> OpenProgramDialog(std::string_view proposed);
 // Proposes the name of the viewer's book.
 std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer);
 

@@ -22,7 +22,8 @@ Status take(OP object, ENVPACKET* packet, const ObjectFilter& filter)
         return Status::Ok;
     TRY_SET(const int passes, filter.onlyWithScript ? ask(CdbObjHasScript, object) : 1);
     VALUE value;
-    const bool isDone = !passes || (CdbObjectToVALUE(packet, &value, object) && STACKpushOne(packet, filter.stack, value));
+    const bool isDone =
+        !passes || (CdbObjectToVALUE(packet, &value, object) && STACKpushOne(packet, filter.stack, value));
     return isDone ? Status::Ok : Status::NoMemory;
 }
 

@@ -40,6 +40,8 @@ constexpr Messages forAuthors[] = {
     // clang-format on
 };
 constexpr Messages ofOtherVersions[] = {{49}, {124}, {144}, {156}, {255}, {263}, {269, 270}, {294}, {299}};
+// Help, going to reader level, and the switches of an editor that a reader doesn't have.
+constexpr Messages withoutEffect[] = {{62}, {90, 92}, {136}, {141, 142}, {195}, {244, 248}, {253}, {317, 318}};
 
 void enterRefusal(ScriptMessage message, size_t command)
 {
@@ -50,6 +52,8 @@ void enterRefusal(ScriptMessage message, size_t command)
         commandFunctions[command] = NotInRuntimeFrameCommand;
     else if (std::ranges::any_of(ofOtherVersions, hasIt))
         commandFunctions[command] = NotInThisVersionCommand;
+    else if (std::ranges::any_of(withoutEffect, hasIt))
+        commandFunctions[command] = [](const CommandCall&) { return uint32_t{1}; };
 }
 
 const struct Refusals {

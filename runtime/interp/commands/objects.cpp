@@ -68,6 +68,8 @@ uint32_t toggle(const CommandCall&)
 constexpr auto ToggleDrawDirectCommand = toggle<Property::DrawDirect, &OBJATTRS::drawDirect, &shell::State::drawDirect>;
 constexpr auto ToggleTransparentCommand =
     toggle<Property::Transparent, &OBJATTRS::transparent, &shell::State::transparent>;
+constexpr auto ToggleWindowsColorsCommand =
+    toggle<Property::UseWindowsColors, &OBJATTRS::useWindowsColors, &shell::State::useWindowsColors>;
 
 // None unless that is all that is selected.
 Reference selected(ObjectClass objectClass)
@@ -147,4 +149,5 @@ COMMAND(59, interp::UngroupCommand)
 COMMAND(80, interp::SelectPageCommand)
 COMMAND(95, interp::InsertOleObjectCommand)
 COMMAND(96, interp::OleLinksCommand)
+COMMAND(133, *interp::ToggleWindowsColorsCommand)
 COMMAND(154, interp::ConvertPictureCommand)

@@ -153,6 +153,21 @@ std::optional<std::string> OpenBookDialog()
                           runtimeText(RuntimeText::DefaultExtension).c_str());
 }
 
+std::optional<std::string> OpenProgramDialog(std::string_view proposed)
+{
+    constexpr uint16_t runHelp = 1112;
+    constexpr uint32_t programFilter = 2;
+    const HelpContextKept help;
+    CxtHelpSetContext(HELPCONTEXT::ofOpenDialog, runHelp);
+    const std::string title = runtimeText(RuntimeText::RunTitle);
+    OPENFILENAME request;
+    request.lpstrTitle = title.c_str();
+    request.lpstrDefExt = "exe";
+    request.nFilterIndex = programFilter;
+    request.Flags = OFN_FILEMUSTEXIST;
+    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
+}
+
 std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer)
 {
     constexpr uint32_t systemBookFilter = 2;

@@ -151,7 +151,8 @@ VALUE GetHandlerTextByName(const Subject& owner, const HandlerName& handler)
 
 bool compilesAlone(const Subject& owner, const char* text)
 {
-    const VALUE inBook = owner.isResource() ? bookOfResource(VALUEresource(&environment, owner.given)) : owner.reference;
+    const VALUE inBook =
+        owner.isResource() ? bookOfResource(VALUEresource(&environment, owner.given)) : owner.reference;
     const Result<Reference> book = askReference(CdbBookOfVALUE, inBook);
     const CompiledText compiled(book && *book ? **book : environment.currentBook, text, compiler::COMPILE_BLOCK);
     if (!compiled.succeeded)
@@ -179,7 +180,8 @@ VALUE SetHandlerTextByName(const Subject& owner, const HandlerName& handler, con
 
 std::optional<Subject> ownerOf(VALUE value)
 {
-    return ObjectArgResolve(value, &value, true) == ResolvedObject::Failed ? std::nullopt : std::optional(Subject(value));
+    return ObjectArgResolve(value, &value, true) == ResolvedObject::Failed ? std::nullopt
+                                                                           : std::optional(Subject(value));
 }
 
 VALUE getHandlerList(std::string_view kindList, VALUE object)

@@ -1,0 +1,92 @@
+// Commands that do nothing but open a dialog.
+
+#include "base/value/convert.h"
+#include "runtime/interp/inner/arguments.h"
+#include "runtime/services/books.h"
+#include "runtime/services/commanddialogs.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+namespace interp {
+
+namespace {
+
+HWND ownerWindow() { return currentViewer().hwndFrame; }
+
+uint32_t about(const CommandCall&)
+{
+    AboutDialog(ownerWindow());
+    return 1;
+}
+
+uint32_t history(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    HistoryDialog();
+    return 0;
+}
+
+template<SearchKind kind> uint32_t search(const CommandCall&)
+{
+    SearchDialog(ownerWindow(), kind);
+    return 0;
+}
+
+template<TextTransfer direction> uint32_t transferText(const CommandCall&)
+{
+    if (direction == TextTransfer::Export && refusedInSecureMode())
+        return 0;
+    PrepareViewersForCommand();
+    return ImportExportTextCommand(ownerWindow(), direction);
+}
+
+uint32_t printSetup(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    PrintSetupCommand(ownerWindow());
+    return 1;
+}
+
+template<PrintKind kind> uint32_t print(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    PrintCommand(currentViewer(), kind);
+    return 1;
+}
+
+// The dialog opens for each object that comes with the message.
+uint32_t format(const CommandCall& call, decltype(CharacterDialogFor) dialog, bool selectedTextFirst)
+{
+    if (call.arguments.empty())
+        dialog(ownerWindow(), currentViewer().instance, emptyValue);
+    forEachArgument(call, [&](VALUE value) {
+        VALUE object;
+        if (!VALUEas(&environment, TypeCode::Object, &object, value)
+            || kindOf(storeReference(object)) != KindCdbGraphic)
+            return raiseError(SeverityValue, ScriptError::ValueNotValidHere, value), false;
+        const Reference kept(CdbRefVALUE(storeReference(object)));
+        const bool meansText = selectedTextFirst && currentViewer().focus.selectionLength != 0;
+        dialog(ownerWindow(), currentViewer().instance, meansText ? emptyValue : *kept);
+        return true;
+    });
+    return 1;
+}
+
+uint32_t character(const CommandCall& call) { return format(call, CharacterDialogFor, true); }
+uint32_t paragraph(const CommandCall& call) { return format(call, ParagraphDialogFor, false); }
+
+}
+
+COMMAND(25, about)
+COMMAND(26, printSetup)
+COMMAND(30, print<PrintKind::Pages>)
+COMMAND(31, print<PrintKind::Report>)
+COMMAND(39, history)
+COMMAND(43, search<SearchKind::Find>)
+COMMAND(65, character)
+COMMAND(68, paragraph)
+COMMAND(73, transferText<TextTransfer::Import>)
+COMMAND(74, transferText<TextTransfer::Export>)
+COMMAND(91, search<SearchKind::Replace>)
+
+}
