@@ -6,6 +6,7 @@
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
+#include "runtime/services/commanddialogs.h"
 #include "runtime/services/controldialogs.h"
 #include "runtime/services/graphicimport.h"
 #include "runtime/services/importgraphic.h"
@@ -20,8 +21,11 @@
 #include "runtime/shell/dde.h"
 #include "runtime/shell/translation.h"
 
+MISSING(AboutDialog)
 MISSING(AskPassword)
 MISSING(AskPrompt)
+MISSING(CallPreviousWindowProc)
+MISSING(CharacterDialogFor)
 MISSING(ChooseGraphicOfFocus)
 MISSING(ClipGetProperty)
 MISSING(ClipOfEngineHandle)
@@ -34,27 +38,35 @@ MISSING(EndScriptSpooler)
 MISSING(FileServiceRequest)
 MISSING(FindEffect)
 MISSING(HeaderNotifyProc)
+MISSING(HistoryDialog)
+MISSING(ImportExportTextCommand)
 MISSING(ImportGraphicCommand)
 MISSING(ImportGraphicFile)
 MISSING(InsertObjectDialog)
+MISSING(InsertObjectFromFile)
 MISSING(IsClipOpen)
 MISSING(LoadGraphicFile)
 MISSING(MediaEngineHandle)
 MISSING(MediaGetSystemProperty)
 MISSING(MediaSetSystemProperty)
+MISSING(OLEAddExtensionsDialogBox)
+MISSING(ParagraphDialogFor)
 MISSING(PasteSpecialDialog)
 MISSING(PrepareClipExport)
 MISSING(PreviewClientProc)
 MISSING(PreviewFrameProc)
 MISSING(PreviewNotifyProc)
 MISSING(PrintBandText)
+MISSING(PrintCommand)
 MISSING(PrintFromScript)
+MISSING(PrintSetupCommand)
 MISSING(PrinterGetProperty)
 MISSING(PrinterSetProperty)
 MISSING(RegisterNewClip)
 MISSING(RequestPrompt)
 MISSING(ResourceScriptText)
 MISSING(RunTranslatedMessage)
+MISSING(SearchDialog)
 MISSING(SetPrintBandText)
 MISSING(SetResourceScript)
 MISSING(StartScriptSpooler)
