@@ -9,7 +9,6 @@
 #include "base/graphics/objectcopies.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/selectcommands.h"
-#include "base/graphics/streams.h"
 #include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
 #include "base/store/compaction.h"
@@ -113,10 +112,6 @@ MISSING(SelCmdPaste)
 MISSING(StageGetProp)
 MISSING(StageMsgProc)
 MISSING(StageSetProp)
-MISSING(XferCloseRead)
-MISSING(XferCloseWrite)
-MISSING(XferOpenRead)
-MISSING(XferOpenWrite)
 MISSING(XferReadNearBlock)
 MISSING(XferReadPageHeader)
 MISSING(XferReadResource)

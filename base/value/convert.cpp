@@ -92,7 +92,7 @@ constexpr TypeClass classes[] = {
     {TypeCode::TextHolder,
      ScriptError::HoldsNoText,
      {KindGraphic},
-     {.fits = isOfClass<Button, Field, RecordField, ComboBox>}},
+     {.fits = isOfClass<Button, Field, RecordField, ComboBox, Hotword, RecordHotword>}},
     {TypeCode::BookOrButton,
      ScriptError::NotABookOrButton,
      {KindGraphic, KindBook},

@@ -4,9 +4,11 @@
 // The text of a field stays with the field: it finds, answers and replaces
 // ranges of it through properties of its own.
 
+#include "base/display/resources.h"
+#include "base/text/selection.h"
 #include "base/value/chunks.h"
+#include "base/value/references.h"
 #include "base/value/stack.h"
-#include "common/records.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/random.h"
 #include "runtime/interp/needs.h"
@@ -164,13 +166,6 @@ int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chu
                            reinterpret_cast<ARG>(text));
 }
 
-// Only a viewer with the focus in a field has selected text.
-void SelectionChunkGet(CHUNKRECORD* chunk)
-{
-    *chunk = {};
-    raiseError(SeverityValue, ScriptError::HasNoProperties, emptyValue);
-}
-
 namespace {
 
 VALUE removeChunk(CHUNKRECORD chunk)
@@ -192,24 +187,14 @@ void clearFieldChunk(CHUNKRECORD chunk)
                          ARG(packedRange(chunk.start, chunk.length)), chunk.type);
 }
 
-// Only pictures that a line of text can hold.
-bool isInlineGraphic(const std::byte* resource)
-{
-    enum : uint16_t { Cursor = 0, Bitmap = 1, Icon = 2, Picture = 21 };
-    const uint16_t type = loadNumber<uint16_t>(resource), id = loadNumber<uint16_t>(resource + 2);
-    return id == 0 || type == Cursor || type == Bitmap || type == Icon || type == Picture;
-}
-
 void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
 {
-    CDATUM datum;
     if (kindOf(resource) != KindResource) {
         raiseError(SeverityValue, ScriptError::NotAResource, resource);
         return;
     }
-    if (!VALUEvalue(&environment, &datum, resource))
-        return;
-    if (!isInlineGraphic(static_cast<const std::byte*>(datum.record))) {
+    const RESREF picture = VALUEresource(&environment, resource);
+    if (picture.id != 0 && picture.type > ResourceType::Icon && picture.type != plainCharacter) {
         raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
         return;
     }
@@ -220,7 +205,7 @@ void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
             return;
     }
     ARG answer = 0;
-    ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::InsertGraphic, reinterpret_cast<ARG>(datum.record),
+    ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::InsertGraphic, &picture,
                      ARG(rangeFor(preposition, chunk.start, chunk.length)));
 }
 
