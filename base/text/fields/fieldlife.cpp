@@ -19,8 +19,6 @@ namespace text {
 
 namespace {
 
-constexpr int largestIndent = 32000;
-
 // That of a record field is the page's to convert, load and free.
 OP ownTextBlock(OP field)
 {
@@ -60,12 +58,17 @@ Status checkSettings(const Walk& walk, const FieldRecord& field)
 {
     TRY(walk.require(field.dropDown == (classOf(&field) == ObjectClass::ComboBox)));
     TRY(ask(BookFontCheckRef, walk.op(), field.font, walk.mode(), &walk.context()));
-    TRY(walk.require(field.alignment <= 4 && field.spacing <= 2 && field.tabSpacing <= largestIndent));
-    for (const int16_t indent : {field.firstIndent, field.leftIndent, field.rightIndent})
-        TRY(walk.require(uint16_t(indent) <= largestIndent));
+    TRY(walk.require(field.alignment <= 4 && field.spacing <= 2 && hasSoundDistances(field)));
     return checkHotwordList(walk, field);
 }
 
+}
+
+bool hasSoundDistances(const FieldRecord& field)
+{
+    constexpr int longest = 32000;
+    const auto [least, most] = std::minmax<int16_t>({field.firstIndent, field.leftIndent, field.rightIndent});
+    return least >= 0 && most <= longest && field.tabSpacing <= longest;
 }
 
 Result<ARG> initialiseField(OP object, const OBJATTRS& attributes, const POINT* corners)

@@ -112,6 +112,8 @@ Result<Outcome> setParagraphs(Property property, ARG first, ARG second)
     if (largest >= 0 && number > largest)
         return Status::BadValue;
 
+    const PARAGRAPHFORMAT before = wwGetParaFormat();
+    const bool wasSound = hasSoundDistances(field);
     switch (property) {
     case P::TextAlignment:
         if (!field.noWrap || number == ALIGN_LEFT)
@@ -141,6 +143,10 @@ Result<Outcome> setParagraphs(Property property, ARG first, ARG second)
         break;
     default:
         wwSetParaFormat(*pointerIn<const PARAGRAPHFORMAT>(first));
+    }
+    if (wasSound && !hasSoundDistances(field)) {
+        wwSetParaFormat(before);
+        return Status::BadValue;
     }
     return withNewLines();
 }

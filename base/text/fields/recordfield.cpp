@@ -63,5 +63,11 @@ ARG RecordFieldGetProp(STATUS* status, OP record, Property property, ARG first, 
 
 ARG RecordFieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
 {
-    return setsContents(property) && lacksPage(record) ? 0 : FieldSetProp(status, record, property, first, second);
+    if (!setsContents(property) || !lacksPage(record))
+        return FieldSetProp(status, record, property, first, second);
+
+    using enum Property;
+    constexpr Property ignored[] = {Text,           TextRange,         RangeFontFace,   Scroll,     SelectedHotword,
+                                    CaretAndAnchor, SelectedTextlines, SelectionFormat, CaretFormat};
+    return std::ranges::count(ignored, property) ? 0 : GraphicSetProp(status, record, property, first, second);
 }

@@ -45,6 +45,9 @@ bool setsContents(Property property);
 // The current text. Another number changes no trait.
 void setFieldType(FieldType type);
 
+// Whether indents and tab spacing are such as the check of a book accepts.
+bool hasSoundDistances(const FieldRecord& field);
+
 // Its life.
 Result<ARG> initialiseField(OP field, const OBJATTRS& attributes, const POINT* corners);
 void freeField(OP field);

@@ -140,11 +140,11 @@ void ChunkGraphicSet(uint16_t property, VALUE value, CHUNKRECORD chunk)
     const auto wide = asOneCharacter(chunk);
     const auto picture = wide ? pictureFor(field, value) : std::nullopt;
     // A picture takes the place of one byte.
-    if (!picture || (!wide->empty() && !field.set(Property::TextRange, " ", rangeOf(chunk))))
+    if (!picture || (!wide->empty() && !field.set(Property::TextRange, rangeOf(chunk), " ")))
         return;
     if (!field.set(Property(property), &*picture, chunk.start) && !wide->empty()) {
         chunk.length = 1;
-        (void)setProperty(environment.instance, field.reference, Property::TextRange, wide->c_str(), rangeOf(chunk));
+        (void)setProperty(environment.instance, field.reference, Property::TextRange, rangeOf(chunk), wide->c_str());
     }
 }
 

@@ -168,7 +168,7 @@ void setSelectedText(const Subject& viewer, const char* text)
     if (focus.isEmpty() || classOfReference(focus.object) == ObjectClass::ComboBox)
         raiseError(SeverityNumber, ScriptError::NoSelection);
     else
-        Subject(focus.object).set(Property::TextRange, text, focus.range());
+        Subject(focus.object).set(Property::TextRange, focus.range(), text);
 }
 
 }
