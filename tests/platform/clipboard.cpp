@@ -54,10 +54,12 @@ void passToAnotherOwner()
 TEST_CASE("what is put on the clipboard comes back in its order, in this process and in another")
 {
     const BITMAPINFOHEADER header{.biWidth = 1, .biHeight = 1, .biBitCount = 24, .biSizeImage = 4};
-    const std::string picture = std::string(reinterpret_cast<const char*>(&header), sizeof header) + "\x10\x20\x30" + '\0';
+    const std::string picture =
+        std::string(reinterpret_cast<const char*>(&header), sizeof header) + "\x10\x20\x30" + '\0';
     const uint32_t own = RegisterClipboardFormat("Own Format");
-    const std::pair<uint32_t, std::string> data[] = {
-        {own, std::string(100'000, '\0') + "end"}, {CF_TEXT, std::string("d\xE9j\xE0\r\nvu") + '\0'}, {CF_DIB, picture}};
+    const std::pair<uint32_t, std::string> data[] = {{own, std::string(100'000, '\0') + "end"},
+                                                     {CF_TEXT, std::string("d\xE9j\xE0\r\nvu") + '\0'},
+                                                     {CF_DIB, picture}};
     {
         const OpenedClipboard clipboard(1);
         CHECK(!OpenClipboard(2));

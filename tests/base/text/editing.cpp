@@ -59,8 +59,9 @@ std::string described(const Cells& cells)
     std::map<int, int> numbers{{0, 0}};
     std::string all;
     for (const Cell& cell : cells)
-        all += Format("%c%d/%d/%d ", cell.character == '\r' ? '$' : cell.character, cell.pixels,
-                      int(cell.color.value_or(0)), numbers.try_emplace(cell.hotword, int(numbers.size())).first->second);
+        all +=
+            Format("%c%d/%d/%d ", cell.character == '\r' ? '$' : cell.character, cell.pixels,
+                   int(cell.color.value_or(0)), numbers.try_emplace(cell.hotword, int(numbers.size())).first->second);
     return all;
 }
 
@@ -76,8 +77,9 @@ public:
     int to() const { return std::max(now.anchor, now.caret); }
     int bytesBefore(int index) const
     {
-        return index + int(std::count_if(now.cells.begin(), now.cells.begin() + index,
-                                         [](const Cell& cell) { return cell.character == '\r'; }));
+        return index + int(std::count_if(now.cells.begin(), now.cells.begin() + index, [](const Cell& cell) {
+                   return cell.character == '\r';
+               }));
     }
 
     void select(int anchor, int caret)
@@ -174,7 +176,8 @@ private:
     }
     void replace(const Cells& cells)
     {
-        now.cells.insert(now.cells.erase(now.cells.begin() + from(), now.cells.begin() + to()), cells.begin(), cells.end());
+        now.cells.insert(now.cells.erase(now.cells.begin() + from(), now.cells.begin() + to()), cells.begin(),
+                         cells.end());
         now.anchor = now.caret = from() + int(cells.size());
         pending_.reset();
     }
@@ -195,7 +198,8 @@ private:
 
 class Session {
 public:
-    Session(unsigned seed, ObjectClass kind) : random_(seed), book_("", 5, kind), window_(book_, {120, 110}, ImageModel::OneImage)
+    Session(unsigned seed, ObjectClass kind)
+        : random_(seed), book_("", 5, kind), window_(book_, {120, 110}, ImageModel::OneImage)
     {
         book_.focus(window_.instance);
         must(ask(CdbDisplayState, window_.instance, DISPLAY_SET | DISPLAY_HOTWORDS_SHOWN, 0));
@@ -228,7 +232,8 @@ public:
         } else {
             const int anchor = pick(0, model_.size());
             model_.select(anchor, std::clamp(anchor + pick(-6, 6), 0, model_.size()));
-            must(set(Property::CaretAndAnchor, MAKELONG(model_.bytesBefore(anchor), model_.bytesBefore(model_.now.caret))));
+            must(set(Property::CaretAndAnchor,
+                     MAKELONG(model_.bytesBefore(anchor), model_.bytesBefore(model_.now.caret))));
         }
     }
 
@@ -337,7 +342,8 @@ TEST_CASE("any typing, formatting, cutting, pasting and undoing leaves what it l
         Session session(seed, seed % 3 ? ObjectClass::Field : ObjectClass::RecordField);
         for (int i = 0; i < 400; i++) {
             session.step();
-            INFO("step ", i, ", after", session.log.substr(session.log.size() - std::min<size_t>(session.log.size(), 40)));
+            INFO("step ", i, ", after",
+                 session.log.substr(session.log.size() - std::min<size_t>(session.log.size(), 40)));
             session.compare();
         }
     }
@@ -352,12 +358,14 @@ TEST_CASE("keys move the caret by characters, words, lines and pages")
         ARG modifiers;
         std::pair<int, int> selection;
     } cases[] = {
+        // clang-format off
         {15, VK_LEFT, 0, {13, 13}},      {13, VK_RIGHT, shift, {13, 15}},  {6, VK_LEFT, control, {4, 4}},
         {4, VK_LEFT, control, {0, 0}},   {9, VK_RIGHT, control, {15, 15}}, {29, VK_RIGHT, control, {31, 31}},
         {2, VK_DOWN, 0, {10, 10}},       {12, VK_DOWN, 0, {16, 16}},       {20, VK_UP, shift, {20, 16}},
         {2, VK_UP, 0, {2, 2}},           {10, VK_HOME, 0, {8, 8}},         {10, VK_END, 0, {13, 13}},
         {10, VK_END, control, {33, 33}}, {20, VK_HOME, control | shift, {20, 0}},
         {1, VK_NEXT, 0, {16, 16}},       {10, VK_PRIOR, 0, {0, 0}},        {3, VK_ESCAPE, 0, {3, 3}},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.start);
@@ -444,7 +452,8 @@ TEST_CASE("a full text takes a replacement of the same length, in its format")
 {
     const FieldBook book(std::string(longestText, 'a'));
     book.format(5, 6, FieldBook::typewriter(20));
-    CHECK(setProperty(book.instance, *book.field, Property::TextRange, MAKELONG(5, 1), "xy").status() == Status::TextTooLong);
+    CHECK(setProperty(book.instance, *book.field, Property::TextRange, MAKELONG(5, 1), "xy").status()
+          == Status::TextTooLong);
     book.set(*book.field, Property::TextRange, MAKELONG(5, 1), "x");
     RANGEFORMAT format{RANGEFORMAT::Size};
     book.get(*book.field, Property::RangeFontSize, MAKELONG(5, 1), &format);

@@ -31,14 +31,15 @@ TEST_CASE("a field refuses values that it can't hold")
     for (const auto& [property, value] : {std::pair{Property::BorderStyle, 6},
                                           {Property::Spacing, 3},
                                           {Property::TabType, 2},
-{Property::LeftIndent, -1},
+                                          {Property::LeftIndent, -1},
                                           {Property::TextAlignment, 4}}) {
         CAPTURE(int(property));
         CHECK(setProperty(book.instance, *book.field, property, value).status() == Status::BadValue);
         CHECK(book.get(*book.field, property) == 0);
     }
     book.set(*book.field, Property::Text, "word");
-    CHECK(setProperty(book.instance, *book.field, Property::MakeHotword, MAKELONG(1, 0)).status() == Status::EmptySelection);
+    CHECK(setProperty(book.instance, *book.field, Property::MakeHotword, MAKELONG(1, 0)).status()
+          == Status::EmptySelection);
 }
 
 TEST_CASE("the text line at a point counts paragraphs, not the lines that show")

@@ -4,9 +4,9 @@
 // The text of a field stays with the field: it finds, answers and replaces
 // ranges of it through properties of its own.
 
+#include "base/value/chunks.h"
 #include "base/display/resources.h"
 #include "base/text/selection.h"
-#include "base/value/chunks.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
