@@ -12,6 +12,7 @@
 #include <benchmark/benchmark.h>
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QScrollBar>
 #include <QTextEdit>
 
@@ -48,10 +49,9 @@ struct Field : ShownPage {
         attributes.activated = false;
         attributes.borderValue = 2;
         const POINT corners[] = {{0, 0}, {(width - 1) * twips, (height - 1) * twips}};
-        const uint32_t id = must(ask(CdbNewObject, instance, ObjectClass::Field, 2, corners, &attributes, 0));
+        id = must(ask(CdbNewObject, instance, ObjectClass::Field, 2, corners, &attributes, 0));
         const Reference page(LayerNewRefVALUE(findThread(instance)->page));
         object = must(ask(CdbCreateGraphicRef, *page, ObjectClass::Field, ObjectBy::Id, id));
-        must(ask(CdbSetFocus, instance, FocusMode::OnPage, id, uint16_t(FocusLevel::WithCaret)));
     }
 
     void set(Property property, Argument first, Argument second = {}) const
@@ -61,6 +61,7 @@ struct Field : ShownPage {
     void show() const { must(ask(CdbSyncScreens, instance)); }
     void fill() const
     {
+        FocusReset(findInstance(instance));
         set(Property::Text, sample().c_str());
         const RANGEFORMAT bold{RANGEFORMAT::Style, {.style = FDESC::Bold}};
         for (int start = runLength; start < characters; start += 2 * runLength)
@@ -68,6 +69,7 @@ struct Field : ShownPage {
         show();
     }
 
+    uint32_t id;
     VALUE object;
 };
 
@@ -110,6 +112,7 @@ struct Editor : QTextEdit {
 void typeKey(benchmark::State& state)
 {
     field().fill();
+    must(ask(CdbSetFocus, field().instance, FocusMode::OnPage, field().id, uint16_t(FocusLevel::WithCaret)));
     must(ask(CdbSetFocusProp, field().instance, Property::CaretAndAnchor, 0, 0));
     for (int step = 0; auto _ : state) {
         const bool erases = step++ % 2;
@@ -150,7 +153,7 @@ void scrollLineQt(benchmark::State& state)
     }
 }
 
-// With its runs.
+// With its runs, as a script would set them one by one.
 void setText(benchmark::State& state)
 {
     for (auto _ : state)
