@@ -2,6 +2,8 @@
 
 #include "platform/inner/keyboard.h"
 
+#include "platform/inner/desktopkeys.h"
+
 #include <atomic>
 
 namespace platform {
@@ -243,6 +245,8 @@ int16_t GetAsyncKeyState(int key)
     // A loop that only asks for keys still has to learn of them.
     if (isUiThread())
         noteOnly();
+    else if (const std::optional<bool> held = desktopHoldsKey(key))
+        return answerState(*held ? keyDown : 0);
     return key < 0 || key >= 256 ? int16_t(0) : answerState(keysNow[key]);
 }
 

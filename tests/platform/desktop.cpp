@@ -137,6 +137,11 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(work("type 'b!'"));
     CHECK(frame.tells("char 98 0"));
     CHECK(frame.tells("char 33 0"));
+    CHECK(work("type z"));
+    CHECK(frame.tells("char 122 0"));
+    CHECK(work("keydown 50 keydown 62"));  // both Shift keys
+    CHECK(frame.tells("broken 0 0"));
+    CHECK(work("keyup 50 keyup 62"));
     CHECK(work(window + "windowsize 100 100"));
     CHECK(frame.tells("size 225 154"));  // its least size
     CHECK(work(window + "windowminimize"));

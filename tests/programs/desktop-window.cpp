@@ -5,6 +5,7 @@
 #include "platform/process.h"
 
 #include <cstdio>
+#include <thread>
 
 using namespace platform;
 
@@ -14,6 +15,16 @@ void tell(const char* what, intptr_t a, intptr_t b)
 {
     std::printf("%s %ld %ld\n", what, long(a), long(b));
     std::fflush(stdout);
+}
+
+// As while a script runs: no message is read, and another thread looks at the keys.
+void stayBusyUntilBothShiftKeys()
+{
+    std::thread([] {
+        while (GetAsyncKeyState(VK_LSHIFT) >= 0 || GetAsyncKeyState(VK_RSHIFT) >= 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }).join();
+    tell("broken", 0, 0);
 }
 
 LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
@@ -45,6 +56,8 @@ LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
         break;
     case WM_CHAR:
         tell("char", intptr_t(wParam), 0);
+        if (wParam == 'z')
+            stayBusyUntilBothShiftKeys();
         break;
     case WM_DESTROY:
         tell("end", 0, 0);
