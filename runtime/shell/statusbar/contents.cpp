@@ -4,6 +4,7 @@
 #include "runtime/shell/statusbar.h"
 
 #include "base/store/store.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/navigation.h"
@@ -151,8 +152,12 @@ void SetStatusPaneText(VIEWER& viewer, std::string_view text, StatusTextOf whose
     if (text.size() > longestText)
         text = text.substr(0, longestText - 1);
     std::string& kept = whose == StatusTextOf::Script ? viewer.statusBar.paneTextOverride : viewer.statusBar.paneText;
-    if (const StatusBar* const bar = statusBarOf(viewer); std::exchange(kept, text) != text && bar)
-        repaint(bar->window, &bar->layout.text);
+    const StatusBar* const bar = statusBarOf(viewer);
+    if (std::exchange(kept, text) == text || !bar)
+        return;
+    repaint(bar->window, &bar->layout.text);
+    // Such a text often announces long work: what was drawn must reach the screen before that.
+    Sleep(0);
 }
 
 void SetStatusText(VIEWER& viewer, const char* text)
