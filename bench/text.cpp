@@ -59,13 +59,20 @@ struct Field : ShownPage {
         must(setProperty(instance, object, property, first, second));
     }
     void show() const { must(ask(CdbSyncScreens, instance)); }
-    void fill() const
+    // The screen waits, as it would be locked for a script.
+    void setAll() const
     {
+        const ScreenUpdatesHeld held;
         FocusReset(findInstance(instance));
+        set(Property::Scroll, 0);
         set(Property::Text, sample().c_str());
         const RANGEFORMAT bold{RANGEFORMAT::Style, {.style = FDESC::Bold}};
         for (int start = runLength; start < characters; start += 2 * runLength)
             set(Property::RangeFontStyle, MAKELONG(start, runLength), &bold);
+    }
+    void fill() const
+    {
+        setAll();
         show();
     }
 
