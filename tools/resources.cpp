@@ -17,6 +17,7 @@
 //     end
 //     dialog 2921                  (or a name) taken as it stands, line by line
 //     dialog 0 0 210 90 "Find"
+//     controls of 2920             the lines of a dialog above, but for its first
 //     end
 //     menu 803                     caption, command and what else there is, a "-" for
 //     "&File" file                 a line; what is indented belongs to the menu above
@@ -62,6 +63,7 @@ struct Resource {
     int type = 0, id = 0;
     std::string name;  // instead of the id
     std::string data;
+    std::string text;       // of a dialog, as it was written
     std::vector<Row> rows;  // of a table, until all files are read
 };
 
@@ -325,6 +327,16 @@ std::string contents(const std::filesystem::path& path)
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
+constexpr std::string_view controlsOf = "controls of ";
+
+std::string controlLines(const std::vector<Resource>& resources, const std::string& id)
+{
+    for (const Resource& r : resources)
+        if (r.type == Dialog && id == (r.name.empty() ? std::to_string(r.id) : r.name))
+            return r.text.substr(r.text.find('\n') + 1);
+    complain("no dialog " + id + " stands above");
+}
+
 void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
 {
     std::ifstream in(path);
@@ -362,7 +374,9 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
         std::vector<Row>& rows = resource.rows;
         std::string lines;
         while (next() && line != "end") {
-            if (!isTable) {
+            if (kind == "dialog" && line.starts_with(controlsOf)) {
+                lines += controlLines(out, line.substr(controlsOf.size()));
+            } else if (!isTable) {
                 lines += line + '\n';
             } else if (!line.empty() && line[0] != '#') {
                 size_t behind = 0;
@@ -374,7 +388,7 @@ void readFile(const std::filesystem::path& path, std::vector<Resource>& out)
         if (line != "end")
             complain("the last block has no end");
         if (kind == "dialog")
-            resource.type = Dialog, resource.data = codePageText(lines);
+            resource.type = Dialog, resource.text = lines, resource.data = codePageText(lines);
         else if (kind == "menu")
             resource.type = MenuBar, resource.data = MenuText(lines).data();
         else if (kind == "bytes")

@@ -1,0 +1,88 @@
+// What the dialogs for files, folders, fonts and colours have in common.
+#pragma once
+
+#include "platform/commondialogs.h"
+
+#include <optional>
+#include <vector>
+
+namespace platform {
+
+class CommonDialog {
+public:
+    virtual ~CommonDialog() = default;
+    CommonDialog(const CommonDialog&) = delete;
+    CommonDialog& operator=(const CommonDialog&) = delete;
+
+    // Whether the user has chosen something; else CommDlgExtendedError tells why not.
+    // A null template is one that could not be found.
+    bool run(HMODULE module, const void* text, HWND owner);
+
+protected:
+    CommonDialog(void* request, bool wantsHook, DLGPROC hook);
+
+    // Before and after the hook's WM_INITDIALOG.
+    virtual void fill() = 0;
+    virtual void ready() {}
+    virtual void command(int id, int code, LPARAM lParam) = 0;
+    // As a dialog procedure.
+    virtual intptr_t handle(uint32_t, WPARAM, LPARAM) { return 0; }
+
+    HWND item(int id) const { return GetDlgItem(window, id); }
+    LRESULT ask(int id, uint32_t message, WPARAM wParam = 0, LPARAM lParam = 0) const;
+    LRESULT askWithText(int id, uint32_t message, const std::string& text, int index = -1) const;
+    void hide(int id) const;
+    // Says what is wrong with a control's text, and selects it.
+    void complain(int id, const std::string& text) const;
+    intptr_t tellHook(uint32_t message, WPARAM wParam, LPARAM lParam) const;
+    void fail(uint32_t error);
+
+    HWND window = 0;
+
+private:
+    static intptr_t procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+
+    void* const request_;
+    const bool wantsHook_;
+    const DLGPROC hook_;
+    bool filled_ = false;
+    uint32_t error_ = 0;
+};
+
+// False, with the reason for CommDlgExtendedError.
+bool refuseDialog(uint32_t error);
+
+// Of a line of a list box.
+std::string listText(HWND list, int index);
+
+bool isFolder(std::string_view path);
+std::string inFolder(std::string_view folder, std::string_view name);
+// Of the files or the folders in a folder, without those that the desktop hides.
+enum class Entries { Files, Folders };
+std::vector<std::string> namesIn(std::string_view folder, std::string_view pattern, Entries kind);
+// "C:\" and so on.
+std::vector<std::string> driveRoots();
+
+// A list box that shows the way from a drive to one folder, and the folders in that.
+class FolderList {
+public:
+    enum class Drives { Own, All };
+
+    // Selects the folder's own line.
+    void show(HWND list, const std::string& folder, Drives drives);
+    // "": no line is.
+    std::string selected() const;
+    void draw(const DRAWITEMSTRUCT& item) const;
+
+private:
+    struct Line {
+        std::string path, name;
+        int depth;
+        bool open;
+    };
+
+    HWND list_ = 0;
+    std::vector<Line> lines_;
+};
+
+}

@@ -1,0 +1,180 @@
+// The platform's file dialogs as the system runs them: counted, with its help, and with
+// the controls that its templates add.
+
+#include "util/scriptdialogs.h"
+
+#include "common/guards.h"
+#include "platform/commondialogs.h"
+#include "platform/text.h"
+#include "util/help.h"
+#include "util/language.h"
+#include "util/messages.h"
+
+#include <algorithm>
+
+namespace {
+
+int dialogsOpen = 0;
+
+enum class Urls { Refused, Taken };
+
+void showHelp(const FILEDIALOGDATA& data)
+{
+    if (data.helpPressed)
+        CxtHelpShowHelp(data.helpWindow);
+}
+
+bool runCounted(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request)
+{
+    if (request.lCustData)
+        reinterpret_cast<FILEDIALOGDATA*>(request.lCustData)->help = showHelp;
+    if ((request.Flags & (OFN_EXPLORER | OFN_ENABLETEMPLATE)) == OFN_EXPLORER)
+        request.Flags |= OFN_ENABLESIZING;
+    dialogsOpen++;
+    const AtExit closed([] { dialogsOpen--; });
+    return dialog(&request);
+}
+
+void followOptimizeBox(HWND dialog)
+{
+    EnableWindow(GetDlgItem(dialog, cacheOptionsButton), IsDlgButtonChecked(dialog, optimizeBox));
+}
+
+void begin(HWND dialog, const FILEDIALOGDATA& data)
+{
+    CheckDlgButton(dialog, optimizeBox, data.optimize);
+    followOptimizeBox(dialog);
+    CheckDlgButton(dialog, interlaceBox, data.interlace);
+    if (data.variant != FileDialogVariant::ExportGraphic)
+        ShowWindow(GetDlgItem(dialog, interlaceBox), SW_HIDE);
+}
+
+void askForHelp(HWND dialog, FILEDIALOGDATA& data)
+{
+    data.helpPressed = true;
+    if (!data.helpWindow)
+        data.helpWindow = dialog;
+    if (data.help)
+        data.help(data);
+    data.helpPressed = false;
+}
+
+bool isWebAddress(std::string_view name)
+{
+    const std::string lower = AsciiLower(name);
+    return lower.starts_with("http://") || lower.starts_with("ftp://");
+}
+
+// Whether that has ended the dialog.
+bool workOk(HWND dialog, OPENFILENAME& request, FILEDIALOGDATA& data, Urls urls)
+{
+    std::string name = GetDlgItemText(dialog, IDC_FILENAME);
+    name.erase(name.find_last_not_of(' ') + 1);
+    name.erase(0, name.find_first_not_of(' '));
+    SetDlgItemText(dialog, IDC_FILENAME, name.c_str());
+    if (GetDlgItem(dialog, optimizeBox))
+        data.optimize = IsDlgButtonChecked(dialog, optimizeBox);
+    if (data.variant == FileDialogVariant::ExportGraphic)
+        data.interlace = IsDlgButtonChecked(dialog, interlaceBox);
+
+    if (urls == Urls::Refused || !isWebAddress(name))
+        return false;
+    if (name.size() >= request.nMaxFile) {
+        ShowSystemErrorBox(dialog, ERROR_FILENAME_EXCED_RANGE);
+        return true;
+    }
+    CopyText(request.lpstrFile, request.nMaxFile, name);
+    SendMessage(dialog, WM_COMMAND, IDABORT, 1);
+    return true;
+}
+
+intptr_t hook(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam, Urls urls)
+{
+    if (message == WM_INITDIALOG)
+        SetWindowLong(dialog, DWL_USER, lParam);
+    auto* const request = reinterpret_cast<OPENFILENAME*>(GetWindowLong(dialog, DWL_USER));
+    if (!request)
+        return 0;
+    FILEDIALOGDATA none{.help = showHelp};
+    FILEDIALOGDATA& data = request->lCustData ? *reinterpret_cast<FILEDIALOGDATA*>(request->lCustData) : none;
+    if (message == WM_INITDIALOG)
+        begin(dialog, data);
+    if (message != WM_COMMAND)
+        return message == WM_INITDIALOG;
+
+    const auto notify = [&](FileDialogNotice notice) {
+        if (data.notify)
+            data.notify(data, dialog, notice);
+    };
+    switch (LOWORD(wParam)) {
+    case IDOK:
+        return workOk(dialog, *request, data, urls);
+    case IDC_DIALOGHELP:
+        askForHelp(dialog, data);
+        return 1;
+    case optimizeBox:
+        followOptimizeBox(dialog);
+        return 1;
+    case cacheOptionsButton:
+        notify(FileDialogNotice::CacheOptions);
+        return 1;
+    case optionsButton:
+        notify(FileDialogNotice::Options);
+        return 1;
+    case IDC_FILETYPE:
+        if (HIWORD(wParam) == CBN_SELCHANGE)
+            notify(FileDialogNotice::TypeChanged);
+        break;
+    }
+    return 0;
+}
+
+}
+
+bool BRIS_GetOpenFileName(OPENFILENAME* request) { return runCounted(GetOpenFileName, *request); }
+
+bool BRIS_GetSaveFileName(OPENFILENAME* request) { return runCounted(GetSaveFileName, *request); }
+
+int IsCommonDlgLaunched() { return dialogsOpen != 0; }
+
+intptr_t DefHelpHook32(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    return hook(dialog, message, wParam, lParam, Urls::Refused);
+}
+
+intptr_t ImportGraphicHook32(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    return hook(dialog, message, wParam, lParam, Urls::Taken);
+}
+
+void ShowSystemErrorBox(HWND owner, uint32_t error)
+{
+    MessageBox(owner, FormatMessage(error).c_str(), "Vellumia", MB_ICONEXCLAMATION);
+}
+
+int CommonOpenFileNameSTR(HWND owner, char* file, uint32_t size, const char* title, const char* filter,
+                          const char* extension)
+{
+    std::string pairs = std::string(filter ? filter : "") + '|';
+    std::ranges::replace(pairs, '|', '\0');
+    FILEDIALOGDATA data{.variant = FileDialogVariant::Books};
+    OPENFILENAME request{.hwndOwner = owner,
+                         .hInstance = GetRuntimeLocalizedDLL(),
+                         .lpstrFilter = pairs.c_str(),
+                         .lpstrFile = file,
+                         .nMaxFile = size,
+                         .lpstrTitle = title,
+                         .Flags = OFN_HIDEREADONLY | OFN_NOCHANGEDIR | OFN_ENABLEHOOK | OFN_ENABLETEMPLATE
+                             | OFN_FILEMUSTEXIST | OFN_SHAREAWARE,
+                         .lpstrDefExt = extension,
+                         .lCustData = reinterpret_cast<LPARAM>(&data),
+                         .lpfnHook = DefHelpHook32,
+                         .lpTemplateName = "RAZ_COMMON_OPENSAVE"};
+    return BRIS_GetOpenFileName(&request);
+}
+
+int CommonOpenFileNameID(HWND owner, char* file, uint32_t size, int title, int filter, int extension)
+{
+    return CommonOpenFileNameSTR(owner, file, size, MessageText(title).c_str(), MessageText(filter).c_str(),
+                                 MessageText(extension).c_str());
+}
