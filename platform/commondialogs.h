@@ -14,14 +14,16 @@ namespace platform {
 constexpr int IDC_DIALOGHELP = 1038;
 
 // CommDlgExtendedError
-constexpr uint32_t CDERR_INITIALIZATION = 2, CDERR_FINDRESFAILURE = 6, CDERR_NOHOOK = 11, FNERR_SUBCLASSFAILURE = 0x3001,
-                   FNERR_INVALIDFILENAME = 0x3002, FNERR_BUFFERTOOSMALL = 0x3003, CDERR_DIALOGFAILURE = 0xFFFF;
+constexpr uint32_t CDERR_INITIALIZATION = 2, CDERR_FINDRESFAILURE = 6, CDERR_NOHOOK = 11,
+                   FNERR_SUBCLASSFAILURE = 0x3001, FNERR_INVALIDFILENAME = 0x3002, FNERR_BUFFERTOOSMALL = 0x3003,
+                   CDERR_DIALOGFAILURE = 0xFFFF;
 
 // Files. The folder on show is the current one of the process; it stays so when a file is
 // chosen, unless OFN_NOCHANGEDIR says otherwise. The command IDABORT ends the dialog with
 // the request as the hook has left it: as chosen when its lParam is not 0.
 constexpr int IDC_FILENAME = 1152, IDC_FILENAMELABEL = 1090, IDC_FILELIST = 1120, IDC_FOLDERLIST = 1121,
-              IDC_FOLDERNAME = 1088, IDC_FILETYPE = 1136, IDC_FILETYPELABEL = 1089, IDC_DRIVE = 1137, IDC_READONLY = 1040;
+              IDC_FOLDERNAME = 1088, IDC_FILETYPE = 1136, IDC_FILETYPELABEL = 1089, IDC_DRIVE = 1137,
+              IDC_READONLY = 1040;
 
 struct NMHDR {
     HWND hwndFrom = 0;
@@ -73,8 +75,8 @@ constexpr uint32_t CC_RGBINIT = 1, CC_FULLOPEN = 2, CC_SHOWHELP = 8, CC_ENABLEHO
 
 // Fonts. Every font here is scalable and serves screen and printer alike, so flags that
 // ask for some kinds only leave none out.
-constexpr int IDC_FONTFACE = 1136, IDC_FONTSTYLE = 1137, IDC_FONTSIZE = 1138, IDC_FONTCOLOR = 1139, IDC_STRIKEOUT = 1040,
-              IDC_UNDERLINE = 1041, IDC_FONTSAMPLE = 1092, IDC_APPLY = 1026;
+constexpr int IDC_FONTFACE = 1136, IDC_FONTSTYLE = 1137, IDC_FONTSIZE = 1138, IDC_FONTCOLOR = 1139,
+              IDC_STRIKEOUT = 1040, IDC_UNDERLINE = 1041, IDC_FONTSAMPLE = 1092, IDC_APPLY = 1026;
 
 struct CHOOSEFONT {
     HWND hwndOwner = 0;

@@ -3,16 +3,12 @@
 #include "common/missing.h"
 
 #include "util/classregistry.h"
-#include "util/filedialogs.h"
 #include "util/plugin.h"
 
 MISSING(BRIS_CLSIDFromString)
 MISSING(BRIS_DetermineExtensionType)
 MISSING(BRIS_DetermineGUIDType)
 MISSING(BRIS_GetOleClsidsFromOleFile)
-MISSING(BRIS_GetOpenFileName)
-MISSING(BRIS_GetSaveFileName)
-MISSING(DefHelpHook32)
 MISSING(FileRequiresINetAPI)
 MISSING(FileRequiresPluginAPIEx)
 MISSING(GetUrlFromContext)

@@ -31,18 +31,18 @@ struct FILEDIALOGREQUEST {
     FileCode status = FILE_DONE;
     HWND owner = 0;            // 0: the active window
     uint16_t filterIndex = 0;  // in; out with the hook
-    std::string initialName, initialFolder, title;
-    std::string filter;  // names and patterns in turn, a NUL behind each
-    std::string path;    // out
-    std::string folder;  // out: that of the path, or else where the dialog began
+    std::string initialName{}, initialFolder{}, title{};
+    std::string filter{};  // names and patterns in turn, a NUL behind each
+    std::string path{};    // out
+    std::string folder{};  // out: that of the path, or else where the dialog began
 
     // The rest counts only with the hook.
     bool withHook = false;
-    FILEDIALOGDATA data;
+    FILEDIALOGDATA data{};
     uint32_t flags = 0;
-    std::string templateName, extension;
+    std::string templateName{}, extension{};
     // Out.
-    std::string fileTitle;
+    std::string fileTitle{};
     uint16_t nameOffset = 0, extensionOffset = 0;
     uint32_t dialogError = 0;
 };

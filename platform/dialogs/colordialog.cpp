@@ -38,9 +38,11 @@ COLORREF basicColour(int index)
         int least, most;
     } shades[] = {{192, 255}, {128, 255}, {0, 255}, {0, 192}, {0, 128}, {0, 64}};
     const int column = index / basicRows, row = index % basicRows;
-    if (column == std::size(hues))
+    if (column == std::ssize(hues))
         return RGB(greys[row], greys[row], greys[row]);
-    const auto shaded = [&](int part) { return shades[row].least + MulDiv(part, shades[row].most - shades[row].least, 255); };
+    const auto shaded = [&](int part) {
+        return shades[row].least + MulDiv(part, shades[row].most - shades[row].least, 255);
+    };
     return RGB(shaded(GetRValue(hues[column])), shaded(GetGValue(hues[column])), shaded(GetBValue(hues[column])));
 }
 

@@ -2,7 +2,6 @@
 
 #include "platform/inner/commondialog.h"
 
-#include "platform/inner/dialog.h"
 #include "platform/input.h"
 #include "platform/process.h"
 
@@ -57,7 +56,8 @@ bool CommonDialog::run(HMODULE module, const void* text, HWND owner)
     if (!text)
         return refuseDialog(CDERR_FINDRESFAILURE);
     intptr_t result = -1;
-    CallOnUiThread([&] { result = DialogBoxIndirectParam(module, text, owner, procedure, reinterpret_cast<LPARAM>(this)); });
+    CallOnUiThread(
+        [&] { result = DialogBoxIndirectParam(module, text, owner, procedure, reinterpret_cast<LPARAM>(this)); });
     extendedError = result == -1 ? CDERR_DIALOGFAILURE : error_;
     return result > 0;
 }
@@ -81,8 +81,10 @@ void CommonDialog::hide(int id) const
 void CommonDialog::complain(int id, const std::string& text) const
 {
     MessageBox(window, text.c_str(), GetWindowText(window).c_str(), MB_ICONEXCLAMATION);
-    if (item(id))
-        focusByKeyboard(item(id));
+    if (!item(id))
+        return;
+    SetFocus(item(id));
+    ask(id, EM_SETSEL, 0, -1);
 }
 
 intptr_t CommonDialog::tellHook(uint32_t message, WPARAM wParam, LPARAM lParam) const

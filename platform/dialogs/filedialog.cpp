@@ -228,7 +228,8 @@ void FileDialog::typeChanged()
     const std::string now = extensionOfPatterns(patterns_);
     if (hasWildcards(name))
         type(fileName_ = patterns_);
-    else if (purpose_ == Purpose::Save && !before.empty() && !now.empty() && AsciiLower(name).ends_with(AsciiLower(before)))
+    else if (purpose_ == Purpose::Save && !before.empty() && !now.empty()
+             && AsciiLower(name).ends_with(AsciiLower(before)))
         type(fileName_ = name.substr(0, name.size() - before.size()) + now);
     showFiles();
     notify(CDN_TYPECHANGE);
@@ -318,7 +319,8 @@ std::optional<std::string> FileDialog::checked(const std::string& name) const
         return std::nullopt;
     };
     const std::string path = GetFullPathName(withExtension(name));
-    if (path.empty() || hasBadCharacters(name) || hasWildcards(name) || name.find(':', 2) != name.npos || isFolder(path))
+    if (path.empty() || hasBadCharacters(name) || hasWildcards(name) || name.find(':', 2) != name.npos
+        || isFolder(path))
         return refuse("The file name is not valid.");
     if (has(OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST) && !isFolder(path.substr(0, nameOffset(path))))
         return refuse("Path does not exist.\nPlease verify that the correct path was given.");
@@ -428,11 +430,12 @@ bool chooseFile(OPENFILENAME& request, Purpose purpose)
         return refuseDialog(FNERR_BUFFERTOOSMALL);
     if (hasBadCharacters(request.lpstrFile))
         return refuseDialog(FNERR_INVALIDFILENAME);
-    const std::string own = Format(layout, fileListStyle | (request.Flags & OFN_ALLOWMULTISELECT ? LBS_EXTENDEDSEL : 0));
+    const std::string own =
+        Format(layout, fileListStyle | (request.Flags & OFN_ALLOWMULTISELECT ? LBS_EXTENDEDSEL : 0));
     const void* text = own.c_str();
     if (request.Flags & OFN_ENABLETEMPLATE)
-        text = request.lpTemplateName ? LockResource(LoadResource(
-                   request.hInstance, FindResource(request.hInstance, request.lpTemplateName, RT_DIALOG)))
+        text = request.lpTemplateName ? LockResource(
+                   LoadResource(request.hInstance, FindResource(request.hInstance, request.lpTemplateName, RT_DIALOG)))
                                       : nullptr;
 
     AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });

@@ -16,8 +16,7 @@ void drawFolder(HDC dc, int x, int y, bool open)
     const HPEN pen = CreatePen(PS_SOLID, 1, RGB(0x9A, 0x78, 0x20));
     const HBRUSH brush = CreateSolidBrush(RGB(0xF7, 0xD8, 0x74));
     const HGDIOBJ penBefore = SelectObject(dc, pen), brushBefore = SelectObject(dc, brush);
-    const POINT back[] = {{x, y + 2},      {x + 5, y + 2},   {x + 7, y + 4},
-                          {x + 13, y + 4}, {x + 13, y + 13}, {x, y + 13}};
+    const POINT back[] = {{x, y + 2}, {x + 5, y + 2}, {x + 7, y + 4}, {x + 13, y + 4}, {x + 13, y + 13}, {x, y + 13}};
     const POINT flap[] = {{x + 3, y + 7}, {x + 15, y + 7}, {x + 12, y + 13}, {x, y + 13}};
     Polygon(dc, back, std::size(back));
     if (open)

@@ -40,11 +40,11 @@ constexpr const char* usualFaces[] = {"Arial", "Courier New", "Times New Roman"}
 constexpr struct {
     const char* name;
     COLORREF value;
-} colours[] = {{"Black", RGB(0, 0, 0)},       {"Maroon", RGB(128, 0, 0)},    {"Green", RGB(0, 128, 0)},
-               {"Olive", RGB(128, 128, 0)},   {"Navy", RGB(0, 0, 128)},      {"Purple", RGB(128, 0, 128)},
-               {"Teal", RGB(0, 128, 128)},    {"Gray", RGB(128, 128, 128)},  {"Silver", RGB(192, 192, 192)},
-               {"Red", RGB(255, 0, 0)},       {"Lime", RGB(0, 255, 0)},      {"Yellow", RGB(255, 255, 0)},
-               {"Blue", RGB(0, 0, 255)},      {"Fuchsia", RGB(255, 0, 255)}, {"Aqua", RGB(0, 255, 255)},
+} colours[] = {{"Black", RGB(0, 0, 0)},      {"Maroon", RGB(128, 0, 0)},    {"Green", RGB(0, 128, 0)},
+               {"Olive", RGB(128, 128, 0)},  {"Navy", RGB(0, 0, 128)},      {"Purple", RGB(128, 0, 128)},
+               {"Teal", RGB(0, 128, 128)},   {"Gray", RGB(128, 128, 128)},  {"Silver", RGB(192, 192, 192)},
+               {"Red", RGB(255, 0, 0)},      {"Lime", RGB(0, 255, 0)},      {"Yellow", RGB(255, 255, 0)},
+               {"Blue", RGB(0, 0, 255)},     {"Fuchsia", RGB(255, 0, 255)}, {"Aqua", RGB(0, 255, 255)},
                {"White", RGB(255, 255, 255)}};
 
 // All families, or the fonts of one face.
@@ -66,7 +66,8 @@ std::vector<LOGFONT> installedFonts(const char* face)
 class FontDialog final : public CommonDialog {
 public:
     explicit FontDialog(CHOOSEFONT& request)
-        : CommonDialog(&request, request.Flags & CF_ENABLEHOOK, request.lpfnHook), request_(request),
+        : CommonDialog(&request, request.Flags & CF_ENABLEHOOK, request.lpfnHook),
+          request_(request),
           colour_(request.rgbColors)
     {
     }
@@ -128,10 +129,8 @@ void FontDialog::fill()
     CheckDlgButton(window, IDC_STRIKEOUT, first_.lfStrikeOut != 0);
     CheckDlgButton(window, IDC_UNDERLINE, first_.lfUnderline != 0);
 
-    constexpr std::pair<int, uint32_t> optional[] = {{IDC_STRIKEOUT, CF_EFFECTS},
-                                                     {IDC_UNDERLINE, CF_EFFECTS},
-                                                     {IDC_APPLY, CF_APPLY},
-                                                     {IDC_DIALOGHELP, CF_SHOWHELP}};
+    constexpr std::pair<int, uint32_t> optional[] = {
+        {IDC_STRIKEOUT, CF_EFFECTS}, {IDC_UNDERLINE, CF_EFFECTS}, {IDC_APPLY, CF_APPLY}, {IDC_DIALOGHELP, CF_SHOWHELP}};
     for (const auto& [id, flag] : optional)
         if (!has(flag))
             hide(id);

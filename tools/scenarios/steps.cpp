@@ -204,8 +204,35 @@ POINT onScreen(int xUnits, int yUnits)
     return point;
 }
 
+// The active window when it is a dialog, else 0.
+HWND openDialog() { return GetClassName(GetActiveWindow()) == "#32770" ? GetActiveWindow() : 0; }
+
+HWND controlOf(std::string_view number)
+{
+    const HWND control = GetDlgItem(openDialog(), numbersOf<1>(number)[0]);
+    if (!IsWindowVisible(control))
+        fail("no dialog shows a control " + std::string(number));
+    return control;
+}
+
+// "1120", or "1120 line 2" of a list.
+POINT middleOfControl(std::string_view text)
+{
+    const std::optional<Halves> line = splitAt(text, " line ");
+    const HWND control = controlOf(line ? line->before : text);
+    RECT r;
+    GetClientRect(control, &r);
+    if (line)
+        SendMessage(control, LB_GETITEMRECT, WPARAM(numbersOf<1>(line->after)[0] - 1), reinterpret_cast<LPARAM>(&r));
+    POINT middle{(r.left + r.right) / 2, (r.top + r.bottom) / 2};
+    ClientToScreen(control, &middle);
+    return middle;
+}
+
 POINT placeOf(std::string_view text)
 {
+    if (text.starts_with("control "))
+        return middleOfControl(text.substr(8));
     if (text.starts_with("on ")) {
         const auto [left, top, right, bottom] = numbersOf<4>(mustEvaluate("bounds of " + std::string(text.substr(3))));
         return onScreen((left + right) / 2, (top + bottom) / 2);
@@ -303,6 +330,41 @@ void choose(const Step& step)
     thenDo([names = fromUtf8(step.rest)] { chooseIn(GetMenu(mainFrame()), VK_RIGHT, names); });
 }
 
+// Dialogs.
+
+void dialog(const Step& step)
+{
+    expectEqual(step.rest, openDialog() ? shown(toUtf8(GetWindowText(openDialog()))) : "none");
+}
+
+// The lines of a list, the selected ones in brackets.
+std::string textOfControl(HWND control)
+{
+    if (GetClassName(control) != "ListBox")
+        return GetWindowText(control);
+    std::string lines;
+    for (WPARAM i = 0; LRESULT(i) < SendMessage(control, LB_GETCOUNT, 0, 0); i++) {
+        std::string line(size_t(SendMessage(control, LB_GETTEXTLEN, i, 0)), 0);
+        SendMessage(control, LB_GETTEXT, i, reinterpret_cast<LPARAM>(line.data()));
+        lines += (i > 0 ? "\n" : "") + (SendMessage(control, LB_GETSEL, i, 0) ? '[' + line + ']' : line);
+    }
+    return lines;
+}
+
+void control(const Step& step)
+{
+    const auto [number, expected] = halves(step.rest, " is ");
+    const HWND window = controlOf(number);
+    if (expected.ends_with("abled"))
+        expectEqual(expected, IsWindowEnabled(window) ? "enabled" : "disabled");
+    else if (expected.ends_with("checked"))
+        expectEqual(expected, SendMessage(window, BM_GETCHECK, 0, 0) ? "checked" : "unchecked");
+    else if (expected == "focused")
+        expectEqual(number, std::to_string(GetDlgCtrlID(GetFocus())));
+    else
+        expectEqual(shown(textIn(expected)), shown(toUtf8(textOfControl(window))));
+}
+
 // Boxes, time, pixels and files.
 
 void answer(const Step& step)
@@ -349,7 +411,7 @@ void pixel(const Step& step)
 void screenshot(const Step& step)
 {
     const std::filesystem::path path = std::filesystem::path(std::getenv(startFolderVariable)) / step.rest;
-    if (!TestWritePicture(TestPixels(mainFrame()), path))
+    if (!TestWritePicture(TestPixels(openDialog() ? openDialog() : mainFrame()), path))
         fail("can't write " + path.string());
 }
 
@@ -386,6 +448,8 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"key", key},
     {"type", type},
     {"choose", choose},
+    {"dialog", dialog},
+    {"control", control},
     {"answer", answer},
     {"wait", wait},
     {"pixel", pixel},

@@ -111,15 +111,16 @@ bool runRequest(FILEDIALOGREQUEST& request, FileDialogKind kind)
                         .lpstrInitialDir = request.folder.c_str(),
                         .lpstrTitle = request.title.c_str()};
     // A file that is to be written need not be there yet.
-    dialog.Flags = OFN_HIDEREADONLY
-        | (kind == FileDialogKind::Open ? OFN_FILEMUSTEXIST : OFN_PATHMUSTEXIST | OFN_OVERWRITEPROMPT);
+    dialog.Flags =
+        OFN_HIDEREADONLY | (kind == FileDialogKind::Open ? OFN_FILEMUSTEXIST : OFN_PATHMUSTEXIST | OFN_OVERWRITEPROMPT);
     if (request.withHook) {
         dialog.Flags = request.flags | OFN_ENABLEHOOK | OFN_HIDEREADONLY;
         dialog.lpstrDefExt = request.extension.c_str();
         dialog.lpstrFileTitle = fileTitle;
         dialog.nMaxFileTitle = sizeof fileTitle;
         dialog.lCustData = reinterpret_cast<LPARAM>(&request.data);
-        dialog.lpfnHook = request.data.variant == FileDialogVariant::ImportGraphic ? ImportGraphicHook32 : DefHelpHook32;
+        dialog.lpfnHook =
+            request.data.variant == FileDialogVariant::ImportGraphic ? ImportGraphicHook32 : DefHelpHook32;
     }
     chooseLayout(dialog, request);
 
