@@ -2,7 +2,6 @@
 
 #include "base/value/missing.h"
 
-#include "runtime/interp/objects.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
@@ -64,9 +63,7 @@ MISSING(PrinterGetProperty)
 MISSING(PrinterSetProperty)
 MISSING(RegisterNewClip)
 MISSING(RequestPrompt)
-MISSING(ResourceScriptText)
 MISSING(RunTranslatedMessage)
 MISSING(SearchDialog)
 MISSING(SetPrintBandText)
-MISSING(SetResourceScript)
 MISSING(StartScriptSpooler)

@@ -4,7 +4,7 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 # From the bottom up. What stands in one word may include each other's public headers.
-layers="common,platform util,pcode,lang graph media base,filter,ole,activex net,compiler inet,mmnote,ext,thunk,resed,capture
+layers="common,platform util,pcode,lang graph media base,ole,activex net,compiler filter,inet,mmnote,ext,thunk,resed,capture
         runtime launch tools,samples,bench,tests"
 
 sources() { find . -path ./build -prune -o \( -name '*.cpp' -o -name '*.h' \) -printf '%P\n'; }

@@ -4,6 +4,8 @@
 #include "base/display/resources.h"
 #include "base/store/numbers.h"
 
+struct ENVPACKET;
+
 // What is asked of a resource's filter. Pairs are packed, the first number in the lower half; texts are written
 // into a buffer.
 enum class ResourceQuestion : uint16_t {
@@ -18,6 +20,9 @@ enum class ResourceQuestion : uint16_t {
     FontStyle = 11,
     FontFullName = 12,
     FontCopyright = 13,
+    HasOwnColors = 14,
+    ChangeCount = 15,  // of any type
+    ClipSource = 16,
 };
 
 #pragma GCC visibility push(default)
@@ -32,6 +37,9 @@ int ResMgrGetUseChromaKey(STATUS* status, const RESREF* bitmap);
 void ResMgrSetUseChromaKey(STATUS* status, int on, const RESREF* bitmap);
 COLORREF ResMgrGetChromaColor(STATUS* status, const RESREF* bitmap);
 void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap);
+// The colours of its table, as far as there is room. Answers how many; other types have none.
+uint32_t ResMgrBitmapInfo(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId,
+                          std::span<COLORREF> colors);
 
 // ResMgrSendMessage for those who only ask.
 uint32_t ResMgrAsk(STATUS* status, const RESREF* resource, ResourceQuestion question, std::span<char> buffer);

@@ -4,9 +4,13 @@
 //
 // A `book` is the handle of a loaded book, a `file` the number of its object file.
 // Each function sets *status to 0 first; its result counts only while it is still 0.
+//
+// Read next: resourcerequests.h (files and filters), resourcedata.h (what the data look like),
+// resourceproperties.h, resourcetransfer.h (between books).
 #pragma once
 
 #include "base/objfile/objfile.h"
+#include "common/result.h"
 #include "common/stored.h"
 
 enum class ResourceType : uint16_t {
@@ -52,7 +56,7 @@ static_assert(liesInPlace<StoredResourceRef>(10));
 // How a backdrop, a button or a text holds a picture that it draws.
 struct RESSLOT {
     Stored<uint16_t> own;
-    uint8_t unused[4];  // the handles to draw with are kept outside of the book
+    Stored<uint32_t> held;  // names what is locked. 0 in a book: it is a copy of the slot that gets locked
     Stored<ResourceType> type;
     Stored<int16_t> width, height;  // page units, once they were asked for
     Stored<uint16_t> ownFlags;
@@ -68,10 +72,25 @@ struct RESHOLDER {
     bool exact = false;
 };
 
+// What a slot has locked.
+struct LockedPicture {
+    RESREF resource;
+    HANDLE image = 0;  // a bitmap, icon, cursor or palette
+    HBITMAP mask = 0;  // of a bitmap with a chroma key
+    SIZE pixels;       // of a bitmap
+    SIZE sizeTwips;    // ... which may be more than a slot can tell
+};
+
 struct RESREMAP;
 
-// What a new resource is made from.
-enum class ResourceSource : uint16_t { OtherBook, BlockOrFile, Handle, Converted, Filter };
+// What a new resource is made from, and what the source is then.
+enum class ResourceSource : uint16_t {
+    OtherBook,    // RESREF*
+    BlockOrFile,  // RESDATASOURCE*
+    Stock,        // the number of one that comes with the system
+    Converted,    // RESCONVERSION*
+    Empty,
+};
 // How a resource is named, and what the key is then: its id, a text, a number from 0. The last is for
 // VALUEnewRESOURCE alone: the address of a RESREF.
 enum class ResourceBy : uint16_t { Id = 0, Name = 1, Position = 2, Record = 3 };
@@ -85,18 +104,20 @@ using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE boo
 int ResMgrMakeRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, RESREF* out);
 void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
 void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
-// Counts a use of the source (null: none), which is copied first when it lies in another book or that is
-// forced, gives up the one that is held, and puts the new one in its place.
+// Counts a use of the source, which is copied first when it lies in another book or that is forced. For
+// none (null) the id is 0xFFFF, one below the stored id.
+void ResMgrBindRef(STATUS* status, RESREF* out, ObjFile file, ResourceType type, int forceCopy, const RESREF* source);
+// The same; gives up the one that is held, and puts the new one in its place.
 int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
                     const RESREF* source);
 
-// Nobody uses the new resource yet. The name may be null.
+// Nobody uses the new resource yet. The name may be null; a copy from another book keeps its own. A clip from
+// a block or a file is not added: its data come back in *out.
 int ResMgrAddResource(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
                       ResourceSource kind, ARG source);
-// A new global block.
-HGLOBAL ResMgrExtractData(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
-// Forgets the drawing objects that were made from the book's resources.
-void ResMgrFlushGDICache(ObjFile file);
+// The drawing objects that were made of the book's resources are handed out no more: those of all, of one
+// type, or of one resource.
+void ResMgrFlushGDICache(ObjFile file, std::optional<ResourceType> type = {}, uint16_t storedId = 0);
 // When the last instance has gone.
 void ResMgrShutdownTypes();
 
@@ -105,18 +126,19 @@ uint16_t IconResNew(STATUS* status, ObjFile file, ResourceType type, const char*
 // The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null without a
 // status for data that is too large for a segment.
 OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
+// The record itself, in today's form, likewise.
+OP ResMgrLockRes(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
+// Opens the book again if it was closed.
+ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 // The block stays the caller's.
 void ResMgrReplaceData(STATUS* status, const RESREF* resource, HGLOBAL data);
 
-// What the commands of scripts do.
+// What the commands of scripts do; the first two are short for what resourcerequests.h offers.
 void ResMgrImportFile(STATUS* status, RESREF* out, uint16_t book, ResourceType type, const char* name,
                       const char* path);
 void ResMgrReplaceFromFile(STATUS* status, const RESREF* resource, const char* path);
-// The name may be empty. The mode tells how many colours a picture gets.
-void ResMgrExportFile(STATUS* status, const RESREF* resource, const char* name, const char* path, int interlaced,
-                      uint16_t mode);
 // Into another book. Answers the id there.
-uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source, const char* name);
+uint16_t ResMgrCopy(STATUS* status, uint16_t book, const RESREF* source);
 void ResMgrDelete(STATUS* status, const RESREF* resource);
 // A shared script still runs afterwards, but can't be read.
 void ResMgrDropScriptSource(STATUS* status, const RESREF* script);
@@ -125,21 +147,25 @@ int ResMgrLookup(STATUS* status, uint16_t book, RESREF* out, ResourceType type, 
 // The number of calls made.
 int ResMgrEnum(STATUS* status, ResourceType type, uint16_t book, ResMgrEnumCallback callback, void* user,
                int withBookReference);
+// 1 when it has one. It is cut to the buffer.
 int ResMgrGetName(STATUS* status, char* name, uint32_t size, ResourceType type, uint16_t id, uint16_t book);
-// A new global block with a copy of its data.
+// A new global block with a copy of its data. With book 0: of the stock resource of that number.
 HGLOBAL ResMgrExtract(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 // Of a bitmap, icon or cursor, in pixels.
 SIZE ResMgrPictureSize(STATUS* status, const RESREF* resource);
 // How often its data have been replaced.
 uint16_t ResMgrChangeCount(STATUS* status, const RESREF* resource);
-// A new icon, cursor, bitmap, menu or palette.
+// A new icon, cursor, bitmap or palette.
 HANDLE ResMgrExtractGDI(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 
 // Makes the slot's picture ready for drawing, until it is unlocked. With measure, the slot gets its size.
 int ResMgrLockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot, const RESHOLDER* holder, int measure);
 void ResMgrUnlockObjectGDI(STATUS* status, ObjFile file, RESSLOT* slot);
+// Null when the slot has nothing locked.
+const LockedPicture* ResMgrLockedPicture(const RESSLOT* slot);
 
-// The stored id, counted as a use, of the target's copy of another book's resource. The table remembers the copies.
+// The stored id, counted as a use, of the target's copy of another book's resource. The table, if there is one,
+// remembers the copies.
 uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const RESREF* source);
 
 // A new global block that describes the fonts which a book carries; 0 when it has none.

@@ -424,6 +424,13 @@ void file(const Step& step)
     expectEqual(shown(textIn(text)), shown(toUtf8(std::string(std::istreambuf_iterator<char>(in), {}))));
 }
 
+void writeFile(const Step& step)
+{
+    const auto [name, text] = halves(step.rest, " with ");
+    if (!(std::ofstream(std::string(name), std::ios::binary) << textIn(text)))
+        fail("can't write " + std::string(name));
+}
+
 void reopen(const Step&)
 {
     shell::state.changesDb = false;
@@ -455,6 +462,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"pixel", pixel},
     {"screenshot", screenshot},
     {"file", file},
+    {"write", writeFile},
     {"reopen", reopen},
 };
 

@@ -74,16 +74,16 @@ void drawPicture(const DRAWLISTS& lists, OP background, HRGN region, HDC hdc)
 {
     const RESSLOT* picture = LayerBackdropSlot(background);
     const auto extra = storedNear<LayerExtra>(background, layerOf(background).extra);
-    if (!picture || !extra)
+    const LockedPicture* locked = picture ? ResMgrLockedPicture(picture) : nullptr;
+    if (!locked || !extra)
         return;
     const auto style = BackdropStyle((*extra)->backdropStyle.get());
-    const SIZE tile{uint16_t(picture->width), uint16_t(picture->height)};
     RECT box;
     GetRgnBox(region, &box);
     const RECT area = grown(toTwips(box), storeScreen.onePixelX, storeScreen.onePixelY);
 
     SelectLevelClip(hdc, region);
-    for (const RECT& place : backdropTiles(style, lists.sizeTwips, tile, area)) {
+    for (const RECT& place : backdropTiles(style, lists.sizeTwips, locked->sizeTwips, area)) {
         if (const RECT pixels = toPixels(place); RectInRegion(region, &pixels))
             DrawResource(hdc, picture, &place, style == BackdropStyle::Stretch ? Stretch::Yes : Stretch::No, nullptr);
     }

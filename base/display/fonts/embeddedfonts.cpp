@@ -141,12 +141,18 @@ void dropEmptyPrivateFolder()
         privateFolder.clear();
 }
 
-bool writeFont(const std::string& path, const FontResource& resource)
+std::vector<std::byte> fileOf(const FontResource& resource)
 {
     std::vector<std::byte> bytes(resource.font.begin(), resource.font.end());
     if (resource.scrambled)
         for (const std::byte key = scrambleKeyOf(bytes); std::byte & byte : bytes)
             byte ^= key;
+    return bytes;
+}
+
+bool writeFont(const std::string& path, const FontResource& resource)
+{
+    const std::vector<std::byte> bytes = fileOf(resource);
     return ReplaceFile(path, [&](HANDLE file) {
         uint32_t done;
         return WriteFile(file, bytes.data(), uint32_t(bytes.size()), &done);
@@ -336,6 +342,12 @@ int InstallFontResource(STATUS* status, const RESREF* font, std::span<const std:
     FontChanges changes;
     answer(status, [&]() -> Result<void> { return install(*font, data, request, changes); });
     return *status == 0;
+}
+
+Result<std::vector<std::byte>> FontFileInResource(std::span<const std::byte> data)
+{
+    TRY_SET(const FontResource resource, readResource(data));
+    return fileOf(resource);
 }
 
 uint8_t FontIsEmbedded(const FDESC* description)

@@ -39,7 +39,7 @@ Result<void> giveIcon(BookEntry& book, HICON icon)
 {
     CtxSetBook(book);
     RESREF resource;
-    TRY(ask(ResMgrAddResource, &resource, book.number, ResourceType::Icon, nullptr, ResourceSource::Handle, icon));
+    TRY(ask(ResMgrAddResource, &resource, book.number, ResourceType::Icon, nullptr, ResourceSource::Stock, icon));
     return setProperty(book.record, Property::Icon, 0, &resource).status();
 }
 

@@ -2,7 +2,7 @@
 
 #include "base/store/inner/saving.h"
 
-#include "base/display/resources.h"
+#include "base/display/resourcedata.h"
 #include "base/objfile/format.h"
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
@@ -66,10 +66,10 @@ Result<std::vector<std::byte>> iconOf(const BookEntry& book)
     TRY(getProperty(book.record, Property::Icon, &icon));
     if (icon.type != ResourceType::Icon)
         return std::vector<std::byte>();
-    TRY_SET(const HGLOBAL data, ask(ResMgrExtractData, icon.type, icon.id, icon.book));
-    const AtExit free([&] { GlobalFree(data); });
-    const auto* const bytes = static_cast<const std::byte*>(GlobalLock(data));
-    return std::vector(bytes, bytes + (bytes ? GlobalSize(data) : 0));
+    TRY_SET(const HGLOBAL data, ask(ResMgrExtract, icon.type, icon.id, icon.book));
+    const GlobalBlock block(data);
+    TRY_SET(const auto file, resourceBody(block.bytes()));
+    return std::vector(file.begin(), file.end());
 }
 
 Result<void> makeWayFor(BookEntry& target, bool overwrite)

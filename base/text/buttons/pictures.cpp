@@ -144,7 +144,7 @@ ARG getAllPictures(OP button, ButtonPictures* out)
         *out = *pictures;
     bool hasAny = false;
     for (RESSLOT& slot : out->slots) {
-        std::ranges::fill(slot.unused, 0);
+        slot.held = 0;
         if (slot.storedId) {
             --slot.storedId;
             hasAny = true;

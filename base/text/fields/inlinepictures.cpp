@@ -122,7 +122,7 @@ void wwDrawInlineGraphic(DRAWCTX* ctx, int x, int y, const RESSLOT& graphic)
 void wwClearInlinePictures(OP block)
 {
     for (RESSLOT* const graphic : graphicsOfBlock(block))
-        std::ranges::fill(graphic->unused, 0);
+        graphic->held = 0;
 }
 
 Status wwRemapInlineGraphics(OP block, ObjFile source, RESREMAP* table)

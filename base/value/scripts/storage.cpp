@@ -8,6 +8,7 @@
 #include "base/classes/book.h"
 #include "base/classes/layer.h"
 #include "base/classes/viewer.h"
+#include "base/display/resourcedata.h"
 #include "base/graphics/graphic.h"
 #include "base/store/classes.h"
 #include "base/value/handlercache.h"
@@ -209,15 +210,10 @@ Result<StoredScript> loadScript(OP record, ScriptPlace place, WithSource withSou
 
 Result<StoredScript> scriptInSharedData(Bytes data)
 {
-    RecordReader reader{data};
-    const auto* const head = reinterpret_cast<const SharedScriptHead*>(reader.take(sizeof(SharedScriptHead)).data());
+    TRY_SET(const SharedScriptData parts, readSharedScriptData(data));
     StoredScript script;
-    if (reader.complete) {
-        script.compiled = reader.take(head->compiledSize);
-        script.source = reader.take(head->sourceSize);
-    }
-    if (!reader.complete)
-        return Status::Damaged;
+    script.compiled = parts.compiled;
+    script.source = parts.source;
     return script;
 }
 

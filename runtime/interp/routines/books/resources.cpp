@@ -1,5 +1,6 @@
 // Resources come into a book, change, leave it and go; and scripts lose their text.
 
+#include "base/display/resourcerequests.h"
 #include "base/store/loaded.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
@@ -79,8 +80,7 @@ void removeResource(VALUE value)
 void copyResource(VALUE book, VALUE value)
 {
     const RESREF resource = resourceOf(value);
-    if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
-        succeeded(ask(ResMgrCopy, entryOf(book), &resource, name->c_str()).status());
+    succeeded(ask(ResMgrCopy, entryOf(book), &resource).status());
 }
 
 void exportResource(uint16_t mode, std::string_view file, VALUE value)
@@ -92,9 +92,9 @@ void exportResource(uint16_t mode, std::string_view file, VALUE value)
         resource.type == ResourceType::Clip ? PrepareClipExport(resource, file) : std::string(file);
     if (!path)
         return;
+    const RESEXPORT to{.path = path->c_str(), .interlaced = shell::state.gifInterlaced, .ownColors = mode != 0};
     if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
-        succeeded(
-            ask(ResMgrExportFile, &resource, name->c_str(), path->c_str(), shell::state.gifInterlaced, mode).status());
+        succeeded(ask(ResMgrExport, &resource, name->c_str(), &to).status());
 }
 
 Status replace(RESREF resource, const char* file)

@@ -1,0 +1,60 @@
+// Draws the bitmap, icon or cursor that a backdrop, a button or a text has locked.
+
+#include "base/display/bitmaps.h"
+
+#include "base/display/damage.h"
+#include "base/display/dib.h"
+#include "base/display/draw.h"
+#include "base/display/inner/rects.h"
+#include "base/display/paint.h"
+#include "base/display/resourcerequests.h"
+#include "base/store/arguments.h"
+#include "platform/image.h"
+
+using namespace display;
+
+namespace {
+
+void drawIcon(HDC hdc, const LockedPicture& icon, const RECT& pixels, const DRAWPASS* pass)
+{
+    if (isPrinting()) {
+        (void)sendRequest(requestAbout(icon.resource, ResourceRequest::Print, hdc, toArg(&pixels)));
+        return;
+    }
+    const bool clips = pass && pass->view;
+    if (clips)
+        PushLevelClip(pass->view, pass->level, hdc, &pixels, ClipTo::Pending);
+    DrawIcon(hdc, pixels.left, pixels.top, icon.image);
+    if (clips)
+        PopLevelClip(pass->view, pass->level, hdc);
+}
+
+void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch stretch)
+{
+    const MaskedBitmap bitmaps{picture.image, picture.mask};
+    const SIZE own = picture.sizeTwips;
+    if (stretch == Stretch::Yes && rect.right - rect.left != own.cx && rect.bottom - rect.top != own.cy) {
+        DrawMaskedBitmap(hdc, toPixels(rect), bitmaps, picture.pixels);
+        return;
+    }
+    // Cut to the rectangle. On the screen a pixel stays a pixel; on paper it has more dots.
+    const RECT whole = toPixels({rect.left, rect.top, rect.left + own.cx, rect.top + own.cy});
+    const RECT shown = common(whole, toPixels(rect));
+    if (isEmpty(shown))
+        return;
+    const SIZE dots{whole.right - whole.left, whole.bottom - whole.top};
+    const SIZE part{MulDiv(shown.right - shown.left, picture.pixels.cx, dots.cx),
+                    MulDiv(shown.bottom - shown.top, picture.pixels.cy, dots.cy)};
+    DrawMaskedBitmap(hdc, shown, bitmaps, part);
+}
+
+}
+
+void DrawResource(HDC hdc, const RESSLOT* slot, const RECT* rect, Stretch stretch, const DRAWPASS* pass)
+{
+    const LockedPicture* const picture = ResMgrLockedPicture(slot);
+    if (picture && slot->type == ResourceType::Bitmap)
+        drawBitmap(hdc, *picture, *rect, stretch);
+    else if (picture && slot->type <= ResourceType::Icon)
+        drawIcon(hdc, *picture, toPixels(*rect), pass);
+}

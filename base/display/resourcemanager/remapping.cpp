@@ -1,0 +1,104 @@
+// Resources that travel with objects: the target book gets each of them once.
+
+#include "base/display/resourcetransfer.h"
+
+#include "base/classes/requests.h"
+#include "base/display/inner/resources.h"
+#include "base/graphics/graphic.h"
+#include "base/graphics/handlers.h"
+#include "base/text/button.h"
+
+using namespace resmgr;
+
+namespace {
+
+// The stored id, counted as a use. `bring` answers the stored id of a resource in the target.
+Result<uint16_t> remap(ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId, auto bring)
+{
+    const std::pair key(type, oldStoredId);
+    TRY_SET(const uint16_t storedId, table && table->storedIds.contains(key) ? Result(table->storedIds[key]) : bring());
+    TRY(ask(ResMgrAddRef, target, type, storedId));
+    if (table)
+        table->storedIds[key] = storedId;
+    return storedId;
+}
+
+Result<uint16_t> storedIdOf(Result<uint16_t> id) { return id ? Result(uint16_t(*id + 1)) : id; }
+
+Result<uint16_t> findOrCopy(uint16_t book, const RESREF& source)
+{
+    if (source.book == book)
+        return uint16_t(source.id + 1);
+    const Result<uint16_t> found = ask(ResMgrFindCopy, book, &source);
+    return found.status() == Status::NotFound ? storedIdOf(ask(ResMgrCopy, book, &source)) : found;
+}
+
+void releaseResourcesOf(ObjFile file, OP object)
+{
+    const auto release = [&](auto type, Stored<uint16_t>& storedId) {
+        if (storedId != 0)
+            (void)ask(ResMgrReleaseRef, file, ResourceType(type.get()), std::exchange(storedId, 0), 1);
+    };
+    if (RareData* const rare = GraphicRare(object)) {
+        release(rare->dragImageType, rare->dragImageId);
+        release(rare->noDropImageType, rare->noDropImageId);
+        if (rare->version >= RareData::currentVersion)
+            release(rare->sharedScriptType, rare->sharedScriptId);
+    }
+    if (classOf(object) == ObjectClass::Button)
+        if (const auto pictures = storedNear<ButtonPictures>(object, buttonOf(object).pictures))
+            for (RESSLOT& slot : (*pictures)->slots)
+                release(slot.type, slot.storedId);
+}
+
+}
+
+RESREMAP* ResMgrNewRemapTable() { return new (std::nothrow) RESREMAP; }
+
+void ResMgrFreeRemapTable(RESREMAP* table) { delete table; }
+
+uint16_t ResMgrFindByContent(STATUS* status, uint16_t book, const ResourceLikeness* like)
+{
+    return answer(status, [&]() -> Result<uint16_t> {
+        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
+        TRY_SET(const ARG id, sendToTable(file, like->type, StoreMessage::FindEqualResource, like));
+        return uint16_t(id + 1);
+    });
+}
+
+uint16_t ResMgrFindCopy(STATUS* status, uint16_t book, const RESREF* original)
+{
+    return answer(status, [&]() -> Result<uint16_t> {
+        TRY_SET(const Place place, placeOf(*original));
+        TRY_SET(const std::string name, nameOf(place));
+        TRY_SET(const HeldData data, holdData(place));
+        const ResourceLikeness like{place.type, name.c_str(), data.bytes};
+        return ask(ResMgrFindByContent, book, &like);
+    });
+}
+
+uint16_t ResMgrRemapRef(STATUS* status, ObjFile target, RESREMAP* table, const RESREF* source)
+{
+    return answer(status, [&] {
+        return remap(target, table, source->type, uint16_t(source->id + 1),
+                     [&] { return findOrCopy(bookOfFile(target), *source); });
+    });
+}
+
+uint16_t ResMgrRemapBlock(STATUS* status, ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
+                          HGLOBAL data)
+{
+    return answer(status, [&] {
+        return remap(target, table, type, oldStoredId,
+                     [&] { return storedIdOf(addData(target, type, nullptr, LockedGlobal(data).bytes())); });
+    });
+}
+
+void ResMgrReleaseListRefs(STATUS* status, ObjFile file, OP layer)
+{
+    forEachObject(status, layer, {}, [&](OP object) {
+        releaseResourcesOf(file, object);
+        return false;
+    });
+    touchQuietly(layer);
+}

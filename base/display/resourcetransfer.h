@@ -1,0 +1,32 @@
+// Resources that travel with objects from one book into another. Read resources.h first.
+#pragma once
+
+#include "base/display/resources.h"
+
+#include <map>
+
+struct ResourceLikeness;
+
+// For one copy from one book: what each stored id has become.
+struct RESREMAP {
+    std::map<std::pair<ResourceType, uint16_t>, uint16_t> storedIds;
+};
+
+#pragma GCC visibility push(default)
+
+// Null: no memory.
+RESREMAP* ResMgrNewRemapTable();
+void ResMgrFreeRemapTable(RESREMAP* table);
+
+// Stored ids of a resource of the book that has the same name and bytes; NotFound without one.
+uint16_t ResMgrFindByContent(STATUS* status, uint16_t book, const ResourceLikeness* like);
+uint16_t ResMgrFindCopy(STATUS* status, uint16_t book, const RESREF* original);
+
+// As ResMgrRemapRef for data that have come in a stream, and stay the caller's. Only the table prevents a copy.
+uint16_t ResMgrRemapBlock(STATUS* status, ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
+                          HGLOBAL data);
+
+// The objects of a layer whose copy has failed give up their resources, and those that nobody else uses go.
+void ResMgrReleaseListRefs(STATUS* status, ObjFile file, OP layer);
+
+#pragma GCC visibility pop
