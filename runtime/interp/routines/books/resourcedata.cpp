@@ -22,7 +22,10 @@ namespace interp {
 
 namespace {
 
-void refuseArgument(VALUE value) { raiseError(SeverityText, ScriptError::InvalidParameter, textOfValue(value).c_str()); }
+void refuseArgument(VALUE value)
+{
+    raiseError(SeverityText, ScriptError::InvalidParameter, textOfValue(value).c_str());
+}
 
 // Nothing with a script error.
 std::optional<RESREF> resourceIn(VALUE value)

@@ -4,7 +4,7 @@
 
 #include "base/value/handlers.h"
 
-#include "base/value/scripts.h"
+#include "base/display/resourcerequests.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/dispatch.h"
@@ -81,19 +81,13 @@ std::optional<HandlerName> readHandlerName(WordList& words)
     return HandlerName{kind->category, name};
 }
 
-// Empty with a script error when it can't be read.
-std::vector<std::byte> compiledBlockOf(const Subject& sharedScript)
+std::optional<ARG> askSharedScript(const Subject& script, ScriptQuestion question, Argument first, Argument second = {})
 {
-    const RESREF script = VALUEresource(&environment, sharedScript.given);
-    const Result<HGLOBAL> extracted = ask(ResMgrExtract, script.type, script.id, script.book);
-    if (!succeeded(extracted.status()))
-        return {};
-    const GlobalBlock data(*extracted);
-    RecordReader reader{data.bytes()};
-    const auto* const head = reinterpret_cast<const SharedScriptHead*>(reader.take(sizeof(SharedScriptHead)).data());
-    const auto block = reader.take(reader.complete ? head->compiledSize.get() : 0);
-    succeeded(reader.complete ? Status::Ok : Status::Damaged);
-    return {block.begin(), block.end()};
+    RESMSG request = requestAbout(VALUEresource(&environment, script.given), ResourceRequest::AskScript,
+                                  toArg(question), first.word, second.word);
+    request.id++;  // this request takes the stored id
+    const Result<ARG> answer = sendRequest(request);
+    return answer.status() == Status::NoHandler || !succeeded(answer.status()) ? std::nullopt : std::optional(*answer);
 }
 
 VALUE ListHandlersByCategory(const Subject& owner, uint16_t mask)
@@ -105,10 +99,9 @@ VALUE ListHandlersByCategory(const Subject& owner, uint16_t mask)
         prefixes[n] = {kinds[n].category, texts[n].c_str()};
     }
     const HandlerSelection selection{mask, prefixes};
-    if (!owner.isResource())
-        return valueOr(owner.get(Property::HandlerNames, &environment, &selection));
-    const VALUE names = CdbGetScriptHandlerList(&environment, compiledBlockOf(owner), &selection);
-    return succeeded(names == noValue ? Status::Damaged : Status::Ok) ? names : emptyValue;
+    return valueOr(owner.isResource() ? askSharedScript(owner, ScriptQuestion::HandlerNames, &selection,
+                                                        static_cast<ENVPACKET*>(&environment))
+                                      : owner.get(Property::HandlerNames, &environment, &selection));
 }
 
 // The packet tells where its text lies. The handlers of an object's shared script are not its own.
@@ -119,11 +112,8 @@ std::optional<MSGPACKET> findHandler(const Subject& owner, const HandlerName& ha
     packet.category = handler.category;
     packet.nameHash = uint16_t(CompilerHashName(packet.name, packet.category));
     packet.searchFrom = packet.target = owner.reference;
-    STATUS status = 0;
-    const bool found = owner.isResource() ? CdbGetScriptHandler(&status, &packet, compiledBlockOf(owner))
+    const bool found = owner.isResource() ? askSharedScript(owner, ScriptQuestion::Handler, &packet).value_or(0) != 0
                                           : MsgLookupHandler(packet) && packet.handlerKind != HandlerInSharedScript;
-    if (status != Status::NoHandler)
-        succeeded(status);
     return found ? std::optional(packet) : std::nullopt;
 }
 
