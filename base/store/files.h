@@ -55,8 +55,9 @@ using SaveBookCallback = int (*)(const char* path, SaveKind kind, const char* pa
 
 #pragma GCC visibility push(default)
 
-// These three want an instance or thread without a book. The icon may be 0.
-void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, HICON icon);
+// These three want an instance or thread without a book. The menu bar is the number of one of
+// the system's, or 0.
+void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, uint16_t menuBar);
 // Answers the number of the book's entry.
 uint16_t CdbFileOpen(STATUS* status, CDBID handle, const char* path);
 void CdbFileClone(STATUS* status, CDBID handle, CDBID source);

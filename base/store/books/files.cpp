@@ -3,8 +3,8 @@
 #include "base/store/files.h"
 
 #include "base/classes/book.h"
+#include "base/classes/newbook.h"
 #include "base/classes/viewer.h"
-#include "base/display/resources.h"
 #include "base/objfile/streams.h"
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
@@ -33,14 +33,6 @@ Result<void> attachAndEnter(CDBID handle, BookEntry& book, Attached how)
     attachBook(*thread, book, how);
     CtxSetBook(book);
     return {};
-}
-
-Result<void> giveIcon(BookEntry& book, HICON icon)
-{
-    CtxSetBook(book);
-    RESREF resource;
-    TRY(ask(ResMgrAddResource, &resource, book.number, ResourceType::Icon, nullptr, ResourceSource::Stock, icon));
-    return setProperty(book.record, Property::Icon, 0, &resource).status();
 }
 
 bool hasRoomFor(const std::string& path)
@@ -94,15 +86,14 @@ Result<BookEntry*> store::enterBook(WhichBook which)
     return book;
 }
 
-void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, HICON icon)
+void CdbFileNew(STATUS* status, CDBID handle, const BOOKDEFAULTS* defaults, uint16_t menuBar)
 {
     answer(status, [&]() -> Result<void> {
         TRY_SET(const THREADREC* const thread, enterWithoutBook(handle));
         TRY_SET(const HeldBook book, makeBook(*thread->owner, defaults));
         AtExit close([&] { closeBook(*book); });
-        // An installation that can't import icons makes its books without one.
-        if (const Status given = icon ? giveIcon(*book, icon).status() : Status::Ok; given != Status::NotSupported)
-            TRY(given);
+        CtxSetBook(*book);
+        TRY(menuBar ? BookGiveMenuBar(book->record, book->number, menuBar) : Status::Ok);
         TRY(attachAndEnter(handle, *book, Attached::NewBook));
         close.cancel();
         return {};

@@ -15,6 +15,7 @@
 #include "runtime/services/passwords.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/history.h"
+#include "runtime/shell/menus.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -225,7 +226,7 @@ bool OpenBookInMainViewer(const char* path)
 void StartNewBook(STATUS* status, uint16_t instance, SIZE page)
 {
     const BOOKDEFAULTS defaults{.width = int16_t(page.cx), .height = int16_t(page.cy), .font = shell::startFont()};
-    CdbFileNew(status, instance, &defaults, 0);
+    CdbFileNew(status, instance, &defaults, readersMenuBar);
 }
 
 void UpdateViewerTitle(VIEWER& viewer)
