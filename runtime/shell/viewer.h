@@ -76,7 +76,6 @@ struct StatusBarState {
     HWND window = 0;
     int32_t width = 0, height = 0;
     bool showPageNumber = true, showPageButtons = true, showPosition = true;
-    bool onePage = false;  // the book has no other
     std::string paneText, paneTextOverride;
 };
 
