@@ -14,7 +14,6 @@
 #include "base/store/resourceusers.h"
 #include "base/store/sources.h"
 #include "base/text/controls.h"
-#include "base/text/inner/clippictures.h"
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
@@ -71,13 +70,10 @@ MISSING(StageMsgProc)
 MISSING(StageSetProp)
 MISSING(XferReadNearBlock)
 MISSING(XferReadPageHeader)
-MISSING(XferReadResource)
-MISSING(XferWriteResource)
 
 namespace text {
 MISSING(wwFieldToRtf)
 MISSING(wwGetRichText)
-MISSING(wwImportPicture)
 MISSING(wwInsertSpecialChar)
 MISSING(wwPrintEnd)
 MISSING(wwPrintMeasure)
@@ -85,7 +81,6 @@ MISSING(wwPrintText)
 MISSING(wwReplaceMatch)
 MISSING(wwRtfToField)
 MISSING(wwSearchField)
-MISSING(wwSelectionPictures)
 MISSING(wwSetSpecialText)
 MISSING(wwSpecialText)
 }

@@ -2,6 +2,7 @@
 
 #include "base/graphics/streams.h"
 
+#include "base/display/resourcetransfer.h"
 #include "base/store/classmap.h"
 #include "base/store/context.h"
 #include "base/value/handlercache.h"
@@ -37,9 +38,8 @@ int XferOpenRead(XFERSTREAM* stream, HGLOBAL memory)
     if (stream->limit >= stream->position && stream->limit <= size) {
         STATUS status = 0;
         stream->classes = ClassMapRead(&status, storeContext.classes, stream);
-        if (status == 0) {
+        if (status == 0 && (stream->remap = ResMgrNewRemapTable()))
             return 1;
-        }
     }
     XferCloseRead(stream);
     return 0;
@@ -49,6 +49,7 @@ void XferCloseRead(XFERSTREAM* stream)
 {
     const XFERSTREAM read = std::exchange(*stream, {});
     GlobalUnlock(read.memory);
+    ResMgrFreeRemapTable(read.remap);
     if (read.classes)
         ClassMapFree(read.classes);
 }

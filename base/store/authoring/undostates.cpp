@@ -10,6 +10,7 @@
 #include "base/graphics/shapes.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
+#include "base/text/selection.h"
 #include "base/value/scripts.h"
 
 #include <algorithm>
@@ -142,6 +143,19 @@ struct Resource {
     Result<ARG> putBack(OP object) const { return setProperty(object, property, 0, resource ? &*resource : nullptr); }
 };
 
+// Or the character that is selected in its place.
+struct InlineGraphic {
+    RESREF resource;
+    ResourceUses uses;
+
+    Status read(OP field, Property property, ARG)
+    {
+        TRY(getProperty(field, property, &resource, selectedCharacter));
+        return resource.type == plainCharacter ? Status::Ok : uses.add(field, resource.type, resource.id);
+    }
+    Result<ARG> putBack(OP field) const { return setProperty(field, Property::Graphic, &resource, selectedCharacter); }
+};
+
 struct Shape {
     std::vector<POINT> vertices;
 
@@ -230,7 +244,7 @@ const Recipe ofObjects[] = {
                                                 {P::FontFace, P::FontSize, P::FontStyle, P::FontDescriptor}},
     {UndoType::ParagraphFormat, keep<Filled<P::ParagraphFormat, PARAGRAPHFORMAT>>, {P::ParagraphFormat}},
     {UndoType::ButtonPictures,  keep<Pictures>, {P::ButtonPictures}},
-    {UndoType::InlineGraphic,   keep<Resource>, {P::Graphic}},
+    {UndoType::InlineGraphic,   keep<InlineGraphic>, {P::Graphic}},
     {UndoType::DragImage,       keep<Resource>, {P::DragImage}},
     {UndoType::NoDropImage,     keep<Resource>, {P::NoDropImage}},
     // The number of sides doesn't tell where the corners were, nor a vertex without its index.

@@ -40,8 +40,7 @@ Status checkRecordField(const Walk& walk, uint32_t id)
 Status checkGraphic(const Walk& walk, uint16_t offset)
 {
     const auto graphic = storedNear<RESSLOT>(walk.op(), offset);
-    return walk.require(graphic && (*graphic)->storedId != 0
-                        && ((*graphic)->type == ResourceType::Bitmap || (*graphic)->type == ResourceType::Icon)
+    return walk.require(graphic && (*graphic)->storedId != 0 && (*graphic)->type <= ResourceType::Icon
                         && walk.context().hasResource((*graphic)->type, (*graphic)->storedId));
 }
 

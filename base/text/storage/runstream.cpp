@@ -46,7 +46,7 @@ Result<uint16_t> readGraphic(XFERSTREAM* stream)
     RESSLOT slot;
     TRY_SET(const uint32_t size, ask(XferReadLong, stream));
     if (size != sizeof slot || !XferRead(stream, &slot, sizeof slot) || slot.storedId == 0
-        || (slot.type != ResourceType::Bitmap && slot.type != ResourceType::Icon))
+        || slot.type > ResourceType::Icon)
         return Status::EndOfStream;
     RESREF resource;
     TRY(ask(XferReadResource, stream, &resource, slot.type, slot.storedId));

@@ -3,6 +3,7 @@
 #include "tests/base/text/fieldbook.h"
 
 #include "base/classes/userproperties.h"
+#include "base/display/resources.h"
 #include "base/graphics/transfer.h"
 #include "base/store/classfacts.h"
 #include "base/store/screen.h"
@@ -10,6 +11,7 @@
 #include "base/text/selection.h"
 #include "common/globalblock.h"
 #include "platform/clipboard.h"
+#include "platform/image.h"
 #include "tests/base/walker.h"
 
 #include <random>
@@ -482,4 +484,34 @@ TEST_CASE("a hotword takes its name, style and user properties from pieces of ri
     CHECK(book.get(*reference, Property::HotwordStyle) == 4);
     CHECK(value("cut") == "sh");
     CHECK(value("both") == "a;b=c");
+}
+
+TEST_CASE("a picture from the clipboard becomes an inline graphic, and goes back there as it came")
+{
+    const BITMAPINFOHEADER header{.biWidth = 1, .biHeight = 1, .biBitCount = 24, .biSizeImage = 4};
+    const std::string dib = std::string(reinterpret_cast<const char*>(&header), sizeof header) + "\x10\x20\x30" + '\0';
+    const FieldBook book("abc");
+    book.select(1, 2);
+    putOnClipboard(CF_DIB, dib.substr(0, 30));
+    CHECK(paste(book) != Status::Ok);
+    CHECK(book.text() == "abc");
+
+    for (const uint16_t format : {CF_DIB, CF_BITMAP}) {
+        CAPTURE(format);
+        putOnClipboard(CF_DIB, dib);
+        book.select(1, 2);
+        REQUIRE(paste(book, format) == Status::Ok);
+        CHECK(book.text() == "a\1c");
+        book.select(1, 2);
+        book.input(FocusCommand::CopyText, 0);
+        CHECK(onClipboard(CF_DIB).substr(sizeof header, 3) == "\x10\x20\x30");
+        CHECK(IsClipboardFormatAvailable(storeFormats.hasChromaKey));
+    }
+
+    const RESREF letter{plainCharacter, 'x'};
+    must(ask(CdbSetFocusProp, book.instance, Property::Graphic, toArg(&letter), selectedCharacter));
+    CHECK(book.text() == "axc");
+    must(ask(CdbSendUndo, book.instance, UndoCommand::Undo));
+    CHECK(book.text() == "a\1c");
+    CHECK(damageIn(book) == "");
 }

@@ -1,0 +1,139 @@
+// A resource in a transfer stream: the book that it comes from, its name, and its data. The
+// reader takes the one that its book has already, and makes a new one only when there is none.
+
+#include "base/graphics/transfer.h"
+
+#include "base/classes/resourcerecords.h"
+#include "base/display/resourceproperties.h"
+#include "base/display/resourcetransfer.h"
+#include "base/store/context.h"
+#include "base/store/loaded.h"
+#include "base/store/screen.h"
+#include "base/value/handlercache.h"
+#include "common/globalblock.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr uint16_t bookIsNamed = 1;
+// In place of the length of its path.
+constexpr uint16_t neverSaved = 0xFFFF;
+
+bool writeString(XFERSTREAM* stream, std::string_view text)
+{
+    const auto length = uint16_t(text.size());
+    if (!XferWriteWord(stream, length) || !XferReserve(stream, length))
+        return false;
+    XferPut(stream, text.data(), length);
+    return true;
+}
+
+Result<std::string> readCharacters(XFERSTREAM* stream, uint16_t length)
+{
+    std::string text(length, '\0');
+    return XferRead(stream, text.data(), length) ? Result(text) : Status::EndOfStream;
+}
+
+// A book without a file is known only to this run of this process.
+bool writeBook(XFERSTREAM* stream, const BookEntry& book)
+{
+    if (!book.path.empty())
+        return writeString(stream, book.path);
+    if (!XferWriteWord(stream, neverSaved) || !XferReserve(stream, sizeof storeStartStamp))
+        return false;
+    XferPut(stream, storeStartStamp.data(), sizeof storeStartStamp);
+    return XferWriteLong(stream, book.serial);
+}
+
+Result<bool> comesFrom(XFERSTREAM* stream, const BookEntry& book)
+{
+    TRY_SET(const uint16_t flag, ask(XferReadWord, stream));
+    if (flag != bookIsNamed)
+        return false;
+    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    if (length != neverSaved) {
+        TRY_SET(const std::string path, readCharacters(stream, length));
+        return !path.empty() && lstrcmpi(path, book.path) == 0;
+    }
+    STARTSTAMP stamp;
+    if (!XferRead(stream, stamp.data(), sizeof stamp))
+        return Status::EndOfStream;
+    TRY_SET(const uint32_t serial, ask(XferReadLong, stream));
+    return book.path.empty() && stamp == storeStartStamp && serial == book.serial;
+}
+
+Result<GlobalBlock> readData(XFERSTREAM* stream)
+{
+    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    if (size == 0 || size > stream->limit - stream->position)
+        return Status::EndOfStream;
+    GlobalBlock data(CdbGlobalAlloc(GHND, size));
+    if (!data)
+        return Status::NoMemory;
+    XferRead(stream, data.bytes().data(), size);
+    return data;
+}
+
+Result<std::string> nameOf(const RESREF& resource)
+{
+    char name[256] = "";
+    TRY(ask(ResMgrGetName, name, uint32_t(sizeof name), resource.type, resource.id, resource.book));
+    return std::string(name);
+}
+
+// The stored id of a resource of the book that can stand for this one.
+Result<uint16_t> findEqual(const RESREF& old, bool sameBook, const std::string& name, const GlobalBlock& data)
+{
+    if (const auto present = sameBook ? nameOf(old) : Status::NotFound; present && lstrcmpi(*present, name) == 0)
+        return uint16_t(old.id + 1);
+    if (old.type == ResourceType::Script || old.type == ResourceType::ScriptText)
+        return Status::NotFound;
+    const ResourceLikeness like{old.type, name.c_str(), data.bytes()};
+    return ask(ResMgrFindByContent, old.book, &like);
+}
+
+Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
+{
+    const BookEntry& book = *BookFindByNumber(storeContext.file);
+    TRY_SET(const bool sameBook, comesFrom(stream, book));
+    TRY_SET(const uint16_t nameLength, ask(XferReadWord, stream));
+    TRY_SET(const std::string name, readCharacters(stream, nameLength));
+    TRY_SET(const GlobalBlock data, readData(stream));
+
+    const Result<uint16_t> equal = findEqual({type, uint16_t(oldStoredId - 1), book.number}, sameBook, name, data);
+    if (equal) {
+        TRY(ask(ResMgrAddRef, book.file, type, *equal));
+        return RESREF{type, uint16_t(*equal - 1), book.number};
+    }
+    if (equal.status() != Status::NotFound)
+        return equal.status();
+
+    TRY_SET(const uint16_t storedId, ask(ResMgrRemapBlock, book.file, stream->remap, type, oldStoredId, data.handle()));
+    const RESREF made{type, uint16_t(storedId - 1), book.number};
+    if (const auto named = name.empty() ? Result<void>() : ask(ResMgrSetName, name.c_str(), type, made.id, made.book);
+        !named) {
+        (void)ask(ResMgrReleaseRef, book.file, type, storedId, 1);
+        return named.status();
+    }
+    return made;
+}
+
+}
+
+void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resource)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, resource->book));
+        TRY_SET(const std::string name, nameOf(*resource));
+        TRY_SET(const HGLOBAL extracted, ask(ResMgrExtract, resource->type, resource->id, resource->book));
+        const GlobalBlock data(extracted);
+        const bool written = XferWriteWord(stream, bookIsNamed) && writeBook(stream, *BookFindByNumber(file))
+            && writeString(stream, name) && XferWriteBlock(stream, data.bytes().data(), uint32_t(data.bytes().size()));
+        return written ? Status::Ok : Status::NoMemory;
+    });
+}
+
+void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId)
+{
+    *out = answer(status, [&] { return readResource(stream, type, oldStoredId); });
+}

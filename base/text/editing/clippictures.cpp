@@ -1,0 +1,125 @@
+// The picture formats of the clipboard: what an inline graphic offers, and the resource that a paste makes.
+
+#include "base/text/inner/clippictures.h"
+
+#include "base/display/dib.h"
+#include "base/display/resourcedata.h"
+#include "base/display/resourcerequests.h"
+#include "base/store/context.h"
+#include "base/store/loaded.h"
+#include "base/store/screen.h"
+#include "base/store/stored.h"
+#include "common/guards.h"
+#include "platform/clipboard.h"
+#include "platform/draw.h"
+#include "platform/image.h"
+#include "util/units.h"
+
+namespace text {
+
+namespace {
+
+// Page units and hundredths of a millimetre to the inch.
+constexpr int64_t twipsPerInch = 1440, metricPerInch = 2540;
+
+HPALETTE paletteOf(const DibView& dib)
+{
+    std::array<COLORREF, 256> colors;
+    std::vector<PALETTEENTRY> entries;
+    for (const COLORREF color : std::span(colors).first(DIBGetColors(dib, colors)))
+        entries.push_back({GetRValue(color), GetGValue(color), GetBValue(color), 0});
+    return CreatePalette(entries);
+}
+
+Status addBitmapFormats(ClipFormats& formats, const RESREF& resource)
+{
+    TRY_SET(const HGLOBAL extracted, ask(ResMgrExtract, resource.type, resource.id, resource.book));
+    const GlobalBlock data(extracted);
+    TRY_SET(const BitmapData bitmap, readBitmapData(data.bytes()));
+    TRY_SET(GlobalBlock packed, joinInBlock({bitmap.dib.info, bitmap.dib.bits}));
+    formats.add(CF_DIB, packed.release());
+    TRY_SET(const HBITMAP handle, CreateDDBFromDIB(bitmap.dib, bitmap.dib.size));
+    formats.add(CF_BITMAP, handle);
+    return formats.add(CF_PALETTE, paletteOf(bitmap.dib)) ? Status::Ok : Status::NoDrawingMemory;
+}
+
+HGLOBAL metafileOf(const RESREF& resource, const RESSLOT& graphic)
+{
+    GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, sizeof(METAFILEPICT)));
+    const HDC recorder = block ? CreateMetaFile(nullptr) : 0;
+    if (!recorder)
+        return 0;
+    const RECT pixels{0, 0, PXTtoCXT(graphic.width), PYTtoCYT(graphic.height)};
+    SetWindowOrgEx(recorder, 0, 0, nullptr);
+    SetWindowExtEx(recorder, pixels.right, pixels.bottom, nullptr);
+    const bool drawn = bool(sendRequest(requestAbout(resource, ResourceRequest::Render, recorder, toArg(&pixels))));
+    const HMETAFILE metafile = CloseMetaFile(recorder);
+    if (!drawn || !metafile) {
+        DeleteMetaFile(metafile);
+        return 0;
+    }
+    *reinterpret_cast<METAFILEPICT*>(block.bytes().data()) = {
+        MM_ANISOTROPIC, LONG(graphic.width * metricPerInch / twipsPerInch),
+        LONG(graphic.height * metricPerInch / twipsPerInch), metafile};
+    return block.release();
+}
+
+Result<RESREF> importBitmap(const RESCONVERSION& source)
+{
+    RESREF made;
+    TRY(ask(ResMgrImport, &made, BookFindByNumber(storeContext.file)->number, ResourceType::Bitmap, nullptr,
+            ResourceSource::Converted, toArg(&source)));
+    return made;
+}
+
+// Played onto white, in the size that it asks for.
+Result<RESREF> wwImportMetafile(HGLOBAL data)
+{
+    const LockedGlobal block(data);
+    if (block.bytes().size() < sizeof(METAFILEPICT))
+        return Status::PictureNotStored;
+    const auto& picture = *reinterpret_cast<const METAFILEPICT*>(block.bytes().data());
+    const auto inTwips = [](int64_t extent) {
+        return int(std::min<int64_t>(std::abs(extent) * twipsPerInch / metricPerInch, INT16_MAX));
+    };
+    const int width = PXTtoCXT(inTwips(picture.xExt)), height = PYTtoCYT(inTwips(picture.yExt));
+
+    const HBITMAP bitmap = CreateBitmap(width, height, 1, 32, nullptr);
+    const AtExit free([&] { DeleteObject(bitmap); });
+    const HDC context = CreateCompatibleDC(0);
+    SelectObject(context, bitmap);
+    PatBlt(context, 0, 0, width, height, WHITENESS);
+    SetMapMode(context, picture.mm);
+    SetViewportExtEx(context, width, height, nullptr);
+    const bool played = bitmap && PlayMetaFile(context, picture.hMF);
+    DeleteDC(context);
+    return played ? importBitmap({.source = bitmap, .form = PictureForm::Handle}) : Status::PictureNotStored;
+}
+
+}
+
+void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic)
+{
+    RESREF resource;
+    if (!ask(ResMgrMakeRef, fileOfRecord(&graphic), graphic.type, graphic.storedId, &resource))
+        return;
+    const bool isBitmap = resource.type == ResourceType::Bitmap;
+    if (const size_t before = formats.size(); isBitmap && addBitmapFormats(formats, resource) != Status::Ok)
+        return formats.truncate(before);
+    formats.add(CF_METAFILEPICT, metafileOf(resource, graphic));
+    // Only its presence counts.
+    if (isBitmap)
+        formats.add(storeFormats.hasChromaKey, GlobalAlloc(GHND, 16));
+}
+
+Result<RESREF> wwImportPicture(uint32_t format, HANDLE data)
+{
+    if (format == CF_METAFILEPICT)
+        return wwImportMetafile(data);
+    if (format == CF_BITMAP)
+        return importBitmap({data, GetClipboardData(CF_PALETTE), PictureForm::Handle});
+    const bool hasKey = IsClipboardFormatAvailable(storeFormats.hasChromaKey);
+    return importBitmap({.source = data, .form = hasKey ? PictureForm::DibWithChromaKey : PictureForm::Dib});
+}
+
+}
