@@ -6,6 +6,8 @@
 
 #include <string_view>
 
+constexpr size_t longestPassword = 32;
+
 enum class PasswordCheck : uint16_t {
     AtAuthorLevel = 1,  // which a reader never is at
     Save = 2,
@@ -26,6 +28,8 @@ bool CheckPassword(VALUE book, PasswordCheck check);
 // The same for a password to save that is at hand, scrambled.
 bool CheckTextPassword(std::string_view scrambled, const char* bookName);
 void ReleasePasswordCache();
+// A list of the names of those that the book has; emptyValue for none.
+int PasswordTypes(VALUE book, VALUE* out);
 
 // Looks among sysPasswords, then asks the user. The prompt names the book, or else shows the text.
 PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE book, const char* bookName);

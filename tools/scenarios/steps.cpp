@@ -1,6 +1,7 @@
 // What each step of a case does. The mouse and the keys are native input; script text
 // reaches the reader as requests to its main window.
 
+#include "base/classes/book.h"
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/menu.h"
@@ -11,9 +12,12 @@
 #include "runtime/shell/menubar.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
 #include "runtime/shell/viewer.h"
 #include "tools/scenarios/driver.h"
 #include "util/names.h"
+#include "util/scramble.h"
 
 #include <fstream>
 #include <sstream>
@@ -431,6 +435,15 @@ void writeFile(const Step& step)
         fail("can't write " + std::string(name));
 }
 
+// No script can set one.
+void password(const Step& step)
+{
+    const auto [kind, text] = halves(step.rest, " is ");
+    const PasswordKind which = kind == "open" ? PasswordKind::Open : kind == "save" ? PasswordKind::Save : PasswordKind::Author;
+    if (!storeSet(mainViewer().bookRef, Property::Password, which, ScramblePassword(fromUtf8(textIn(text))).c_str()))
+        fail(lastErrorText());
+}
+
 void reopen(const Step&)
 {
     shell::state.changesDb = false;
@@ -463,6 +476,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"screenshot", screenshot},
     {"file", file},
     {"write", writeFile},
+    {"password", password},
     {"reopen", reopen},
 };
 

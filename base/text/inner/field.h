@@ -2,6 +2,7 @@
 // on the current text; what is due afterwards (lines, caret, damage, the focus) is done in one place.
 #pragma once
 
+#include "base/text/fieldtype.h"
 #include "base/store/arguments.h"
 #include "base/text/engine.h"
 #include "base/text/records.h"
@@ -13,9 +14,6 @@ class Walk;
 struct OBJATTRS;
 
 namespace text {
-
-// As scripts know them; the record has a flag for each trait.
-enum class FieldType : uint16_t { WordWrap = 1902, NoWrap, SingleLineWrap, SingleSelect, MultiSelect };
 
 // What a piece of work has done.
 struct Outcome {

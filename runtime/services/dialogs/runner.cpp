@@ -9,6 +9,7 @@
 #include "platform/module.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/filedialogs.h"
+#include "runtime/services/inner/dialogs.h"
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -17,6 +18,7 @@
 #include "util/help.h"
 #include "util/language.h"
 
+using services::ModalScope;
 using shell::state;
 
 namespace {
@@ -27,42 +29,6 @@ constexpr uint16_t bookHelp = 1100, programHelp = 1101;
 
 int waitDepth = 0;
 HCURSOR beforeWait = 0;
-
-// Disables the program's windows but the owner for as long as it lives.
-class ModalScope {
-public:
-    explicit ModalScope(HWND wanted)
-        : owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
-          entered_(EnableTaskWindows(owner_, false))
-    {
-    }
-    ~ModalScope()
-    {
-        if (!entered_)
-            return;
-        if (interp::environment.frame != 0 && FindViewerSlot(viewer_) && !viewer_->closed)
-            SetCurrentViewer(viewer_);
-        EnableTaskWindows(0, true);
-        if (IsWindowVisible(focus_))
-            SetFocus(focus_);
-        else if (IsWindowVisible(mainViewer().hwndFrame))
-            SetFocus(mainViewer().hwndFrame);
-        RefreshViewerCursor(currentViewer());
-        state.busy = busy_;
-    }
-    ModalScope(const ModalScope&) = delete;
-    ModalScope& operator=(const ModalScope&) = delete;
-
-    explicit operator bool() const { return entered_; }
-    HWND owner() const { return owner_; }
-
-private:
-    VIEWER* viewer_ = &currentViewer();
-    bool busy_ = state.busy;
-    HWND focus_ = GetFocus();
-    HWND owner_;
-    bool entered_;
-};
 
 bool userWantsRetry() { return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY; }
 

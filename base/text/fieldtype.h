@@ -1,0 +1,11 @@
+// The values of Property::FieldType.
+#pragma once
+
+#include <cstdint>
+
+namespace text {
+
+// As scripts know them; the record has a flag for each trait.
+enum class FieldType : uint16_t { WordWrap = 1902, NoWrap, SingleLineWrap, SingleSelect, MultiSelect };
+
+}

@@ -1,0 +1,8 @@
+// The first argument of the message ReplaceMatch.
+#pragma once
+
+#include <string_view>
+
+struct REPLACEMENT {
+    std::string_view text;  // takes the place of the selection
+};

@@ -1,0 +1,70 @@
+// What the runtime's dialogs share.
+#pragma once
+
+#include "base/store/arguments.h"
+#include "runtime/services/dialogs.h"
+#include "runtime/shell/messagebox.h"
+
+struct VIEWER;
+
+namespace services {
+
+// Disables the program's windows but the owner for as long as it lives.
+class [[nodiscard]] ModalScope {
+public:
+    explicit ModalScope(HWND wanted);
+    ~ModalScope();
+    ModalScope(const ModalScope&) = delete;
+    ModalScope& operator=(const ModalScope&) = delete;
+
+    explicit operator bool() const { return entered_; }
+    HWND owner() const { return owner_; }
+
+private:
+    VIEWER* viewer_;
+    bool busy_;
+    HWND focus_;
+    HWND owner_;
+    bool entered_;
+};
+
+// What is changed while it lives is one step to undo, if the instance is the current viewer's.
+class [[nodiscard]] OneUndoStep {
+public:
+    explicit OneUndoStep(CDBID instance);
+    ~OneUndoStep();
+    OneUndoStep(const OneUndoStep&) = delete;
+    OneUndoStep& operator=(const OneUndoStep&) = delete;
+
+    // False: the user has been told why not.
+    explicit operator bool() const { return !refused_; }
+
+private:
+    CDBID instance_ = 0;
+    bool refused_ = false;
+};
+
+// With a template of the language library. The procedure finds the data by dataOf.
+uint16_t runDialog(HWND owner, DLGPROC procedure, uint16_t templateId, void* data);
+// The same for a script's question: Ok when it ends with 1, else Cancelled or NoMemory.
+Status runPrompt(DLGPROC procedure, uint16_t templateId, void* data);
+
+// Null before WM_INITDIALOG.
+template<class T> T* dataOf(HWND dialog, uint32_t message, LPARAM lParam)
+{
+    if (message == WM_INITDIALOG)
+        SetWindowLong(dialog, DWL_USER, lParam);
+    return pointerIn<T>(GetWindowLong(dialog, DWL_USER));
+}
+
+inline void enableItem(HWND dialog, int id, bool enabled) { EnableWindow(GetDlgItem(dialog, id), enabled); }
+
+// The box of a failure that ends neither the dialog nor the script which has opened it.
+void complain(TextNumber text, uint32_t icon = MB_ICONEXCLAMATION);
+// The same for the pending script error.
+void complainOfScriptError();
+
+// A dialog's loop paints no page by itself.
+void showChanges();
+
+}
