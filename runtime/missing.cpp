@@ -2,6 +2,7 @@
 
 #include "base/value/missing.h"
 
+#include "runtime/interp/search.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
@@ -10,21 +11,15 @@
 #include "runtime/services/graphicimport.h"
 #include "runtime/services/importgraphic.h"
 #include "runtime/services/mediapaths.h"
-#include "runtime/services/passwords.h"
 #include "runtime/services/preview.h"
 #include "runtime/services/printsettings.h"
-#include "runtime/services/prompts.h"
 #include "runtime/services/resourcedialogs.h"
 #include "runtime/services/spooler.h"
 #include "runtime/services/transitions.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/translation.h"
 
-MISSING(AboutDialog)
-MISSING(AskPassword)
-MISSING(AskPrompt)
 MISSING(CallPreviousWindowProc)
-MISSING(CharacterDialogFor)
 MISSING(ChooseGraphicOfFocus)
 MISSING(ClipGetProperty)
 MISSING(ClipOfEngineHandle)
@@ -37,7 +32,6 @@ MISSING(EndScriptSpooler)
 MISSING(FileServiceRequest)
 MISSING(FindEffect)
 MISSING(HeaderNotifyProc)
-MISSING(HistoryDialog)
 MISSING(ImportExportTextCommand)
 MISSING(ImportGraphicCommand)
 MISSING(ImportGraphicFile)
@@ -49,7 +43,6 @@ MISSING(MediaEngineHandle)
 MISSING(MediaGetSystemProperty)
 MISSING(MediaSetSystemProperty)
 MISSING(OLEAddExtensionsDialogBox)
-MISSING(ParagraphDialogFor)
 MISSING(PasteSpecialDialog)
 MISSING(PrepareClipExport)
 MISSING(PreviewClientProc)
@@ -62,9 +55,10 @@ MISSING(PrintSetupCommand)
 MISSING(PrinterGetProperty)
 MISSING(PrinterSetProperty)
 MISSING(RegisterNewClip)
-MISSING(RequestPrompt)
 MISSING(RunTranslatedMessage)
-MISSING(SearchDialog)
+MISSING(SearchBegin)
+MISSING(SearchContinueAt)
+MISSING(SearchRun)
 MISSING(SetPrintBandText)
 MISSING(StartScriptSpooler)
 MISSING(YieldToMedia)

@@ -8,6 +8,7 @@
 struct CHARFORMAT {
     FDESC font;
     COLORREF color = 0;
+    bool keepsColors = false;  // when it is written: the text stays in those that it has
 };
 
 #pragma GCC visibility push(default)

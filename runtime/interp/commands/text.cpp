@@ -135,9 +135,10 @@ bool ScriptRequestFocusProps(CHARFORMAT* out, VALUE object)
 
 bool WriteCharFormat(const CHARFORMAT& format, VALUE object)
 {
+    const COLORREF* const color = format.keepsColors ? nullptr : &format.color;
     if (object != emptyValue)
-        return ZaCdbSetVALUEex(nullptr, object, Property::FontDescriptor, &format.font, format.color);
-    if (const std::optional<bool> done = setFormat(&format.font, format.color))
+        return ZaCdbSetVALUEex(nullptr, object, Property::FontDescriptor, &format.font, color);
+    if (const std::optional<bool> done = setFormat(&format.font, color))
         return *done;
     state.newObjectDefaults.font = format.font;
     return true;

@@ -33,7 +33,6 @@ bool isOpen = false;
 
 struct Choice {
     VALUE target;
-    COLORREF color;    // the dialog offers no other
     uint8_t position;  // bits of FDESC::ScriptPosition
 };
 
@@ -57,7 +56,8 @@ bool ApplyChosenFont(const Choice& choice, const LOGFONT& chosen, int tenths)
         complain(RuntimeText::NoFontChosen);
         return false;
     }
-    CHARFORMAT format{{}, choice.color};
+    CHARFORMAT format;
+    format.keepsColors = true;  // the dialog offers none
     format.font.size = int16_t(-tenths * unitsPerTenth);
     format.font.style = uint8_t(choice.position | (chosen.lfWeight >= FW_BOLD ? FDESC::Bold : 0)
                                 | (chosen.lfItalic ? FDESC::Italic : 0) | (chosen.lfUnderline ? FDESC::Underline : 0)
@@ -141,7 +141,7 @@ void CharacterDialogFor(HWND owner, CDBID instance, VALUE target)
             return;
         ResetScriptError();
     }
-    Choice choice{target, format.color, uint8_t(format.font.style & FDESC::ScriptPosition)};
+    Choice choice{target, uint8_t(format.font.style & FDESC::ScriptPosition)};
     LOGFONT font = FontToLogFont(format.font);
     CHOOSEFONT request{.lpLogFont = &font,
                        .Flags = CF_BOTH | CF_SHOWHELP | CF_ENABLEHOOK | CF_ENABLETEMPLATE | CF_INITTOLOGFONTSTRUCT

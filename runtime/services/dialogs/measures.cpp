@@ -14,8 +14,8 @@ int64_t rounded(int64_t number, int step) { return (number + step / 2) / step * 
 
 char decimalSeparator()
 {
-    VALUELoadIntlPkt(&interp::environment);
-    return interp::environment.intl ? interp::environment.intl->decimal[0] : '.';
+    ENVPACKET& packet = interp::environment;
+    return packet.intl || (packet.heap && VALUELoadIntlPkt(&packet)) ? packet.intl->decimal[0] : '.';
 }
 
 }
