@@ -18,7 +18,8 @@ std::string scrambleKey()
     char text[keyLength + 2] = "";
     GetVlkIniProfileString("Vellumia", "ScrambleKey", usualKey, text, sizeof text);
     const std::string key = text;
-    return key.size() == keyLength && std::ranges::all_of(key, [](char c) { return c >= 'A' && c <= 'Z'; }) ? key : usualKey;
+    return key.size() == keyLength && std::ranges::all_of(key, [](char c) { return c >= 'A' && c <= 'Z'; }) ? key
+                                                                                                            : usualKey;
 }
 
 std::string shifted(std::string_view text, int (*shift)(int character, int by))

@@ -14,7 +14,6 @@
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
-#include "runtime/shell/viewer.h"
 #include "tools/scenarios/driver.h"
 #include "util/names.h"
 #include "util/scramble.h"
@@ -439,7 +438,9 @@ void writeFile(const Step& step)
 void password(const Step& step)
 {
     const auto [kind, text] = halves(step.rest, " is ");
-    const PasswordKind which = kind == "open" ? PasswordKind::Open : kind == "save" ? PasswordKind::Save : PasswordKind::Author;
+    const PasswordKind which = kind == "open" ? PasswordKind::Open
+        : kind == "save"                      ? PasswordKind::Save
+                                              : PasswordKind::Author;
     if (!storeSet(mainViewer().bookRef, Property::Password, which, ScramblePassword(fromUtf8(textIn(text))).c_str()))
         fail(lastErrorText());
 }

@@ -2,9 +2,9 @@
 // on the current text; what is due afterwards (lines, caret, damage, the focus) is done in one place.
 #pragma once
 
-#include "base/text/fieldtype.h"
 #include "base/store/arguments.h"
 #include "base/text/engine.h"
+#include "base/text/fieldtype.h"
 #include "base/text/records.h"
 
 #include <functional>

@@ -37,7 +37,8 @@ void fill(HWND dialog)
     if (const std::string version = versionText(0, "FileVersion"); !version.empty() && version.size() <= longestVersion)
         SetDlgItemText(dialog, versionLabel, version.c_str());
     const std::string release = versionText(shell::state.module, "ProductVersion");
-    const std::string product = runtimeText(RuntimeText::ProductName) + ' ' + release.substr(0, release.find('.', release.find('.') + 1));
+    const std::string product =
+        runtimeText(RuntimeText::ProductName) + ' ' + release.substr(0, release.find('.', release.find('.') + 1));
     SetDlgItemText(dialog, productLabel, product.c_str());
 
     MEMORYSTATUS memory;
@@ -90,4 +91,7 @@ intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 
 }
 
-void AboutDialog(HWND owner) { services::runDialog(owner, services::AboutDialogProc, services::aboutTemplate, nullptr); }
+void AboutDialog(HWND owner)
+{
+    services::runDialog(owner, services::AboutDialogProc, services::aboutTemplate, nullptr);
+}

@@ -76,10 +76,11 @@ void showPrompt(HWND dialog, const std::string& prompt)
     SetWindowPos(label, 0, 0, 0, room.right, room.bottom + more, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     for (const int id : {entryField, IDOK, IDCANCEL}) {
         const RECT place = placeOf(GetDlgItem(dialog, id));
-        SetWindowPos(GetDlgItem(dialog, id), 0, place.left, place.top + more, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+        SetWindowPos(GetDlgItem(dialog, id), 0, place.left, place.top + more, 0, 0,
+                     SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     }
-    MoveWindow(dialog, whole.left, std::clamp(whole.top - more / 2, 0, screen - height - more), whole.right - whole.left,
-               height + more, false);
+    MoveWindow(dialog, whole.left, std::clamp(whole.top - more / 2, 0, screen - height - more),
+               whole.right - whole.left, height + more, false);
 }
 
 void begin(HWND dialog, const ASKARGS& arguments)

@@ -59,9 +59,9 @@ bool ApplyChosenFont(const Choice& choice, const LOGFONT& chosen, int tenths)
     CHARFORMAT format;
     format.keepsColors = true;  // the dialog offers none
     format.font.size = int16_t(-tenths * unitsPerTenth);
-    format.font.style = uint8_t(choice.position | (chosen.lfWeight >= FW_BOLD ? FDESC::Bold : 0)
-                                | (chosen.lfItalic ? FDESC::Italic : 0) | (chosen.lfUnderline ? FDESC::Underline : 0)
-                                | (chosen.lfStrikeOut ? FDESC::Strikeout : 0));
+    format.font.style =
+        uint8_t(choice.position | (chosen.lfWeight >= FW_BOLD ? FDESC::Bold : 0) | (chosen.lfItalic ? FDESC::Italic : 0)
+                | (chosen.lfUnderline ? FDESC::Underline : 0) | (chosen.lfStrikeOut ? FDESC::Strikeout : 0));
     // A face that isn't installed keeps its name: another stands in for it here.
     if (succeeded(ask(wwFontFaceLookup, &format.font, chosen.lfFaceName, HWND{}).status())
         && WriteCharFormat(format, choice.target))
@@ -84,7 +84,8 @@ uint8_t chosenPosition(HWND dialog)
 {
     LRESULT line = SendDlgItemMessage(dialog, scriptBox, CB_GETCURSEL, 0, 0);
     if (line == CB_ERR)
-        line = SendDlgItemMessage(dialog, scriptBox, CB_FINDSTRING, WPARAM(-1), toArg(GetDlgItemText(dialog, scriptBox).c_str()));
+        line = SendDlgItemMessage(dialog, scriptBox, CB_FINDSTRING, WPARAM(-1),
+                                  toArg(GetDlgItemText(dialog, scriptBox).c_str()));
     return line == CB_ERR ? 0 : positions[line].style;
 }
 

@@ -21,7 +21,8 @@ namespace services {
 namespace {
 
 constexpr int findText = 3506, replaceText = 3507, findButton = 3503, replaceButton = 3504;
-constexpr int wholeWordBox = 3501, matchCaseBox = 3502, thisPageBox = 3509, recordsOnlyBox = 3508, noBackgroundBox = 3513;
+constexpr int wholeWordBox = 3501, matchCaseBox = 3502, thisPageBox = 3509, recordsOnlyBox = 3508,
+              noBackgroundBox = 3513;
 constexpr int recordFieldList = 3512;
 constexpr WPARAM longestText = 255;
 

@@ -71,7 +71,8 @@ bool ReadParagraphFormat(Paragraph& p)
         return readBy(
             [&](Property property, ARG out) { return ask(ZaCdbGetSelectProp, p.instance, property, out, ARG{0}); });
     const OBJATTRS& d = state.newObjectDefaults;
-    p.format = {d.leftIndent, d.rightIndent, d.firstIndent, d.alignment, d.spacing, d.decimalTabs, uint16_t(d.tabSpacing)};
+    p.format = {d.leftIndent, d.rightIndent, d.firstIndent,         d.alignment,
+                d.spacing,    d.decimalTabs, uint16_t(d.tabSpacing)};
     return true;
 }
 
@@ -89,7 +90,8 @@ bool writeFormat(const Paragraph& p)
     }
     if (IsScriptCommandContext()) {
         status = ask(shell::Checked<CdbSetFocusProp, CallClass::SetProperty>::call, p.instance,
-                     Property::ParagraphFormat, toArg(&f), ARG{0}).status();
+                     Property::ParagraphFormat, toArg(&f), ARG{0})
+                     .status();
     } else if (selection.count > 0 && !isLayerSelected(selection)) {
         status = ask(ZaCdbSetSelectProp, p.instance, Property::ParagraphFormat, toArg(&f), ARG{0}).status();
     } else {
@@ -114,13 +116,16 @@ void fill(HWND dialog, const Paragraph& p)
     spacings.check(dialog, p.format.spacing);
     tabTypes.check(dialog, p.format.decimalTabs);
 
-    const auto show = [&](int box, int length) { SetDlgItemText(dialog, box, FormatMeasure(length, usersUnit()).c_str()); };
+    const auto show = [&](int box, int length) {
+        SetDlgItemText(dialog, box, FormatMeasure(length, usersUnit()).c_str());
+    };
     show(leftIndentBox, p.format.leftIndent);
     show(rightIndentBox, p.format.rightIndent);
     show(firstIndentBox, p.format.firstIndent);
     show(tabSpacingBox, p.format.tabSpacing);
     for (const int label : unitLabels)
-        SetDlgItemText(dialog, label, runtimeText(state.metricUnits ? RuntimeText::Centimetres : RuntimeText::Inches).c_str());
+        SetDlgItemText(dialog, label,
+                       runtimeText(state.metricUnits ? RuntimeText::Centimetres : RuntimeText::Inches).c_str());
 }
 
 // A box that still reads as it was filled leaves its length alone: the text is rounded.
@@ -146,9 +151,10 @@ bool StoreParagraphDialog(HWND dialog, Paragraph& p)
     f.alignment = alignments.checked(dialog);
     f.spacing = spacings.checked(dialog);
     f.decimalTabs = tabTypes.checked(dialog) != 0;
-    return ReadMeasureItem(dialog, leftIndentBox, f.leftIndent) && ReadMeasureItem(dialog, rightIndentBox, f.rightIndent)
-        && ReadMeasureItem(dialog, firstIndentBox, f.firstIndent) && ReadMeasureItem(dialog, tabSpacingBox, f.tabSpacing)
-        && writeFormat(p);
+    return ReadMeasureItem(dialog, leftIndentBox, f.leftIndent)
+        && ReadMeasureItem(dialog, rightIndentBox, f.rightIndent)
+        && ReadMeasureItem(dialog, firstIndentBox, f.firstIndent)
+        && ReadMeasureItem(dialog, tabSpacingBox, f.tabSpacing) && writeFormat(p);
 }
 
 intptr_t ParagraphDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)

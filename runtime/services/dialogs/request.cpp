@@ -78,7 +78,8 @@ void layOut(HWND dialog, const Request& request)
     SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
     TEXTMETRIC font;
     GetTextMetrics(dc, &font);
-    const Measures m{LOWORD(GetDialogBaseUnits()), font.tmHeight + font.tmExternalLeading - 1,
+    const Measures m{LOWORD(GetDialogBaseUnits()),
+                     font.tmHeight + font.tmExternalLeading - 1,
                      {GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN)}};
 
     const int count = int(request.captions.size()), gap = 2 * m.unit;
@@ -136,7 +137,8 @@ std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS
 {
     Request request;
     request.prompt = std::string_view(arguments.prompt ? arguments.prompt : "").substr(0, longestPrompt);
-    const size_t count = templateId + 1u - (templateId >= oneButtonWideTemplate ? oneButtonWideTemplate : oneButtonTemplate);
+    const size_t count =
+        templateId + 1u - (templateId >= oneButtonWideTemplate ? oneButtonWideTemplate : oneButtonTemplate);
     for (const char* caption : arguments.buttons)
         if (arguments.buttons.front() && request.captions.size() < count)
             request.captions.emplace_back(caption ? caption : "");

@@ -16,7 +16,9 @@ using shell::state;
 namespace services {
 
 ModalScope::ModalScope(HWND wanted)
-    : viewer_(&currentViewer()), busy_(state.busy), focus_(GetFocus()),
+    : viewer_(&currentViewer()),
+      busy_(state.busy),
+      focus_(GetFocus()),
       owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
       entered_(EnableTaskWindows(owner_, false))
 {

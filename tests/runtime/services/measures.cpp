@@ -10,8 +10,14 @@ TEST_CASE("typed lengths are rounded to page units")
         std::string text;
         MeasureUnit unit;
         int pageUnits;
-    } cases[] = {{"", Inches, 0},     {"+1.5", Inches, 2160}, {"0.0625x", Inches, 86},     {".003", Inches, 7},
-                 {"23", Inches, -1},  {"1..", Inches, -1},    {"2.54", Centimetres, 1440}, {"-1", Inches, -1},
+    } cases[] = {{"", Inches, 0},
+                 {"+1.5", Inches, 2160},
+                 {"0.0625x", Inches, 86},
+                 {".003", Inches, 7},
+                 {"23", Inches, -1},
+                 {"1..", Inches, -1},
+                 {"2.54", Centimetres, 1440},
+                 {"-1", Inches, -1},
                  {"99999999999999999999999", Inches, -1}};
     for (const auto& c : cases) {
         CAPTURE(c.text);

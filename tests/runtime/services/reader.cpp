@@ -20,6 +20,7 @@
 #include "runtime/shell/viewer.h"
 #include "util/help.h"
 #include "util/language.h"
+#include "util/scriptdialogs.h"
 
 #include <doctest/doctest.h>
 
@@ -212,6 +213,9 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
 {
     bool checked = false;
     TestWhenIdle([&] {
+        // It begins by asking for one.
+        if (IsCommonDlgLaunched())
+            return void(PostMessage(GetActiveWindow(), WM_COMMAND, IDCANCEL, 0));
         if (std::exchange(checked, true))
             return;
         checkRequests();
