@@ -18,6 +18,7 @@
 #include "util/names.h"
 #include "util/scramble.h"
 
+#include <charconv>
 #include <fstream>
 #include <sstream>
 
@@ -77,6 +78,12 @@ std::optional<std::string> unquoted(std::string_view text)
             return std::nullopt;
         if (text[at] != '\\') {
             result += text[at];
+            continue;
+        }
+        if (uint8_t byte = 0; text[at + 1] == 'x' && at + 4 < text.size()
+            && std::from_chars(&text[at + 2], &text[at + 4], byte, 16).ptr == &text[at + 4]) {
+            result += char(byte);
+            at += 3;
             continue;
         }
         const size_t which = escapeLetters.find(text[++at]);

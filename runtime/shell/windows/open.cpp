@@ -190,8 +190,9 @@ void SetUpMainViewer(bool keepMenu)
     CdbSetImageMemoryModel(&status, viewer.instance, imageMemoryModelOf(settings.imageBuffers));
     if (viewer.readerStatusBar || viewer.statusBar.window)
         ShowStatusBar(viewer, viewer.readerStatusBar, false);
-    if (!keepMenu)
-        ReloadViewerMenuBar(viewer);
+    // The book opens all the same, also for a script.
+    if (!keepMenu && !ReloadViewerMenuBar(viewer) && environment.severity > SeverityAbort)
+        ReportPendingScriptError();
     RefreshViewerIcon(viewer);
     SetViewerState(viewer, settings.defaultState, true);
     if (const Reference page = firstPageOf(viewer))
