@@ -18,6 +18,7 @@
 #include "platform/test.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/errors.h"
+#include "runtime/interp/needs.h"
 #include "util/config.h"
 
 #include <algorithm>

@@ -122,6 +122,9 @@ struct Place {
     const Instruction* next = nullptr;
 };
 
+// Off, scripts do the same more slowly. Tests compare the two.
+extern bool joinsInstructions;
+
 // Null: damaged, or no code at all.
 Code* translate(Addr32 address);
 

@@ -16,6 +16,7 @@ namespace interp {
 
 Code* recent[recentCodes];
 Code ownCode;
+bool joinsInstructions = true;
 
 namespace {
 
@@ -213,7 +214,7 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         size_t used = 1;
         Instruction made = plain[i];
         // Joined jumps reach 32768 instructions.
-        if (form == Form::Joined && plain.size() < 0x8000) {
+        if (form == Form::Joined && joinsInstructions && plain.size() < 0x8000) {
             // Nobody jumps into the middle of a joined instruction.
             size_t end = i + 1;
             while (end < plain.size() && !(checked.marks[places[end]] & CheckedCode::Target))

@@ -329,7 +329,7 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
 #define JUMP_TO(distance) \
     do { \
         const int32_t by = (distance); \
-        if (by < 0 && (OUTSIDE || BROKEN)) \
+        if (by <= 0 && (OUTSIDE || BROKEN)) \
             goto overflow; \
         ip += by; \
         GO; \

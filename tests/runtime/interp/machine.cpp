@@ -180,6 +180,39 @@ TEST_CASE("an error in a script that native code calls ends everything up to the
     }
 }
 
+TEST_CASE("the user's break ends every loop without a word, whatever sysSuspend says")
+{
+    // Some of them are one instruction that jumps to itself.
+    const char* const bodies[] = {
+        "step i from 1 to 1000; end",
+        "local long i; step i from 1 to 1000; end",
+        "step i from 0.5 to 1000; end",
+        "n = 0; while n < 1000; increment n; end",
+        "n = 0; do; increment n; until n = 1000",
+        "execute \"step k from 1 to 1000; end\"",
+        "send other",
+    };
+    for (const std::string body : bodies)
+        for (const bool suspend : {true, false}) {
+            CAPTURE(body);
+            std::atomic<uint8_t> keys = 0;
+            TestMachine machine;
+            environment.suspend = suspend;
+            environment.breakByte = &keys;
+            machine.linkLibrary();
+            machine.onProbe = [&](int breaks) { keys = uint8_t(breaks); };
+            REQUIRE(machine.script(machine.book, "to get outer x; send inner x; return 1; end; to handle other; end\n"
+                                                 "to handle inner x; get probe(x);" + body + "; end") == "");
+            CHECK(machine.send("outer", {integer(3)}, MessageGet) == emptyValue);
+            CHECK(environment.frame == 0);
+            CHECK(machine.reported.empty());
+            CHECK(environment.sysErrorNumber == 0);
+            ResetScriptError();
+            keys = 0;
+            CHECK(machine.send("outer", {integer(0)}, MessageGet) == integer(1));
+        }
+}
+
 TEST_CASE("a loop compares with signs")
 {
     TestMachine machine;

@@ -46,7 +46,7 @@ TEST_CASE("what a script can still reach is never collected")
         {"x = 1.5 * a\ny = x * 3\nreturn x & \",\" & y & \",\" & (x + y)", "10.5,31.5,42"},
     };
     for (const auto& [body, result] : cases) {
-        CAPTURE(body);
+        INFO(std::string(body));
         const CollectAlways collecting;
         Run run;
         REQUIRE(run.load("to get result a, b\n" + std::string(body)
@@ -68,7 +68,7 @@ TEST_CASE("a handler that runs for long keeps the heap small")
         {"step i from 1 to 10000\nexecute \"t = pad & \" & i\nend\nget probe(1)\nreturn charCount(t)", "104"},
     };
     for (const auto& [body, result] : cases) {
-        CAPTURE(body);
+        INFO(std::string(body));
         Run run;
         REQUIRE(run.load("to get result\npad = \"" + std::string(99, 'x') + "\"\n" + body
                          + "\nend\n"
@@ -136,6 +136,28 @@ TEST_CASE("a handler goes on when the store needs the memory of its code")
     };
     CHECK(run.answer({}) == "item3,item2,item1,before,after");
     flip();
+}
+
+TEST_CASE("the slot of self is not given to another object while handlers share it")
+{
+    Run run;
+    run.machine.linkLibrary();
+    run.machine.onProbe = [](int) { interp::CollectRunningFrame(); };
+    const auto answers = [](int number) {
+        return AssembledHandler{"who", Assembler().enter(0).op(OP_PUSH_DWORD, {integer(number).word}).op(OP_LEAVE_VALUE), MessageGet};
+    };
+    // One instruction asks self, and after a collection the page. The background keeps the block of slots alive.
+    constexpr int round = -4, background = 1, page = 2, self = 3;
+    Assembler code;
+    code.enter(0, 4).op(OP_PUSH_BYTE, {0}).op(OP_STORE_LOCAL32, {round});
+    code.op(OP_LOAD_SPECIAL, {background}).op(OP_LOAD_SPECIAL, {self});
+    code.label("ask").op(OP_DUPLICATE, {4}).named(OP_SEND_ACCESSOR, "who", {MessageGet, 0});
+    code.op(OP_LOAD_LOCAL32, {round}).to(OP_JUMP_IF_NONZERO, "end").op(OP_ADJUST_STACK, {4});
+    code.op(OP_INCREMENT_LOCAL, {round}).probe(0).op(OP_LOAD_SPECIAL, {page}).to(OP_JUMP, "ask");
+    code.label("end").op(OP_LEAVE_VALUE);
+    run.machine.setScript(run.button, blockOf({{"result", code, MessageGet}, answers(1)}));
+    run.machine.setScript(run.machine.page, blockOf({answers(2)}));
+    CHECK(run.answer({}) == "2");
 }
 
 TEST_CASE("results of scripts are safe until the runtime collects")

@@ -19,7 +19,10 @@ TEST_CASE("each construct does what it says")
         {"return 2 ^ 3 ^ 2 & \"x\"", "512x"},
         {"return a - b", "4"},
         {"return 7 - 3 - a", "-3"},
+        {"local real x\nlocal real y\nx = a\ny = 10 - x\nx = x - y\ny = y - 1\nreturn x & y & 10 - x & x - y & x - 1", "42623"},
+        {"local real x\nx = b\nif 2 < x and 3 <= x and not (3 < x)\nreturn 1\nend\nreturn 2", "1"},
         {"return -a", "-7"},
+        {"return 10 + -(-5) & -(-5)", "155"},
         {"return -5 * -a", "35"},
         {"return \"a\" && \"b\"", "a b"},
         {"return 1.5 * 2", "3"},
@@ -95,6 +98,11 @@ TEST_CASE("each construct does what it says")
         // Loops
         {"while a > 0\na = a - 2\nend\nreturn a", "-1"},
         {"do\na = a + 1\nuntil a >= 5\nreturn a", "8"},
+        {"n = 0\ndo\na = a - 1\nif a mod 2 = 0\ncontinue do\nend\nn = n + a\nuntil a <= 2\nreturn n & a", "82"},
+        {"n = 0\nwhile a > 2\na = a - 1\nif a mod 2 = 0\ncontinue while\nend\nn = n + a\nend\nreturn n & a", "82"},
+        {"local long i\nn = 0\nstep i from 2147483646 to 2147483647\nincrement n\nend\nreturn n", "2"},
+        {"local long i\nn = 0\nstep i from 2147483641 to 2147483647 by 4\nincrement n\nend\nreturn n", "2"},
+        {"local long i\nlocal long k\nlocal long low\nk = -4\nlow = -2147483647\ni = low + 6\nn = 0\nstep i from i to low by k\nincrement n\nend\nreturn n", "2"},
         {"n = 0\nstep i from 1 to 4\nn = n + i\nend\nreturn n", "10"},
         {"s = \"\"\nstep i from 10 to 1 by -2\nput i & \" \" after s\nend\nreturn s", "10 8 6 4 2 "},
         {"s = \"\"\nstep i from 10 to 2 by -2\nput i & \" \" after s\nend\nreturn s", "10 8 6 4 2 "},
@@ -148,10 +156,14 @@ TEST_CASE("each construct does what it says")
         {"format number a from \"0\"\nreturn a", "7"},
     };
     for (const auto& [body, result] : cases) {
-        CAPTURE(body);
+        INFO(std::string(body));
         CHECK(resultOf(body) == result);
         const CollectAlways collecting;
-        CHECK(resultOf(body) == result);
+        for (const bool joins : {true, false}) {
+            CAPTURE(joins);
+            const Replaced joining(interp::joinsInstructions, joins);
+            CHECK(resultOf(body) == result);
+        }
     }
 }
 
@@ -330,7 +342,7 @@ TEST_CASE("statements leave the stack as they found it")
         "translateWindowMessage for sysWindowHandle\non 5 send a to self\nend",
     };
     for (const char* const body : bodies) {
-        CAPTURE(body);
+        INFO(std::string(body));
         const compiler::CompiledScript script =
             compiler::compileScript("to handle a b\n" + std::string(body) + "\nend");
         CHECK(script.error == "");

@@ -18,7 +18,7 @@ struct Case {
 void check(std::span<const Case> cases)
 {
     for (const auto& [body, result] : cases) {
-        CAPTURE(body);
+        INFO(std::string(body));
         CHECK(resultOf(body) == result);
     }
 }
@@ -98,7 +98,7 @@ TEST_CASE("a text that grows in its variable changes nowhere else")
         {"step i from 1 to 30\nput t after t\nend\nreturn t", " error 8191"},
     };
     for (const auto& [body, result] : cases) {
-        CAPTURE(body);
+        INFO(std::string(body));
         CHECK(resultOf("t = \"\"\nstep i from 1 to 3\nt = t & i\nend\n" + std::string(body)) == result);
     }
 
