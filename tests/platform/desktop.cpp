@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <poll.h>
 #include <string>
 #include <sys/wait.h>
@@ -102,8 +103,23 @@ public:
     }
     bool work(const std::string& command) const { return run(there_ + "xdotool " + command) == 0; }
 
+    // Whether the screen has this colour there, within seconds. Its pixels end the server's file.
+    bool shows(int x, int y, uint32_t color) const
+    {
+        uint32_t pixel = 0;
+        for (int tries = 0; tries < 100; tries++, usleep(50000)) {
+            std::ifstream(folder_ + "/Xvfb_screen0").seekg(((y - 768) * 1024 + x) * 4, std::ios::end)
+                .read(reinterpret_cast<char*>(&pixel), sizeof pixel);
+            if ((pixel & 0xFFFFFF) == color)
+                return true;
+        }
+        MESSAGE("the screen has " << pixel);
+        return false;
+    }
+
 private:
-    Started server_{"Xvfb -displayfd 1 -screen 0 1024x768x24"};
+    const std::string folder_ = std::getenv("VELLUMIA_HOME");
+    Started server_{"Xvfb -displayfd 1 -screen 0 1024x768x24 -fbdir " + folder_};
     const std::string there_;
     Started manager_;
 };
@@ -144,6 +160,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(work("keyup 50 keyup 62"));
     CHECK(work(window + "windowsize 100 100"));
     CHECK(frame.tells("size 225 154"));  // its least size
+    CHECK(desktop.shows(101 + 225 + 8, 100 + 120, 0xF8F8F8));  // its scroll bar, though no input follows
     CHECK(work(window + "windowminimize"));
     CHECK(frame.tells("command 61472 0"));  // while the old state still holds
     CHECK(frame.tells("minimised 0 0"));
