@@ -190,7 +190,8 @@ void CallExpression::scan(CompileUnit& unit, int, Use) { requestSlots(unit, envi
 
 void ObjectExpression::visitOperands(const Pass& pass)
 {
-    const bool isBook = objectClass == 1, isPage = objectClass == 5, byId = selector.by == Selector::Id;
+    const bool isBook = objectClass == numberOf(ObjectClass::Book), isPage = objectClass == numberOf(ObjectClass::Page);
+    const bool byId = selector.by == Selector::Id;
     if (selector.expression) {
         visitNode(selector.expression, pass, byId ? -type::Dword : -type::String);
         // Pages have numbers as well as names.
@@ -198,7 +199,7 @@ void ObjectExpression::visitOperands(const Pass& pass)
             selector.expression->requested = -type::NonZeroWord;
     }
     int expected = type::ContainerObject;
-    if (kind == kind::ResourceObject || objectClass == 4 || objectClass == 38)
+    if (kind == kind::ResourceObject || objectClass == numberOf(ObjectClass::Background) || objectClass == numberOf(ObjectClass::Viewer))
         expected = type::Book;
     else if (isBook || isPage)
         expected = byId ? type::Book : type::BookOrBkgnd;

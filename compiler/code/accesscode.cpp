@@ -7,6 +7,7 @@
 
 #include "compiler/inner/generate.h"
 #include "compiler/inner/numbers.h"
+#include "generated/scriptmessage.h"
 #include "util/names.h"
 
 namespace compiler {
@@ -156,7 +157,7 @@ uint32_t queueOf(const Expression& when)
     const auto* const variable = as<VariableNode>(&when);
     const std::string name(variable ? variable->name : word ? word->literal.text : std::string_view());
     if (!name.empty()) {
-        if (SymLookupNumber(SYM_MESSAGES, name.c_str()) == (SYM_FOUND | 1))
+        if (SymLookupNumber(SYM_MESSAGES, name.c_str()) == (SYM_FOUND | uint16_t(ScriptMessage::Idle)))
             return 1;
         const uint32_t value = SymLookupNumber(SYM_VALUES, name.c_str());
         if (value == (SYM_FOUND | 289))

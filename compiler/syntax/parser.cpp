@@ -359,7 +359,7 @@ Symbol Parser::objectById(Span span, int kind, int objectClass, const Symbol& id
 Symbol Parser::page(Span span, Selector by, const Symbol& number, const Symbol& container)
 {
     return node(span,
-                build.objectExpression(span, kind::PageObject, 5, {by, uint16_t(number.number), nullptr},
+                build.objectExpression(span, kind::PageObject, numberOf(ObjectClass::Page), {by, uint16_t(number.number), nullptr},
                                        container.expression));
 }
 

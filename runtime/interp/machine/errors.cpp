@@ -16,13 +16,20 @@
 #include "runtime/services/spooler.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
+#include "runtime/shell/messagebox.h"
 #include "util/messages.h"
 
 namespace interp {
 
 namespace {
 
-bool isMediaError(uint16_t code) { return (code >= 221 && code <= 230) || (code >= 10000 && code <= 13000); }
+// The store's statuses about media, and what devices report under numbers of their own.
+bool isMediaError(uint16_t code)
+{
+    constexpr uint16_t firstOfDevices = 10000, lastOfDevices = 13000;
+    return (code >= uint16_t(Status::MediaAlreadyVisible) && code < uint16_t(Status::BadNotifyObject))
+        || (code >= firstOfDevices && code <= lastOfDevices);
+}
 
 // The message moves to where scripts read it.
 void recordError()
@@ -40,7 +47,7 @@ void show()
 {
     recordError();
     const std::string text(textOf(&environment, environment.sysError));
-    MessageBox(0, text.c_str(), MessageText(5026).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
+    MessageBox(0, text.c_str(), MessageText(int(RuntimeText::ErrorTitle)).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
 void report(bool showNow)

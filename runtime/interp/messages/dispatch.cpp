@@ -211,7 +211,6 @@ bool findAnswer(MSGPACKET& packet)
 // Where the objects lie that want to hear of the message.
 void locate(NotificationRecord& event, VALUE object)
 {
-    const auto classOf = [](VALUE reference) { return ObjectClass(reference.word >> 16 & 0x3FF); };
     STATUS status = 0;
     VALUE at = CdbRefVALUE(object);
     while (kindOf(at) == KindCdbGraphic) {
@@ -219,11 +218,11 @@ void locate(NotificationRecord& event, VALUE object)
         CdbDerefVALUE(at);
         at = status ? noValue : above;
     }
-    if (kindOf(at) == KindCdbLayer && classOf(at) == ObjectClass::Page) {
+    if (kindOf(at) == KindCdbLayer && classOfReference(at) == ObjectClass::Page) {
         event.page = at;
         const VALUE behind = CdbParentVALUE(&status, at);
         event.background = status ? noValue : behind;
-    } else if (kindOf(at) == KindCdbLayer && classOf(at) == ObjectClass::Background) {
+    } else if (kindOf(at) == KindCdbLayer && classOfReference(at) == ObjectClass::Background) {
         event.background = at;
     } else {
         CdbDerefVALUE(at);

@@ -37,7 +37,7 @@ class Names {
 public:
     Names(VALUE object, const char* (&out)[2])
     {
-        constexpr uint16_t forms[] = {10, 7};
+        constexpr NameForm forms[] = {NameUnique, NameForUser};
         if (object == noValue || object == emptyValue)
             return;
         for (size_t i = 0; i < 2; i++) {
@@ -64,7 +64,7 @@ bool isWanted(const MSGPACKET& packet, ScriptMessage symbol, size_t category)
         : symbol != None                                       ? MonitorSystem
                                                                : MonitorOther;
     const bool isObject =
-        kindOf(packet.target) == KindCdbGraphic && ObjectClass(packet.target.word >> 16 & 0x3FF) != ObjectClass::Viewer;
+        kindOf(packet.target) == KindCdbGraphic && classOfReference(packet.target) != ObjectClass::Viewer;
     return kinds & kind && categories >> category & 1 && (objects & MonitorObjects || !isObject);
 }
 
