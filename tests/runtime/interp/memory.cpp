@@ -140,24 +140,24 @@ TEST_CASE("a handler goes on when the store needs the memory of its code")
 
 TEST_CASE("the slot of self is not given to another object while handlers share it")
 {
-    Run run;
-    run.machine.linkLibrary();
-    run.machine.onProbe = [](int) { interp::CollectRunningFrame(); };
+    TestMachine machine;
+    machine.linkLibrary();
+    machine.onProbe = [](int) { interp::CollectRunningFrame(); };
     const auto answers = [](int number) {
         return AssembledHandler{"who", Assembler().enter(0).op(OP_PUSH_DWORD, {integer(number).word}).op(OP_LEAVE_VALUE), MessageGet};
     };
-    // One instruction asks self, and after a collection the page. The background keeps the block of slots alive.
-    constexpr int round = -4, background = 1, page = 2, self = 3;
+    // One instruction asks the page, and after a collection its background. The book keeps the block of slots alive.
+    constexpr int round = -4, book = 0, background = 1, self = 3;
     Assembler code;
     code.enter(0, 4).op(OP_PUSH_BYTE, {0}).op(OP_STORE_LOCAL32, {round});
-    code.op(OP_LOAD_SPECIAL, {background}).op(OP_LOAD_SPECIAL, {self});
+    code.op(OP_LOAD_SPECIAL, {book}).op(OP_LOAD_SPECIAL, {self});
     code.label("ask").op(OP_DUPLICATE, {4}).named(OP_SEND_ACCESSOR, "who", {MessageGet, 0});
     code.op(OP_LOAD_LOCAL32, {round}).to(OP_JUMP_IF_NONZERO, "end").op(OP_ADJUST_STACK, {4});
-    code.op(OP_INCREMENT_LOCAL, {round}).probe(0).op(OP_LOAD_SPECIAL, {page}).to(OP_JUMP, "ask");
+    code.op(OP_INCREMENT_LOCAL, {round}).probe(0).op(OP_LOAD_SPECIAL, {background}).to(OP_JUMP, "ask");
     code.label("end").op(OP_LEAVE_VALUE);
-    run.machine.setScript(run.button, blockOf({{"result", code, MessageGet}, answers(1)}));
-    run.machine.setScript(run.machine.page, blockOf({answers(2)}));
-    CHECK(run.answer({}) == "2");
+    machine.setScript(machine.page, blockOf({{"result", code, MessageGet}, answers(1)}));
+    machine.setScript(machine.background, blockOf({answers(2)}));
+    CHECK(machine.send("result", {}, MessageGet, machine.page) == integer(2));
 }
 
 TEST_CASE("results of scripts are safe until the runtime collects")
