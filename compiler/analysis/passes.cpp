@@ -199,7 +199,8 @@ void ObjectExpression::visitOperands(const Pass& pass)
             selector.expression->requested = -type::NonZeroWord;
     }
     int expected = type::ContainerObject;
-    if (kind == kind::ResourceObject || objectClass == numberOf(ObjectClass::Background) || objectClass == numberOf(ObjectClass::Viewer))
+    if (kind == kind::ResourceObject || objectClass == numberOf(ObjectClass::Background)
+        || objectClass == numberOf(ObjectClass::Viewer))
         expected = type::Book;
     else if (isBook || isPage)
         expected = byId ? type::Book : type::BookOrBkgnd;

@@ -359,8 +359,8 @@ Symbol Parser::objectById(Span span, int kind, int objectClass, const Symbol& id
 Symbol Parser::page(Span span, Selector by, const Symbol& number, const Symbol& container)
 {
     return node(span,
-                build.objectExpression(span, kind::PageObject, numberOf(ObjectClass::Page), {by, uint16_t(number.number), nullptr},
-                                       container.expression));
+                build.objectExpression(span, kind::PageObject, numberOf(ObjectClass::Page),
+                                       {by, uint16_t(number.number), nullptr}, container.expression));
 }
 
 // --- What stands for words that the script leaves out

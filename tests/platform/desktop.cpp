@@ -108,7 +108,8 @@ public:
     {
         uint32_t pixel = 0;
         for (int tries = 0; tries < 100; tries++, usleep(50000)) {
-            std::ifstream(folder_ + "/Xvfb_screen0").seekg(((y - 768) * 1024 + x) * 4, std::ios::end)
+            std::ifstream(folder_ + "/Xvfb_screen0")
+                .seekg(((y - 768) * 1024 + x) * 4, std::ios::end)
                 .read(reinterpret_cast<char*>(&pixel), sizeof pixel);
             if ((pixel & 0xFFFFFF) == color)
                 return true;
@@ -159,7 +160,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(frame.tells("broken 0 0"));
     CHECK(work("keyup 50 keyup 62"));
     CHECK(work(window + "windowsize 100 100"));
-    CHECK(frame.tells("size 225 154"));  // its least size
+    CHECK(frame.tells("size 225 154"));                        // its least size
     CHECK(desktop.shows(101 + 225 + 8, 100 + 120, 0xF8F8F8));  // its scroll bar, though no input follows
     CHECK(work(window + "windowminimize"));
     CHECK(frame.tells("command 61472 0"));  // while the old state still holds

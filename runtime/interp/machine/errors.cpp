@@ -14,9 +14,9 @@
 #include "runtime/interp/frames.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/spooler.h"
+#include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
-#include "runtime/shell/messagebox.h"
 #include "util/messages.h"
 
 namespace interp {

@@ -201,8 +201,11 @@ TEST_CASE("the user's break ends every loop without a word, whatever sysSuspend 
             environment.breakByte = &keys;
             machine.linkLibrary();
             machine.onProbe = [&](int breaks) { keys = uint8_t(breaks); };
-            REQUIRE(machine.script(machine.book, "to get outer x; send inner x; return 1; end; to handle other; end\n"
-                                                 "to handle inner x; get probe(x);" + body + "; end") == "");
+            REQUIRE(machine.script(machine.book,
+                                   "to get outer x; send inner x; return 1; end; to handle other; end\n"
+                                   "to handle inner x; get probe(x);"
+                                       + body + "; end")
+                    == "");
             CHECK(machine.send("outer", {integer(3)}, MessageGet) == emptyValue);
             CHECK(environment.frame == 0);
             CHECK(machine.reported.empty());

@@ -144,7 +144,8 @@ TEST_CASE("the slot of self is not given to another object while handlers share 
     machine.linkLibrary();
     machine.onProbe = [](int) { interp::CollectRunningFrame(); };
     const auto answers = [](int number) {
-        return AssembledHandler{"who", Assembler().enter(0).op(OP_PUSH_DWORD, {integer(number).word}).op(OP_LEAVE_VALUE), MessageGet};
+        return AssembledHandler{
+            "who", Assembler().enter(0).op(OP_PUSH_DWORD, {integer(number).word}).op(OP_LEAVE_VALUE), MessageGet};
     };
     // One instruction asks the page, and after a collection its background. The book keeps the block of slots alive.
     constexpr int round = -4, book = 0, background = 1, self = 3;
