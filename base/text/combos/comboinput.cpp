@@ -1,0 +1,153 @@
+// What the focus, the keys and a press of the mouse do to a combo box.
+//
+// The flag popupOpen outlives a list that a click has closed, so that this click doesn't drop it again.
+
+#include "base/text/inner/combo.h"
+
+#include "base/graphics/handlers.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/text/controls.h"
+#include "base/text/inner/caret.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/scrolling.h"
+#include "platform/input.h"
+
+namespace text {
+
+namespace {
+
+// The client sends OpenDropDown when its scripts have heard that the box is entered.
+constexpr ARG wantsToDropDown = 0x10001;
+
+bool isOnButton(OP box, POINT16 point)
+{
+    const CurrentText current(box);
+    return wwScrollBarHitTest(point.x, point.y) == BarPart::DropButton;
+}
+
+Result<ARG> dropByKey(OP box)
+{
+    if (isListOpen(box) || wwInEditState())
+        return 1;
+    if (!isListOnly(box))
+        comboBoxOf(box).selectedItem = int16_t(std::max(findItem(box, lineTextOf(box)), 0));
+    openList(box, MouseHeld::No);
+    return 1;
+}
+
+Result<ARG> selectByInitial(OP box, char initial)
+{
+    const int selected = comboBoxOf(box).selectedItem;
+    int item = findItem(box, {&initial, 1}, selected + 1);
+    if (item == noItem)
+        item = findItem(box, {&initial, 1});
+    if (item == noItem || item == selected)
+        return 1;
+    const std::string text = itemsOf(box)[size_t(item)];
+    TRY(showInLine(box, text));
+    if (isListOpen(box))
+        return 1;
+    // The line shows it before a script asks about it.
+    TRY(SelSyncScreens(storeContext.thread));
+    announceItem(box, item, text);
+    return 1;
+}
+
+}
+
+void highlightLine(OP box, bool on)
+{
+    const CurrentText current(box, WithLayout::Yes);
+    if (!current || wwLine(0).selected == on)
+        return;
+    wwSetLineSelected(0, on);
+    if (GraphicIsShown(box))
+        wwDamageAll();
+}
+
+void showButtonPressed(OP box, bool pressed)
+{
+    {
+        const CurrentText current(box);
+        if (pressed == (wwBarGesture().held == BarPart::DropButton))
+            return;
+        const RECT button = wwScrollBarRect();
+        if (pressed)
+            wwScrollBarPress(button.left, button.top);
+        else
+            wwScrollBarRelease(button.left, button.top);
+    }
+    if (storeContext.thread)
+        (void)SelSyncScreens(storeContext.thread);
+}
+
+Result<ARG> pressComboBox(OP object, StoreMessage message, ARG point, ARG keys)
+{
+    ComboBoxRecord& box = comboBoxOf(object);
+    if (isListOpen(object))
+        return 0;
+    destroyHiddenList(object);
+    const bool byAuthor = wwInEditState();
+    if (box.disabled && !byAuthor)
+        return 0;
+    const bool onButton = isOnButton(object, unpackPoint(point));
+    if (!onButton && (byAuthor || !isListOnly(object))) {
+        box.popupOpen = false;
+        return ask(FieldMsgProc, object, message, point, keys);
+    }
+    if (box.popupOpen) {
+        box.popupOpen = false;
+        return 0;
+    }
+    if (onButton)
+        showButtonPressed(object, true);
+    return byAuthor && openList(object, MouseHeld::Yes) ? 0 : wantsToDropDown;
+}
+
+Result<ARG> keyToComboBox(OP box, StoreMessage message, ARG code, ARG keys)
+{
+    const bool isCharacter = message == StoreMessage::Character;
+    const uint8_t key = uint8_t(code);
+    if (key == VK_RETURN) {
+        if (isCharacter)
+            chooseFromList(box);
+        return 1;
+    }
+    if (!isCharacter && (key == VK_DOWN || key == VK_UP))
+        return key == VK_DOWN ? dropByKey(box) : 1;
+    if (isListOnly(box) && !wwInEditState())
+        return isCharacter ? selectByInitial(box, char(key)) : 1;
+
+    const bool deletes = key == VK_BACK || (!isCharacter && key == VK_DELETE);
+    if (deletes || (isCharacter && !isListOnly(box)))
+        comboBoxOf(box).selectedItem = noItem;
+    return ask(FieldMsgProc, box, message, code, keys);
+}
+
+Result<ARG> changeComboBoxFocus(OP object, ARG first, ARG second)
+{
+    ComboBoxRecord& box = comboBoxOf(object);
+    const FocusChange kind{LOWORD(first)};
+    if (kind == FocusChange::Lost || kind == FocusChange::Got) {
+        closeList(object, TellFocus::No);
+        box.popupOpen = false;
+    } else if (kind == FocusChange::NewLevel && isListOpen(object)) {
+        if (FocusLevel(LOWORD(second)) == FocusLevel::Inactive)
+            box.popupOpen = false;
+        // The list shows the focus meanwhile.
+        if (FocusLevel(HIWORD(second)) != FocusLevel::Inactive)
+            second = MAKELONG(uint16_t(FocusLevel::Inactive), HIWORD(second));
+    }
+
+    if (!wwInEditState()) {
+        const bool shows = kind != FocusChange::Lost && FocusLevel(LOWORD(second)) != FocusLevel::Inactive;
+        if (isListOnly(object) && (box.disabled || kind != FocusChange::Refresh))
+            highlightLine(object, shows && !box.disabled);
+        if (box.disabled)
+            return 0;
+    }
+    return ask(FieldMsgProc, object, StoreMessage::FocusChange, first, second);
+}
+
+}

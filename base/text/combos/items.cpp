@@ -1,0 +1,119 @@
+// The items of a combo box, and which of them its line shows.
+
+#include "base/text/inner/combo.h"
+
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/stored.h"
+#include "base/text/controls.h"
+#include "base/text/inner/caret.h"
+#include "base/text/inner/ranges.h"
+#include "generated/scriptmessage.h"
+#include "platform/text.h"
+
+namespace text {
+
+namespace {
+
+constexpr std::string_view separator = "\r\n";
+
+std::vector<std::string> split(std::string_view text)
+{
+    std::vector<std::string> items;
+    while (!text.empty()) {
+        const size_t length = std::min(text.find(separator), text.size());
+        items.emplace_back(text.substr(0, length));
+        text.remove_prefix(std::min(length + separator.size(), text.size()));
+    }
+    return items;
+}
+
+std::string sorted(std::string_view text)
+{
+    const std::vector<std::string> items = split(text);
+    std::vector<const char*> order;
+    for (const std::string& item : items)
+        order.push_back(item.c_str());
+    SortStringPtrList(order.data(), uint16_t(order.size()));
+
+    std::string joined;
+    for (const char* item : order)
+        joined.append(item).append(separator);
+    if (!joined.empty() && !text.ends_with(separator))
+        joined.resize(joined.size() - separator.size());
+    return joined;
+}
+
+}
+
+std::string itemTextOf(OP box)
+{
+    const CurrentText current(box);
+    const DropDownItems items;
+    return std::string(wwText());
+}
+
+std::vector<std::string> itemsOf(OP box) { return split(itemTextOf(box)); }
+
+Status storeItems(OP box, std::string_view text)
+{
+    if (text.size() > longestText)
+        return Status::TextTooLong;
+    const CurrentText current(box);
+    const DropDownItems items;
+    TRY(wwNewTextBlock());
+    return wwReplaceRange(wwWholeText(), comboBoxOf(box).sortItems ? sorted(text) : std::string(text));
+}
+
+int findItem(OP box, std::string_view pattern, int first)
+{
+    const std::vector<std::string> items = itemsOf(box);
+    const std::string wanted = CharUpper(pattern);
+    int found = noItem;
+    for (int index = std::max(first, 0); index < std::ssize(items) && !wanted.empty(); index++) {
+        const std::string item = CharUpper(std::string_view(items[size_t(index)]));
+        if (item == wanted)
+            return index;
+        if (found == noItem && !item.empty() && (item.starts_with(wanted) || wanted.starts_with(item)))
+            found = index;
+    }
+    return found;
+}
+
+std::string lineTextOf(OP box)
+{
+    const CurrentText current(box);
+    return std::string(wwText());
+}
+
+Status showInLine(OP box, const std::string& text)
+{
+    if (text == lineTextOf(box))
+        return Status::Ok;
+    const bool highlighted = [&] {
+        const CurrentText current(box);
+        return wwLine(0).selected;
+    }();
+    TRY(ask(FieldSetProp, box, Property::Text, toArg(text.c_str()), 0));
+    if (highlighted)
+        highlightLine(box, true);
+    return Status::Ok;
+}
+
+void selectItemOfLine(OP box)
+{
+    const auto item = int16_t(findItem(box, lineTextOf(box)));
+    if (std::exchange(comboBoxOf(box).selectedItem, item) != item)
+        touch(box);
+}
+
+void announceItem(OP box, int item, const std::string& text)
+{
+    if (std::exchange(comboBoxOf(box).selectedItem, int16_t(item)) == item)
+        return;
+    touch(box);
+    OBJECTEVENT event{uint16_t(ScriptMessage::SelectChange), {}, toArg(text.c_str()), std::ssize(text)};
+    InstNotifyClient(storeContext.instance, Notice::ObjectEvent, box, &event);
+}
+
+}
