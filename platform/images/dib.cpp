@@ -92,8 +92,14 @@ bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, Surface& pictu
     std::fill(picture.bits.begin(), picture.bits.end(), dib.colours[0]);
     int x = 0, y = 0;
     size_t at = 0;
-    const auto fits = [&](int count) { return y < height && x + count <= width; };
-    const auto put = [&](int index) { picture.row(height - 1 - y)[x++] = dib.colours[size_t(index)]; };
+    // Some programs encode what fills a row up, too.
+    const int filledWidth = int(dib.rowBytes()) * (halves ? 2 : 1);
+    const auto fits = [&](int count) { return y < height && x + count <= filledWidth; };
+    const auto put = [&](int index) {
+        if (x < width)
+            picture.row(height - 1 - y)[x] = dib.colours[size_t(index)];
+        x++;
+    };
     while (at + 2 <= size) {
         const int count = data[at], value = data[at + 1];
         at += 2;
@@ -113,7 +119,7 @@ bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, Surface& pictu
             x += data[at];
             y += data[at + 1];
             at += 2;
-            if (x > width || y > height)
+            if (x > filledWidth || y > height)
                 return false;
         } else {
             const size_t bytes = size_t(halves ? (value + 1) / 2 : value);
@@ -127,7 +133,7 @@ bool expandRuns(const Dib& dib, const uint8_t* data, size_t size, Surface& pictu
         }
     }
     // Some programs leave out the mark of the end.
-    return y >= height || (y == height - 1 && x == width);
+    return y >= height || (y == height - 1 && x >= width);
 }
 
 }

@@ -7,6 +7,7 @@
 #include "platform/module.h"
 
 #include <map>
+#include <ranges>
 
 #include <QPixmap>
 
@@ -94,6 +95,23 @@ std::optional<Entry> bestEntry(const Bytes& file, bool isCursor, SIZE wanted)
     return best;
 }
 
+// Where pixels of 32 bits tell how opaque they are, that counts in place of the mask: what is less than
+// half so lets the ground through, whatever its colour.
+void maskByOpacity(Icon& icon, const Dib& picture, const uint8_t* rows)
+{
+    const auto opacity = [&](size_t pixel) { return rows[4 * pixel + 3]; };
+    const size_t width = size_t(picture.width), count = width * size_t(picture.height);
+    if (picture.bits != 32 || std::ranges::none_of(std::views::iota(size_t{0}, count), opacity))
+        return;
+    for (size_t pixel = 0; pixel < count; pixel++) {
+        const int y = picture.height - 1 - int(pixel / width);
+        const bool shows = opacity(pixel) >= 128;
+        icon.mask->row(y)[pixel % width] = shows ? black : white;
+        if (!shows)
+            icon.picture->row(y)[pixel % width] = black;
+    }
+}
+
 // Its images have the picture above the mask, under one header for both.
 std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSide})
 {
@@ -118,6 +136,8 @@ std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSid
     Icon icon;
     icon.picture = unpackRows(*picture, image.from(picture->headerBytes), picture->height);
     icon.mask = unpackRows(mask, image.from(maskPlace), mask.height);
+    if (icon.picture && icon.mask)
+        maskByOpacity(icon, *picture, image.data() + picture->headerBytes);
     icon.isCursor = isCursor;
     icon.hot = isCursor ? POINT{entry->planesOrX, entry->bitsOrY} : POINT{picture->width / 2, picture->height / 2};
     return icon;

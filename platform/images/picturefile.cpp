@@ -82,6 +82,24 @@ HGLOBAL readBitmapFile(const Bytes& file, size_t size)
                 [&](int y) { return rows.data() + size_t(dib.topDown ? dib.height - 1 - y : y) * dib.rowBytes(); });
 }
 
+// Whether the file goes on to the end of its first picture. The reader takes any part of one.
+bool hasWholeGifPicture(const QByteArray& data)
+{
+    constexpr qsizetype fileHeader = 13, fileFlags = 10, pictureHeader = 10;
+    const auto byteAt = [&](qsizetype place) { return uint8_t(place < data.size() ? data[place] : 0); };
+    const auto tableBytes = [](uint8_t flags) { return flags & 0x80 ? 6 << (flags & 7) : 0; };
+    for (qsizetype at = fileHeader + tableBytes(byteAt(fileFlags)); at < data.size(); at++) {
+        // Else an extension, with one byte for its kind. Both go on in pieces with a length in front.
+        const bool isPicture = byteAt(at) == ',';
+        at += isPicture ? pictureHeader + tableBytes(byteAt(at + pictureHeader - 1)) + 1 : 2;
+        while (byteAt(at) != 0)
+            at += 1 + byteAt(at);
+        if (isPicture)
+            return at < data.size();
+    }
+    return false;
+}
+
 uint32_t onWhite(QRgb colour)
 {
     const auto blend = [&](int value) { return uint32_t(value * qAlpha(colour) + 255 * (255 - qAlpha(colour))) / 255; };
@@ -140,10 +158,12 @@ HGLOBAL readPictureData(QByteArray data)
         return readBitmapFile(Bytes(data.constData(), size_t(data.size())), size_t(data.size()));
 
     // The reader fills up what is missing of a photograph.
-    if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") < data.lastIndexOf("\xFF\xDA"))
+    if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") <= data.lastIndexOf("\xFF\xDA"))
         return refused();
     // Of a cut drawing it complains to the user's terminal.
     if (data.startsWith("\x89PNG") && !data.contains("IEND"))
+        return refused();
+    if (data.startsWith("GIF") && !hasWholeGifPicture(data))
         return refused();
     QBuffer buffer(&data);
     QImageReader reader(&buffer);
@@ -154,7 +174,10 @@ HGLOBAL readPictureData(QByteArray data)
         || !isSmall(size.width(), size.height()))
         return refused();
     QImageReader::setAllocationLimit(mostMegabytes);
-    const QImage image = reader.read();
+    QImage image = reader.read();
+    // It had a table of colours, which the reader doesn't hand on.
+    if (format == "gif")
+        image.convertTo(QImage::Format_Indexed8, Qt::ThresholdDither | Qt::AvoidDither);
     return image.isNull() ? refused() : packImage(image);
 }
 
