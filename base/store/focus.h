@@ -40,7 +40,7 @@ struct TEXTSELSTATE {
     int caretX = 0, caretLineTop = 0, caretLineHeight = 0;  // page units, like all that follow
     int targetX = 0, caretMidY = 0;                         // for moves up and down
     POINT caretPlace;
-    SIZE caretSize;    // no height: hidden
+    SIZE caretSize;  // no height: hidden
 };
 
 // The argument of the notice FocusChanged.

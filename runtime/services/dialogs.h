@@ -12,8 +12,8 @@ constexpr uint16_t dialogFailed = 0xFFFF;
 
 // What the procedure gave to EndDialog; 0 when the dialog did not run. A module of 0 is
 // the runtime's own; most templates lie in GetRuntimeLocalizedDLL().
-uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint16_t templateId,
-                          HMODULE templateModule, LPARAM parameter);
+uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint16_t templateId, HMODULE templateModule,
+                          LPARAM parameter);
 
 // The hourglass shows from the first call until as many have ended it.
 void BeginWaitCursor();

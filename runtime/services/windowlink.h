@@ -9,12 +9,12 @@ struct ZAOLEINPLACE : OLEWINDOW {
     using NotifyProc = ARG (*)(ZAOLEINPLACE* link, ARG, ARG, ARG);
     static constexpr uint16_t validType = 17911;
 
-    uint16_t type = validType; // 0 once released
+    uint16_t type = validType;  // 0 once released
     CDBID instance = 0;
-    NotifyProc notify = nullptr; // answers requests about the viewer's window
+    NotifyProc notify = nullptr;  // answers requests about the viewer's window
     bool hasActiveObject = false;
-    RECT border;             // 16 bits each: what the active object claims at each edge
-    bool borderBusy = false; // new widths are being applied
+    RECT border;              // 16 bits each: what the active object claims at each edge
+    bool borderBusy = false;  // new widths are being applied
     HWND activeWindow = 0;
 };
 

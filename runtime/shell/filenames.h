@@ -5,8 +5,8 @@
 #include <string_view>
 
 struct PathParts {
-    std::string folder; // with the drive and the last separator
-    std::string name;   // with the extension
+    std::string folder;  // with the drive and the last separator
+    std::string name;    // with the extension
 };
 
 #pragma GCC visibility push(default)

@@ -15,15 +15,15 @@ enum class ResultKind : uint16_t { Char, Byte, Int, Word, Long, Dword, Float, Do
 struct EVALREQUEST {
     const char* text = nullptr;
     ResultKind kind = ResultKind::String;
-    void* result = nullptr; // Int and Word take four bytes here
-    uint16_t size = 0;      // of the result, for String; 0: nothing is written
+    void* result = nullptr;  // Int and Word take four bytes here
+    uint16_t size = 0;       // of the result, for String; 0: nothing is written
 };
 
 // dwData of WM_COPYDATA, and the bytes that go with it.
 enum CopyDataKind : uintptr_t {
-    CopyDataExecute = 3,  // u32 quiet, statements, NUL
-    CopyDataEvaluate = 4, // u32 quiet, u16 ResultKind, an expression, NUL
-    CopyDataResult = 5,   // sent back to the window that asked
+    CopyDataExecute = 3,   // u32 quiet, statements, NUL
+    CopyDataEvaluate = 4,  // u32 quiet, u16 ResultKind, an expression, NUL
+    CopyDataResult = 5,    // sent back to the window that asked
 };
 
 #pragma GCC visibility push(default)

@@ -9,14 +9,14 @@ struct MSG;
 
 // Why the runtime is asked to end.
 enum class ExitReason : uint16_t {
-    Close = 16,        // the user or a script wants it; a book may refuse
-    EndOfSession = 22, // the desktop goes, and has asked before
+    Close = 16,         // the user or a script wants it; a book may refuse
+    EndOfSession = 22,  // the desktop goes, and has asked before
 };
 
 enum class SettingsToRead {
-    AtStart,           // all but the system books' list, which start-up applies itself
-    AfterReset,        // all, with the system books
-    AfterSystemChange, // only what the desktop can have changed
+    AtStart,            // all but the system books' list, which start-up applies itself
+    AfterReset,         // all, with the system books
+    AfterSystemChange,  // only what the desktop can have changed
 };
 
 #pragma GCC visibility push(default)

@@ -12,7 +12,14 @@ struct ENVPACKET;
 namespace text {
 
 enum Alignments : uint8_t { ALIGN_LEFT, ALIGN_RIGHT, ALIGN_CENTER, ALIGN_JUSTIFIED };
-enum Borders : uint8_t { BORDER_RECTANGLE, BORDER_NONE, BORDER_SCROLLING, BORDER_SHADOWED, BORDER_RAISED, BORDER_INSET };
+enum Borders : uint8_t {
+    BORDER_RECTANGLE,
+    BORDER_NONE,
+    BORDER_SCROLLING,
+    BORDER_SHADOWED,
+    BORDER_RAISED,
+    BORDER_INSET
+};
 
 struct TextLine {
     int first = 0;
