@@ -79,6 +79,11 @@ uint16_t GetOpenFileDlgFilterIndex32(HWND owner);
 uint16_t GetSaveAsDlgFilterIndex32(HWND owner);
 void RememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index);
 
+// Of what CommDlgExtendedError answers.
+FileCode FileCodeOfDialogError(uint32_t error);
+// Its drive is there and takes such a name.
+FileCode CheckPathToSave(std::string_view path);
+
 // The folder; an empty text when the user has cancelled.
 OSSTRING32 ChooseDirectoryDlg32(const char* title, const char* folder);
 int DirBrowseProc32(HWND dialog, uint32_t notice, LPARAM argument, LPARAM data);

@@ -194,6 +194,7 @@ constexpr ErrorText errorTexts[] = {
     {53, "The network path was not found."},
     {80, "The file exists already."},
     {87, "An argument is not valid."},
+    {111, "The file name is too long."},
     {112, "The disk is full."},
     {120, "This function is not available here."},
     {122, "The buffer is too small."},

@@ -40,25 +40,6 @@ uint16_t rememberedIndex(HWND owner, FileDialogKind kind)
     return filter ? filter->index : noFilterIndex;
 }
 
-FileCode codeOfDialogError(uint32_t error)
-{
-    switch (error) {
-    case 0:
-        return FILE_CANCELLED;
-    case CDERR_MEMALLOCFAILURE:
-    case CDERR_MEMLOCKFAILURE:
-        return FILE_NO_MEMORY;
-    case CDERR_NOHOOK:
-    case FNERR_SUBCLASSFAILURE:
-        return FILE_BAD_REQUEST;
-    case FNERR_INVALIDFILENAME:
-        return FILE_BAD_NAME;
-    case FNERR_BUFFERTOOSMALL:
-        return FILE_SMALL_BUFFER;
-    }
-    return FILE_GENERAL;
-}
-
 // Without a separator at its end, unless it is the root of a drive.
 std::string tidyFolder(std::string folder)
 {
@@ -74,14 +55,6 @@ std::string firstFolder(const std::string& given)
         folder = folderOf(GetModuleFileName(0));
     longForm(std::string(folder), true, &folder);
     return folder;
-}
-
-FileCode checkPathToSave(std::string_view path)
-{
-    if (path.starts_with("\\\\"))
-        return FILE_DONE;
-    const FileCode drive = checkDrive(path);
-    return drive == FILE_DONE ? checkNameForVolume(path) : drive;
 }
 
 void chooseLayout(OPENFILENAME& dialog, const FILEDIALOGREQUEST& request)
@@ -126,7 +99,7 @@ bool runRequest(FILEDIALOGREQUEST& request, FileDialogKind kind)
 
     if (!(kind == FileDialogKind::Open ? BRIS_GetOpenFileName : BRIS_GetSaveFileName)(&dialog)) {
         request.dialogError = CommDlgExtendedError();
-        request.status = codeOfDialogError(request.dialogError);
+        request.status = FileCodeOfDialogError(request.dialogError);
         return false;
     }
     request.path = path;
@@ -141,7 +114,7 @@ bool runRequest(FILEDIALOGREQUEST& request, FileDialogKind kind)
     if (const std::string folder = tidyFolder(std::string(folderOf(path)));
         !isUrl(path) && GetFileAttributes(folder) != INVALID_FILE_ATTRIBUTES)
         request.folder = folder;
-    request.status = kind == FileDialogKind::Save ? checkPathToSave(path) : FILE_DONE;
+    request.status = kind == FileDialogKind::Save ? CheckPathToSave(path) : FILE_DONE;
     return true;
 }
 
@@ -200,4 +173,31 @@ void RememberFilterIndex(HWND owner, FileDialogKind kind, uint16_t index)
     if (chosenFilters.size() == filtersRemembered)
         chosenFilters.erase(chosenFilters.begin());
     chosenFilters.push_back({owner, kind, index});
+}
+
+FileCode FileCodeOfDialogError(uint32_t error)
+{
+    switch (error) {
+    case 0:
+        return FILE_CANCELLED;
+    case CDERR_MEMALLOCFAILURE:
+    case CDERR_MEMLOCKFAILURE:
+        return FILE_NO_MEMORY;
+    case CDERR_NOHOOK:
+    case FNERR_SUBCLASSFAILURE:
+        return FILE_BAD_REQUEST;
+    case FNERR_INVALIDFILENAME:
+        return FILE_BAD_NAME;
+    case FNERR_BUFFERTOOSMALL:
+        return FILE_SMALL_BUFFER;
+    }
+    return FILE_GENERAL;
+}
+
+FileCode CheckPathToSave(std::string_view path)
+{
+    if (path.starts_with("\\\\"))
+        return FILE_DONE;
+    const FileCode drive = checkDrive(path);
+    return drive == FILE_DONE ? checkNameForVolume(path) : drive;
 }

@@ -1,0 +1,82 @@
+// From a 16-bit caller's record to the platform's request, and back.
+
+#include "thunk/dialogs16.h"
+
+#include "platform/commondialogs.h"
+#include "platform/text.h"
+#include "thunk/inner/hooks.h"
+#include "util/language.h"
+#include "util/scriptdialogs.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr size_t longestPath = 260;
+
+bool saves(DialogFunction function) { return function == DialogFunction::Save || function == DialogFunction::ExplorerSave; }
+
+void chooseLayout(OPENFILENAME& request, const DIALOG16& record)
+{
+    const bool named = record.extended && !record.templateName.empty();
+    request.hInstance = GetRuntimeLocalizedDLL();
+    request.lpTemplateName = named ? record.templateName.c_str() : "DFLTOPENSAVE_TMPL";
+    if (record.function == DialogFunction::Open || record.function == DialogFunction::Save)
+        request.Flags |= OFN_ENABLETEMPLATE;
+    else
+        request.Flags |= OFN_EXPLORER | OFN_ENABLESIZING;
+    if (record.function == DialogFunction::ExplorerOpen)
+        request.Flags &= ~OFN_ENABLETEMPLATE;
+}
+
+FileCode failure(uint32_t error)
+{
+    return error > 0 && error < CDERR_MEMALLOCFAILURE ? FILE_BAD_REQUEST : FileCodeOfDialogError(error);
+}
+
+}
+
+bool RunFileDialog16(DIALOG16* record)
+{
+    char path[longestPath + 2] = "";
+    CopyText(path, longestPath + 1, record->initialName);
+    std::string filter = record->filter + '|';
+    std::ranges::replace(filter, '|', '\0');
+    const std::string extension =
+        record->extension.substr(0, record->extended ? std::string::npos : record->extension.find_first_of("\r\n"));
+    const bool saving = saves(record->function);
+    OPENFILENAME request{.hwndOwner = record->owner,
+                         .lpstrFilter = filter.c_str(),
+                         .nFilterIndex = record->filterIndex,
+                         .lpstrFile = path,
+                         .nMaxFile = longestPath + 1,
+                         .lpstrInitialDir = record->initialFolder.c_str(),
+                         .lpstrTitle = record->title.c_str(),
+                         .Flags = OFN_HIDEREADONLY | (saving ? OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST : OFN_FILEMUSTEXIST),
+                         .lpstrDefExt = extension.c_str()};
+    if (record->extended) {
+        request.Flags = record->flags | OFN_ENABLEHOOK;
+        request.lCustData = reinterpret_cast<LPARAM>(record);
+        request.lpfnHook = record->kind == HookKind::Preview ? thunk::previewHook : thunk::kindHook;
+    }
+    chooseLayout(request, *record);
+
+    if (!(saving ? GetSaveFileName : GetOpenFileName)(&request)) {
+        record->result = failure(CommDlgExtendedError());
+        if (record->extended)
+            record->dialogError = CommDlgExtendedError();
+        return false;
+    }
+    RememberFilterIndex(record->owner, saving ? FileDialogKind::Save : FileDialogKind::Open, uint16_t(request.nFilterIndex));
+    const std::string_view all(path, sizeof path);
+    record->path = request.Flags & OFN_ALLOWMULTISELECT ? all.substr(0, all.find(std::string_view("\0\0", 2))) : path;
+    if (record->extended) {
+        record->filterIndex = uint16_t(request.nFilterIndex);
+        record->nameOffset = request.nFileOffset;
+        record->extensionOffset = request.nFileExtension;
+    }
+    if (saving && record->kind == HookKind::FolderName && record->path.ends_with('\\'))
+        record->path.pop_back();
+    record->result = saving ? CheckPathToSave(record->path.c_str()) : FILE_DONE;
+    return record->result == FILE_DONE;
+}
