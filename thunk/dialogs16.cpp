@@ -14,7 +14,10 @@ namespace {
 
 constexpr size_t longestPath = 260;
 
-bool saves(DialogFunction function) { return function == DialogFunction::Save || function == DialogFunction::ExplorerSave; }
+bool saves(DialogFunction function)
+{
+    return function == DialogFunction::Save || function == DialogFunction::ExplorerSave;
+}
 
 void chooseLayout(OPENFILENAME& request, const DIALOG16& record)
 {
@@ -52,7 +55,8 @@ bool RunFileDialog16(DIALOG16* record)
                          .nMaxFile = longestPath + 1,
                          .lpstrInitialDir = record->initialFolder.c_str(),
                          .lpstrTitle = record->title.c_str(),
-                         .Flags = OFN_HIDEREADONLY | (saving ? OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST : OFN_FILEMUSTEXIST),
+                         .Flags =
+                             OFN_HIDEREADONLY | (saving ? OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST : OFN_FILEMUSTEXIST),
                          .lpstrDefExt = extension.c_str()};
     if (record->extended) {
         request.Flags = record->flags | OFN_ENABLEHOOK;
@@ -67,7 +71,8 @@ bool RunFileDialog16(DIALOG16* record)
             record->dialogError = CommDlgExtendedError();
         return false;
     }
-    RememberFilterIndex(record->owner, saving ? FileDialogKind::Save : FileDialogKind::Open, uint16_t(request.nFilterIndex));
+    RememberFilterIndex(record->owner, saving ? FileDialogKind::Save : FileDialogKind::Open,
+                        uint16_t(request.nFilterIndex));
     const std::string_view all(path, sizeof path);
     record->path = request.Flags & OFN_ALLOWMULTISELECT ? all.substr(0, all.find(std::string_view("\0\0", 2))) : path;
     if (record->extended) {

@@ -11,12 +11,12 @@ enum class DialogFunction : uint16_t { Open = 26, Save = 29, ExplorerOpen = 50, 
 
 // What the caller's template adds to the dialog.
 enum class HookKind : uint16_t {
-    Import = 1,     // buttons for options and for the format
-    Optimize = 3,   // check box and button for CD-ROM
-    Label = 6,      // a text
-    Export = 7,     // a button for options
-    Confirm = 8,    // nothing; the caller hears of OK
-    Preview = 9,    // a switch and an area that the caller paints
+    Import = 1,    // buttons for options and for the format
+    Optimize = 3,  // check box and button for CD-ROM
+    Label = 6,     // a text
+    Export = 7,    // a button for options
+    Confirm = 8,   // nothing; the caller hears of OK
+    Preview = 9,   // a switch and an area that the caller paints
     Interlace = 10,
     Folder = 11,  // the folder on show is the answer
     Switch = 12,  // a check box that shows the opposite of the flag

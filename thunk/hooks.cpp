@@ -136,8 +136,8 @@ bool workOk(const Call& call)
     switch (call.record.kind) {
     case HookKind::Optimize:
         call.shared.flag = call.isChecked(optimizeBox);
-        call.shared.answer =
-            call.record.templateName == "RAZ_COMMON_OPENSAVE_EXE" ? CALLBACK16::Answer::Program : CALLBACK16::Answer::None;
+        call.shared.answer = call.record.templateName == "RAZ_COMMON_OPENSAVE_EXE" ? CALLBACK16::Answer::Program
+                                                                                   : CALLBACK16::Answer::None;
         break;
     case HookKind::Interlace:
         call.shared.flag = call.isChecked(interlaceBox);

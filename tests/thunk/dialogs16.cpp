@@ -41,8 +41,9 @@ TEST_CASE("a caller hears of the buttons of his template, and gets its check box
 {
     const Folder folder;
     DIALOG16 record = recordOf(folder, DialogFunction::ExplorerSave, HookKind::Optimize, "RAZ_COMMON_OPENSAVE_EXE");
-    const User user{alt('C'), alt('O'), alt('C'), alt('H'), alt('T'), key(VK_DOWN), alt('N'),
-                    type("\\\\a b\\c\\d"), key(VK_RETURN), alt('N'), type(" new"), key(VK_RETURN)};
+    const User user{alt('C'),       alt('O'),     alt('C'),     alt('H'),
+                    alt('T'),       key(VK_DOWN), alt('N'),     type("\\\\a b\\c\\d"),
+                    key(VK_RETURN), alt('N'),     type(" new"), key(VK_RETURN)};
     REQUIRE(RunFileDialog16(&record));
     CHECK(heard == "2 0? ");
     CHECK(record.path == folder.path + "\\new.bmp");

@@ -2,21 +2,15 @@
 
 #include "base/display/resourcerequests.h"
 
-#include "common/guards.h"
-#include "platform/control.h"
 #include "platform/file.h"
-#include "platform/window.h"
-#include "util/filedialogs.h"
 #include "util/language.h"
+#include "util/scriptdialogs.h"
 
 #include <cstring>
 
 namespace {
 
-constexpr int interlaceBox = 301;
 constexpr uint32_t commonFlags = OFN_EXPLORER | OFN_ENABLETEMPLATE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
-
-RESFILECHOICE* asking = nullptr;
 
 bool offersInterlace(const RESFILECHOICE& choice)
 {
@@ -37,17 +31,6 @@ std::string fileKindsFor(const RESTYPEINFO& filter, bool forSaving)
     return kinds + '\0';
 }
 
-intptr_t watchInterlaceBox(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    if (message == WM_INITDIALOG) {
-        ShowWindow(GetDlgItem(dialog, interlaceBox), offersInterlace(*asking) ? SW_SHOW : SW_HIDE);
-        CheckDlgButton(dialog, interlaceBox, asking->interlaced);
-    } else if (message == WM_COMMAND && LOWORD(wParam) == interlaceBox) {
-        asking->interlaced = IsDlgButtonChecked(dialog, interlaceBox) != 0;
-    }
-    return DefHelpHook32(dialog, message, wParam, lParam);
-}
-
 }
 
 int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice)
@@ -58,6 +41,9 @@ int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice)
         const std::string kinds = fileKindsFor(*filter, choice->forSaving);
         char path[MAX_PATH + 1];
         CopyText(path, sizeof path, filter->pattern);
+        FILEDIALOGDATA data{.variant =
+                                offersInterlace(*choice) ? FileDialogVariant::ExportGraphic : FileDialogVariant::Plain,
+                            .interlace = choice->interlaced};
         OPENFILENAME dialog{
             .hwndOwner = choice->owner,
             .hInstance = GetRuntimeLocalizedDLL(),
@@ -68,13 +54,14 @@ int ResMgrChooseFile(STATUS* status, RESFILECHOICE* choice)
             .Flags = commonFlags
                 | (choice->forSaving ? OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST : OFN_FILEMUSTEXIST | OFN_SHAREAWARE),
             .lpstrDefExt = filter->pattern + std::strlen("*."),
-            .lpfnHook = watchInterlaceBox,
+            .lCustData = reinterpret_cast<LPARAM>(&data),
+            .lpfnHook = DefHelpHook32,
             .lpTemplateName = "RAZ_COMMON_OPENSAVE2",
         };
-        const Replaced current(asking, choice);
         if (!(choice->forSaving ? BRIS_GetSaveFileName(&dialog) : BRIS_GetOpenFileName(&dialog)))
             return 0;
         choice->path = path;
+        choice->interlaced = data.interlace;
         return 1;
     });
 }
