@@ -164,11 +164,8 @@ Result<void> registerDescribedClasses(CLASSDESC& desc)
 {
     for (const auto enter :
          {BookRegisterClass, ButtonRegisterClass, ViewerRegisterClass, ComboBoxRegisterClass, FieldRegisterClass,
-          RecordFieldRegisterClass, HotwordRegisterClass, RecordHotwordRegisterClass}) {
-        const auto entered = ask(enter, &desc);
-        if (entered.status() != Status::NotSupported)
-            TRY(entered);
-    }
+          RecordFieldRegisterClass, HotwordRegisterClass, RecordHotwordRegisterClass})
+        TRY(ask(enter, &desc));
     return {};
 }
 
