@@ -71,6 +71,7 @@ TEST_CASE("texts name books, layers and objects, and what they name has a text")
         {KindGraphic, "ellipse id 0", NameUnique, "Ellipse id 0 of Page id 0 of Book \"@\""},
         {KindGraphic, "viewer id 0", NameWithLayer, "Viewer id 0 of Book \"@\""},
         {KindGraphic, "button id 0", 0, "8152"},
+        {KindGraphic, "ellipse \"Go on\"", 0, "8032"},
         {KindGraphic, "button id 7", 0, "8162"},
         {KindGraphic, "button \"Go on\" of page 2", 0, "8032"},
         {KindGraphic, "button id 1 of", 0, "8040"},

@@ -88,11 +88,11 @@ Reference findObject(ENVPACKET* packet, VALUE container, ObjectClass objectClass
     Result<Reference> object = askReference(CdbCreateGraphicRef, referenceIn(packet, container), objectClass, by, key);
     if (object)
         return std::move(*object);
-    if (object.status() == Status::WrongKind)
+    const bool byName = by == ObjectBy::Name, isOfOtherClass = object.status() == Status::WrongKind;
+    if (isOfOtherClass && !byName)
         return fail(packet, ScriptError::IdOfOtherClass, symbolName(SYM_CLASSES, uint16_t(objectClass)).c_str());
-    const bool byName = by == ObjectBy::Name;
     const ErrorArgument sought = byName ? ErrorArgument(key ? pointerIn<const char>(key) : "") : uint32_t(key);
-    if (object.status() != Status::NotFound)
+    if (object.status() != Status::NotFound && !isOfOtherClass)
         return fail(packet, object.status(), sought);
     return fail(packet, byName ? ScriptError::NoObjectNamed : ScriptError::BadObjectReference, sought);
 }
