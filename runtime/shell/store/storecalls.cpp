@@ -8,6 +8,7 @@
 #include "base/display/view.h"
 #include "common/guards.h"
 #include "runtime/interp/environment.h"
+#include "runtime/shell/messagebox.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/config.h"
 
@@ -130,7 +131,9 @@ int ZaCdbCreateBkgndRef(VALUE* out, VALUE page)
 int ZaCdbClearBookRefs()
 {
     STATUS status = 0;
-    ZaCdbCallRetry(&status, CdbClearBookRefs, CallClass::General, ZaCdbSaveBook);
+    // No second box can be shown, and its silence would count as a no.
+    const SaveBookCallback question = IsMessageBoxOpen() ? nullptr : ZaCdbSaveBook;
+    ZaCdbCallRetry(&status, CdbClearBookRefs, CallClass::General, question);
     return succeeded(status);
 }
 
