@@ -38,7 +38,8 @@ struct BookEntry {
     CLASSTABLE* classes = nullptr;
     BookStamps stamps;
 
-    uint16_t locks = 0;       // threads that show it and calls at work: it stays open
+    uint16_t locks = 0;       // its users, and calls at work: it stays open
+    uint16_t users = 0;       // threads that have it, and clients that have locked it
     uint32_t references = 0;  // the entry stays
     CDBID editor = 0;
     SaveAnswer saveAnswer = SaveAnswer::NotAsked;
@@ -46,7 +47,10 @@ struct BookEntry {
     bool opening = false;
     bool closing = false;
     bool lettingGo = false;  // of its layers, which can't be loaded meanwhile
-    bool isScratch = false;  // changes are dropped without a question
+    // Its last user has gone during a call, as when a button's script goes to another book.
+    bool closesAfterCall = false;
+    bool changesDropped = false;  // by that user: they are still loaded, but don't count
+    bool isScratch = false;       // changes are dropped without a question
     bool isSystemBook = false;
     bool isRemote = false;
     bool paletteChanged = false;

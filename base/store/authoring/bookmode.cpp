@@ -52,7 +52,7 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         TRY_SET(const THREADREC* const thread, enterBook(handle));
         const BookEntry& book = *thread->book;
         TRY_SET(const uint16_t state, ask(ObjGetFileState, book.file));
-        return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.locks >= 2 ? FILE_LOCKED_TWICE : 0)
+        return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
                         | (book.saveAnswer == SaveAnswer::Discard ? FILE_NOT_TO_BE_SAVED : 0));
     });
 }

@@ -157,11 +157,11 @@ void revertLayers(BookEntry& book)
         const uint32_t firstNew = layer->isPage() ? book.stamps.page : book.stamps.background;
         if (book.path.empty() || (layer->id >= firstNew && layer->id != noLayerNumber))
             killLayer(*layer);
-        markStaleFrom(book, layer.get(), layer->stamp);
+        discardObjectsFrom(book, layer.get(), layer->stamp);
         layer->unloadStamp = layer->stamp;
         layer->mustAskIndex = true;
     }
-    markStaleFrom(book, nullptr, book.path.empty() ? 0 : book.stamps.viewer);
+    discardObjectsFrom(book, nullptr, book.path.empty() ? 0 : book.stamps.viewer);
     unresolveObjects(book, nullptr, 0);
 }
 
@@ -234,7 +234,7 @@ void store::closeBook(BookEntry& book)
     const HeldBook held = holdBook(&book);
     const Replaced closing(book.closing, true);
     leaveObjects(book, nullptr);
-    if (isChanged(book))
+    if (std::exchange(book.changesDropped, false) || isChanged(book))
         HCacheBookReverted(book.file);
     HCachePurge();
     const Replaced lettingGo(book.lettingGo, true);
@@ -261,14 +261,41 @@ bool store::isChanged(const BookEntry& book)
 void store::takeStamps(BookEntry& book)
 {
     const BOOKREC& record = bookOf(book.record);
+    book.changesDropped = false;
     book.stamps = {record.pages.nextNumber, record.backgrounds.nextNumber, windowSegmentOf(book.viewers).nextId};
     for (const HeldLayer& layer : holdLayers(&book))
         layer->stamp = layer->record ? nextObjectId(layer->record) : layer->unloadStamp;
 }
 
-void store::attachBook(THREADREC& thread, BookEntry& book, Attached how)
+void store::addUser(BookEntry& book)
 {
     BookIncLock(&book);
+    book.users++;
+    book.closesAfterCall = false;
+    // He will see them, so they count again.
+    if (std::exchange(book.changesDropped, false))
+        touchQuietly(book.record);
+}
+
+void store::removeUser(BookEntry& book)
+{
+    book.users -= book.users != 0;
+    BookDecLock(&book);
+}
+
+void store::closeWhenIdle(BookEntry& book)
+{
+    if (book.locks == 0)
+        return closeBook(book);
+    book.closesAfterCall = true;
+    book.changesDropped = isChanged(book);
+    STATUS ignored;
+    ObjClearFileDirty(&ignored, book.file);
+}
+
+void store::attachBook(THREADREC& thread, BookEntry& book, Attached how)
+{
+    addUser(book);
     thread.book = &book;
     thread.attached = how;
 }
@@ -319,8 +346,10 @@ void BookDecLock(BookEntry* book)
         return;
     if (book->locks == 0)
         return internalError(3163);
-    book->locks--;
-    freeWhenUnused(*book);
+    const HeldBook held = holdBook(book);
+    // What the call has changed since waits for CdbClearBookRefs and its question.
+    if (--book->locks == 0 && std::exchange(book->closesAfterCall, false) && !isChanged(*book))
+        closeBook(*book);
 }
 
 void BookAddRef(BookEntry* book)

@@ -131,14 +131,14 @@ void CdbFileClose(STATUS* status, CDBID handle, int discard)
         if (thread->attached == Attached::NewBook && !discard)
             return Status::BadValue;
         const HeldBook book = holdBook(thread->book);
-        if (book->locks == 1 && !discard && isChanged(*book)) {
+        if (book->users == 1 && !discard && isChanged(*book)) {
             TRY(saveBook(*book, 0, {}));
             TRY_SET(thread, enterIdle());
         }
-        BookDecLock(std::exchange(thread->book, nullptr));
+        removeUser(*std::exchange(thread->book, nullptr));
         thread->attached = Attached::NoBook;
-        if (book->locks == 0)
-            closeBook(*book);
+        if (book->users == 0)
+            closeWhenIdle(*book);
         return {};
     });
 }

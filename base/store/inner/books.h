@@ -43,6 +43,11 @@ bool isChanged(const BookEntry& book);
 // The book and its layers are now as their file has them.
 void takeStamps(BookEntry& book);
 
+// A user keeps it open. Without one it stays so too, until somebody closes it.
+void addUser(BookEntry& book);
+void removeUser(BookEntry& book);
+// For a book without users, dropping its changes. Calls that are at work in it end first.
+void closeWhenIdle(BookEntry& book);
 void attachBook(THREADREC& thread, BookEntry& book, Attached how);
 
 // Layers (layers/entries.cpp)

@@ -18,12 +18,13 @@ struct ObjectEntry {
     // Counted; without one, for a viewer, the book is. A record field may be named as that of a page.
     LAYERENTRY* layer = nullptr;
     uint16_t nearOffset = 0;  // 0: to be found by the id
-    bool stale = false;       // the object was deleted
+    bool stale = false;       // the object was deleted, which may be undone
+    bool discarded = false;   // it was never saved, and its id will be another's
     uint32_t references = 0;
 
     // In whose segment the record lies.
     LAYERENTRY* holder() const { return holderOf(layer, objectClass); }
-    bool isGone() const { return stale || (layer && layer->isDead()); }
+    bool isGone() const { return stale || discarded || (layer && layer->isDead()); }
 
     static LAYERENTRY* holderOf(LAYERENTRY* layer, ObjectClass objectClass)
     {
@@ -43,8 +44,8 @@ void releaseObject(ObjectEntry& object);
 Result<VALUE> referenceOf(BookEntry& book, LAYERENTRY* layer, OP record);
 // Opens the book and loads the layer where need be.
 Result<OP> resolveObject(ObjectEntry& object);
-// For a layer that is no longer as it was when its file was written; null: the book's viewers.
-void markStaleFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId);
+// For a layer that is again as its file has it; null: the book's viewers.
+void discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId);
 void unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset);
 
 // What a reference leads to. The record is good while the entries stay loaded.

@@ -103,12 +103,18 @@ Result<void> takeRecord(LAYERENTRY& layer, RecordLock record, ForDisplay display
 // The file may have been reverted or replaced since the entry was last loaded.
 Result<RecordLock> findAgain(LAYERENTRY& layer)
 {
-    if (layer.mustAskIndex)
+    const bool wasClosed = layer.mustAskIndex;
+    if (wasClosed)
         TRY(askIndex(layer));
     TRY_SET(RecordLock record, lockLayer(layer.book->file, layer.handle));
     if (classOf(record.op()) != layer.layerClass() || layerOf(record.op()).id != layer.id
         || (layer.isPage() && pageOf(record.op()).background != layer.background->handle))
         return Status::NotFound;
+    if (wasClosed) {
+        // An entry that was made after the layer had changed has counted unsaved objects as saved.
+        layer.stamp = nextObjectId(record.op());
+        discardObjectsFrom(*layer.book, &layer, layer.stamp);
+    }
     return record;
 }
 

@@ -133,7 +133,7 @@ Result<OP> search(OP container, ObjectClass objectClass, ObjectBy by, ARG key)
 ObjectEntry* findEntry(const BookEntry& book, LAYERENTRY* layer, ObjectClass objectClass, uint32_t id)
 {
     for (ObjectEntry* const object : objectsIn(placeOf(book, ObjectEntry::holderOf(layer, objectClass)), id, id))
-        if (object->layer == layer && isOfClass(object->objectClass, objectClass))
+        if (!object->discarded && object->layer == layer && isOfClass(object->objectClass, objectClass))
             return object;
     return nullptr;
 }
@@ -235,10 +235,10 @@ Result<OP> store::resolveObject(ObjectEntry& object)
     return found;
 }
 
-void store::markStaleFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId)
+void store::discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId)
 {
     for (ObjectEntry* const object : objectsIn(placeOf(book, layer), firstId))
-        object->stale = true;
+        object->discarded = true;
 }
 
 void store::unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset)
@@ -275,7 +275,7 @@ void GraphicRefMarkStale(const void* anyOfSegment, uint16_t nearOffset)
             object->stale = true;
 }
 
-void GraphicRefMarkStaleOfLayer(const LAYERENTRY* layer) { markStaleFrom(*layer->book, layer, 0); }
+void GraphicRefMarkStaleOfLayer(const LAYERENTRY* layer) { discardObjectsFrom(*layer->book, layer, 0); }
 
 void GraphicRefMarkStaleRecordField(const void* background, uint32_t id)
 {

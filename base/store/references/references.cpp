@@ -171,8 +171,8 @@ void CdbDerefVALUE(VALUE reference)
 
 void CdbLockVALUE(VALUE book, int lock)
 {
-    if (kindOf(book) == KindCdbBook)
-        (lock ? BookIncLock : BookDecLock)(BookEntryOfVALUE(book));
+    if (BookEntry* const entry = kindOf(book) == KindCdbBook ? BookEntryOfVALUE(book) : nullptr)
+        (lock ? addUser : removeUser)(*entry);
 }
 
 int CdbSameVALUEP(VALUE a, VALUE b, Same what)
@@ -229,7 +229,7 @@ void CdbQueryVALUE(STATUS* status, VALUE reference, CDBQUERY* query)
         if (layer) {
             query->layerId = layer->id;
             query->layerClass = layer->layerClass();
-            if (layer->mustAskIndex && !layer->isDead())
+            if (layer->mustAskIndex || layer->isDead())
                 TRY(ask(LayerEnsureLoaded, layer, ForDisplay::No));
             query->layerIndex = layer->index;
         }
