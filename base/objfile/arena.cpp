@@ -16,7 +16,7 @@ namespace {
 
 // Places of the arena's own words.
 constexpr uint32_t arenaSize = 8, firstFree = 10, lastBlock = 12, blockCount = 14;
-constexpr uint16_t inUse = 1, principalIsThere = 0x8000;
+constexpr uint16_t inUse = blockInUse, principalIsThere = 0x8000;
 constexpr uint32_t smallestBlock = 6;  // free blocks hold three words
 
 constexpr uint32_t tooLarge = 0x10000;
@@ -129,6 +129,14 @@ void ObjArenaInit(const Arena& a, uint32_t size)
     a.setWord(blockCount, principalIsThere);
     for (const uint32_t at : {0, 2, 4})
         a.setWord(firstBlock + at, 0);
+}
+
+void ObjArenaSetFull(const Arena& a, uint32_t end, uint32_t last)
+{
+    a.setWord(arenaSize, end - arenaStart);
+    a.setWord(firstFree, 0);
+    a.setWord(lastBlock, last | inUse);
+    a.setWord(last, inUse);
 }
 
 uint32_t ObjArenaAlloc(const Arena& a, uint32_t size)

@@ -4,67 +4,36 @@
 // complete. It holds a program, the header, the directory with the segments right
 // behind the blocks that name them, huge data, and no free space.
 
-#include "base/objfile/inner/file.h"
-#include "base/objfile/stubs.h"
+#include "base/objfile/inner/copies.h"
+
 #include "common/guards.h"
 #include "platform/file.h"
-#include "platform/process.h"
-
-#include <cstring>
 
 using namespace objfile;
 
 namespace {
 
+bool isLayer(ObjectClass mainClass) { return mainClass == ObjectClass::Page || mainClass == ObjectClass::Background; }
+
 class CopyWriter {
 public:
-    CopyWriter(ObjFileRecord& file, HANDLE target) : file_(file), target_(target) {}
+    CopyWriter(ObjFileRecord& file, HANDLE target) : file_(file), book_(file, target), workbench_(file) {}
 
-    Result<void> run(uint32_t type, int stubKind, std::span<const std::byte> icon)
+    Result<void> run(const CopyRequest& request)
     {
-        ObjFileHeader header = file_.header;
-        header.type = type;
-        header.setNumber<uint16_t>(HDR_DIRECTORY, 0);
-        header.setNumber<uint16_t>(HDR_PARTS, 0);
-        header.setNumber(HDR_FLAGS, header.number(HDR_FLAGS) & ~BOOK_SAVE_RUNS);
-        header.setNumber(HDR_SAVED_AT, GetTickCount());
-
-        STATUS status;
-        const uint32_t base =
-            ExeWriteStub(&status, target_, stubKind, icon, header.number(HDR_FLAGS), file_.version[3]);
-        if (status)
-            return Status(status);
-        end_ = uint64_t{base} + headerBytes;
-
-        const auto root = copyBlock(0, 0);
-        if (!root)
-            return root.status();
-        header.rootPos = root->bookPos;
-        header.segments = root->segments;
-        header.full = root->isFull;
+        TRY(book_.begin(request));
+        ObjFileHeader& header = book_.header;
+        TRY_SET(const DirBlock root, copyBlock(0, 0));
+        header.rootPos = root.bookPos;
+        header.segments = root.segments;
+        header.full = root.isFull;
         TRY(copyHugeData(header));
-
-        header.freeSize = 4 + 8 * 10;
-        const auto list = take(header.freeSize);
-        if (!list)
-            return list.status();
-        header.freePos = *list;
-        const auto entries = FreeSpace(uint32_t(end_)).write(10);
-        TRY(target_.write(header.freePos, entries.data(), uint32_t(entries.size())));
-        const auto bytes = writeRecord(header);
-        return target_.write(base, bytes.data(), headerBytes);
+        TRY_SET(header.freePos, book_.take(NewBook::freeListBytes));
+        TRY(book_.writeFreeList());
+        return book_.writeHeader();
     }
 
 private:
-    Result<uint32_t> take(uint64_t bytes)
-    {
-        const uint64_t position = end_;
-        if (position + bytes > UINT32_MAX)
-            return Status::NoFileSpace;
-        end_ += bytes;
-        return uint32_t(position);
-    }
-
     // The block, then all that lies below it. The copy counts anew.
     Result<DirBlock> copyBlock(int level, uint16_t index)
     {
@@ -72,7 +41,7 @@ private:
         if (!source.exists())
             return DirBlock();
         TRY(file_.directory.load(level, index));
-        const auto position = take(Directory::blockBytes(level));
+        const auto position = book_.take(Directory::blockBytes(level));
         if (!position)
             return position.status();
         DirBlock copy = {.bookPos = *position};
@@ -96,7 +65,7 @@ private:
         }
         copy.segments = uint16_t(segments);
         copy.isFull = segments >= (level == 0 ? UINT16_MAX : 65536u >> 4 * level);
-        TRY(target_.write(*position, entries.out.data(), uint32_t(entries.out.size())));
+        TRY(book_.out.write(*position, entries.out.data(), uint32_t(entries.out.size())));
         return copy;
     }
 
@@ -107,35 +76,22 @@ private:
             return SegmentEntry();
         if (slot.isUnreadable)
             return Status::ReadFailed;
+        // A layer that can't be loaded is copied as it is.
+        if (hooks.compact && file_.classTable && isLayer(ObjectClass(slot.mainClass)) && workbench_.take(number))
+            return workbench_.addTo(book_, number);
         // Where its tables end is known once they were read.
-        const bool isKnown = slot.segment || slot.tempPos != 0 || slot.inBook.bytes != 0;
-        if (!isKnown)
+        if (slot.tempPos == 0 && slot.inBook.bytes == 0)
             TRY(loadSegment(file_, slot));
-        const StoredSize size = slot.segment ? sizeOf(*slot.segment)
-            : slot.tempPos != 0              ? slot.inTemporary
-                                             : slot.inBook;
-        const auto position = take(size.bytes);
-        if (!position)
-            return position.status();
-        TRY(copyContents(slot, size, *position));
-        return SegmentEntry{.bookPos = *position,
-                            .flags = size.withTables ? storedWithTables : uint16_t(0),
-                            .storedSize = uint16_t(size.imageBytes),
-                            .number = slot.number,
-                            .mainClass = slot.mainClass};
-    }
+        if (slot.segment)
+            return book_.addSegment(*slot.segment);
 
-    Result<void> copyContents(const SegmentSlot& slot, const StoredSize& size, uint32_t position)
-    {
-        if (!slot.segment) {
-            BookReader book(file_);
-            StreamReader temporary(*file_.temporary);
-            return slot.tempPos != 0 ? copyBytes(target_, position, temporary, slot.tempPos, size.bytes)
-                                     : copyBytes(target_, position, book, slot.bookPos, size.bytes);
-        }
-        FileRun run(target_, position);
-        TRY(run.write(slot.segment->memory + imageStart, size.imageBytes));
-        return slot.segment->hasTables ? slot.segment->writeTables(run) : Result<void>();
+        const StoredSize size = slot.tempPos != 0 ? slot.inTemporary : slot.inBook;
+        TRY_SET(const uint32_t position, book_.take(size.bytes));
+        BookReader book(file_);
+        StreamReader temporary(*file_.temporary);
+        TRY(slot.tempPos != 0 ? copyBytes(book_.out, position, temporary, slot.tempPos, size.bytes)
+                              : copyBytes(book_.out, position, book, slot.bookPos, size.bytes));
+        return entryOf(position, size, slot.number, slot.mainClass);
     }
 
     Result<void> copyHugeData(ObjFileHeader& header)
@@ -147,31 +103,19 @@ private:
         if (std::ranges::none_of(copy.pages(), &HugePage::used))
             return {};
         for (HugePage& page : copy.pages())
-            for (HugeDataEntry& entry : page.entries) {
-                const uint32_t bytes = entry.size & ~hugeInTemporary;
-                if (bytes == 0)
-                    continue;
-                const auto position = take(bytes);
-                if (!position)
-                    return position.status();
-                BookReader book(file_);
-                StreamReader temporary(*file_.temporary);
-                const auto done = entry.size & hugeInTemporary
-                    ? copyBytes(target_, *position, temporary, entry.tempPos, bytes)
-                    : copyBytes(target_, *position, book, entry.bookPos, bytes);
-                if (!done)
-                    return done;
-                entry.bookPos = *position;
-            }
+            for (HugeDataEntry& entry : page.entries)
+                if (entry.size != 0) {
+                    TRY_SET(entry.bookPos, book_.addHugeData(entry));
+                }
         for (HugePage& page : copy.pages()) {
-            const auto position = take(page.bytes());
+            const auto position = book_.take(page.bytes());
             if (!position)
                 return position.status();
             page.bookPos = *position;
         }
         for (size_t i = 0; i < copy.pages().size(); i++) {
             const auto bytes = copy.write(i);
-            TRY(target_.write(copy.pages()[i].bookPos, bytes.data(), uint32_t(bytes.size())));
+            TRY(book_.out.write(copy.pages()[i].bookPos, bytes.data(), uint32_t(bytes.size())));
         }
         header.hugePos = copy.pages()[0].bookPos;
         header.hugeSize = copy.pages()[0].bytes();
@@ -179,75 +123,55 @@ private:
     }
 
     ObjFileRecord& file_;
-    HandleFile target_;
-    uint64_t end_ = 0;
+    NewBook book_;
+    Workbench workbench_;
 };
 
-// Whether a copy may take the place of what is there.
-Result<void> checkTarget(const std::string& target, bool overwrite)
+Result<void> saveOverItself(ObjFileRecord& file, uint32_t type)
 {
-    if (findOpenTemporary(target))
-        return Status::IsTemporaryFile;
-    if (findOpen(target))
-        return Status::TargetIsOpen;
-    const uint32_t attributes = GetFileAttributes(target);
-    if (attributes == INVALID_FILE_ATTRIBUTES)
-        return {};
-    if (!overwrite)
-        return Status::TargetExists;
-    if (attributes & FILE_ATTRIBUTE_READONLY)
-        return Status::ReadOnly;
-    const HANDLE file = CreateFile(target, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
-    if (file == INVALID_HANDLE_VALUE)
-        return Status::OpenFailed;
-    CloseHandle(file);
+    AtExit oldType([&, before = file.type] { file.type = before; });
+    file.type = type;
+    markChanged(file);
+    TRY(saveInPlace(file));
+    oldType.cancel();
     return {};
 }
 
-Result<void> saveAs(ObjFile number, const char* path, bool overwrite, uint32_t type, int stubKind,
-                    std::span<const std::byte> icon)
+Result<void> saveAs(ObjFileRecord& file, const CopyRequest& request, bool compact, HWND progressWindow)
 {
-    const auto found = fileOf(number);
-    if (!found)
-        return found.status();
-    ObjFileRecord& file = **found;
-    const std::string target = path ? GetFullPathName(path) : "";
-    if (target.empty() || target.size() >= MAX_PATH)
+    if (request.path.empty() || request.path.size() >= MAX_PATH)
         return Status::BadArgument;
-    TRY(knowType(type));
-    if (findOpen(target) == &file) {
-        AtExit oldType([&, before = file.type] { file.type = before; });
-        file.type = type;
-        markChanged(file);
-        auto done = saveInPlace(file);
-        if (done)
-            oldType.cancel();
-        return done;
+    TRY(knowType(request.type));
+    const bool isItself = findOpen(request.path) == &file;
+    if (isItself && compact)
+        return Status::NeedsOtherFile;
+    if (!isItself) {
+        TRY(checkTarget(request.path, request.overwrite));
+        if (file.book)
+            (void)findAgain(file);  // if it is gone, what is still open must do
     }
-    TRY(checkTarget(target, overwrite));
-    if (file.book)
-        (void)findAgain(file);  // if it is gone, what is still open must do
-
-    Result<void> copied = Status::OpenFailed;
-    const bool replaced = ReplaceFile(target, [&](HANDLE handle) {
-        copied = CopyWriter(file, handle).run(type, stubKind, icon);
-        if (copied && !overwrite && GetFileAttributes(target) != INVALID_FILE_ATTRIBUTES)
-            copied = Status::TargetExists;  // somebody was faster
-        return bool(copied);
-    });
-    if (replaced)
-        return {};
-    if (!copied)
-        return copied;
-    return GetLastError() == ERROR_DISK_FULL ? Status::DiskFull : Status::WriteFailed;
+    if (compact) {
+        Progress progress(progressWindow);
+        return ObjFileSaveCompact(file, request, progress);
+    }
+    TRY(ask(ObjCheckBook, file.number, progressWindow, request.checkLevel));
+    if (isItself)
+        return saveOverItself(file, request.type);
+    return replaceTarget(request.path, request.overwrite,
+                         [&](HANDLE handle) { return CopyWriter(file, handle).run(request); });
 }
 
 }
 
-void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int, uint32_t type, HWND, int,
-                   int stubKind, std::span<const std::byte> icon)
+void ObjFileSaveAs(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,
+                   HWND progress, int checkLevel, int stubKind, std::span<const std::byte> icon)
 {
-    answer(status, [&] { return saveAs(file, path, overwrite != 0, type, stubKind, icon); });
+    const AtExit close(ObjFlushPendingCloses);
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(ObjFileRecord* const open, fileOf(file));
+        const CopyRequest request{path ? GetFullPathName(path) : "", overwrite != 0, type, checkLevel, stubKind, icon};
+        return saveAs(*open, request, compact != 0, progress);
+    });
 }
 
 void ObjFileCOPY(STATUS* status, ObjFile file, const char* path, int overwrite, int compact, uint32_t type,

@@ -121,7 +121,6 @@ void cacheInFile(ObjFileRecord& file)
     if (!ObjStreamSetPath(cache.get(), path) || findOpen(cache->path) || !callStream(ObjStreamMarkNet, cache.get())
         || !ObjFileExists(cache.get()) || !ObjNetOpen(cache.get(), 0, 0))
         return;
-    constexpr uint32_t cacheMagic = 0x564C4303;
     std::array<std::byte, headerBytes> own, book;
     const bool isOurs = readFrom(*cache, 0, own.data(), headerBytes)
         && readFrom(*file.book, file.book->base, book.data(), headerBytes)

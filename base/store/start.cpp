@@ -4,6 +4,7 @@
 #include "base/store/store.h"
 
 #include "base/objfile/streams.h"
+#include "base/store/compaction.h"
 #include "base/store/inner/classtable.h"
 #include "base/store/inner/core.h"
 #include "base/store/screen.h"
@@ -135,6 +136,7 @@ Result<void> startLayersBelow()
     ObjSetStoreHooks({
         .send = [](STATUS* status, int slot, OP record, int number, ARG first,
                    ARG second) { return ObjSendMsgOP(status, Slot(slot), record, uint16_t(number), first, second); },
+        .compact = CdbCompactForSave,
         .reloadClassTable = BookReloadClassTbl,
         .unlinkClassTable = BookUnlinkClassTbl,
         .memoryIsShort = HCacheOutOfGlobal,

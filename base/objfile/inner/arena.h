@@ -49,15 +49,19 @@ struct Arena {
     uint16_t word(uint32_t at) const { return loadNumber<uint16_t>(memory + at); }
     void setWord(uint32_t at, uint32_t value) const { storeNumber<uint16_t>(memory + at, uint16_t(value)); }
     uint32_t end() const { return arenaStart + word(arenaStart); }
-    bool isEmpty() const { return (word(14) & 0x7FFF) == 0; }
+    uint32_t blocksInUse() const { return word(14) & 0x7FFF; }
+    bool isEmpty() const { return blocksInUse() == 0; }
     bool hasPrincipal() const { return word(14) & 0x8000; }
 };
 
 constexpr uint32_t firstBlock = 16;
+constexpr uint16_t blockInUse = 1;
 constexpr uint32_t arenaGrowsTo = 0xFFF0;
 
 // An arena of that size with one free block.
 void ObjArenaInit(const Arena& arena, uint32_t size);
+// Its blocks in use have been put one behind the other: it ends with the last of them.
+void ObjArenaSetFull(const Arena& arena, uint32_t end, uint32_t last);
 // Zeroed. The first free block that is large enough; 0 when there is none.
 uint32_t ObjArenaAlloc(const Arena& arena, uint32_t size);
 // False: no such block is in use.

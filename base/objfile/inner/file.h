@@ -49,6 +49,8 @@ struct ObjFileRecord {
 namespace objfile {
 
 constexpr uint32_t temporaryMarker = 0xB0BDB5FC;
+// A cache file has it in place of the magic number of its book.
+constexpr uint32_t cacheMagic = 0x564C4303;
 
 // The newest first, and by number.
 extern std::vector<std::unique_ptr<ObjFileRecord>> openFiles;

@@ -8,6 +8,8 @@
 #include "base/classes/layer.h"
 #include "base/classes/requests.h"
 #include "base/classes/walk.h"
+#include "base/objfile/packing.h"
+#include "base/store/compaction.h"
 #include "base/graphics/graphic.h"
 #include "base/store/classes.h"
 #include "base/store/loaded.h"
@@ -389,4 +391,18 @@ int CdbCheckWidgetList(STATUS* status, OP layer, uint16_t list, uint32_t mode, W
 {
     return int(answerWalk(status, layer, mode, toArg(context),
                           [&](const Walk& walk) { return checkIndex(walk.in("WidgetList"), list); }));
+}
+
+Status CdbCopyWidgetLists(Packing& packing, OP layer)
+{
+    for (Stored<uint16_t>& place : layerOf(layer).widgetLists) {
+        TRY(packing.follow(place));
+        TRY_SET(const auto index, Table<Index>::at(layer, place));
+        for (Index::Entry& entry : index.entries) {
+            TRY(packing.follow(entry.list));
+            TRY_SET(NameList* const list, storedNear<NameList>(layer, entry.list));
+            TRY(packing.follow(list->name));
+        }
+    }
+    return Status::Ok;
 }
