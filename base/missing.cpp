@@ -9,7 +9,6 @@
 #include "base/graphics/selectcommands.h"
 #include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
-#include "base/store/compaction.h"
 #include "base/store/files.h"
 #include "base/store/resourceusers.h"
 #include "base/store/sources.h"
@@ -49,7 +48,6 @@ MISSING(NewPictureFromMetaFile)
 MISSING(OCXObjGetProp)
 MISSING(OCXObjMsgProc)
 MISSING(OCXObjSetProp)
-MISSING(ObjEstimateSaveSize)
 MISSING(PictureDIBToGlobal)
 MISSING(PictureGetProp)
 MISSING(PictureMsgProc)

@@ -1,18 +1,23 @@
-// bookinfo <book>: lists what a book's file holds and checks all of it.
+// bookinfo [--check] <book>: lists what a book's file holds and checks all of it.
 //
 // A second opinion: it shares no code with the object store and knows the format
 // by itself. It is found wrong when a book is, or when one of the two is.
 //
 // Prints a line for each block, its position first. Answers 0 when the book is
 // sound, 1 when it is damaged ("damaged:" lines tell where), 2 when it can't be read.
+// With --check, a sound file is then opened by the store (bookcheck.cpp), where each
+// record looks at itself.
 
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <set>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -47,6 +52,35 @@ bool claim(uint64_t position, uint64_t bytes, std::string name)
         damaged("%s at %llu ends behind the file", name.c_str(), (unsigned long long)position);
     parts.push_back({position, fits ? bytes : 0, std::move(name)});
     return fits;
+}
+
+std::map<uint32_t, std::string> classNames;
+
+std::string className(uint32_t number)
+{
+    const auto found = classNames.find(number);
+    return found != classNames.end() && !found->second.empty() ? found->second
+        : number == 0                                          ? "block"
+                                                               : "class " + std::to_string(number);
+}
+
+// The table of classes is a chain of entries in one segment, each with a number and a name.
+void readClassNames(uint64_t root, uint32_t table)
+{
+    const uint32_t segment = table >> 16;
+    uint64_t position = root;
+    for (int level = 0; level < 4 && position; level++)
+        position = u32(position + (segment >> 4 * level & 15) * (level == 3 ? 24 : 20));
+    if (table == 0 || position < 6)
+        return;
+    const uint64_t start = position - 6;
+    for (uint32_t entry = u16(start + (table & 0xFFFF) + 6); entry; entry = u16(start + entry)) {
+        std::string name;
+        for (uint64_t at = start + u16(start + entry + 8); at > start && u8(at) >= ' ' && name.size() < 64; at++)
+            name += char(u8(at));
+        if (!classNames.emplace(u16(start + entry + 4), name).second)
+            return;
+    }
 }
 
 // A heap of records. Its places count from 8 bytes before it.
@@ -168,9 +202,16 @@ void readSegment(uint64_t entry, uint32_t number)
         damaged("%s: its class is %u, not %u", name, mainClass, u16(entry + 22));
     const uint64_t tables = u16(entry + 8) & 0x4000 ? readTables(position + bytes, name) : 0;
     claim(position, bytes + tables, name);
-    std::printf("%10llu %s: %llu bytes, %llu of tables, class %u, %zu records, %u bytes free\n",
-                (unsigned long long)position, name, (unsigned long long)bytes, (unsigned long long)tables, mainClass,
-                heap.used.size(), heap.freeBytes);
+    std::map<uint32_t, int> counts;
+    for (const uint32_t block : heap.used)
+        counts[u16(position - 6 + block + 2)] += block != 16;
+    std::string others;
+    for (const auto& [recordClass, count] : counts)
+        if (count > 0)
+            others += (others.empty() ? "; " : ", ") + std::to_string(count) + " " + className(recordClass);
+    std::printf("%10llu %s: %s, %llu bytes, %llu of tables, %zu records, %u bytes free%s\n",
+                (unsigned long long)position, name, className(mainClass).c_str(), (unsigned long long)bytes,
+                (unsigned long long)tables, heap.used.size(), heap.freeBytes, others.c_str());
 }
 
 struct Count {
@@ -310,9 +351,11 @@ int64_t findBook()
 
 int main(int argc, char** argv)
 {
-    std::ifstream in(argc == 2 ? argv[1] : "", std::ios::binary);
+    const bool checksRecords = argc == 3 && argv[1] == std::string("--check");
+    const char* const path = argc == 2 + checksRecords ? argv[argc - 1] : "";
+    std::ifstream in(path, std::ios::binary);
     if (!in) {
-        std::fprintf(stderr, "usage: bookinfo <book>\n");
+        std::fprintf(stderr, "usage: bookinfo [--check] <book>\n");
         return 2;
     }
     file.assign(std::istreambuf_iterator<char>(in), {});
@@ -328,6 +371,7 @@ int main(int argc, char** argv)
     std::printf("%10llu header: type %08x, flags %08x\n", (unsigned long long)base, u32(base + 4), u32(base + 232));
     if (u32(base + 232) >> 16)
         damaged("flags %08x", u32(base + 232));
+    readClassNames(u32(base + 270), u32(base + 244));
     const Count count = readDirectory(u32(base + 270), 0, 0);
     if (count.segments != u16(base + 274) || (u16(base + 276) & 1) != (count.segments >= 65535))
         damaged("the book holds %u segments; %u are counted, full %u", count.segments, u16(base + 274),
@@ -335,5 +379,11 @@ int main(int argc, char** argv)
     readHugeData(u32(base + 260), u16(base + 256));
     checkOverlaps(readFreeSpace(u32(base + 264), u16(base + 268)));
     std::printf(damages ? "%d damages\n" : "sound\n", damages);
-    return damages ? 1 : 0;
+    if (damages || !checksRecords)
+        return damages ? 1 : 0;
+    std::fflush(stdout);
+    const auto checker = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "bookcheck";
+    execl(checker.c_str(), checker.c_str(), path, nullptr);
+    std::perror(checker.c_str());
+    return 2;
 }

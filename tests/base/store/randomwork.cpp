@@ -1,0 +1,43 @@
+// Random work on a real book against a plain model. VELLUMIA_STEPS makes it run longer.
+
+#include "tests/base/store/model.h"
+
+#include "tests/base/witness.h"
+
+namespace {
+
+void work(unsigned seed, int steps, bool withFailures)
+{
+    const char* const asked = std::getenv("VELLUMIA_STEPS");
+    ModelBook book(seed);
+    std::mt19937 random(seed);
+    book.addPages(3);
+    book.addAllClasses();
+    for (int step = 1; step <= (asked ? std::atoi(asked) : steps); step++) {
+        CAPTURE(step);
+        book.change(withFailures);
+        if (step % 25 != 0)
+            continue;
+        HCachePurge();
+        const unsigned how = random() % 5;
+        CAPTURE(how);
+        if (how == 0)
+            book.save();
+        else if (how == 1)
+            book.reopen();
+        else
+            book.goOnWithCopy(how != 2);
+        book.verify();
+    }
+    book.goOnWithCopy(true);
+    book.close();
+    const Finding finding = inspect(book.path.substr(book.path.rfind('\\') + 1), "--check");
+    CAPTURE(finding.text);
+    CHECK(finding.code == 0);
+}
+
+}
+
+TEST_CASE("a book equals its model through changes, saves and copies") { work(1, 1000, false); }
+
+TEST_CASE("whichever allocation of a change fails, the book is as it was") { work(2, 250, true); }

@@ -1,0 +1,67 @@
+// bookcheck <book>: opens a book as a reader would and lets each of its records look at
+// itself. Prints what a corruption log would hold; the file is not changed.
+//
+// Answers 0 when nothing was found, 1 when the book is damaged, 2 when it can't be checked.
+
+#include "base/objfile/check.h"
+#include "base/store/files.h"
+#include "base/store/instance.h"
+#include "base/store/loaded.h"
+#include "common/guards.h"
+#include "net/service.h"
+#include "platform/process.h"
+#include "platform/test.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+namespace {
+
+std::string path;
+
+Result<void> listProblems(std::string& lines)
+{
+    TRY(ask(CdbInit));
+    const CDBCLIENTPROC noWindow = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 0; };
+    TRY_SET(const CDBID instance, ask(CdbCreateInstance, noWindow, 1, 2));
+    const AtExit destroy([&] { (void)ask(CdbDestroyInstance, instance); });
+    TRY(ask(CdbFileOpen, instance, path.c_str()));
+    const AtExit close([&] { (void)ask(CdbFileClose, instance, 1); });
+    return ask(ObjListProblems, findThread(instance)->book->file, &lines).status();
+}
+
+int run(HMODULE, const char*, int)
+{
+    // Nobody is there to answer a box.
+    TestAnswer([](const TestQuestion& question) {
+        std::printf("%s\n", question.text.c_str());
+        return question.usual;
+    });
+    if (!StartVlkNet3Thread())
+        return 2;
+    std::string lines;
+    const Status status = listProblems(lines).status();
+    StopVlkNet3Thread();
+
+    std::erase(lines, '\r');
+    std::printf("%s", lines.c_str());
+    if (status == Status::Ok)
+        std::printf("the records are sound\n");
+    else
+        std::printf("the check ends with status %d\n", int(status));
+    return status == Status::Ok ? 0 : status == Status::Damaged ? 1 : 2;
+}
+
+}
+
+int main(int argc, char** argv)
+{
+    if (argc != 2) {
+        std::fprintf(stderr, "usage: bookcheck <book>\n");
+        return 2;
+    }
+    path = "C:" + std::filesystem::absolute(argv[1]).string();
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    return PlatformRun(argc, argv, run);
+}
