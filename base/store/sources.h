@@ -58,6 +58,14 @@ int LinkSourceFile(STATUS* status, const char* name, ObjFile file, SourceKind ki
 int LinkActiveXClass(STATUS* status, const CLSID& clsid, SourceKind kind, ARG argument);
 // Enters the classes that the book has of a missing file as placeholders.
 int LinkPlaceholderClasses(STATUS* status, const char* name, CLASSDESC* desc);
+// Whether the book has objects of such classes. Nobody knows what else of the book they hold.
+int ClassTblHasPlaceholderObjects(const CLASSTABLE* table);
+// Beside the book, in the system's places, or beside the program. NotFound.
+std::string FindSourceFile(STATUS* status, const char* name, ObjFile file);
+// As books know their sources: without a folder, in capitals.
+std::string SourceNameOfPath(const char* path);
+// Links all sources of the one record's book into that of the other.
+int LinkAllSourcesFrom(STATUS* status, OP from, OP into);
 // The library that hosts controls, loaded once; 0 when it can't be.
 HMODULE GetOcxSupportLibrary();
 

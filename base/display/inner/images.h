@@ -21,6 +21,7 @@ public:
 
     DRAWCTX* ctx() const { return ctx_.get(); }
     HDC hdc() const { return ctx_->hdc; }
+    HBITMAP bitmap() const { return bitmap_; }
     SIZE size() const { return size_; }
 
 private:

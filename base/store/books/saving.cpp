@@ -7,6 +7,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
+#include "base/store/sources.h"
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/memory.h"
@@ -95,9 +96,11 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
     TRY(flushUndoLogs(book));
     TRY(prepareSave(book, request.options, toOtherFile));
     TRY_SET(const auto icon, request.stubKind ? iconOf(book) : std::vector<std::byte>());
+    // Objects whose library is missing can't be told new numbers, and would lose their huge data.
+    const bool compact = request.compact && !(toOtherFile && ClassTblHasPlaceholderObjects(book.classes));
     {
         const Replaced saving(storeIsSaving, true);
-        TRY(ask(ObjFileSaveAs, book.file, path.c_str(), request.overwrite, request.compact, currentBookType, 0,
+        TRY(ask(ObjFileSaveAs, book.file, path.c_str(), request.overwrite, compact, currentBookType, 0,
                 request.checkLevel, request.stubKind, icon));
     }
     if (!toOtherFile)

@@ -71,8 +71,10 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
             return Status::UnknownClass;
         if (ClassTblSources(&table).size() >= mostSources)
             return Status::TooManyExtensions;
+        // The stream may come from anywhere: it names a file, never a place.
+        const std::string file = SourceNameOfPath(wanted.sourceName.c_str());
         const SOURCEDESC source =
-            isFile ? SOURCEDESC{wanted.sourceName.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
+            isFile ? SOURCEDESC{file.c_str()} : SOURCEDESC{nullptr, wanted.clsid, wanted.kind};
         TRY(ask(ClassTblLinkSource, table.record, source));
         found = isFile ? byName() : ClassEntryByClsid(&table, wanted.clsid, wanted.kind);
     }

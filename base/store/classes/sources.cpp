@@ -37,8 +37,7 @@ int showBox(const std::string& text, Text caption, uint32_t flags)
     return MessageBox(GetActiveWindow(), text.c_str(), LocalizedString(caption).c_str(), flags);
 }
 
-// Books know their sources without a folder.
-std::string sourceNameOf(std::string_view path) { return CharUpper(path.substr(path.find_last_of("\\/:") + 1)); }
+std::string sourceNameOf(const std::string& path) { return SourceNameOfPath(path.c_str()); }
 
 bool contains(const std::vector<std::string>& names, const std::string& name)
 {
@@ -66,7 +65,8 @@ std::vector<CLASSENTRY*> classesOf(const CLASSTABLE& table, const SOURCEDESC& so
 {
     auto entries = ClassTblEntries(&table);
     std::erase_if(entries, [&](const CLASSENTRY* entry) {
-        const SOURCEDESC own{entry->text(entry->sourceName), entry->findClsid() ? *entry->findClsid() : CLSID()};
+        const char* const file = entry->isControl() ? nullptr : entry->text(entry->sourceName);
+        const SOURCEDESC own{file, entry->findClsid() ? *entry->findClsid() : CLSID()};
         return (!own.file && !entry->isControl()) || !isSameSource(own, source);
     });
     return entries;
@@ -152,9 +152,8 @@ template<class Change> auto changeTable(STATUS* status, OP record, const SOURCED
 
 std::string findFile(const CLASSTABLE& table, const char* name)
 {
-    const BookEntry* const book = BookFindByNumber(table.file);
-    char path[MAX_PATH + 1];
-    return FileInWinPath(name, book && !book->path.empty() ? book->path.c_str() : nullptr, path) ? path : "";
+    STATUS notFound;
+    return FindSourceFile(&notFound, name, table.file);
 }
 
 SOURCELIST listSources(const CLASSTABLE& table)
@@ -215,6 +214,24 @@ Result<void> store::linkAgain(CLASSTABLE& table)
         if (source.kind >= SourceKind::OldControl)
             TRY(ask(LinkActiveXClass, source.clsid, source.kind, 0));
     return {};
+}
+
+int LinkAllSourcesFrom(STATUS* status, OP from, OP into)
+{
+    return answerDone(status, [&] {
+        TRY_SET(const CLASSTABLE* const table, tableOf(from));
+        for (const SOURCERECORD& source : listSources(*table)) {
+            // Where the one book has found it, so that it needn't lie beside the other too.
+            const std::string file = source.path.empty() ? sourceNameOf(source.name) : source.path;
+            SOURCEDESC wanted = describe(source);
+            wanted.file = wanted.file ? file.c_str() : nullptr;
+            const BookEntry* const book = BookFindByNumber(table->file);
+            if (book && book->isRemote && source.kind != SourceKind::SystemBook)
+                return Status::ExtensionsNotAllowed;
+            TRY(ask(ClassTblLinkSource, into, wanted));
+        }
+        return Status::Ok;
+    });
 }
 
 Linked ClassTblLinkSource(STATUS* status, OP record, const SOURCEDESC& source)

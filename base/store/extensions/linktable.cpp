@@ -1,0 +1,49 @@
+// The table through which extensions call the store.
+
+#include "base/store/extension.h"
+
+#include "base/classes/layer.h"
+#include "base/display/fontcache.h"
+#include "base/display/resourceproperties.h"
+#include "base/display/resourcerequests.h"
+#include "base/graphics/dataproxy.h"
+#include "base/graphics/transfer.h"
+#include "base/store/builtins.h"
+#include "base/store/compaction.h"
+#include "base/store/context.h"
+#include "base/store/loaded.h"
+#include "base/value/convert.h"
+#include "base/value/references.h"
+#include "base/value/stack.h"
+#include "base/value/variantarguments.h"
+#include "util/config.h"
+#include "util/late.h"
+#include "util/units.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace {
+
+template<int (*convert)(int)> int withLowWord(ARG length) { return int16_t(convert(int16_t(length))); }
+
+constexpr int slotNumbers[] = {
+#define SLOT(number, name, function) number,
+#include "base/store/linkslots.def"
+#undef SLOT
+};
+static_assert(std::size(slotNumbers) == linkSlotCount
+              && std::ranges::equal(slotNumbers, std::views::iota(0, int(linkSlotCount))));
+
+void* const VlxLinkTable[] = {
+#define SLOT(number, name, function) reinterpret_cast<void*>(+function),
+#include "base/store/linkslots.def"
+#undef SLOT
+    reinterpret_cast<void*>(UINTPTR_MAX),
+};
+
+}
+
+void* const* GetVlxLinkPtr() { return VlxLinkTable; }
+
+ARG LinkReturnZero() { return 0; }

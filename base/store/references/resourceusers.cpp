@@ -1,0 +1,145 @@
+// Looks through a whole book for those who use a resource. Only a layer where one is found
+// gets an entry.
+
+#include "base/store/resourceusers.h"
+
+#include "base/classes/book.h"
+#include "base/classes/containers.h"
+#include "base/classes/viewer.h"
+#include "base/store/context.h"
+#include "base/store/inner/resourceplaces.h"
+#include "base/store/loaded.h"
+#include "base/value/heap.h"
+#include "base/value/references.h"
+#include "base/value/stack.h"
+
+using namespace store;
+
+namespace {
+
+class UserSearch {
+public:
+    UserSearch(const RESREF& resource, BookEntry& book, ENVPACKET* packet, VALUE list)
+        : resource_(resource), book_(book), packet_(packet), list_(list)
+    {
+    }
+
+    Status run()
+    {
+        for (const LayerList list : {LayerList::Pages, LayerList::Backgrounds})
+            TRY(forEachLayer(list, [&](OP layer) { return searchLayer(layer); }));
+        const OP viewers = ObjNearToOP(book_.viewers, windowSegmentOf(book_.viewers).idTable);
+        for (const IdEntry& entry : IdTableEntries(viewers)) {
+            TRY_SET(VIEWERREC* const viewer, storedNear<VIEWERREC>(viewers, entry.object));
+            TRY(addIf(resourcesOfViewer(viewer), viewer));
+        }
+        return addIf(resourcesOfBook(book_.record), book_.record);
+    }
+
+private:
+    Status forEachLayer(LayerList list, const std::function<Status(OP)>& visit) const
+    {
+        for (uint16_t position = 0; position < bookOf(book_.record).list(list).count; position++) {
+            LISTENTRY entry;
+            TRY(ask(BookListEntryAt, book_.record, list, &entry, position));
+            const ObjectClass layerClass = list == LayerList::Pages ? ObjectClass::Page : ObjectClass::Background;
+            TRY_SET(const RecordLock layer, lockRecord(book_.file, entry.layer, layerClass));
+            TRY(visit(layer.op()));
+        }
+        return Status::Ok;
+    }
+
+    Status searchLayer(OP layer)
+    {
+        TRY(addIf(resourcesOfLayer(layer), layer));
+        return searchMembers(layer);
+    }
+
+    Status searchMembers(OP container)
+    {
+        const GroupNesting nesting;
+        TRY(nesting.status());
+        TRY_SET(const std::vector<OP> members, ContainerObjects(container));
+        for (const OP object : members) {
+            const ResourcePlaces own = resourcesOfObject(object);
+            TRY(addIf(own, object));
+            if (isGroup(object))
+                TRY(searchMembers(object));
+            else if (classOf(object) == ObjectClass::RecordField && !isAmong(own)
+                     && resource_.type <= ResourceType::Icon)
+                TRY(forEachLayer(LayerList::Pages, [&](OP page) { return searchTextOf(object, page); }));
+        }
+        return Status::Ok;
+    }
+
+    // The user is the record field of that page.
+    Status searchTextOf(OP recordField, OP page)
+    {
+        if (pageOf(page).background != handleOfRecord(principalOf(recordField)))
+            return Status::Ok;
+        const uint32_t id = scriptedOf(recordField).id;
+        const auto hasIt = [&](uint16_t offset) {
+            const auto text = storedNear<RecordTextBlock>(page, offset);
+            return text && (*text)->recordFieldId == id && isAmong(resourcesOfText(*text));
+        };
+        if (std::ranges::none_of(PageRecordTexts(page), hasIt))
+            return Status::Ok;
+        TRY_SET(const Reference ofPage, referenceTo(page));
+        TRY_SET(const Reference field,
+                askReference(CdbCreateGraphicRef, *ofPage, ObjectClass::RecordField, ObjectBy::Id, id));
+        return add(*field);
+    }
+
+    bool isAmong(const ResourcePlaces& places) const
+    {
+        return std::ranges::any_of(places, [&](const ResourcePlace& place) {
+            return place.type == resource_.type && *place.storedId == uint16_t(resource_.id + 1);
+        });
+    }
+
+    static Result<Reference> referenceTo(OP record)
+    {
+        VALUE made;
+        return CdbRefOfObject(record, &made) ? Result(Reference(made)) : Status::Failed;
+    }
+
+    Status addIf(const ResourcePlaces& places, OP user)
+    {
+        if (!isAmong(places))
+            return Status::Ok;
+        TRY_SET(const Reference reference, referenceTo(user));
+        return add(*reference);
+    }
+
+    Status add(VALUE reference)
+    {
+        VALUE value;
+        return VALUEfromCDBvalue(packet_, &value, reference) && STACKpushOne(packet_, list_, value) ? Status::Ok
+                                                                                                 : Status::NoMemory;
+    }
+
+    const RESREF resource_;
+    BookEntry& book_;
+    ENVPACKET* packet_;
+    VALUE list_;
+};
+
+}
+
+VALUE CdbResourceUsedBy(VALUE resource, VALUE bookValue, ENVPACKET* packet, CDBID)
+{
+    const HeapSection section(packet->heap);
+    VALUE list;
+    if (!VALUEnewSTACK(packet, &list, 0))
+        return emptyValue;
+    const SavedContext saved;
+    const RESREF wanted = VALUEresource(packet, resource);
+    BookEntry* const book = BookFindByNumber(fileOfRecord(CdbObjectOfHeapVALUE(packet, bookValue)));
+    if (!book || wanted.book != book->number)
+        return list;
+    const BookLock open(book);
+    CtxSetBook(*book);
+    STATUS ignored;  // those that were found before a failure are the answer
+    answer(&ignored, [&]() -> Result<void> { return UserSearch(wanted, *book, packet, list).run(); });
+    return list;
+}
