@@ -54,15 +54,14 @@ private:
 // First its size, which comes with a status; then the text. `get` takes the buffer and its size.
 Result<std::string> readText(auto get)
 {
-    STATUS status = 0;
-    char none = 0;
-    const auto size = uint16_t(get(&status, &none, 1));
-    if (Status(status) != Status::BufferTooSmall) {
-        TRY(status);
-        return std::string();
+    // Not every class tells how much room it needs.
+    STATUS status = STATUS(Status::BufferTooSmall);
+    std::string text;
+    for (size_t size = 64; Status(status) == Status::BufferTooSmall && size < 2 * UINT16_MAX; size *= 32) {
+        text.assign(std::min<size_t>(size, UINT16_MAX), '\0');
+        status = 0;
+        get(&status, text.data(), text.size());
     }
-    std::string text(size, '\0');
-    get(&status, text.data(), text.size() + 1);
     TRY(status);
     return std::string(text.c_str());
 }
