@@ -4,20 +4,19 @@
 
 #include "base/display/bitmaps.h"
 #include "base/display/storedimages.h"
+#include "base/graphics/dataproxy.h"
 #include "base/graphics/objectcopies.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/selectcommands.h"
 #include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
-#include "base/store/files.h"
-#include "base/store/resourceusers.h"
-#include "base/store/sources.h"
 #include "base/text/controls.h"
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
 #include "base/text/inner/richtext.h"
 #include "base/value/automation.h"
+#include "base/value/variantarguments.h"
 
 MISSING(ButtonReplaceMatch)
 MISSING(CValExtObj_GetEventList)
@@ -30,19 +29,16 @@ MISSING(CdbCopyObjectPropertiesVALUE)
 MISSING(CdbCopyObjectVALUE)
 MISSING(CdbDeleteObjectVALUE)
 MISSING(CdbImageStore)
-MISSING(CdbImportPages)
-MISSING(CdbResourceUsedBy)
 MISSING(DIBHeaderSize)
 MISSING(DIBNumColors)
 MISSING(DIBStretchToDC)
+MISSING(DataProxyGetDataObject)
 MISSING(DrawDIBTransparent)
+MISSING(FreeVellumiaArgs)
 MISSING(ImageListCheck)
 MISSING(ImageListCopy)
 MISSING(ImageListDiscard)
 MISSING(LevelImageFromStored)
-MISSING(LinkActiveXClass)
-MISSING(LinkPlaceholderClasses)
-MISSING(LinkSourceFile)
 MISSING(NewPaintObject)
 MISSING(NewPictureFromMetaFile)
 MISSING(OCXObjGetProp)
@@ -63,6 +59,9 @@ MISSING(SelCmdPaste)
 MISSING(StageGetProp)
 MISSING(StageMsgProc)
 MISSING(StageSetProp)
+MISSING(VALUEextendedSubType)
+MISSING(VALUEidispatchGetIDispatch)
+MISSING(VARIANTARGStoVellumiaArgs)
 MISSING(XferReadNearBlock)
 MISSING(XferReadPageHeader)
 

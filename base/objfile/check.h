@@ -28,8 +28,8 @@ struct SAVEPROGRESS {
 
 enum CheckLevel : int {
     CHECK_NOTHING = 0,
-    CHECK_ALL = 1,          // goes on after a problem
-    CHECK_AND_REPAIR = 2,   // ends at the first that can't be mended
+    CHECK_ALL = 1,         // goes on after a problem
+    CHECK_AND_REPAIR = 2,  // ends at the first that can't be mended
 };
 
 #pragma GCC visibility push(default)

@@ -7,7 +7,7 @@
 #include "base/display/fontcache.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/images.h"
-#include "base/graphics/handlers.h"
+#include "base/graphics/transform.h"
 #include "base/store/screen.h"
 #include "util/units.h"
 
@@ -51,7 +51,11 @@ void LinkDamagedObject(CDBID view, unsigned options, OP object)
     DamageObject(findInstance(view), ObjectLayerIndex(object), ObjectOnUpperLevel(object), options, object);
 }
 
-HWND LinkGetHWNDInsertAfter(OP object, CDBID view) { return FindNextWindowedObject(object, findInstance(view)); }
+HWND LinkGetHWNDInsertAfter(OP object, CDBID view)
+{
+    CDBINSTANCE* const instance = findInstance(view);
+    return instance ? FindNextWindowedObject(object, instance) : 0;
+}
 
 int LinkGetBkgndRgbFillColor(STATUS* status, OP object, COLORREF* color)
 {

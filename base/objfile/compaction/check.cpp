@@ -81,15 +81,17 @@ private:
     // The heap's own chains, and the class of each block.
     Status checkArena(OH principal)
     {
-        const NearCensus census{
-            .context = this,
-            .isClass = [](void* self, uint16_t number) {
-                const void* const table = static_cast<Checker*>(self)->book_.classTable;
-                return ClassRowFlag(static_cast<const CLASSTABLE*>(table), ObjectClass(number)) != 0;
-            },
-            .report = [](void* self, OP record, const char* what, uint32_t value) {
-                static_cast<Checker*>(self)->note(record, WalkFinding::Unreadable, what, value);
-            }};
+        const NearCensus census{.context = this,
+                                .isClass =
+                                    [](void* self, uint16_t number) {
+                                        const void* const table = static_cast<Checker*>(self)->book_.classTable;
+                                        return ClassRowFlag(static_cast<const CLASSTABLE*>(table), ObjectClass(number))
+                                            != 0;
+                                    },
+                                .report =
+                                    [](void* self, OP record, const char* what, uint32_t value) {
+                                        static_cast<Checker*>(self)->note(record, WalkFinding::Unreadable, what, value);
+                                    }};
         TRY_SET(const RecordLock lock, lockRecord(file, principal));
         return ask(ObjNearCheck, lock.op(), 1, 1, repairs_ ? nearRepairsSize : 0, &census).status();
     }
@@ -97,7 +99,8 @@ private:
     Status examine(OH principal, uint32_t flags)
     {
         isSound_ = true;
-        Status status = walk(principal, WalkMode::Check, flags | wholeBookFlag | (repairs_ ? uint32_t(WALK_MAY_REPAIR) : 0));
+        Status status =
+            walk(principal, WalkMode::Check, flags | wholeBookFlag | (repairs_ ? uint32_t(WALK_MAY_REPAIR) : 0));
         if (status == Status::Ok)
             status = checkArena(principal);
         // No damage without a line that tells where.

@@ -49,7 +49,8 @@ public:
         TRY(progress_.tell(SAVEPROGRESS::References, order_.size(), contents_.segments.size()));
         if (!contents_.hasSegment[HIWORD(reporter)])
             return Status::Damaged;
-        const bool isOfResources = reporterClass == ObjectClass::ResourceTable || reporterClass == ObjectClass::Resource;
+        const bool isOfResources =
+            reporterClass == ObjectClass::ResourceTable || reporterClass == ObjectClass::Resource;
         switch (kind) {
         case WalkReference::Segment:
             TRY(addSegment(HIWORD(reporter)));

@@ -51,7 +51,7 @@ private:
     std::vector<std::pair<ResourceType, uint16_t>> held_;
 };
 
-// First its size, which comes with a status; then the text. `get` takes the buffer and its size.
+// `get` takes the buffer and its size.
 Result<std::string> readText(auto get)
 {
     // Not every class tells how much room it needs.

@@ -19,6 +19,7 @@
 #include "util/language.h"
 #include "util/late.h"
 #include "util/paths.h"
+#include "util/plugin.h"
 #include "util/scriptdialogs.h"
 #include "util/services.h"
 
@@ -96,9 +97,7 @@ private:
 // False: it is no library, or says that it is something else.
 Result<bool> linkLibrary(CLASSDESC desc, const std::string& path)
 {
-    const uint32_t errorMode = SetErrorMode(SEM_FAILCRITICALERRORS | SEM_NOOPENFILEERRORBOX);
     const HMODULE module = LoadLibrary(path.c_str());
-    SetErrorMode(errorMode);
     if (!module)
         return false;
     AtExit unload([&] { FreeLibrary(module); });
@@ -131,8 +130,7 @@ Status linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
     if (version && std::ranges::count(systemBookVersions, *version))
         return LinkAddLoadedSource(&desc, path.c_str()) ? Status::Ok : Status::NoMemory;
     // What was a library once may be one for another system; the book opens without it.
-    const bool isNoBook = version.status() == Status::NotABook || version.status() == Status::BadArgument
-        || version.status() == Status::ReadFailed;
+    const bool isNoBook = !version && version.status() != Status::NoMemory;
     return isNoBook && wasListed ? ask(LinkPlaceholderClasses, desc.sourceName, &desc).status()
                                  : Status::ExtensionNotLoaded;
 }
@@ -166,8 +164,8 @@ Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind ki
 std::string nameOfControl(const CLSID& clsid)
 {
     const uint8_t* const b = clsid.bytes.data();
-    std::string name = Format("<%08X-%04X-%04X-", loadNumber<uint32_t>(b), loadNumber<uint16_t>(b + 4),
-                              loadNumber<uint16_t>(b + 6));
+    std::string name =
+        Format("<%08X-%04X-%04X-", loadNumber<uint32_t>(b), loadNumber<uint16_t>(b + 4), loadNumber<uint16_t>(b + 6));
     for (int i = 8; i < 16; i++)
         name += Format(i == 10 ? "-%02X" : "%02X", b[i]);
     return name + ">";
@@ -176,7 +174,8 @@ std::string nameOfControl(const CLSID& clsid)
 Status linkControl(CLASSTABLE& table, const CLSID& clsid, SourceKind kind, ARG argument)
 {
     const std::string name = nameOfControl(clsid);
-    CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .iconEnabled = true, .clsid = clsid, .sourceKind = kind};
+    CLASSDESC desc{
+        .table = &table, .sourceName = name.c_str(), .iconEnabled = true, .clsid = clsid, .sourceKind = kind};
     const SavedContext saved;
     Status status = Status::ExtensionNotLoaded;
     if (kind != SourceKind::OldControl && kind != SourceKind::OldEmbedded && !isRemote(table.file)) {

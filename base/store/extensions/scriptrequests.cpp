@@ -69,7 +69,7 @@ Result<int> sendOwnMessage(OP object, uint16_t message, uint16_t category, std::
     TRY_SET(CDBINSTANCE* const instance, instanceFor(object));
     TRY_SET(const Types types, typesOf(object, message));
     TRY_SET(const char* const name, ask(CdbClassMsgName, object, message));
-    return sendTo(instance, object, {name, message, category, arguments, types});
+    return sendTo(instance, object, {name, message, category, arguments, types, noValue});
 }
 
 // The work gets the packet of the instance's client and the arguments in the form of a request.
@@ -84,7 +84,8 @@ Result<int> withConverted(CDBINSTANCE* instance, VARIANT* variants, uint16_t cou
         packet ? VARIANTARGStoVellumiaArgs(packet, count, variants, isControl, typeCount, types.data()) : nullptr;
     if (!converted)
         return Status::TableFull;  // the number serves for this too
-    const AtExit free([&] { FreeVellumiaArgs(packet, converted, count, typeCount, types.data(), variants, isControl); });
+    const AtExit free(
+        [&] { FreeVellumiaArgs(packet, converted, count, typeCount, types.data(), variants, isControl); });
     return work(packet, Arguments(converted, count));
 }
 
@@ -101,7 +102,7 @@ Result<VALUE> pointOfArgument(ENVPACKET* packet, const void* argument, bool isVa
     if (isValue) {
         text = {loadNumber<uint32_t>(argument)};
         if (kindOf(text) != KindString) {
-            CDBsetPLErr(packet, 2, ScriptError::E8139);
+            CDBsetPLErr(packet, 2, ScriptError::NotAString, text);
             return Status::BadValue;
         }
     } else if (!newString(packet, &text, static_cast<const char*>(argument))) {
@@ -123,7 +124,8 @@ int LinkExecScriptDynamic(STATUS* status, CDBID instance, OP object, const char*
                           const VLXARGINFO* types)
 {
     return answer(status, [&] {
-        return sendTo(findInstance(instance), object, {name, 0, category, {arguments, count}, {types, typeCount}});
+        return sendTo(findInstance(instance), object,
+                      {name, 0, category, {arguments, count}, {types, typeCount}, noValue});
     });
 }
 
@@ -133,10 +135,9 @@ int LinkExecScriptVariant(STATUS* status, OP object, const VLXVARIANTREQUEST* re
         const SavedContext saved;
         if (request->handle != 0)
             TRY(enterContext(request->handle));
-        return withConvertedFor(object, request->message, variants, request->argumentCount,
-                                [&](ENVPACKET*, Arguments arguments) {
-                                    return sendOwnMessage(object, request->message, 0, arguments);
-                                });
+        return withConvertedFor(
+            object, request->message, variants, request->argumentCount,
+            [&](ENVPACKET*, Arguments arguments) { return sendOwnMessage(object, request->message, 0, arguments); });
     });
 }
 
@@ -147,9 +148,10 @@ int LinkExecScriptArgs(STATUS* status, VALUE target, uint16_t count, VARIANT* va
         const auto* const last = reinterpret_cast<const std::byte*>(variants) + count * variantSize;
         const auto* const name = pointerIn<const char>(loadNumber<ARG>(last + variantDataOffset));
         const CDBID instance = LinkCurrentCDBID();
-        return withConverted(findInstance(instance), variants, count, false, types, [&](ENVPACKET*, Arguments arguments) {
-            return tellClient(findInstance(instance), {name, 0, 0, arguments, types, target});
-        });
+        return withConverted(findInstance(instance), variants, count, false, types,
+                             [&](ENVPACKET*, Arguments arguments) {
+                                 return tellClient(findInstance(instance), {name, 0, 0, arguments, types, target});
+                             });
     });
 }
 
@@ -168,7 +170,7 @@ int LinkExecScriptVariantSpcl(STATUS* status, OP object, uint16_t message, uint1
         TRY_SET(const VALUE point, pointOfArgument(packet, converted[0], isValue));
         std::vector<const void*> arguments(converted.begin(), converted.end());
         arguments[0] = &point;
-        return sendTo(instance, object, {name, message, 0, arguments, types});
+        return sendTo(instance, object, {name, message, 0, arguments, types, noValue});
     };
     return answer(status, [&] { return withConvertedFor(object, message, variants, LOBYTE(modeAndCount), send); });
 }

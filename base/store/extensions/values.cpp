@@ -97,7 +97,7 @@ int LinkShowEnvironmentPacketError(ENVPACKET* packet, int show, int alwaysClear)
         return 1;
     if (!packet->quiet && show)
         MessageBox(0, std::string(textOf(packet, packet->text)).c_str(), LocalizedString(caption).c_str(),
-                   MB_TASKMODAL | MB_ICONINFORMATION);
+                   MB_TASKMODAL | MB_ICONASTERISK);
     if (!packet->quiet || alwaysClear)
         CDBresetPLErr(packet);
     return 1;

@@ -74,7 +74,7 @@ Stored<uint16_t>* fontOf(OP object)
 {
     using enum ObjectClass;
     const ObjectClass own = classOf(object);
-    return own == Button                                           ? &buttonOf(object).font
+    return own == Button                                        ? &buttonOf(object).font
         : own == Field || own == RecordField || own == ComboBox ? &fieldOf(object).font
                                                                 : nullptr;
 }

@@ -220,7 +220,8 @@ Status importPages(BookEntry& target, BookEntry& source, const MERGEREQUEST& req
     TRY_SET(auto backgrounds, entriesOf(source.record, LayerList::Backgrounds, 0, backgroundCount));
     if (!isAll)
         std::erase_if(backgrounds, [&](const LISTENTRY& background) {
-            return std::ranges::none_of(pages, [&](const LISTENTRY& page) { return page.background == background.number; });
+            return std::ranges::none_of(pages,
+                                        [&](const LISTENTRY& page) { return page.background == background.number; });
         });
     const uint16_t position = std::min<uint16_t>(request.insertAt, bookOf(target.record).pages.count);
     TRY(PageImport(source, target).run(backgrounds, pages, onBackground, position, isAll));

@@ -27,7 +27,10 @@ Result<std::vector<VIEWERREC*>> viewersOf(const BookEntry& book)
     return viewers;
 }
 
-std::string nameOf(const VIEWERREC& viewer) { return CharLower({viewer.name, strnlen(viewer.name, sizeof viewer.name)}); }
+std::string nameOf(const VIEWERREC& viewer)
+{
+    return CharLower({viewer.name, strnlen(viewer.name, sizeof viewer.name)});
+}
 
 // All that leads nowhere else.
 void takeSettings(VIEWERREC& copy, const VIEWERREC& original)
@@ -76,7 +79,9 @@ Status Import::copyViewer(OP viewer)
     TRY_SET(const ARG id, sendMessage(target.record, StoreMessage::NewViewer, ObjectClass::Viewer, 0));
     const OH handle = IdTableLookup(ObjNearToOP(target.viewers, windowSegmentOf(target.viewers).idTable), uint32_t(id));
     TRY_SET(VIEWERREC* const copy, storedNear<VIEWERREC>(target.viewers, LOWORD(handle)));
-    onFailure([segment = target.viewers, copy] { (void)sendMessage(segment, StoreMessage::RemoveObject, nearOffsetOf(copy)); });
+    onFailure([segment = target.viewers, copy] {
+        (void)sendMessage(segment, StoreMessage::RemoveObject, nearOffsetOf(copy));
+    });
     takeSettings(*copy, original);
     touch(copy);
 

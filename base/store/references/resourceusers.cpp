@@ -115,7 +115,7 @@ private:
     {
         VALUE value;
         return VALUEfromCDBvalue(packet_, &value, reference) && STACKpushOne(packet_, list_, value) ? Status::Ok
-                                                                                                 : Status::NoMemory;
+                                                                                                    : Status::NoMemory;
     }
 
     const RESREF resource_;

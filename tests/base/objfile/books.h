@@ -7,8 +7,8 @@
 #include "base/objfile/objfile.h"
 #include "net/service.h"
 #include "platform/file.h"
-#include "util/config.h"
 #include "tests/base/witness.h"
+#include "util/config.h"
 
 #include <doctest/doctest.h>
 

@@ -9,8 +9,8 @@ namespace {
 
 using enum ObjectClass;
 
-constexpr ObjectClass drawnClasses[] = {Rectangle, Ellipse,    RoundedRectangle, Line,  Polygon, IrregularPolygon,
-                                        Arc,       Pie,        AngledLine,       Curve, Button,  Field};
+constexpr ObjectClass drawnClasses[] = {Rectangle, Ellipse, RoundedRectangle, Line,  Polygon, IrregularPolygon,
+                                        Arc,       Pie,     AngledLine,       Curve, Button,  Field};
 constexpr const char* propertyNames[] = {"a", "b", "c"};
 
 std::string bytesOf(HGLOBAL block, size_t size)
@@ -103,7 +103,8 @@ void ModelBook::addAllClasses()
 
 Status ModelBook::trySaveAs(const std::string& target, bool compact, int checkLevel) const
 {
-    const SaveAsRequest request{.path = target.c_str(), .overwrite = true, .compact = compact, .checkLevel = checkLevel};
+    const SaveAsRequest request{
+        .path = target.c_str(), .overwrite = true, .compact = compact, .checkLevel = checkLevel};
     return ask(CdbFileSaveAs, instance, request).status();
 }
 
@@ -136,7 +137,10 @@ std::string ModelBook::anyText(size_t length)
     return text;
 }
 
-Thing& ModelBook::backgroundOf(const Thing& page) { return *std::ranges::find(backgrounds, page.background, &Thing::id); }
+Thing& ModelBook::backgroundOf(const Thing& page)
+{
+    return *std::ranges::find(backgrounds, page.background, &Thing::id);
+}
 
 Thing& ModelBook::goSomewhere()
 {
@@ -268,20 +272,25 @@ void ModelBook::regroup(Thing& layer, bool undone)
     });
     if (undone)
         return undo();
-    const std::vector<Thing> replacement =
-        ungroups ? first->members : std::vector<Thing>{{.objectClass = Group, .id = selected()[0], .members = {first, first + 2}}};
-    layer.members.insert(layer.members.erase(first, first + long(chosen.size())), replacement.begin(), replacement.end());
+    const std::vector<Thing> replacement = ungroups
+        ? first->members
+        : std::vector<Thing>{{.objectClass = Group, .id = selected()[0], .members = {first, first + 2}}};
+    layer.members.insert(layer.members.erase(first, first + long(chosen.size())), replacement.begin(),
+                         replacement.end());
 }
 
 void ModelBook::rename(Thing& thing, bool undone)
 {
     const std::string name = any(5) ? "name" + std::to_string(++names_) + std::string(any(20), 'x') : "";
     const Reference target = referenceTo(thing);
+    // Only changes to what is selected are recorded.
+    if (undone && !thing.is(Page) && !thing.is(Background) && isLayer(ownerOf(at(thing.id)))) {
+        select({thing.id});
+        setSelected(Property::Name, name.c_str());
+        return undo();
+    }
     insist([&] { return setProperty(instance, *target, Property::Name, name.c_str()).status(); });
-    if (undone && name != thing.name && !thing.is(Page) && !thing.is(Background))
-        undo();
-    else
-        thing.name = name;
+    thing.name = name;
 }
 
 void ModelBook::setUserProperty(Thing& thing)
@@ -356,7 +365,6 @@ Thing ModelBook::read(OP record, BookClient& client) const
         must(getProperty(record, Property::UserProperty, &request));
     }
     if (thing.is(Button)) {
-
 
         thing.text = client.textOf(VALUE{uint32_t(must(getProperty(record, Property::Caption, &client)))});
     } else if (thing.is(Field)) {

@@ -20,8 +20,8 @@ struct Thing {
     std::string text = {};  // of a field, or a button's caption
     std::map<std::string, std::string> properties = {};
     std::vector<Thing> members = {};
-    std::string hotword = {};                         // name of the one in its text
-    uint32_t background = 0;                          // of a page
+    std::string hotword = {};                          // name of the one in its text
+    uint32_t background = 0;                           // of a page
     std::map<uint32_t, std::string> recordTexts = {};  // of a page, by the record field's id
 
     bool is(ObjectClass other) const { return objectClass == other; }
@@ -31,7 +31,9 @@ struct Thing {
 inline std::string describe(const Thing& thing)
 {
     const auto brief = [](const std::string& bytes) {
-        return bytes.empty() ? "" : std::to_string(bytes.size()) + "#" + std::to_string(std::hash<std::string>()(bytes) % 9999);
+        return bytes.empty()
+            ? ""
+            : std::to_string(bytes.size()) + "#" + std::to_string(std::hash<std::string>()(bytes) % 9999);
     };
     std::string all = std::to_string(int(thing.objectClass)) + ":" + std::to_string(thing.id) + "[" + thing.name + ","
         + brief(thing.script) + "," + brief(thing.text) + "," + thing.hotword + "," + std::to_string(thing.background);
