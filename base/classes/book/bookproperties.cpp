@@ -378,7 +378,8 @@ BookEntry* markPaletteChanged(OP book)
     return entry;
 }
 
-Status setCustomColors(BOOKREC& book, const COLORREF* colors)
+// A script's colours lie in its heap, where nothing is aligned.
+Status setCustomColors(BOOKREC& book, const Stored<COLORREF>* colors)
 {
     if (book.customColors == 0) {
         TRY_SET(book.customColors, ask(ObjNewNear, &book, uint16_t(ObjectClass::MemoryBlock), sizeof(CustomColors)));
@@ -518,7 +519,7 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
     case Property::WordWrapUnits:
         return setWordWrapUnits(book, uint32_t(first));
     case Property::CustomColors:
-        return setCustomColors(book, pointerIn<const COLORREF>(first));
+        return setCustomColors(book, pointerIn<const Stored<COLORREF>>(first));
     case Property::SolidColorsEnabled:
         if (book.solidColorsEnabled != (first != 0)) {
             book.solidColorsEnabled = first != 0;

@@ -65,7 +65,8 @@ LayerExtra* findExtra(OP layer, uint16_t version);
 Result<LayerExtra*> ensureExtra(OP layer);
 uint32_t widgetStamp(OP layer);
 Status setWidgetStamp(OP layer, uint32_t stamp);
-Status checkWidgetLists(OP layer, uint32_t stamp);
+// False: the layer has no room for new lists, or for the stamp.
+Result<bool> checkWidgetLists(OP layer, uint32_t stamp);
 Status checkExtra(const Walk& walk);
 
 // backdrop.cpp. The setters answer whether anything shows of it.

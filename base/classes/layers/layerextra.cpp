@@ -93,13 +93,18 @@ Status setWidgetStamp(OP layer, uint32_t stamp)
     return Status::Ok;
 }
 
-Status checkWidgetLists(OP layer, uint32_t stamp)
+Result<bool> checkWidgetLists(OP layer, uint32_t stamp)
 {
     if (widgetStamp(layer) == stamp)
-        return Status::Ok;
+        return true;
     const KeepUnchanged unchanged(fileOfRecord(layer));
-    TRY(ask(CdbRebuildWidgetLists, layer));
-    return setWidgetStamp(layer, stamp);
+    const auto rebuilt = ask(CdbRebuildWidgetLists, layer);
+    const Status renewed = rebuilt ? setWidgetStamp(layer, stamp) : rebuilt.status();
+    // A full layer must still load, or nobody could ever make room in it. It is tried again then.
+    if (renewed == Status::TooLarge)
+        return false;
+    TRY(renewed);
+    return true;
 }
 
 Status checkExtra(const Walk& ofLayer)

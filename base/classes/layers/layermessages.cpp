@@ -121,8 +121,10 @@ Result<ARG> layerMessage(OP layer, StoreMessage message, ARG first, ARG second)
     case StoreMessage::DamageViews:
         damageLayer(layer, DAMAGE_WHOLE_VIEW);
         return 0;
-    case StoreMessage::CheckWidgetLists:
-        return answering(1, checkWidgetLists(layer, uint32_t(first)));
+    case StoreMessage::CheckWidgetLists: {
+        TRY_SET(const bool areCurrent, checkWidgetLists(layer, uint32_t(first)));
+        return areCurrent;
+    }
     case StoreMessage::CopyPalette:
         return first ? copyPalette(layer) : 0;
     default:
