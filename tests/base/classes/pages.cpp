@@ -3,6 +3,7 @@
 #include "tests/base/classes/openbook.h"
 
 #include "base/classes/inner/pagelist.h"
+#include "base/classes/layer.h"
 #include "base/store/classfacts.h"
 #include "platform/test.h"
 
@@ -262,6 +263,15 @@ TEST_CASE("what would spoil the list is refused")
     CHECK(sendMessage(book.op(), StoreMessage::NewPage, book.background(), 0).status() == Status::TooLarge);
     CHECK(book.pageNumbers() == std::vector<uint32_t>{0, 1, 2});
     CHECK(checkBook(book.file()) == "");
+}
+
+TEST_CASE("a background whose count of pages is too low stays while a page lies on it")
+{
+    OpenBook book;
+    book.addPages(2);
+    backgroundOf(must(lockRecord(book.file(), book.background())).op()).pageCount = 1;
+    CHECK(book.send(StoreMessage::DeletePage, 1) == 0);
+    CHECK(book.get(Property::BackgroundCount) == 1);
 }
 
 TEST_CASE("whichever allocation fails, a new page and its name are there or not at all")
