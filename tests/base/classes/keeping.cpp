@@ -6,6 +6,7 @@
 
 #include "base/classes/requests.h"
 #include "base/classes/userproperties.h"
+#include "base/text/records.h"
 
 namespace {
 
@@ -82,8 +83,7 @@ TEST_CASE("a single change to a layer, a viewer or the lists is saved")
         "deleted user property", [&] { book.set(*book.page(1), UserProperty, &noNote); },
         [&] { return book.get(*book.page(1), UserPropertySize, "note"); });
     isSaved(
-        "drawing order",
-        [&] { book.send(*book.page(0), StoreMessage::ReorderById, Reorder::ToFront, 0); },
+        "drawing order", [&] { book.send(*book.page(0), StoreMessage::ReorderById, Reorder::ToFront, 0); },
         [&] { return book.send(*book.page(0), StoreMessage::FindMemberId, FindBy::Position, 0); });
     isSaved(
         "name that another page keeps", [&] { book.set(*book.page(1), Name, ""); },
@@ -124,6 +124,11 @@ TEST_CASE("the walk meets the huge data of all that can have some, and it goes w
     must(sendMessage(background, StoreMessage::RemoveObject, nearOffsetOf(LayerFindObject(background, fields[0]))));
     must(ask(BackgroundSyncRecordFields, background, book.layer(), HIWORD(handleOfRecord(book.layer())), 0));
     expect(5);
+    auto& text = *static_cast<TEXTBLOCK*>(ObjNearToOP(book.layer(), PageRecordTexts(book.layer())[0]));
+    const uint16_t runs = std::exchange(text.runs, 0x7777);
+    CHECK(book.findings() != "");
+    text.runs = runs;
+    CHECK(book.findings() == "");
 
     book.show(0);
     book.send(*book.book(), StoreMessage::DeletePage, 1);
