@@ -10,15 +10,12 @@
 #include "base/graphics/selectcommands.h"
 #include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
-#include "base/text/controls.h"
-#include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
 #include "base/text/inner/richtext.h"
 #include "base/value/automation.h"
 #include "base/value/variantarguments.h"
 
-MISSING(ButtonReplaceMatch)
 MISSING(CValExtObj_GetEventList)
 MISSING(CValExtObj_GetMethodEventInfo)
 MISSING(CValExtObj_GetMethodList)
@@ -48,7 +45,6 @@ MISSING(PictureDIBToGlobal)
 MISSING(PictureGetProp)
 MISSING(PictureMsgProc)
 MISSING(PictureSetProp)
-MISSING(SearchObjectText)
 MISSING(SelCanDelete)
 MISSING(SelCmdClear)
 MISSING(SelCmdCopy)
@@ -72,9 +68,7 @@ MISSING(wwInsertSpecialChar)
 MISSING(wwPrintEnd)
 MISSING(wwPrintMeasure)
 MISSING(wwPrintText)
-MISSING(wwReplaceMatch)
 MISSING(wwRtfToField)
-MISSING(wwSearchField)
 MISSING(wwSetSpecialText)
 MISSING(wwSpecialText)
 }

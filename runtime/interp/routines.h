@@ -30,6 +30,8 @@ enum class Outcome : uint16_t {
     NoSuchFile = 559,
     ReadOnly = 560,
     FileExists = 627,
+    NotFound = 641,
+    NoSearchToRepeat = 8112,
 };
 VALUE valueOf(Outcome outcome);
 void reportOutcome(Outcome outcome);

@@ -14,6 +14,7 @@ struct SEARCHSTATE {
     bool wholeWord = false, matchCase = false;
     std::string pattern;
     std::vector<uint32_t> recordIds;  // with recordsOnly; empty: all record fields
+    bool selects = true;              // the last run did, and didn't only locate
     bool running = false;             // set by the caller of SearchRun; nobody starts another meanwhile
 };
 
@@ -28,7 +29,7 @@ extern SEARCHSTATE searchState;
 // The next run starts from the current viewer's page and focus.
 void SearchBegin();
 // With a dialog, the user is asked before the search goes on at the book's beginning.
-SearchResult SearchRun(HWND dialog, bool select, bool again);
+SearchResult SearchRun(HWND dialog, bool select);
 // The text of the last match has changed: the search goes on at this offset of it.
 void SearchContinueAt(uint16_t offset);
 

@@ -4,6 +4,7 @@
 #include "base/classes/inner/layers.h"
 
 #include "base/graphics/handlers.h"
+#include "base/text/search.h"
 
 #include <algorithm>
 
@@ -50,6 +51,36 @@ Status addObjects(OP layer, std::vector<Candidate>& all)
     return Status(status);
 }
 
+// With the caller's matcher: a walk that has stopped at a match goes on in that object.
+Result<ARG> walkObjects(OP page, std::span<const Candidate> all, SEARCHCTX& context, PageSearch& search)
+{
+    const SEARCHCTX::Object& last = context.object;
+    const PageSearch::Place ofLast{last.objectClass, last.id,
+                                   last.onBackground || last.objectClass == ObjectClass::RecordField};
+    auto next = std::ranges::find(all, context.beginsObject ? search.start : ofLast, &Candidate::place);
+    for (next = next == all.end() ? all.begin() : next; next != all.end(); ++next) {
+        const OP object = next->object;
+        if (SearchCtxAtLastMatch(context, object))
+            break;
+        if (isSearched(object, next->place.onBackground, false, search) && SearchCtxWantsObject(object, context)) {
+            SearchCtxBeginLayer(classOf(object) == ObjectClass::RecordField ? page : principalOf(object), context);
+            SearchCtxBeginObject(object, context);
+            const bool isLast = context.object == context.origin && (context.wrapped || context.upToWordStart);
+            TRY_SET(const ARG position, sendMessage(object, StoreMessage::SearchObject, &context));
+            if (position != noMatchInObject) {
+                search.match = next->place;
+                return position;
+            }
+            SearchCtxMarkVisited(context, object);
+            if (isLast)
+                break;
+        }
+        if (next->place == search.stop)
+            break;
+    }
+    return noMatch;
+}
+
 }
 
 Result<ARG> layers::searchPage(OP page, StoreMessage toObjects, SEARCHCTX* context, PageSearch* given)
@@ -64,10 +95,13 @@ Result<ARG> layers::searchPage(OP page, StoreMessage toObjects, SEARCHCTX* conte
     TRY(addObjects(background.op(), all));
     TRY(addObjects(page, all));
 
+    if (toObjects == StoreMessage::SearchObject)
+        return walkObjects(page, all, *context, search);
+
     // An object that isn't there is no place to start or to stop.
     const auto start = std::ranges::find(all, search.start, &Candidate::place);
     for (auto next = start == all.end() ? all.begin() : start; next != all.end(); ++next) {
-        if (isSearched(next->object, next->place.onBackground, toObjects == StoreMessage::SearchField, search)) {
+        if (isSearched(next->object, next->place.onBackground, true, search)) {
             TRY_SET(const ARG position,
                     sendMessage(next->object, toObjects, context, next == start ? search.startOffset : 0));
             if (LOWORD(position) != LOWORD(noMatch)) {

@@ -317,9 +317,10 @@ void FocusReset(CDBINSTANCE* instance)
     const CDBID handle = instance->handle;
     if (const OP object = focusedObject(*instance)) {
         const InThread current(*instance->thread);
-        if (classOf(object) == ObjectClass::Button)
+        // A combo box closes its list, and its line loses the highlight.
+        if (classOf(object) == ObjectClass::Button || classOf(object) == ObjectClass::ComboBox)
             (void)tell(object, FocusChange::Lost, FocusLevel::Inactive, FocusLevel::Inactive);
-        else if (isTextClass(classOf(object)))
+        if (isTextClass(classOf(object)) && findInstance(handle))
             leaveText(*instance, object);
     }
     if (findInstance(handle))
@@ -343,9 +344,6 @@ void FocusRefreshForObject(OP object, Property changed, ARG argument)
         const FocusLevel level = instance.focus.level;
         const auto enabled = getProperty(object, Property::Enabled);
         if ((enabled && !*enabled) || !GraphicIsShown(object)) {
-            // A combo box closes its list.
-            if (classOf(object) == ObjectClass::ComboBox)
-                (void)tell(object, FocusChange::Lost, FocusLevel::Inactive, FocusLevel::Inactive);
             if (storeContext.instance)
                 FocusReset(storeContext.instance);
             return;

@@ -17,6 +17,7 @@
 #include "base/text/controls.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/field.h"
+#include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/linetable.h"
 #include "util/config.h"
@@ -197,6 +198,8 @@ Result<ARG> answerMessage(OP object, Message message, ARG first, ARG second)
         return asField();
     case Transform:
         return 0;
+    case ReplaceMatch:
+        return replaceInItems(object, *pointerIn<const SEARCHCTX>(first));
     case InsertGraphic:
         return Status::NotSupported;
 

@@ -128,7 +128,10 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
                         {.answer = 1, .repaint = Outcome::WholeField, .textChanged = true});
         };
     case ReplaceMatch:
-        return [&, then] { return then(wwReplaceMatch(*pointerIn<const REPLACEMENT>(first)), {.textChanged = true}); };
+        return [&]() -> Result<Outcome> {
+            TRY_SET(const int caret, wwReplaceMatch(*pointerIn<const REPLACEMENT>(first)));
+            return Outcome{.answer = caret, .textChanged = true};
+        };
     case FieldInsertItem:
         return [&, then]() -> Result<Outcome> {
             TRY(wwInsertSpecialChar(LOWORD(first), LOWORD(second)));

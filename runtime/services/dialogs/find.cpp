@@ -188,7 +188,7 @@ void Search::find()
     const SearchResult result = [&] {
         const Replaced running(searchState.running, true);
         const WaitCursor hourglass;
-        return SearchRun(dialog_, true, false);
+        return SearchRun(dialog_, true);
     }();
     showChanges();
     if (result != SearchResult::Found && result != SearchResult::NotFound)

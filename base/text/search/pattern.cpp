@@ -1,0 +1,187 @@
+// Patterns: compiling one, and finding it in the current text.
+
+#include "base/text/search.h"
+
+#include "base/text/inner/caret.h"
+#include "base/text/inner/fieldsearch.h"
+#include "platform/text.h"
+
+#include <optional>
+#include <span>
+
+namespace text {
+
+namespace {
+
+// The pairs of code page 1252, whatever the system's is. A byte without case is its own.
+constexpr uint8_t otherCase(uint8_t byte)
+{
+    const uint8_t lower = byte | 0x20;
+    if ((lower >= 'a' && lower <= 'z') || (lower >= 0xE0 && lower <= 0xFE && lower != 0xF7))
+        return byte ^ 0x20;
+    if (const uint8_t letter = byte | 0x10; letter == 0x9A || letter == 0x9C || letter == 0x9E)
+        return byte ^ 0x10;
+    return byte == 0x9F ? 0xFF : byte == 0xFF ? 0x9F : byte;
+}
+
+std::string_view escaped(const char& letter)
+{
+    const char lower = AsciiLower(letter);
+    return lower == 'p' ? "\r\n" : lower == 'n' ? "\n" : lower == 't' ? "\t" : std::string_view(&letter, 1);
+}
+
+CompiledPattern compile(std::string_view pattern)
+{
+    CompiledPattern compiled;
+    bool beginsSegment = true, literal = false;
+    const auto add = [&](std::string_view bytes, bool ofPair) {
+        if (std::exchange(beginsSegment, false))
+            compiled.segments.emplace_back();
+        for (const char byte : bytes)
+            compiled.segments.back().push_back({uint8_t(byte), literal, ofPair});
+        compiled.elementCount += int(bytes.size());
+        literal = false;
+    };
+    for (size_t at = 0; at < pattern.size(); at++) {
+        const char& next = pattern[at];
+        if (IsDBCSLeadByte(next) && at + 1 < pattern.size()) {
+            add(pattern.substr(at++, 2), true);
+        } else if (literal) {
+            add(escaped(next), false);
+        } else if (next == '^') {
+            literal = true;
+        } else if (next == '*') {
+            beginsSegment = true;
+            compiled.leadingStar |= at == 0;
+            compiled.trailingStar = at + 1 == pattern.size();
+        } else {
+            compiled.hasQuery |= next == '?';
+            add({&next, 1}, false);
+        }
+    }
+    return compiled;
+}
+
+void fillLastPositions(CompiledPattern& compiled, bool matchCase)
+{
+    int fromEnd = compiled.elementCount;
+    for (const std::vector<PatternElement>& segment : compiled.segments) {
+        for (const PatternElement& element : segment) {
+            const auto distance = uint8_t(std::min(fromEnd--, UINT8_MAX));
+            compiled.lastPosition[element.byte] = distance;
+            if (!matchCase)
+                compiled.lastPosition[otherCase(element.byte)] = distance;
+        }
+    }
+}
+
+// Positions that it steps to are never inside a character.
+class Matcher {
+public:
+    explicit Matcher(const SEARCHCTX& search) : search_(search) {}
+
+    int limit() const { return limit_; }
+    int next(int position) const { return std::min(position + 1 + IsDBCSLeadByte(text_[position]), length_); }
+    bool beginsWord(int position) const
+    {
+        return position == 0 || wwIsWordDelimiter(text_[position - 1]) || wwIsTrailByte(position - 1);
+    }
+    bool endsWord(int position) const { return position >= length_ || wwIsWordDelimiter(text_[position]); }
+
+    // The end of the match that begins there.
+    std::optional<int> matchAt(int start) const
+    {
+        const CompiledPattern& pattern = search_.compiled;
+        int position = start;
+        for (const std::vector<PatternElement>& segment : pattern.segments) {
+            const int length = int(segment.size());
+            const bool isFirst = &segment == &pattern.segments.front();
+            const bool mustEndWord = search_.wholeWord && !pattern.trailingStar && &segment == &pattern.segments.back();
+            // A star never reaches into the next word.
+            for (; !standsAt(segment, position) || (mustEndWord && !endsWord(position + length)); position++)
+                if (isFirst || endsWord(position))
+                    return std::nullopt;
+            position += length;
+        }
+        return !search_.wholeWord || pattern.leadingStar || beginsWord(start) ? std::optional(position) : std::nullopt;
+    }
+
+    int charactersBefore(int end) const
+    {
+        int count = 0;
+        for (int position = 0; position < end; position = next(position))
+            count++;
+        return count;
+    }
+
+private:
+    bool standsAt(std::span<const PatternElement> segment, int start) const
+    {
+        if (start + std::ssize(segment) > limit_)
+            return false;
+        for (int i = 0; i < std::ssize(segment); i++)
+            if (!accepts(segment[size_t(i)], start + i, i > 0 && segment[size_t(i - 1)].byte == '\r'))
+                return false;
+        return true;
+    }
+
+    bool accepts(const PatternElement& element, int position, bool followsReturn) const
+    {
+        const uint8_t byte = text_[position];
+        if (element.ofPair)
+            return byte == element.byte;
+        if (IsDBCSLeadByte(byte))
+            return false;
+        if (element.byte == '?' && !element.literal)
+            return !search_.wholeWord || !wwIsWordDelimiter(byte);
+        if (element.byte == '\n' && element.literal && !followsReturn && position > 0 && text_[position - 1] == '\r')
+            return false;
+        return byte == element.byte || (!search_.matchCase && byte == otherCase(element.byte));
+    }
+
+    const SEARCHCTX& search_;
+    const std::string_view text_ = wwText();
+    const int length_ = int(text_.size());
+    const int limit_ = search_.range ? std::min(length_, search_.compiled.elementCount + search_.range) : length_;
+};
+
+}
+
+ARG wwSearchField(SEARCHCTX& search, int from)
+{
+    const Matcher matcher(search);
+    int start = std::max({from, search.start, 0});
+    start += wwIsTrailByte(start);
+    for (; search.compiled.elementCount > 0 && start < matcher.limit(); start = matcher.next(start)) {
+        std::optional<int> end = matcher.matchAt(start);
+        if (!end)
+            continue;
+        while (search.compiled.leadingStar && !matcher.beginsWord(start))
+            start--;
+        while (search.compiled.trailingStar && !matcher.endsWord(*end))
+            ++*end;
+        search.matchStart = start;
+        search.matchEnd = *end;
+        search.matchStartCharacters = matcher.charactersBefore(start);
+        search.matchEndCharacters = matcher.charactersBefore(*end);
+        return start + 1;
+    }
+    return noMatchInObject;
+}
+
+}
+
+int CdbSearchInit(SEARCHCTX* search)
+{
+    search->compiled = text::compile(search->pattern);
+    text::fillLastPositions(search->compiled, search->matchCase);
+    search->ready = true;
+    return 1;
+}
+
+int CdbSearchEnd(SEARCHCTX* search)
+{
+    search->compiled = {};
+    search->ready = false;
+    return 0;
+}

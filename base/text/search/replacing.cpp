@@ -1,0 +1,48 @@
+// Putting another text in the place of a match.
+
+#include "base/text/search.h"
+
+#include "base/store/classes.h"
+#include "base/text/controls.h"
+#include "base/text/inner/button.h"
+#include "base/text/inner/combo.h"
+#include "base/text/inner/editing.h"
+#include "base/text/inner/fieldsearch.h"
+#include "base/text/replacement.h"
+
+using namespace text;
+
+namespace {
+
+Result<ARG> setWithReplacement(OP control, Property property, std::string text, const SEARCHCTX& search)
+{
+    if (size_t(search.position) > text.size())
+        return Status::OutOfRange;
+    text.replace(size_t(search.position), search.pattern.size() + search.replaceExtra, search.replacement);
+    return setProperty(control, property, text.c_str());
+}
+
+}
+
+Result<int> text::wwReplaceMatch(const REPLACEMENT& replacement)
+{
+    if (!wwIsFocusField())
+        return Status::NoFocus;
+    const TextRange match = wwSelectedRange();
+    wwEndTyping();
+    TRY(wwReplaceRange(match, replacement.text));
+    const int caret = match.from + int(replacement.text.size());
+    TRY(wwSetSelection(MAKELONG(match.from, caret)));
+    return caret;
+}
+
+Result<ARG> text::replaceInItems(OP box, const SEARCHCTX& search)
+{
+    return setWithReplacement(box, Property::DropDownItems, itemTextOf(box), search);
+}
+
+ARG ButtonReplaceMatch(STATUS* status, OP button, SEARCHCTX* search)
+{
+    return answer(
+        status, [&] { return setWithReplacement(button, Property::Caption, std::string(captionOf(button)), *search); });
+}
