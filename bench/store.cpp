@@ -1,13 +1,16 @@
 // Real books of 10 and of 10,000 pages, with one rectangle on each page. A save after one change
 // costs the same in both, and reading a property through a reference is faster than in SQLite with
-// an index and a cache that holds all of it. Finding pages and opening books: pages.cpp.
+// an index and a cache that holds all of it. A compacting save of 200 MB takes at most three times
+// as long as a flushed copy of the file. Finding pages and opening books: pages.cpp.
 
 #include "base/classes/book.h"
+#include "base/classes/userproperties.h"
 #include "base/store/creation.h"
 #include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "net/service.h"
+#include "platform/file.h"
 #include "platform/process.h"
 #include "util/config.h"
 
@@ -155,6 +158,48 @@ void readFromDatabase(benchmark::State& state)
     sqlite3_close(database);
 }
 
+// Half of it in segments, half in huge data.
+std::string pathOfLargeBook()
+{
+    const std::string path = "C:" + home + "/large.vlk";
+    if (GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES)
+        return path;
+    const OpenBook book(pathOfBook(manyPages));
+    const std::string small(1000, 's'), large(100'000, 'l');
+    for (int i = 0; i < manyPages; i++) {
+        const Reference page = book.page(PageBy::Index, i);
+        for (int n = 0; n < 10; n++) {
+            const std::string name = "p" + std::to_string(n), &value = n == 0 && i % 10 == 0 ? large : small;
+            const auto request = USERPROPREQ::ofBytes(name.c_str(), value.data(), value.size());
+            must(setProperty(instance, *page, Property::UserProperty, &request));
+        }
+    }
+    must(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = path.c_str()}));
+    return path;
+}
+
+void saveCompacting(benchmark::State& state)
+{
+    const std::string source = pathOfLargeBook(), target = "C:" + home + "/dense.vlk";
+    for (auto _ : state) {
+        const OpenBook book(source);
+        must(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = target.c_str(), .overwrite = true, .compact = true}));
+    }
+}
+
+void copyAndFlush(benchmark::State& state)
+{
+    const std::string source = pathOfLargeBook(), target = "C:" + home + "/copy.vlk";
+    for (auto _ : state) {
+        CopyFile(source, target, false);
+        const HANDLE copy = CreateFile(target, GENERIC_WRITE, 0, OPEN_EXISTING);
+        FlushFileBuffers(copy);
+        CloseHandle(copy);
+    }
+}
+
+BENCHMARK(saveCompacting)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(copyAndFlush)->Unit(benchmark::kMillisecond)->UseRealTime();
 BENCHMARK(changeAndSave)->Arg(fewPages)->Arg(manyPages)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(referToPage)->Arg(50)->Arg(manyPages);
 BENCHMARK(readProperty)->Arg(50)->Arg(manyPages);

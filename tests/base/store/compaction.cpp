@@ -2,7 +2,6 @@
 
 #include "tests/base/store/model.h"
 
-#include "base/objfile/near.h"
 #include "base/store/compaction.h"
 #include "common/guards.h"
 #include "platform/control.h"
@@ -44,14 +43,6 @@ struct FullBook : ModelBook {
     }
 };
 
-// Leaves a gap of that size in front of all that is made afterwards.
-template<class Work> void withGap(OP layer, uint32_t bytes, Work work)
-{
-    const uint16_t gap = must(ask(ObjNewNear, layer, 0, bytes - 4));
-    work();
-    must(ask(ObjFreeNear, layer, gap));
-}
-
 // Where the last record of a page begins.
 uint16_t lastOffset(const EditedBook& book)
 {
@@ -83,7 +74,9 @@ TEST_CASE("a gap in a page is closed when that is worth it")
         must(ask(LayerExtraEnsure, book.layer()));
         layerOf(book.layer()).extra = must(ask(ObjReallocNear, book.layer(), layerOf(book.layer()).extra, 4000));
         book.drawBoxes(1);
-        withGap(book.layer(), c.gap, [&] { book.drawBoxes(1); });
+        const uint16_t gap = must(ask(ObjNewNear, book.layer(), 0, c.gap - 4));
+        book.drawBoxes(1);
+        must(ask(ObjFreeNear, book.layer(), gap));
         if (c.hasStranger)
             must(ask(ObjNewNear, book.layer(), 0, 600));
         const std::string contents = book.contents();
@@ -103,28 +96,6 @@ TEST_CASE("a gap in a page is closed when that is worth it")
         CHECK((lastOffset(book) < before) == c.closed);
         CHECK(book.contents() == contents);
     }
-}
-
-TEST_CASE("layers with objects of all classes are compacted")
-{
-    ModelBook book(3);
-    withGap(book.enter().background, 2000, [&] { withGap(book.enter().page, 2000, [&] { book.addAllClasses(); }); });
-    for (int i = 0; i < 100; i++)
-        book.change();
-    book.goOnWithCopy(true);
-    book.verify();
-
-    const Finding finding = inspect(nameOfFile(book));
-    std::istringstream lines(finding.text);
-    int layers = 0;
-    for (std::string line; std::getline(lines, line);)
-        if (line.find(": Page,") != line.npos || line.find(": Background,") != line.npos) {
-            CAPTURE(line);
-            CHECK(std::stoi(line.substr(line.find("records, ") + 9)) < 50);
-            layers++;
-        }
-    CHECK(layers >= 4);
-    CHECK(finding.text.find(" 1 Hotword") != std::string::npos);
 }
 
 TEST_CASE("a compacting save numbers the segments anew and leaves out what nobody uses")
@@ -309,13 +280,13 @@ TEST_CASE("whichever byte is changed, a book is checked and compacted or ends wi
     // Huge data and the letters of long texts mean nothing to anybody.
     std::vector<size_t> places;
     for (size_t at = inspect(nameOfFile(book)).positionOf("header"); at + 8 < sound.size(); at++)
-        if (sound.find_first_not_of("abcdefghijklmnopqrstuvwxyz ", at) < at + 8)
+        if (sound.substr(at, 8).find_first_not_of("abcdefghijklmnopqrstuvwxyz ") != std::string::npos)
             places.push_back(at);
     std::mt19937 random(1);
     const std::string path = pathInHome("changed.vlk");
     const AtExit answerAsBefore(
         [before = TestAnswer([](const TestQuestion&) { return IDOK; })] { TestAnswer(before); });
-    for (int round = 0; round < (std::getenv("VELLUMIA_LONG_TESTS") ? 5000 : 150); round++) {
+    for (int round = 0; round < (std::getenv("VELLUMIA_LONG_TESTS") ? 5000 : 400); round++) {
         std::string bytes = sound;
         const size_t at = places[random() % places.size()];
         bytes[at] = char(random() % 2 ? bytes[at] ^ 1 << random() % 8 : random());

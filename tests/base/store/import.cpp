@@ -153,7 +153,14 @@ TEST_CASE("resources, fonts and viewers come along, and each resource knows its 
 
     EditedBook into;
     must(Result<void>(merge(into, from, Pages::All, 0)));
-    into.reopen();
+    // Pictures of buttons and texts lie in blocks of their own, which move.
+    into.show(0);
+    const uint16_t field = into.offset(4);
+    must(ask(ObjFreeNear, into.layer(), must(ask(ObjNewNear, into.layer(), 0, 600))));
+    into.path = pathInHome("pictures.vlk");
+    must(ask(CdbFileSaveAs, into.instance, SaveAsRequest{.path = into.path.c_str(), .compact = true}));
+    into.revert();
+    CHECK(into.offset(4) != field);
     RESREF copy;
     into.get(*into.background(), Property::Backdrop, &copy);
     CHECK(copy.id != from.picture.id);

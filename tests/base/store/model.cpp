@@ -10,7 +10,8 @@ namespace {
 using enum ObjectClass;
 
 constexpr ObjectClass drawnClasses[] = {Rectangle, Ellipse, RoundedRectangle, Line,  Polygon, IrregularPolygon,
-                                        Arc,       Pie,     AngledLine,       Curve, Button,  Field};
+                                        Arc,       Pie,     AngledLine,       Curve, Button,  Field,
+                                        ComboBox};
 constexpr const char* propertyNames[] = {"a", "b", "c"};
 
 std::string bytesOf(HGLOBAL block, size_t size)
@@ -29,6 +30,11 @@ std::string nameOfRecord(OP record)
     char name[40] = "";
     must(getProperty(record, Property::Name, name, sizeof name));
     return name;
+}
+
+Property textPropertyOf(const Thing& thing)
+{
+    return thing.is(Button) ? Property::Caption : thing.is(ComboBox) ? Property::DropDownItems : Property::Text;
 }
 
 void forEach(Thing& container, const std::function<void(Thing&)>& visit)
@@ -320,15 +326,14 @@ void ModelBook::giveScript(Thing& thing)
 
 void ModelBook::setText(Thing& thing)
 {
-    if (!thing.is(Field) && !thing.is(Button))
+    if (!thing.is(Field) && !thing.is(Button) && !thing.is(ComboBox))
         return;
     const std::string text = anyText(10 + any(thing.is(Field) ? 900 : 90));
     const Reference target = referenceTo(thing);
-    const Property property = thing.is(Field) ? Property::Text : Property::Caption;
-    insist([&] { return setProperty(instance, *target, property, text.c_str()).status(); });
+    insist([&] { return setProperty(instance, *target, textPropertyOf(thing), text.c_str()).status(); });
     thing.text = text;
     thing.hotword = "";
-    if (thing.is(Button) || any(2))
+    if (!thing.is(Field) || any(2))
         return;
     const auto id = uint32_t(set(*target, Property::MakeHotword, MAKELONG(2, 5)));
     thing.hotword = "hot" + std::to_string(++names_);
@@ -364,11 +369,9 @@ Thing ModelBook::read(OP record, BookClient& client) const
         auto request = USERPROPREQ::ofBytes(name, value.data(), value.size());
         must(getProperty(record, Property::UserProperty, &request));
     }
-    if (thing.is(Button)) {
-
-        thing.text = client.textOf(VALUE{uint32_t(must(getProperty(record, Property::Caption, &client)))});
-    } else if (thing.is(Field)) {
-        thing.text = client.textOf(VALUE{uint32_t(must(getProperty(record, Property::Text, &client)))});
+    if (thing.is(Button) || thing.is(ComboBox) || thing.is(Field))
+        thing.text = client.textOf(VALUE{uint32_t(must(getProperty(record, textPropertyOf(thing), &client)))});
+    if (thing.is(Field)) {
         for (const text::HotwordListEntry& entry : text::hotwordListOf(record))
             thing.hotword += nameOfRecord(ObjNearToOP(record, entry.hotword));
     } else if (isLayer(record) || isGroup(record)) {

@@ -17,7 +17,7 @@ struct Thing {
     ObjectClass objectClass{};
     uint32_t id = 0;
     std::string name = {}, script = {};
-    std::string text = {};  // of a field, or a button's caption
+    std::string text = {};  // of a field; a button's caption, the items of a combo box
     std::map<std::string, std::string> properties = {};
     std::vector<Thing> members = {};
     std::string hotword = {};                          // name of the one in its text

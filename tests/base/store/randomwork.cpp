@@ -1,14 +1,17 @@
-// Random work on a real book against a plain model. VELLUMIA_STEPS makes it run longer.
+// Random work on a real book against a plain model. VELLUMIA_STEPS makes it run longer, and another way.
 
 #include "tests/base/store/model.h"
 
 #include "tests/base/witness.h"
+
+#include <sstream>
 
 namespace {
 
 void work(unsigned seed, int steps, bool withFailures)
 {
     const char* const asked = std::getenv("VELLUMIA_STEPS");
+    seed += asked ? unsigned(std::atoi(asked)) : 0;
     ModelBook book(seed);
     std::mt19937 random(seed);
     book.addPages(3);
@@ -32,8 +35,14 @@ void work(unsigned seed, int steps, bool withFailures)
     book.goOnWithCopy(true);
     book.close();
     const Finding finding = inspect(book.path.substr(book.path.rfind('\\') + 1), "--check");
-    CAPTURE(finding.text);
-    CHECK(finding.code == 0);
+    CHECK_MESSAGE(finding.code == 0, finding.text);
+    CHECK(finding.text.find(" *IDTABLE*") != std::string::npos);
+
+    // A layer with gaps holds a block that its class has lost, or that compaction doesn't know of.
+    std::istringstream lines(finding.text);
+    for (std::string line; std::getline(lines, line);)
+        if (line.find(": Page,") != line.npos || line.find(": Background,") != line.npos)
+            CHECK_MESSAGE(std::stoi(line.substr(line.find("records, ") + 9)) < 50, line);
 }
 
 }
