@@ -5,10 +5,7 @@
 #include "base/display/bitmaps.h"
 #include "base/display/storedimages.h"
 #include "base/graphics/dataproxy.h"
-#include "base/graphics/objectcopies.h"
 #include "base/graphics/picture.h"
-#include "base/graphics/selectcommands.h"
-#include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
@@ -22,9 +19,6 @@ MISSING(CValExtObj_GetMethodList)
 MISSING(CValExtObj_GetPropertyInfo)
 MISSING(CValExtObj_GetPropertyList)
 MISSING(CValExtObj_Invoke)
-MISSING(CdbCopyObjectPropertiesVALUE)
-MISSING(CdbCopyObjectVALUE)
-MISSING(CdbDeleteObjectVALUE)
 MISSING(CdbImageStore)
 MISSING(DIBHeaderSize)
 MISSING(DIBNumColors)
@@ -45,21 +39,12 @@ MISSING(PictureDIBToGlobal)
 MISSING(PictureGetProp)
 MISSING(PictureMsgProc)
 MISSING(PictureSetProp)
-MISSING(SelCanDelete)
-MISSING(SelCmdClear)
-MISSING(SelCmdCopy)
-MISSING(SelCmdCut)
-MISSING(SelCmdDuplicate)
-MISSING(SelCmdDuplicatePage)
-MISSING(SelCmdPaste)
 MISSING(StageGetProp)
 MISSING(StageMsgProc)
 MISSING(StageSetProp)
 MISSING(VALUEextendedSubType)
 MISSING(VALUEidispatchGetIDispatch)
 MISSING(VARIANTARGStoVellumiaArgs)
-MISSING(XferReadNearBlock)
-MISSING(XferReadPageHeader)
 
 namespace text {
 MISSING(wwFieldToRtf)

@@ -58,7 +58,8 @@ void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resourc
 void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId);
 
 // Makes the page that comes next in the stream, and its background unless the book has that already. They
-// take the numbers that `layers` offers; it tells their handles afterwards. The book lists them.
+// take the numbers that `layers` offers; it tells their handles afterwards, also after a failure. The book
+// lists or frees them.
 int XferReadPageHeader(STATUS* status, XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste);
 
 #pragma GCC visibility pop

@@ -215,10 +215,10 @@ Result<OH> classes::addPage(OP book, OH background, uint16_t position)
 Result<int> classes::insertTransferredPage(OP book, XFERSTREAM* stream, PAGEPLACE& place)
 {
     LAYERCREATION made = nextLayers(book);
+    const auto withBackground = [&] { return made.backgroundNumber == bookOf(book).backgrounds.nextNumber; };
+    AtExit undo([&] { discard(made, withBackground()); });
     TRY(ask(XferReadPageHeader, stream, &made, place.paste));
-    const bool withBackground = made.backgroundNumber == bookOf(book).backgrounds.nextNumber;
-    AtExit undo([&] { discard(made, withBackground); });
-    TRY(enlistPage(book, made, withBackground, place));
+    TRY(enlistPage(book, made, withBackground(), place));
     undo.cancel();
     tellClients(book, Notice::PageListChanged, place.pagePosition, PageListChange::Inserted);
     return 1;

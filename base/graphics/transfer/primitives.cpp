@@ -3,6 +3,7 @@
 
 #include "base/graphics/transfer.h"
 
+#include "base/objfile/objfile.h"
 #include "base/value/handlercache.h"
 #include "common/result.h"
 #include "platform/memory.h"
@@ -81,3 +82,17 @@ int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count)
 uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream) { return readNumber<uint16_t>(status, stream); }
 
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream) { return readNumber<uint32_t>(status, stream); }
+
+uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
+{
+    return answer(status, [&]() -> Result<uint16_t> {
+        TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+        if (size > stream->limit - stream->position)
+            return Status::EndOfStream;
+        if (size == 0)
+            return uint16_t{0};
+        TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(tag), size));
+        XferRead(stream, ObjNearToOP(anyOfSegment, block), size);
+        return block;
+    });
+}

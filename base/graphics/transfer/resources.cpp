@@ -6,6 +6,7 @@
 #include "base/classes/resourcerecords.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcetransfer.h"
+#include "base/graphics/inner/elements.h"
 #include "base/store/context.h"
 #include "base/store/loaded.h"
 #include "base/store/screen.h"
@@ -13,54 +14,13 @@
 #include "common/globalblock.h"
 #include "platform/text.h"
 
+using namespace graphics;
+
 namespace {
 
 constexpr uint16_t bookIsNamed = 1;
 // In place of the length of its path.
 constexpr uint16_t neverSaved = 0xFFFF;
-
-bool writeString(XFERSTREAM* stream, std::string_view text)
-{
-    const auto length = uint16_t(text.size());
-    if (!XferWriteWord(stream, length) || !XferReserve(stream, length))
-        return false;
-    XferPut(stream, text.data(), length);
-    return true;
-}
-
-Result<std::string> readCharacters(XFERSTREAM* stream, uint16_t length)
-{
-    std::string text(length, '\0');
-    return XferRead(stream, text.data(), length) ? Result(text) : Status::EndOfStream;
-}
-
-// A book without a file is known only to this run of this process.
-bool writeBook(XFERSTREAM* stream, const BookEntry& book)
-{
-    if (!book.path.empty())
-        return writeString(stream, book.path);
-    if (!XferWriteWord(stream, neverSaved) || !XferReserve(stream, sizeof storeStartStamp))
-        return false;
-    XferPut(stream, storeStartStamp.data(), sizeof storeStartStamp);
-    return XferWriteLong(stream, book.serial);
-}
-
-Result<bool> comesFrom(XFERSTREAM* stream, const BookEntry& book)
-{
-    TRY_SET(const uint16_t flag, ask(XferReadWord, stream));
-    if (flag != bookIsNamed)
-        return false;
-    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
-    if (length != neverSaved) {
-        TRY_SET(const std::string path, readCharacters(stream, length));
-        return !path.empty() && lstrcmpi(path, book.path) == 0;
-    }
-    STARTSTAMP stamp;
-    if (!XferRead(stream, stamp.data(), sizeof stamp))
-        return Status::EndOfStream;
-    TRY_SET(const uint32_t serial, ask(XferReadLong, stream));
-    return book.path.empty() && stamp == storeStartStamp && serial == book.serial;
-}
 
 Result<GlobalBlock> readData(XFERSTREAM* stream)
 {
@@ -95,9 +55,9 @@ Result<uint16_t> findEqual(const RESREF& old, bool sameBook, const std::string& 
 Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldStoredId)
 {
     const BookEntry& book = *BookFindByNumber(storeContext.file);
-    TRY_SET(const bool sameBook, comesFrom(stream, book));
-    TRY_SET(const uint16_t nameLength, ask(XferReadWord, stream));
-    TRY_SET(const std::string name, readCharacters(stream, nameLength));
+    TRY_SET(const uint16_t flag, ask(XferReadWord, stream));
+    TRY_SET(const bool sameBook, flag == bookIsNamed ? comesFrom(stream, book) : false);
+    TRY_SET(const std::string name, readString(stream));
     TRY_SET(const GlobalBlock data, readData(stream));
 
     const Result<uint16_t> equal = findEqual({type, uint16_t(oldStoredId - 1), book.number}, sameBook, name, data);
@@ -120,6 +80,30 @@ Result<RESREF> readResource(XFERSTREAM* stream, ResourceType type, uint16_t oldS
 
 }
 
+// A book without a file is known only to this run of this process.
+Status graphics::writeBook(XFERSTREAM* stream, const BookEntry& book)
+{
+    if (!book.path.empty())
+        return writeString(stream, book.path);
+    TRY(written(XferWriteWord(stream, neverSaved)));
+    TRY(writeBytes(stream, storeStartStamp.data(), sizeof storeStartStamp));
+    return written(XferWriteLong(stream, book.serial));
+}
+
+Result<bool> graphics::comesFrom(XFERSTREAM* stream, const BookEntry& book)
+{
+    TRY_SET(const uint16_t length, ask(XferReadWord, stream));
+    if (length != neverSaved) {
+        TRY_SET(const std::string path, readCharacters(stream, length));
+        return !path.empty() && lstrcmpi(path, book.path) == 0;
+    }
+    STARTSTAMP stamp;
+    if (!XferRead(stream, stamp.data(), sizeof stamp))
+        return Status::EndOfStream;
+    TRY_SET(const uint32_t serial, ask(XferReadLong, stream));
+    return book.path.empty() && stamp == storeStartStamp && serial == book.serial;
+}
+
 void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resource)
 {
     answer(status, [&]() -> Result<void> {
@@ -127,9 +111,10 @@ void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resourc
         TRY_SET(const std::string name, nameOf(*resource));
         TRY_SET(const HGLOBAL extracted, ask(ResMgrExtract, resource->type, resource->id, resource->book));
         const GlobalBlock data(extracted);
-        const bool written = XferWriteWord(stream, bookIsNamed) && writeBook(stream, *BookFindByNumber(file))
-            && writeString(stream, name) && XferWriteBlock(stream, data.bytes().data(), uint32_t(data.bytes().size()));
-        return written ? Status::Ok : Status::NoMemory;
+        TRY(written(XferWriteWord(stream, bookIsNamed)));
+        TRY(writeBook(stream, *BookFindByNumber(file)));
+        TRY(writeString(stream, name));
+        return written(XferWriteBlock(stream, data.bytes().data(), uint32_t(data.bytes().size())));
     });
 }
 

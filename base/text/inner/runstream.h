@@ -2,13 +2,11 @@
 #pragma once
 
 #include "base/text/inner/storage.h"
+#include "base/text/textstreams.h"
 
 struct XFERSTREAM;
 
 namespace text {
-
-// What undo brings back is the same hotword to whoever knows its id.
-enum class HotwordIds : bool { New, Kept };
 
 Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids);
 

@@ -1,0 +1,77 @@
+// How objects that were read become part of their layer.
+
+#include "base/graphics/inner/newcomers.h"
+
+#include "base/classes/containers.h"
+#include "base/display/damage.h"
+#include "base/graphics/group.h"
+#include "base/graphics/handlers.h"
+#include "base/store/classes.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/loaded.h"
+#include "base/store/prepare.h"
+
+#include <algorithm>
+
+namespace graphics {
+
+namespace {
+
+// It has not been anywhere else: neither undo nor its script hears of a move.
+Status shift(OP object, int offset)
+{
+    const RECT16 bounds = graphicOf(object).bounds;
+    if (!fits16(bounds.left + offset) || !fits16(bounds.top + offset))
+        return Status::OutOfRange;
+    int unheard = 0;
+    const Replaced quiet(storeContext.instance ? storeContext.instance->objectEventsHeld : unheard, 1);
+    const WithoutUndo unrecorded;
+    return setProperty(object, Property::Position, packPoint(bounds.left + offset, bounds.top + offset)).status();
+}
+
+}
+
+Newcomers::~Newcomers() { std::ranges::for_each(objects_, XferDiscardObject); }
+
+Status Newcomers::read(HGLOBAL block, Arrival arrival)
+{
+    TRY_SET(objects_, XferReadObjects(layer_.record, block, arrival));
+    return Status::Ok;
+}
+
+Status Newcomers::place(int offset)
+{
+    TRY(sendMessage(layer_.record, StoreMessage::ReserveMembers, objects_.size(), objects_.size()));
+    for (const OP object : objects_) {
+        TRY(prepareIn(layer_, object));
+        TRY(sendMessage(layer_.record, StoreMessage::AddObject, inFrontOfAll, nearOffsetOf(object)));
+        if (offset != 0)
+            TRY(shift(object, offset));
+        if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))
+            TRY(ask(InstCheckLayerViewers, object));
+        ObjRedrawByFlags(object, DAMAGE_ORDER | DAMAGE_OVERLAPS);
+    }
+    return Status::Ok;
+}
+
+Status prepareIn(LAYERENTRY& layer, OP object)
+{
+    const auto options = uint16_t(PREPARE_FIRST_LOAD | (layer.prepared ? PREPARE_DISPLAY : 0));
+    return ask(ObjUpgradeLoaded, &layer, object, options).status();
+}
+
+bool groupCanSpare(OP object, size_t count)
+{
+    const OP group = findGroupOf(object);
+    return !group || GroupMembers(group).size() >= count + 2;
+}
+
+bool PageInAnyView(const LAYERENTRY* page) { return std::ranges::count(allThreads(), page, &THREADREC::page) != 0; }
+
+Result<GlobalBlock> failingAs(Status reason, Result<GlobalBlock> block)
+{
+    return block || block.status() == Status::CannotCopyObject ? std::move(block) : reason;
+}
+
+}

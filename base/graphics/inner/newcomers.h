@@ -1,0 +1,38 @@
+// What the clipboard's commands and those of scripts share (copying/newcomers.cpp).
+#pragma once
+
+#include "base/graphics/objectstreams.h"
+
+struct LAYERENTRY;
+
+namespace graphics {
+
+// Objects that were read into a layer. They are freed again, also from its lists, unless they are kept.
+class [[nodiscard]] Newcomers {
+public:
+    explicit Newcomers(LAYERENTRY& layer) : layer_(layer) {}
+    ~Newcomers();
+    Newcomers(const Newcomers&) = delete;
+    Newcomers& operator=(const Newcomers&) = delete;
+
+    Status read(HGLOBAL block, Arrival arrival);
+    // In front of all, or in the group that the current thread has entered; moved by the offset both ways.
+    Status place(int offset);
+    std::span<const OP> objects() const { return objects_; }
+    std::vector<OP> keep() { return std::exchange(objects_, {}); }
+
+private:
+    LAYERENTRY& layer_;
+    std::vector<OP> objects_;
+};
+
+// As far as its layer is.
+Status prepareIn(LAYERENTRY& layer, OP object);
+// Whether the group round it has two members left when that many go.
+bool groupCanSpare(OP object, size_t count);
+bool PageInAnyView(const LAYERENTRY* page);
+
+// What a failed write is reported as, unless the object is of a kind that can't be copied.
+Result<GlobalBlock> failingAs(Status reason, Result<GlobalBlock> block);
+
+}
