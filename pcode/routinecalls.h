@@ -14,7 +14,7 @@
 //     ARG_CHUNK                any record of 16 bytes
 //     other supplied ones      uint32_t (ARG_THREE_GIVEN: bool)
 //
-// The result follows the same rules; a text can only be answered as VALUE.
+// The result follows the same rules; a const char* must point into the address region.
 // Routines with a varying number of arguments (opcodes 30 to 32) may take one
 // parameter more, const uint32_t*: the words that follow those in the row.
 #pragma once
@@ -87,6 +87,8 @@ template<class T> uint32_t word(const T& result)
 {
     if constexpr (std::is_same_v<T, VALUE>)
         return result.word;
+    else if constexpr (std::is_same_v<T, const char*>)
+        return AddrOf(result);
     else if constexpr (std::is_same_v<T, POINT>)
         return MAKELONG(uintptr_t(result.x), uintptr_t(result.y));
     else
@@ -132,8 +134,7 @@ template<Routine name, class R, class... P> struct Caller {
                 static_assert(row.kind == 35 && std::is_same_v<R, uint32_t>, "routines.def gives it no result");
                 return function(argument<i>(call)...);
             } else {
-                static_assert(row.result != -type::String && fits<row.result, R>(),
-                              "routines.def gives it another result");
+                static_assert(fits<row.result, R>(), "routines.def gives it another result");
                 const R result = function(argument<i>(call)...);
                 if constexpr (byAddress) {
                     // Nearly always the room that the script has left below the arguments.

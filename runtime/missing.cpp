@@ -2,11 +2,13 @@
 
 #include "base/value/missing.h"
 
+#include "runtime/interp/search.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/commanddialogs.h"
 #include "runtime/services/controldialogs.h"
+#include "runtime/services/exchange.h"
 #include "runtime/services/graphicimport.h"
 #include "runtime/services/importgraphic.h"
 #include "runtime/services/mediapaths.h"
@@ -28,12 +30,12 @@ MISSING(ClipSetProperty)
 MISSING(DdeAnswerInitiate)
 MISSING(EjectScriptPage)
 MISSING(EndScriptSpooler)
-MISSING(FileServiceRequest)
 MISSING(FindEffect)
 MISSING(HeaderNotifyProc)
 MISSING(ImportExportTextCommand)
 MISSING(ImportGraphicCommand)
 MISSING(ImportGraphicFile)
+MISSING(ImportTextFile)
 MISSING(InsertObjectDialog)
 MISSING(InsertObjectFromFile)
 MISSING(IsClipOpen)
@@ -41,6 +43,7 @@ MISSING(LoadGraphicFile)
 MISSING(MediaEngineHandle)
 MISSING(MediaGetSystemProperty)
 MISSING(MediaSetSystemProperty)
+MISSING(MergeBookFile)
 MISSING(OLEAddExtensionsDialogBox)
 MISSING(PasteSpecialDialog)
 MISSING(PrepareClipExport)
@@ -55,6 +58,9 @@ MISSING(PrinterGetProperty)
 MISSING(PrinterSetProperty)
 MISSING(RegisterNewClip)
 MISSING(RunTranslatedMessage)
+MISSING(SearchBegin)
+MISSING(SearchContinueAt)
+MISSING(SearchRun)
 MISSING(SetPrintBandText)
 MISSING(StartScriptSpooler)
 MISSING(YieldToMedia)

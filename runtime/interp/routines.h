@@ -27,10 +27,14 @@ enum class Outcome : uint16_t {
     Answered = 1,
     Cancel = 26,
     InvalidClipboardFormat = 50,
+    InvalidFileName = 58,
+    InvalidSeekPosition = 63,
     NoSuchFile = 559,
     ReadOnly = 560,
+    EndOfFile = 565,
     FileExists = 627,
     NotFound = 641,
+    FileNotOpen = 643,
     NoSearchToRepeat = 8112,
 };
 VALUE valueOf(Outcome outcome);

@@ -78,6 +78,8 @@ enum class RuntimeText : uint16_t {
     TitlePrefix = 5029,
     ExecuteMessage = 5032,
     EvaluateMessage = 5033,
+    SoundLibrary = 5098,
+    SoundFunction = 5099,
     Background = 5035,
     DefaultExtension = 5036,
     Untitled = 5037,

@@ -7,6 +7,7 @@
 
 #include <cfenv>
 #include <utility>
+#include "runtime/interp/textfiles.h"
 
 using namespace interp;
 
@@ -25,6 +26,7 @@ bool InitScriptRuntime()
 
 void ShutdownScriptRuntime()
 {
+    closeAllFiles();
     stopMachine();
     if (environment.heap)
         HeapDeregister(std::exchange(environment.heap, nullptr));

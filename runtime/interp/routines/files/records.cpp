@@ -1,0 +1,323 @@
+// The table of open files, and the way of their bytes through a small buffer.
+
+#include "runtime/interp/textfiles.h"
+
+#include "platform/file.h"
+#include "runtime/interp/routines.h"
+#include "util/services.h"
+
+namespace interp {
+
+namespace {
+
+constexpr size_t bufferBytes = 512, longestText = 65534;
+constexpr uint8_t endMark = 26;  // Ctrl-Z
+
+bool fail(FileResult result)
+{
+    fileResult = result;
+    return false;
+}
+
+// The system's file, for one transfer.
+class Transfer {
+public:
+    Transfer(std::string_view path, bool readOnly, uint32_t how = OPEN_EXISTING)
+        : handle_(CreateFile(path, readOnly ? GENERIC_READ : GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, how))
+    {
+    }
+    ~Transfer()
+    {
+        if (*this)
+            CloseHandle(handle_);
+    }
+    Transfer(const Transfer&) = delete;
+    explicit operator bool() const { return handle_ != INVALID_HANDLE_VALUE; }
+    HANDLE operator*() const { return handle_; }
+
+private:
+    HANDLE handle_;
+};
+
+// Holds bytes that were read ahead or bytes that wait to be written, never both.
+struct TextFile {
+    std::string path;  // empty: the slot is free
+    bool isReadOnly = false;
+    bool isBroken = false;  // for good
+    bool isAtEnd = false;
+    bool appends = true;
+    int64_t start = 0;  // of `ahead` or `unwritten`, in the file
+    std::string ahead{}, unwritten{};
+    size_t taken = 0;  // of `ahead`
+
+    int64_t position() const { return start + int64_t(taken + unwritten.size()); }
+
+    void moveTo(int64_t place)
+    {
+        start = place;
+        ahead.clear();
+        taken = 0;
+    }
+
+    bool breakDown(FileResult result)
+    {
+        isBroken = true;
+        return fail(result);
+    }
+
+    bool flush()
+    {
+        if (unwritten.empty())
+            return true;
+        const Transfer file(path, false);
+        if (!file)
+            return breakDown(FileResult::Failed);
+        start = std::exchange(appends, false) ? SetFilePointer(*file, 0, FILE_END)
+                                              : SetFilePointer(*file, start, FILE_BEGIN);
+        uint32_t done = 0;
+        if (start < 0 || !WriteFile(*file, unwritten.data(), uint32_t(unwritten.size()), &done)
+            || done != unwritten.size())
+            return breakDown(FileResult::DiskFull);
+        start += done;
+        unwritten.clear();
+        return true;
+    }
+
+    bool write(std::string_view bytes)
+    {
+        if (isBroken || isReadOnly)
+            return fail(isBroken ? FileResult::Failed : FileResult::ReadOnly);
+        if (!ahead.empty())
+            moveTo(position());
+        unwritten += bytes;
+        return unwritten.size() <= bufferBytes || flush();
+    }
+
+    bool beginReading() { return isBroken ? fail(FileResult::Failed) : flush(); }
+
+    // Nothing at the end of the file, and when it is broken.
+    std::optional<char> nextByte()
+    {
+        if (taken == ahead.size() && !readAhead())
+            return {};
+        return ahead[taken++];
+    }
+
+    // Of one byte or two; empty where nextByte has nothing.
+    std::string nextCharacter()
+    {
+        std::string character;
+        if (const auto first = nextByte())
+            character = *first;
+        if (!character.empty() && IsDBCSLeadByte(uint8_t(character[0])))
+            if (const auto second = nextByte())
+                character += *second;
+        return character;
+    }
+
+    bool readAhead()
+    {
+        moveTo(position());
+        const Transfer file(path, isReadOnly);
+        char bytes[bufferBytes];
+        uint32_t done = 0;
+        if (!file || SetFilePointer(*file, start, FILE_BEGIN) < 0 || !ReadFile(*file, bytes, sizeof bytes, &done))
+            return breakDown(FileResult::Failed);
+        ahead.assign(bytes, done);
+        isAtEnd = done == 0;
+        appends = appends && isAtEnd;
+        return !isAtEnd;
+    }
+
+    int64_t startOfCharacterAt(int64_t target)
+    {
+        constexpr uint8_t leadInEveryDoubleByteCode = 0xE0;
+        if (!IsDBCSLeadByte(leadInEveryDoubleByteCode))
+            return target;
+        moveTo(0);
+        int64_t last = 0;
+        while (!nextCharacter().empty() && position() <= target)
+            last = position();
+        return last;
+    }
+};
+
+std::array<TextFile, 10> files;
+
+TextFile* fileOf(FileRecord record)
+{
+    const bool isOpen = record >= 1 && record <= files.size() && !files[record - 1].path.empty();
+    fileResult = isOpen ? FileResult::Done : FileResult::NoSuchFile;
+    return isOpen ? &files[record - 1] : nullptr;
+}
+
+FileRecord recordOf(std::string_view path)
+{
+    const auto found = std::ranges::find_if(files, [&](const TextFile& file) { return !lstrcmpi(file.path, path); });
+    return found == files.end() ? 0 : FileRecord(found - files.begin() + 1);
+}
+
+// Empty when there is no such file.
+std::string existingPath(std::string_view name)
+{
+    char path[MAX_PATH + 1];
+    return !name.empty() && FileInWinPath(std::string(name).c_str(), nullptr, path) ? GetFullPathName(path) : "";
+}
+
+FileResult whyNotThere(std::string_view name)
+{
+    const bool isName = name.find_first_of("*?\"<>|") == name.npos && !GetFullPathName(name).empty();
+    return isName ? FileResult::NoSuchFile : FileResult::BadName;
+}
+
+bool open(TextFile& slot, std::string_view name)
+{
+    const std::string path = existingPath(name);
+    if (path.empty())
+        return fail(name.size() < MAX_PATH ? FileResult::NoSuchFile : FileResult::BadName);
+    const bool isReadOnly = !Transfer(path, false);
+    if (isReadOnly && !Transfer(path, true))
+        return fail(FileResult::InUse);
+    slot = {.path = path, .isReadOnly = isReadOnly};
+    return true;
+}
+
+bool create(TextFile& slot, std::string_view name)
+{
+    if (Transfer(name, false, CREATE_ALWAYS)) {
+        slot = {.path = GetLongPathName(GetFullPathName(name))};
+        return true;
+    }
+    if (GetFileAttributes(name) == INVALID_FILE_ATTRIBUTES)
+        return fail(whyNotThere(name));
+    return fail(Transfer(name, true) ? FileResult::ReadOnly : FileResult::InUse);
+}
+
+std::string quote(std::string_view text)
+{
+    std::string quoted = "\"";
+    for (const char character : text)
+        quoted.append(character == '"' ? 2 : 1, character);
+    return quoted + '"';
+}
+
+}
+
+FileRecord findFileRecord(std::string_view name)
+{
+    const std::string path = existingPath(name);
+    return path.empty() ? 0 : recordOf(path);
+}
+
+std::optional<std::string> readFileText(FileRecord record, size_t count, std::optional<std::string_view> terminator)
+{
+    TextFile* file = fileOf(record);
+    if (!file || !file->beginReading())
+        return {};
+    const int64_t before = file->position();
+    std::string text;
+    for (; count > 0 && !file->isAtEnd; count--) {
+        const std::string character = file->nextCharacter();
+        if (character.empty() || (terminator && terminator->starts_with(character)))
+            break;
+        text += character;
+        if (text.size() > longestText) {
+            file->moveTo(before);
+            return fail(FileResult::TooLong), std::nullopt;
+        }
+    }
+    if (file->isBroken || (text.empty() && file->isAtEnd && !fail(FileResult::EndOfFile)))
+        return {};
+    return text;
+}
+
+size_t readFileBytes(FileRecord record, char* bytes, size_t count)
+{
+    TextFile* file = fileOf(record);
+    size_t done = 0;
+    if (file && file->beginReading())
+        for (std::optional<char> byte; done < count && (byte = file->nextByte());)
+            bytes[done++] = *byte;
+    return done;
+}
+
+std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t offset)
+{
+    TextFile* file = fileOf(record);
+    if (!file || !file->beginReading())
+        return {};
+    int64_t size = -1;
+    if (const Transfer opened(file->path, true); opened)
+        size = GetFileSize(*opened);
+    const int64_t base = origin == SeekOrigin::Start ? 0 : origin == SeekOrigin::End ? size : file->position();
+    const int64_t target = base + offset;
+    if (target < 0 || target > size)
+        return fail(size < 0 ? FileResult::Failed : FileResult::BadPosition), std::nullopt;
+    file->moveTo(target == size ? size : file->startOfCharacterAt(target));
+    file->isAtEnd = file->appends = false;
+    return file->start;
+}
+
+void closeAllFiles()
+{
+    for (TextFile& file : files) {
+        if (!file.isBroken)
+            file.flush();
+        file = {};
+    }
+}
+
+}
+
+using namespace interp;
+
+bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
+{
+    fileResult = FileResult::Done;
+    if (refusedInSecureMode())
+        return false;
+    // Both before a file is emptied.
+    const std::string own = isNew ? GetLongPathName(GetFullPathName(name)) : existingPath(name);
+    if (!own.empty() && recordOf(own))
+        return fail(FileResult::InUse);
+    const FileRecord free = recordOf("");
+    if (!free)
+        return fail(FileResult::TooManyFiles);
+    if (!(isNew ? create : open)(files[free - 1], name))
+        return false;
+    *out = free;
+    return true;
+}
+
+uint16_t ReadFileByte(FileRecord record)
+{
+    if (refusedInSecureMode())
+        return 0;
+    TextFile* file = fileOf(record);
+    if (!file || !file->beginReading() || file->isAtEnd)
+        return noFileByte;
+    const auto byte = file->nextByte();
+    file->isAtEnd = file->isAtEnd || byte == endMark;
+    return byte && !file->isAtEnd ? uint8_t(*byte) : noFileByte;
+}
+
+bool WriteFileText(FileRecord record, std::string_view text, bool flush, bool quoted)
+{
+    if (refusedInSecureMode())
+        return false;
+    TextFile* file = fileOf(record);
+    return file && (quoted ? file->write(quote(text)) : file->write(text)) && (!flush || file->flush());
+}
+
+bool CloseFileRecord(FileRecord record)
+{
+    if (refusedInSecureMode())
+        return false;
+    TextFile* file = fileOf(record);
+    if (!file)
+        return false;
+    if (!file->isBroken && !file->flush())
+        return fail(FileResult::DiskFull);
+    *file = {};
+    return true;
+}

@@ -1,0 +1,40 @@
+// replaceString and isItemInList. Letter case counts in neither.
+
+#include "pcode/routinecalls.h"
+#include "platform/text.h"
+#include "runtime/interp/inner/subject.h"
+
+namespace interp {
+
+namespace {
+
+VALUE replaceString(std::string_view replacement, std::string_view sought, std::string_view source)
+{
+    constexpr size_t longest = 65534;
+    if (sought.empty() || source.empty())
+        return source.empty() ? emptyValue : textValue(source);
+    const std::string folded = CharLower(source), pattern = CharLower(sought);
+    std::string result;
+    size_t from = 0;
+    for (size_t at; result.size() <= longest && (at = folded.find(pattern, from)) != folded.npos;
+         from = at + pattern.size())
+        result.append(source.substr(from, at - from)).append(replacement);
+    result += source.substr(from);
+    if (result.size() > longest)
+        return raiseError(SeverityNumber, ScriptError::StringTooLong), emptyValue;
+    return textValue(result);
+}
+
+bool isItemInList(std::string_view list, std::string_view item)
+{
+    if (list.empty() || item.empty())
+        return list.empty() && item.empty();
+    return (',' + CharLower(list) + ',').find(',' + CharLower(item) + ',') != std::string::npos;
+}
+
+}
+
+BUILTIN(ReplaceString, replaceString)
+BUILTIN(IsItemInList, isItemInList)
+
+}
