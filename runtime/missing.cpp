@@ -2,7 +2,6 @@
 
 #include "base/value/missing.h"
 
-#include "runtime/interp/search.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
@@ -58,9 +57,6 @@ MISSING(PrinterGetProperty)
 MISSING(PrinterSetProperty)
 MISSING(RegisterNewClip)
 MISSING(RunTranslatedMessage)
-MISSING(SearchBegin)
-MISSING(SearchContinueAt)
-MISSING(SearchRun)
 MISSING(SetPrintBandText)
 MISSING(StartScriptSpooler)
 MISSING(YieldToMedia)
