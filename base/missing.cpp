@@ -7,9 +7,6 @@
 #include "base/graphics/dataproxy.h"
 #include "base/graphics/picture.h"
 #include "base/store/builtins.h"
-#include "base/text/inner/painting.h"
-#include "base/text/inner/printing.h"
-#include "base/text/inner/richtext.h"
 #include "base/value/automation.h"
 #include "base/value/variantarguments.h"
 
@@ -45,15 +42,3 @@ MISSING(StageSetProp)
 MISSING(VALUEextendedSubType)
 MISSING(VALUEidispatchGetIDispatch)
 MISSING(VARIANTARGStoVellumiaArgs)
-
-namespace text {
-MISSING(wwFieldToRtf)
-MISSING(wwGetRichText)
-MISSING(wwInsertSpecialChar)
-MISSING(wwPrintEnd)
-MISSING(wwPrintMeasure)
-MISSING(wwPrintText)
-MISSING(wwRtfToField)
-MISSING(wwSetSpecialText)
-MISSING(wwSpecialText)
-}
