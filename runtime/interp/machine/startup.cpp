@@ -5,9 +5,9 @@
 #include "base/value/value.h"
 #include "runtime/interp/interp.h"
 
+#include "runtime/interp/textfiles.h"
 #include <cfenv>
 #include <utility>
-#include "runtime/interp/textfiles.h"
 
 using namespace interp;
 

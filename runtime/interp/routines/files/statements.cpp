@@ -49,7 +49,8 @@ template<bool create> void openFile(std::string_view name)
 
 void closeFile(std::string_view name)
 {
-    withReport(name, [&] { CloseFileRecord(findFileRecord(name)); }, FileAction::Close);
+    withReport(
+        name, [&] { CloseFileRecord(findFileRecord(name)); }, FileAction::Close);
 }
 
 void writeFile(std::string_view name, std::string_view text)
