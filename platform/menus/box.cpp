@@ -70,12 +70,6 @@ public:
     AllDisabled(const AllDisabled&) = delete;
     AllDisabled& operator=(const AllDisabled&) = delete;
 
-    HWND uppermost() const
-    {
-        const auto found = std::ranges::find_if(windows_, IsWindowVisible);
-        return found == windows_.end() ? 0 : *found;
-    }
-
     void end()
     {
         for (const HWND window : std::exchange(windows_, {}))
@@ -257,9 +251,6 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
             SetActiveWindow(active);
     });
     AllDisabled others(flags);
-    // Or a click on a window that waits for the box would put the box behind it.
-    if (!owner)
-        owner = others.uppermost();
     const Box box{text, title, flags, buttons, others};
     const uint32_t style = WS_POPUP | WS_CAPTION | DS_MODALFRAME | DS_SETFONT
         | (box.has(IDCANCEL) || buttons.size() == 1 ? WS_SYSMENU : 0);

@@ -63,7 +63,8 @@ Qt::WindowFlags flagsOf(const Window& w)
         return Qt::Window | Qt::FramelessWindowHint;
     if (isPopUp(w))
         return Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus;
-    Qt::WindowFlags flags = (w.owner ? Qt::Dialog : Qt::Window) | top;
+    // The desktop keeps a dialog without an owner in front of all windows of its program.
+    Qt::WindowFlags flags = (w.owner || w.exStyle & WS_EX_DLGMODALFRAME ? Qt::Dialog : Qt::Window) | top;
     if (!w.framed)
         return flags | Qt::FramelessWindowHint;
     flags |= Qt::CustomizeWindowHint | Qt::WindowTitleHint;
