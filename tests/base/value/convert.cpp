@@ -186,7 +186,7 @@ TEST_CASE("types tell books, layers and objects apart by their class")
         {50, "page button field viewer"},
         {51, "field"},
         {52, ""},
-        {53, "button field"},
+        {53, "button field hotword"},
         {54, "book button"},
         {55, "button"},
         {56, "button hotword"},
