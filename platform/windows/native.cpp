@@ -63,7 +63,6 @@ Qt::WindowFlags flagsOf(const Window& w)
         return Qt::Window | Qt::FramelessWindowHint;
     if (isPopUp(w))
         return Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus;
-    // The desktop keeps a dialog without an owner in front of all windows of its program.
     Qt::WindowFlags flags = (w.owner || w.exStyle & WS_EX_DLGMODALFRAME ? Qt::Dialog : Qt::Window) | top;
     if (!w.framed)
         return flags | Qt::FramelessWindowHint;
@@ -179,6 +178,16 @@ RECT placeOnDesktop(const Window& w)
             corner.y() + size.height() + inset.top + inset.bottom};
 }
 
+// A dialog without an owner must stay in front all the same: of the window that the user worked in.
+QWindow* windowBehind(const Native& dialog)
+{
+    QWindow* found = nullptr;
+    for (Native* other : allNatives())
+        if (other != &dialog && other->isVisible() && other->type() != Qt::ToolTip && (!found || other->isActive()))
+            found = other;
+    return found;
+}
+
 void prepareNative(Window& w)
 {
     if (!w.native)
@@ -188,6 +197,8 @@ void prepareNative(Window& w)
     native.setFlags(flagsOf(w));
     if (const Window* owner = ownWindow(w.owner); owner && owner->native && desktopFrames())
         native.setTransientParent(owner->native.get());
+    else if (w.exStyle & WS_EX_DLGMODALFRAME && !w.owner && desktopFrames() && !native.handle())
+        native.setTransientParent(windowBehind(native));
     titleChanged(w);
     setLimits(w);
 }
