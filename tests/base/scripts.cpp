@@ -95,6 +95,39 @@ TEST_CASE("a script is kept over a save, and still answers when its source is dr
     CHECK(checkBook(book.file()) == "");
 }
 
+TEST_CASE("a script for which its page has no room lies in two resources, until it is replaced")
+{
+    TestBook book;
+    book.save();
+    const Reference button = book.newObject(ObjectClass::Button, anywhere);
+    const OP record = CdbObjectOfVALUE(*button);
+    std::vector<uint16_t> filling;
+    while (const auto block = ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), 40u))
+        filling.push_back(*block);
+    setScript(book, *button, ping);
+    for (const uint16_t block : filling)
+        must(ask(ObjFreeNear, record, block));
+    book.reopen();
+    const ARG id = scriptedOf(CdbObjectOfVALUE(*button)).script - 1;
+    const auto hasResource = [&] {
+        RESREF found;
+        return bool(ask(ResMgrLookup, book.thread().book->number, &found, ResourceType::Script, ResourceBy::Id, id));
+    };
+    CHECK(hasResource());
+
+    book.send(*button, StoreMessage::DropScriptSource);
+    book.reopen();
+    SCRIPTDATA read;
+    book.get(*button, Property::Script, &read);
+    CHECK((read.storage == ScriptStorage::Records && read.source == 0));
+    CdbFreeScriptData(&read);
+    CHECK(Search(*button, "mouseEnter").found);
+
+    setScript(book, *button, ping);
+    CHECK(!hasResource());
+    CHECK(checkBook(book.file()) == "");
+}
+
 TEST_CASE("whichever byte of a script is damaged, the search answers sound code or a status")
 {
     TestBook book;

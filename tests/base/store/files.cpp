@@ -222,3 +222,77 @@ TEST_CASE("several books are asked about first and saved afterwards")
         CHECK(book.pageCount() == c.pages);
     }
 }
+
+TEST_CASE("changes are not lost by a book that can't be saved, or that somebody keeps open")
+{
+    TestBook book;
+    const std::string path = savedBook(1);
+    const Reference other = changeUnseen(book, path);
+    bookOf(CdbObjectOfVALUE(*other)).saveOnClose = SaveOnClose::Yes;
+    reply = IDYES;
+
+    TestFullDisk(0);
+    CHECK(!ask(CdbClearBookRefs, askUser));
+    must(ask(CdbQueryMultiSave, queryUser, MultiSave::Close, 0, noValue));
+    CHECK(!ask(CdbMultiSave, 1, MultiSave::Close, 0, SaveOptions()));
+    TestFullDisk(-1);
+    REQUIRE(book.get(*other, Property::PageCount) == 2);
+
+    bookOf(CdbObjectOfVALUE(*other)).saveOnClose = SaveOnClose::No;
+    CdbLockVALUE(*other, 1);
+    must(ask(CdbClearBookRefs, askUser));
+    CdbLockVALUE(*other, 0);
+    CHECK(book.get(*other, Property::PageCount) == 2);
+}
+
+TEST_CASE("a book that saves itself tells the user when its file is read-only")
+{
+    TestBook book;
+    const std::string path = savedBook(1);
+    REQUIRE(SetFileAttributes(path, FILE_ATTRIBUTE_READONLY));
+    const Reference other = changeUnseen(book, path);
+    bookOf(CdbObjectOfVALUE(*other)).saveOnClose = SaveOnClose::Yes;
+    CHECK(ask(CdbFileSave, *other, 0, SaveOptions()).status() == Status::ReadOnly);
+    reply = -1;
+    must(ask(CdbClearBookRefs, [](const char*, SaveKind kind, const char*) { return reply = int(kind), 0; }));
+    CHECK(reply == int(SaveKind::ReadOnly));
+    CHECK(book.get(*other, Property::PageCount) == 1);
+}
+
+TEST_CASE("the books of another module's windows are neither asked about nor given up")
+{
+    TestBook book(savedBook(1));
+    book.addPage();
+    asked = "";
+    const HMODULE otherModule = 1;
+    must(ask(CdbQueryMultiSave, queryUser, MultiSave::OfModule, otherModule, noValue));
+    CHECK(asked == "");
+    CHECK((must(ask(CdbFileStatus, book.instance)) & FILE_NOT_TO_BE_SAVED) == 0);
+}
+
+TEST_CASE("changes that are dropped during a call count again for who opens the book before its end")
+{
+    TestBook book(savedBook(1));
+    book.addPage();
+    {
+        const BookLock call(book.thread().book);
+        book.revert();
+    }
+    book.reopen();
+    CHECK(book.pageCount() == 2);
+}
+
+TEST_CASE("after a revert, references to what was not saved name nothing, whoever gets its ids")
+{
+    constexpr RECT somewhere{0, 0, 300, 300};
+    TestBook book(savedBook(2));
+    book.newObject(ObjectClass::Rectangle, somewhere);
+    // The first page's entry goes, and the next one finds the object there.
+    book.show(1);
+    book.show(0);
+    const Reference box = book.object(ObjectClass::Rectangle, 0), page = book.addPage();
+    book.revert();
+    CHECK(getProperty(book.instance, *page, Property::IdNumber).status() == Status::NotFound);
+    CHECK(*book.newObject(ObjectClass::Rectangle, somewhere) != *box);
+    CHECK(getProperty(book.instance, *box, Property::Visible).status() == Status::NotFound);
+}

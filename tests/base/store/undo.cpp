@@ -163,6 +163,33 @@ TEST_CASE("a step isn't undone once another client has changed what it was about
     CHECK(book.recordsOf(ObjectClass::Rectangle) == 3);
 }
 
+TEST_CASE("an object that has taken the place of a changed one doesn't get its old values")
+{
+    EditedBook book;
+    book.save();
+    book.drawBoxes(1);
+    const EditedBook other(book.path);
+    const uint16_t place = book.offset(0);
+    book.setSelected(Property::LineStyle, 1);
+    must(book.command(SelectCommand::RemoveQuietly, place));
+    other.select({0});
+    deleteSelected(other);
+    other.undo(UndoCommand::Discard);
+    other.drawBoxes(1);
+    REQUIRE(other.offset(1) == place);
+    CHECK(ask(CdbSendUndo, book.instance, UndoCommand::Undo).status() == Status::NotFound);
+}
+
+TEST_CASE("what is kept for undo is not saved")
+{
+    EditedBook book;
+    book.save();
+    book.drawBoxes(2);
+    deleteSelected(book);
+    book.reopen();
+    CHECK(book.recordsOf(ObjectClass::Rectangle) == 1);
+}
+
 TEST_CASE("without memory for an entry, the client says whether the group goes on")
 {
     for (const bool goesOn : {false, true}) {
