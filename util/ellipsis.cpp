@@ -7,7 +7,6 @@
 #include "util/inner/paths.h"
 #include "util/paths.h"
 #include "util/resultblocks.h"
-#include "util/services.h"
 
 namespace util {
 namespace {

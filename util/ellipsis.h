@@ -1,6 +1,8 @@
 // Paths made short enough to be shown.
 #pragma once
 
+#include "util/resultblocks.h"
+
 #include <cstddef>
 #include <functional>
 #include <optional>
@@ -27,3 +29,12 @@ std::optional<std::string> shortenedPath(std::string_view path, size_t limit, El
 #pragma GCC visibility pop
 
 }
+
+#pragma GCC visibility push(default)
+
+// For scripts: a text, or a negative code of util/paths.h in 16 bits.
+OSSTRING32 GetEllipsisByCharCount32(int limit, const char* path, int keepFileName, int wholeFolders);
+OSSTRING32 GetEllipsisByFont32(const char* face, int points, int bold, int italic, const char* path, int widthTwips,
+                               int keepFileName, int wholeFolders);
+
+#pragma GCC visibility pop

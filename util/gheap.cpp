@@ -6,7 +6,7 @@
 //   with a head of 8 bytes in front; no two free ones touch.
 // - No free block lies before the place in the heap's own head.
 
-#include "util/services.h"
+#include "util/gheap.h"
 
 #include "platform/memory.h"
 

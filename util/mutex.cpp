@@ -3,7 +3,7 @@
 // A lock exists while its maker keeps the handle in the table, or while somebody
 // owns it. Scripts only know names, so every call opens the lock anew.
 
-#include "util/services.h"
+#include "util/mutex.h"
 
 #include "platform/file.h"
 #include "platform/process.h"

@@ -1,6 +1,6 @@
 // A list of pointers.
 
-#include "util/services.h"
+#include "util/pointerlist.h"
 
 #include <new>
 

@@ -13,7 +13,7 @@
 #include "platform/window.h"
 #include "util/config.h"
 #include "util/paths.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 #include <atomic>
 #include <cstring>

@@ -1,6 +1,6 @@
 // Files in the folders of the system: temporary ones, and those that are looked for there.
 
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 #include "platform/file.h"
 #include "util/inner/files.h"

@@ -15,7 +15,6 @@
 #include "platform/module.h"
 #include "platform/text.h"
 #include "util/language.h"
-#include "util/services.h"
 
 using namespace store;
 

@@ -21,7 +21,7 @@
 #include "util/paths.h"
 #include "util/plugin.h"
 #include "util/scriptdialogs.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 using namespace store;
 

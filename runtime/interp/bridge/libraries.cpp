@@ -17,7 +17,7 @@
 #include "runtime/shell/viewer.h"
 #include "util/names.h"
 #include "util/plugin.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 #include <algorithm>
 #include <unordered_map>

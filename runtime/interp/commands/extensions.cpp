@@ -13,7 +13,7 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/classregistry.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 namespace interp {
 

@@ -16,7 +16,7 @@
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "util/plugin.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 using namespace interp;
 using shell::state;

@@ -13,7 +13,7 @@
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "util/config.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 namespace shell {
 

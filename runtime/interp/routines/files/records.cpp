@@ -4,7 +4,7 @@
 
 #include "platform/file.h"
 #include "runtime/interp/routines.h"
-#include "util/services.h"
+#include "util/systemfolders.h"
 
 namespace interp {
 

@@ -1,0 +1,15 @@
+// Files in the folders of the system.
+#pragma once
+
+#include "common/types.h"
+
+#pragma GCC visibility push(default)
+
+// Makes an empty file and answers its name.
+int GetTemporaryFileName(const char* prefix, char* buffer, uint32_t size);
+uint32_t GetSystemDirectoryOld(char* buffer, uint32_t size);
+// Looks beside the base path, then along the system's places. The buffer holds
+// at least 260 characters.
+int FileInWinPath(const char* name, const char* basePath, char* buffer);
+
+#pragma GCC visibility pop
