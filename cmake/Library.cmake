@@ -1,5 +1,5 @@
 # vellumia_library(<target> FOLDERS <folder>... [FILE <NAME.DLL>] [ENTRY <function>] [VERSION <key=text>...]
-#                  [RESOURCES <text>...] [USES <target>...] [PRIVATE <target>...] [LOADED])
+#                  [RESOURCES <text>...] [USES <target>...] [PRIVATE <target>...] [WITHOUT <folder>...] [LOADED])
 #
 # Makes one library of the system out of its folders:
 #   <folder>/**/*.cpp                      its sources, in rooms by topic where there are many
@@ -12,11 +12,12 @@
 # ENTRY is called when the module is attached and detached: int entry(HMODULE module, uint32_t reason).
 # VERSION replaces version texts that every library has, or adds to them: "FileDescription=English texts".
 # RESOURCES are texts that the build makes.
+# WITHOUT names rooms that are libraries of their own.
 # LOADED: found by name while a program runs; nothing is linked against it.
 # Libraries without exports and resources (the platform layer) make no module.
 
 function(vellumia_library target)
-    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY" "FOLDERS;RESOURCES;USES;PRIVATE;VERSION" ${ARGN})
+    cmake_parse_arguments(arg "LOADED" "FILE;ENTRY" "FOLDERS;RESOURCES;USES;PRIVATE;VERSION;WITHOUT" ${ARGN})
 
     set(sources)
     set(exports)
@@ -44,6 +45,10 @@ function(vellumia_library target)
         endif()
     endforeach()
     list(REMOVE_DUPLICATES sources)
+    foreach(folder ${arg_WITHOUT})
+        file(GLOB_RECURSE found ${folder}/*.cpp)
+        list(REMOVE_ITEM sources ${found})
+    endforeach()
 
     if(exports OR resources OR arg_ENTRY)
         vellumia_module(${target} "${arg_FILE}" "${arg_ENTRY}" "${exports}" "${headers}" "${resources}" "${arg_VERSION}" made)
