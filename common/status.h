@@ -1,7 +1,8 @@
 // Why an operation of the object store or of a library below it failed. The
 // numbers are shown to users, compared by scripts and written to logs, so they
 // never change; a number without a name here is legal wherever a STATUS is.
-// Where a number has two meanings it has two names.
+// Where a number has two meanings it has two names. The Unexpected ones come
+// from filters and outside libraries, and users see only their number.
 #pragma once
 
 #include <cstdint>
@@ -34,12 +35,14 @@ enum class Status : STATUS {
     PathTooLong = 18,
     WrongState = 19,
     StillHasThreads = 20,
+    Unexpected21 = 21,
     TooManyDrawLists = 22,
     TooManyInstances = 23,
     TooManyThreads = 24,
     WrongHandle = 29,
     InUseElsewhere = 30,
     NoSuchPage = 31,
+    Unexpected32 = 32,
     NoPenOrPattern = 33,
     ReadOnly = 34,
     UnknownWindow = 41,
@@ -108,6 +111,7 @@ enum class Status : STATUS {
     TooManyHuge = 122,
     BeyondLimits = 123,
     PageTooLarge = 124,
+    Unexpected125 = 125,
     ScalingIgnored = 126,
     NotSupported = 127,
     ResourceInSameBook = 132,
@@ -125,6 +129,7 @@ enum class Status : STATUS {
     BadGrouping = 163,
     ResourceTypesDiffer = 165,
     CannotBeDrawn = 166,
+    Unexpected167 = 167,
     RequestsTooDeep = 172,
     TooManyExtensions = 178,
     BookTooOld = 182,
@@ -134,6 +139,8 @@ enum class Status : STATUS {
     EditorNotStarted = 192,
     MailFailed = 193,
     AttachmentFailed = 196,
+    Unexpected199 = 199,
+    Unexpected200 = 200,
     CannotTakeFocus = 201,
     NotForThisResource = 202,
     NoInstance = 203,
@@ -162,13 +169,19 @@ enum class Status : STATUS {
     AlreadyOpen = 233,
     ExtensionsNotAllowed = 234,
     NeedsOtherFile = 235,
+    Unexpected236 = 236,
     MediaPathTooLong = 237,
+    Unexpected238 = 238,
     MediaCannotShow = 239,
     ExtensionNotLoaded = 240,
     NoMediaInView = 241,
+    Unexpected245 = 245,
     VersionTooLong = 246,
     PropertyFailed = 246,
     InEditMode = 247,
+    Unexpected248 = 248,
+    Unexpected249 = 249,
+    Unexpected250 = 250,
     Retry = 254,
     Failed = 255,
 };

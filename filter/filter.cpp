@@ -16,7 +16,7 @@ FilterError errorOf(Status status)
         return FilterError::NotThisKind;
     if (status == Status::NoDrawingMemory)
         return FilterError::NoDrawingObject;
-    const STATUS* const found = std::ranges::find(filterStatuses, STATUS(status));
+    const Status* const found = std::ranges::find(filterStatuses, status);
     return found == std::end(filterStatuses) ? FilterError::Failed : FilterError(found - filterStatuses);
 }
 

@@ -48,8 +48,33 @@ enum class FilterError : uint16_t {
 };
 
 // What each error is to those who asked the manager; those beyond are Status::Failed.
-constexpr STATUS filterStatuses[] = {0,   202, 13,  157, 10,  33, 135, 255, 73,  34,  78, 199, 200,
-                                     255, 236, 245, 0,   154, 11, 11,  11,  249, 250, 94, 167};
+constexpr Status filterStatuses[] = {
+    Status::Ok,
+    Status::NotForThisResource,
+    Status::NoMemory,
+    Status::BadResource,
+    Status::DiskFull,
+    Status::NoPenOrPattern,
+    Status::NoFilter,
+    Status::Failed,
+    Status::BadPath,
+    Status::ReadOnly,
+    Status::Cancelled,
+    Status::Unexpected199,
+    Status::Unexpected200,
+    Status::Failed,
+    Status::Unexpected236,
+    Status::Unexpected245,
+    Status::Ok,
+    Status::EmptyPicture,
+    Status::ReadFailed,
+    Status::ReadFailed,
+    Status::ReadFailed,
+    Status::Unexpected249,
+    Status::Unexpected250,
+    Status::ScriptTextRemoved,
+    Status::Unexpected167,
+};
 
 struct FILTERPARAM {
     ResourceType type{};

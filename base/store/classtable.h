@@ -7,8 +7,7 @@
 
 #include "base/store/classes.h"
 
-// The classes of the table's own records, and the numbers that a table can give out.
-constexpr ObjectClass classTableClass{58}, classEntryClass{59};
+// The numbers that a table can give out; the first two are those of its own records.
 constexpr uint16_t firstLinkedClass = 58, lastLinkedClass = 189;
 constexpr char placeholderBaseName[] = "*VlxBase*";
 

@@ -12,11 +12,11 @@ enum class CreateCommand : uint16_t {
     Finish = 4129,  // whether the object stays, the handle held -> that handle
     FinishCentred = 4130,
     // A packed distance, the handle held -> the handle held now. They go to the object as messages.
-    DragStart = 12312,
-    Drag = 12313,
-    DragStartCentred = 12314,
-    DragCentred = 12315,
-    AppendVertex = 12322,
+    DragStart = uint16_t(StoreMessage::DragNewStart),
+    Drag = uint16_t(StoreMessage::DragNew),
+    DragStartCentred = uint16_t(StoreMessage::DragNewStartCentred),
+    DragCentred = uint16_t(StoreMessage::DragNewCentred),
+    AppendVertex = uint16_t(StoreMessage::AppendVertex),
 };
 
 enum FileStatusBits : uint16_t {

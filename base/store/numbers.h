@@ -46,6 +46,9 @@ enum class ObjectClass : uint16_t {
     Folder = 56,
     FolderItem = 57,
     LastBuiltIn = 57,
+    // The records of a book's table of classes.
+    ClassTable = 58,
+    ClassEntry = 59,
 
     // What scripts call the windows of the system itself; no record has it.
     Window = 65535,
@@ -106,6 +109,7 @@ enum class StoreMessage : uint16_t {
     CopyText = 12347,
     ClearText = 12348,
     PasteText = 12349,
+    ReservedObjectQuery = 12351,  // no class of ours answers it
     FieldPrintLayout = 12352,
     FieldPrintEnd = 12353,
     FieldPrintDraw = 12354,
@@ -226,6 +230,7 @@ enum class StoreMessage : uint16_t {
     InitialisePasted = 12620,
     GetClassSourceUse = 12621,
     IsClassSourceLinked = 12622,
+    ReservedBookQuery = 12626,  // no class of ours answers it
     RebindToBook = 12627,
     ShowCustomPropertyDialog = 12628,
     DamageViews = 12630,
@@ -299,6 +304,7 @@ enum class Property : uint16_t {
     ImageInvalid = 16406,
     Indents = 16407,
     Invert = 16408,
+    Nameless = 16409,  // listed with an empty name; no class answers it
     LineStyle = 16410,
     Name = 16411,
     Object = 16412,
@@ -456,6 +462,7 @@ enum class Property : uint16_t {
     ClientSize = 16840,
     OnBackground = 16841,
     NoDropImage = 16847,
+    RefusedByPlaceholders = 16853,
     Action = 16865,
     UseWindowsColors = 16866,
     HotwordRectangle = 16867,
@@ -576,12 +583,15 @@ enum class Property : uint16_t {
     PropertyEnumString = 17012,
     PropertyEnumInt = 17013,
     PropertyEnumRange = 17014,
+    ReservedGraphicQuestion = 17015,  // answers 0
+    ReservedGraphicList = 17020,      // answers no value
     CustomPropertyInfo = 17021,
     CustomListProperty = 17022,
     CheckedValue = 17023,
     HighestClass = 17024,
     WindowedLevels = 17025,
     ClassObjectCount = 17026,
+    ReservedQuestion = 17027,  // answers 0
     ControlStyle = 17029,
     EffectiveControlStyle = 17030,
     HasHiddenPage = 17031,
@@ -676,8 +686,10 @@ enum class Notice : uint16_t {
     GetSendMessagesDefault = 91,
     QueryClips = 92,
     QueryClipResource = 93,
+    ExtensionQuestion1 = 94,  // the reader says no to all three
     SetObjectBounds = 95,
     IsOnPage = 96,
+    ExtensionQuestion2 = 97,
     WantTicks = 98,
     GetFrameWindow = 99,
     LeaveEditing = 100,
@@ -689,6 +701,7 @@ enum class Notice : uint16_t {
     GetOleInPlaceRecord = 106,
     DataDropped = 107,
     FileDropped = 108,
+    ExtensionQuestion3 = 109,
     GetClassSourceUse = 110,
     GetBookVersion = 111,
     GetCurrentBook = 112,

@@ -136,13 +136,11 @@ ARG RootDefaultMsgProc(STATUS* status, OP object, StoreMessage message, ARG firs
 
 ARG RootDefaultGetProp(STATUS* status, OP object, Property property, ARG, ARG)
 {
-    // Extensions may ask for it, and learn nothing.
-    constexpr Property reserved{17027};
     if (property == Property::BookRecord)
         return toArg(BookRecordOfFile(fileOfRecord(object)));
     if (property == Property::LayerObjects)
         return 1;
-    if (property != reserved)
+    if (property != Property::ReservedQuestion)
         *status = STATUS(Status::NotSupported);
     return 0;
 }

@@ -55,9 +55,6 @@ constexpr StdPropEnum backdropStyleChoices[] = {{0, "none"},         {1, "center
 constexpr uint16_t readWrite = PROP_READ_WRITE, readOnly = PROP_READ_ONLY;
 constexpr uint16_t unlisted = PROP_READABLE | PROP_SETTABLE, unlistedReadOnly = PROP_READABLE;
 
-// No class answers it.
-constexpr Property Unnamed{0x4019};
-
 using enum Property;
 
 constexpr StdPropDesc descriptions[] = {

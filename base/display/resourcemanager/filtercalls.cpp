@@ -58,7 +58,7 @@ Result<ARG> resmgr::callFilter(FILTERPARAM& call)
     call.error = filter ? FilterError::None : FilterError::NoFilter;
     const ARG result = filter ? (*filter)->procedure(&call) : 0;
     const auto error = size_t(call.error);
-    TRY(error < std::size(filterStatuses) ? Status(filterStatuses[error]) : Status::Failed);
+    TRY(error < std::size(filterStatuses) ? filterStatuses[error] : Status::Failed);
     return result;
 }
 

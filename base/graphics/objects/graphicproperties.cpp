@@ -25,9 +25,6 @@ namespace {
 
 constexpr unsigned redrawMoved = REDRAW_OBJECT | DAMAGE_OVERLAPS;
 
-// Nobody in the system asks for these, but extensions pass on what they don't know.
-constexpr Property unnamedQuestion{17015}, unnamedList{17020};
-
 // Flags of ObjRedrawByFlags; none where there is nothing to draw, or that has been seen to.
 using Redraw = std::optional<unsigned>;
 constexpr Redraw noRedraw = std::nullopt;
@@ -275,9 +272,9 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
         break;
     }
     // Only the classes of extensions have anything to say to these.
-    if (property == Property::CustomPropertyInfo || property == unnamedQuestion)
+    if (property == Property::CustomPropertyInfo || property == Property::ReservedGraphicQuestion)
         return 0;
-    if (property == Property::CustomListProperty || property == unnamedList)
+    if (property == Property::CustomListProperty || property == Property::ReservedGraphicList)
         return toArg(emptyValue);
     return ScriptedObjGetProp(status, object, property, first, second);
 }

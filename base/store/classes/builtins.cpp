@@ -143,8 +143,8 @@ Result<void> registerTableClasses(CLASSDESC& desc)
                           .name = "*ClassTbl*",
                           .handlers = {classTableMessage, refuseProperty<5538>, refuseProperty<5578>}};
     const CLASSINFO entry{.version = CLASSENTRY::currentVersion, .name = "*ClassEntry*"};
-    TRY(ask(CdbRegisterBuiltinClass, &desc, table, classTableClass, Behaviours(), ClassConstants()));
-    return ask(CdbRegisterBuiltinClass, &desc, entry, classEntryClass, Behaviours(), ClassConstants()).status();
+    TRY(ask(CdbRegisterBuiltinClass, &desc, table, ObjectClass::ClassTable, Behaviours(), ClassConstants()));
+    return ask(CdbRegisterBuiltinClass, &desc, entry, ObjectClass::ClassEntry, Behaviours(), ClassConstants()).status();
 }
 
 Result<void> registerListedClasses(CLASSDESC& desc)

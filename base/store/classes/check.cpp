@@ -67,7 +67,7 @@ Flaw findFlaw(OP table)
     std::bitset<lastLinkedClass + 1> seen;
     for (uint16_t offset = (*stored)->firstEntry; offset != 0;) {
         const auto lock = lockNear(table, offset);
-        if (!lock || classOf(lock->op()) != classEntryClass || !lock->as<CLASSENTRY>())
+        if (!lock || classOf(lock->op()) != ObjectClass::ClassEntry || !lock->as<CLASSENTRY>())
             return {WalkFinding::Unreadable};
         CLASSENTRY& entry = **lock->as<CLASSENTRY>();
         if (entry.version != CLASSENTRY::currentVersion)
@@ -89,7 +89,7 @@ Status walkTable(const Walk& walk)
     if (walk.collects())
         return walk.enter().status();
     const WalkFinding finding = walk.checks() ? findFlaw(walk.op()).kind : WalkFinding::None;
-    return finding == WalkFinding::None ? Status::Ok : walk.fail(finding, uint32_t(classTableClass));
+    return finding == WalkFinding::None ? Status::Ok : walk.fail(finding, uint32_t(ObjectClass::ClassTable));
 }
 
 }

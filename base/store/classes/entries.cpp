@@ -140,7 +140,7 @@ Result<CLASSENTRY*> store::makeEntry(CLASSTABLE& table, const CLASSINFO& info, c
 {
     TRY_SET(const ObjectClass number, desc.fixed ? desc.number : findFreeNumber(table));
     TRY_SET(const uint16_t offset,
-            ask(ObjNewNear, table.record, uint16_t(classEntryClass), uint32_t(sizeof(CLASSENTRY))));
+            ask(ObjNewNear, table.record, uint16_t(ObjectClass::ClassEntry), uint32_t(sizeof(CLASSENTRY))));
     CLASSENTRY& entry = *new (entryAt(table, offset)) CLASSENTRY();
     AtExit undo([&] { freeEntry(table, entry); });
     entry.number = number;

@@ -16,7 +16,6 @@ namespace {
 
 // Takes keys and mnemonics.
 constexpr ARG inputFlags = 17;
-constexpr Property refusedProperty{16853};
 
 RECT boundsOf(OP object) { return widened(graphicOf(object).bounds); }
 
@@ -101,7 +100,7 @@ ARG LinkDefSet(STATUS* status, OP record, Property property, ARG first, ARG seco
     if (!ObjPrepareChange(status, record, property))
         return 0;
     const ChangeRecorded recorded;
-    if (property != refusedProperty)
+    if (property != Property::RefusedByPlaceholders)
         return GraphicSetProp(status, record, property, first, second);
     internalError(694);
     return 0;

@@ -31,7 +31,8 @@ Result<CLASSTABLE*> makeTable(ObjFile file)
 {
     const KeepUnchanged unchanged(file);
     TRY(ask(ObjSetHdrLong, file, HDR_CLASS_TABLE, 0));
-    TRY_SET(const OH handle, ask(ObjNewSeg, file, uint16_t(classTableClass), uint32_t(sizeof(ClassTableRecord))));
+    TRY_SET(const OH handle,
+            ask(ObjNewSeg, file, uint16_t(ObjectClass::ClassTable), uint32_t(sizeof(ClassTableRecord))));
     AtExit freeSegment([&] { (void)ask(ObjFreeSeg, file, handle); });
     TRY_SET(RecordLock record, lockRecord(file, handle));
     new (record.op()) ClassTableRecord();
@@ -56,7 +57,7 @@ Result<CLASSTABLE*> loadTable(ObjFile file, Extensions extensions)
     if (handle == 0)
         return makeTable(file);
     const KeepUnchanged unchanged(file);
-    TRY_SET(RecordLock record, lockRecord(file, handle, classTableClass));
+    TRY_SET(RecordLock record, lockRecord(file, handle, ObjectClass::ClassTable));
     TRY(checkStoredTable(record.op()));
     if (extensions == Extensions::Refused && hasExtensions(record.op()))
         return Status::ExtensionsNotAllowed;

@@ -28,38 +28,46 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
 uint32_t NotInRuntimeFrameCommand(const CommandCall&) { return refuse(ScriptError::OnlyForAuthors); }
 uint32_t NotInThisVersionCommand(const CommandCall&) { return refuse(ScriptError::NotSupported); }
 
-// By the numbers of their messages, some of which have no name.
-struct Messages {
-    uint16_t first, last = first;
+using enum ScriptMessage;
+
+// clang-format off
+constexpr ScriptMessage forAuthors[] = {
+    Reshape, Author, StartRecording, StopRecording, Command, Sort, Tutorial, Properties, BackgroundProperties,
+    BookProperties, PageProperties, Grid, Rulers, ImportGraphic, Reserved143, Reserved145, Reserved146, Reserved147,
+    ShowGrid, SnapGrid, Viewers, Color, Pattern, Line, Polygon, ToolBar, DebugScript, Resources, SaveAsExe, AutoScript,
+    EditScript, ButtonGraphics, EditBookScript, EditBackgroundScript, EditPageScript, DebugBookScript,
+    DebugBackgroundScript, DebugPageScript, LineEnds, Tool, InsertGraphic, NewViewer, CustomViewer, ViewerTemplate1,
+    ViewerTemplate2, ViewerTemplate3, ViewerTemplate4, ViewerTemplate5, ViewerTemplate6, ViewerTemplate7,
+    ViewerTemplate8, ShowAll, HideSelected, MoreTemplates, DragDrop, PageSize, File1, File2, File3, File4,
+    ImportPhotoCD, Spelling, Clips, CheckLinks, MediaPaths, HyperLink, BRISA_Catalog, BRISA_WidProperties,
+    ToolbarHelpText, BRIS_BookExplorer, Passwords, EditSharedScript, BRIS_Actions, IsRCButtonEnabled, File5, File6,
+    File7, File8, File9, File10,
 };
-constexpr Messages forAuthors[] = {
-    // clang-format off
-    {52},       {54},  {65, 66},   {79},  {89},       {93},       {96, 99},   {118}, {121},      {140},      {143},
-    {145, 149}, {151}, {160, 164}, {166, 178}, {187}, {221},      {226, 239}, {242}, {249, 252}, {258, 260}, {267, 268},
-    {271},      {300, 304}, {306, 308}, {311, 316},
-    // clang-format on
+constexpr ScriptMessage ofOtherVersions[] = {
+    Align, Reserved124, SpectrumPalette, OleAction, Reserved255, Reserved263, Reserved269, Reserved270, Reserved294,
+    Reserved299,
 };
-constexpr Messages ofOtherVersions[] = {{49}, {124}, {144}, {156}, {255}, {263}, {269, 270}, {294}, {299}};
 // Help, going to reader level, and the switches of an editor that a reader doesn't have.
-constexpr Messages withoutEffect[] = {{62}, {90, 92}, {136}, {141, 142}, {195}, {244, 248}, {253}, {317, 318}};
+constexpr ScriptMessage withoutEffect[] = {
+    Reader, UsingHelp, Contents, KeyboardShortcuts, DoHelp, Commands, SearchForHelpOn, Procedures, MenuCommands,
+    LexoraReference, Stepbystep, LearningVellumia, TechnicalSupport, PreviewHelp, BRIS_SIM_ShowSimEditor,
+    BRIS_SIM_InsertSimulation,
+};
+// clang-format on
 
 void enterRefusal(ScriptMessage message, size_t command)
 {
-    const auto hasIt = [&](const Messages& range) {
-        return uint16_t(message) >= range.first && uint16_t(message) <= range.last;
-    };
-    if (std::ranges::any_of(forAuthors, hasIt))
+    if (std::ranges::count(forAuthors, message))
         commandFunctions[command] = NotInRuntimeFrameCommand;
-    else if (std::ranges::any_of(ofOtherVersions, hasIt))
+    else if (std::ranges::count(ofOtherVersions, message))
         commandFunctions[command] = NotInThisVersionCommand;
-    else if (std::ranges::any_of(withoutEffect, hasIt))
+    else if (std::ranges::count(withoutEffect, message))
         commandFunctions[command] = [](const CommandCall&) { return uint32_t{1}; };
 }
 
 const struct Refusals {
     Refusals()
     {
-        using enum ScriptMessage;
 #define BEHAVIOUR(message, command, answer) enterRefusal(message, command);
 #include "runtime/interp/behaviours.def"
     }

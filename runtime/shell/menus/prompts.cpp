@@ -25,14 +25,14 @@ constexpr uint32_t taskListCommand = 0xF130;
 
 // clang-format off
 constexpr Prompt<ScriptMessage> ofCommands[] = {
-    {None, 10133}, {ScriptMessage{41}, 10134}, {SizeToPage, 10135}, {ScriptMessage{43}, 10136},
-    {ScriptMessage{44}, 10137}, {ScriptMessage{45}, 10138}, {ScriptMessage{46}, 10139}, {ScriptMessage{47}, 10140},
+    {None, 10133}, {Reserved41, 10134}, {SizeToPage, 10135}, {Reserved43, 10136},
+    {Reserved44, 10137}, {Reserved45, 10138}, {Reserved46, 10139}, {Reserved47, 10140},
     {Align, 10141}, {DrawCentered, 10142}, {DrawDirect, 10143}, {Reshape, 10144}, {Transparent, 10145},
     {UseWindowsColors, 10146}, {Author, 10147}, {Clear, 10148}, {Copy, 10149}, {Cut, 10150}, {NewPage, 10151},
     {NewBackground, 10152}, {Paste, 10153}, {Redo, 10154}, {Reader, 10155}, {SelectAll, 10156}, {Undo, 10157},
     {AboutVellumia, 10158}, {Exit, 10159}, {New, 10160}, {Open, 10161}, {PrintPages, 10162}, {PrintReport, 10163},
     {Save, 10164}, {SaveAs, 10165}, {Back, 10166}, {History, 10167}, {Background, 10168}, {Command, 10169},
-    {ScriptMessage{124}, 10170}, {First, 10171}, {Foreground, 10172}, {Last, 10173}, {Next, 10174}, {Previous, 10175},
+    {Reserved124, 10170}, {First, 10171}, {Foreground, 10172}, {Last, 10173}, {Next, 10174}, {Previous, 10175},
     {Search, 10176}, {Replace, 10177}, {Sort, 10179}, {ShowHotWords, 10180}, {HowToUseHelp, 10182}, {Contents, 10183},
     {BringCloser, 10184}, {BringToFront, 10185}, {Properties, 10186}, {BackgroundProperties, 10187},
     {BookProperties, 10188}, {PageProperties, 10189}, {Group, 10190}, {SendFarther, 10191}, {SendToBack, 10192},
@@ -79,7 +79,7 @@ constexpr struct {
     {ViewerTemplate2, ViewerTemplate8, ViewerTemplate1},
     {File2, File4, File1},
     {File5, File10, File1},
-    {ScriptMessage{491}, ScriptMessage{511}, OleAction},  // the verbs of an embedded object
+    {FirstOleVerb, LastOleVerb, OleAction},
 };
 
 template<class Key, size_t count> std::string promptIn(const Prompt<Key> (&prompts)[count], Key key)

@@ -11,17 +11,14 @@ namespace {
 using enum Status;
 using Statuses = std::initializer_list<Status>;
 
-// Statuses that have a text, and that only libraries from outside set.
-constexpr Status unnamed(STATUS number) { return Status(number); }
-
-constexpr Statuses worthARetry = {DiskFull,   ReadFailed,   NoMemory, TableFull,   NoDrawingMemory,
-                                  OpenFailed, PageTooLarge, NoFilter, unnamed(245)};
+constexpr Statuses worthARetry = {DiskFull,   ReadFailed,   NoMemory, TableFull,    NoDrawingMemory,
+                                  OpenFailed, PageTooLarge, NoFilter, Unexpected245};
 constexpr Statuses worthABox = {
-    NoFileSpace,     TooLarge,           unnamed(21),   TooManyDrawLists, TooManyInstances,     TooManyThreads,
-    unnamed(32),     NoPenOrPattern,     ReadOnly,      NoInstanceMemory, TooManyHotwords,      ListTooLong,
+    NoFileSpace,     TooLarge,           Unexpected21,  TooManyDrawLists, TooManyInstances,     TooManyThreads,
+    Unexpected32,    NoPenOrPattern,     ReadOnly,      NoInstanceMemory, TooManyHotwords,      ListTooLong,
     TextTooLong,     TooManyLines,       Damaged,       NoFileService,    TextMissing,          EmptyPicture,
     BadColorDepth,   RequestsTooDeep,    NoInstance,    AlreadyOpen,      ExtensionsNotAllowed, MediaPathTooLong,
-    MediaCannotShow, ExtensionNotLoaded, NoMediaInView, unnamed(248)};
+    MediaCannotShow, ExtensionNotLoaded, NoMediaInView, Unexpected248};
 constexpr Statuses alwaysTheCallers = {WrongState, BadPath, MethodAtAuthorLevel, NoFocus, NotSupported, PropertyFailed};
 
 // What the callers of each class deal with themselves, before all lists above.
@@ -32,7 +29,7 @@ const struct {
     {CallClass::General, {}},
     {CallClass::OpenBook,
      {BadArgument, NotABook, WrongFileType, NotInitialised, BadPath, Cancelled, IsTemporaryFile, NoTemporaryFile,
-      BookTooOld, ExtensionsNotAllowed, unnamed(238)}},
+      BookTooOld, ExtensionsNotAllowed, Unexpected238}},
     {CallClass::CloseBook, {NeverSaved, ReadOnly, NotFound}},
     {CallClass::SaveAs,
      {BadArgument, ReadOnly, TargetExists, TargetIsOpen, Cancelled, IsTemporaryFile, NoVersion, NeedsOtherFile}},
@@ -40,9 +37,9 @@ const struct {
     {CallClass::SetSelection, {InUseElsewhere, NothingSelected, NotFound, NotSupported}},
     {CallClass::ShowPage, {NoSuchPage}},
     {CallClass::SetProperty,
-     {InUseElsewhere, BadValue, OutOfRange, Protected, NotFound, BadPath, WrongResourceType, unnamed(125), NotSupported,
-      TextMissing, BadResource}},
-    {CallClass::Message, {BadValue, NotFound, NotSupported, CannotTakeFocus, unnamed(250)}},
+     {InUseElsewhere, BadValue, OutOfRange, Protected, NotFound, BadPath, WrongResourceType, Unexpected125,
+      NotSupported, TextMissing, BadResource}},
+    {CallClass::Message, {BadValue, NotFound, NotSupported, CannotTakeFocus, Unexpected250}},
     {CallClass::GetProperty,
      {BufferTooSmall, InUseElsewhere, SeveralSelected, Protected, NothingSelected, NotFound, Cancelled, ObjectHidden,
       NotSupported, PropertyFailed}},

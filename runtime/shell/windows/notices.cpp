@@ -179,8 +179,7 @@ ARG fileRequest(ARG request)
 std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG second)
 {
     constexpr int32_t ambientBackColour = -701;
-    // Only extensions ask these.
-    constexpr Notice denied[] = {Notice{94}, Notice{97}, Notice{109}};
+    constexpr Notice denied[] = {Notice::ExtensionQuestion1, Notice::ExtensionQuestion2, Notice::ExtensionQuestion3};
     switch (notice) {
     case Notice::ConfirmWithoutUndo:
         return !isScreenLocked(viewer)
