@@ -14,11 +14,13 @@
 #include "base/store/instance.h"
 #include "util/help.h"
 
+namespace platform {
+struct VARIANT;
+}
 struct DRAWCTX;
 struct DRAWPASS;
 struct ENVPACKET;
 struct RESREF;
-struct VARIANT;
 struct XFERSTREAM;
 enum class ResourceSource : uint16_t;
 enum class ResourceType : uint16_t;

@@ -1,6 +1,7 @@
 // Functions that others call and that have no body: each fails when it is called.
 
 #include "base/value/missing.h"
+
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
 #include "base/text/inner/richtext.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/value/errors.h"
+#include "platform/variant.h"
 
-struct VARIANT;
 struct VLXARGINFO;
 
 constexpr size_t variantSize = 16, variantDataOffset = 8;

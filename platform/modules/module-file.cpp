@@ -1,4 +1,4 @@
-// Finds the file of a module and reads its version without running it.
+// Finds the file of a module and reads its version and exports without running it.
 //
 // The build puts version texts into a section of their own in each library and
 // program: pairs of a key and a value, each ended by NUL.
@@ -6,6 +6,7 @@
 #include "platform/file.h"
 #include "platform/inner/module.h"
 #include "platform/inner/path.h"
+#include "platform/libraryfile.h"
 #include "platform/module.h"
 
 #include <algorithm>
@@ -27,32 +28,34 @@ template<class T> bool readAt(std::ifstream& in, uint64_t place, T* data, size_t
         && in.read(reinterpret_cast<char*>(data), std::streamsize(count * sizeof(T)));
 }
 
-// "" when the file has none.
-std::string versionTexts(const std::string& file)
+// The bytes of a section, if it has no more than that. No answer: the file is no library or program.
+std::optional<std::string> sectionOf(const std::string& file, std::string_view wanted, uint64_t mostBytes)
 {
     std::ifstream in(file, std::ios::binary);
     Elf64_Ehdr head;
     if (!readAt(in, 0, &head, 1) || std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0
         || head.e_ident[EI_CLASS] != ELFCLASS64 || head.e_shentsize != sizeof(Elf64_Shdr)
         || head.e_shstrndx >= head.e_shnum)
-        return "";
+        return {};
     std::vector<Elf64_Shdr> sections(head.e_shnum);
     if (!readAt(in, head.e_shoff, sections.data(), sections.size()))
-        return "";
+        return {};
     for (const Elf64_Shdr& section : sections) {
-        char name[sizeof versionSection] = {};
-        constexpr uint64_t mostBytes = 65536;
-        if (!readAt(in, sections[head.e_shstrndx].sh_offset + section.sh_name, name, sizeof name)) {
+        std::string name(wanted.size() + 1, 0);
+        if (!readAt(in, sections[head.e_shstrndx].sh_offset + section.sh_name, name.data(), name.size())) {
             in.clear();  // a short name at the end of the file
             continue;
         }
-        if (std::memcmp(name, versionSection, sizeof name) != 0 || section.sh_size > mostBytes)
+        if (name.c_str() != wanted || section.sh_size > mostBytes)
             continue;
-        std::string texts(section.sh_size, 0);
-        return readAt(in, section.sh_offset, texts.data(), texts.size()) ? texts : "";
+        std::string bytes(section.sh_size, 0);
+        return readAt(in, section.sh_offset, bytes.data(), bytes.size()) ? bytes : "";
     }
     return "";
 }
+
+// "" when the file has none.
+std::string versionTexts(const std::string& file) { return sectionOf(file, versionSection, 65536).value_or(""); }
 
 std::string_view textOf(std::string_view texts, std::string_view key)
 {
@@ -100,6 +103,27 @@ std::string libraryFile(const std::string& name)
     if (path.empty() || !file.empty())
         SetLastError(ERROR_MOD_NOT_FOUND);
     return "";
+}
+
+std::optional<bool> FileExportsFunction(const char* file, const char* function)
+{
+    constexpr uint64_t mostBytes = 64 << 20;
+    const std::string found = libraryFile(libraryName(file));
+    const auto symbols = sectionOf(found, ".dynsym", mostBytes), names = sectionOf(found, ".dynstr", mostBytes);
+    if (!symbols || !names)
+        return {};
+    // A name of C++ has its length in front, and its parameters behind.
+    const std::string decorated = "_Z" + std::to_string(std::strlen(function)) + function;
+    for (size_t at = 0; at + sizeof(Elf64_Sym) <= symbols->size(); at += sizeof(Elf64_Sym)) {
+        Elf64_Sym symbol;
+        std::memcpy(&symbol, symbols->data() + at, sizeof symbol);
+        if (symbol.st_shndx == SHN_UNDEF || symbol.st_name >= names->size())
+            continue;
+        const std::string_view name = names->c_str() + symbol.st_name;
+        if (name == function || name.starts_with(decorated))
+            return true;
+    }
+    return false;
 }
 
 uint32_t GetFileVersionInfoSize(const char* file, uint32_t* zero)
