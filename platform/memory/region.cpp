@@ -5,18 +5,22 @@
 //   are error numbers and offsets, and 0 is null.
 // - All other memory of the region may be read and written, also the rest of a
 //   block's last slot, so that a damaged 16-bit offset hits nothing foreign.
-// - Slots that nobody holds read as zeros and take no memory.
+// - Slots that nobody holds read as zeros. They take no memory, but for a few
+//   spare ones: a new page from the system costs more than clearing an old one.
 
 #include "common/poison.h"
 #include "platform/inner/memory.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <mutex>
 #include <sys/mman.h>
+#include <utility>
 
 namespace platform {
 
@@ -25,6 +29,7 @@ namespace {
 constexpr size_t regionBytes = size_t{1} << 32;
 constexpr size_t guardBytes = size_t{16} << 20;
 constexpr uint32_t slotCount = regionBytes / slotBytes;
+constexpr size_t sparesAtMost = 16, pageBytes = 4096;
 
 std::byte* mapRegion()
 {
@@ -51,12 +56,14 @@ std::byte* mapRegion()
 struct Slot {
     std::atomic<uint32_t> bytes = 0;  // asked for; 0 unless a run begins here
     std::atomic<uint32_t> first = 0;  // slot where the run begins that this one belongs to; 0: free
+    bool isMapped = false;            // reading it causes no fault
 };
 
 struct Slots {
     std::mutex lock;
     std::array<Slot, slotCount> slots;
-    uint32_t next = 1;  // where the search begins: behind the run given out last
+    uint32_t next = 1;            // where the search begins: behind the run given out last
+    std::deque<uint16_t> spares;  // free, with their pages; the oldest first
 };
 
 Slots& all()
@@ -99,7 +106,18 @@ void take(Slots& s, uint32_t first, uint32_t from, uint32_t count)
 {
     for (uint32_t i = from; i < from + count; i++)
         s.slots[i].first = first;
+    std::erase_if(s.spares, [&](uint16_t spare) { return s.slots[spare].first != 0; });
     unpoison(regionBase + size_t{from} * slotBytes, size_t{count} * slotBytes);
+}
+
+// Pages that were never written stay so, and take no memory.
+void clearUsedPages(std::byte* slot)
+{
+    static constexpr std::byte zeros[pageBytes] = {};
+    unpoison(slot, slotBytes);
+    for (std::byte* page = slot; page < slot + slotBytes; page += pageBytes)
+        if (std::memcmp(page, zeros, pageBytes) != 0)
+            std::memset(page, 0, pageBytes);
 }
 
 void giveBack(Slots& s, uint32_t from, uint32_t count)
@@ -107,7 +125,17 @@ void giveBack(Slots& s, uint32_t from, uint32_t count)
     if (count == 0)
         return;
     std::byte* const start = regionBase + size_t{from} * slotBytes;
-    madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
+    if (count == 1 && s.spares.size() < sparesAtMost) {
+        // One call instead of a fault for each page that is looked at.
+        if (!std::exchange(s.slots[from].isMapped, true))
+            madvise(start, slotBytes, MADV_POPULATE_READ);
+        clearUsedPages(start);
+        s.spares.push_back(uint16_t(from));
+    } else {
+        madvise(start, size_t{count} * slotBytes, MADV_DONTNEED);
+        for (uint32_t i = from; i < from + count; i++)
+            s.slots[i].isMapped = false;
+    }
     poison(start, size_t{count} * slotBytes);
     for (uint32_t i = from; i < from + count; i++)
         s.slots[i].first = s.slots[i].bytes = 0;
@@ -118,12 +146,14 @@ uint16_t allocate(Slots& s, size_t bytes)
     if (bytes == 0 || bytes > regionBytes - slotBytes)
         return 0;
     const uint32_t count = slotsFor(bytes);
-    const uint32_t first = findFree(s, count);
+    const bool takesSpare = count == 1 && !s.spares.empty();
+    const uint32_t first = takesSpare ? s.spares.front() : findFree(s, count);
     if (first == 0)
         return 0;
     take(s, first, first, count);
     s.slots[first].bytes = uint32_t(bytes);
-    s.next = first + count < slotCount ? first + count : 1;
+    if (!takesSpare)
+        s.next = first + count < slotCount ? first + count : 1;
     return uint16_t(first);
 }
 
@@ -157,15 +187,8 @@ uint16_t SlotResize(uint16_t slot, size_t bytes)
 uint16_t takeSlots(size_t bytes)
 {
     Slots& s = all();
-    uint16_t slot;
-    {
-        std::lock_guard hold(s.lock);
-        slot = allocate(s, bytes);
-    }
-    // Who asks for a whole slot fills it: one call instead of a fault for each page.
-    if (slot && bytes == slotBytes)
-        madvise(SlotAddress(slot), slotBytes, MADV_POPULATE_WRITE);
-    return slot;
+    std::lock_guard hold(s.lock);
+    return allocate(s, bytes);
 }
 
 uint16_t resizeSlots(uint16_t slot, size_t bytes)
