@@ -6,6 +6,7 @@
 #include "platform/memory.h"
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 namespace objfile {
@@ -18,7 +19,8 @@ BlockOwner* owner;
 size_t blocksAtMost = 100;
 uint64_t budget = UINT64_MAX, charged;
 
-std::vector<BlockSlot*> entered;
+// By BlockSlot::listedUse. A use doesn't move a block here: that is caught up with when room is looked for.
+std::map<uint64_t, BlockSlot*> entered;
 std::vector<uint16_t> stillRead;  // memory to free later
 bool isPurging;
 
@@ -38,18 +40,24 @@ enum class Preferred : bool { Stay, Go };
 // Answers how many went. A status other than "disk full" ends it.
 template<class Enough> int dropSome(STATUS* status, Changed changed, Preferred preferred, Enough enough)
 {
-    std::vector<BlockSlot*> oldestFirst = entered;
-    std::ranges::stable_sort(oldestFirst, {}, &BlockSlot::lastUse);
     int dropped = 0;
-    for (BlockSlot* const block : oldestFirst) {
-        if (enough())
-            break;
+    for (auto next = entered.begin(); next != entered.end() && !enough();) {
+        const auto [listedUse, block] = *next;
+        if (block->lastUse != listedUse) {
+            auto node = entered.extract(next);
+            node.key() = block->listedUse = block->lastUse;
+            entered.insert(std::move(node));
+            next = entered.upper_bound(listedUse);
+            continue;
+        }
+        ++next;
         const bool stays = (changed == Changed::Stay && block->flags & BLOCK_DIRTY)
             || (preferred == Preferred::Stay && owner->isPreferred(*block)) || !owner->mayDrop(*block);
         if (stays)
             continue;
         owner->drop(status, *block);
         dropped += block->memory == 0;
+        next = entered.upper_bound(listedUse);  // others may have come and gone meanwhile
         if (*status && *status != STATUS(Status::DiskFull))
             break;
         *status = 0;
@@ -81,7 +89,7 @@ void ObjPoolInit(BlockOwner* blockOwner, uint64_t available)
         blocksAtMost = 50, budget = 512000;
     else
         // 100 segments are 6 MB: where that is nothing, a whole book may stay in memory.
-        blocksAtMost = available < (64 << 20) ? 100 : 4096, budget = available / 4 * 3;
+        blocksAtMost = available < (64 << 20) ? 100 : 16384, budget = available / 4 * 3;
 }
 
 uint16_t ObjPoolAlloc(STATUS* status)
@@ -128,10 +136,19 @@ void ObjPoolFree(uint16_t memory)
 
 void ObjPoolEnter(BlockSlot& block)
 {
-    entered.push_back(&block);
     ObjPoolTouch(block);
+    block.listedUse = block.lastUse;
+    entered.emplace(block.listedUse, &block);
 }
 
-void ObjPoolLeave(BlockSlot& block) { std::erase(entered, &block); }
+void ObjPoolLeave(BlockSlot& block) { entered.erase(std::exchange(block.listedUse, 0)); }
+
+PassingThrough::PassingThrough() : limitBefore_(blocksAtMost)
+{
+    constexpr size_t roomToWork = 100;
+    blocksAtMost = std::min(blocksAtMost, entered.size() + roomToWork);
+}
+
+PassingThrough::~PassingThrough() { blocksAtMost = limitBefore_; }
 
 }

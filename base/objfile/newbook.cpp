@@ -17,6 +17,34 @@ SegmentEntry entryOf(uint32_t position, const StoredSize& size, uint16_t number,
             .mainClass = mainClass};
 }
 
+Result<void> GatheringFile::read(uint32_t position, void* buffer, uint32_t count)
+{
+    TRY(flush());
+    return file_.read(position, buffer, count);
+}
+
+Result<void> GatheringFile::write(uint32_t position, const void* buffer, uint32_t count)
+{
+    constexpr size_t gatheredAtMost = 256 << 10;
+    if (position != start_ + gathered_.size() || gathered_.size() + count > gatheredAtMost)
+        TRY(flush());
+    if (count > gatheredAtMost / 4 && gathered_.empty())
+        return file_.write(position, buffer, count);
+    if (gathered_.empty())
+        start_ = position;
+    const auto* const bytes = static_cast<const std::byte*>(buffer);
+    gathered_.insert(gathered_.end(), bytes, bytes + count);
+    return {};
+}
+
+Result<void> GatheringFile::flush()
+{
+    if (!gathered_.empty())
+        TRY(file_.write(start_, gathered_.data(), uint32_t(gathered_.size())));
+    gathered_.clear();
+    return {};
+}
+
 Result<void> NewBook::begin(const CopyRequest& request)
 {
     header = source_.header;
@@ -69,7 +97,8 @@ Result<void> NewBook::writeFreeList()
 Result<void> NewBook::writeHeader()
 {
     const auto bytes = writeRecord(header);
-    return out.write(base, bytes.data(), headerBytes);
+    TRY(out.write(base, bytes.data(), headerBytes));
+    return out.flush();
 }
 
 Result<void> checkTarget(const std::string& path, bool overwrite)

@@ -276,6 +276,7 @@ Result<void> writeCacheFile(const std::string& path, bool overwrite, NewBook& bo
 
 Result<void> ObjFileSaveCompact(ObjFileRecord& file, const CopyRequest& request, Progress& progress)
 {
+    const PassingThrough once;
     TRY(progress.begin(file, request.path.c_str()));
     TRY_SET(const std::string cachePath, cachePathFor(file, request));
     TRY_SET(const Contents contents, scanBook(file, progress));

@@ -23,6 +23,7 @@ struct BlockSlot {
     uint16_t flags = 0;    // BlockFlags
     uint16_t memory = 0;   // 0: not in memory
     uint64_t lastUse = 0;
+    uint64_t listedUse = 0;  // the cache's own
 
     bool isEmpty() const { return !bookPos && !tempPos && !memory; }
 };
@@ -56,6 +57,18 @@ void ObjPoolFree(uint16_t memory);
 // The slot stays where it is while the block is entered.
 void ObjPoolEnter(BlockSlot& block);
 void ObjPoolLeave(BlockSlot& block);
+
+// While a whole book is read once: the cache hardly grows.
+class PassingThrough {
+public:
+    PassingThrough();
+    ~PassingThrough();
+    PassingThrough(const PassingThrough&) = delete;
+    PassingThrough& operator=(const PassingThrough&) = delete;
+
+private:
+    size_t limitBefore_;
+};
 
 extern uint64_t useClock;
 

@@ -18,6 +18,20 @@ struct CopyRequest {
 
 SegmentEntry entryOf(uint32_t position, const StoredSize& size, uint16_t number, uint16_t mainClass);
 
+// Writes that follow each other reach the file as one.
+class GatheringFile final : public CExeFile {
+public:
+    explicit GatheringFile(HANDLE file) : file_(file) {}
+    Result<void> read(uint32_t position, void* buffer, uint32_t count) override;
+    Result<void> write(uint32_t position, const void* buffer, uint32_t count) override;
+    Result<void> flush();
+
+private:
+    HandleFile file_;
+    uint32_t start_ = 0;
+    std::vector<std::byte> gathered_;
+};
+
 // A file that is written from its beginning to its end.
 class NewBook {
 public:
@@ -32,11 +46,11 @@ public:
     Result<uint32_t> addHugeData(const HugeDataEntry& entry);
     // Both into the bytes that were taken for them; the list says that all from `end` on is free.
     Result<void> writeFreeList();
-    Result<void> writeHeader();
+    Result<void> writeHeader();  // the last step: all is in the file then
 
     static constexpr uint16_t freeListRoom = 10, freeListBytes = 4 + 8 * freeListRoom;
 
-    HandleFile out;
+    GatheringFile out;
     ObjFileHeader header;  // the source's, as far as it holds for a new file
     uint32_t base = 0;     // where the header lies
     uint64_t end = 0;
