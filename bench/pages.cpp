@@ -1,6 +1,6 @@
 // Finding the pages of a book of 10,000 by number, id and name, beside the same look-ups in
 // SQLite with indexes: each takes less time than there. Opening that book and showing its last
-// page takes at most 1.5 times as long as with 10 pages.
+// page takes at most 1.5 times the time and the memory that it takes with 10 pages.
 
 #include "base/classes/book.h"
 #include "base/store/classes.h"
@@ -8,6 +8,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "net/service.h"
+#include "platform/memory.h"
 #include "platform/process.h"
 #include "util/config.h"
 
@@ -16,6 +17,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <malloc.h>
 #include <numeric>
 #include <random>
 
@@ -137,12 +139,26 @@ void inSqlite(benchmark::State& state, std::string column)
     sqlite3_finalize(select);
 }
 
+// Of the heap and of the address region.
+size_t bytesInUse()
+{
+    size_t bytes = mallinfo2().uordblks + mallinfo2().hblkhd;
+    for (uint32_t slot = 1; slot <= UINT16_MAX; slot++)
+        bytes += SlotSize(uint16_t(slot));
+    return bytes;
+}
+
 void openAtLastPage(benchmark::State& state)
 {
-    for (auto _ : state) {
+    const auto open = [&](auto meanwhile) {
         const Book book(int(state.range(0)));
         must(ask(CdbViewPage, book.instance, PageBy::Last, 0));
-    }
+        meanwhile();
+    };
+    for (auto _ : state)
+        open([] {});
+    const size_t before = bytesInUse();
+    open([&] { state.counters["bytes"] = double(bytesInUse() - before); });
 }
 
 BENCHMARK_CAPTURE(inBook, number, PageBy::Index);

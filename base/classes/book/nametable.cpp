@@ -113,11 +113,11 @@ struct FoundName {
 
 // Names that differ only in the order of their digits have one hash, so many are compared.
 // Most of them differ in a character that has no other case.
-bool couldMatch(const char* stored, const char* name, size_t count)
+bool isSameName(const char* stored, const char* name, size_t count)
 {
     for (size_t i = 0; i < count; i++) {
         if (stored[i] != name[i])
-            return uint8_t(stored[i]) >= 'A' && uint8_t(name[i]) >= 'A';
+            return uint8_t(stored[i]) >= 'A' && uint8_t(name[i]) >= 'A' && ANSIlstrncmpi(stored, name, count) == 0;
         if (name[i] == 0)
             break;
     }
@@ -134,7 +134,7 @@ Result<FoundName> findName(const Bucket& bucket, const char* name)
         if (bytes < sizeof(NAMEREC) || bytes - sizeof(NAMEREC) < record->storedLength)
             return Status::Damaged;
         const size_t compared = std::min<size_t>(record->storedLength, keptCharacters);
-        if (!couldMatch(record->name(), name, compared) || ANSIlstrncmpi(record->name(), name, compared) != 0)
+        if (!isSameName(record->name(), name, compared))
             continue;
         TRY_SET(const auto layers, arrayAt<Stored<OH>>(record, record->layers, record->count));
         if (layers.empty())

@@ -25,11 +25,11 @@ constexpr uint32_t directoryBytes(size_t capacity)
 // The chunk in which a page was last seen, + 1. Lists are in no order of numbers, and reading
 // all chunks for each look-up is too slow in a large book. It is only a hint of where to look
 // first, so nobody has to keep it true, and books may share a place.
-uint16_t& chunkHint(ObjFile file, uint32_t number)
+template<auto column> uint16_t& chunkHint(ObjFile file, uint32_t key)
 {
     constexpr uint32_t spread = 20011;
     static uint16_t hints[65536];
-    return hints[uint16_t(number + file * spread)];
+    return hints[uint16_t(LOWORD(key) + HIWORD(key) + file * spread)];
 }
 
 // Sends a message or a get to each chunk in turn, while `take` says so of its answer.
@@ -149,13 +149,13 @@ Result<ListPlace> PageList::find(const Wanted& wanted, uint32_t from, Direction 
     }
 }
 
-Result<ListPlace> PageList::findNumberIn(size_t chunkIndex, uint32_t number) const
+template<auto column> Result<ListPlace> PageList::findInChunk(size_t chunkIndex, uint32_t key) const
 {
     if (chunkIndex >= directory().size())
         return Status::NotFound;
     TRY_SET(ListPlace place, openChunk(chunkIndex));
     const auto entries = place.chunk.entries();
-    const auto found = std::ranges::find_if(entries, [&](const LISTENTRY& entry) { return entry.number == number; });
+    const auto found = std::ranges::find_if(entries, [&](const LISTENTRY& entry) { return entry.*column == key; });
     if (found == entries.end())
         return Status::NotFound;
     place.index = uint16_t(found - entries.begin());
@@ -163,26 +163,30 @@ Result<ListPlace> PageList::findNumberIn(size_t chunkIndex, uint32_t number) con
     return place;
 }
 
-Result<ListPlace> PageList::findNumber(uint32_t number) const
+template<auto column> Result<ListPlace> PageList::findByKey(uint32_t key, uint32_t likelyPosition) const
 {
-    // Most pages of most books are still where they were made.
     const ObjFile file = fileOfRecord(book_);
-    const uint16_t hint = chunkHint(file, number);
-    if (auto place = findNumberIn(hint ? hint - 1 : chunkOf(std::min(number, size() - 1)), number))
+    const uint16_t hint = chunkHint<column>(file, key);
+    if (auto place = findInChunk<column>(hint ? hint - 1 : chunkOf(std::min(likelyPosition, size() - 1)), key))
         return place;
 
     for (size_t i = 0; i < directory().size(); i++) {
         TRY_SET(const ListPlace first, openChunk(i));
         bool isHere = false;
         for (const LISTENTRY& entry : first.chunk.entries()) {
-            chunkHint(file, entry.number) = uint16_t(i + 1);
-            isHere |= entry.number == number;
+            chunkHint<column>(file, entry.*column) = uint16_t(i + 1);
+            isHere |= entry.*column == key;
         }
         if (isHere)
-            return findNumberIn(i, number);
+            return findInChunk<column>(i, key);
     }
     return Status::NotFound;
 }
+
+// Most pages of most books are still where they were made.
+Result<ListPlace> PageList::findNumber(uint32_t number) const { return findByKey<&LISTENTRY::number>(number, number); }
+
+Result<ListPlace> PageList::findLayer(OH layer) const { return findByKey<&LISTENTRY::layer>(layer, 0); }
 
 Status PageList::addChunk(size_t chunkIndex)
 {

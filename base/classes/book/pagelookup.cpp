@@ -34,14 +34,6 @@ Result<ListPlace> pageAt(OP book, const PageList& pages, uint32_t position, int 
     return Status::NoSuchPage;
 }
 
-Result<uint32_t> numberOfName(OP book, LayerList list, const char* name)
-{
-    TRY_SET(const OH handle, ask(NameTableFind, book, list, name));
-    TRY_SET(const RecordLock lock, lockRecord(fileOfRecord(book), handle, shapeOf(list).layerClass));
-    TRY_SET(const auto* const layer, lock.as<LAYERREC>());
-    return layer->id.get();
-}
-
 Result<ListPlace> neighbourOfBackground(OP book, const PageList& pages, uint32_t position, Direction direction)
 {
     TRY_SET(const ListPlace start, pageAt(book, pages, position, 790));
@@ -96,6 +88,21 @@ Result<OH> findPage(OP book, PageBy by, ARG key)
     return noted(findInList(book, by, key));
 }
 
+// A background stands for its first page.
+Result<OH> findByName(OP book, LayerList which, const char* name)
+{
+    TRY_SET(const OH handle, ask(NameTableFind, book, which, name));
+    if (which == LayerList::Pages) {
+        // Its list knows all about it: the page need not be read.
+        TRY_SET(const PageList pages, PageList::of(book, which));
+        if (const auto place = pages.findLayer(handle))
+            return noted(place);
+    }
+    TRY_SET(const RecordLock lock, lockRecord(fileOfRecord(book), handle, shapeOf(which).layerClass));
+    TRY_SET(const auto* const layer, lock.as<LAYERREC>());
+    return findPage(book, which == LayerList::Pages ? PageBy::Id : PageBy::BackgroundId, layer->id.get());
+}
+
 }
 
 Result<OH> classes::BookPageLookup(OP book, PageBy by, ARG key)
@@ -104,12 +111,9 @@ Result<OH> classes::BookPageLookup(OP book, PageBy by, ARG key)
         TRY_SET(const OH hidden, ensureHiddenPage(book));
         return noteLookup({noLayerNumber, noLayerNumber, hidden}, noPosition);
     }
-    if (by == PageBy::Name || by == PageBy::BackgroundName) {
-        const bool ofPage = by == PageBy::Name;
-        TRY_SET(const uint32_t number,
-                numberOfName(book, ofPage ? LayerList::Pages : LayerList::Backgrounds, pointerIn<const char>(key)));
-        return findPage(book, ofPage ? PageBy::Id : PageBy::BackgroundId, number);
-    }
+    if (by == PageBy::Name || by == PageBy::BackgroundName)
+        return findByName(book, by == PageBy::Name ? LayerList::Pages : LayerList::Backgrounds,
+                          pointerIn<const char>(key));
     return findPage(book, by, key);
 }
 
@@ -137,7 +141,7 @@ Result<uint16_t> classes::findLayerPosition(OP book, LayerList which, OH layer)
     if (LayerTableLookup(fileOfRecord(book), shapeOf(which).layerClass, PageBy::Handle, layer))
         return lastLookup.index;
     TRY_SET(const PageList list, PageList::of(book, which));
-    TRY_SET(const ListPlace place, list.find([&](const LISTENTRY& entry) { return entry.layer == layer; }));
+    TRY_SET(const ListPlace place, list.findLayer(layer));
     return place.position;
 }
 

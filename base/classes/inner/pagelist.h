@@ -107,6 +107,7 @@ public:
     // The first that is wanted, beginning with the one at that position.
     Result<ListPlace> find(const Wanted& wanted, uint32_t from = 0, Direction direction = Direction::Forward) const;
     Result<ListPlace> findNumber(uint32_t number) const;
+    Result<ListPlace> findLayer(OH layer) const;
 
     // Behind the end is at the end. After a failure the order is as it was.
     Status insert(uint32_t position, const LISTENTRY& entry);
@@ -117,7 +118,8 @@ private:
 
     // The chunk's first entry, whether it has one or not.
     Result<ListPlace> openChunk(size_t chunkIndex) const;
-    Result<ListPlace> findNumberIn(size_t chunkIndex, uint32_t number) const;
+    template<auto column> Result<ListPlace> findInChunk(size_t chunkIndex, uint32_t key) const;
+    template<auto column> Result<ListPlace> findByKey(uint32_t key, uint32_t likelyPosition) const;
     size_t chunkOf(uint32_t position) const;
 
     Status addChunk(size_t chunkIndex);
