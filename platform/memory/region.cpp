@@ -29,7 +29,7 @@ namespace {
 constexpr size_t regionBytes = size_t{1} << 32;
 constexpr size_t guardBytes = size_t{16} << 20;
 constexpr uint32_t slotCount = regionBytes / slotBytes;
-constexpr size_t sparesAtMost = 16, pageBytes = 4096;
+constexpr size_t sparesAtMost = 32, pageBytes = 4096;
 
 std::byte* mapRegion()
 {
@@ -146,7 +146,8 @@ uint16_t allocate(Slots& s, size_t bytes)
     if (bytes == 0 || bytes > regionBytes - slotBytes)
         return 0;
     const uint32_t count = slotsFor(bytes);
-    const bool takesSpare = count == 1 && !s.spares.empty();
+    // Some always wait, so that a stale address is not at once a good one again.
+    const bool takesSpare = count == 1 && s.spares.size() > sparesAtMost / 2;
     const uint32_t first = takesSpare ? s.spares.front() : findFree(s, count);
     if (first == 0)
         return 0;

@@ -2,7 +2,9 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cstring>
+#include <span>
 
 using namespace platform;
 
@@ -29,10 +31,21 @@ TEST_CASE("a slot keeps its place and contents while it grows, and is zeros when
     CHECK(SlotAlloc(10) != slot);  // freed numbers come last
 }
 
+TEST_CASE("a slot that is used again is all zeros")
+{
+    for (int round = 0; round < 100; round++) {
+        const uint16_t slot = SlotAlloc(10);
+        const std::span bytes(static_cast<char*>(SlotAddress(slot)), slotBytes);
+        REQUIRE(std::ranges::count(bytes, 0) == slotBytes);
+        bytes[size_t(round) * 661] = bytes.back() = 'x';
+        SlotFree(slot);
+    }
+}
+
 TEST_CASE("a run that cannot grow in place moves with its contents")
 {
     const uint16_t run = SlotAlloc(3 * slotBytes);
-    const uint16_t behind = SlotAlloc(1);
+    const uint16_t behind = SlotAlloc(2 * slotBytes);
     REQUIRE(behind == run + 3);
     static_cast<char*>(SlotAddress(run))[3 * slotBytes - 1] = 'z';
 
