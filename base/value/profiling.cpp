@@ -2,6 +2,7 @@
 // packet can be used.
 
 #include "base/value/dates.h"
+#include "base/value/profileevents.h"
 
 #include "base/value/message.h"
 #include "platform/memory.h"
@@ -36,3 +37,8 @@ int Profile_On() { return 1; }
 int Profile_Off() { return 1; }
 int Profile_ClearLogFile() { return 1; }
 void Profile_RecordEvent_FoundHandler(ARG, ARG, ARG) {}
+void Profile_RecordEvent_BeginHndlr() {}
+void Profile_RecordEvent_EndHandler() {}
+void Profile_RecordEvent_Evaluate() {}
+void Profile_RecordEvent_Execute() {}
+void Profile_WriteEventQueue() {}
