@@ -2,14 +2,13 @@
 #pragma once
 
 #include "base/store/arguments.h"
+#include "base/text/reportcell.h"
 
 #include <string_view>
 
-struct ReportCell;
-
 namespace text {
 
-// FieldPrintLayout, FieldPrintDraw, FieldPrintEnd
+// FieldPrintLayout answers the bottom of the whole text. Without it FieldPrintDraw and FieldPrintEnd answer 0.
 Result<ARG> wwPrintMeasure(ReportCell& cell, HDC printer);
 Result<ARG> wwPrintText(ReportCell& cell);
 Result<ARG> wwPrintEnd(ReportCell& cell);

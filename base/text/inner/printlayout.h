@@ -1,0 +1,14 @@
+// For the files that print a text.
+#pragma once
+
+#include "base/text/inner/lines.h"
+#include "base/text/reportcell.h"
+
+namespace text {
+
+// With its top at y. The record's bounds are where the text goes.
+Status wwPrintLine(const ReportCell& cell, int line, int y);
+// As bars, in the reduced picture of the cell. The record's bounds are those of the cell itself.
+Status wwGreekLine(const ReportCell& cell, int line, int y);
+
+}

@@ -1,0 +1,144 @@
+// One line of a report's cell. A printer gets pixels, a preview page units; in both each
+// character stands where it was measured.
+
+#include "base/text/inner/printlayout.h"
+
+#include "base/display/draw.h"
+#include "base/text/inner/painting.h"
+#include "base/text/inner/walker.h"
+#include "common/guards.h"
+#include "platform/font.h"
+#include "platform/text.h"
+#include "util/units.h"
+
+namespace text {
+
+namespace {
+
+// Without the blanks, tabs and line break at its end.
+int printedEnd(int line)
+{
+    int end = wwLineTextEnd(line);
+    while (end > wwLine(line).first && (wwTextCharAt(end - 1) == ' ' || wwTextCharAt(end - 1) == '\t'))
+        end--;
+    return end;
+}
+
+class LinePrinter {
+public:
+    LinePrinter(const ReportCell& cell, int baseline) : cell_(cell), baseline_(baseline) {}
+
+    void take(const TextCell& character, const RunLook& run)
+    {
+        if (std::exchange(run_, run.index) != run.index) {
+            flush();
+            failed_ |= !SelectObject(cell_.device, (cell_.toScreen ? FmGetPageFontHandle : GetFontHandle)(run.slot));
+        }
+        const RECT& clip = cell_.toScreen ? cell_.drawn : cell_.bounds;
+        const int top = baseline_ - run.rise();
+        if (character.x < clip.left || character.x >= clip.right) {
+            flush();
+        } else if (run.graphic) {
+            drawGraphic(character.x, top, *run.graphic);
+        } else if (run.format.specialKind) {
+            write({across(character.x), down(top)}, wwSpecialText(run.format.specialKind), nullptr);
+        } else if (character.byte == '\t' || character.byte == '\r' || character.byte == '~') {
+            flush();
+        } else {
+            addLetter(character, top);
+        }
+    }
+
+    Status finish()
+    {
+        flush();
+        return failed_ ? Status::NoDrawingMemory : Status::Ok;
+    }
+
+private:
+    int across(int x) const { return cell_.toScreen ? x : PXTtoCXT(x); }
+    int down(int y) const { return cell_.toScreen ? y : PYTtoCYT(y); }
+
+    void addLetter(const TextCell& character, int top)
+    {
+        if (letters_.empty())
+            start_ = {across(character.x), down(top)};
+        letters_ += wwText().substr(size_t(character.position), size_t(character.length));
+        advances_.push_back(across(character.x + character.width) - across(character.x));
+        advances_.resize(letters_.size());
+    }
+
+    void write(POINT at, std::string_view letters, const int* advances)
+    {
+        if (!letters.empty())
+            failed_ |=
+                !ExtTextOut(cell_.device, at.x, at.y, 0, nullptr, letters.data(), uint32_t(letters.size()), advances);
+    }
+
+    void flush()
+    {
+        write(start_, letters_, advances_.data());
+        letters_.clear();
+        advances_.clear();
+    }
+
+    // Pictures are always drawn in pixels, so a preview counts in those meanwhile.
+    void drawGraphic(int x, int y, const RESSLOT& graphic) const
+    {
+        DRAWCTX ctx{.hdc = cell_.device};
+        const AtExit restore([&, level = SaveDC(ctx.hdc)] { RestoreDC(ctx.hdc, level); });
+        if (cell_.toScreen) {
+            POINT origin;
+            SIZE extent;
+            GetWindowOrgEx(ctx.hdc, &origin);
+            GetWindowExtEx(ctx.hdc, &extent);
+            SetWindowOrgEx(ctx.hdc, PXTtoCXT(origin.x), PYTtoCYT(origin.y), nullptr);
+            SetWindowExtEx(ctx.hdc, PXTtoCXT(extent.cx) - PXTtoCXT(0), PYTtoCYT(extent.cy) - PYTtoCYT(0), nullptr);
+        }
+        wwDrawInlineGraphic(&ctx, x, y, graphic);
+    }
+
+    const ReportCell& cell_;
+    int baseline_;
+    int run_ = -1;
+    // Of one run, and not written yet.
+    std::string letters_;
+    std::vector<int> advances_;
+    POINT start_;
+    bool failed_ = false;
+};
+
+}
+
+Status wwPrintLine(const ReportCell& cell, int line, int y)
+{
+    LinePrinter printer(cell, y + wwLine(line).ascent);
+    TRY(wwWalkRuns(line, [&, end = printedEnd(line)](const TextCell& character, const RunLook& run) {
+        if (character.position < end)
+            printer.take(character, run);
+        return character.position < end;
+    }));
+    return printer.finish();
+}
+
+Status wwGreekLine(const ReportCell& cell, int line, int y)
+{
+    const RECT &full = cell.bounds, &small = cell.drawn;
+    const auto wide = [&](int x) { return MulDiv(x, small.right - small.left, std::max(full.right - full.left, 1)); };
+    const auto high = [&](int y) { return MulDiv(y, small.bottom - small.top, std::max(full.bottom - full.top, 1)); };
+    const int ascent = high(wwLine(line).ascent), baseline = small.top + high(y - full.top) + ascent;
+
+    return wwWalkRuns(line, [&](const TextCell& character, const RunLook& run) {
+        const int x = small.left + wide(character.x - full.left);
+        if (std::string_view(" \t\r\n").find(char(character.byte)) != std::string_view::npos || x < small.left
+            || x >= small.right)
+            return true;
+        const bool isTall = run.graphic || IsCharUpper(char(character.byte));
+        const int height = isTall ? ascent * 4 / 5 : ascent / 2;
+        const int width = isTall ? wide(character.width) * 3 / 4 : wide(character.width) * 4 / 5;
+        PatBlt(cell.device, x, baseline - height, width, height, BLACKNESS);
+        return true;
+    });
+}
+
+}

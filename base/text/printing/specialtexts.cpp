@@ -1,0 +1,56 @@
+// The date, the time and the page number in headers and footers. Each is one character in a run of its
+// own, and stands for a text that the printing code sets.
+
+#include "base/text/inner/printing.h"
+
+#include "base/classes/layer.h"
+#include "base/store/stored.h"
+#include "base/text/inner/editing.h"
+#include "base/text/inner/lines.h"
+#include "base/text/inner/painting.h"
+
+#include <array>
+
+namespace text {
+
+namespace {
+
+std::array<std::string, 3> replacements;
+
+bool isKind(int kind) { return kind >= 1 && kind <= std::ssize(replacements); }
+
+// The page that holds header and footer has no id.
+bool wwIsSpecialTextPage()
+{
+    return classOf(wwHolder()) == ObjectClass::Page && layerOf(wwHolder()).id == noObjectId;
+}
+
+}
+
+Status wwInsertSpecialChar(int kind, int position)
+{
+    if (!isKind(kind))
+        return Status::BadValue;
+    const TextRange range = wwIsFocusField() ? wwSelectedRange() : wwUnpackRange(MAKELONG(position, 0));
+    RunFormat format = wwFormatForRange(range);
+    format.specialKind = uint8_t(kind);
+    const char character = char(kind);
+    wwEndTyping();
+    TRY(wwReplaceFormatted(range, {&character, 1}, format));
+    wwMarkLayoutStale();
+    return wwShowCaretAt(range.from + 1);
+}
+
+Status wwSetSpecialText(int kind, std::string_view replacement)
+{
+    assert(isKind(kind));
+    replacements[size_t(kind - 1)] = replacement;
+    return Status::Ok;
+}
+
+std::string_view wwSpecialText(int kind)
+{
+    return isKind(kind) && wwIsSpecialTextPage() ? replacements[size_t(kind - 1)] : std::string_view();
+}
+
+}
