@@ -46,21 +46,10 @@ Status addBitmapFormats(ClipFormats& formats, const RESREF& resource)
 HGLOBAL metafileOf(const RESREF& resource, const RESSLOT& graphic)
 {
     GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, sizeof(METAFILEPICT)));
-    const HDC recorder = block ? CreateMetaFile(nullptr) : 0;
-    if (!recorder)
+    const METAFILEPICT picture = block ? recordMetafile(resource, graphic) : METAFILEPICT();
+    if (!picture.hMF)
         return 0;
-    const RECT pixels{0, 0, PXTtoCXT(graphic.width), PYTtoCYT(graphic.height)};
-    SetWindowOrgEx(recorder, 0, 0, nullptr);
-    SetWindowExtEx(recorder, pixels.right, pixels.bottom, nullptr);
-    const bool drawn = bool(sendRequest(requestAbout(resource, ResourceRequest::Render, recorder, toArg(&pixels))));
-    const HMETAFILE metafile = CloseMetaFile(recorder);
-    if (!drawn || !metafile) {
-        DeleteMetaFile(metafile);
-        return 0;
-    }
-    *reinterpret_cast<METAFILEPICT*>(block.bytes().data()) = {
-        MM_ANISOTROPIC, LONG(graphic.width * metricPerInch / twipsPerInch),
-        LONG(graphic.height * metricPerInch / twipsPerInch), metafile};
+    *reinterpret_cast<METAFILEPICT*>(block.bytes().data()) = picture;
     return block.release();
 }
 
@@ -72,13 +61,28 @@ Result<RESREF> importBitmap(const RESCONVERSION& source)
     return made;
 }
 
-// Played onto white, in the size that it asks for.
-Result<RESREF> wwImportMetafile(HGLOBAL data)
+}
+
+METAFILEPICT recordMetafile(const RESREF& resource, const RESSLOT& graphic)
 {
-    const LockedGlobal block(data);
-    if (block.bytes().size() < sizeof(METAFILEPICT))
-        return Status::PictureNotStored;
-    const auto& picture = *reinterpret_cast<const METAFILEPICT*>(block.bytes().data());
+    const HDC recorder = CreateMetaFile(nullptr);
+    if (!recorder)
+        return {};
+    const RECT pixels{0, 0, PXTtoCXT(graphic.width), PYTtoCYT(graphic.height)};
+    SetWindowOrgEx(recorder, 0, 0, nullptr);
+    SetWindowExtEx(recorder, pixels.right, pixels.bottom, nullptr);
+    const bool drawn = bool(sendRequest(requestAbout(resource, ResourceRequest::Render, recorder, toArg(&pixels))));
+    const HMETAFILE metafile = CloseMetaFile(recorder);
+    if (!drawn || !metafile) {
+        DeleteMetaFile(metafile);
+        return {};
+    }
+    return {MM_ANISOTROPIC, LONG(graphic.width * metricPerInch / twipsPerInch),
+            LONG(graphic.height * metricPerInch / twipsPerInch), metafile};
+}
+
+Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips)
+{
     const auto inTwips = [](int64_t extent) {
         return int(std::min<int64_t>(std::abs(extent) * twipsPerInch / metricPerInch, INT16_MAX));
     };
@@ -90,12 +94,11 @@ Result<RESREF> wwImportMetafile(HGLOBAL data)
     SelectObject(context, bitmap);
     PatBlt(context, 0, 0, width, height, WHITENESS);
     SetMapMode(context, picture.mm);
+    SetViewportOrgEx(context, -PXTtoCXT(cropTwips.x), -PYTtoCYT(cropTwips.y), nullptr);
     SetViewportExtEx(context, width, height, nullptr);
     const bool played = bitmap && PlayMetaFile(context, picture.hMF);
     DeleteDC(context);
     return played ? importBitmap({.source = bitmap, .form = PictureForm::Handle}) : Status::PictureNotStored;
-}
-
 }
 
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic)
@@ -114,8 +117,12 @@ void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic)
 
 Result<RESREF> wwImportPicture(uint32_t format, HANDLE data)
 {
-    if (format == CF_METAFILEPICT)
-        return wwImportMetafile(data);
+    if (format == CF_METAFILEPICT) {
+        const LockedGlobal block(data);
+        if (block.bytes().size() < sizeof(METAFILEPICT))
+            return Status::PictureNotStored;
+        return wwImportMetafile(*reinterpret_cast<const METAFILEPICT*>(block.bytes().data()), {});
+    }
     if (format == CF_BITMAP)
         return importBitmap({data, GetClipboardData(CF_PALETTE), PictureForm::Handle});
     const bool hasKey = IsClipboardFormatAvailable(storeFormats.hasChromaKey);

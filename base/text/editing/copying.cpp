@@ -47,13 +47,20 @@ HGLOBAL wwSelectionAsStream(TextRange range)
     return written ? block.release() : 0;
 }
 
+ENVPACKET* clientsPacket()
+{
+    const TextReleased released;
+    return pointerIn<ENVPACKET>(InstNotifyClient(storeContext.instance, Notice::GetEnvPacket));
+}
+
 Status wwCopyToClipboard(TextRange range)
 {
     ClipFormats formats;
     if (range.isEmpty() || !formats.add(storeFormats.text, wwSelectionAsStream(range))
         || !formats.addBytes(CF_TEXT, wwTextOf(range)))
         return Status::CopyFailed;
-    if (const Result<std::string> richText = wwFieldToRtf(range); richText && !richText->empty())
+    if (const Result<std::string> richText = wwFieldToRtf(clientsPacket(), range, PictureData::Included);
+        richText && !richText->empty())
         formats.addBytes(storeFormats.richText, *richText);
     if (const RESSLOT* const graphic = range.length() == 1 ? wwRunGraphic(wwFindRun(range.from).run()) : nullptr)
         wwSelectionPictures(formats, *graphic);

@@ -8,7 +8,6 @@
 #include "base/store/instance.h"
 #include "base/store/screen.h"
 #include "base/text/inner/clippictures.h"
-#include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/lines.h"
 #include "base/text/inner/painting.h"
@@ -48,21 +47,6 @@ Result<int> wwInsertPlainText(TextRange range, std::string_view bytes)
     return int(bytes.size());
 }
 
-// For insertions that can fail half way.
-Result<int> allOrNothing(auto insert)
-{
-    TRY_SET(const TextSnapshot before, wwWriteSnapshot());
-    Result<int> inserted = insert();
-    if (inserted && wwCountHotwords() > mostHotwords)
-        inserted = Status::TooManyHotwords;
-    if (!inserted && storeContext.instance) {
-        // The hotwords that go now are the same that come back, or were never seen.
-        const Replaced quiet(storeContext.instance->objectEventsHeld, 1);
-        (void)wwReadSnapshot(before);
-    }
-    return inserted;
-}
-
 Result<int> wwStreamToText(TextRange range, HGLOBAL data)
 {
     XFERSTREAM stream;
@@ -78,7 +62,7 @@ Result<int> wwStreamToText(TextRange range, HGLOBAL data)
     if (wwTextLength() - range.length() + count > longestText)
         return Status::TextTooLong;
 
-    return allOrNothing([&]() -> Result<int> {
+    return wwAllOrNothing([&]() -> Result<int> {
         TRY(wwDeleteRange(range.from, range.to));
         TRY(wwTextInsert(bytes, range.from));
         if (const Status read = XferReadItemTable(&stream, range.from, count); read != Status::Ok) {
@@ -95,7 +79,7 @@ Result<int> wwPaste(TextRange range, uint32_t format, HANDLE data)
     if (format == storeFormats.text)
         return wwStreamToText(range, data);
     if (format == storeFormats.richText)
-        return allOrNothing([&] { return wwRtfToField(range, bytesOf(LockedGlobal(data))); });
+        return wwRtfToField(range, bytesOf(LockedGlobal(data)));
     if (format == CF_TEXT)
         return wwInsertPlainText(range, bytesOf(LockedGlobal(data)));
 

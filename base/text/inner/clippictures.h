@@ -3,6 +3,7 @@
 
 #include "base/display/resources.h"
 #include "common/result.h"
+#include "platform/clipboard.h"
 
 #include <vector>
 
@@ -26,6 +27,12 @@ public:
 private:
     std::vector<std::pair<uint32_t, HANDLE>> formats_;
 };
+
+// Its metafile is the caller's, and 0 after a failure.
+METAFILEPICT recordMetafile(const RESREF& resource, const RESSLOT& graphic);
+// Played onto white, in the size that it asks for and moved up and left by the crop: a new bitmap resource of the
+// current book.
+Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips);
 
 // All that a bitmap has, or none. Needs no current text.
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic);

@@ -1,17 +1,39 @@
-// The current text as rich text, for the property richText and the clipboard.
+// The current text as rich text, for the property richText and the clipboard. A hotword travels as text that is
+// underlined twice, followed by hidden text with its properties; a picture names the resource that it shows.
 #pragma once
 
+#include "base/display/resources.h"
+#include "base/store/store.h"
 #include "base/text/inner/ranges.h"
+#include "base/text/rtf.h"
 
 #include <string>
 
 namespace text {
 
-// For the clipboard, with hotwords and pictures.
-Result<std::string> wwFieldToRtf(TextRange range);
-// The whole text, for scripts.
+enum class PictureData : bool { LeftOut, Included };
+
+// Empty for a field without text. Values of user properties are made in the packet's heap.
+Result<std::string> wwFieldToRtf(ENVPACKET* packet, TextRange range, PictureData data);
+// The whole text, for scripts. TextTooLong when it is more than a value holds.
 Result<VALUE> wwGetRichText(ENVPACKET* packet);
-// In place of the range; answers the number of bytes that the text has got. The lines are stale afterwards.
+// In place of the range, all or nothing; answers the number of bytes that the text has got. The lines are stale
+// afterwards.
 Result<int> wwRtfToField(TextRange range, std::string_view richText);
+
+int pointsOf(const FDESC& font);
+// What rich text has for that spacing of the current text, in twips.
+int lineSpacingOf(int spacing);
+
+// The pictures. Neither needs a current text.
+
+// Nothing for a graphic that names no resource.
+std::optional<RtfPicture> describePicture(const RESSLOT& graphic, PictureData data);
+struct FetchedPicture {
+    RESREF resource;  // of the current book
+    bool isNew = false;
+};
+// Another book is opened through the instance that shows the field; 0: none does.
+Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view);
 
 }

@@ -4,6 +4,7 @@
 #include "base/store/undo.h"
 #include "base/text/inner/storage.h"
 
+#include <functional>
 #include <vector>
 
 struct XFERSTREAM;
@@ -33,6 +34,8 @@ void wwUndoFree(UNDOENTRY& entry);
 using TextSnapshot = std::vector<std::byte>;
 Result<TextSnapshot> wwWriteSnapshot();
 Status wwReadSnapshot(const TextSnapshot& snapshot);
+// For an insertion that can fail half way, or bring too many hotwords: the text is then as it was.
+Result<int> wwAllOrNothing(const std::function<Result<int>()>& insert);
 
 // The runs of a range with their fonts, graphics and hotwords, in a form that another book can read.
 Status XferWriteItemTable(XFERSTREAM* stream, int from, int to);

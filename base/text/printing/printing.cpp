@@ -36,7 +36,8 @@ public:
         : linesBefore_(std::exchange(ensureLineTable().lines, std::move(lines)))
     {
         GetGDIMetrics(&metrics_);
-        field_.bounds = RECT16{clamp16(bounds.left), clamp16(bounds.top), clamp16(bounds.right), clamp16(bounds.bottom)};
+        field_.bounds =
+            RECT16{clamp16(bounds.left), clamp16(bounds.top), clamp16(bounds.right), clamp16(bounds.bottom)};
         field_.border = BORDER_NONE;
     }
     ~PrintLayout()

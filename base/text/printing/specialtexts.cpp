@@ -20,10 +20,7 @@ std::array<std::string, 3> replacements;
 bool isKind(int kind) { return kind >= 1 && kind <= std::ssize(replacements); }
 
 // The page that holds header and footer has no id.
-bool wwIsSpecialTextPage()
-{
-    return classOf(wwHolder()) == ObjectClass::Page && layerOf(wwHolder()).id == noObjectId;
-}
+bool wwIsSpecialTextPage() { return classOf(wwHolder()) == ObjectClass::Page && layerOf(wwHolder()).id == noObjectId; }
 
 }
 

@@ -9,6 +9,7 @@
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"
+#include "base/text/inner/hotwords.h"
 #include "base/text/inner/runstream.h"
 #include "base/text/inner/scrolling.h"
 #include "common/guards.h"
@@ -154,6 +155,20 @@ Status wwReadSnapshot(const TextSnapshot& snapshot)
         wwSetInsertFont(0);
     }
     return Status::Ok;
+}
+
+Result<int> wwAllOrNothing(const std::function<Result<int>()>& insert)
+{
+    TRY_SET(const TextSnapshot before, wwWriteSnapshot());
+    Result<int> inserted = insert();
+    if (inserted && wwCountHotwords() > mostHotwords)
+        inserted = Status::TooManyHotwords;
+    if (!inserted && storeContext.instance) {
+        // The hotwords that go now are the same that come back, or were never seen.
+        const Replaced quiet(storeContext.instance->objectEventsHeld, 1);
+        (void)wwReadSnapshot(before);
+    }
+    return inserted;
 }
 
 }

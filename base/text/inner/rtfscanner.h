@@ -1,0 +1,60 @@
+// Rich text as braces, control words and characters. Any bytes may come.
+#pragma once
+
+#include "base/text/rtf.h"
+
+#include <deque>
+
+namespace rtf {
+
+struct Token {
+    enum Kind : uint8_t { End, Open, Close, Word, Character };
+
+    Kind kind = End;
+    char character = 0;
+    bool escaped = false;   // a ";" that ends nothing
+    bool starred = false;   // a word behind \*
+    std::string word = {};  // in lower case
+    int parameter = 1;
+
+    bool is(std::string_view name) const { return kind == Word && word == name; }
+    bool endsGroup() const { return kind == Close || kind == End; }
+};
+
+class Scanner {
+public:
+    explicit Scanner(std::function<int()> getChar) : getChar_(std::move(getChar)) {}
+
+    // After End always End.
+    const Token& peek();
+    Token take();
+    // Of the groups whose "{" has been taken.
+    size_t depth() const { return depth_; }
+    // Up to and with the "}" of the group at that depth.
+    void leaveGroup(size_t depth);
+    // The rest counts as missing.
+    void stop();
+
+private:
+    int peekByte();
+    int takeByte();
+    void scan();
+    Token scanToken();
+    Token scanControl();
+    int scanParameter();
+    void takeUnicode(int code);
+
+    std::function<int()> getChar_;
+    std::optional<int> byte_;
+    std::deque<Token> ahead_;
+    size_t depth_ = 0;
+    // For each open group: how many characters stand behind \u for readers that don't know it.
+    std::vector<int> substituteLengths_{1};
+    int substitutesLeft_ = 0;
+    bool stopped_ = false;
+};
+
+// -1 for what is none.
+int hexDigit(int byte);
+
+}

@@ -1,0 +1,235 @@
+// Writes a part of the current text as rich text.
+
+#include "base/text/inner/richtext.h"
+
+#include "base/classes/userproperties.h"
+#include "base/store/classes.h"
+#include "base/text/inner/formats.h"
+#include "base/text/inner/lines.h"
+#include "base/value/value.h"
+#include "platform/text.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace text {
+
+namespace {
+
+constexpr size_t longestItemValue = 100, longestHotwordName = 32, longestValue = 65535;
+constexpr int scriptOffset = 6, hiddenHalfPoints = 20;
+constexpr int fillColorIndex = 0, textColorIndex = 1;
+constexpr uint32_t wholeLook = RtfCharacter::Bold | RtfCharacter::Italic | RtfCharacter::Strike | RtfCharacter::Font
+    | RtfCharacter::Size | RtfCharacter::Underline;
+
+// By the bits of a hotword's style, from the lowest, which counts first.
+constexpr const char* styleWords[] = {"None", "Color", "Frame", "Lundl", "Dundl"};
+
+void addEscaped(std::string& items, std::string_view text)
+{
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == ';' || text[i] == '=' || text[i] == '\\')
+            items += '\\';
+        items += text[i];
+        if (IsDBCSLeadByte(uint8_t(text[i])) && i + 1 < text.size())
+            items += text[++i];
+    }
+}
+
+void addItem(std::string& items, std::string_view key, std::string_view value)
+{
+    if (value.empty() || value.size() > longestItemValue)
+        return;
+    addEscaped(items, key);
+    items += '=';
+    addEscaped(items, value);
+    items += "; ";
+}
+
+Result<std::string> propertyText(ENVPACKET* packet, HotwordRecord& hotword)
+{
+    std::string items;
+    char name[longestHotwordName + 1] = "";
+    (void)getProperty(&hotword, Property::Name, name, sizeof name);
+    addItem(items, "Name", name);
+    addItem(items, "HotwordStyle",
+            hotword.style ? styleWords[std::countr_zero(unsigned{hotword.style})] : "BookDefault");
+    const auto addProperty = [](STATUS*, const char* key, const char* value, uint32_t length, void* to) {
+        addItem(*static_cast<std::string*>(to), key, {value, length});
+        return 1;
+    };
+    TRY(ask(UserPropEnumText, packet, &hotword, hotword.userProperties, +addProperty, &items));
+    return items;
+}
+
+class FieldWriter {
+public:
+    explicit FieldWriter(std::string& output)
+    {
+        context_.putString = [&output](std::string_view piece) { output += piece; };
+        context_.escapesCr = true;
+    }
+
+    Status write(ENVPACKET* packet, TextRange range, PictureData data)
+    {
+        put(RtfUnit::Header);
+        writeFonts();
+        writeColors();
+        writeParagraphFormat();
+        context_.character = formatOf({});
+        context_.character.given |= RtfCharacter::Background;
+        context_.character.background = fillColorIndex;
+        put(RtfUnit::Character);
+
+        for (int from = range.from, run = wwFindRun(from).run(); from < range.to && run < wwRunCount(); run++) {
+            const int to = std::clamp(wwRunEnd(run), from, range.to);
+            writeRun(run, wwTextOf({std::exchange(from, to), to}), data);
+            if (HotwordRecord* const hotword = wwRunHotword(run);
+                hotword && (to == range.to || hotword != wwRunHotword(run + 1))) {
+                TRY_SET(std::string items, propertyText(packet, *hotword));
+                writeHidden(std::move(items));
+            }
+        }
+        put(RtfUnit::End);
+        return Status::Ok;
+    }
+
+private:
+    void put(RtfUnit unit) { rtfWriteText(unit, &context_); }
+
+    int numberOf(const FDESC& font) const
+    {
+        const auto isFace = [&](const std::string& face) { return lstrcmpi(face, font.face()) == 0; };
+        return int(std::ranges::find_if(faces_, isFace) - faces_.begin());
+    }
+
+    void writeFonts()
+    {
+        for (int run = -1; run < wwRunCount(); run++) {
+            const FDESC font = wwGetFontDesc(wwRunFormat(run).font);
+            if (const int number = numberOf(font); number == std::ssize(faces_)) {
+                context_.font = {number, uint8_t(font.pitchAndFamily & 0xF0), faces_.emplace_back(font.face())};
+                put(RtfUnit::Font);
+            }
+        }
+    }
+
+    // The field's text colour has an entry of its own even when it equals the fill.
+    int numberOf(COLORREF color) const
+    {
+        return int(std::find(colors_.begin() + textColorIndex, colors_.end(), color) - colors_.begin());
+    }
+
+    void writeColors()
+    {
+        colors_ = {wwField().fill(), wwField().stroke()};
+        for (int run = 0; run < wwRunCount(); run++)
+            if (numberOf(wwRunColor(run)) == std::ssize(colors_))
+                colors_.push_back(wwRunColor(run));
+        for (const COLORREF color : colors_) {
+            context_.color = {RtfColor::Red | RtfColor::Green | RtfColor::Blue, GetRValue(color), GetGValue(color),
+                              GetBValue(color)};
+            put(RtfUnit::Color);
+        }
+    }
+
+    void writeParagraphFormat()
+    {
+        const PARAGRAPHFORMAT format = wwGetParaFormat();
+        context_.paragraph = {.given = RtfParagraph::Alignment | RtfParagraph::FirstIndent | RtfParagraph::LeftIndent
+                                  | RtfParagraph::RightIndent | RtfParagraph::LineSpacing | RtfParagraph::Tabs,
+                              .alignment = RtfParagraph::Left + format.alignment,
+                              .firstIndent = format.firstIndent,
+                              .leftIndent = format.leftIndent,
+                              .rightIndent = format.rightIndent,
+                              .lineSpacing = lineSpacingOf(format.spacing),
+                              .tabs = {{format.decimalTabs ? RtfTab::Decimal : RtfTab::Left, format.tabSpacing}}};
+        put(RtfUnit::Paragraph);
+    }
+
+    RtfCharacter formatOf(const RunFormat& run) const
+    {
+        const FDESC font = wwGetFontDesc(run.font);
+        const int position = font.style & FDESC::ScriptPosition;
+        const int up = position == FDESC::Superscript ? scriptOffset : 0;
+        const int down = position == FDESC::Subscript ? scriptOffset : 0;
+        return {.given =
+                    wholeLook | RtfCharacter::Color | (down ? 0u : RtfCharacter::Up) | (up ? 0u : RtfCharacter::Down),
+                .font = numberOf(font),
+                .halfPoints = 2 * pointsOf(font),
+                .bold = bool(font.style & FDESC::Bold),
+                .italic = bool(font.style & FDESC::Italic),
+                .strike = bool(font.style & FDESC::Strikeout),
+                .underline = run.hotword            ? RtfCharacter::Double
+                    : font.style & FDESC::Underline ? RtfCharacter::Single
+                                                    : RtfCharacter::None,
+                .up = up,
+                .down = down,
+                .color = run.color ? numberOf(*run.color) : textColorIndex};
+    }
+
+    void writeRun(int run, std::string_view characters, PictureData data)
+    {
+        context_.character = formatOf(wwRunFormat(run));
+        if (const RESSLOT* const graphic = wwRunGraphic(run)) {
+            put(RtfUnit::Character);
+            if (std::optional<RtfPicture> picture = describePicture(*graphic, data)) {
+                context_.picture = std::move(*picture);
+                put(RtfUnit::Picture);
+            }
+            return;
+        }
+        while (!characters.empty()) {
+            const size_t end = characters.find("\r\n");
+            context_.text = characters.substr(0, end);
+            context_.breaks = end == characters.npos ? 0u : RTFCTX::Par;
+            put(RtfUnit::Text);
+            context_.character.given = 0;
+            characters = end == characters.npos ? "" : characters.substr(end + 2);
+        }
+    }
+
+    void writeHidden(std::string items)
+    {
+        context_.character = {.given = wholeLook | RtfCharacter::Up | RtfCharacter::Down | RtfCharacter::Hidden,
+                              .halfPoints = hiddenHalfPoints,
+                              .hidden = 1};
+        context_.groupsOpened = 1;
+        context_.text = std::move(items);
+        context_.breaks = RTFCTX::GroupEnd;
+        put(RtfUnit::Text);
+    }
+
+    RTFCTX context_;
+    std::vector<std::string> faces_;
+    std::vector<COLORREF> colors_;
+};
+
+}
+
+int pointsOf(const FDESC& font) { return (std::abs(font.size) + 10) / 20; }
+
+int lineSpacingOf(int spacing)
+{
+    constexpr int unitsToThePoint[] = {0, 30, 40, 0};
+    return unitsToThePoint[spacing & 3] * pointsOf(wwGetFontDesc(defaultFont));
+}
+
+Result<std::string> wwFieldToRtf(ENVPACKET* packet, TextRange range, PictureData data)
+{
+    std::string output;
+    if (!wwText().empty())
+        TRY(FieldWriter(output).write(packet, range, data));
+    return output;
+}
+
+Result<VALUE> wwGetRichText(ENVPACKET* packet)
+{
+    TRY_SET(const std::string richText, wwFieldToRtf(packet, wwWholeText(), PictureData::LeftOut));
+    if (richText.size() > longestValue)
+        return Status::TextTooLong;
+    VALUE value;
+    return newString(packet, &value, richText) ? value : emptyValue;
+}
+
+}

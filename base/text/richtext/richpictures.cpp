@@ -1,0 +1,141 @@
+// Inline graphics in rich text. Best is the resource that a picture names, in this book or in another; else its
+// metafile becomes a bitmap.
+
+#include "base/text/inner/richtext.h"
+
+#include "base/display/resourcerequests.h"
+#include "base/display/resourcetransfer.h"
+#include "base/store/context.h"
+#include "base/store/files.h"
+#include "base/store/loaded.h"
+#include "base/store/screen.h"
+#include "base/store/stored.h"
+#include "base/text/inner/clippictures.h"
+#include "common/guards.h"
+#include "platform/image.h"
+
+namespace text {
+
+namespace {
+
+constexpr uint32_t completeReference = RtfResource::Type | RtfResource::Id | RtfResource::BookId | RtfResource::Magic;
+
+// From the year down to the hundredths of a second. It tells this run of the program from others.
+std::array<int32_t, 7> startTime()
+{
+    const STARTSTAMP& stamp = storeStartStamp;
+    return {stamp[0] | stamp[1] << 8, stamp[4], stamp[5], stamp[7], stamp[8], stamp[9], stamp[10]};
+}
+
+RtfResource referenceTo(const RESREF& resource, const BookEntry& book)
+{
+    return {.given = completeReference | (book.path.empty() ? 0u : RtfResource::BookName),
+            .type = int(resource.type),
+            .id = resource.id,
+            .bookName = book.path,
+            .bookId = int32_t(book.serial),
+            .magic = startTime()};
+}
+
+void addMetafile(RtfPicture& picture, const RESREF& resource, const RESSLOT& graphic)
+{
+    const METAFILEPICT recorded = recordMetafile(resource, graphic);
+    if (!recorded.hMF)
+        return;
+    picture.data.resize(GetMetaFileBitsEx(recorded.hMF, 0, nullptr));
+    GetMetaFileBitsEx(recorded.hMF, uint32_t(picture.data.size()), picture.data.data());
+    DeleteMetaFile(recorded.hMF);
+    picture.given =
+        RtfPicture::Metafile | RtfPicture::Width | RtfPicture::Height | RtfPicture::GoalWidth | RtfPicture::GoalHeight;
+    picture.mapMode = recorded.mm;
+    picture.width = recorded.xExt;
+    picture.height = recorded.yExt;
+    picture.goalWidth = graphic.width;
+    picture.goalHeight = graphic.height;
+}
+
+bool namesBook(const RtfResource& reference, const BookEntry& book)
+{
+    if (reference.given & RtfResource::BookName)
+        return !book.path.empty() && lstrcmpi(reference.bookName, book.path) == 0;
+    return uint32_t(reference.bookId) == book.serial && reference.magic == startTime();
+}
+
+Result<RESREF> lookUp(const RtfResource& reference, uint16_t book)
+{
+    RESREF resource;
+    TRY_SET(const int found,
+            ask(ResMgrLookup, book, &resource, ResourceType(reference.type), ResourceBy::Id, uint16_t(reference.id)));
+    return found ? Result(resource) : Status::NotFound;
+}
+
+// None of its scripts runs.
+Result<FetchedPicture> copyFromBook(const RtfResource& reference, uint16_t ownBook, CDBID view)
+{
+    const SavedContext saved;
+    const AtExit close([] { (void)ask(CdbClearBookRefs, nullptr); });
+    TRY_SET(const Reference other, askReference(CdbCreateBookRef, view, reference.bookName.c_str()));
+    TRY_SET(const RESREF original, lookUp(reference, BookEntryOfVALUE(*other)->number));
+    if (const Result<uint16_t> storedId = ask(ResMgrFindCopy, ownBook, &original))
+        return FetchedPicture{{original.type, uint16_t(*storedId - 1), ownBook}};
+    FetchedPicture copy{{}, true};
+    TRY(ask(ResMgrImport, &copy.resource, ownBook, original.type, nullptr, ResourceSource::OtherBook,
+            toArg(&original)));
+    return copy;
+}
+
+Result<FetchedPicture> resolve(const RtfResource& reference, CDBID view)
+{
+    BookEntry* const book = BookFindByNumber(storeContext.file);
+    if ((reference.given & completeReference) != completeReference || reference.id <= 0 || reference.id > UINT16_MAX
+        || unsigned(reference.type) > unsigned(ResourceType::Icon) || !book)
+        return Status::NotFound;
+    if (namesBook(reference, *book)) {
+        TRY_SET(const RESREF own, lookUp(reference, book->number));
+        return FetchedPicture{own};
+    }
+    if (reference.bookName.empty() || !view)
+        return Status::NotFound;
+    const BookLock staysOpen(book);
+    return copyFromBook(reference, book->number, view);
+}
+
+Result<RESREF> importMetafile(const RtfPicture& picture)
+{
+    const HMETAFILE metafile = picture.given & RtfPicture::Metafile && !picture.data.empty()
+        ? SetMetaFileBitsEx(uint32_t(picture.data.size()), picture.data.data())
+        : 0;
+    if (!metafile)
+        return Status::PictureNotStored;
+    const AtExit free([&] { DeleteMetaFile(metafile); });
+    const auto wide = [&](int length) { return MulDiv(length, picture.scaleX, 100); };
+    const auto high = [&](int length) { return MulDiv(length, picture.scaleY, 100); };
+    return wwImportMetafile({picture.mapMode, wide(picture.width), high(picture.height), metafile},
+                            {wide(picture.cropLeft), high(picture.cropTop)});
+}
+
+}
+
+std::optional<RtfPicture> describePicture(const RESSLOT& graphic, PictureData data)
+{
+    RESREF resource;
+    const ObjFile file = fileOfRecord(&graphic);
+    if (!graphic.storedId || !ask(ResMgrMakeRef, file, graphic.type, graphic.storedId, &resource))
+        return std::nullopt;
+    RtfPicture picture;
+    if (const BookEntry* const book = BookFindByNumber(file))
+        picture.resource = referenceTo(resource, *book);
+    if (data == PictureData::Included)
+        addMetafile(picture, resource, graphic);
+    return picture;
+}
+
+Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view)
+{
+    if (const Result<FetchedPicture> named = resolve(picture.resource, view))
+        return named;
+    TRY_SET(const RESREF made, importMetafile(picture));
+    return FetchedPicture{made, true};
+}
+
+}

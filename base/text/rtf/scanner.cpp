@@ -1,0 +1,180 @@
+// Cuts rich text into tokens. Line ends mean nothing in it; binary data are skipped by their length, and
+// Unicode characters arrive in the system code page where that has them.
+
+#include "base/text/inner/rtfscanner.h"
+
+#include "platform/text.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rtf {
+
+namespace {
+
+constexpr size_t longestWord = 17;
+constexpr int largestParameter = 999'999'999;  // two of them can be added
+
+bool isDigit(int byte) { return byte >= '0' && byte <= '9'; }
+bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
+
+Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
+
+// Empty when it has no such character.
+std::string inSystemCodePage(char16_t character)
+{
+    using namespace platform;
+    char bytes[4];
+    char16_t back = 0;
+    const int length = WideCharToMultiByte(CP_ACP, 0, &character, 1, bytes, sizeof bytes);
+    MultiByteToWideChar(CP_ACP, 0, bytes, length, &back, 1);
+    return back == character ? std::string(bytes, size_t(length)) : "";
+}
+
+}
+
+int hexDigit(int byte)
+{
+    return isDigit(byte) ? byte - '0' : (byte | 0x20) >= 'a' && (byte | 0x20) <= 'f' ? (byte | 0x20) - 'a' + 10 : -1;
+}
+
+const Token& Scanner::peek()
+{
+    while (ahead_.empty())
+        scan();
+    return ahead_.front();
+}
+
+Token Scanner::take()
+{
+    Token token = peek();
+    ahead_.pop_front();
+    if (token.kind == Token::Open)
+        depth_++;
+    else if (token.kind == Token::Close && depth_ > 0)
+        depth_--;
+    return token;
+}
+
+void Scanner::leaveGroup(size_t depth)
+{
+    while (depth_ >= std::max<size_t>(depth, 1) && take().kind != Token::End) {}
+}
+
+void Scanner::stop()
+{
+    stopped_ = true;
+    ahead_.clear();
+    depth_ = 0;
+}
+
+int Scanner::peekByte()
+{
+    if (!byte_)
+        byte_ = getChar_();
+    return *byte_;
+}
+
+int Scanner::takeByte()
+{
+    const int byte = peekByte();
+    if (byte != RTFCTX::endOfInput)
+        byte_.reset();
+    return byte;
+}
+
+// Adds any number of tokens.
+void Scanner::scan()
+{
+    Token token = scanToken();
+    if (token.kind == Token::Character && substitutesLeft_ > 0) {
+        substitutesLeft_--;
+        return;
+    }
+    substitutesLeft_ = 0;
+    if (token.kind == Token::Open)
+        substituteLengths_.push_back(substituteLengths_.back());
+    else if (token.kind == Token::Close && substituteLengths_.size() > 1)
+        substituteLengths_.pop_back();
+    else if (token.is("bin"))
+        for (int left = token.parameter; left > 0 && takeByte() != RTFCTX::endOfInput; left--) {}
+    else if (token.is("uc"))
+        substituteLengths_.back() = token.parameter;
+    else if (token.is("u"))
+        return takeUnicode(token.parameter);
+    ahead_.push_back(std::move(token));
+}
+
+void Scanner::takeUnicode(int code)
+{
+    const std::string bytes = inSystemCodePage(char16_t(code));
+    for (const char byte : bytes)
+        ahead_.push_back(escapedCharacter(byte));
+    substitutesLeft_ = bytes.empty() ? 0 : substituteLengths_.back();
+}
+
+Token Scanner::scanToken()
+{
+    while (!stopped_) {
+        const int byte = takeByte();
+        stopped_ = byte == RTFCTX::endOfInput || byte == 0;
+        if (byte == '{' || byte == '}')
+            return {.kind = byte == '{' ? Token::Open : Token::Close};
+        if (byte == '\\')
+            return scanControl();
+        if (byte >= ' ' || byte == '\t')
+            return {.kind = Token::Character, .character = char(byte)};
+    }
+    return {};
+}
+
+// Behind the backslash.
+Token Scanner::scanControl()
+{
+    Token token{.kind = Token::Word};
+    while (peekByte() == '*') {
+        takeByte();
+        token.starred = true;
+        while (peekByte() > 0 && peekByte() <= ' ')
+            takeByte();
+        if (peekByte() != '\\')
+            return token;
+        takeByte();
+    }
+
+    const int first = peekByte();
+    if (first == '\\' || first == '{' || first == '}')
+        return escapedCharacter(takeByte());
+    if (first == '\'') {
+        takeByte();
+        int byte = 0;
+        for (int digits = 0; digits < 2 && hexDigit(peekByte()) >= 0; digits++)
+            byte = byte * 16 + hexDigit(takeByte());
+        return escapedCharacter(byte);
+    }
+    if (std::string_view("~_-|:").find(char(first)) != std::string_view::npos) {
+        token.word.push_back(char(takeByte()));
+        return token;
+    }
+
+    while (isLetter(peekByte()))
+        if (const int letter = takeByte(); token.word.size() < longestWord)
+            token.word += char(letter | 0x20);
+    token.parameter = scanParameter();
+    if (peekByte() > 0 && peekByte() <= ' ')
+        takeByte();
+    return token;
+}
+
+int Scanner::scanParameter()
+{
+    const bool negative = peekByte() == '-' && takeByte();
+    if (!isDigit(peekByte()))
+        return 1;
+    int64_t number = 0;
+    while (isDigit(peekByte()))
+        number = std::min<int64_t>(number * 10 + (takeByte() - '0'), largestParameter);
+    return int(negative ? -number : number);
+}
+
+}
