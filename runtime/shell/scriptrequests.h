@@ -2,22 +2,11 @@
 // windows, to be run or evaluated with the page on show as self and target.
 #pragma once
 
-#include "common/types.h"
+#include "util/runtimewindow.h"
 
 namespace platform {
 struct COPYDATASTRUCT;
 }
-
-// What native code wants a script's result to be.
-enum class ResultKind : uint16_t { Char, Byte, Int, Word, Long, Dword, Float, Double, Point, String };
-
-// lParam of "VLM_EVALUATE", inside one process.
-struct EVALREQUEST {
-    const char* text = nullptr;
-    ResultKind kind = ResultKind::String;
-    void* result = nullptr;  // Int and Word take four bytes here
-    uint16_t size = 0;       // of the result, for String; 0: nothing is written
-};
 
 // dwData of WM_COPYDATA, and the bytes that go with it.
 enum CopyDataKind : uintptr_t {

@@ -1,0 +1,33 @@
+// How libraries below the runtime reach it: by a message to its main window.
+#pragma once
+
+#include "common/types.h"
+
+#include <optional>
+
+// What native code wants a script's result to be.
+enum class ResultKind : uint16_t { Char, Byte, Int, Word, Long, Dword, Float, Double, Point, String };
+
+// lParam of "VLM_EVALUATE", inside one process.
+struct EVALREQUEST {
+    const char* text = nullptr;
+    ResultKind kind = ResultKind::String;
+    void* result = nullptr;  // Int and Word take four bytes here
+    uint16_t size = 0;       // of the result, for String; 0: nothing is written
+};
+
+// Of this process; 0: there is none.
+struct RuntimeWindows {
+    HWND main = 0;
+    HWND firstUnowned = 0;  // of the top-level windows before it
+};
+
+#pragma GCC visibility push(default)
+
+RuntimeWindows FindRuntimeWindows();
+
+// The text of a script's expression, cut to the length of a path. The script that runs stays as it is.
+// Nothing: the window takes no requests now, or the expression has failed.
+std::optional<std::string> EvaluateInRuntime(HWND window, const std::string& expression);
+
+#pragma GCC visibility pop
