@@ -1,0 +1,40 @@
+// Parts of paths. Nothing here looks at the disk.
+
+#include "ext/cbt/cbt.h"
+
+#include "util/scriptresults.h"
+
+namespace {
+
+constexpr int noPath = -20;
+
+size_t startOfName(std::string_view path) { return path.find_last_of("\\:") + 1; }
+
+}
+
+OSSTRING32 ShortFileName(const char* path)
+{
+    return orEmpty(path).empty() ? codeResult(noPath) : textResult(path + startOfName(path));
+}
+
+OSSTRING32 PathOfFile(const char* path)
+{
+    return orEmpty(path).empty() ? codeResult(0) : textResult({path, startOfName(path)});
+}
+
+OSSTRING32 EllipsizeFileName(const char* path, int longest)
+{
+    constexpr int usualLongest = 15, takenByPrefix = 8;
+    if (!path)
+        return codeResult(noPath);
+    const std::string whole = path;
+    const ptrdiff_t limit = longest ? longest : usualLongest;
+    if (std::ssize(whole) <= limit)
+        return textResult(whole);
+
+    const std::string prefix = whole.substr(0, 3) + "...";
+    for (size_t at = whole.find('\\'); at != whole.npos; at = whole.find('\\', at + 1))
+        if (const auto tail = ptrdiff_t(whole.size() - at - 1); tail > 0 && tail <= limit - takenByPrefix)
+            return textResult(prefix + whole.substr(at));
+    return textResult(prefix);
+}

@@ -1,0 +1,250 @@
+// Pop-up notes: their layout, their window and its painting. A window holds the mouse for as long as it lives.
+
+#include "ext/shared/poptext.h"
+
+#include "ext/shared/pointtexts.h"
+#include "ext/shared/waiting.h"
+#include "platform/font.h"
+#include "platform/image.h"
+#include "platform/input.h"
+#include "platform/text.h"
+#include "util/language.h"
+#include "util/runtimewindow.h"
+#include "util/scriptresults.h"
+
+#include <cmath>
+#include <map>
+#include <memory>
+
+namespace {
+
+constexpr const char* windowClass = "BrisPopText";
+constexpr uint32_t takeMouseMessage = WM_USER + 42;
+
+// In pixels.
+constexpr int margin = 9, titleGap = 6, shadowWidth = 12, narrowestText = 200;
+constexpr int aroundTexts = 2 * margin + shadowWidth;
+constexpr SIZE screenMargin{2, 6};
+
+constexpr int titleFontKind = 6, bodyFontKind = 7;
+
+class Paragraph {
+public:
+    Paragraph(HDC screen, const char* text, int weight, int fontKind) : text_(orEmpty(text))
+    {
+        constexpr int points = 10;
+        LOGFONT description{
+            .lfHeight = -GetDeviceCaps(screen, LOGPIXELSY) * points / 72, .lfWeight = weight, .lfFaceName = "Arial"};
+        LocalizeLogFont(fontKind, &description);
+        font_ = CreateFontIndirect(&description);
+    }
+    ~Paragraph() { DeleteObject(font_); }
+    Paragraph(const Paragraph&) = delete;
+    Paragraph& operator=(const Paragraph&) = delete;
+
+    SIZE extentInOneLine(HDC context) const
+    {
+        SIZE extent;
+        const HGDIOBJ before = SelectObject(context, font_);
+        if (!text_.empty())
+            GetTextExtentPoint32(context, text_.c_str(), int(text_.size()), &extent);
+        SelectObject(context, before);
+        return extent;
+    }
+
+    void draw(HDC context, uint32_t format)
+    {
+        const HGDIOBJ before = SelectObject(context, font_);
+        DrawText(context, text_.c_str(), int(text_.size()), &place, format);
+        SelectObject(context, before);
+    }
+
+    RECT place;
+
+private:
+    std::string text_;
+    HFONT font_;
+};
+
+struct Note {
+    Note(HDC screen, const char* titleText, const char* bodyText)
+        : title(screen, titleText, FW_BOLD, titleFontKind), body(screen, bodyText, FW_NORMAL, bodyFontKind)
+    {
+    }
+
+    Paragraph title, body;
+    RECT onScreen;
+};
+
+std::map<HWND, std::unique_ptr<Note>> shownNotes;
+
+// Answers the size of the window. The body is wrapped to about six times as wide as high.
+SIZE layOut(Note& note, HDC screen)
+{
+    constexpr int aspect = 6;
+    const SIZE title = note.title.extentInOneLine(screen), line = note.body.extentInOneLine(screen);
+    note.title.place = {margin, margin, margin + title.cx, margin + title.cy};
+    if (line.cx == 0)
+        return {title.cx + aroundTexts, title.cy + aroundTexts};
+
+    const int width = std::max({aspect * int(std::sqrt(line.cx * line.cy / aspect)), narrowestText, title.cx});
+    const int top = margin + (title.cy ? title.cy + titleGap : 0);
+    RECT& body = note.body.place = {margin, top, margin + width, top + width / aspect};
+    note.body.draw(screen, DT_CALCRECT | DT_WORDBREAK);
+    return {std::max(title.cx, body.right - margin) + aroundTexts, body.bottom - margin + aroundTexts};
+}
+
+// Of a window that is larger than the screen, the top left corner shows.
+RECT fittedToScreen(POINT corner, SIZE size)
+{
+    const int left =
+        std::max(std::min(corner.x, GetSystemMetrics(SM_CXSCREEN) - screenMargin.cx - size.cx), screenMargin.cx);
+    const int top =
+        std::max(std::min(corner.y, GetSystemMetrics(SM_CYSCREEN) - screenMargin.cy - size.cy), screenMargin.cy);
+    return {left, top, left + size.cx, top + size.cy};
+}
+
+// Only numbers go into the expression, never the script's own text. Without the runtime's help they count as pixels.
+std::optional<POINT> screenPointOf(const char* position)
+{
+    POINT point;
+    if (!PointFromString(&point, position))
+        return std::nullopt;
+    const std::string expression = Format("PageUnitsToScreen(this window,\"%d,%d\")", point.x, point.y);
+    if (const auto converted = EvaluateInRuntime(FindRuntimeWindows().main, expression))
+        PointFromString(&point, converted->c_str());
+    return point;
+}
+
+std::unique_ptr<Note> makeNote(const char* title, const char* text, const char* position)
+{
+    const std::optional<POINT> corner = screenPointOf(position);
+    if (!corner || !GetActiveWindow())
+        return nullptr;
+    const HDC screen = GetDC(0);
+    auto note = std::make_unique<Note>(screen, title, text);
+    note->onScreen = fittedToScreen(*corner, layOut(*note, screen));
+    ReleaseDC(0, screen);
+    return note;
+}
+
+HWND showNote(std::unique_ptr<Note> note)
+{
+    [[maybe_unused]] static const ATOM registered = [] {
+        const WNDCLASS description{.lpfnWndProc = PopTextProc,
+                                   .hCursor = LoadCursor(0, IDC_ARROW),
+                                   .hbrBackground = GetStockObject(NULL_BRUSH),
+                                   .lpszClassName = windowClass};
+        return RegisterClass(&description);
+    }();
+    if (!note)
+        return 0;
+    const auto [left, top, right, bottom] = note->onScreen;
+    const HWND window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, windowClass, "", WS_POPUP, left, top,
+                                       right - left, bottom - top, 0, 0, 0, nullptr);
+    if (!window)
+        return 0;
+    shownNotes[window] = std::move(note);
+    SendMessage(GetActiveWindow(), WM_CANCELMODE, 0, 0);
+    ShowWindow(window, SW_SHOW);
+    UpdateWindow(window);
+    // The click that led here is not over yet, and whoever follows it lets the mouse go at its end.
+    PostMessage(window, takeMouseMessage, 0, 0);
+    return window;
+}
+
+void paintFrame(HDC context, const RECT& client)
+{
+    const HGDIOBJ pen = SelectObject(context, CreatePen(PS_SOLID, 2, GetSysColor(COLOR_WINDOWFRAME)));
+    const HGDIOBJ brush = SelectObject(context, GetSysColorBrush(COLOR_WINDOW));
+    Rectangle(context, 1, 1, client.right - shadowWidth, client.bottom - shadowWidth);
+    SelectObject(context, brush);
+    DeleteObject(SelectObject(context, pen));
+}
+
+// Blackens every other pixel of what lies below.
+void paintShadow(HDC context, const RECT& client)
+{
+    constexpr uint32_t targetAndPattern = 0xA000C9;
+    constexpr uint16_t rows[] = {0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55};
+    const HBITMAP pattern = CreateBitmap(8, 8, 1, 1, rows);
+    const HGDIOBJ before = SelectObject(context, CreatePatternBrush(pattern));
+    PatBlt(context, shadowWidth, client.bottom - shadowWidth, client.right - shadowWidth, shadowWidth, targetAndPattern);
+    PatBlt(context, client.right - shadowWidth, shadowWidth, shadowWidth, client.bottom, targetAndPattern);
+    DeleteObject(SelectObject(context, before));
+    DeleteObject(pattern);
+}
+
+void paint(HWND window, Note& note)
+{
+    PAINTSTRUCT painting;
+    const HDC context = BeginPaint(window, &painting);
+    RECT client;
+    GetClientRect(window, &client);
+    SetBkColor(context, GetSysColor(COLOR_WINDOW));
+    SetTextColor(context, GetSysColor(COLOR_WINDOWTEXT));
+    paintFrame(context, client);
+    note.title.draw(context, DT_LEFT);
+    note.body.draw(context, DT_WORDBREAK);
+    paintShadow(context, client);
+    EndPaint(window, &painting);
+}
+
+}
+
+int PopText(const char* title, const char* text, const char* position)
+{
+    return showNote(makeNote(title, text, position)) != 0;
+}
+
+int ModalPopText(const char* title, const char* text, const char* position)
+{
+    const HWND window = showNote(makeNote(title, text, position));
+    if (window && !ext::serveMessagesWhile([&] { return IsWindow(window); }, ext::Keys::AsTheyCome))
+        DestroyWindow(window);
+    return window != 0;
+}
+
+OSSTRING32 PopTextGetBounds(const char* title, const char* text, const char* position)
+{
+    const std::unique_ptr<Note> note = makeNote(title, text, position);
+    if (!note)
+        return codeResult(-1);
+    const auto [left, top, right, bottom] = note->onScreen;
+    const std::string expression = Format("ScreenToPageUnits(this window,\"%d,%d,%d,%d\")", left, top, right, bottom);
+    return textResult(EvaluateInRuntime(FindRuntimeWindows().main, expression).value_or(""));
+}
+
+LRESULT PopTextProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    const auto shown = shownNotes.find(window);
+    if (shown == shownNotes.end())
+        return DefWindowProc(window, message, wParam, lParam);
+    switch (message) {
+    case WM_SHOWWINDOW:
+    case takeMouseMessage:
+        if (wParam || message == takeMouseMessage) {
+            SetCapture(window);
+            SetCursor(LoadCursor(0, IDC_ARROW));
+        }
+        return 0;
+    case WM_CANCELMODE:
+    case WM_KEYDOWN:
+    case WM_SYSKEYDOWN:
+    case WM_LBUTTONDOWN:
+    case WM_RBUTTONDOWN:
+    case WM_MBUTTONDOWN:
+        ReleaseCapture();
+        DestroyWindow(window);
+        return 0;
+    case WM_PAINT:
+        paint(window, *shown->second);
+        return 0;
+    case WM_DESTROY:
+        shownNotes.erase(shown);
+        UpdateWindow(GetActiveWindow());
+        return 0;
+    default:
+        return DefWindowProc(window, message, wParam, lParam);
+    }
+}

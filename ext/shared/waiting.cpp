@@ -1,0 +1,49 @@
+// Message loops inside a script. None of them swallows the message that ends the program.
+
+#include "ext/shared/waiting.h"
+
+#include "common/types.h"
+#include "platform/window.h"
+
+using ext::Keys;
+
+namespace {
+
+enum class Served { One, None, Quit };
+
+Served serveOne(Keys keys)
+{
+    MSG message;
+    if (!PeekMessage(&message, 0, 0, 0, PM_REMOVE))
+        return Served::None;
+    if (message.message == WM_QUIT) {
+        PostQuitMessage(int(message.wParam));
+        return Served::Quit;
+    }
+    if (keys == Keys::WithCharacters)
+        TranslateMessage(&message);
+    DispatchMessage(&message);
+    return Served::One;
+}
+
+}
+
+int YieldApp() { return 0; }
+
+int mmYieldApp()
+{
+    serveOne(Keys::AsTheyCome);
+    return 0;
+}
+
+bool ext::serveMessagesWhile(const std::function<bool()>& condition, Keys keys)
+{
+    while (condition()) {
+        const Served served = serveOne(keys);
+        if (served == Served::Quit)
+            return false;
+        if (served == Served::None && condition())
+            WaitMessage();
+    }
+    return true;
+}
