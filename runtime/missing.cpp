@@ -2,7 +2,6 @@
 
 #include "base/value/missing.h"
 
-#include "runtime/interp/storerequests.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/commanddialogs.h"
@@ -21,9 +20,9 @@
 
 MISSING(CallPreviousWindowProc)
 MISSING(ChooseGraphicOfFocus)
+MISSING(ChooseResource)
 MISSING(ClipGetProperty)
 MISSING(ClipOfEngineHandle)
-MISSING(ClipQueryForWindows)
 MISSING(ClipResourceQuery)
 MISSING(ClipSetProperty)
 MISSING(DdeAnswerInitiate)

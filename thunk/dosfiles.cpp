@@ -82,7 +82,8 @@ int openFile(F32Open& record)
     });
 
     record.shortPath = shortFormOf(record.name);
-    const HANDLE file = record.shortPath.empty() ? INVALID_HANDLE_VALUE : OpenFile(record.shortPath, &record.file, flags);
+    const HANDLE file =
+        record.shortPath.empty() ? INVALID_HANDLE_VALUE : OpenFile(record.shortPath, &record.file, flags);
     if (file == INVALID_HANDLE_VALUE)
         return FileCodeOfLastError();
     record.deleted = flags & OF_DELETE;

@@ -157,9 +157,12 @@ const Job jobs[] = {
     {F::ChangeDirectory, [](F32Name& r) { return SetCurrentDirectory(r.name) ? FILE_DONE : FILE_NO_PATH; }},
     {F::CurrentDirectory, [](F32Text& r) { return answerWithin(r, GetCurrentDirectory(), FILE_LONG_NAME); }},
     {F::List, [](F32List& r) { return answerList(r, GetFileList32(r.name.c_str())); }},
-    {F::DirectoryList, [](F32List& r) { return answerList(r, GetDirectoryOnlyList32(r.name.c_str(), r.order.c_str())); }},
+    {F::DirectoryList,
+     [](F32List& r) { return answerList(r, GetDirectoryOnlyList32(r.name.c_str(), r.order.c_str())); }},
     {F::FileList,
-     [](F32List& r) { return answerList(r, GetFileOnlyList32(r.name.c_str(), r.attributes.c_str(), r.order.c_str())); }},
+     [](F32List& r) {
+         return answerList(r, GetFileOnlyList32(r.name.c_str(), r.attributes.c_str(), r.order.c_str()));
+     }},
     {F::FindFiles, findFiles},
 
     // Drives.
@@ -167,8 +170,11 @@ const Job jobs[] = {
     {F::CdDrives, [](F32Text& r) { return answerLines(r, GetCDDriveList32()); }},
     {F::CurrentDrive, [](F32Text& r) { return answerText(r, GetCurrentDrive32()); }},
     {F::SetDrive,
-     [](F32Drive& r) { return SetCurrentDrive32(driveNumbered(r.drive).c_str()) == FILE_DONE ? FILE_DONE : FILE_GENERAL; }},
-    {F::DirectoryOfDrive, [](F32Drive& r) { return answerText(r, GetCurrentDirectory32(driveNumbered(r.drive).c_str())); }},
+     [](F32Drive& r) {
+         return SetCurrentDrive32(driveNumbered(r.drive).c_str()) == FILE_DONE ? FILE_DONE : FILE_GENERAL;
+     }},
+    {F::DirectoryOfDrive,
+     [](F32Drive& r) { return answerText(r, GetCurrentDirectory32(driveNumbered(r.drive).c_str())); }},
     {F::DriveKind, numberOfName<DriveKindOf>},
     {F::IsCdDrive, numberOfName<IsCDDrive32>},
     {F::IsDosDrive, numberOfName<IsDOSDrive32>},

@@ -105,7 +105,10 @@ void setCustomPart(int part, uint8_t value)
 
 }
 
-OSSTRING32 ColorPaletteDlg(int red, int green, int blue) { return chooseColour(paletteDialog, 0, RGB(red, green, blue)); }
+OSSTRING32 ColorPaletteDlg(int red, int green, int blue)
+{
+    return chooseColour(paletteDialog, 0, RGB(red, green, blue));
+}
 
 OSSTRING32 ChooseColorDlg(int red, int green, int blue)
 {

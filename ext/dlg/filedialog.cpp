@@ -40,15 +40,15 @@ std::string chooseFiles(const char* title, const char* name, const char* folder,
     CopyText(selection.data(), longestSelection, orEmpty(name));
     const bool hasFilter = !orEmpty(filter).empty();
     const std::string patterns = filterOf(orEmpty(filter)), start = withoutLastSeparator(orEmpty(folder));
-    OPENFILENAME request{
-        .hwndOwner = GetActiveWindow(),
-        .lpstrFilter = hasFilter ? patterns.c_str() : nullptr,
-        .nFilterIndex = hasFilter ? uint32_t(filterIndex) : 0,
-        .lpstrFile = selection.data(),
-        .nMaxFile = longestSelection,
-        .lpstrInitialDir = start.c_str(),
-        .lpstrTitle = title,
-        .Flags = OFN_EXPLORER | OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST | OFN_SHAREAWARE | OFN_HIDEREADONLY};
+    OPENFILENAME request{.hwndOwner = GetActiveWindow(),
+                         .lpstrFilter = hasFilter ? patterns.c_str() : nullptr,
+                         .nFilterIndex = hasFilter ? uint32_t(filterIndex) : 0,
+                         .lpstrFile = selection.data(),
+                         .nMaxFile = longestSelection,
+                         .lpstrInitialDir = start.c_str(),
+                         .lpstrTitle = title,
+                         .Flags = OFN_EXPLORER | OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST | OFN_SHAREAWARE
+                             | OFN_HIDEREADONLY};
     if (!BRIS_GetOpenFileName(&request))
         return "";
     lastFilterIndex = hasFilter ? int(request.nFilterIndex) : 0;

@@ -17,9 +17,11 @@ constexpr int fontDialog = 11;
 constexpr int smallestPoints = 4, largestPoints = 1024;
 
 constexpr std::pair<std::string_view, uint32_t> optionWords[] = {
+    // clang-format off
     {"screen", CF_SCREENFONTS}, {"printer", CF_PRINTERFONTS}, {"ansionly", 0x400},
     {"novector", 0x800},        {"nogdi", 0x1000},            {"forceexists", CF_FORCEFONTEXIST},
     {"scalableonly", 0x20000},  {"truetypeonly", 0x40000},    {"wysiwyg", 0x28003},
+    // clang-format on
 };
 
 // Whatever stands between them.
@@ -40,7 +42,8 @@ uint32_t flagsOf(std::string_view options)
     const std::string folded = AsciiLower(options);
     uint32_t flags = 0;
     for (const std::string_view item : ext::itemsOf(folded)) {
-        const std::string_view word(std::ranges::find_if(item, [](char c) { return c >= 'a' && c <= 'z'; }), item.end());
+        const std::string_view word(std::ranges::find_if(item, [](char c) { return c >= 'a' && c <= 'z'; }),
+                                    item.end());
         for (const auto& [known, flag] : optionWords)
             flags |= word == known ? flag : 0;
     }

@@ -49,7 +49,9 @@ COLORREF rgbOf(Hls colour)
     const int most =
         lightness <= half ? lightness * (full + saturation) : (full - lightness) * saturation + lightness * full;
     const int least = 2 * full * lightness - most;
-    const auto part = [&](int offset) { return MulDiv(shareAt(colour.degrees + offset, least, most), 255, full * full); };
+    const auto part = [&](int offset) {
+        return MulDiv(shareAt(colour.degrees + offset, least, most), 255, full * full);
+    };
     return RGB(part(120), part(0), part(-120));
 }
 

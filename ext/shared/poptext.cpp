@@ -169,7 +169,8 @@ void paintShadow(HDC context, const RECT& client)
     constexpr uint16_t rows[] = {0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55};
     const HBITMAP pattern = CreateBitmap(8, 8, 1, 1, rows);
     const HGDIOBJ before = SelectObject(context, CreatePatternBrush(pattern));
-    PatBlt(context, shadowWidth, client.bottom - shadowWidth, client.right - shadowWidth, shadowWidth, targetAndPattern);
+    PatBlt(context, shadowWidth, client.bottom - shadowWidth, client.right - shadowWidth, shadowWidth,
+           targetAndPattern);
     PatBlt(context, client.right - shadowWidth, shadowWidth, shadowWidth, client.bottom, targetAndPattern);
     DeleteObject(SelectObject(context, before));
     DeleteObject(pattern);

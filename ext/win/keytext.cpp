@@ -130,8 +130,9 @@ private:
             return fail(KeyError::BraceOpen);
         const int key = keyNamed(rest_.substr(0, nameEnd));
         const bool isWait = key == KeyEntry::wait;
-        const int32_t count =
-            rest_[nameEnd] == ' ' ? IntegerOfText(rest_.substr(nameEnd, end - nameEnd)) : isWait ? usualWait : 1;
+        const int32_t count = rest_[nameEnd] == ' ' ? IntegerOfText(rest_.substr(nameEnd, end - nameEnd))
+            : isWait                                ? usualWait
+                                                    : 1;
         rest_.remove_prefix(end + 1);
         if (count == 0 && key >= 0)
             fail(KeyError::NoCount);

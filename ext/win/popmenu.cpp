@@ -122,7 +122,9 @@ int PopMenu(HWND window, const char* origin, int16_t factor, const char* positio
         return BadPoint;
 
     const auto onScreen = [&](POINT page) {
-        const auto magnified = [&](int64_t pixels) { return int(std::clamp<int64_t>(factor * pixels, INT16_MIN, INT16_MAX)); };
+        const auto magnified = [&](int64_t pixels) {
+            return int(std::clamp<int64_t>(factor * pixels, INT16_MIN, INT16_MAX));
+        };
         POINT point{magnified(xPixelsFromUnits(page.x) - xPixelsFromUnits(corner.x)),
                     magnified(yPixelsFromUnits(page.y) - yPixelsFromUnits(corner.y))};
         ClientToScreen(window, &point);

@@ -19,9 +19,11 @@ constexpr int failed = -1, notLocated = -2;
 constexpr uint32_t profileValueSize = 1024, fileValueSize = 8192;
 
 constexpr std::pair<std::string_view, int> ownFiles[] = {
+    // clang-format off
     {"Vellumia.ini", CONFIG_PRODUCT_FILE},  {"BRIS.INI", CONFIG_PRODUCT_FILE},
     {"VL90.INI", CONFIG_VERSION_FILE},      {"VL90MM.INI", CONFIG_VERSION_FILE},
     {"Mentavo90.INI", CONFIG_PROGRAM_FILE}, {"Helvaro90.INI", CONFIG_PROGRAM_FILE},
+    // clang-format on
 };
 
 // Each has a program "VL60.EXE", and the files "VL60.INI" and "VL60MM.INI".

@@ -3,14 +3,23 @@
 
 #include "common/types.h"
 
-struct CLIPQUERY;
+enum class ResourceType : uint16_t;
 struct FILEREQUEST;
+
+struct CLIPQUERY {
+    enum class Kind : uint16_t { Count, List };
+
+    Kind kind = Kind::Count;
+    const char* book = "";  // as a script would name it
+    ResourceType type{};
+    uint16_t mediaType = 0;
+};
 
 #pragma GCC visibility push(default)
 
 // Reads, writes or seeks in a file that a script has opened.
 ARG FileServiceRequest(FILEREQUEST* request);
-// How many clips there are, or their list.
+// How many clips there are, or the list of their sources in lower case.
 ARG ClipQueryForWindows(const CLIPQUERY* query);
 
 #pragma GCC visibility pop

@@ -24,9 +24,11 @@ constexpr struct AttributeLetter {
     uint32_t bit;
     bool isShown, canBeSet;
 } attributeLetters[] = {
+    // clang-format off
     {'R', FILE_ATTRIBUTE_READONLY, true, true}, {'H', FILE_ATTRIBUTE_HIDDEN, true, true},
     {'S', FILE_ATTRIBUTE_SYSTEM, true, true},   {'D', FILE_ATTRIBUTE_DIRECTORY, true, false},
     {'A', FILE_ATTRIBUTE_ARCHIVE, true, true},  {'T', FILE_ATTRIBUTE_TEMPORARY, false, true},
+    // clang-format on
 };
 
 FileCode outcome(bool done) { return done ? FILE_DONE : lastFileCode(); }

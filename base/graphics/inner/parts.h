@@ -86,8 +86,9 @@ ARG answerResizeHit(OP object, int handle, ARG hitRecord);
 Status takeLineEnds(OP object, const OBJATTRS& attributes);
 void drawLineEnds(DRAWPASS& pass, OP object, std::span<const PlacedLineEnd> ends);
 
-// A new bitmap that shows the object on a ground of that colour (rendering.cpp).
-Result<HBITMAP> renderObject(OP object, COLORREF ground);
+// A new bitmap that shows the object on a ground of that colour (rendering.cpp). Others of its layer may be named by
+// their references: they are drawn over it, in their order.
+Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE>* others);
 
 // The walk's steps for a shape: those of any drawn object, and its pen, pattern,
 // vertex list and line ends as far as it has them (walking.cpp).

@@ -253,7 +253,8 @@ ARG GraphicGetProp(STATUS* status, OP object, Property property, ARG first, ARG 
     case Property::UseWindowsColors:
         return record.useWindowsColors;
     case Property::RenderedBitmap:
-        return answer(status, [&] { return renderObject(object, COLORREF(first)); });
+        return answer(
+            status, [&] { return renderObject(object, COLORREF(first), pointerIn<const std::vector<VALUE>>(second)); });
 
     case Property::UserProperties:
     case Property::UserProperty:

@@ -1,4 +1,4 @@
-// Draws one object, or a group with all its members, into a bitmap of its own size.
+// Draws objects, a group with all its members, into a bitmap of their own size.
 
 #include "base/graphics/inner/parts.h"
 
@@ -72,14 +72,22 @@ HBITMAP makeScreenBitmap(int width, int height)
 
 }
 
-Result<HBITMAP> renderObject(OP object, COLORREF ground)
+Result<HBITMAP> renderObject(OP object, COLORREF ground, const std::vector<VALUE>* others)
 {
     const OwnedDrawCtx ctx(NewDrawCtx());
     LAYERENTRY* const layer = LayerEntryOfRecord(object);
     if (!ctx || (layer && !ask(LayerEnsureLoaded, layer, ForDisplay::Yes)))
         return Status::NoDrawingMemory;
 
-    const RECT rect = coveredBy(object);
+    std::vector<OP> objects{object};
+    RECT rect = coveredBy(object);
+    for (const VALUE reference : others ? *others : std::vector<VALUE>()) {
+        const OP other = objects.emplace_back(CdbObjectOfVALUE(reference));
+        if (!other || LayerEntryOfRecord(other) != layer)
+            return Status::BadArgument;
+        const RECT covered = coveredBy(other);
+        UnionRect(&rect, &rect, &covered);
+    }
     const HBITMAP bitmap = makeScreenBitmap(rect.right - rect.left, rect.bottom - rect.top);
     if (!bitmap)
         return Status::NoMemory;
@@ -97,7 +105,8 @@ Result<HBITMAP> renderObject(OP object, COLORREF ground)
     DeleteObject(brush);
 
     DRAWPASS pass{.ctx = ctx.get(), .paletteHolder = layer};
-    draw(pass, object, {rect.left, rect.top}, 0);
+    for (const OP each : objects)
+        draw(pass, each, {rect.left, rect.top}, 0);
     dropBitmap.cancel();
     return bitmap;
 }

@@ -16,10 +16,7 @@ Addr32 getMemBlock(int32_t size)
     return size < 0 ? 0 : AddrOf(HeapAlloc(GetProcessHeap(), HEAP_ZERO_MEMORY, size_t(size)));
 }
 
-bool freeMemBlock(Addr32 block)
-{
-    return mayCallLibraries() && block && HeapFree(GetProcessHeap(), 0, PtrOf(block));
-}
+bool freeMemBlock(Addr32 block) { return mayCallLibraries() && block && HeapFree(GetProcessHeap(), 0, PtrOf(block)); }
 
 HWND hwnd32(HWND window) { return IsWindow(window) ? window : 0; }
 

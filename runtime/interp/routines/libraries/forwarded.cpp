@@ -88,7 +88,9 @@ struct Forwarder<routine, library, name, R(Parameters...), std::index_sequence<i
     {
         const auto function = reinterpret_cast<R (*)(Parameters...)>(findFunction(library, name.text));
         [[maybe_unused]] const std::tuple arguments{received...};
-        const auto run = [&] { return function(static_cast<Parameters>(std::get<sizeof...(i) - 1 - i>(arguments))...); };
+        const auto run = [&] {
+            return function(static_cast<Parameters>(std::get<sizeof...(i) - 1 - i>(arguments))...);
+        };
         if constexpr (std::is_same_v<Answer, VALUE>)
             return function ? ExtResultToVALUE(run(), library) : emptyValue;
         else
