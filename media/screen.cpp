@@ -1,0 +1,184 @@
+// The window of a media. As a child it covers just the part of the picture that lies in the given rectangle,
+// and leaves the mouse to its parent.
+
+#include "media/inner/screen.h"
+
+#include "common/guards.h"
+#include "media/effects.h"
+#include "platform/image.h"
+#include "platform/text.h"
+#include "platform/window.h"
+
+#include <cstdio>
+
+namespace media {
+
+namespace {
+
+constexpr const char* windowClass = "VLMediaWindow";
+
+SIZE extentOf(const RECT& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
+
+int aligned(int from, int to, int length, bool atFrom, bool atTo)
+{
+    return atFrom ? from : atTo ? to - length : from + (to - from - length) / 2;
+}
+
+// "wipe left color 255,0,0"
+std::optional<Effect> effectOf(const std::string& description)
+{
+    const std::string words = AsciiLower(description);
+    const size_t colorAt = words.find("color");
+    std::optional<Effect> effect = ParseEffect(words.substr(0, colorAt));
+    if (int red, green, blue;
+        effect && colorAt != words.npos && std::sscanf(&words[colorAt], "color %3d ,%3d ,%3d", &red, &green, &blue) == 3)
+        effect->color = RGB(red, green, blue);
+    return effect;
+}
+
+}
+
+Screen::Screen(SIZE size, std::string title, Source source, std::function<void()> closedByUser)
+    : size_(size), title_(std::move(title)), source_(std::move(source)), closedByUser_(std::move(closedByUser))
+{
+}
+
+Screen::~Screen() { DestroyWindow(window_); }
+
+void Screen::setParameters(const MPVIDEOPARMS& parameters)
+{
+    if (parameters.flags != parameters_.flags || parameters.window != parameters_.window)
+        DestroyWindow(window_);
+    parameters_ = parameters;
+    if (const RECT place = windowRect(); window_ && isChild()) {
+        MoveWindow(window_, place.left, place.top, extentOf(place).cx, extentOf(place).cy, true);
+        InvalidateRect(window_, nullptr, false);
+    }
+    if (isShown_)
+        ShowWindow(ensureWindow(), SW_SHOWNA);
+}
+
+HWND Screen::ensureWindow()
+{
+    if (window_ || (isChild() && !IsWindow(parameters_.window)))
+        return window_;
+    const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = windowClass};
+    RegisterClass(&description);
+    const RECT place = windowRect();
+    window_ = CreateWindowEx(isChild() ? 0 : WS_EX_TOPMOST, windowClass, title_.c_str(),
+                             isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU, place.left,
+                             place.top, extentOf(place).cx, extentOf(place).cy, isChild() ? parameters_.window : 0, 0, 0,
+                             nullptr);
+    SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
+    return window_;
+}
+
+void Screen::show(WithEffect effect)
+{
+    if (std::exchange(isShown_, true) || !ensureWindow())
+        return;
+    // What the effect begins with.
+    if (isChild() && effect == WithEffect::Yes && effectOf(parameters_.preEffect))
+        UpdateWindow(parameters_.window);
+    ShowWindow(window_, SW_SHOWNA);
+    if (effect == WithEffect::Yes)
+        playEffect(parameters_.preEffect);
+    redraw();
+}
+
+void Screen::hide(WithEffect effect)
+{
+    if (!std::exchange(isShown_, false) || !window_)
+        return;
+    if (effect == WithEffect::Yes)
+        playEffect(parameters_.postEffect);
+    ShowWindow(window_, SW_HIDE);
+}
+
+void Screen::redraw()
+{
+    if (!window_ || !IsWindowVisible(window_))
+        return;
+    const HDC context = GetDC(window_);
+    draw(context);
+    ReleaseDC(window_, context);
+    ValidateRect(window_, nullptr);
+}
+
+LRESULT Screen::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    auto* const screen = reinterpret_cast<Screen*>(GetWindowLong(window, GWL_USERDATA));
+    if (screen && message == WM_PAINT) {
+        PAINTSTRUCT paint;
+        screen->draw(BeginPaint(window, &paint));
+        EndPaint(window, &paint);
+        return 0;
+    }
+    if (screen && message == WM_CLOSE)
+        return screen->closedByUser_(), 0;
+    if (screen && message == WM_NCHITTEST && screen->isChild())
+        return HTTRANSPARENT;
+    if (screen && message == WM_DESTROY)
+        screen->window_ = 0;
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+// In the parent; in a window of its own, from its corner.
+RECT Screen::pictureRect() const
+{
+    using P = MPVIDEOPARMS;
+    const RECT& room = parameters_.rect;
+    if (!isChild())
+        return {0, 0, size_.cx, size_.cy};
+    if (parameters_.stretch)
+        return room;
+    const uint16_t sides = parameters_.alignment;
+    const int x = aligned(room.left, room.right, size_.cx, sides & P::left, sides & P::right);
+    const int y = aligned(room.top, room.bottom, size_.cy, sides & P::top, sides & P::bottom);
+    return {x, y, x + size_.cx, y + size_.cy};
+}
+
+RECT Screen::windowRect() const
+{
+    RECT place = pictureRect();
+    if (isChild())
+        return IntersectRect(&place, &place, &parameters_.rect) ? place : RECT();
+    place.right += 2 * GetSystemMetrics(SM_CXBORDER);
+    place.bottom += GetSystemMetrics(SM_CYCAPTION) + GetSystemMetrics(SM_CYBORDER);
+    OffsetRect(&place, std::max(GetSystemMetrics(SM_CXSCREEN) - place.right, 0) / 2,
+               std::max(GetSystemMetrics(SM_CYSCREEN) - place.bottom, 0) / 2);
+    return place;
+}
+
+void Screen::draw(HDC context)
+{
+    RECT place = pictureRect();
+    if (const RECT window = windowRect(); isChild())
+        OffsetRect(&place, -window.left, -window.top);
+    const SIZE size = extentOf(place);
+    if (const Picture picture = source_(size); picture.context)
+        StretchBlt(context, place.left, place.top, size.cx, size.cy, picture.context, 0, 0, picture.size.cx,
+                   picture.size.cy, SRCCOPY);
+}
+
+void Screen::playEffect(const std::string& description)
+{
+    const std::optional<Effect> effect = effectOf(description);
+    if (!effect || !IsWindowVisible(window_))
+        return;
+    RECT client;
+    GetClientRect(window_, &client);
+    const HWND window = window_;
+    const HDC context = GetDC(window), picture = CreateCompatibleDC(context);
+    const HBITMAP bitmap = CreateCompatibleBitmap(context, client.right, client.bottom);
+    const AtExit release([&] {
+        DeleteDC(picture);
+        DeleteObject(bitmap);
+        ReleaseDC(window, context);
+    });
+    SelectObject(picture, bitmap);
+    draw(picture);
+    PlayEffect(*effect, context, picture, extentOf(client));
+}
+
+}

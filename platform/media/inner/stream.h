@@ -1,0 +1,123 @@
+// The streams of a media file, decoded. Each reads the file by itself, so that sound and video can be on
+// different threads. Times count from the first frame of the video, or of the sound where there is none.
+// Damage is passed over, and where no more data come the stream ends.
+#pragma once
+
+#include "platform/media/player.h"
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+struct AVCodecContext;
+struct AVFormatContext;
+struct AVFrame;
+struct AVPacket;
+struct SwrContext;
+struct SwsContext;
+
+namespace platform {
+
+struct FreeDecoderPart {
+    void operator()(AVCodecContext* codec) const;
+    void operator()(AVFormatContext* file) const;
+    void operator()(AVFrame* frame) const;
+    void operator()(AVPacket* packet) const;
+    void operator()(SwrContext* resampler) const;
+    void operator()(SwsContext* scaler) const;
+};
+template<class T> using DecoderPart = std::unique_ptr<T, FreeDecoderPart>;
+
+struct Frame {
+    DecoderPart<AVFrame> data;
+    MediaTime begin{}, end{};
+
+    explicit operator bool() const { return bool(data); }
+};
+
+class Stream {
+public:
+    enum class Kind { Sound, Video };
+
+    static std::optional<Stream> open(const std::string& nativePath, Kind kind);
+
+    MediaTime length() const { return length_; }
+    double framesPerSecond() const { return framesPerSecond_; }
+    Frame next();
+    // The frame in which the time lies, or else the nearest. The stream goes on behind it.
+    Frame seek(MediaTime time);
+
+private:
+    Stream(std::string nativePath, Kind kind) : path_(std::move(nativePath)), kind_(kind) {}
+
+    bool rewind();
+    bool jumpTo(MediaTime time);
+    void feedDecoder();
+    void measure();
+
+    std::string path_;
+    Kind kind_;
+    DecoderPart<AVFormatContext> file_;
+    DecoderPart<AVCodecContext> codec_;
+    DecoderPart<AVPacket> packet_;
+    int index_ = 0;
+    bool timesHold_ = true;  // else frames are counted from the start
+    MediaTime origin_{}, length_{}, reached_{};
+    double framesPerSecond_ = 0;
+};
+
+// All sound is brought to this form.
+struct Sample {
+    static constexpr int perSecond = 44100;
+
+    int16_t left = 0, right = 0;
+};
+
+constexpr int64_t samplesIn(MediaTime time) { return (time.count() * Sample::perSecond + 500'000) / 1'000'000; }
+constexpr MediaTime timeOfSamples(int64_t count) { return MediaTime(count * 1'000'000 / Sample::perSecond); }
+
+class Sound {
+public:
+    explicit Sound(Stream stream) : stream_(std::move(stream)) {}
+
+    void seek(MediaTime time);
+    // Fewer than there is room for only at the end.
+    size_t read(std::span<Sample> samples);
+
+private:
+    bool convert(const Frame& frame);
+
+    Stream stream_;
+    DecoderPart<SwrContext> resampler_;
+    std::vector<Sample> ready_;
+    int64_t silence_ = 0;  // before a stream that begins late
+};
+
+class Video {
+public:
+    explicit Video(Stream stream);
+    ~Video();
+    Video(const Video&) = delete;
+    Video& operator=(const Video&) = delete;
+
+    // Empty when not one frame can be decoded.
+    SIZE size() const;
+    // False: the frame is the same.
+    bool goTo(MediaTime time);
+    std::optional<MediaTime> nextChange() const { return next_ ? std::optional(next_.begin) : std::nullopt; }
+    HDC picture(SIZE size);
+
+private:
+    bool ensureBitmap(SIZE size);
+
+    Stream stream_;
+    Frame shown_, next_;
+    DecoderPart<SwsContext> scaler_;
+    HDC context_ = 0;
+    HBITMAP bitmap_ = 0;
+    SIZE bitmapSize_;
+    bool isConverted_ = false;
+};
+
+}

@@ -1,0 +1,61 @@
+// Sound and video files. This is a library of its own, found by name with the first file that is opened:
+// the decoders that it stands on take longer to load than all the rest of a reader.
+//
+// Sound goes to the desktop's sound server. Without one, with "[Sound] Device=none" and while a test moves
+// the clock, a player keeps the time silently.
+#pragma once
+
+#include "platform/types.h"
+
+#include <chrono>
+
+namespace platform {
+
+using MediaTime = std::chrono::microseconds;
+
+struct MediaFacts {
+    MediaTime length{};
+    bool hasSound = false;
+    SIZE size;  // of the frames; empty without video
+    double framesPerSecond = 0;
+
+    bool hasVideo() const { return size.cx > 0; }
+};
+
+// For the user-interface thread. Whoever shows the frames asks for them; nothing calls back.
+class Player {
+public:
+    virtual ~Player() = default;
+
+    virtual const MediaFacts& facts() const = 0;
+    // From the position on.
+    virtual void play(MediaTime until) = 0;
+    virtual void pause() = 0;
+    // Pauses too.
+    virtual void seek(MediaTime to) = 0;
+    // Of what is being heard.
+    virtual MediaTime position() = 0;
+    // Whether a play has reached its end, and all of it was heard.
+    virtual bool isOver() = 0;
+    // 1000 leaves the sound as it is.
+    virtual void setVolume(int thousandths) = 0;
+
+    // Goes on to the frame of the position. False: it is the same as before.
+    virtual bool takeFrame() = 0;
+    // How long until there is another frame, or the end.
+    virtual MediaTime untilChange() = 0;
+    // A context with the frame that was taken, in that size. It is the player's, until the next call. 0: none.
+    virtual HDC picture(SIZE size) = 0;
+};
+
+constexpr const char* playerLibrary = "VLPLATFORMMEDIA.DLL";
+constexpr const char* playerEntry = "OpenPlayer";
+
+}
+
+#pragma GCC visibility push(default)
+
+// The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files.
+platform::Player* OpenPlayer(const char* path);
+
+#pragma GCC visibility pop

@@ -1,0 +1,63 @@
+// The sound of a file as samples of one form, from any place on.
+
+#include "platform/media/inner/stream.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libswresample/swresample.h>
+}
+
+namespace platform {
+
+void Sound::seek(MediaTime time)
+{
+    ready_.clear();
+    resampler_.reset();
+    const Frame frame = stream_.seek(time);
+    const int64_t early = convert(frame) ? samplesIn(time) - samplesIn(frame.begin) : 0;
+    silence_ = std::max<int64_t>(-early, 0);
+    while (std::ssize(ready_) < early && convert(stream_.next())) {}
+    ready_.erase(ready_.begin(), ready_.begin() + std::clamp<int64_t>(early, 0, std::ssize(ready_)));
+}
+
+size_t Sound::read(std::span<Sample> samples)
+{
+    const int64_t silent = std::min(silence_, std::ssize(samples));
+    silence_ -= silent;
+    ready_.insert(ready_.begin(), size_t(silent), Sample());
+    while (ready_.size() < samples.size() && convert(stream_.next())) {}
+    const size_t count = std::min(ready_.size(), samples.size());
+    std::copy_n(ready_.begin(), count, samples.begin());
+    ready_.erase(ready_.begin(), ready_.begin() + ptrdiff_t(count));
+    return count;
+}
+
+// Adds to what is ready. False: the sound has ended.
+bool Sound::convert(const Frame& frame)
+{
+    if (!frame)
+        return false;
+    AVFrame& from = *frame.data;
+    if (const int channels = from.ch_layout.nb_channels; from.ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)
+        av_channel_layout_default(&from.ch_layout, channels);
+
+    // A second try for a stream that changes its form on the way.
+    for (int tries = 0; tries < 2; ++tries, resampler_.reset()) {
+        if (!resampler_)
+            resampler_.reset(swr_alloc());
+        const DecoderPart<AVFrame> to(av_frame_alloc());
+        if (!resampler_ || !to)
+            return false;
+        to->format = AV_SAMPLE_FMT_S16;
+        to->sample_rate = Sample::perSecond;
+        av_channel_layout_default(&to->ch_layout, 2);
+        if (swr_convert_frame(resampler_.get(), to.get(), &from) >= 0) {
+            const auto* const samples = reinterpret_cast<const Sample*>(to->data[0]);
+            ready_.insert(ready_.end(), samples, samples + to->nb_samples);
+            return true;
+        }
+    }
+    return false;
+}
+
+}

@@ -1,0 +1,182 @@
+// One stream of a media file, as decoded frames with their times.
+
+#include "platform/media/inner/stream.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libswresample/swresample.h>
+#include <libswscale/swscale.h>
+}
+
+using namespace std::chrono_literals;
+
+namespace platform {
+
+namespace {
+
+constexpr AVRational microseconds = {1, 1'000'000};
+constexpr int64_t mostPixels = 8192 * 8192;
+constexpr MediaTime longest = 1000h;  // its milliseconds fit into 32 bits
+
+MediaTime timeOf(int64_t stamp, AVRational unit)
+{
+    return std::clamp(MediaTime(av_rescale_q(stamp, unit, microseconds)), -longest, longest);
+}
+
+// Only containers that hold their data themselves: a play list would make a book's clip read any file.
+DecoderPart<AVFormatContext> openFile(const std::string& path)
+{
+    av_log_set_level(AV_LOG_QUIET);
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "format_whitelist", "wav,avi,mpeg,mpegvideo,mp3,mov,asf,aiff,au,flic", 0);
+    av_dict_set(&options, "protocol_whitelist", "file", 0);
+    AVFormatContext* opened = nullptr;
+    avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, &options);
+    av_dict_free(&options);
+    DecoderPart<AVFormatContext> file(opened);
+    return file && avformat_find_stream_info(file.get(), nullptr) >= 0 ? std::move(file) : nullptr;
+}
+
+// Below 0: none. The cover of a sound file is no video.
+int findStream(AVFormatContext& file, Stream::Kind kind)
+{
+    const AVMediaType type = kind == Stream::Kind::Video ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
+    const int index = av_find_best_stream(&file, type, -1, -1, nullptr, 0);
+    return index >= 0 && file.streams[index]->disposition & AV_DISPOSITION_ATTACHED_PIC ? -1 : index;
+}
+
+DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
+{
+    const AVCodec* const decoder = avcodec_find_decoder(stream.codecpar->codec_id);
+    DecoderPart<AVCodecContext> codec(decoder ? avcodec_alloc_context3(decoder) : nullptr);
+    if (!codec || avcodec_parameters_to_context(codec.get(), stream.codecpar) < 0)
+        return nullptr;
+    codec->pkt_timebase = stream.time_base;
+    codec->max_pixels = mostPixels;
+    return avcodec_open2(codec.get(), decoder, nullptr) >= 0 ? std::move(codec) : nullptr;
+}
+
+MediaTime beginningOf(const AVStream& stream)
+{
+    return stream.start_time == AV_NOPTS_VALUE ? 0us : timeOf(stream.start_time, stream.time_base);
+}
+
+}
+
+void FreeDecoderPart::operator()(AVCodecContext* codec) const { avcodec_free_context(&codec); }
+void FreeDecoderPart::operator()(AVFormatContext* file) const { avformat_close_input(&file); }
+void FreeDecoderPart::operator()(AVFrame* frame) const { av_frame_free(&frame); }
+void FreeDecoderPart::operator()(AVPacket* packet) const { av_packet_free(&packet); }
+void FreeDecoderPart::operator()(SwrContext* resampler) const { swr_free(&resampler); }
+void FreeDecoderPart::operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
+
+std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind)
+{
+    Stream stream(nativePath, kind);
+    stream.packet_.reset(av_packet_alloc());
+    if (!stream.packet_ || !stream.rewind())
+        return std::nullopt;
+    stream.measure();
+    return stream.length_ > 0us ? std::optional(std::move(stream)) : std::nullopt;
+}
+
+// Opens the file again: no seek reaches the very first frame in all formats.
+bool Stream::rewind()
+{
+    constexpr double usualRate = 25;
+    codec_.reset();
+    reached_ = 0us;
+    file_ = openFile(path_);
+    index_ = file_ ? findStream(*file_, kind_) : -1;
+    if (index_ < 0)
+        return false;
+    AVStream& stream = *file_->streams[index_];
+    const int video = findStream(*file_, Kind::Video);
+    origin_ = beginningOf(video < 0 ? stream : *file_->streams[video]);
+    for (AVStream* const other : std::span(file_->streams, file_->nb_streams))
+        other->discard = other == &stream ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+
+    // The times of packed sound in a wave file come from a byte rate, which many writers get wrong.
+    const bool isPackedWave = std::string_view(file_->iformat->name) == "wav"
+        && !std::string_view(avcodec_get_name(stream.codecpar->codec_id)).starts_with("pcm_");
+    timesHold_ = !isPackedWave && !(file_->iformat->flags & AVFMT_NOTIMESTAMPS);
+    if (kind_ == Kind::Video) {
+        const AVRational rate = av_guess_frame_rate(file_.get(), &stream, nullptr);
+        framesPerSecond_ = rate.num > 0 && rate.den > 0 ? std::clamp(av_q2d(rate), 0.01, 1000.0) : usualRate;
+    }
+    codec_ = openDecoder(stream);
+    return bool(codec_);
+}
+
+// Headers tell of more than a file that is cut short holds, and MPEG has only an estimate: the last frame knows.
+void Stream::measure()
+{
+    const int64_t told = file_->duration == AV_NOPTS_VALUE ? 0 : file_->duration;
+    for (Frame frame = seek(timeOf(told, microseconds)); frame; frame = next())
+        length_ = std::min(frame.end, longest);
+}
+
+bool Stream::jumpTo(MediaTime time)
+{
+    if (!codec_ || !timesHold_)
+        return false;
+    const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, file_->streams[index_]->time_base);
+    if (av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
+        return false;
+    avcodec_flush_buffers(codec_.get());
+    reached_ = time;
+    return true;
+}
+
+void Stream::feedDecoder()
+{
+    while (av_read_frame(file_.get(), packet_.get()) >= 0) {
+        const bool taken = packet_->stream_index == index_ && packet_->size > 0
+            && avcodec_send_packet(codec_.get(), packet_.get()) >= 0;
+        av_packet_unref(packet_.get());
+        if (taken)
+            return;
+    }
+    // Brings out the frames that the decoder holds back.
+    avcodec_send_packet(codec_.get(), nullptr);
+}
+
+Frame Stream::next()
+{
+    constexpr int mostFailures = 10'000;
+    Frame frame{DecoderPart<AVFrame>(av_frame_alloc())};
+    if (!codec_ || !frame)
+        return {};
+    for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), frame.data.get())) < 0;) {
+        if (outcome == AVERROR_EOF || ++failures > mostFailures)
+            return {};
+        feedDecoder();
+    }
+    const AVFrame& data = *frame.data;
+    const bool hasTime = timesHold_ && data.best_effort_timestamp != AV_NOPTS_VALUE;
+    frame.begin = hasTime ? timeOf(data.best_effort_timestamp, file_->streams[index_]->time_base) - origin_ : reached_;
+    frame.end = reached_ = frame.begin
+        + (kind_ == Kind::Video ? MediaTime(std::llround(1e6 / framesPerSecond_))
+                                : timeOf(data.nb_samples, {1, std::max(data.sample_rate, 1)}));
+    return frame;
+}
+
+// A jump may land behind its target, and decoders need a run-up: it aims short, and shorter if that wasn't enough.
+Frame Stream::seek(MediaTime time)
+{
+    Frame frame;
+    for (MediaTime runUp = 1s; runUp < time && (!frame || frame.begin > time); runUp *= 4)
+        frame = jumpTo(time - runUp) ? next() : Frame();
+    if (!frame || frame.begin > time)
+        frame = rewind() ? next() : Frame();
+    while (frame && frame.end <= time) {
+        Frame following = next();
+        if (!following)
+            break;
+        frame = std::move(following);
+    }
+    return frame;
+}
+
+}
