@@ -15,8 +15,8 @@ struct Effect {
     Kind kind = Kind::Wipe;
     Direction direction = Direction::Usual;
     Speed speed = Speed::Normal;
-    std::optional<POINT> center;    // of those that go in or out; else the middle
-    std::optional<COLORREF> color;  // takes the place of the new picture
+    std::optional<POINT> center{};    // of those that go in or out; else the middle
+    std::optional<COLORREF> color{};  // takes the place of the new picture
 };
 
 #pragma GCC visibility push(default)

@@ -41,10 +41,29 @@ constexpr bool isRefusal(MediaError error)
 
 // Step is a seek, as scripts hear of it.
 enum class MediaCommand : uint16_t {
-    Open = 1, Close, Cue, Seek, Play, Resume, Stop, Suspend, Pause, Show = 15, Hide, Step = 31
+    Open = 1,
+    Close,
+    Cue,
+    Seek,
+    Play,
+    Resume,
+    Stop,
+    Suspend,
+    Pause,
+    Show = 15,
+    Hide,
+    Step = 31
 };
 enum class RequestState : uint16_t {
-    Unknown, Working, Waiting, Blocked, Superseded, Failure, Aborted, Successful, Unblocked
+    Unknown,
+    Working,
+    Waiting,
+    Blocked,
+    Superseded,
+    Failure,
+    Aborted,
+    Successful,
+    Unblocked
 };
 // A media is to be seen while it plays or is paused.
 enum class MediaState : uint32_t { NotReady = 1, Stopped = 2, Paused = 16, Playing = 32, Seeking = 64 };
@@ -54,8 +73,21 @@ constexpr bool isVisible(MediaState state) { return state == MediaState::Paused 
 
 // These numbers are stored in books.
 enum class MediaType : uint16_t {
-    Any, Animation, CDAudio, DigitalVideo, Overlay, Sequencer, Videodisc, Bitmap, WaveAudio, VCR, DAT, Scanner,
-    PhotoCD, Other, Unknown = 17
+    Any,
+    Animation,
+    CDAudio,
+    DigitalVideo,
+    Overlay,
+    Sequencer,
+    Videodisc,
+    Bitmap,
+    WaveAudio,
+    VCR,
+    DAT,
+    Scanner,
+    PhotoCD,
+    Other,
+    Unknown = 17
 };
 
 using MPNOTIFYPROC = void (*)(MediaCommand command, RequestState state, MPMEDIA media, uint32_t value, void* data);
@@ -74,8 +106,8 @@ struct MPOPENPARMS {
 
     Source source = Source::File;
     std::string file;
-    HBITMAP bitmap = 0;  // in memory; it is copied
-    MediaType type = MediaType::Any;    // of a device. A file is opened as what it is.
+    HBITMAP bitmap = 0;               // in memory; it is copied
+    MediaType type = MediaType::Any;  // of a device. A file is opened as what it is.
     bool searchHardDisk = false, searchCd = false;
     uint16_t priority = 0;
 };

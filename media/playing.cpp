@@ -50,7 +50,8 @@ void tick(HWND, uint32_t, uintptr_t, uint32_t)
 Media* runnerOf(const Request& request)
 {
     const auto found = openMedia.find(request.media);
-    const bool runs = found != openMedia.end() && found->second.running && found->second.running->serial == request.serial;
+    const bool runs =
+        found != openMedia.end() && found->second.running && found->second.running->serial == request.serial;
     return runs ? &found->second : nullptr;
 }
 
@@ -138,7 +139,8 @@ void waitFor(const Request& request)
         MSG message;
         const bool quits = GetMessage(&message, 0, 0, 0) <= 0;
         Media* const media = runnerOf(request);
-        const bool breaks = media && message.message == WM_KEYDOWN && message.wParam == mpGetBreakKey(media->application);
+        const bool breaks =
+            media && message.message == WM_KEYDOWN && message.wParam == mpGetBreakKey(media->application);
         if (quits)
             PostQuitMessage(int(message.wParam));
         if (!quits && !breaks) {

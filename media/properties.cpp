@@ -25,7 +25,10 @@ Media* mediaThatHas(MPMEDIABLOCK* block, bool (*has)(const Media&))
 
 bool picture(const Media& media) { return bool(media.screen); }
 
-bool sound(const Media& media) { return media.player ? media.player->facts().hasSound : media.type == MediaType::WaveAudio; }
+bool sound(const Media& media)
+{
+    return media.player ? media.player->facts().hasSound : media.type == MediaType::WaveAudio;
+}
 
 bool track(const Media& media) { return bool(media.player); }
 
@@ -192,7 +195,9 @@ int mpSetAudioParms(MPMEDIABLOCK* block, const MPAUDIOPARMS* audio)
     media->audio = audio->version == 0 ? MPAUDIOPARMS() : *audio;
     const uint16_t volume = media->audio.volume;
     if (media->player)
-        media->player->setVolume(volume == MPAUDIOPARMS::full ? MPAUDIOPARMS::normal : media->audio.on != 0 ? volume : 0);
+        media->player->setVolume(volume == MPAUDIOPARMS::full ? MPAUDIOPARMS::normal
+                                     : media->audio.on != 0   ? volume
+                                                              : 0);
     return 1;
 }
 

@@ -113,7 +113,9 @@ int mpPlayMedia(MPMEDIABLOCK* block, uint32_t from, uint32_t to, bool hold)
     const TimeScale& scale = media->scale;
     // What has played to its end plays again.
     const bool fromBegin = from == noMediaTime || (from == presentMediaTime && media->position() == media->end);
-    const MediaTime first = fromBegin ? media->begin : from == presentMediaTime ? media->position() : media->begin + scale.timeOf(from);
+    const MediaTime first = fromBegin ? media->begin
+        : from == presentMediaTime    ? media->position()
+                                      : media->begin + scale.timeOf(from);
     // Formats are coarser than the clock: the length that was read off means the very end.
     const bool toEnd = to == noMediaTime || to == scale.numberOf(media->end - media->begin);
     const MediaTime last = toEnd ? media->end : media->begin + scale.timeOf(to);

@@ -30,8 +30,8 @@ std::optional<Effect> effectOf(const std::string& description)
     const std::string words = AsciiLower(description);
     const size_t colorAt = words.find("color");
     std::optional<Effect> effect = ParseEffect(words.substr(0, colorAt));
-    if (int red, green, blue;
-        effect && colorAt != words.npos && std::sscanf(&words[colorAt], "color %3d ,%3d ,%3d", &red, &green, &blue) == 3)
+    if (int red, green, blue; effect && colorAt != words.npos
+        && std::sscanf(&words[colorAt], "color %3d ,%3d ,%3d", &red, &green, &blue) == 3)
         effect->color = RGB(red, green, blue);
     return effect;
 }
@@ -66,9 +66,9 @@ HWND Screen::ensureWindow()
     RegisterClass(&description);
     const RECT place = windowRect();
     window_ = CreateWindowEx(isChild() ? 0 : WS_EX_TOPMOST, windowClass, title_.c_str(),
-                             isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU, place.left,
-                             place.top, extentOf(place).cx, extentOf(place).cy, isChild() ? parameters_.window : 0, 0, 0,
-                             nullptr);
+                             isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU,
+                             place.left, place.top, extentOf(place).cx, extentOf(place).cy,
+                             isChild() ? parameters_.window : 0, 0, 0, nullptr);
     SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
     return window_;
 }

@@ -60,7 +60,8 @@ std::shared_ptr<Still> stillOfFile(const std::string& path)
     BITMAPINFOHEADER header;
     std::memcpy(&header, packed.bytes().data(), sizeof header);
     constexpr size_t masks = 3;
-    const size_t bitsAt = header.biSize + (header.biClrUsed + (header.biCompression == BI_BITFIELDS ? masks : 0)) * sizeof(RGBQUAD);
+    const size_t bitsAt =
+        header.biSize + (header.biClrUsed + (header.biCompression == BI_BITFIELDS ? masks : 0)) * sizeof(RGBQUAD);
     const SIZE size = {header.biWidth, header.biHeight};
     auto still = std::make_shared<Still>(size);
     return StretchDIBits(still->picture().context, 0, 0, size.cx, size.cy, 0, 0, size.cx, size.cy,
@@ -149,11 +150,12 @@ std::string mpMediaFound(MPMEDIABLOCK* block, const MPOPENPARMS* source)
     if (!application || name.empty())
         return "";
     const bool isFull = name[0] == '\\' || name[0] == '/' || name[1] == ':';
-    const std::string folders =
-        (source->searchHardDisk ? application->hardDiskPaths : "") + ';' + (source->searchCd ? application->cdPaths : "");
+    const std::string folders = (source->searchHardDisk ? application->hardDiskPaths : "") + ';'
+        + (source->searchCd ? application->cdPaths : "");
     for (const auto folder : std::views::split(folders, ';'))
         if (!isFull && !folder.empty())
-            if (std::string found = fullPathOfFile(std::string(folder.begin(), folder.end()) + '\\' + name); !found.empty())
+            if (std::string found = fullPathOfFile(std::string(folder.begin(), folder.end()) + '\\' + name);
+                !found.empty())
                 return found;
     std::string found = fullPathOfFile(name);
     if (found.empty())
