@@ -11,6 +11,7 @@
 
 #include <array>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -66,7 +67,16 @@ struct SEARCHCTX {
     bool buttons = false, fields = false, comboBoxes = false;
     std::function<bool(SEARCHCTX&, uint32_t id)> recordFieldFilter;  // none: no record fields
     bool skipsInvisible = false;
-    std::vector<Listed> objectList;  // not empty: only these, each once
+
+    // The list counts in one of two ways. By the mode it names objects of the layer itself, and the walk keeps its
+    // place among them. By the two flags it may name members of groups too.
+    enum class ListMode : uint8_t { None, Listed, Rest };  // Rest: all that aren't listed, from the first on
+    std::vector<Listed> objectList;                        // each is searched once
+    ListMode listMode = ListMode::None;
+    bool listRestricts = false, searchesRest = false;
+    bool inListedGroup = false;
+    int layerStop = 0, groupStop = 0;  // where the last match was, and how far into that group
+    Listed firstListed;                // the first that was searched
 
     std::function<void(SEARCHCTX&)> begin;
     // At each word. True: a match, at `position`. Else the walk goes on `consumed` bytes behind *at.
@@ -78,6 +88,8 @@ struct SEARCHCTX {
     // The object being searched.
     ObjectClass layerClass = ObjectClass::MemoryBlock;
     uint16_t pageNumber = 0;
+    std::optional<uint32_t> previousPage, currentPage;  // ids, by which the caller sees that he has come round
+    std::optional<uint32_t> hiddenGroup;                // the id of the outermost that the walk is in
     Object object;
     std::string objectName;
     bool objectVisible = false;
@@ -104,10 +116,28 @@ int CdbSearchEnd(SEARCHCTX* search);
 
 // For the page's walk.
 
-// Whether the control is of a kind that is searched, and listed.
-bool SearchCtxWantsObject(OP object, SEARCHCTX& search);
+enum class SearchStop : uint8_t { Layer, Group };
+enum class SearchFlag : uint8_t { SkipOnce, Finished };
+
 void SearchCtxBeginLayer(OP layer, SEARCHCTX& search);
+void SearchCtxTrackPage(SEARCHCTX& search, uint32_t pageId);
 void SearchCtxBeginObject(OP object, SEARCHCTX& search);
+void SearchCtxEnterGroup(SEARCHCTX& search, OP group, bool entering);
+inline ObjectClass SearchCtxCurrentClass(const SEARCHCTX& search) { return search.object.objectClass; }
+// True, in spite of its name, for a control or group that takes part: by its kind, and by whether it shows.
+bool SearchCtxSkipObject(OP object, SEARCHCTX& search);
+// Answers the flag and lowers it. A finished object is left.
+bool SearchCtxTakeFlag(OP object, SEARCHCTX& search, SearchFlag flag);
 // The walk has wrapped, and nothing is left of this object before the place where it began.
 bool SearchCtxAtLastMatch(SEARCHCTX& search, OP object);
+
+// Whether the list lets it be searched, or entered.
+bool SearchCtxInObjectList(OP object, SEARCHCTX& search);
+void SearchCtxNoteStart(SEARCHCTX& search, OP object);
 void SearchCtxMarkVisited(SEARCHCTX& search, OP object);
+void SearchCtxMarkGroupVisited(SEARCHCTX& search, OP group);
+inline bool SearchCtxIsWrapped(const SEARCHCTX& search) { return search.listMode == SEARCHCTX::ListMode::Rest; }
+// Both count only with a list mode. That is put aside from taking a group's stop until setting it, for
+// the members of a group aren't listed.
+int SearchCtxTakeStop(SEARCHCTX& search, SearchStop kind, SEARCHCTX::ListMode* putAside = nullptr);
+void SearchCtxSetStop(SEARCHCTX& search, int stop, SearchStop kind, SEARCHCTX::ListMode putAside = {});

@@ -51,35 +51,112 @@ Status addObjects(OP layer, std::vector<Candidate>& all)
     return Status(status);
 }
 
-// With the caller's matcher: a walk that has stopped at a match goes on in that object.
-Result<ARG> walkObjects(OP page, std::span<const Candidate> all, SEARCHCTX& context, PageSearch& search)
-{
-    const SEARCHCTX::Object& last = context.object;
-    const PageSearch::Place ofLast{last.objectClass, last.id,
-                                   last.onBackground || last.objectClass == ObjectClass::RecordField};
-    auto next = std::ranges::find(all, context.beginsObject ? search.start : ofLast, &Candidate::place);
-    for (next = next == all.end() ? all.begin() : next; next != all.end(); ++next) {
-        const OP object = next->object;
-        if (SearchCtxAtLastMatch(context, object))
-            break;
-        if (isSearched(object, next->place.onBackground, false, search) && SearchCtxWantsObject(object, context)) {
-            SearchCtxBeginLayer(classOf(object) == ObjectClass::RecordField ? page : principalOf(object), context);
-            SearchCtxBeginObject(object, context);
-            const bool isLast = context.object == context.origin && (context.wrapped || context.upToWordStart);
-            TRY_SET(const ARG position, sendMessage(object, StoreMessage::SearchObject, &context));
-            if (position != noMatchInObject) {
-                search.match = next->place;
-                return position;
-            }
-            SearchCtxMarkVisited(context, object);
-            if (isLast)
-                break;
-        }
-        if (next->place == search.stop)
-            break;
+// With the caller's matcher: a walk that has stopped at a match goes on in that object. The members of a group
+// follow it among the candidates.
+class MatcherWalk {
+public:
+    MatcherWalk(OP page, std::span<const Candidate> all, SEARCHCTX& context, PageSearch& search)
+        : page_(page), all_(all), context_(context), search_(search)
+    {
     }
-    return noMatch;
-}
+
+    Result<ARG> run()
+    {
+        SearchCtxTrackPage(context_, layerOf(page_).id);
+        first_ = findStart();
+        context_.inListedGroup = false;  // the walk comes down to its place again
+        for (size_t at = 0; at < all_.size() && !stopped_; at = behind(at)) {
+            TRY(visit(at));
+            if (stopped_)
+                SearchCtxSetStop(context_, int(at), SearchStop::Layer);
+        }
+        if (position_ == noMatch)
+            SearchCtxSetStop(context_, 0, SearchStop::Layer);
+        return position_;
+    }
+
+private:
+    size_t findStart() const
+    {
+        const ObjectClass lastClass = SearchCtxCurrentClass(context_);
+        const PageSearch::Place last{lastClass, context_.object.id,
+                                     context_.object.onBackground || lastClass == ObjectClass::RecordField};
+        const auto found = std::ranges::find(all_, context_.beginsObject ? search_.start : last, &Candidate::place);
+        if (found != all_.end() && !(context_.beginsObject && SearchCtxIsWrapped(context_)))
+            return size_t(found - all_.begin());
+        return size_t(SearchCtxTakeStop(context_, SearchStop::Layer));
+    }
+
+    // Behind the object and all that it holds.
+    size_t behind(size_t at) const
+    {
+        size_t next = at + 1;
+        while (next < all_.size() && findGroupOf(all_[next].object) == all_[at].object)
+            next = behind(next);
+        return next;
+    }
+
+    Status visit(size_t at)
+    {
+        const auto& [object, place] = all_[at];
+        if (behind(at) <= first_)
+            return Status::Ok;
+        stopped_ = SearchCtxAtLastMatch(context_, object);
+        const bool isGroup = place.objectClass == ObjectClass::Group;
+        if (!stopped_ && (isGroup || isSearched(object, place.onBackground, false, search_))
+            && SearchCtxSkipObject(object, context_) && SearchCtxInObjectList(object, context_)) {
+            SearchCtxNoteStart(context_, object);
+            TRY(isGroup ? visitGroup(at) : visitControl(at));
+        }
+        stopped_ |= place == search_.stop;
+        return Status::Ok;
+    }
+
+    Status visitGroup(size_t at)
+    {
+        const OP group = all_[at].object;
+        const bool resumes = context_.beginsObject && at == first_;
+        SEARCHCTX::ListMode mode{};
+        if (const int stop = SearchCtxTakeStop(context_, SearchStop::Group, &mode); resumes)
+            first_ += size_t(stop);
+        SearchCtxEnterGroup(context_, group, true);
+        Status status = Status::Ok;
+        for (size_t member = at + 1, end = behind(at); member < end && !stopped_ && status == Status::Ok;
+             member = behind(member))
+            status = visit(member);
+        SearchCtxEnterGroup(context_, group, false);
+        SearchCtxSetStop(context_, position_ == noMatch ? 0 : int(matched_ - at), SearchStop::Group, mode);
+        if (!stopped_ && status == Status::Ok)
+            SearchCtxMarkGroupVisited(context_, group);
+        return status;
+    }
+
+    Status visitControl(size_t at)
+    {
+        const auto& [object, place] = all_[at];
+        SearchCtxBeginLayer(place.objectClass == ObjectClass::RecordField ? page_ : principalOf(object), context_);
+        SearchCtxBeginObject(object, context_);
+        const bool isLast = context_.object == context_.origin && (context_.wrapped || context_.upToWordStart);
+        TRY_SET(const ARG position, sendMessage(object, StoreMessage::SearchObject, &context_));
+        if (position == noMatchInObject) {
+            SearchCtxMarkVisited(context_, object);
+        } else {
+            search_.match = place;
+            position_ = position;
+            matched_ = at;
+        }
+        stopped_ = isLast || position_ != noMatch;
+        return Status::Ok;
+    }
+
+    OP page_;
+    std::span<const Candidate> all_;
+    SEARCHCTX& context_;
+    PageSearch& search_;
+    size_t first_ = 0, matched_ = 0;
+    ARG position_ = noMatch;
+    bool stopped_ = false;
+};
 
 }
 
@@ -96,7 +173,7 @@ Result<ARG> layers::searchPage(OP page, StoreMessage toObjects, SEARCHCTX* conte
     TRY(addObjects(page, all));
 
     if (toObjects == StoreMessage::SearchObject)
-        return walkObjects(page, all, *context, search);
+        return MatcherWalk(page, all, *context, search).run();
 
     // An object that isn't there is no place to start or to stop.
     const auto start = std::ranges::find(all, search.start, &Candidate::place);

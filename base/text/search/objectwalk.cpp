@@ -42,25 +42,11 @@ bool isOfWantedClass(OP control, SEARCHCTX& search)
     case ObjectClass::RecordField:
         return search.recordFieldFilter && search.recordFieldFilter(search, scriptedOf(control).id);
     default:
-        return false;
+        return classOf(control) == ObjectClass::Group;
     }
 }
 
-SEARCHCTX::Listed* findListed(SEARCHCTX& search, OP object)
-{
-    const auto found = std::ranges::find_if(search.objectList, [&](const SEARCHCTX::Listed& entry) {
-        return entry.id == scriptedOf(object).id && entry.objectClass == classOf(object);
-    });
-    return found == search.objectList.end() ? nullptr : &*found;
-}
-
-bool SearchCtxInObjectList(OP object, SEARCHCTX& search)
-{
-    for (; object; object = findGroupOf(object))
-        if (const SEARCHCTX::Listed* const entry = findListed(search, object))
-            return !entry->visited;
-    return search.objectList.empty();
-}
+bool isVisible(OP object, const SEARCHCTX& search) { return !search.hiddenGroup && graphicOf(object).visible; }
 
 ARG SearchCtxResetObject(SEARCHCTX& search, OP control)
 {
@@ -127,8 +113,10 @@ ARG SearchObjectText(STATUS* status, OP control, SEARCHCTX* context)
 {
     SEARCHCTX& search = *context;
     *status = 0;
-    if (search.skipObjectOnce || search.objectFinished)
+    if (SearchCtxTakeFlag(control, search, SearchFlag::SkipOnce))
         return SearchCtxResetObject(search, control);
+    if (SearchCtxTakeFlag(control, search, SearchFlag::Finished))
+        return noMatchInObject;
     if (std::exchange(search.beginsObject, false) && search.begin)
         search.begin(search);
     search.text = textOf(control);
@@ -152,19 +140,17 @@ ARG SearchObjectText(STATUS* status, OP control, SEARCHCTX* context)
     return reachesStop(length) ? comeRound(search, length) : SearchCtxResetObject(search, control);
 }
 
-bool SearchCtxWantsObject(OP object, SEARCHCTX& search)
-{
-    if (!search.skipsInvisible || GraphicIsShown(object))
-        return isOfWantedClass(object, search) && SearchCtxInObjectList(object, search);
-    // It was hidden while it was searched, and has to be left properly.
-    return search.skipObjectOnce = !search.beginsObject && describe(object) == search.object;
-}
-
 void SearchCtxBeginLayer(OP layer, SEARCHCTX& search)
 {
     search.layerClass = classOf(layer);
     const Result<ARG> index = classOf(layer) == ObjectClass::Page ? sendMessage(layer, StoreMessage::PageNumber) : 0;
     search.pageNumber = index ? uint16_t(*index) : 0;
+}
+
+void SearchCtxTrackPage(SEARCHCTX& search, uint32_t pageId)
+{
+    if (search.currentPage != pageId)
+        search.previousPage = std::exchange(search.currentPage, pageId).value_or(pageId);
 }
 
 void SearchCtxBeginObject(OP object, SEARCHCTX& search)
@@ -174,7 +160,36 @@ void SearchCtxBeginObject(OP object, SEARCHCTX& search)
     (void)getProperty(object, Property::Name, name, sizeof name);
     search.object = describe(object);
     search.objectName = name;
-    search.objectVisible = GraphicIsShown(object);
+    search.objectVisible = isVisible(object, search);
+}
+
+void SearchCtxEnterGroup(SEARCHCTX& search, OP group, bool entering)
+{
+    const uint32_t id = scriptedOf(group).id;
+    if (entering && !search.hiddenGroup && !graphicOf(group).visible)
+        search.hiddenGroup = id;
+    else if (!entering && search.hiddenGroup == id)
+        search.hiddenGroup.reset();
+}
+
+bool SearchCtxSkipObject(OP object, SEARCHCTX& search)
+{
+    if (search.listRestricts && search.searchesRest)
+        return false;
+    if (!search.skipsInvisible || isVisible(object, search) || classOf(object) == ObjectClass::Group)
+        return isOfWantedClass(object, search);
+    // It was hidden while it was searched, and has to be left properly.
+    const bool isCurrent = !search.beginsObject && describe(object) == search.object;
+    search.skipObjectOnce |= isCurrent && !search.objectFinished;
+    return isCurrent;
+}
+
+bool SearchCtxTakeFlag(OP object, SEARCHCTX& search, SearchFlag flag)
+{
+    const bool raised = std::exchange(flag == SearchFlag::SkipOnce ? search.skipObjectOnce : search.objectFinished, false);
+    if (raised && flag == SearchFlag::Finished)
+        SearchCtxResetObject(search, object);
+    return raised;
 }
 
 bool SearchCtxAtLastMatch(SEARCHCTX& search, OP object)
@@ -185,10 +200,4 @@ bool SearchCtxAtLastMatch(SEARCHCTX& search, OP object)
     if (isThere)
         SearchCtxResetObject(search, object);
     return isThere;
-}
-
-void SearchCtxMarkVisited(SEARCHCTX& search, OP object)
-{
-    if (SEARCHCTX::Listed* const entry = findListed(search, object))
-        entry->visited = true;
 }

@@ -24,6 +24,15 @@ struct ComboBook : FieldBook {
     uint32_t boxId = 0;
 };
 
+bool beginsWithPattern(const char** at, SEARCHCTX& walk, int remaining)
+{
+    const std::string_view rest(*at, size_t(remaining));
+    walk.consumed = int(std::min(rest.find_first_of(" \r"), rest.size()));
+    walk.position = int(*at - walk.text.data());
+    walk.resume = walk.position + walk.consumed;
+    return rest.starts_with(walk.pattern);
+}
+
 }
 
 TEST_CASE("a combo box stays one line high, at the side whose handle isn't dragged")
@@ -60,13 +69,7 @@ TEST_CASE("a walk with a matcher goes on behind each match, and ends where it be
     search.pattern = "cat";
     search.replacement = "tiger";
     search.fields = search.comboBoxes = true;
-    search.matcher = [](const char** at, SEARCHCTX& walk, int remaining) {
-        const std::string_view rest(*at, size_t(remaining));
-        walk.consumed = int(std::min(rest.find_first_of(" \r"), rest.size()));
-        walk.position = int(*at - walk.text.data());
-        walk.resume = walk.position + walk.consumed;
-        return rest.starts_with(walk.pattern);
-    };
+    search.matcher = beginsWithPattern;
     const auto next = [&] {
         book.enter();
         return must(sendMessage(book.thread().page->record, StoreMessage::SearchPageObjects, &search));
@@ -89,4 +92,53 @@ TEST_CASE("a walk with a matcher goes on behind each match, and ends where it be
     search.position = 1;
     CHECK(next() == 3);
     CHECK(search.result == searchCameRound);
+}
+
+TEST_CASE("a walk keeps to its list of objects, or to the rest, and goes through groups")
+{
+    // The fields a and b are in a hidden group; the field c and the button d follow.
+    const TestBook book;
+    const auto add = [&](ObjectClass kind, const char* name) {
+        const Reference object = book.newObject(kind, {300, 300, 3000, 900});
+        book.set(*object, Property::Name, name);
+        book.set(*object, kind == ObjectClass::Button ? Property::Caption : Property::Text, "cat");
+        return SEARCHCTX::Listed{uint32_t(book.get(*object, Property::IdNumber)), kind};
+    };
+    add(ObjectClass::Field, "a");
+    const SEARCHCTX::Listed b = add(ObjectClass::Field, "b"), group{b.id + 1, ObjectClass::Group};
+    for (const SelectCommand command : {SelectCommand::SelectAll, SelectCommand::Group, SelectCommand::SelectNone})
+        must(ask(CdbSendSelect, book.instance, command, 0, 0));
+    book.set(*book.object(ObjectClass::Group, group.id), Property::Visible, false);
+    const SEARCHCTX::Listed c = add(ObjectClass::Field, "c"), d = add(ObjectClass::Button, "d");
+
+    using enum SEARCHCTX::ListMode;
+    const struct {
+        std::string found;
+        std::vector<SEARCHCTX::Listed> list;
+        SEARCHCTX::ListMode mode;
+        bool SEARCHCTX::*flag = &SEARCHCTX::fields;
+    } cases[] = {
+        {"abcd", {c}, None},
+        {"cd", {}, None, &SEARCHCTX::skipsInvisible},
+        {"abd", {d, group}, Listed},
+        {"abd", {c}, Rest},
+        {"cd", {group}, Rest},
+        {"bc", {b, c}, None, &SEARCHCTX::listRestricts},
+        {"abd", {d, group}, None, &SEARCHCTX::listRestricts},
+        {"acd", {b}, None, &SEARCHCTX::searchesRest},
+    };
+    for (const auto& each : cases) {
+        CAPTURE(&each - cases);
+        SEARCHCTX search;
+        search.pattern = "cat";
+        search.matcher = beginsWithPattern;
+        search.fields = search.buttons = search.*each.flag = true;
+        search.objectList = each.list;
+        search.listMode = each.mode;
+        std::string found;
+        while (found.size() < 9 && book.send(*book.shownPage(), StoreMessage::SearchPageObjects, &search) != -1)
+            found += search.objectName;
+        CHECK(found == each.found);
+        CHECK(search.listMode == each.mode);
+    }
 }
