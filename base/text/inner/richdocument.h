@@ -32,7 +32,7 @@ struct RichDocument {
     std::optional<RtfParagraph> paragraph;  // at the first text
 };
 
-// TextTooLong beyond `room` bytes, EndOfStream when a group isn't closed, TooLarge for groups nested too deeply.
+// TextTooLong beyond `room` bytes; BadValue when a group isn't closed, or groups are nested too deeply.
 Result<RichDocument> readRichDocument(std::string_view richText, const FDESC& baseFont, int room);
 
 }

@@ -25,7 +25,7 @@ public:
     Status take(RtfUnit unit, RTFCTX& context)
     {
         if (saved_.size() + size_t(context.groupsOpened) > deepestNesting)
-            return Status::TooLarge;
+            return Status::BadValue;
         saved_.insert(saved_.end(), size_t(context.groupsOpened), format_);
         switch (unit) {
         case RtfUnit::Font:
@@ -163,7 +163,7 @@ Result<RichDocument> readRichDocument(std::string_view richText, const FDESC& ba
          (unit = rtfReadText(unit, &context)) != RtfUnit::End && unit != RtfUnit::Stopped;)
         TRY(collector.take(unit, context));
     if (context.cutShort)
-        return Status::EndOfStream;
+        return Status::BadValue;
     return std::move(collector.document);
 }
 

@@ -163,9 +163,10 @@ Result<int> wwAllOrNothing(const std::function<Result<int>()>& insert)
     Result<int> inserted = insert();
     if (inserted && wwCountHotwords() > mostHotwords)
         inserted = Status::TooManyHotwords;
-    if (!inserted && storeContext.instance) {
+    if (!inserted) {
         // The hotwords that go now are the same that come back, or were never seen.
-        const Replaced quiet(storeContext.instance->objectEventsHeld, 1);
+        int unheard = 0;
+        const Replaced quiet(storeContext.instance ? storeContext.instance->objectEventsHeld : unheard, 1);
         (void)wwReadSnapshot(before);
     }
     return inserted;

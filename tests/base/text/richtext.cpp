@@ -38,8 +38,7 @@ std::string repeated(std::string_view piece, int times)
 
 Status setRichText(const FieldBook& book, const std::string& richText)
 {
-    book.enter();
-    return setProperty(book.record(), Property::RichText, richText.c_str()).status();
+    return setProperty(book.instance, *book.field, Property::RichText, richText.c_str(), 0).status();
 }
 
 }
@@ -128,9 +127,9 @@ TEST_CASE("rich text that can't go in whole leaves the field as it was")
     };
     const std::string before = contents();
     const std::pair<std::string, Status> cases[] = {
-        {R"({\rtf1 cut {\b short})", Status::EndOfStream},
-        {R"({\rtf1 a{\pict\bin999999999999 }})", Status::EndOfStream},
-        {repeated("{", 5000) + "deep" + repeated("}", 5000), Status::TooLarge},
+        {R"({\rtf1 cut {\b short})", Status::BadValue},
+        {R"({\rtf1 a{\pict\bin999999999999 }})", Status::BadValue},
+        {repeated("{", 5000) + "deep" + repeated("}", 5000), Status::BadValue},
         {"{\\rtf1 " + repeated("x", longestText + 1) + "}", Status::TextTooLong},
         {"{\\rtf1 " + repeated(R"({\uldb a}{\v b})", mostHotwords + 1) + "}", Status::TooManyHotwords},
     };
