@@ -186,7 +186,8 @@ bool SearchCtxSkipObject(OP object, SEARCHCTX& search)
 
 bool SearchCtxTakeFlag(OP object, SEARCHCTX& search, SearchFlag flag)
 {
-    const bool raised = std::exchange(flag == SearchFlag::SkipOnce ? search.skipObjectOnce : search.objectFinished, false);
+    const bool raised =
+        std::exchange(flag == SearchFlag::SkipOnce ? search.skipObjectOnce : search.objectFinished, false);
     if (raised && flag == SearchFlag::Finished)
         SearchCtxResetObject(search, object);
     return raised;
