@@ -110,7 +110,7 @@ std::optional<POINT> screenPointOf(const char* position)
     POINT point;
     if (!PointFromString(&point, position))
         return std::nullopt;
-    const std::string expression = Format("PageUnitsToScreen(this window,\"%d,%d\")", point.x, point.y);
+    const std::string expression = Format("PageUnitsToScreen(\"%d,%d\",this window)", point.x, point.y);
     if (const auto converted = EvaluateInRuntime(FindRuntimeWindows().main, expression))
         PointFromString(&point, converted->c_str());
     return point;
@@ -212,7 +212,7 @@ OSSTRING32 PopTextGetBounds(const char* title, const char* text, const char* pos
     if (!note)
         return codeResult(-1);
     const auto [left, top, right, bottom] = note->onScreen;
-    const std::string expression = Format("ScreenToPageUnits(this window,\"%d,%d,%d,%d\")", left, top, right, bottom);
+    const std::string expression = Format("ScreenToPageUnits(\"%d,%d,%d,%d\",this window)", left, top, right, bottom);
     return textResult(EvaluateInRuntime(FindRuntimeWindows().main, expression).value_or(""));
 }
 

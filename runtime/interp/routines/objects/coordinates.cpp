@@ -74,7 +74,7 @@ HWND windowOf(const VIEWER& viewer, Space space)
     return space == Space::Screen ? 0 : space == Space::Frame ? viewer.hwndFrame : viewer.hwndClient;
 }
 
-template<Space from, Space to> VALUE convertIn(VALUE list, VALUE window)
+template<Space from, Space to> VALUE convertIn(VALUE window, VALUE list)
 {
     const VIEWER* const viewer = openViewerOf(window);
     if (!viewer)
