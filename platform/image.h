@@ -149,8 +149,9 @@ bool GetIconInfo(HICON icon, ICONINFO* description);
 bool DestroyIcon(HICON icon);
 bool DestroyCursor(HCURSOR cursor);
 
-// Metafiles are neither recorded nor played: each of these fails with
-// ERROR_CALL_NOT_IMPLEMENTED.
+// Metafiles (metafile.h) live in memory: a file is refused. A context that records is given its
+// window's extent first, and closes as a picture of what was drawn. Damaged bytes are refused. Playing
+// and enumerating leave the context as it was; the second needs none, and is false when a call answers 0.
 HDC CreateMetaFile(const char* file);
 HMETAFILE CloseMetaFile(HDC context);
 HMETAFILE SetMetaFileBitsEx(uint32_t size, const void* bytes);

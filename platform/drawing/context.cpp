@@ -4,6 +4,7 @@
 
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
+#include "platform/inner/metafile.h"
 #include "platform/inner/made.h"
 #include "platform/inner/tree.h"
 #include "platform/test.h"
@@ -294,7 +295,10 @@ bool SetViewportOrgEx(HDC context, int x, int y, POINT* before)
 
 bool SetWindowExtEx(HDC context, int width, int height, SIZE* before)
 {
-    return setExtent(context, &Mapping::windowExtent, {width, height}, before);
+    if (!setExtent(context, &Mapping::windowExtent, {width, height}, before))
+        return false;
+    sizeRecording(context, {width, height});
+    return true;
 }
 
 bool SetViewportExtEx(HDC context, int width, int height, SIZE* before)

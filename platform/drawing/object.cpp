@@ -287,6 +287,8 @@ uint32_t GetObjectType(HGDIOBJ object)
         return OBJ_BITMAP;
     case Kind::Region:
         return OBJ_REGION;
+    case Kind::Metafile:
+        return OBJ_METAFILE;
     default:
         return 0;
     }

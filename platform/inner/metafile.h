@@ -1,0 +1,22 @@
+// What the files that keep, play and record metafiles share.
+#pragma once
+
+#include "platform/inner/surface.h"
+#include "platform/metafile.h"
+
+namespace platform {
+
+// While a metafile plays into a context: what its records may come back to, and not go beyond.
+struct MetafileStage {
+    HDC context = 0;
+    int saveLevel = 0;
+    std::optional<Region> clip;
+};
+
+// The innermost one of this thread, or null.
+const MetafileStage* currentMetafileStage();
+
+// A context that records gets as many pixels as its window has units. Any other stays as it is.
+void sizeRecording(HDC context, SIZE extent);
+
+}

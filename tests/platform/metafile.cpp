@@ -1,0 +1,105 @@
+#include "tests/platform/metafiles.h"
+
+#include "platform/inner/image.h"
+#include "tests/platform/picture.h"
+
+#include <doctest/doctest.h>
+
+#include <random>
+
+using namespace platform;
+
+namespace {
+
+using F = MetaFunction;
+
+struct Canvas {
+    Canvas(int width, int height) : bitmap(CreateBitmap(width, height, 1, 32, nullptr))
+    {
+        SelectObject(context, bitmap);
+        PatBlt(context, 0, 0, width, height, WHITENESS);
+    }
+    ~Canvas()
+    {
+        DeleteDC(context);
+        DeleteObject(bitmap);
+    }
+
+    // It is deleted afterwards.
+    void play(HMETAFILE metafile, POINT corner, SIZE size) const
+    {
+        SetMapMode(context, MM_ANISOTROPIC);
+        SetViewportOrgEx(context, corner.x, corner.y, nullptr);
+        SetViewportExtEx(context, size.cx, size.cy, nullptr);
+        CHECK(PlayMetaFile(context, metafile));
+        DeleteMetaFile(metafile);
+    }
+    QImage image() const { return BitmapOf(bitmap)->surface->image.copy(); }
+
+    HDC context = CreateCompatibleDC(0);
+    HBITMAP bitmap;
+};
+
+}
+
+TEST_CASE("a placeable metafile plays at three sizes as it did")
+{
+    const std::vector<std::byte> drawing = TestMetafile::drawing().bytes();
+    const std::vector<std::byte> file = WritePlaceableMetafile({{0, 0, 200, 100}, 96, drawing});
+    const std::optional<PlaceableMetafile> read = ReadPlaceableMetafile(file);
+    REQUIRE(read);
+    CHECK(read->frame == RECT{0, 0, 200, 100});
+    const auto make = [&] { return SetMetaFileBitsEx(uint32_t(read->metafile.size()), read->metafile.data()); };
+    const Canvas canvas(400, 300);
+    canvas.play(make(), {0, 0}, {200, 100});
+    canvas.play(make(), {250, 25}, {100, 50});
+    canvas.play(make(), {0, 100}, {400, 200});
+    CHECK(looksLike(canvas.image(), "metafile"));
+}
+
+TEST_CASE("what is recorded plays with the same pixels")
+{
+    const auto draw = [](HDC context) {
+        SelectObject(context, GetStockObject(GRAY_BRUSH));
+        Ellipse(context, 2, 1, 29, 12);
+    };
+    const HDC recorder = CreateMetaFile(nullptr);
+    SetWindowExtEx(recorder, 31, 20, nullptr);
+    draw(recorder);
+    const Canvas played(31, 20), drawn(31, 20);
+    played.play(CloseMetaFile(recorder), {}, {31, 20});
+    draw(drawn.context);
+    CHECK(played.image() == drawn.image());
+}
+
+TEST_CASE("a metafile gets beyond neither the clip nor the saved states of its context")
+{
+    TestMetafile file;
+    file.add(F::RestoreState, {-1}).add(F::RestoreState, {-2}).add(F::SelectClipRegion, {0}).add(F::SaveState, {});
+    file.add(F::PatternFill, {LOWORD(BLACKNESS), HIWORD(BLACKNESS), 9, 9, 0, 0});
+    const Canvas canvas(9, 9);
+    SaveDC(canvas.context);
+    IntersectClipRect(canvas.context, 0, 0, 4, 9);
+    canvas.play(file.make(), {}, {1, 1});
+    CHECK(canvas.image().pixel(3, 3) == 0xFF000000);
+    CHECK(canvas.image().pixel(5, 3) == 0xFFFFFFFF);
+    CHECK(SaveDC(canvas.context) == 2);
+}
+
+TEST_CASE("a metafile with any byte changed is refused or played")
+{
+    const std::vector<std::byte> good = TestMetafile::drawing().bytes();
+    const Canvas canvas(40, 20);
+    std::mt19937 random(1);
+    int refused = 0;
+    for (size_t i = 0; i < 1000; i++) {
+        std::vector<std::byte> bytes = good;
+        bytes[i % bytes.size()] = std::byte(random());
+        if (const HMETAFILE metafile = SetMetaFileBitsEx(uint32_t(bytes.size()), bytes.data()))
+            canvas.play(metafile, {}, {40, 20});
+        else
+            refused++;
+    }
+    CHECK(refused > 100);
+    CHECK(refused < 900);
+}
