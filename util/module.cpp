@@ -3,6 +3,7 @@
 #include "platform/module.h"
 #include "util/inner/late.h"
 #include "util/inner/module.h"
+#include "util/dibs.h"
 
 namespace util {
 
