@@ -13,20 +13,10 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/memory.h"
+#include "platform/metafile.h"
 
 namespace display {
 namespace {
-
-enum class MetaFunction : uint16_t {
-    SaveState = 0x001E,
-    RealizePalette = 0x0035,
-    RestoreState = 0x0127,
-    SelectPalette = 0x0234,
-    CopyBits = 0x0940,
-    StretchBitmap = 0x0B23,
-    StretchBits = 0x0B41,
-    StretchPicture = 0x0F43,
-};
 
 // Its function and its size come first, in words.
 constexpr uint32_t wordsUpToOperation = 5;
@@ -88,13 +78,15 @@ void drawFrame(const PictureRecord& picture, DRAWCTX* ctx)
 // The metafile's units become the bounds, wherever the client has put the page and however large it shows it.
 void mapToBounds(const PictureRecord& picture, HDC hdc)
 {
-    const RECT bounds = widened(picture.bounds), pixels = toPixels(bounds);
+    const RECT bounds = widened(picture.bounds), pixels = toPixels(bounds), source = widened(picture.source);
+    // For a metafile that doesn't set its window itself.
+    const RECT window = isEmpty(source) ? RECT{0, 0, bounds.right - bounds.left, bounds.bottom - bounds.top} : source;
     POINT corners[] = {{pixels.left, pixels.top}, {pixels.right, pixels.bottom}};
     LPtoDP(hdc, corners, 2);
     SetMapMode(hdc, picture.mapMode);
-    SetWindowExtEx(hdc, bounds.right - bounds.left, bounds.bottom - bounds.top, nullptr);
+    SetWindowExtEx(hdc, window.right - window.left, window.bottom - window.top, nullptr);
     SetViewportExtEx(hdc, corners[1].x - corners[0].x, corners[1].y - corners[0].y, nullptr);
-    SetWindowOrgEx(hdc, bounds.left, bounds.top, nullptr);
+    SetWindowOrgEx(hdc, window.left, window.top, nullptr);
     SetViewportOrgEx(hdc, corners[0].x, corners[0].y, nullptr);
 }
 
