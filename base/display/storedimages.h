@@ -3,7 +3,10 @@
 // in its user property ":IMAGELIST", one for each format of display.
 #pragma once
 
+#include "common/status.h"
 #include "common/types.h"
+
+class Walk;
 
 enum class StoredImage : uint8_t { OutOfDate, None, Usable };
 
@@ -37,5 +40,7 @@ StoredImage ImageListCheck(OP layer, int width, int height, uint32_t stamp);
 void ImageListDiscard(OP layer, int keepData);
 // A new global block that describes the images; the answer is their number.
 int ImageListCopy(STATUS* status, OP layer, HGLOBAL* block);
+// The step of a layer's walk through them, in all its modes.
+Status ImageListWalk(const Walk& walk);
 
 #pragma GCC visibility pop

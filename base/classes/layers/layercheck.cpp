@@ -5,6 +5,7 @@
 
 #include "base/classes/pagerequests.h"
 #include "base/value/widgetlists.h"
+#include "base/display/storedimages.h"
 
 using namespace layers;
 
@@ -73,8 +74,8 @@ Status layers::walkLayer(const Walk& plain)
     TRY(walk.script(record.script, record.scriptForm));
     TRY(visitTable<OBJTABLE>(walk, record.objectTable, ObjectClass::ObjectTable));
     TRY(visitTable<IDTABLE>(walk, record.idTable, ObjectClass::IdTable));
-    // The stored images are one of them.
     TRY(walk.userProperties(record.userProperties));
+    TRY(ImageListWalk(walk));
     if (walk.checks()) {
         TRY(checkExtra(walk));
         TRY(walk.sharedScript(record.sharedScript));

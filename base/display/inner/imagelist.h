@@ -1,0 +1,21 @@
+// What storing and restoring share: a layer's list of its stored images.
+#pragma once
+
+#include "base/display/storedimages.h"
+#include "common/result.h"
+
+#include <span>
+
+namespace display {
+
+// The screen's bitmaps have that many bits for each pixel, in one plane.
+int screenBitsPerPixel();
+size_t imageRowBytes(int width);
+
+// Afterwards no list is out of date but by its stamp: a background that has changed gets a new
+// one, and a layer that has changed loses its images.
+void settleChanges(OP layer, OP background);
+// In place of the one for this screen. A failure leaves the list as it was.
+Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::byte> packed);
+
+}

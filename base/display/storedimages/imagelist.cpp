@@ -1,0 +1,290 @@
+// The list of a layer's stored images, and the way from one of them to the screen.
+//
+// - An image is good while its layer hasn't changed and the background has the list's stamp. A page
+//   shows its background too, so a change of that counts from the moment that it is marked.
+// - Each entry owns its huge data.
+
+#include "base/display/inner/imagelist.h"
+
+#include "base/classes/layer.h"
+#include "base/classes/userproperties.h"
+#include "base/classes/walk.h"
+#include "base/display/bytepacking.h"
+#include "base/display/dib.h"
+#include "base/display/resourcedata.h"
+#include "base/store/screen.h"
+#include "base/store/stored.h"
+#include "common/guards.h"
+#include "platform/image.h"
+#include "platform/time.h"
+#include "base/store/arguments.h"
+
+namespace display {
+namespace {
+
+constexpr char listName[] = ":IMAGELIST";
+
+struct ListHead {
+    static constexpr uint16_t currentVersion = 3, mostEntries = 214;
+
+    Stored<uint16_t> version = currentVersion;
+    Stored<uint32_t> stamp;
+    Stored<uint16_t> count;
+};
+static_assert(liesInPlace<ListHead>(8));
+
+struct Entry {
+    Stored<uint16_t> hugeData;  // 0: none
+    Stored<uint32_t> hugeSize;
+    Stored<uint16_t> width, height, rowWords;
+    // Unpacked: the rows from the top down, and maybe a palette, which our screens have no use for.
+    Stored<uint32_t> packedLength, unpackedLength, bitsLength, paletteAt;
+    uint8_t bitsPerPixel, planes;
+    Stored<int16_t> perInchAcross, perInchDown;
+    char text[258];
+    uint8_t reserved[3];
+    uint8_t day, month;
+    Stored<uint16_t> year;
+    uint8_t unused[2];
+    uint8_t hour, minute, second;
+    uint8_t unusedByte;
+
+    bool isForScreen() const
+    {
+        return bitsPerPixel == screenBitsPerPixel() && planes == 1 && perInchAcross == storeScreen.pixelsPerInchX
+            && perInchDown == storeScreen.pixelsPerInchY;
+    }
+};
+static_assert(liesInPlace<Entry>(305));
+
+// Such lists are only walked and discarded.
+struct OldListHead {
+    static constexpr uint16_t ownVersion = 1;
+
+    Stored<uint16_t> version, count;
+};
+struct OldEntry {
+    Stored<uint16_t> hugeData;
+    uint8_t rest[38];
+};
+
+// Where it lies, until the segment changes.
+std::span<std::byte> listOf(OP layer) { return UserPropGetText(layer, layerOf(layer).userProperties, listName); }
+
+// No more than the list holds; none of another version.
+template<class Head, class E> std::span<E> entriesOf(std::span<std::byte> list, uint16_t version)
+{
+    const Head* const head = recordIn<Head>(list);
+    if (!head || head->version != version)
+        return {};
+    return {reinterpret_cast<E*>(list.data() + sizeof(Head)),
+            std::min<size_t>(head->count, (list.size() - sizeof(Head)) / sizeof(E))};
+}
+
+std::span<Entry> entriesOf(OP layer) { return entriesOf<ListHead, Entry>(listOf(layer), ListHead::currentVersion); }
+
+// The visit gets each id that there is, and the size of its data where that is known.
+Status forHugeData(OP layer, auto visit)
+{
+    for (Entry& entry : entriesOf(layer))
+        TRY(entry.hugeData ? visit(entry.hugeData, entry.hugeSize) : Status::Ok);
+    for (OldEntry& entry : entriesOf<OldListHead, OldEntry>(listOf(layer), OldListHead::ownVersion))
+        TRY(entry.hugeData ? visit(entry.hugeData, 0) : Status::Ok);
+    return Status::Ok;
+}
+
+const Entry* entryForScreen(OP layer)
+{
+    const std::span<Entry> entries = entriesOf(layer);
+    const auto found = std::ranges::find_if(entries, &Entry::isForScreen);
+    return found == entries.end() ? nullptr : &*found;
+}
+
+// No bytes: none.
+Status setList(OP layer, std::span<const std::byte> list)
+{
+    const USERPROPREQ request = USERPROPREQ::ofBytes(listName, list.data(), list.size());
+    return ask(UserPropAnswerSet, layer, layerOf(layer).userProperties, toArg(&request)).status();
+}
+
+Result<RecordLock> lockBackgroundOf(OP layer)
+{
+    const OH handle = classOf(layer) == ObjectClass::Page ? pageOf(layer).background.get() : handleOfRecord(layer);
+    return lockRecord(fileOfRecord(layer), handle, ObjectClass::Background);
+}
+
+Entry describe(SIZE pixels, size_t packedLength)
+{
+    Entry entry{};
+    entry.hugeSize = entry.packedLength = uint32_t(packedLength);
+    entry.width = uint16_t(pixels.cx);
+    entry.height = uint16_t(pixels.cy);
+    entry.rowWords = uint16_t(imageRowBytes(pixels.cx) / 2);
+    entry.unpackedLength = entry.bitsLength = uint32_t(imageRowBytes(pixels.cx) * size_t(pixels.cy));
+    entry.bitsPerPixel = uint8_t(screenBitsPerPixel());
+    entry.planes = 1;
+    entry.perInchAcross = int16_t(storeScreen.pixelsPerInchX);
+    entry.perInchDown = int16_t(storeScreen.pixelsPerInchY);
+    SYSTEMTIME now;
+    GetSystemTime(&now);
+    entry.year = now.wYear;
+    entry.month = uint8_t(now.wMonth);
+    entry.day = uint8_t(now.wDay);
+    entry.hour = uint8_t(now.wHour);
+    entry.minute = uint8_t(now.wMinute);
+    entry.second = uint8_t(now.wSecond);
+    return entry;
+}
+
+IMAGEINFO infoOf(const Entry& entry)
+{
+    IMAGEINFO info{entry.perInchAcross, entry.perInchDown, entry.planes, entry.bitsPerPixel, int16_t(entry.width),
+                   int16_t(entry.height), int32_t(entry.unpackedLength), int32_t(entry.packedLength), entry.day,
+                   entry.month, entry.year, entry.hour, entry.minute, entry.second};
+    std::memcpy(info.text, entry.text, sizeof info.text - 1);
+    return info;
+}
+
+Result<std::vector<std::byte>> loadBits(ObjFile file, const Entry& entry)
+{
+    constexpr size_t mostForPalette = 0x10000 + 4 + 256 * sizeof(PALETTEENTRY);
+    const size_t bitsLength = imageRowBytes(entry.width) * entry.height;
+    TRY_SET(const uint32_t size, ask(HugeGetData, file, entry.hugeData, nullptr, 0));
+    if (size != entry.hugeSize || entry.unpackedLength < bitsLength || entry.unpackedLength > bitsLength + mostForPalette)
+        return Status::Damaged;
+    std::vector<std::byte> packed(size);
+    TRY(ask(HugeGetData, file, entry.hugeData, packed.data(), size));
+    return ImageLzUnpack(packed, entry.unpackedLength);
+}
+
+}
+
+int screenBitsPerPixel() { return storeScreen.systemColors ? 32 : 1; }
+
+size_t imageRowBytes(int width) { return (size_t(width) * size_t(screenBitsPerPixel()) + 15) / 16 * 2; }
+
+void settleChanges(OP layer, OP background)
+{
+    for (const OP changed : {background, layer}) {
+        if (!layerOf(changed).imagesOutOfDate)
+            continue;
+        ImageListDiscard(changed, 0);
+        if (changed == background)
+            ++backgroundOf(background).imageStamp;
+        layerOf(changed).imagesOutOfDate = false;
+        touchQuietly(changed);
+    }
+}
+
+Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::byte> packed)
+{
+    const ObjFile file = fileOfRecord(layer);
+    Entry entry = describe(pixels, packed.size());
+    TRY_SET(uint16_t unused, ask(HugeNewData, file, entry.hugeSize));
+    const AtExit freeUnused([&] {
+        if (unused)
+            (void)ask(HugeFreeData, file, unused);
+    });
+    TRY_SET(const uint32_t written, ask(HugePutData, file, unused, packed.data(), entry.hugeSize));
+    if (written != entry.hugeSize)
+        return Status::WriteFailed;
+    entry.hugeData = unused;
+
+    if (entriesOf(layer).empty() || ImageListCheck(layer, pixels.cx, pixels.cy, stamp) == StoredImage::OutOfDate)
+        ImageListDiscard(layer, 0);
+    const Entry* const replaced = entryForScreen(layer);
+    const uint16_t replacedData = replaced ? replaced->hugeData.get() : 0;
+    std::vector<Entry> entries(entriesOf(layer).begin(), entriesOf(layer).end());
+    if (replaced)
+        entries[size_t(replaced - entriesOf(layer).data())] = entry;
+    else
+        entries.push_back(entry);
+    if (entries.size() > ListHead::mostEntries)
+        return Status::NoMemory;
+
+    const ListHead head{.stamp = stamp, .count = uint16_t(entries.size())};
+    TRY_SET(const GlobalBlock list, joinInBlock({std::as_bytes(std::span(&head, 1)), std::as_bytes(std::span(entries))}));
+    TRY(setList(layer, list.bytes().first(sizeof head + entries.size() * sizeof entry)));
+    unused = replacedData;
+    // In a full segment it has become huge data itself, where no walk would find its entries.
+    if (listOf(layer).empty()) {
+        setList(layer, {});
+        (void)ask(HugeFreeData, file, entry.hugeData);
+        return Status::NoMemory;
+    }
+    return Status::Ok;
+}
+
+}
+
+using namespace display;
+
+bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
+{
+    return answer(status, [&]() -> Result<bool> {
+        TRY_SET(const RecordLock background, lockBackgroundOf(layer));
+        if (ImageListCheck(layer, pixels.cx, pixels.cy, backgroundOf(background.op()).imageStamp) != StoredImage::Usable)
+            return false;
+        TRY_SET(const std::vector<std::byte> bits, loadBits(fileOfRecord(layer), Entry(*entryForScreen(layer))));
+        const HBITMAP bitmap = CreateBitmap(pixels.cx, pixels.cy, 1, uint32_t(screenBitsPerPixel()), bits.data());
+        if (!bitmap)
+            return Status::NoMemory;
+        const AtExit free([&] { DeleteObject(bitmap); });
+        TRY(DrawMaskedBitmap(image, {0, 0, pixels.cx, pixels.cy}, {bitmap}, pixels));
+        return true;
+    });
+}
+
+StoredImage ImageListCheck(OP layer, int width, int height, uint32_t stamp)
+{
+    const Result<RecordLock> background = lockBackgroundOf(layer);
+    if (layerOf(layer).imagesOutOfDate || !background || layerOf(background->op()).imagesOutOfDate)
+        return StoredImage::OutOfDate;
+    if (entriesOf(layer).empty())
+        return StoredImage::None;
+    if (recordIn<ListHead>(listOf(layer))->stamp != stamp)
+        return StoredImage::OutOfDate;
+    const Entry* const entry = entryForScreen(layer);
+    if (!entry)
+        return StoredImage::None;
+    return entry->width == width && entry->height == height ? StoredImage::Usable : StoredImage::OutOfDate;
+}
+
+void ImageListDiscard(OP layer, int keepData)
+{
+    std::vector<uint16_t> owned;
+    forHugeData(layer, [&](uint16_t id, uint32_t) { return owned.push_back(id), Status::Ok; });
+    if (listOf(layer).empty() || setList(layer, {}) != Status::Ok || keepData)
+        return;
+    for (const uint16_t id : owned)
+        (void)ask(HugeFreeData, fileOfRecord(layer), id);
+}
+
+int ImageListCopy(STATUS* status, OP layer, HGLOBAL* block)
+{
+    *block = 0;
+    return answer(status, [&]() -> Result<int> {
+        std::vector<IMAGEINFO> images;
+        for (const Entry& entry : entriesOf(layer))
+            images.insert(entry.isForScreen() ? images.begin() : images.end(), infoOf(entry));
+        if (images.empty())
+            return 0;
+        TRY_SET(GlobalBlock copy, joinInBlock({std::as_bytes(std::span(images))}));
+        *block = copy.release();
+        return int(images.size());
+    });
+}
+
+Status ImageListWalk(const Walk& whole)
+{
+    const Walk walk = whole.in("ImageList");
+    if (const std::span<std::byte> list = listOf(walk.op()); walk.checks() && !list.empty()) {
+        const ListHead* const head = recordIn<ListHead>(list);
+        if (!head)
+            return walk.fail(WalkFinding::Unreadable);
+        TRY(walk.require(head->version == ListHead::currentVersion && head->count <= ListHead::mostEntries));
+        if (entriesOf(walk.op()).size() != head->count)
+            return walk.fail(WalkFinding::BadHugeData);
+    }
+    return forHugeData(walk.op(), [&](Stored<uint16_t>& id, uint32_t size) { return walk.hugeData(id, size); });
+}
