@@ -34,7 +34,8 @@ size_t rowBytes(int width, int bitCount) { return (size_t(std::max(width, 0)) * 
 
 // A picture with either kind of header.
 struct Source {
-    Source(const void* start, const void* rows) : info(static_cast<const uint8_t*>(start)), bits(static_cast<const uint8_t*>(rows))
+    Source(const void* start, const void* rows)
+        : info(static_cast<const uint8_t*>(start)), bits(static_cast<const uint8_t*>(rows))
     {
         if (const auto core = loaded<BITMAPCOREHEADER>(info); core.bcSize == sizeof core) {
             header = {core.bcSize, core.bcWidth, core.bcHeight, core.bcPlanes, core.bcBitCount};
@@ -45,7 +46,10 @@ struct Source {
     }
 
     int rows() const { return header.biHeight == INT32_MIN ? 0 : std::abs(header.biHeight); }
-    uint32_t colourCount() const { return header.biClrUsed ? header.biClrUsed : header.biBitCount <= 8 ? 1u << header.biBitCount : 0; }
+    uint32_t colourCount() const
+    {
+        return header.biClrUsed ? header.biClrUsed : header.biBitCount <= 8 ? 1u << header.biBitCount : 0;
+    }
     size_t entryAt(size_t index) const { return header.biSize + index * entryBytes; }
     size_t rowAt(int y) const { return size_t(y) * rowBytes(header.biWidth, header.biBitCount); }
     size_t imageBytes() const { return header.biCompression == BI_RGB ? rowAt(rows()) : header.biSizeImage; }
@@ -128,7 +132,8 @@ Status makeMask(const Source& source, uint8_t* mask, uint32_t key)
     } info{source.headerLike(1, 2)};
     TRY(source.forPixels([&](int x, int y, uint32_t colour) {
         if (colour == key)
-            mask[sizeof info + size_t(y) * rowBytes(source.header.biWidth, 1) + size_t(x / 8)] |= uint8_t(0x80 >> x % 8);
+            mask[sizeof info + size_t(y) * rowBytes(source.header.biWidth, 1) + size_t(x / 8)] |=
+                uint8_t(0x80 >> x % 8);
     }));
     std::memcpy(mask, &info, sizeof info);
     return Status::Ok;

@@ -1,9 +1,9 @@
 // Start and end of this library.
 
 #include "platform/module.h"
+#include "util/dibs.h"
 #include "util/inner/late.h"
 #include "util/inner/module.h"
-#include "util/dibs.h"
 
 namespace util {
 

@@ -4,8 +4,8 @@
 
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
-#include "platform/inner/metafile.h"
 #include "platform/inner/made.h"
+#include "platform/inner/metafile.h"
 #include "platform/inner/tree.h"
 #include "platform/test.h"
 

@@ -231,7 +231,8 @@ void drawChord(const Play& p)
     std::vector<POINT> points;
     for (int i = 0; i <= pieces; i++) {
         const double angle = start + sweep * i / pieces;
-        points.push_back({LONG(std::lround(x + across * std::cos(angle))), LONG(std::lround(y - down * std::sin(angle)))});
+        points.push_back(
+            {LONG(std::lround(x + across * std::cos(angle))), LONG(std::lround(y - down * std::sin(angle)))});
     }
     Polygon(p.to, points.data(), int(points.size()));
 }

@@ -30,7 +30,8 @@ bool givePixels(Context& context, SIZE extent)
     const int64_t width = std::abs(int64_t{extent.cx}), height = std::abs(int64_t{extent.cy});
     const int64_t longest = std::max<int64_t>({width, height, longestSide});
     const auto pixels = [&](int64_t units) { return int(std::max<int64_t>(units * longestSide / longest, 1)); };
-    const std::shared_ptr<Surface> surface = width && height ? makePixels(pixels(width), pixels(height), false) : nullptr;
+    const std::shared_ptr<Surface> surface =
+        width && height ? makePixels(pixels(width), pixels(height), false) : nullptr;
     if (!surface)
         return false;
     std::ranges::fill(surface->bits, whitePixel);
@@ -65,7 +66,8 @@ std::vector<uint16_t> metafileOf(Surface& surface)
     constexpr uint16_t inMemory = 1, headerWords = 9, version = 0x300;
     std::vector<uint16_t> records;
     size_t longest = 0;
-    const auto add = [&](MetaFunction function, std::initializer_list<int> numbers, std::span<const uint16_t> rest = {}) {
+    const auto add = [&](MetaFunction function, std::initializer_list<int> numbers,
+                         std::span<const uint16_t> rest = {}) {
         const size_t words = 3 + numbers.size() + rest.size();
         longest = std::max(longest, words);
         records.insert(records.end(), {LOWORD(words), HIWORD(words), uint16_t(function)});

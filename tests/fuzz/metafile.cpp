@@ -1,7 +1,7 @@
 // Any bytes may be a metafile, placeable or not: they are refused, or looked through and played.
 
-#include "base/display/metafiles.h"
 #include "platform/metafile.h"
+#include "base/display/metafiles.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

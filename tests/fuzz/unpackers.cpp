@@ -15,7 +15,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     for (const auto& unpacked : {UnpackRunBytes(bytes, claimed), ImageLzUnpack(bytes, claimed)})
         if (unpacked && unpacked->size() != claimed)
             std::abort();
-    for (const auto& back : {UnpackRunBytes(PackRunBytes(bytes), bytes.size()), ImageLzUnpack(*ImageLzPack(bytes), bytes.size())})
+    for (const auto& back :
+         {UnpackRunBytes(PackRunBytes(bytes), bytes.size()), ImageLzUnpack(*ImageLzPack(bytes), bytes.size())})
         if (!back || !std::ranges::equal(*back, bytes))
             std::abort();
     return 0;

@@ -4,8 +4,8 @@
 #include "base/classes/inner/layers.h"
 
 #include "base/classes/pagerequests.h"
-#include "base/value/widgetlists.h"
 #include "base/display/storedimages.h"
+#include "base/value/widgetlists.h"
 
 using namespace layers;
 

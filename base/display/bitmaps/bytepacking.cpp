@@ -193,7 +193,10 @@ private:
     static constexpr int hashBits = 15, patience = 50;
     static constexpr uint32_t none = UINT32_MAX;
 
-    uint32_t& chainOf(size_t place) { return last_[loadNumber<uint32_t>(&chunk_[place]) * 2654435761u >> (32 - hashBits)]; }
+    uint32_t& chainOf(size_t place)
+    {
+        return last_[loadNumber<uint32_t>(&chunk_[place]) * 2654435761u >> (32 - hashBits)];
+    }
 
     Bytes chunk_;
     std::vector<uint32_t> last_, before_;

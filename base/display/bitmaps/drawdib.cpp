@@ -31,7 +31,9 @@ Placing place(SIZE pixels, Stretch stretch, SIZE whole, RECT rect)
     rect.right = std::min(rect.right, rect.left + whole.cx);
     rect.bottom = std::min(rect.bottom, rect.top + whole.cy);
     // With less than a page unit for each pixel, all of them are squeezed in.
-    const auto shown = [](int all, int units, int room) { return units < all ? all : std::min(all, room / (units / all)); };
+    const auto shown = [](int all, int units, int room) {
+        return units < all ? all : std::min(all, room / (units / all));
+    };
     return {toPixels(rect),
             {shown(pixels.cx, whole.cx, rect.right - rect.left), shown(pixels.cy, whole.cy, rect.bottom - rect.top)}};
 }
@@ -47,9 +49,9 @@ void DIBStretchToDC(STATUS* status, HDC hdc, const void* header, const void* bit
         if (part.cx <= 0 || part.cy <= 0 || isEmpty(to))
             return {};
         SetStretchBltMode(hdc, COLORONCOLOR);
-        const int rows =
-            StretchDIBits(hdc, to.left, to.top, to.right - to.left, to.bottom - to.top, 0,
-                          dib.isTopDown ? 0 : dib.size.cy - part.cy, part.cx, part.cy, bits, header, DIB_RGB_COLORS, operation);
+        const int rows = StretchDIBits(hdc, to.left, to.top, to.right - to.left, to.bottom - to.top, 0,
+                                       dib.isTopDown ? 0 : dib.size.cy - part.cy, part.cx, part.cy, bits, header,
+                                       DIB_RGB_COLORS, operation);
         return rows ? Status::Ok : Status::NoDrawingMemory;
     });
 }

@@ -19,11 +19,12 @@ constexpr F bitmapRecords[] = {F::CopyBitmap, F::CopyBits, F::StretchBitmap, F::
 
 // With any of these a metafile is more than one stretched bitmap.
 constexpr F drawingRecords[] = {
-    F::SetRelative, F::InvertRegion, F::PaintRegion, F::CreateDibBrush, F::OffsetWindowOrigin, F::LineTo,
-    F::MoveTo,      F::FillRegion,   F::SetMapperFlags, F::Polygon,     F::Polyline,           F::Ellipse,
-    F::FloodFill,   F::Rectangle,    F::SetPixel,    F::FrameRegion,    F::TextOut,            F::PolyPolygon,
-    F::ExtFloodFill, F::RoundRect,   F::PatternFill, F::Arc,            F::Pie,                F::Chord,
-    F::CopyBitmap,  F::ExtTextOut,   F::StretchBits, F::BitsToDevice};
+    F::SetRelative, F::InvertRegion, F::PaintRegion, F::CreateDibBrush, F::OffsetWindowOrigin,
+    F::LineTo,      F::MoveTo,       F::FillRegion,  F::SetMapperFlags, F::Polygon,
+    F::Polyline,    F::Ellipse,      F::FloodFill,   F::Rectangle,      F::SetPixel,
+    F::FrameRegion, F::TextOut,      F::PolyPolygon, F::ExtFloodFill,   F::RoundRect,
+    F::PatternFill, F::Arc,          F::Pie,         F::Chord,          F::CopyBitmap,
+    F::ExtTextOut,  F::StretchBits,  F::BitsToDevice};
 
 bool isAmong(std::span<const F> functions, F function) { return std::ranges::count(functions, function) > 0; }
 
@@ -85,7 +86,9 @@ SIZE MetaPictHiMetricSize(int mapMode, SIZE extent)
     if (mapMode == MM_ANISOTROPIC)
         return extent;
     const SIZE twips = MetaPictExtentToPage(mapMode, extent);
-    const auto inMetric = [](int64_t value) { return narrow((value * metricPerInch + twipsPerInch / 2) / twipsPerInch); };
+    const auto inMetric = [](int64_t value) {
+        return narrow((value * metricPerInch + twipsPerInch / 2) / twipsPerInch);
+    };
     return {inMetric(twips.cx), inMetric(twips.cy)};
 }
 

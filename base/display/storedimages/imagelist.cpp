@@ -12,12 +12,12 @@
 #include "base/display/bytepacking.h"
 #include "base/display/dib.h"
 #include "base/display/resourcedata.h"
+#include "base/store/arguments.h"
 #include "base/store/screen.h"
 #include "base/store/stored.h"
 #include "common/guards.h"
 #include "platform/image.h"
 #include "platform/time.h"
-#include "base/store/arguments.h"
 
 namespace display {
 namespace {
@@ -138,9 +138,20 @@ Entry describe(SIZE pixels, size_t packedLength)
 
 IMAGEINFO infoOf(const Entry& entry)
 {
-    IMAGEINFO info{entry.perInchAcross, entry.perInchDown, entry.planes, entry.bitsPerPixel, int16_t(entry.width),
-                   int16_t(entry.height), int32_t(entry.unpackedLength), int32_t(entry.packedLength), entry.day,
-                   entry.month, entry.year, entry.hour, entry.minute, entry.second};
+    IMAGEINFO info{entry.perInchAcross,
+                   entry.perInchDown,
+                   entry.planes,
+                   entry.bitsPerPixel,
+                   int16_t(entry.width),
+                   int16_t(entry.height),
+                   int32_t(entry.unpackedLength),
+                   int32_t(entry.packedLength),
+                   entry.day,
+                   entry.month,
+                   entry.year,
+                   entry.hour,
+                   entry.minute,
+                   entry.second};
     std::memcpy(info.text, entry.text, sizeof info.text - 1);
     return info;
 }
@@ -150,7 +161,8 @@ Result<std::vector<std::byte>> loadBits(ObjFile file, const Entry& entry)
     constexpr size_t mostForPalette = 0x10000 + 4 + 256 * sizeof(PALETTEENTRY);
     const size_t bitsLength = imageRowBytes(entry.width) * entry.height;
     TRY_SET(const uint32_t size, ask(HugeGetData, file, entry.hugeData, nullptr, 0));
-    if (size != entry.hugeSize || entry.unpackedLength < bitsLength || entry.unpackedLength > bitsLength + mostForPalette)
+    if (size != entry.hugeSize || entry.unpackedLength < bitsLength
+        || entry.unpackedLength > bitsLength + mostForPalette)
         return Status::Damaged;
     std::vector<std::byte> packed(size);
     TRY(ask(HugeGetData, file, entry.hugeData, packed.data(), size));
@@ -203,7 +215,8 @@ Status enterImage(OP layer, uint32_t stamp, SIZE pixels, std::span<const std::by
         return Status::NoMemory;
 
     const ListHead head{.stamp = stamp, .count = uint16_t(entries.size())};
-    TRY_SET(const GlobalBlock list, joinInBlock({std::as_bytes(std::span(&head, 1)), std::as_bytes(std::span(entries))}));
+    TRY_SET(const GlobalBlock list,
+            joinInBlock({std::as_bytes(std::span(&head, 1)), std::as_bytes(std::span(entries))}));
     TRY(setList(layer, list.bytes().first(sizeof head + entries.size() * sizeof entry)));
     unused = replacedData;
     // In a full segment it has become huge data itself, where no walk would find its entries.
@@ -223,7 +236,8 @@ bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
 {
     return answer(status, [&]() -> Result<bool> {
         TRY_SET(const RecordLock background, lockBackgroundOf(layer));
-        if (ImageListCheck(layer, pixels.cx, pixels.cy, backgroundOf(background.op()).imageStamp) != StoredImage::Usable)
+        if (ImageListCheck(layer, pixels.cx, pixels.cy, backgroundOf(background.op()).imageStamp)
+            != StoredImage::Usable)
             return false;
         TRY_SET(const std::vector<std::byte> bits, loadBits(fileOfRecord(layer), Entry(*entryForScreen(layer))));
         const HBITMAP bitmap = CreateBitmap(pixels.cx, pixels.cy, 1, uint32_t(screenBitsPerPixel()), bits.data());

@@ -1,7 +1,13 @@
 #include "tests/base/display/window.h"
 
+#include "base/classes/requests.h"
 #include "base/display/geometry.h"
+#include "base/display/inner/backdrop.h"
+#include "tests/base/pictures.h"
+#include "tests/base/resources.h"
 #include "tests/platform/picture.h"
+
+#include <QPainter>
 
 namespace {
 
@@ -69,12 +75,57 @@ void addPatterns(const TestBook& book, int firstColumn)
     }
 }
 
-bool showsPicture(const PageWindow& window, const char* name)
+// Each over a bar: bitmaps of every depth, then framed, keyed, transparent and cut; metafiles; stages; a scaled group.
+void addPictures(const TestBook& book)
+{
+    for (const int row : {0, 1})
+        (void)newBox(book, {0, cellAt(0, row, 18).top, cellAt(9, 0).right, cellAt(0, row, 18).bottom},
+                     RGB(90, 220, 255));
+    const auto placed = [&](Reference object, const RECT& bounds) {
+        setBounds(book, *object, bounds);
+        return object;
+    };
+    const auto cells = [](int column, int row, int across, int down) {
+        const RECT first = cellAt(column, row), last = cellAt(column + across - 1, row + down - 1);
+        return RECT{first.left, first.top, last.right, last.bottom};
+    };
+    int column = 0;
+    for (const int bitCount : {1, 4, 8, 24, 32})
+        book.set(*placed(newPaintObject(book, bitCount, 33), cellAt(column++, 0)), Property::LineStyle, PEN_NONE);
+    book.set(*placed(newPaintObject(book, 8, 33), cellAt(5, 0)), Property::LineStyle, PEN_THIN + 1);
+    const Reference keyed = placed(newPaintObject(book, 8, 33), cellAt(6, 0));
+    book.set(*keyed, Property::FillColor, testKey);
+    book.set(*keyed, Property::UseChromakey, true);
+    book.set(*placed(newPaintObject(book, 8, 33), cellAt(7, 0)), Property::Transparent, true);
+    placed(newPaintObject(book, 24, 60), cellAt(8, 0));
+
+    placed(newPicture(book), cells(0, 1, 4, 2));
+    TestMetafile stretched;
+    stretched.add(MetaFunction::StretchPicture, {0x20, 0xCC, 0, 16, 16, 0, 0, 100, 200, 0, 0}, testDib(4, 16));
+    placed(newPicture(book, stretched), cells(4, 1, 2, 1));
+    (void)book.newObject(ObjectClass::Stage, cells(6, 1, 2, 2));
+    const Reference stage = book.newObject(ObjectClass::Stage, cells(8, 1, 1, 1), colourful());
+    for (const Property property : {Property::Outline, Property::RoundedCorners})
+        book.set(*stage, property, true);
+    book.set(*stage, Property::OuterBevelWidth, 60);
+
+    const Reference members[] = {newPicture(book),
+                                 newShape(book, ObjectClass::Ellipse, {1500, 0, 2250, 750}, colourful())};
+    const uint32_t ids[] = {uint32_t(book.get(*members[0], Property::IdNumber)),
+                            uint32_t(book.get(*members[1], Property::IdNumber))};
+    const IdList list{ids};
+    book.send(*book.shownPage(), StoreMessage::GroupByIds, 2, &list);
+    placed(must(askReference(CdbParentVALUE, *members[0])), cells(4, 2, 2, 1));
+}
+
+QImage imageOf(const PageWindow& window)
 {
     const TestPicture picture = window.pixels();
     const auto* bits = reinterpret_cast<const uchar*>(picture.pixels.data());
-    return looksLike(QImage(bits, picture.width, picture.height, QImage::Format_RGB32), name);
+    return QImage(bits, picture.width, picture.height, QImage::Format_RGB32).copy();
 }
+
+bool showsPicture(const PageWindow& window, const char* name) { return looksLike(imageOf(window), name); }
 
 }
 
@@ -95,4 +146,45 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
     window.scroll = {10 * cell, 8 * cell};
     window.uncover();
     CHECK(showsPicture(window, "shapes-magnified"));
+}
+
+TEST_CASE("a page with every kind of picture, stages and a group looks as it did")
+{
+    constexpr SIZE page{10 * cell, 3 * cell};
+    TestBook book;
+    book.set(*book.book(), Property::Size, page.cx * twipsPerPixel, page.cy * twipsPerPixel);
+    book.set(*book.background(), Property::FillColor, RGB(245, 245, 235));
+    addPictures(book);
+    book.reopen();
+
+    PageWindow window(book, {page.cx * 2, page.cy * 4}, ImageModel::TwoImages);
+    CHECK(looksLike(imageOf(window).copy(0, 0, page.cx, page.cy), "pictures"));
+    window.zoom = 4;
+    window.scroll = {5 * cell, 0};
+    window.uncover();
+    CHECK(showsPicture(window, "pictures-magnified"));
+}
+
+TEST_CASE("every style of backdrop looks as it did")
+{
+    constexpr int side = 100, styles = int(display::BackdropStyle::CheckeredFour);
+    ResourceBook book;
+    book.set(*book.book(), Property::Size, side * twipsPerPixel, side * twipsPerPixel);
+    book.set(*book.background(), Property::FillColor, RGB(245, 245, 235));
+    const RESREF bitmap = must(book.add(ResourceType::Bitmap, must(makeBitmapData(must(readDib(testDib(8, 22))), {}))));
+    book.set(*book.background(), Property::Backdrop, 0, &bitmap);
+
+    // Side by side, and under each its corner magnified.
+    PageWindow window(book, {side, side}, ImageModel::TwoImages);
+    QImage all(styles * (side + 4), 2 * (side + 4), QImage::Format_RGB32);
+    all.fill(0);
+    for (const int zoom : {1, 4}) {
+        window.zoom = zoom;
+        for (int style = 1; style <= styles; style++) {
+            book.set(*book.background(), Property::BackdropStyle, style);
+            window.uncover();
+            QPainter(&all).drawImage((style - 1) * (side + 4), zoom == 1 ? 0 : side + 4, imageOf(window));
+        }
+    }
+    CHECK(looksLike(all, "backdrops"));
 }

@@ -48,7 +48,8 @@ TEST_CASE("whatever is packed unpacks to itself, wherever a window ends")
         const size_t size = i % 40 == 39 ? 200'000 : starts[i % 4] + random() % 21;
         const Buffer data = randomBytes(random, size);
         CAPTURE(i);
-        const Result<Buffer> runs = UnpackRunBytes(PackRunBytes(data), size), copies = ImageLzUnpack(*ImageLzPack(data), size);
+        const Result<Buffer> runs = UnpackRunBytes(PackRunBytes(data), size),
+                             copies = ImageLzUnpack(*ImageLzPack(data), size);
         REQUIRE((runs && *runs == data));
         REQUIRE((copies && *copies == data));
     }

@@ -5,6 +5,7 @@
 #include "base/graphics/shapes.h"
 #include "base/store/selection.h"
 #include "common/guards.h"
+#include "tests/base/pictures.h"
 
 #include <random>
 
@@ -116,6 +117,10 @@ private:
     {
         const Place where = place();
         go(book_.instance, where);
+        if (oneIn(5)) {
+            things_.push_back({oneIn(2) ? newPicture(book_) : newPaintObject(book_, 8, pick(9, 70)), where});
+            return changeThing(0, *things_.back().object);
+        }
         OBJATTRS attributes = TestBook::plainAttributes();
         attributes.pattern = uint16_t(pattern());
         attributes.lineStyle = uint16_t(pick(PEN_NONE, PEN_WIDEST));
@@ -126,6 +131,7 @@ private:
         attributes.borderValue = uint16_t(pick(0, 5));
         const ObjectClass field = where.backgroundAlone && oneIn(2) ? ObjectClass::RecordField : ObjectClass::Field;
         const ObjectClass shape = oneIn(12) ? ObjectClass::Button
+            : oneIn(12)                     ? ObjectClass::Stage
             : oneIn(5)                      ? field
                                             : shapeClasses[pick(0, std::size(shapeClasses) - 1)];
         things_.push_back({newShape(book_, shape, box(), attributes), where});
@@ -172,7 +178,9 @@ private:
         case 1:
             return set(Property::Bounds, packPoint(bounds.left, bounds.top), packPoint(bounds.right, bounds.bottom));
         case 2:
-            return set(Property::FillColor, colour());
+            set(Property::UseChromakey, oneIn(2));
+            set(Property::BorderWidth, pick(0, 120));
+            return set(Property::FillColor, oneIn(3) ? testKey : colour());
         case 3:
             return set(Property::StrokeColor, colour());
         case 4:

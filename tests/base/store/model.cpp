@@ -4,14 +4,28 @@
 
 #include "base/text/inner/hotwords.h"
 #include "common/guards.h"
+#include "tests/base/pictures.h"
 
 namespace {
 
 using enum ObjectClass;
 
-constexpr ObjectClass drawnClasses[] = {Rectangle, Ellipse, RoundedRectangle, Line,  Polygon, IrregularPolygon,
-                                        Arc,       Pie,     AngledLine,       Curve, Button,  Field,
-                                        ComboBox};
+constexpr ObjectClass drawnClasses[] = {ObjectClass::Rectangle,
+                                        ObjectClass::Ellipse,
+                                        RoundedRectangle,
+                                        Line,
+                                        ObjectClass::Polygon,
+                                        IrregularPolygon,
+                                        ObjectClass::Arc,
+                                        ObjectClass::Pie,
+                                        AngledLine,
+                                        Curve,
+                                        Button,
+                                        Field,
+                                        ComboBox,
+                                        PaintObject,
+                                        Picture,
+                                        Stage};
 constexpr const char* propertyNames[] = {"a", "b", "c"};
 
 std::string bytesOf(HGLOBAL block, size_t size)
@@ -228,15 +242,19 @@ void ModelBook::movePage()
 void ModelBook::addObject(Thing& layer, ObjectClass objectClass)
 {
     std::vector<POINT> points = {{300, 300}, {1500 + int(any(3000)), 1500}};
-    if (objectClass == IrregularPolygon || objectClass == AngledLine || objectClass == Curve || objectClass == Arc
-        || objectClass == Pie)
+    if (objectClass == IrregularPolygon || objectClass == AngledLine || objectClass == Curve
+        || objectClass == ObjectClass::Arc || objectClass == ObjectClass::Pie)
         points.push_back({600, 2400});
     if (objectClass == Curve)
         points.push_back({150, 2700});
     const OBJATTRS attributes = plainAttributes();
     uint32_t id = 0;
     insist([&] {
-        TRY_SET(id, ask(CdbNewObject, instance, objectClass, uint16_t(points.size()), points.data(), &attributes, 0));
+        TRY_SET(id,
+                objectClass == PaintObject ? tryPlaceBitmap(*this, testDib(any(2) ? 1 : 24, any(2) ? 9 : 90))
+                    : objectClass == Picture
+                    ? tryPlaceDrawing(*this)
+                    : ask(CdbNewObject, instance, objectClass, uint16_t(points.size()), points.data(), &attributes, 0));
         return Status::Ok;
     });
     layer.members.push_back({objectClass, id});

@@ -1,0 +1,111 @@
+// Pictures in other forms: as paint objects, as resources, and on the clipboard.
+
+#include "base/graphics/inner/pictures.h"
+
+#include "base/classes/layer.h"
+#include "base/classes/root.h"
+#include "base/display/damage.h"
+#include "base/display/metafiles.h"
+#include "base/display/resourcerequests.h"
+#include "base/graphics/handlers.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/prepare.h"
+#include "base/store/stored.h"
+#include "common/globalblock.h"
+#include "platform/image.h"
+#include "platform/input.h"
+
+using namespace graphics;
+
+namespace {
+
+// As large as its bounds.
+Result<std::vector<std::byte>> playIntoDib(OP picture)
+{
+    const PictureRecord& record = pictureOf(picture);
+    TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
+    const AtExit free([&] { DeleteMetaFile(metafile); });
+    const RECT16 source = record.source;
+    return MetafileToDIB({record.mapMode, source.right - source.left, source.bottom - source.top, metafile},
+                         widened(record.bounds));
+}
+
+// The two classes have the same record, so it stays where it is with all that hangs on it. For scripts
+// it is another object: references to the picture end.
+Status becomePaintObject(OP picture)
+{
+    const OP layer = principalOf(picture);
+    const uint32_t id = scriptedOf(picture).id;
+    IdTableRemove(id, layer, nullptr);
+    (void)ask(RootReleaseClass, picture);
+    ObjSetNearTag(picture, uint16_t(ObjectClass::PaintObject));
+    (void)ask(RootAddClassUse, picture);
+    return ask(IdTableInsert, nearOffsetOf(picture), id, layer, nullptr, 1).status();
+}
+
+Result<HGLOBAL> metafileForClipboard(OP picture)
+{
+    const RECT16 bounds = graphicOf(picture).bounds;
+    const SIZE extent = MetaPictHiMetricSize(MM_TWIPS, {bounds.right - bounds.left, bounds.bottom - bounds.top});
+    GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, sizeof(METAFILEPICT)));
+    if (!block)
+        return Status::NoMemory;
+    TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
+    new (block.bytes().data()) METAFILEPICT{MM_ANISOTROPIC, extent.cx, extent.cy, metafile};
+    return block.release();
+}
+
+}
+
+Status graphics::convertToBitmap(OP picture)
+{
+    const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
+    TRY_SET(const std::vector<std::byte> packed, playIntoDib(picture));
+    TRY_SET(const DibView dib, readDib(packed));
+    THREADREC* const thread = storeContext.instance ? storeContext.instance->thread : nullptr;
+    if (thread)
+        TRY(ask(UndoFlush, thread));
+    TRY(givePictureDib(picture, dib));
+
+    PictureRecord& record = pictureOf(picture);
+    const bool wasShown = record.gdiIndex != 0;
+    PictureReleaseGDI(picture);
+    record.transparent = record.useWindowsColors = record.useChromakey = false;
+    record.solidColours = 0;
+    record.source = RECT16{};
+    record.mapMode = 0;
+    TRY(becomePaintObject(picture));
+    TRY(PictureRebuildGDI(picture, wasShown ? PREPARE_DISPLAY : 0));
+    ObjRedrawByFlags(picture, DAMAGE_OVERLAPS);
+    return thread ? SelSyncScreens(thread) : Status::Ok;
+}
+
+Result<HGLOBAL> graphics::makeBitmapData(OP picture)
+{
+    const PictureRecord& record = pictureOf(picture);
+    if (record.kind != PictureKind::Metafile) {
+        TRY_SET(const LoadedDib dib, loadDib(picture));
+        return ask(DIBSendToBitmapHandler, &dib.view, record.fill(), int(record.useChromakey));
+    }
+    TRY_SET(const std::vector<std::byte> packed, playIntoDib(picture));
+    TRY_SET(const DibView dib, readDib(packed));
+    return ask(DIBSendToBitmapHandler, &dib, 0, 0);
+}
+
+Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker)
+{
+    const PictureRecord& record = pictureOf(picture);
+    if (!record.gdiIndex)
+        return Status::Ok;
+    if (record.kind == PictureKind::Metafile) {
+        TRY_SET(const HGLOBAL block, metafileForClipboard(picture));
+        taker(CF_METAFILEPICT, block);
+        return Status::Ok;
+    }
+    TRY_SET(const HBITMAP bitmap, PictureBitmapCopy(picture));
+    taker(CF_BITMAP, bitmap);
+    TRY_SET(const HGLOBAL block, ask(PictureDIBToGlobal, picture));
+    taker(CF_DIB, block);
+    return Status::Ok;
+}

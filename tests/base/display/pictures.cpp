@@ -1,0 +1,214 @@
+#include "tests/base/display/window.h"
+
+#include "base/classes/layer.h"
+#include "base/display/metafiles.h"
+#include "base/display/storedimages.h"
+#include "base/graphics/picturedata.h"
+#include "base/graphics/stage.h"
+#include "base/store/screen.h"
+#include "tests/base/pictures.h"
+
+namespace {
+
+constexpr COLORREF green = RGB(0, 128, 0);
+constexpr SIZE windowSize{160, 100};
+
+PictureRecord& recordOf(const Reference& picture) { return pictureOf(CdbObjectOfVALUE(*picture)); }
+
+size_t drawingObjects()
+{
+    return size_t(std::ranges::count_if(gdiRegistry.entries, [](const GDIREGISTRY::Entry& entry) {
+        return entry.kind == GdiKind::Bitmap || entry.kind == GdiKind::GlobalBlock || entry.kind == GdiKind::MetaFile;
+    }));
+}
+
+// Through a compacting save with the strictest check, which keeps only the huge data that the walk meets.
+std::string compactedCopy(const TestBook& book)
+{
+    static int count;
+    const std::string path = pathInHome("compact" + std::to_string(++count) + ".vlk");
+    SaveAsRequest request{.path = path.c_str(), .overwrite = true};
+    request.compact = true;
+    request.checkLevel = 2;
+    must(ask(CdbFileSaveAs, book.instance, request));
+    return path;
+}
+
+std::vector<uint32_t> pixelsOf(const TestBook& book)
+{
+    return PageWindow(book, windowSize, ImageModel::TwoImages).pixels().pixels;
+}
+
+}
+
+TEST_CASE("a bitmap of any depth shows with and without its chroma key, also from the saved book")
+{
+    for (const int bitCount : {1, 4, 8, 24, 32}) {
+        CAPTURE(bitCount);
+        const size_t before = drawingObjects();
+        {
+            TestBook book;
+            book.set(*book.background(), Property::FillColor, green);
+            const Reference picture = newPaintObject(book, bitCount, 90);
+            book.set(*picture, Property::LineStyle, PEN_NONE);
+            CHECK(book.get(*picture, Property::Size) == packPoint(1350, 1350));
+            const PageWindow window(book, windowSize, ImageModel::TwoImages);
+            const auto cornerAfter = [&](Property property, Argument value) {
+                book.set(*picture, property, value);
+                window.sync();
+                return window.at(2, 2);
+            };
+            CHECK(window.at(2, 0) == testInk);
+            CHECK(cornerAfter(Property::UseChromakey, true) == testKey);
+            CHECK(cornerAfter(Property::FillColor, testKey) == green);
+            CHECK(cornerAfter(Property::UseChromakey, false) == testKey);
+            CHECK(cornerAfter(Property::UseChromakey, true) == green);
+            CHECK(pixelsOf(TestBook(compactedCopy(book))) == window.pixels().pixels);
+        }
+        CHECK(drawingObjects() == before);
+    }
+}
+
+TEST_CASE("a picture's data lie near up to 1024 bytes, and are packed only when that is shorter")
+{
+    TestBook book;
+    PictureRecord& record = recordOf(newPaintObject(book, 8, 8));
+    for (const size_t size : {1024u, 1025u}) {
+        std::vector<std::byte> data(size);
+        REQUIRE(PictureStoreData(&record, data, PackData::Yes) == Status::Ok);
+        CHECK((record.packed && !record.dataIsHuge && record.dataSize == size));
+        for (size_t i = 0; i < size; i++)
+            data[i] = std::byte(i);
+        REQUIRE(PictureStoreData(&record, data, PackData::Yes) == Status::Ok);
+        CHECK((!record.packed && record.packedSize == 0 && record.dataIsHuge == (size > 1024)));
+        CHECK(must(PictureLoadData(&record)) == data);
+    }
+}
+
+TEST_CASE("what is no picture is refused, and damaged data leave their page readable")
+{
+    TestBook book;
+    std::vector<std::byte> dib = testDib(8, 40);
+    dib.resize(dib.size() - 100);
+    CHECK(tryPlaceBitmap(book, dib).status() == Status::WrongResourceType);
+    CHECK(tryPlacePicture(book, {}).status() == Status::EmptyPicture);
+    const HBITMAP wide = CreateBitmap(3000, 1, 1, 1, nullptr);
+    CHECK(ask(NewPaintObjectFromBitmap, book.thread().page->record, wide).status() == Status::BeyondLimits);
+    DeleteObject(wide);
+
+    recordOf(newPaintObject(book, 24, 60)).dataSize = 0x7FFFFFFF;
+    recordOf(newPicture(book)).data = 2;
+    (void)newBox(book, {1500, 0, 2400, 900}, green);
+    book.reopen();
+    CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(130, 30) == green);
+}
+
+TEST_CASE("a metafile picture becomes a paint object that looks the same and keeps id, name and place")
+{
+    TestBook book;
+    (void)newBox(book, {1800, 0, 2100, 900}, green);
+    const Reference picture = newPicture(book);
+    book.set(*picture, Property::Name, "drawing");
+    // Hatches repeat after eight pixels.
+    book.set(*picture, Property::Position, packPoint(120, 240));
+    (void)newBox(book, {0, 0, 600, 600}, green);
+    CHECK(getProperty(book.instance, *picture, Property::Transparent).status() == Status::NotSupported);
+    CHECK(setProperty(book.instance, *picture, Property::BorderStyle, 2).status() == Status::OutOfRange);
+    const auto id = uint32_t(book.get(*picture, Property::IdNumber));
+    const ARG place = book.get(*picture, Property::Layer);
+    const std::vector<uint32_t> before = pixelsOf(book);
+
+    CHECK(book.send(*picture, StoreMessage::ConvertToBitmap) == 1);
+    CHECK(pixelsOf(book) == before);
+    const TestBook saved(compactedCopy(book));
+    const Reference painted = saved.object(ObjectClass::PaintObject, id);
+    CHECK(saved.nameOf(*painted) == "drawing");
+    CHECK(saved.get(*painted, Property::Layer) == place);
+    CHECK(saved.send(*painted, StoreMessage::ConvertToBitmap) == 1);
+    CHECK(pixelsOf(saved) == before);
+}
+
+TEST_CASE("a metafile's size and bitmaps are told from its records")
+{
+    using F = MetaFunction;
+    const TestStore store;
+    CHECK(MetaPictExtentToPage(MM_ANISOTROPIC, {0, 0}) == SIZE{1920, 1920});
+    CHECK(MetaPictExtentToPage(MM_ISOTROPIC, {-2540, 0}) == SIZE{1440, 1440});
+    for (const int origin : {0, 5}) {
+        TestMetafile file;
+        file.add(F::SetWindowOrigin, {origin, 0})
+            .add(F::StretchPicture, {0x20, 0xCC, 0, 9, 9, 0, 0, 9, 9, 0, 0}, testDib(1, 9));
+        const HMETAFILE metafile = file.make();
+        CHECK(MetaHasBitmaps(metafile));
+        CHECK(MetaGetPaletteInfo(metafile, WhichPalette::First) == std::vector{testKey, testInk});
+        CHECK(MetaPlainBitmapSize(metafile) == (origin ? std::nullopt : std::optional(SIZE{9, 9})));
+        DeleteMetaFile(metafile);
+    }
+}
+
+TEST_CASE("a stage's bounds and its media size follow each other")
+{
+    TestBook book;
+    const Reference stage = book.newObject(ObjectClass::Stage, {1500, 1500, 3135, 2385});
+    const auto bounds = [&] { return widened(recordOf(stage).bounds); };
+    CHECK(book.get(*stage, Property::MediaSize) == packPoint(100, 50));
+    book.set(*stage, Property::MediaSize, packPoint(2150, 100));
+    CHECK(book.get(*stage, Property::MediaSize) == packPoint(100, 50));
+    book.set(*stage, Property::BorderWidth, 150);
+    CHECK(bounds() == RECT{1500, 1500, 3345, 2595});
+    book.set(*stage, Property::Size, 1995, 1095);
+    CHECK(book.get(*stage, Property::MediaSize) == packPoint(110, 50));
+
+    book.set(*stage, Property::StageSizing, 3);
+    book.set(*stage, Property::StageAnchor, 0);
+    book.set(*stage, Property::MediaSize, packPoint(90, 30));
+    CHECK(bounds() == RECT{1650, 1650, 3345, 2445});
+    RECT inner, media;
+    book.get(*stage, Property::InnerBounds, &inner);
+    book.get(*stage, Property::MediaBounds, &media, book.instance);
+    CHECK(inner == RECT{1830, 1830, 3180, 2280});
+    CHECK(media == RECT{122, 122, 212, 152});
+
+    const TestBook saved(compactedCopy(book));
+    const Reference again = saved.object(ObjectClass::Stage, uint32_t(book.get(*stage, Property::IdNumber)));
+    CHECK(widened(recordOf(again).bounds) == bounds());
+    CHECK(getProperty(saved.instance, *again, Property::MediaBounds, &media, book.instance).status()
+          == Status::NoMediaInView);
+}
+
+TEST_CASE("a page is shown from its stored image until it or its background changes")
+{
+    TestBook book;
+    must(ask(CdbViewBkgnd, book.instance));
+    const auto backId = uint32_t(book.get(*newBox(book, {1200, 0, 1800, 600}, testInk), Property::IdNumber));
+    book.show(0);
+    const auto id = uint32_t(book.get(*newBox(book, {0, 0, 600, 600}, green), Property::IdNumber));
+    const std::vector<uint32_t> drawn = pixelsOf(book);
+    book.set(*book.shownPage(), Property::StoreImage, true);
+    const auto cancel = [](ARG, uint32_t, uint32_t) { return 0; };
+    CHECK(ask(CdbImageStore, book.instance, 0, 1, +cancel, 0).status() == Status::Cancelled);
+    must(ask(CdbImageStore, book.instance, 0, 1, nullptr, 0));
+    // The second takes the place of the first, and needs a view of its own.
+    must(ask(CdbViewBkgnd, book.instance));
+    must(ask(CdbImageStore, book.instance, 0, 1, nullptr, 0));
+    const std::string path = compactedCopy(book);
+
+    for (const bool changesBackground : {false, true}) {
+        const TestBook saved(path);
+        HGLOBAL list = 0;
+        CHECK(saved.get(*saved.shownPage(), Property::StoredImages, &list) == 1);
+        GlobalFree(list);
+        CHECK(saved.get(*saved.shownPage(), Property::ImageInvalid) == 0);
+        // Behind the display's back: only the image still has it.
+        const Reference box = saved.object(ObjectClass::Rectangle, id);
+        graphicOf(CdbObjectOfVALUE(*box)).hiddenFromReaders = true;
+        CHECK(pixelsOf(saved) == drawn);
+
+        if (changesBackground)
+            must(ask(CdbViewBkgnd, saved.instance));
+        saved.set(changesBackground ? *saved.object(ObjectClass::Rectangle, backId) : *box, Property::LineStyle, 5);
+        saved.show(0);
+        CHECK(saved.get(*saved.shownPage(), Property::ImageInvalid) == 1);
+        CHECK(PageWindow(saved, windowSize, ImageModel::TwoImages).at(20, 20) != green);
+    }
+}
