@@ -27,4 +27,17 @@ extern TRANSITION transition;
 // A description like "wipe left slow". 0: there is no such effect, or with a status no memory.
 uint32_t FindEffect(STATUS* status, const char* description);
 
+// Takes the transition that is set, if there is one: the next drawing of the window shows by it, at the latest
+// when this object ends.
+class [[nodiscard]] ShownByTransition {
+public:
+    explicit ShownByTransition(HWND pageWindow);
+    ~ShownByTransition();
+    ShownByTransition(const ShownByTransition&) = delete;
+    ShownByTransition& operator=(const ShownByTransition&) = delete;
+
+private:
+    HWND window_ = 0;
+};
+
 #pragma GCC visibility pop

@@ -10,6 +10,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/inner/books.h"
+#include "runtime/services/transitions.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/history.h"
 #include "runtime/shell/references.h"
@@ -101,6 +102,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
         return abortSilently();
 
     const bool newBackground = **background != viewer.bkgndRef;
+    const ShownByTransition shown(viewer.hwndClient);
     const DisplayHold hold(viewer, newBook && !state.starting);
     if (!showInStore(page, repaint, viewer))
         return false;

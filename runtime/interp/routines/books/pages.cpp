@@ -3,15 +3,12 @@
 #include "base/value/convert.h"
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
-#include "platform/window.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"
 #include "runtime/services/transitions.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
-
-TRANSITION transition;
 
 namespace interp {
 
@@ -73,9 +70,8 @@ void showInPlace(TRANSITION effect, COLORREF color)
 {
     effect.kind = TRANSITION::Kind::InPlace;
     effect.color = color;
-    const Replaced shown(transition, effect);
-    InvalidateRect(currentViewer().hwndClient, nullptr, false);
-    UpdateWindow(currentViewer().hwndClient);
+    const Replaced wanted(transition, effect);
+    const ShownByTransition shown(currentViewer().hwndClient);
 }
 
 void goWith(TRANSITION effect, VALUE page)
