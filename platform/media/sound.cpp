@@ -4,8 +4,11 @@
 
 extern "C" {
 #include <libavutil/frame.h>
+#include <libavutil/opt.h>
 #include <libswresample/swresample.h>
 }
+
+#include <numbers>
 
 namespace platform {
 
@@ -48,6 +51,9 @@ bool Sound::convert(const Frame& frame)
         const DecoderPart<AVFrame> to(av_frame_alloc());
         if (!resampler_ || !to)
             return false;
+        // One channel is spread over both with less than its level, unless told otherwise.
+        if (from.ch_layout.nb_channels == 1)
+            av_opt_set_double(resampler_.get(), "rematrix_volume", std::numbers::sqrt2, 0);
         to->format = AV_SAMPLE_FMT_S16;
         to->sample_rate = Sample::perSecond;
         av_channel_layout_default(&to->ch_layout, 2);

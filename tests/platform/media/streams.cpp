@@ -1,0 +1,120 @@
+#include "platform/media/inner/stream.h"
+
+#include "common/guards.h"
+#include "platform/draw.h"
+#include "platform/process.h"
+#include "tests/media/clips.h"
+
+#include <csignal>
+#include <fstream>
+#include <thread>
+
+using namespace platform;
+using namespace std::chrono_literals;
+
+namespace {
+
+const struct {
+    const char* name;
+    const char* codecs;
+} clips[] = {{"pcm.wav", "-ar 22050 -c:a pcm_u8"},
+             {"packed.wav", "-c:a adpcm_ms"},
+             {"sound.mp3", ""},
+             {"video.avi", "-c:v mpeg4 -c:a pcm_s16le"},
+             {"video.mpg", "-c:v mpeg1video -bf 2"}};
+
+double hertzOf(std::span<const Sample> samples)
+{
+    int rises = 0;
+    for (size_t i = 1; i < samples.size(); ++i)
+        rises += samples[i - 1].left < 0 && samples[i].left >= 0;
+    return rises * double(Sample::perSecond) / double(samples.size());
+}
+
+}
+
+TEST_CASE("after a seek the sound is at that place")
+{
+    for (const auto& clip : clips) {
+        CAPTURE(std::string(clip.name));
+        std::optional<Stream> stream = Stream::open(makeClip(clip.name, clip.codecs), Stream::Kind::Sound);
+        REQUIRE(stream);
+        CHECK(abs(stream->length() - 3s) < 50ms);
+        Sound sound(std::move(*stream));
+        // Half of it lies before a change of the tone: each millisecond that it is off makes 2 Hz.
+        for (const int second : {2, 1}) {
+            std::vector<Sample> samples(size_t(samplesIn(200ms)));
+            sound.seek(1s * second - 100ms);
+            CHECK(sound.read(samples) == samples.size());
+            CHECK(std::abs(hertzOf(samples) - (440 * second + 220)) < 12);
+        }
+    }
+}
+
+TEST_CASE("a file that is cut short plays as far as it goes")
+{
+    for (const auto& clip : clips)
+        for (const int tenths : {0, 1, 5}) {
+            CAPTURE(std::string(clip.name));
+            const std::string whole = makeClip(clip.name, clip.codecs), cut = whole + ".cut";
+            std::filesystem::copy_file(whole, cut, std::filesystem::copy_options::overwrite_existing);
+            std::filesystem::resize_file(cut, 30 + std::filesystem::file_size(whole) * size_t(tenths) / 10);
+            const std::unique_ptr<Player> player(OpenPlayer(cut.c_str()));
+            REQUIRE((player || tenths < 5));
+            if (!player)
+                continue;
+            CHECK(player->facts().length < 2900ms);
+            player->seek(3s);
+            player->takeFrame();
+            CHECK(bool(player->picture({20, 20})) == player->facts().hasVideo());
+        }
+}
+
+TEST_CASE("the sound server gets the stretch that is played, at its volume, and frames go by its clock")
+{
+    const std::string home = getenv("VELLUMIA_HOME"), socket = home + "/pulse-socket", recording = home + "/heard";
+    const auto start = [&](const std::string& command) {
+        const std::string line = "HOME=" + home + " timeout 60 " + command + " 2>/dev/null & echo $! > " + home + "/pid";
+        pid_t process = 0;
+        REQUIRE(std::system(line.c_str()) == 0);
+        std::ifstream(home + "/pid") >> process;
+        REQUIRE(process > 0);
+        return process;
+    };
+    const auto await = [](auto happened) {
+        for (int tries = 0; tries < 3000 && !happened(); ++tries)
+            std::this_thread::sleep_for(10ms);
+        REQUIRE(happened());
+    };
+    const auto recorded = [&] { return std::filesystem::exists(recording) ? std::filesystem::file_size(recording) : 0; };
+    setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
+    const pid_t server = start("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm "
+                               "-L 'module-null-sink sink_name=t rate=44100 norewinds=1' "
+                               "-L 'module-native-protocol-unix auth-anonymous=1 socket=" + socket + "'");
+    const AtExit end([&] { kill(server, SIGTERM); });
+    await([&] { return std::filesystem::exists(socket); });
+    start("parec -d t.monitor --format=s16le --rate=44100 --channels=2 --latency-msec=20 > " + recording);
+    await([&] { return recorded() > 0; });
+
+    const std::unique_ptr<Player> player(OpenPlayer(makeClip(clips[3].name, clips[3].codecs).c_str()));
+    player->setVolume(500);
+    player->seek(1200ms);
+    player->play(1800ms);
+    await([&] { return player->position() > 1400ms; });
+    player->pause();
+    const MediaTime paused = player->position();
+    player->takeFrame();
+    CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == (paused + 500us) / 40ms);
+    player->play(1800ms);
+    await([&] { return player->isOver(); });
+    await([&, enough = recorded() + Sample::perSecond] { return recorded() > enough; });
+
+    std::vector<Sample> heard(recorded() / sizeof(Sample));
+    std::ifstream(recording).read(reinterpret_cast<char*>(heard.data()), std::ssize(heard) * 4);
+    // A machine under load leaves gaps, and what was on its way at the pause may be heard twice.
+    std::erase_if(heard, [](Sample sample) { return sample.left == 0; });
+    CHECK(timeOfSamples(std::ssize(heard)) > 500ms);
+    CHECK(timeOfSamples(std::ssize(heard)) < 850ms);
+    CHECK(std::abs(hertzOf(heard) - 880) < 20);
+    CHECK(std::abs(std::ranges::max(heard, {}, &Sample::left).left - 8192) < 100);
+}
