@@ -18,7 +18,8 @@ double secondsUsed(int who)
 {
     rusage used;
     getrusage(who, &used);
-    return double(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + double(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1e6;
+    return double(used.ru_utime.tv_sec + used.ru_stime.tv_sec)
+        + double(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1e6;
 }
 
 double secondsOfFfmpeg(const std::string& arguments)
@@ -36,13 +37,15 @@ double secondsOfPlaying(const std::string& path)
     RegisterClass(&description);
     MPVIDEOPARMS video;
     video.flags = MPVIDEOPARMS::inWindow;
-    video.window = CreateWindowEx(0, "Page", "", WS_POPUP | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 720, 540, 0, 0, 0, nullptr);
+    video.window =
+        CreateWindowEx(0, "Page", "", WS_POPUP | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 720, 540, 0, 0, 0, nullptr);
     video.rect = {40, 30, 680, 510};
 
     const double before = secondsUsed(RUSAGE_SELF);
     MPMEDIABLOCK block{mpAppCheckin()};
     const MPOPENPARMS source{.file = path};
-    if (!mpOpenMedia(&block, &source) || !mpSetVideoParms(&block, &video) || !mpPlayMedia(&block, noMediaTime, noMediaTime, false))
+    if (!mpOpenMedia(&block, &source) || !mpSetVideoParms(&block, &video)
+        || !mpPlayMedia(&block, noMediaTime, noMediaTime, false))
         std::abort();
     mpAppCheckout(block.application);
     return secondsUsed(RUSAGE_SELF) - before;

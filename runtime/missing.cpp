@@ -2,7 +2,6 @@
 
 #include "base/value/missing.h"
 
-#include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/commanddialogs.h"
 #include "runtime/services/controldialogs.h"
@@ -14,21 +13,16 @@
 #include "runtime/services/printsettings.h"
 #include "runtime/services/resourcedialogs.h"
 #include "runtime/services/spooler.h"
-#include "runtime/services/transitions.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/translation.h"
 
 MISSING(CallPreviousWindowProc)
 MISSING(ChooseGraphicOfFocus)
 MISSING(ChooseResource)
-MISSING(ClipGetProperty)
-MISSING(ClipOfEngineHandle)
 MISSING(ClipResourceQuery)
-MISSING(ClipSetProperty)
 MISSING(DdeAnswerInitiate)
 MISSING(EjectScriptPage)
 MISSING(EndScriptSpooler)
-MISSING(FindEffect)
 MISSING(HeaderNotifyProc)
 MISSING(ImportExportTextCommand)
 MISSING(ImportGraphicCommand)
@@ -36,11 +30,7 @@ MISSING(ImportGraphicFile)
 MISSING(ImportTextFile)
 MISSING(InsertObjectDialog)
 MISSING(InsertObjectFromFile)
-MISSING(IsClipOpen)
 MISSING(LoadGraphicFile)
-MISSING(MediaEngineHandle)
-MISSING(MediaGetSystemProperty)
-MISSING(MediaSetSystemProperty)
 MISSING(MergeBookFile)
 MISSING(OLEAddExtensionsDialogBox)
 MISSING(PasteSpecialDialog)
@@ -58,4 +48,3 @@ MISSING(RegisterNewClip)
 MISSING(RunTranslatedMessage)
 MISSING(SetPrintBandText)
 MISSING(StartScriptSpooler)
-MISSING(YieldToMedia)

@@ -25,6 +25,8 @@ enum class ErrorOutcome {
     ShowAndUnwind,
 };
 
+// The store's statuses about media, and what devices report under numbers of their own.
+bool isMediaError(uint16_t code);
 ErrorOutcome outcomeOf(const ErrorSituation& error);
 
 // An error that is a fault of mathematics in a function, by its name.

@@ -16,7 +16,9 @@ inline std::string makeClip(const std::string& name, const std::string& codecs =
     const bool isSound = name.ends_with(".wav") || name.ends_with(".mp3");
     const std::string grey = "mod(N\\,80)*3";
     const std::string command = "ffmpeg -v error -nostdin -f lavfi -i 'aevalsrc=0.5*sin(2*PI*440*(1+floor(t))*t)' "
-        + (isSound ? "" : "-f lavfi -i 'color=s=50x32,format=rgb24,geq=r=" + grey + ":g=" + grey + ":b=" + grey + "' -q:v 1 ")
+        + (isSound
+               ? ""
+               : "-f lavfi -i 'color=s=50x32,format=rgb24,geq=r=" + grey + ":g=" + grey + ":b=" + grey + "' -q:v 1 ")
         + codecs + " -t " + std::to_string(seconds) + " " + path;
     if (!std::filesystem::exists(path))
         REQUIRE(std::system(command.c_str()) == 0);

@@ -16,7 +16,8 @@ struct ShownClip {
         TestClock(0);
         const WNDCLASS description{.lpfnWndProc = DefWindowProc, .lpszClassName = "Stage"};
         RegisterClass(&description);
-        window = CreateWindowEx(0, "Stage", "", WS_POPUP | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 200, 100, 0, 0, 0, nullptr);
+        window =
+            CreateWindowEx(0, "Stage", "", WS_POPUP | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 200, 100, 0, 0, 0, nullptr);
         const MPOPENPARMS source{.file = path};
         REQUIRE(mpOpenMedia(&block, &source));
         video.flags = MPVIDEOPARMS::inWindow;
@@ -48,7 +49,8 @@ struct ShownClip {
 
 TEST_CASE("after a seek the window shows exactly that frame")
 {
-    for (const std::string& path : {makeClip("a.avi", "-c:a pcm_u8"), makeClip("a.mpg", "-bf 2"), makeClip("long.mpg", "-g 70")}) {
+    for (const std::string& path :
+         {makeClip("a.avi", "-c:a pcm_u8"), makeClip("a.mpg", "-bf 2"), makeClip("long.mpg", "-g 70")}) {
         CAPTURE(path);
         ShownClip clip(path);
         REQUIRE(mpSetTimeFormat(&clip.block, TimeFormat::Frames));
@@ -93,8 +95,8 @@ TEST_CASE("times as texts")
         TimeFormat format;
         std::string text;
         uint32_t time;
-    } cases[] = {{Milliseconds, "70000", 70000},   {HMS, "01:02:03", 0x030201},  {TMSF, "01:02:03:74", 0x4A030201},
-                 {MSMS, "02:03:999", 0x3E70302},   {MS, "1:2:3", noMediaTime},   {HMS, "256:0:0", noMediaTime},
+    } cases[] = {{Milliseconds, "70000", 70000},    {HMS, "01:02:03", 0x030201},  {TMSF, "01:02:03:74", 0x4A030201},
+                 {MSMS, "02:03:999", 0x3E70302},    {MS, "1:2:3", noMediaTime},   {HMS, "256:0:0", noMediaTime},
                  {Milliseconds, "-1", noMediaTime}, {Frames, "12x", noMediaTime}, {MSF, "", noMediaTime},
                  {TimeFormat(9), "1", noMediaTime}};
     for (const auto& c : cases) {
@@ -108,7 +110,8 @@ TEST_CASE("every effect is half done in the middle of its time, and whole at the
 {
     constexpr SIZE size = {120, 90};
     const HDC screen = CreateCompatibleDC(0), picture = CreateCompatibleDC(0);
-    const HBITMAP bitmaps[] = {CreateBitmap(size.cx, size.cy, 1, 32, nullptr), CreateBitmap(size.cx, size.cy, 1, 32, nullptr)};
+    const HBITMAP bitmaps[] = {CreateBitmap(size.cx, size.cy, 1, 32, nullptr),
+                               CreateBitmap(size.cx, size.cy, 1, 32, nullptr)};
     SelectObject(screen, bitmaps[0]);
     SelectObject(picture, bitmaps[1]);
     PatBlt(picture, 0, 0, size.cx, size.cy, WHITENESS);

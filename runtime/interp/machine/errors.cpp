@@ -23,14 +23,6 @@ namespace interp {
 
 namespace {
 
-// The store's statuses about media, and what devices report under numbers of their own.
-bool isMediaError(uint16_t code)
-{
-    constexpr uint16_t firstOfDevices = 10000, lastOfDevices = 13000;
-    return (code >= uint16_t(Status::MediaAlreadyVisible) && code < uint16_t(Status::BadNotifyObject))
-        || (code >= firstOfDevices && code <= lastOfDevices);
-}
-
 // The message moves to where scripts read it.
 void recordError()
 {
@@ -101,6 +93,13 @@ void report(bool showNow)
     }
 }
 
+}
+
+bool isMediaError(uint16_t code)
+{
+    constexpr uint16_t firstOfDevices = 10000, lastOfDevices = 13000;
+    return (code >= uint16_t(Status::MediaAlreadyVisible) && code < uint16_t(Status::BadNotifyObject))
+        || (code >= firstOfDevices && code <= lastOfDevices);
 }
 
 ErrorOutcome outcomeOf(const ErrorSituation& error)

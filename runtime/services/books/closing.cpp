@@ -7,6 +7,7 @@
 
 #include "common/guards.h"
 #include "runtime/interp/needs.h"
+#include "runtime/services/clipcommands.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/books.h"
 #include "runtime/services/saving.h"
@@ -119,6 +120,7 @@ void releaseStore()
 {
     VIEWER& viewer = mainViewer();
     state.quitting = true;
+    MediaShutdown();
     destroyModelessDialog();
     SetSystemBooks(emptyValue);
     if (interp::environment.frame == 0)
@@ -138,6 +140,9 @@ bool closeAll()
     if (!otherViewersAgree() || !settleBooks(MultiSave::OfModule))
         return false;
     const Replaced settled(mainBookSettled, true);
+    // Twice: a script that hears of the first round may open another.
+    for (int round = 0; round < 2; ++round)
+        (void)ClipCommandByType("all", ClipClose);
     destroyOtherViewers();
     if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule))
         return false;

@@ -4,6 +4,7 @@
 // of whose failure nobody can be told; the script runtime with the store; the first book.
 // Only one reader of a user is in the last two at a time.
 
+#include "runtime/services/clipcommands.h"
 #include "runtime/shell/startup.h"
 
 #include "base/display/view.h"
@@ -142,6 +143,7 @@ bool openFirstBook(const Switches& switches)
 
 void releaseScriptRuntime()
 {
+    MediaShutdown();
     FreeDeferredCalls();
     SetSystemBooks(emptyValue);
     ReleasePasswordCache();
@@ -184,7 +186,7 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     state.hostWindow = switches->hostWindow;
     setStartupSystemBook(switches->systemBook);
     PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
-    if (!registerWindowMessages() || !InitScriptRuntime())
+    if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
     CxtHelpInit();

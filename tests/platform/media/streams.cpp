@@ -74,7 +74,8 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
 {
     const std::string home = getenv("VELLUMIA_HOME"), socket = home + "/pulse-socket", recording = home + "/heard";
     const auto start = [&](const std::string& command) {
-        const std::string line = "HOME=" + home + " timeout 60 " + command + " 2>/dev/null & echo $! > " + home + "/pid";
+        const std::string line =
+            "HOME=" + home + " timeout 60 " + command + " 2>/dev/null & echo $! > " + home + "/pid";
         pid_t process = 0;
         REQUIRE(std::system(line.c_str()) == 0);
         std::ifstream(home + "/pid") >> process;
@@ -86,11 +87,14 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
             std::this_thread::sleep_for(10ms);
         REQUIRE(happened());
     };
-    const auto recorded = [&] { return std::filesystem::exists(recording) ? std::filesystem::file_size(recording) : 0; };
+    const auto recorded = [&] {
+        return std::filesystem::exists(recording) ? std::filesystem::file_size(recording) : 0;
+    };
     setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
     const pid_t server = start("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm "
                                "-L 'module-null-sink sink_name=t rate=44100 norewinds=1' "
-                               "-L 'module-native-protocol-unix auth-anonymous=1 socket=" + socket + "'");
+                               "-L 'module-native-protocol-unix auth-anonymous=1 socket="
+                               + socket + "'");
     const AtExit end([&] { kill(server, SIGTERM); });
     await([&] { return std::filesystem::exists(socket); });
     start("parec -d t.monitor --format=s16le --rate=44100 --channels=2 --latency-msec=20 > " + recording);

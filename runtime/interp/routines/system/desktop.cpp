@@ -1,11 +1,9 @@
 // playSound, createGUID and enableTaskWindows.
 
-#include "common/guards.h"
+#include "media/soundfile.h"
 #include "pcode/routinecalls.h"
 #include "platform/file.h"
-#include "platform/module.h"
 #include "runtime/interp/inner/subject.h"
-#include "runtime/shell/messagebox.h"
 #include "runtime/shell/viewer.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/paths.h"
@@ -31,16 +29,12 @@ std::string soundFile(const std::string& name)
 
 bool playSound(bool wait, std::string_view name)
 {
-    constexpr uint32_t inBackground = 1, noDefaultSound = 2;
-    const HMODULE library = LoadLibrary(runtimeText(RuntimeText::SoundLibrary).c_str());
-    if (!library)
-        return raiseError(SeverityNumber, ScriptError::NoMediaLibrary), false;
-    const AtExit release([&] { FreeLibrary(library); });
-    const auto play = reinterpret_cast<int (*)(const char*, uint32_t)>(
-        GetProcAddress(library, runtimeText(RuntimeText::SoundFunction).c_str()));
-    if (!play)
-        return raiseError(SeverityNumber, ScriptError::WrongMediaLibrary), false;
-    return play(soundFile(std::string(name)).c_str(), wait ? noDefaultSound : noDefaultSound | inBackground);
+    const SoundOutcome outcome = PlaySoundFile(name.empty() ? "" : soundFile(std::string(name)), SoundWait(wait));
+    if (outcome == SoundOutcome::NoLibrary)
+        raiseError(SeverityNumber, ScriptError::NoMediaLibrary);
+    else if (outcome == SoundOutcome::WrongLibrary)
+        raiseError(SeverityNumber, ScriptError::WrongMediaLibrary);
+    return outcome == SoundOutcome::Played;
 }
 
 // Of version 4: random.

@@ -1,0 +1,56 @@
+// A request has ended: its listener is told, a clip that has stopped leaves its stage, and one that was opened
+// for a play is closed. Notifications come late, and the listener may do anything, so what becomes of a clip
+// goes by the state in which it is then.
+
+#include "runtime/services/inner/clips.h"
+
+#include "base/value/keywords.h"
+#include "generated/scriptmessage.h"
+#include "runtime/interp/bridge.h"
+#include "runtime/interp/environment.h"
+
+#include <memory>
+
+using interp::environment;
+using namespace services;
+
+namespace {
+
+VALUE wordOf(TypeCode type, auto number)
+{
+    VALUE text = emptyValue;
+    VALUEtoSTRING(&environment, &text, keywordValue(type, uint16_t(number)));
+    return text;
+}
+
+void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestState state)
+{
+    TellScripts(*record.notify, ScriptMessage::MmNotify,
+                {valueOfClip(record.clip), wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
+                 wordOf(TypeCode::MediaResult, state)});
+}
+
+bool isAtRest(MPMEDIA media)
+{
+    const OpenClip* const row = findOpenClip(media);
+    return row && !row->isClosing && !isVisible(stateOf(media));
+}
+
+}
+
+void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uint32_t, void* data)
+{
+    const std::unique_ptr<CLIPNOTIFYREC> record(static_cast<CLIPNOTIFYREC*>(data));
+    if (!record || !blockOf(media).application)
+        return;
+    if ((command == MediaCommand::Stop || command == MediaCommand::Suspend) && isAtRest(media))
+        ClipDetachStage(media, Stage::Keep);
+    if (record->notify)
+        tellListener(*record, command, state);
+    if (command != MediaCommand::Play || !isAtRest(media))
+        return;
+    if (record->autoClose && record->autoClose == findOpenClip(media)->autoClose)
+        closeClip(blockOf(media));
+    else if (!record->autoClose && state == RequestState::Successful)
+        ClipDetachStage(media, Stage::Keep);
+}
