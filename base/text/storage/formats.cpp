@@ -192,11 +192,12 @@ Status wwSetRangeFont(FontId font, int from, int to)
     return Status::Ok;
 }
 
+// What gets the colour that the record shows follows the record again.
 Status wwSetRangeColor(COLORREF color, int from, int count)
 {
     TRY_SET(const std::span<TextRun> runs, wwSplitRunsForRange(from, from + count));
     for (TextRun& run : runs) {
-        run.hasColor = !run.isGraphic;
+        run.hasColor = !run.isGraphic && (color != wwField().stroke() || wwField().useWindowsColors);
         if (run.hasColor)
             run.colorOrGraphic = color;
     }

@@ -57,7 +57,7 @@ TEST_CASE("runs follow insertions, deletions and formats, and give their fonts b
     for (int step = 0; step < 600; step++) {
         const int from = below(model.size() + 1), to = std::min(from + below(12), int(model.size()));
         const FDESC font = FieldBook::typewriter(13 + below(3));
-        const auto color = below(3) ? std::nullopt : std::optional<COLORREF>(below(2));
+        const auto color = below(3) ? std::nullopt : std::optional<COLORREF>(1 + below(2));
         const std::span range(model.begin() + from, model.begin() + to);
         if (const int kind = below(5); kind < 2) {
             const std::string bytes(size_t(1 + below(5)), char('a' + below(26)));
@@ -98,7 +98,7 @@ TEST_CASE("runs follow insertions, deletions and formats, and give their fonts b
 TEST_CASE("a range tells what its runs have in common, and formatted back it needs none")
 {
     const FieldBook book("one two three");
-    book.format(4, 7, FieldBook::typewriter(20, FDESC::Bold));
+    book.format(4, 7, FieldBook::typewriter(20, FDESC::Bold), RGB(255, 0, 0));
     const CurrentText text = book.current();
     REQUIRE(wwSetSelection(MAKELONG(2, 6)) == Status::Ok);
     REQUIRE(wwChangeCharStyle(StyleChange::Italic, 1, FormatScope::Selection) == Status::Ok);
@@ -108,7 +108,7 @@ TEST_CASE("a range tells what its runs have in common, and formatted back it nee
     CHECK((common.face() == "Courier New" && common.size == 0 && common.style == FDESC::Italic));
     CHECK_FALSE(wwMergeCharFormat(2, 6, common, FORMAT_FACE));
     CHECK_FALSE(wwMergeCharFormat(4, 6, common));
-    book.format(0, 13, FieldBook::typewriter(13));
+    book.format(0, 13, FieldBook::typewriter(13), wwField().stroke());
     CHECK_FALSE(wwHasRuns());
 }
 
