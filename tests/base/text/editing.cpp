@@ -515,3 +515,29 @@ TEST_CASE("a picture from the clipboard becomes an inline graphic, and goes back
     CHECK(book.text() == "a\1c");
     CHECK(damageIn(book) == "");
 }
+
+TEST_CASE("a picture in copied rich text arrives as a bitmap where its book is out of reach")
+{
+    std::string richText;
+    {
+        const BITMAPINFOHEADER header{.biWidth = 1, .biHeight = 1, .biBitCount = 24, .biSizeImage = 4};
+        putOnClipboard(CF_DIB,
+                       std::string(reinterpret_cast<const char*>(&header), sizeof header) + "\x10\x20\x30" + '\0');
+        const FieldBook source("ab");
+        source.select(1, 1);
+        REQUIRE(paste(source) == Status::Ok);
+        source.select(0, 3);
+        source.input(FocusCommand::CopyText, 0);
+        richText = onClipboard(storeFormats.richText);
+    }
+    const FieldBook book("[x]");
+    const PageWindow window(book, {150, 80}, ImageModel::TwoImages);
+    putOnClipboard(storeFormats.richText, richText);
+    book.select(1, 2);
+    REQUIRE(paste(book) == Status::Ok);
+    CHECK(book.text() == "[a\1b]");
+    window.sync();
+    CHECK(std::ranges::count_if(window.pixels().pixels, [](uint32_t pixel) { return (pixel & 0xFFFFFF) == 0x302010; })
+          == 1);
+    CHECK(damageIn(book) == "");
+}
