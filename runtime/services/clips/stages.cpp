@@ -18,7 +18,7 @@ Status showInStage(MPMEDIA media)
 {
     const StageMediaRequest request = ofCurrentViewer();
     const Reference stage = findOpenClip(media)->stage;
-    const Status status = setProperty(request.instance, *stage, Property::StageMedia, &request, media).status();
+    const Status status = setProperty(request.instance, *stage, Property::StageMedia, media, &request).status();
     if (OpenClip* const row = findOpenClip(media); row && status != Status::Ok)
         row->stage = {};
     return status;
