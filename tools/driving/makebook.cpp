@@ -7,6 +7,7 @@
 
 #include "compiler/compiler.h"
 #include "launch/start/program.h"
+#include "platform/file.h"
 #include "platform/process.h"
 #include "platform/test.h"
 #include "runtime/interp/environment.h"
@@ -60,7 +61,7 @@ void runText(const fs::path& path)
     std::ifstream in(path);
     if (place = path; !in)
         fail("there is no such file");
-    fs::current_path(path.parent_path());
+    SetCurrentDirectory(fromUtf8("C:" + path.parent_path().string()));
     std::vector<std::string> lines;
     for (std::string line; std::getline(in, line);)
         lines.push_back(line);
