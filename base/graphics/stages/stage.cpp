@@ -29,6 +29,8 @@ constexpr int longestMediaSide = 2149;
 
 const StageMediaRequest& requestIn(ARG argument) { return *pointerIn<const StageMediaRequest>(argument); }
 
+bool isMediaSize(POINT16 size) { return std::min(size.x, size.y) >= 1 && std::max(size.x, size.y) <= longestMediaSide; }
+
 Status initialise(OP object, const OBJATTRS* attributes, const POINT* corners)
 {
     StageRecord& stage = stageOf(object);
@@ -170,10 +172,8 @@ Result<bool> setFrame(OP object, Property property, ARG value, ARG second)
         stage.roundedCorners = value != 0;
         return true;
     case Property::MediaSize:
-        if (const auto [x, y] = unpackPoint(value); std::min(x, y) >= 1 && std::max(x, y) <= longestMediaSide) {
-            stage.mediaWidth = x;
-            stage.mediaHeight = y;
-        }
+        stage.mediaWidth = unpackPoint(value).x;
+        stage.mediaHeight = unpackPoint(value).y;
         return true;
     case Property::StageAnchor:
         if (StageAnchor(value) > StageAnchor::BottomRight)
@@ -201,6 +201,8 @@ Result<ARG> setStageProperty(OP object, Property property, ARG first, ARG second
     StageRecord& stage = stageOf(object);
     if (property == Property::LineStyle)
         return Status::NotSupported;
+    if (property == Property::MediaSize && !isMediaSize(unpackPoint(first)))
+        return 0;
     // What plays is no part of the book.
     if (property == Property::StageMedia)
         return setMedia(object, MPMEDIA(first), requestIn(second));

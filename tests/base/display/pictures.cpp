@@ -1,12 +1,15 @@
 #include "tests/base/display/window.h"
 
 #include "base/classes/layer.h"
+#include "base/display/bitmaps.h"
 #include "base/display/metafiles.h"
 #include "base/display/storedimages.h"
 #include "base/graphics/picturedata.h"
 #include "base/graphics/stage.h"
 #include "base/store/screen.h"
+#include "media/media.h"
 #include "tests/base/pictures.h"
+#include "tests/base/walker.h"
 
 namespace {
 
@@ -22,15 +25,13 @@ size_t drawingObjects()
     }));
 }
 
-// Through a compacting save with the strictest check, which keeps only the huge data that the walk meets.
+// Checked, and through a compacting save, which keeps only the huge data that the walk meets.
 std::string compactedCopy(const TestBook& book)
 {
     static int count;
     const std::string path = pathInHome("compact" + std::to_string(++count) + ".vlk");
-    SaveAsRequest request{.path = path.c_str(), .overwrite = true};
-    request.compact = true;
-    request.checkLevel = 2;
-    must(ask(CdbFileSaveAs, book.instance, request));
+    CHECK(checkBook(book.enter().file, 0) == "");
+    must(ask(CdbFileSaveAs, book.instance, SaveAsRequest{.path = path.c_str(), .overwrite = true, .compact = true}));
     return path;
 }
 
@@ -128,6 +129,53 @@ TEST_CASE("a metafile picture becomes a paint object that looks the same and kee
     CHECK(pixelsOf(saved) == before);
 }
 
+TEST_CASE("what a picture offers the clipboard makes the same picture again")
+{
+    TestBook book;
+    const OP page = book.thread().page->record;
+    std::map<uint32_t, HANDLE> offered;
+    const PictureFormatTaker take = [&](uint32_t format, HANDLE data) { offered[format] = data; };
+    const Reference bitmap = newPaintObject(book, 24, 21), drawing = newPicture(book);
+    book.set(*bitmap, Property::FillColor, testKey);
+    book.set(*bitmap, Property::UseChromakey, true);
+    for (const Reference& picture : {bitmap, drawing})
+        book.send(*picture, StoreMessage::AddClipboardFormats, &take);
+    const GlobalBlock dib(offered.at(CF_DIB)), described(offered.at(CF_METAFILEPICT));
+    const auto* const metafile = reinterpret_cast<const METAFILEPICT*>(described.bytes().data());
+
+    const auto checkSame = [&](OH made, const Reference& original) {
+        const OP copy = ObjNearToOP(page, LOWORD(made));
+        CHECK(must(PictureLoadData(copy)) == must(PictureLoadData(&recordOf(original))));
+        CHECK(pictureOf(copy).bounds.get() == recordOf(original).bounds.get());
+    };
+    checkSame(must(ask(NewPaintObject, page, dib.handle())), bitmap);
+    checkSame(must(ask(NewPaintObjectFromBitmap, page, offered.at(CF_BITMAP))), bitmap);
+    checkSame(must(ask(NewPictureFromMetaFilePict, page, metafile)), drawing);
+    DeleteObject(offered.at(CF_BITMAP));
+    DeleteMetaFile(metafile->hMF);
+
+    const GlobalBlock resource(HGLOBAL(book.send(*drawing, StoreMessage::MakeBitmapData)));
+    CHECK(must(readBitmapData(resource.bytes())).dib.size == SIZE{100, 50});
+}
+
+TEST_CASE("straight from its bits a picture is cut to its rectangle, or squeezed where it has too many pixels")
+{
+    const TestStore store;
+    const std::vector<std::byte> dib = testDib(8, 20);
+    const std::byte* const bits = dib.data() + DIBHeaderSize(dib.data());
+    const HBITMAP bitmap = CreateBitmap(20, 20, 1, 32, nullptr);
+    const HDC hdc = CreateCompatibleDC(0);
+    SelectObject(hdc, bitmap);
+    const RECT half{0, 0, 150, 150};
+    must(ask(DrawDIBTransparent, hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, testKey));
+    CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)} == std::array{testInk, 0u, 0u});
+    must(ask(DIBStretchToDC, hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, SRCCOPY));
+    CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)} == std::array{testInk, testKey, 0u});
+    CHECK(ask(DIBStretchToDC, hdc, dib.data(), bits, Stretch::No, SIZE{15, 15}, &half, SRCCOPY));
+    DeleteDC(hdc);
+    DeleteObject(bitmap);
+}
+
 TEST_CASE("a metafile's size and bitmaps are told from its records")
 {
     using F = MetaFunction;
@@ -174,6 +222,40 @@ TEST_CASE("a stage's bounds and its media size follow each other")
     CHECK(widened(recordOf(again).bounds) == bounds());
     CHECK(getProperty(saved.instance, *again, Property::MediaBounds, &media, book.instance).status()
           == Status::NoMediaInView);
+}
+
+TEST_CASE("a stage takes the size of its media, tells the engine where it lies, and lets go when the page is left")
+{
+    TestBook book;
+    const Reference stage = book.newObject(ObjectClass::Stage, {150, 150, 900, 900});
+    book.set(*stage, Property::StageSizing, 3);
+    book.set(*stage, Property::PostEffect, "wipe left");
+    (void)book.addPage();
+    const PageWindow window(book, windowSize, ImageModel::TwoImages);
+
+    MPMEDIABLOCK block{mpAppCheckin()};
+    MPOPENPARMS source;
+    source.source = MPOPENPARMS::Source::Memory;
+    source.bitmap = CreateBitmap(64, 24, 1, 32, nullptr);
+    REQUIRE(mpOpenMedia(&block, &source));
+    const auto video = [&] {
+        MPVIDEOPARMS now;
+        mpGetVideoParms(&block, &now);
+        return now;
+    };
+    const StageMediaRequest request{window.instance, block.application};
+    CHECK(book.set(*stage, Property::StageMedia, block.media, &request) == block.media);
+    CHECK(book.get(*stage, Property::MediaSize) == packPoint(64, 24));
+    book.set(*stage, Property::Position, packPoint(300, 150));
+    CHECK(video().window == window.window);
+    CHECK(video().rect == RECT{25, 15, 89, 39});
+    CHECK(video().postEffect == "wipe left color 192,192,192");
+
+    window.show(1);
+    CHECK(video().window == 0);
+    CHECK(book.get(*stage, Property::StageMedia, &request) == 0);
+    mpAppCheckout(block.application);
+    DeleteObject(source.bitmap);
 }
 
 TEST_CASE("a page is shown from its stored image until it or its background changes")
