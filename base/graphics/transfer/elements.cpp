@@ -9,6 +9,7 @@
 #include "base/classes/root.h"
 #include "base/classes/userproperties.h"
 #include "base/classes/viewer.h"
+#include "base/display/storedimages.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/streams.h"
 #include "base/store/classes.h"
@@ -200,6 +201,9 @@ template<class Record> Status readScriptAndProperties(XFERSTREAM* stream, Record
     record.script = script.handle;
     record.scriptForm = uint8_t(script.storage);
     TRY_SET(record.userProperties, ask(UserPropReadStream, stream, &record));
+    // The data of its stored images are the original's, and haven't come along.
+    if constexpr (std::is_same_v<Record, LAYERREC>)
+        ImageListDiscard(&record, 1);
     return Status::Ok;
 }
 

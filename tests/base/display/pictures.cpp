@@ -170,7 +170,8 @@ TEST_CASE("straight from its bits a picture is cut to its rectangle, or squeezed
     must(ask(DrawDIBTransparent, hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, testKey));
     CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)} == std::array{testInk, 0u, 0u});
     must(ask(DIBStretchToDC, hdc, dib.data(), bits, Stretch::No, SIZE{300, 300}, &half, SRCCOPY));
-    CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)} == std::array{testInk, testKey, 0u});
+    CHECK(std::array{GetPixel(hdc, 0, 0), GetPixel(hdc, 0, 1), GetPixel(hdc, 10, 0)}
+          == std::array{testInk, testKey, 0u});
     CHECK(ask(DIBStretchToDC, hdc, dib.data(), bits, Stretch::No, SIZE{15, 15}, &half, SRCCOPY));
     DeleteDC(hdc);
     DeleteObject(bitmap);
