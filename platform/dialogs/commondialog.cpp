@@ -23,7 +23,6 @@ template<class T> T notImplemented(T answer)
 
 }
 
-bool PrintDlg(PRINTDLG*) { return notImplemented(false); }
 int ChooseFromList(const CHOOSELIST*) { return notImplemented(-1); }
 
 uint32_t CommDlgExtendedError() { return extendedError; }

@@ -5,6 +5,8 @@
 
 #include "platform/inner/tree.h"
 
+#include <QPainter>
+
 #include <algorithm>
 #include <cstring>
 
@@ -75,7 +77,8 @@ std::vector<QRect> inOrder(const Region& area, QPoint way)
 }
 
 // The source lies at the same place of the target, moved by way.
-void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, const RasterOperation& operation)
+void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, const RasterOperation& operation,
+ const std::function<void(QPainter&)>& onSheet = {})
 {
     const Region area = wanted & to.clip & from.surface->rect().translated(way);
     if (area.isEmpty())
@@ -106,7 +109,7 @@ void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, cons
             operation.run(pixels, patterned ? pattern.row(y) : nullptr, bits, r.width());
         }
     }
-    to.drawn(area);
+    to.drawn(area, onSheet);
 }
 
 // The part of the source that a target's pixel stands for.
@@ -284,7 +287,11 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
         return false;
     }
     middle.back = source->back;
-    copyBits(*target, wanted, middle, wanted.topLeft(), operation);
+    // A sheet stretches by itself, and so keeps only the source's pixels.
+    std::function<void(QPainter&)> onSheet;
+    if (target->surface->page && operation.copiesSource() && !bits.mono && bits.rect().contains(s.rect))
+        onSheet = [&](QPainter& sheet) { sheet.drawImage(t.rect, bits.image.copy(s.rect).mirrored(mirrorX, mirrorY)); };
+    copyBits(*target, wanted, middle, wanted.topLeft(), operation, onSheet);
     return true;
 }
 

@@ -161,7 +161,9 @@ std::shared_ptr<const BrushShape> brushOf(HBRUSH brush)
                                                                    : brushes().get(brush);
 }
 
-std::optional<Ink> inkOf(const Context& context, const BrushShape& brush)
+namespace {
+
+std::optional<Ink> plainInkOf(const Context& context, const BrushShape& brush)
 {
     const LOGBRUSH& b = brush.description;
     Ink ink;
@@ -194,6 +196,27 @@ std::optional<Ink> inkOf(const Context& context, const BrushShape& brush)
     }
     }
     return std::nullopt;
+}
+
+Ink enlarged(const Ink& small, int factor)
+{
+    Ink ink{small.colour, small.width * factor, small.height * factor, {}, small.gaps};
+    for (int y = 0; y < ink.height; y++)
+        for (int x = 0; x < ink.width; x++)
+            ink.cells.push_back(small.cells[size_t(y / factor * small.width + x / factor)]);
+    return ink;
+}
+
+}
+
+std::optional<Ink> inkOf(const Context& context, const BrushShape& brush)
+{
+    // On paper a pattern of the screen's size would read as a flat tint.
+    constexpr int screenPattern = 8, onPaper = 3;
+    std::optional<Ink> ink = plainInkOf(context, brush);
+    if (ink && context.surface->page && !ink->isSolid() && std::max(ink->width, ink->height) <= screenPattern)
+        return enlarged(*ink, onPaper);
+    return ink;
 }
 
 HPEN CreatePen(int style, int width, COLORREF colour)

@@ -188,15 +188,13 @@ void Context::drawn(const Region& area, const std::function<void(QPainter&)>& ca
         surface->dirty = surface->dirty.boundingRect();
     if (!surface->page)
         return;
-    if (calls) {
-        surface->page->save();
-        surface->page->setClipRegion(area);
+    surface->page->save();
+    surface->page->setClipRegion(area);
+    if (calls)
         calls(*surface->page);
-        surface->page->restore();
-    } else {
-        for (const QRect& r : area)
-            surface->page->drawImage(r.topLeft(), surface->image.copy(r));
-    }
+    else if (const QRect box = area.boundingRect(); !box.isEmpty())
+        surface->page->drawImage(box.topLeft(), surface->image.copy(box));
+    surface->page->restore();
 }
 
 void Context::fill(const Region& region, COLORREF colour)

@@ -7,5 +7,6 @@ namespace platform {
 
 // Nothing: the user is asked.
 std::optional<int> answerOfTest(const TestQuestion& question);
+bool isAnsweredByTest();
 
 }

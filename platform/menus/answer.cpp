@@ -16,4 +16,6 @@ TestAnswers TestAnswer(TestAnswers function) { return std::exchange(answering, s
 
 std::optional<int> answerOfTest(const TestQuestion& question) { return answering ? answering(question) : std::nullopt; }
 
+bool isAnsweredByTest() { return answering != nullptr; }
+
 }
