@@ -10,11 +10,14 @@ struct PREVIEWSTATE {
     bool marginsFixed = false;  // the layout has none that could be adjusted
 };
 
+#include <optional>
+
 #pragma GCC visibility push(default)
 
 inline PREVIEWSTATE PrintPreviewState;
 
-LRESULT PreviewFrameProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+// Nothing: the frame answers as it always does.
+std::optional<LRESULT> PreviewFrameProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 LRESULT PreviewClientProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 // The call-backs of their instances of the store.

@@ -5,6 +5,9 @@
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 
+// The defaults, when the book has none.
+void LoadPrintSettings(VALUE book);
+
 // The properties whose names begin with "printer". Values are those of scripts: margins a rectangle of left,
 // right, top and bottom; words of a vocabulary their numbers. Texts and lists report their own script errors.
 VALUE PrinterGetProperty(STATUS* status, SystemProperty property);

@@ -5,9 +5,12 @@
 
 #include "common/types.h"
 
+#include <optional>
+
 namespace platform {
 struct MSG;
 }
+enum class ScriptMessage : uint16_t;
 struct MENUBAR;
 struct VIEWER;
 
@@ -46,8 +49,8 @@ void ApplyDeferredMenuBar(VIEWER& viewer);
 
 // The keys for editing, then those of the main viewer's bar. True: the key has been used.
 bool TranslateMainAccelerators(const MSG& key);
-// For a window without menus, which takes the keys for editing only; a print run gets them as WM_COMMAND.
-bool TranslateEditAccelerators(const MSG& key);
+// For a window without menus, which takes the keys for editing only.
+std::optional<ScriptMessage> EditCommandOfKey(const MSG& key);
 int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source);
 void InitMenuPopupState(HWND frame, HMENU popup);
 

@@ -14,6 +14,7 @@
 #include "runtime/services/navigation.h"
 #include "runtime/services/passwords.h"
 #include "runtime/services/systembooks.h"
+#include "runtime/services/printsettings.h"
 #include "runtime/shell/history.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/messagebox.h"
@@ -94,6 +95,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
         SetCurrentViewer(&viewer);
     if (isMainViewer(viewer)) {
         applyBookDefaults(viewer.bookRef);
+        LoadPrintSettings(viewer.bookRef);
         SetUpMainViewer(keepMenu);
         if (mainBookUntitled)
             ZaCdbSetVALUEex(nullptr, viewer.bookRef, Property::ClearChanged, 0);

@@ -63,10 +63,8 @@ bool TranslateMainAccelerators(const MSG& key)
         && (TranslateRuntimeAccelerator(*bar, editKeys, key) || TranslateRuntimeAccelerator(*bar, bar->keys, key));
 }
 
-bool TranslateEditAccelerators(const MSG& key)
+std::optional<ScriptMessage> EditCommandOfKey(const MSG& key)
 {
     const std::optional<uint16_t> command = FindAccelEntry(editKeys, key);
-    if (command && state.printing)
-        sendAsCommand(*command);
-    return command.has_value();
+    return command ? std::optional(ScriptMessage{*command}) : std::nullopt;
 }

@@ -108,7 +108,8 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         break;
     }
     if (state.previewing && !isHelpCommand(message))
-        return PreviewFrameProc(window, number, wParam, lParam);
+        if (const std::optional<LRESULT> answer = PreviewFrameProc(window, number, wParam, lParam))
+            return *answer;
 
     switch (number) {
     case WM_CREATE:

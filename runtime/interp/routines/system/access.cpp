@@ -3,6 +3,7 @@
 #include "runtime/interp/inner/systemproperty.h"
 
 #include "pcode/routinecalls.h"
+#include "runtime/interp/systemvalues.h"
 
 using namespace interp;
 
@@ -79,6 +80,8 @@ VALUE commandWindowText() { return emptyValue; }
 VALUE brisInternalTest(const char*) { return logicalValue(1); }
 
 }
+
+VALUE interp::systemValue(SystemProperty property) { return GetSysPropValue(uint16_t(property)); }
 
 BUILTIN(GetSysPropLogical, GetSysPropLogical)
 BUILTIN(GetSysPropWord, GetSysPropWord)

@@ -1,0 +1,115 @@
+// Header and footer: two fields on the book's hidden page, drawn into the margins of each sheet.
+
+#include "runtime/services/inner/printreport.h"
+
+#include "base/store/attributes.h"
+#include "base/store/creation.h"
+#include "runtime/interp/routines.h"
+#include "runtime/interp/systemvalues.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
+
+namespace printing {
+
+namespace {
+
+constexpr Band bothBands[] = {Band::Header, Band::Footer};
+
+bool hasDateAndTime = false;
+
+Result<Reference> hiddenPage() { return askReference(CdbCreatePageRef, currentViewer().bookRef, PageBy::Hidden, ARG{0}); }
+
+Result<Reference> fieldOn(VALUE page, Band band)
+{
+    return askReference(CdbCreateGraphicRef, page, ObjectClass::Field, ObjectBy::Id, ARG(band));
+}
+
+// The page is new, so the ids come out as those of the bands.
+Status makeField(CDBID view, VALUE page, Band band, SIZE area)
+{
+    constexpr int plainBorder = 2;
+    const int top = int(band) * area.cy;
+    const POINT corners[] = {{0, top}, {area.cx, top + area.cy}};
+    OBJATTRS attributes;
+    attributes.font = shell::state.newObjectDefaults.font;
+    attributes.activated = false;
+    TRY_SET((band == Band::Header ? settings.header : settings.footer).fieldId,
+            ask(CdbNewObject, view, ObjectClass::Field, uint16_t{2}, corners, &attributes, 0));
+    TRY_SET(const Reference field, fieldOn(page, band));
+    return setProperty(view, *field, Property::BorderStyle, plainBorder).status();
+}
+
+RECT placeOf(Band band, const Paper& paper, int pageHeight)
+{
+    const SIZE size = paper.size();
+    const Margins border = paper.unprintable();
+    RECT inside = paper.insideMargins();
+    if (settings.scaling() == Scaling::ActualSize && pageHeight && pageHeight < heightOf(inside)) {
+        inside.top = (size.cy - pageHeight) / 2;
+        inside.bottom = inside.top + pageHeight;
+    }
+    return band == Band::Header ? RECT{inside.left, border.top, inside.right, inside.top}
+                                : RECT{inside.left, inside.bottom, inside.right, size.cy - border.bottom};
+}
+
+Status drawBand(const Sheet& sheet, Band band, RECT place)
+{
+    TRY_SET(const Reference page, hiddenPage());
+    const Result<Reference> field = fieldOn(*page, band);
+    const Result<ARG> length = field ? getProperty(0, **field, Property::TextLength) : ARG{0};
+    if (!length || *length == 0 || IsRectEmpty(&place))
+        return Status::Ok;
+    setItemText(**field, BandItem::PageNumber, sheet.number);
+    if (!std::exchange(hasDateAndTime, true))
+        for (const BandItem item : {BandItem::Date, BandItem::Time})
+            setItemText(**field, item, sheet.number);
+
+    const TextSheet text(sheet);
+    if (!text)
+        return Status::NoMemory;
+    TRY_SET(const int height, text.measure(**field, widthOf(place), false));
+    if (band == Band::Footer && height > heightOf(place))
+        OffsetRect(&place, 0, height - heightOf(place));
+    ReportCell cell;
+    cell.bounds = place;
+    return text.draw(**field, cell);
+}
+
+}
+
+int16_t& presenceOf(Band band) { return band == Band::Header ? settings.headerPresent : settings.footerPresent; }
+
+Result<Reference> openBandField(CDBID view, Band band, SIZE area)
+{
+    TRY_SET(const Reference page, hiddenPage());
+    TRY(ask(CdbViewPageVALUE, view, *page, Repaint::No));
+    for (const Band each : bothBands)
+        if (!fieldOn(*page, each))
+            TRY(makeField(view, *page, each, area));
+    return fieldOn(*page, band);
+}
+
+void setItemText(VALUE field, BandItem item, int sheetNumber)
+{
+    const auto [message, text] = [&]() -> std::pair<StoreMessage, std::string> {
+        const auto now = [](SystemProperty property) { return interp::textOfValue(interp::systemValue(property)); };
+        if (item == BandItem::PageNumber)
+            return {StoreMessage::SetPageNumberText, std::to_string(sheetNumber)};
+        if (item == BandItem::Date)
+            return {StoreMessage::SetDateText, now(SystemProperty::SysDate)};
+        return {StoreMessage::SetTimeText, now(SystemProperty::SysTime)};
+    }();
+    (void)sendMessage(0, field, message, text.c_str(), text.size());
+}
+
+void forgetDateAndTime() { hasDateAndTime = false; }
+
+Status DrawHeaderFooter(const Sheet& sheet, int pageHeight)
+{
+    for (const Band band : bothBands)
+        if (presenceOf(band))
+            TRY(drawBand(sheet, band, placeOf(band, sheet.paper, pageHeight)));
+    return Status::Ok;
+}
+
+}

@@ -1,0 +1,43 @@
+// The commands "Print Setup", "Print Pages" and "Print Report". After a preview the dialog comes back.
+
+#include "runtime/services/commanddialogs.h"
+
+#include "common/guards.h"
+#include "runtime/services/dialogs.h"
+#include "runtime/services/inner/printdialogs.h"
+#include "runtime/services/inner/printjob.h"
+#include "runtime/shell/state.h"
+#include "runtime/shell/viewer.h"
+
+using namespace printing;
+
+void PrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
+
+bool PrintCommand(VIEWER& viewer, PrintKind kind)
+{
+    if (shell::state.previewing || PrintJob::isActive())
+        return false;
+    settings.changed = false;
+    const AtExit save(saveChangedSettings);
+    std::optional<MouseSetAside> mouse;
+    std::vector<HWND> hidden;
+    const AtExit showAgain([&] {
+        for (const HWND frame : hidden)
+            ShowWindow(frame, SW_SHOWNA);
+    });
+
+    for (HWND owner = viewer.hwndFrame;; owner = mainViewer().hwndFrame) {
+        const PrintChoice choice = (kind == PrintKind::Pages ? PrintPagesDialog : PrintReportDialog)(owner);
+        if (choice == PrintChoice::Cancel || viewer.closed || (!mouse && !mouse.emplace(viewer)))
+            return false;
+        if (choice == PrintChoice::Print) {
+            const WaitCursor wait;
+            UpdateWindow(viewer.hwndClient);
+            printNow(owner);
+            return true;
+        }
+        for (const VIEWER& other : Viewers(ViewersVisible | ViewersButMain))
+            ShowWindow(hidden.emplace_back(other.hwndFrame), SW_HIDE);
+        RunPreview();
+    }
+}

@@ -1,0 +1,191 @@
+// Sheets of pages: how many fit on one, and drawing each into its cell. All pages of a sheet
+// are scaled alike.
+
+#include "runtime/services/inner/printsheet.h"
+
+#include "base/display/paint.h"
+#include "common/guards.h"
+#include "platform/image.h"
+#include "platform/window.h"
+#include "runtime/services/inner/printjob.h"
+#include "runtime/services/inner/printreport.h"
+#include "runtime/shell/viewer.h"
+
+#include <algorithm>
+
+namespace printing {
+
+namespace {
+
+constexpr int fullZoom = 100;
+
+// Its background's, or else the book's.
+SIZE PageSize(VALUE page)
+{
+    const Result<Reference> background = askReference(CdbCreateBkgndRef, page);
+    for (const VALUE owner : {background ? **background : noValue, currentViewer().bookRef})
+        if (const Result<ARG> size = getProperty(0, owner, Property::Size); size && *size)
+            return {LOWORD(*size), HIWORD(*size)};
+    return {};
+}
+
+std::optional<Arrangement> TryArrangement(const Sheet& sheet, SIZE largest, int down, int across)
+{
+    const RECT printable = sheet.printable();
+    const int width = widthOf(printable) - (across - 1) * sheet.gutters().cx;
+    const int height = heightOf(printable) - (down - 1) * sheet.gutters().cy;
+    if (width < 1 || height < 1)
+        return std::nullopt;
+    SIZE cell{width / across, MulDiv(width / across, largest.cy, largest.cx)};
+    if (cell.cy * down > height)
+        cell = {std::min(MulDiv(height / down, largest.cx, largest.cy), cell.cx), height / down};
+    return cell.cx > 0 && cell.cy > 0 ? std::optional(Arrangement{down, across, cell}) : std::nullopt;
+}
+
+std::optional<Arrangement> FitArrangement(const Sheet& sheet, SIZE largest)
+{
+    if (settings.scaling() == Scaling::ActualSize)
+        return Arrangement{1, 1, {sheet.width(largest.cx), sheet.height(largest.cy)}};
+    for (int down = settings.down; down >= 1; down--)
+        if (const std::optional<Arrangement> fit = TryArrangement(sheet, largest, down, settings.across))
+            return fit;
+    return std::nullopt;
+}
+
+POINT cornerOfCell(const Sheet& sheet, const Arrangement& fit, int index)
+{
+    if (settings.scaling() == Scaling::ActualSize)
+        return {sheet.area.left + (widthOf(sheet.area) - fit.cell.cx) / 2,
+                sheet.area.top + (heightOf(sheet.area) - fit.cell.cy) / 2};
+    return {sheet.printable().left + index % fit.across * (fit.cell.cx + sheet.gutters().cx),
+            sheet.printable().top + index / fit.across * (fit.cell.cy + sheet.gutters().cy)};
+}
+
+// A page as the screen shows it.
+class PageBitmap {
+public:
+    explicit PageBitmap(SIZE twips) : context_(CreateCompatibleDC(0))
+    {
+        const MetricsKept metrics;
+        InitMetrics(context_, 0, 0, fullZoom, 0);
+        size_ = {FmPXTtoCXT(twips.cx), FmPYTtoCYT(twips.cy)};
+        const HDC screen = GetDC(0);
+        bitmap_ = CreateCompatibleBitmap(screen, size_.cx, size_.cy);
+        ReleaseDC(0, screen);
+        SelectObject(context_, bitmap_);
+    }
+    ~PageBitmap()
+    {
+        DeleteDC(context_);
+        DeleteObject(bitmap_);
+    }
+    PageBitmap(const PageBitmap&) = delete;
+    PageBitmap& operator=(const PageBitmap&) = delete;
+
+    explicit operator bool() const { return context_ && bitmap_; }
+
+    Status print(const Sheet& sheet, const RECT& page, const RECT& cell) const
+    {
+        const MetricsKept metrics;
+        InitMetrics(context_, 0, 0, fullZoom, 0);
+        TRY(ask(CdbPaintClient, sheet.view, &page, context_, uint16_t{0}, HRGN{0}));
+        SetStretchBltMode(sheet.device, COLORONCOLOR);
+        const bool copied = StretchBlt(sheet.device, cell.left, cell.top, widthOf(cell), heightOf(cell), context_, 0, 0,
+                                       size_.cx, size_.cy, SRCCOPY);
+        return copied ? Status::Ok : Status::NoMemory;
+    }
+
+private:
+    HDC context_;
+    HBITMAP bitmap_ = 0;
+    SIZE size_;
+};
+
+Status paintPage(const Sheet& sheet, SIZE size, const RECT& cell, int zoom)
+{
+    const RECT page{0, 0, size.cx, size.cy};
+    TRY(ask(CdbExclusiveLock, sheet.view, 1));
+    const AtExit unlock([&] { (void)ask(CdbExclusiveLock, sheet.view, 0); });
+    const int saved = SaveDC(sheet.device);
+    const AtExit restore([&] { RestoreDC(sheet.device, saved); });
+    if (settings.pageBitmap) {
+        if (const PageBitmap bitmap(size); bitmap)
+            return bitmap.print(sheet, page, cell);
+        if (!sheet.isPreview())
+            return Status::NoMemory;
+    }
+    const PrinterFonts fonts;
+    if (!fonts)
+        return Status::NoMemory;
+    IntersectClipRect(sheet.device, cell.left, cell.top, cell.right, cell.bottom);
+    InitMetrics(sheet.device, cell.left, cell.top, zoom, 1);
+    const bool hasColours = uint32_t(GetDeviceCaps(sheet.device, NUMCOLORS)) > 2;
+    const uint16_t mode = PRINT_ON | (hasColours ? PRINT_COLOURS : 0);
+    return ask(CdbPaintClient, sheet.view, &page, sheet.device, mode, HRGN{0}).status();
+}
+
+void drawFrame(HDC device, const RECT& cell)
+{
+    const int right = cell.right - 1, bottom = cell.bottom - 1;
+    const POINT way[] = {
+        {cell.left, bottom}, {cell.left, cell.top}, {right, cell.top}, {right, bottom}, {cell.left, bottom}};
+    Polyline(device, way, int(std::size(way)));
+}
+
+}
+
+bool hasRoomForPageBitmap() { return bool(PageBitmap(PageSize(currentViewer().pageRef))); }
+
+Result<bool> PagePrintout::prepareSheet()
+{
+    const bool alone = settings.scaling() == Scaling::ActualSize;
+    while (std::ssize(slots_) < (alone ? 1 : settings.down * settings.across)) {
+        TRY_SET(Reference page, selection_->next());
+        if (!page)
+            break;
+        const SIZE size = PageSize(*page);
+        slots_.push_back({std::move(page), size});
+    }
+    return !slots_.empty();
+}
+
+Status PagePrintout::draw(const Sheet& sheet)
+{
+    SIZE largest;
+    for (const Slot& slot : slots_)
+        largest = {std::max(largest.cx, slot.size.cx), std::max(largest.cy, slot.size.cy)};
+    const auto fit = largest.cx > 0 && largest.cy > 0 ? FitArrangement(sheet, largest) : std::nullopt;
+    if (!fit)
+        return Status::PrintingFailed;
+    arrangement_ = *fit;
+    const int cellTwips = fit->cell.cx * twipsPerInch / GetDeviceCaps(sheet.device, LOGPIXELSX);
+    const bool trueSize = settings.scaling() == Scaling::ActualSize && sheet.mode != OutputMode::WholeSheet;
+    const int zoom = trueSize ? fullZoom : cellTwips * fullZoom / largest.cx;
+    if (zoom < 1)
+        return Status::PrintingFailed;
+
+    TRY(DrawHeaderFooter(sheet, largest.cy));
+    for (int index = 0; index < fit->down * fit->across && !slots_.empty() && !jobIsCancelled(); index++) {
+        TRY(drawSlot(sheet, slots_.front(), cornerOfCell(sheet, *fit, index), zoom));
+        slots_.pop_front();
+    }
+    return Status::Ok;
+}
+
+Status PagePrintout::drawSlot(const Sheet& sheet, const Slot& slot, POINT corner, int zoom) const
+{
+    const auto scaled = [&](int twips, int resolution) {
+        return zoom * MulDiv(twips, GetDeviceCaps(sheet.device, resolution), twipsPerInch) / fullZoom;
+    };
+    const RECT cell{corner.x, corner.y, corner.x + scaled(slot.size.cx, LOGPIXELSX),
+                    corner.y + scaled(slot.size.cy, LOGPIXELSY)};
+    if (drawn_ == Drawn::Pages) {
+        TRY(ask(CdbViewPageVALUE, sheet.view, *slot.page, Repaint::No));
+        TRY(paintPage(sheet, slot.size, cell, zoom));
+    }
+    if (settings.borders)
+        drawFrame(sheet.device, cell);
+    return Status::Ok;
+}
+
+}

@@ -1,0 +1,74 @@
+// What printing borrows from the store: an instance of its own, and a second table of fonts.
+
+#include "runtime/services/inner/printsheet.h"
+
+#include "base/display/fontcache.h"
+#include "base/display/paint.h"
+#include "base/display/view.h"
+#include "platform/window.h"
+#include "runtime/services/preview.h"
+#include "runtime/shell/notices.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+namespace printing {
+
+ClonedView::ClonedView(CDBCLIENTPROC client)
+{
+    const Result<CDBID> clone = ask(ZaCdbCloneInstance, currentViewer().instance, client);
+    instance_ = clone ? *clone : 0;
+}
+
+ClonedView::~ClonedView()
+{
+    if (!instance_)
+        return;
+    STATUS unheard;
+    CdbViewNone(&unheard, instance_);
+    CdbFileClose(&unheard, instance_, 1);
+    CdbDestroyInstance(&unheard, instance_);
+}
+
+PrinterFonts::PrinterFonts() : screen_(GetDC(0)), made_(CreatePrinterFontCache(screen_) != 0) {}
+
+PrinterFonts::~PrinterFonts()
+{
+    if (made_)
+        FreePrinterFonts(screen_);
+    ReleaseDC(0, screen_);
+}
+
+}
+
+ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
+{
+    switch (notice) {
+    case Notice::Paint:
+        // Only what was asked for with a context: this instance has no window.
+        if (PAINTREC record = *pointerIn<const PAINTREC>(argument); record.hdc)
+            record.callback(&record, &record.rect, SRCCOPY);
+        return 1;
+    case Notice::GetMapping:
+        *pointerIn<POINT>(argument) = {};
+        *pointerIn<uint16_t>(block->second) = 1;
+        return 1;
+    // The viewer would take these for news of its own page.
+    case Notice::ViewChanged:
+    case Notice::DrawResizeHandle:
+    case Notice::SetCaret:
+    case Notice::PageSizeChanged:
+    case Notice::PageListChanged:
+    case Notice::SelectionChanged:
+    case Notice::FocusChanged:
+    case Notice::UndoChanged:
+    case Notice::PaletteChanged:
+    case Notice::FocusRectangle:
+    case Notice::WantTicks:
+    case Notice::EndMouseTracking:
+    // It has no window for controls either.
+    case Notice::RefusesControls:
+        return 1;
+    default:
+        return ZarandNotifyProc(notice, argument, block);
+    }
+}

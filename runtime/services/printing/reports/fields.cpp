@@ -1,0 +1,48 @@
+// The record fields that a report can print.
+
+#include "runtime/services/inner/printreport.h"
+
+#include "platform/text.h"
+#include "runtime/interp/environment.h"
+#include "runtime/shell/references.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+
+namespace printing {
+
+std::optional<std::vector<ReportField>> CollectReportFields()
+{
+    const VALUE background = currentViewer().bkgndRef;
+    const std::optional<ARG> count = storeSend(background, StoreMessage::CountRecordFields);
+    if (count == 0)
+        interp::raiseError(SeverityNumber, Status::NoRecordFields);
+    if (!count || count == 0)
+        return std::nullopt;
+    std::vector<ReportField> fields;
+    for (ARG index = 0; index < *count; index++) {
+        const std::optional<ARG> id = storeSend(background, StoreMessage::GetRecordFieldId, index);
+        VALUE made;
+        if (!id || !MakeGraphicRefVALUE(&made, background, ObjectClass::RecordField, ObjectBy::Id, *id))
+            return std::nullopt;
+        const Reference field(made);
+        RECT bounds;
+        if (!storeGet(*field, Property::Bounds, &bounds))
+            return std::nullopt;
+        ReportField& entry = fields.emplace_back();
+        entry.id = uint32_t(*id);
+        entry.bounds = entry.column = ShortRect::of(bounds);
+        readFieldName(*field, entry);
+    }
+    return fields;
+}
+
+void readFieldName(VALUE field, ReportField& entry)
+{
+    std::ranges::fill(entry.nameBytes, 0);
+    (void)getProperty(0, field, Property::Name, entry.nameBytes, sizeof entry.nameBytes);
+    entry.flags = *entry.nameBytes ? ReportField::ownName : 0;
+    if (!*entry.nameBytes)
+        CopyText(entry.nameBytes, sizeof entry.nameBytes, Format("ID %lu", entry.id));
+}
+
+}
