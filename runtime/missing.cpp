@@ -9,10 +9,7 @@
 #include "runtime/services/graphicimport.h"
 #include "runtime/services/importgraphic.h"
 #include "runtime/services/mediapaths.h"
-#include "runtime/services/preview.h"
-#include "runtime/services/printsettings.h"
 #include "runtime/services/resourcedialogs.h"
-#include "runtime/services/spooler.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/translation.h"
 
@@ -21,9 +18,6 @@ MISSING(ChooseGraphicOfFocus)
 MISSING(ChooseResource)
 MISSING(ClipResourceQuery)
 MISSING(DdeAnswerInitiate)
-MISSING(EjectScriptPage)
-MISSING(EndScriptSpooler)
-MISSING(HeaderNotifyProc)
 MISSING(ImportExportTextCommand)
 MISSING(ImportGraphicCommand)
 MISSING(ImportGraphicFile)
@@ -35,16 +29,5 @@ MISSING(MergeBookFile)
 MISSING(OLEAddExtensionsDialogBox)
 MISSING(PasteSpecialDialog)
 MISSING(PrepareClipExport)
-MISSING(PreviewClientProc)
-MISSING(PreviewFrameProc)
-MISSING(PreviewNotifyProc)
-MISSING(PrintBandText)
-MISSING(PrintCommand)
-MISSING(PrintFromScript)
-MISSING(PrintSetupCommand)
-MISSING(PrinterGetProperty)
-MISSING(PrinterSetProperty)
 MISSING(RegisterNewClip)
 MISSING(RunTranslatedMessage)
-MISSING(SetPrintBandText)
-MISSING(StartScriptSpooler)

@@ -2,15 +2,10 @@
 
 #include "ext/shared/printer.h"
 
-#include "ext/shared/lists.h"
-#include "platform/draw.h"
-#include "platform/settings.h"
+#include "platform/print.h"
 
 HDC ext::defaultPrinterContext()
 {
-    const std::string entry = GetProfileString("windows", "device", "");
-    std::vector<std::string> fields;
-    for (const std::string_view field : partsOf(entry, ","))
-        fields.emplace_back(field.substr(std::min(field.find_first_not_of(' '), field.size())));
-    return fields.size() < 3 ? 0 : CreateIC(fields[1].c_str(), fields[0].c_str(), fields[2].c_str(), nullptr);
+    const auto [name, driver, port] = PrinterEntry::current();
+    return CreateIC(driver.c_str(), name.c_str(), port.c_str(), nullptr);
 }

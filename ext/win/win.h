@@ -4,6 +4,7 @@
 
 #include "ext/shared/pointtexts.h"
 #include "ext/shared/poptext.h"
+#include "ext/shared/printing.h"
 #include "ext/shared/waiting.h"
 
 namespace platform {

@@ -15,6 +15,7 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 #include "tools/scenarios/driver.h"
+#include "tools/scenarios/printed.h"
 #include "util/names.h"
 #include "util/scramble.h"
 
@@ -441,6 +442,26 @@ void writeFile(const Step& step)
         fail("can't write " + std::string(name));
 }
 
+// What the printer "PDF" has made, as poppler's programs read it back.
+void printed(const Step& step)
+{
+    const auto [what, rest] = splitAt(step.rest, " ").value_or(Halves{step.rest, ""});
+    if (what == "pixel") {
+        const auto [place, colour] = halves(rest, " is ");
+        const auto [sheet, x, y] = numbersOf<3>(place);
+        expectEqual(colour, printedPixel(sheet, x, y));
+    } else if (what == "words" || what == "sheet") {
+        const auto [sheet, expression] = what == "sheet" ? halves(rest, " ") : Halves{"0", rest};
+        expectEqual(wordsOf(evaluate(expression).value_or("an error")), printedWords(numbersOf<1>(sheet)[0]));
+    } else if (const std::optional<Halves> word = splitAt(step.rest, " at ")) {
+        expectEqual(word->after, printedPlace(textIn(word->before)));
+    } else {
+        expectEqual(step.rest, printedSheets());
+    }
+}
+
+void disk(const Step& step) { TestFullDisk(step.rest == "full" ? 0 : -1); }
+
 // No script can set one.
 void password(const Step& step)
 {
@@ -484,6 +505,8 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"screenshot", screenshot},
     {"file", file},
     {"write", writeFile},
+    {"printed", printed},
+    {"disk", disk},
     {"password", password},
     {"reopen", reopen},
 };

@@ -33,6 +33,7 @@ enum Control {
     editWindow = 2108,
     clearButton,
 };
+constexpr int keyF4 = VK_F1 + 3, keyF6 = VK_F1 + 5, keyF7 = VK_F1 + 6;
 constexpr uintptr_t scrollTimer = 1;
 constexpr uint32_t scrollMilliseconds = 50;
 
@@ -178,9 +179,9 @@ bool BandEditor::keyDown(const MSG& key)
     if (const std::optional<ScriptMessage> edit = EditCommandOfKey(key); edit && *edit != ScriptMessage::Clear)
         asViewer([&] { TellScripts(currentViewer().pageRef, *edit); });
     else if (key.message == WM_SYSKEYDOWN)
-        return code == VK_F4 && PostMessage(window, WM_COMMAND, IDOK, 0);
-    else if (code == VK_F6 || code == VK_F7)
-        command(code == VK_F6 ? characterButton : paragraphButton, BN_CLICKED);
+        return code == keyF4 && PostMessage(window, WM_COMMAND, IDOK, 0);
+    else if (code == keyF6 || code == keyF7)
+        command(code == keyF6 ? characterButton : paragraphButton, BN_CLICKED);
     else if ((code == VK_TAB || code == VK_RETURN) && isDown(VK_CONTROL))
         tellField(FocusCommand::Character, code, 0);
     else if (code == VK_BACK || code == VK_DELETE || (code >= VK_PRIOR && code <= VK_DOWN))

@@ -7,6 +7,7 @@
 #include "runtime/shell/state.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace printing {
 
