@@ -75,6 +75,9 @@ int DocumentProperties(HWND owner, HANDLE printer, DEVMODE* out, const DEVMODE* 
 
 // It is called at the end of each page.
 int SetAbortProc(HDC printer, ABORTPROC procedure);
+// The work of such a procedure: carries out the thread's messages, the dialog's keys too, until none is left or
+// the job is cancelled. The end of the program cancels it.
+void ReadMessagesWhilePrinting(HWND dialog, bool& cancelled);
 int StartDoc(HDC printer, const DOCINFO* document);
 int StartPage(HDC printer);
 int EndPage(HDC printer);

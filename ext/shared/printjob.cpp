@@ -146,15 +146,8 @@ int EndDocument(HWND)
 bool PrintAbortProc(HDC, int)
 {
     const auto job = openJob;
-    for (MSG message; job && !job->cancelled && PeekMessage(&message, 0, 0, 0, PM_REMOVE);) {
-        if (message.message == WM_QUIT) {
-            PostQuitMessage(int(message.wParam));
-            job->cancelled = true;
-        } else if (!job->dialog || !IsDialogMessage(job->dialog, &message)) {
-            TranslateMessage(&message);
-            DispatchMessage(&message);
-        }
-    }
+    if (job)
+        ReadMessagesWhilePrinting(job->dialog, job->cancelled);
     return job && !job->cancelled;
 }
 

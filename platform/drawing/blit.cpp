@@ -4,6 +4,7 @@
 #include "platform/inner/draw.h"
 
 #include "platform/inner/tree.h"
+#include "platform/smoothing.h"
 
 #include <QPainter>
 
@@ -199,6 +200,15 @@ std::shared_ptr<Surface> stretched(const Surface& source, const Shares& columns,
     return result;
 }
 
+std::shared_ptr<Surface> blended(const QImage& source, QSize size, const QRect& wanted)
+{
+    const std::shared_ptr<Surface> result = MakeSurface(wanted.width(), wanted.height(), false);
+    if (result)
+        QPainter(&result->image)
+            .drawImage(-wanted.topLeft(), source.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    return result;
+}
+
 struct Place {
     QRect rect;
     bool mirrorX, mirrorY;
@@ -281,7 +291,11 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     if (wanted.isEmpty())
         return true;
     Context middle;
-    middle.surface = stretched(bits, columns, rows, wanted.translated(-t.rect.topLeft()), target->stretch);
+    const QRect part = wanted.translated(-t.rect.topLeft());
+    const bool wholeInColours = !bits.mono && bits.rect().contains(s.rect);
+    const auto picture = [&] { return bits.image.copy(s.rect).mirrored(mirrorX, mirrorY); };
+    middle.surface = target->stretch == HALFTONE && wholeInColours ? blended(picture(), t.rect.size(), part)
+                                                                   : stretched(bits, columns, rows, part, target->stretch);
     if (!middle.surface) {
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return false;
@@ -289,8 +303,8 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     middle.back = source->back;
     // A sheet stretches by itself, and so keeps only the source's pixels.
     std::function<void(QPainter&)> onSheet;
-    if (target->surface->page && operation.copiesSource() && !bits.mono && bits.rect().contains(s.rect))
-        onSheet = [&](QPainter& sheet) { sheet.drawImage(t.rect, bits.image.copy(s.rect).mirrored(mirrorX, mirrorY)); };
+    if (target->surface->page && operation.copiesSource() && wholeInColours)
+        onSheet = [&](QPainter& sheet) { sheet.drawImage(t.rect, picture()); };
     copyBits(*target, wanted, middle, wanted.topLeft(), operation, onSheet);
     return true;
 }

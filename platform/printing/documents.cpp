@@ -5,11 +5,14 @@
 #include "platform/inner/printer.h"
 
 #include "platform/choose.h"
+#include "platform/control.h"
 #include "platform/file.h"
 #include "platform/inner/answer.h"
 #include "platform/inner/made.h"
 #include "platform/inner/profile.h"
 #include "platform/inner/surface.h"
+#include "platform/inner/queue.h"
+#include "platform/inner/thread.h"
 #include "platform/inner/wide.h"
 #include "platform/input.h"
 #include "platform/settings.h"
@@ -170,6 +173,21 @@ int SetAbortProc(HDC printer, ABORTPROC procedure)
         return SP_ERROR;
     sheet->mayGoOn = procedure;
     return 1;
+}
+
+void ReadMessagesWhilePrinting(HWND dialog, bool& cancelled)
+{
+    // A job works between its looks, so it is not made to rest as a loop that only looks is.
+    queueOfThread().emptyPeeks = 0;
+    for (MSG message; !cancelled && PeekMessage(&message, 0, 0, 0, PM_REMOVE);) {
+        if (message.message == WM_QUIT) {
+            PostQuitMessage(int(message.wParam));
+            cancelled = true;
+        } else if (!dialog || !IsDialogMessage(dialog, &message)) {
+            TranslateMessage(&message);
+            DispatchMessage(&message);
+        }
+    }
 }
 
 int StartDoc(HDC printer, const DOCINFO* description)

@@ -191,7 +191,7 @@ private:
     Arrangement arrangement_;
 };
 
-// Whether there is the memory to print the current page as a bitmap.
+// Whether there is the memory for a bitmap of the current page, as the preview draws it.
 bool hasRoomForPageBitmap();
 
 }

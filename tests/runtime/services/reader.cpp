@@ -15,8 +15,10 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/remotecontrol.h"
 #include "runtime/services/dialogs.h"
+#include "runtime/services/printsettings.h"
 #include "runtime/shell/scriptrequests.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 #include "util/help.h"
 #include "util/language.h"
@@ -175,6 +177,22 @@ void checkRecompiling()
     CHECK(valueOf("answer()") == "42");
 }
 
+void checkDamagedPrintSettings()
+{
+    const VALUE book = mainViewer().bookRef;
+    const std::string fields(100, 'x');  // no end, and a name without one
+    for (const char filling : {'\0', '\xFF'}) {
+        const std::string block(114, filling);
+        REQUIRE(storeSet(book, Property::PrintSettings, block.data(), block.size()));
+        REQUIRE(storeSet(book, Property::PrintCondition, "true", 4));
+        REQUIRE(storeSet(book, Property::ReportFields, fields.data(), fields.size()));
+        LoadPrintSettings(book);
+        CHECK(valueOf("printerArrangement && printerGroupsAcross && printerStyle && printerScaling") == "1,1 1 pages custom");
+        CHECK(valueOf("printerConditions && printerFields") == "true " + fields.substr(0, 32));
+    }
+    CHECK(valueOf("printerMargins && printerGutters && printerLabelWidth") == "1440,1440,1440,1440 360,360 2160");
+}
+
 // With a depth above 0 it opens one more of its kind.
 intptr_t nestingDialog(HWND dialog, uint32_t message, WPARAM, LPARAM depth)
 {
@@ -224,6 +242,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkRemoteControl();
         checkScriptRequests();
         checkRecompiling();
+        checkDamagedPrintSettings();
         shell::state.changesDb = false;
         PostMessage(mainViewer().hwndFrame, WM_CLOSE, 0, 0);
     });

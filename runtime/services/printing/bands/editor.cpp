@@ -61,13 +61,13 @@ private:
     bool keyDown(const MSG& key);
     void mouse(const MSG& event);
     void paint() const;
+    void showChange(PAINTREC record) const;
     void showCaret(POINT place, SIZE size) const;
 
     const Band band_;
     const ClonedView view_{HeaderNotifyProc};
     Reference field_;
     HWND edit_ = 0;
-    RECT bounds_;  // of the field
     FOCUSINFO focus_;
     ARG lastMove_ = 0;  // what the field answered, and wants back with each tick
 };
@@ -105,15 +105,15 @@ Status BandEditor::openField()
 {
     RECT client;
     GetClientRect(edit_, &client);
-    bounds_ = {0, 0, CXTtoPXT(client.right - 1), CYTtoPYT(client.bottom - 1)};
-    const SIZE area{bounds_.right, bounds_.bottom};
+    const SIZE area{CXTtoPXT(client.right - 1), CYTtoPYT(client.bottom - 1)};
+    TRY(ask(CdbRegisterInstWindow, *view_, edit_, currentViewer().viewerRef));
     TRY_SET(const Reference other, openBandField(*view_, band_ == Band::Header ? Band::Footer : Band::Header, area));
     TRY_SET(field_, openBandField(*view_, band_, area));
     TRY(setProperty(*view_, *other, Property::Visible, false));
     TRY(setProperty(*view_, *field_, Property::Visible, true));
     for (const BandItem item : {BandItem::Date, BandItem::Time, BandItem::PageNumber})
         setItemText(*field_, item, 1);
-    return setProperty(*view_, *field_, Property::Bounds, &bounds_).status();
+    return setProperty(*view_, *field_, Property::Bounds, packed({0, 0}), packed({area.cx, area.cy})).status();
 }
 
 void BandEditor::command(int id, int)
@@ -143,7 +143,7 @@ ARG BandEditor::tellField(FocusCommand command, ARG first, ARG second) const
     const ARG answer = ZaCdbCallRetry(&status, CdbSendFocus, CallClass::General, *view_, command, first, second);
     if (status != Status::Ok && status != Status::NotFound && status != Status::Failed)
         services::complain(Status(status));
-    InvalidateRect(edit_, nullptr, false);
+    (void)ask(CdbSyncScreens, *view_);
     return status == Status::Ok ? answer : 0;
 }
 
@@ -163,14 +163,14 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced focus(viewer.focus, focus_);
         const Replaced cached(viewer.focusCached, true);
         const Replaced focusRef(viewer.focusRef, *field_);
-        const Replaced page(viewer.hwndClient, edit_);
+        const Replaced<HWND> page(viewer.hwndClient, edit_);  // so that the page window paints nothing of it
         const Replaced<uint32_t> quiet(interp::environment.suspendMessages, 1);
         SetCurrentViewer(&viewer);
         work();
         services::complainOfScriptError();
     }
     SetCurrentViewer(&viewer);
-    InvalidateRect(edit_, nullptr, false);
+    (void)ask(CdbSyncScreens, *view_);
 }
 
 bool BandEditor::keyDown(const MSG& key)
@@ -220,6 +220,16 @@ void BandEditor::paint() const
     const RECT all{0, 0, INT16_MAX, INT16_MAX};
     (void)ask(CdbPaintClient, *view_, &all, paint.hdc, uint16_t{0}, HRGN{0});
     EndPaint(edit_, &paint);
+}
+
+void BandEditor::showChange(PAINTREC record) const
+{
+    const bool hidesCaret = HideCaret(edit_);
+    record.hdc = GetDC(edit_);
+    record.callback(&record, &record.rect, SRCCOPY);
+    ReleaseDC(edit_, record.hdc);
+    if (hidesCaret)
+        ShowCaret(edit_);
 }
 
 void BandEditor::showCaret(POINT place, SIZE size) const
@@ -281,7 +291,7 @@ std::optional<ARG> BandEditor::answerNotice(Notice notice, ARG first, ARG second
     else if (notice == Notice::SetCaret && edit_)
         showCaret(pointIn(first), {LOWORD(second), HIWORD(second)});
     else if (notice == Notice::Paint && edit_ && !pointerIn<const PAINTREC>(first)->hdc)
-        InvalidateRect(edit_, nullptr, false);
+        showChange(*pointerIn<const PAINTREC>(first));
     else
         return std::nullopt;
     return 1;

@@ -39,15 +39,7 @@ intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 
 bool PrintAbortProc(HDC, int)
 {
-    for (MSG message; !cancelled && PeekMessage(&message, 0, 0, 0, PM_REMOVE);) {
-        if (message.message == WM_QUIT) {
-            PostQuitMessage(int(message.wParam));
-            cancelled = true;
-        } else if (!IsDialogMessage(abortDialog, &message)) {
-            TranslateMessage(&message);
-            DispatchMessage(&message);
-        }
-    }
+    ReadMessagesWhilePrinting(abortDialog, cancelled);
     return !cancelled;
 }
 

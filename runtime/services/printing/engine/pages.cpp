@@ -6,6 +6,7 @@
 #include "base/display/paint.h"
 #include "common/guards.h"
 #include "platform/image.h"
+#include "platform/smoothing.h"
 #include "platform/window.h"
 #include "runtime/services/inner/printjob.h"
 #include "runtime/services/inner/printreport.h"
@@ -89,7 +90,7 @@ public:
         const MetricsKept metrics;
         InitMetrics(context_, 0, 0, fullZoom, 0);
         TRY(ask(CdbPaintClient, sheet.view, &page, context_, uint16_t{0}, HRGN{0}));
-        SetStretchBltMode(sheet.device, COLORONCOLOR);
+        SetStretchBltMode(sheet.device, sheet.isPreview() ? HALFTONE : COLORONCOLOR);
         const bool copied = StretchBlt(sheet.device, cell.left, cell.top, widthOf(cell), heightOf(cell), context_, 0, 0,
                                        size_.cx, size_.cy, SRCCOPY);
         return copied ? Status::Ok : Status::NoMemory;
@@ -108,7 +109,7 @@ Status paintPage(const Sheet& sheet, SIZE size, const RECT& cell, int zoom)
     const AtExit unlock([&] { (void)ask(CdbExclusiveLock, sheet.view, 0); });
     const int saved = SaveDC(sheet.device);
     const AtExit restore([&] { RestoreDC(sheet.device, saved); });
-    if (settings.pageBitmap) {
+    if (settings.pageBitmap || sheet.isPreview()) {
         if (const PageBitmap bitmap(size); bitmap)
             return bitmap.print(sheet, page, cell);
         if (!sheet.isPreview())

@@ -17,6 +17,8 @@ ClonedView::ClonedView(CDBCLIENTPROC client)
 {
     const Result<CDBID> clone = ask(ZaCdbCloneInstance, currentViewer().instance, client);
     instance_ = clone ? *clone : 0;
+    // Else the store would take what it draws for this one as painted in the viewer's window.
+    (void)ask(CdbRegisterInstWindow, instance_, HWND{0}, currentViewer().viewerRef);
 }
 
 ClonedView::~ClonedView()
@@ -69,6 +71,7 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
     case Notice::RefusesControls:
         return 1;
     default:
-        return ZarandNotifyProc(notice, argument, block);
+        const NOTICEBLOCK forViewer{block->second, currentViewer().hwndClient};
+        return ZarandNotifyProc(notice, argument, &forViewer);
     }
 }

@@ -53,7 +53,6 @@ public:
     {
         SetWindowLong(viewer_.statusBar.window, GWL_WNDPROC, intptr_t(statusProcedure));
         SetStatusText(viewer_, nullptr);
-        ShowScrollBar(viewer_.hwndClient, SB_BOTH, false);
         SetWindowText(viewer_.hwndFrame, title_.c_str());
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
@@ -114,7 +113,7 @@ private:
     const ClonedView view_{PreviewNotifyProc};
     Paper paper_;
     bool closed_ = false, zoomed_ = false;
-    bool layingOut_ = false, painting_ = false, toldOfTrouble_ = false;
+    bool layingOut_ = false, painting_ = false, toldOfNoMatch_ = false;
     RECT area_;                       // of the sheet, before it is scrolled
     int scroll_[2]{}, ranges_[2]{};  // by SB_HORZ and SB_VERT; they stay while the whole sheet shows
     std::vector<Guide> guides_;
@@ -143,6 +142,8 @@ void Preview::run()
             DispatchMessage(&message);
         }
     }
+    zoomed_ = false;
+    layOut();
 }
 
 void Preview::command(ScriptMessage command)
@@ -321,7 +322,7 @@ void Preview::paint()
     EndPaint(client_, &paint);
     if (drawn == Status::Failed)
         close();
-    else if (drawn == Status::NotFound && !std::exchange(toldOfTrouble_, true))
+    else if (drawn == Status::NotFound && !std::exchange(toldOfNoMatch_, true))
         RuntimeMessageBox(RuntimeText::NoPagesMatch, MB_ICONEXCLAMATION);
 }
 
@@ -401,7 +402,7 @@ void RunPreview()
     const std::optional<Paper> paper = currentPaper();
     if (!paper)
         return;
-    if (settings.printsPages() && settings.pageBitmap && !hasRoomForPageBitmap()
+    if (settings.printsPages() && !hasRoomForPageBitmap()
         && RuntimeMessageBox(RuntimeText::NoMemoryToPreview, MB_OKCANCEL | MB_ICONASTERISK) != IDOK)
         return;
     const CurrentViewerKept viewer;
