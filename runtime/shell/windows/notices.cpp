@@ -140,9 +140,10 @@ void objectEvent(const VIEWER& viewer, const OBJECTEVENT& event)
 
 bool setObjectBounds(const OBJECTBOUNDS& request)
 {
+    const auto [left, top, right, bottom] = request.bounds;
     for (const VALUE layer : {environment.currentPage, environment.currentBackground})
         if (const auto object = askReference(CdbCreateGraphicRef, layer, request.objectClass, ObjectBy::Id, request.id))
-            return storeSet(**object, Property::Bounds, &request.bounds).has_value();
+            return storeSet(**object, Property::Bounds, packed({left, top}), packed({right, bottom})).has_value();
     return false;
 }
 
