@@ -122,7 +122,8 @@ int setColumns(TextJob& job, const std::string& descriptions)
     columns.clear();
     for (int left = job.left; at < items.size();) {
         const std::optional<int> width = numberIn(next()), gap = numberIn(next());
-        const auto alignment = std::ranges::find_if(alignments, [word = next()](auto row) { return isWord(word, row.first); });
+        const auto alignment =
+            std::ranges::find_if(alignments, [word = next()](auto row) { return isWord(word, row.first); });
         if (!width || !gap || alignment == std::end(alignments))
             return PrintBadArgument;
         const Column column{Column::Align(alignment - alignments), left, left + pixels(*width)};
@@ -185,7 +186,8 @@ constexpr struct {
 int PrinterCommand(const char* text)
 {
     const std::string_view line = withoutLeadingBlanks(text ? text : "");
-    const std::string word(line.substr(0, line.find(' '))), argument(line.substr(std::min(word.size() + 1, line.size())));
+    const std::string word(line.substr(0, line.find(' '))),
+        argument(line.substr(std::min(word.size() + 1, line.size())));
     if (isWord(word, "OPEN"))
         return open(argument);
     if (isWord(word, "CLOSE") || isWord(word, "ABORT"))

@@ -108,7 +108,8 @@ int StartDocument(HWND owner, const char* setup, int choosesPrinter, int showsAb
         return PrintJobOpen;
     PRINTDLG request;
     request.hwndOwner = owner;
-    request.Flags = PD_RETURNDC | (choosesPrinter ? PD_NOPAGENUMS | PD_NOSELECTION | PD_HIDEPRINTTOFILE : PD_RETURNDEFAULT);
+    request.Flags =
+        PD_RETURNDC | (choosesPrinter ? PD_NOPAGENUMS | PD_NOSELECTION | PD_HIDEPRINTTOFILE : PD_RETURNDEFAULT);
     if (!PrintDlg(&request))
         return PrintNoPrinter;
     const auto job = std::make_shared<TextJob>(request.hDC);
@@ -133,7 +134,8 @@ int TextToPrinter(const char* text, const char* setup, HWND owner, int showsAbor
     if (!text || !*text)
         return PrintBadArgument;
     // Scripts run meanwhile, and the text is theirs.
-    return printDocument(setup, owner, showsAbortDialog, [copy = std::string(text)](TextJob& job) { printLines(job, copy); });
+    return printDocument(setup, owner, showsAbortDialog,
+                         [copy = std::string(text)](TextJob& job) { printLines(job, copy); });
 }
 
 int FileToPrinter(const char* name, const char* setup, HWND owner, int showsAbortDialog)

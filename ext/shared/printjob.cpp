@@ -18,7 +18,10 @@ namespace {
 
 constexpr const char* printersOwnFace = "Courier New";
 
-SIZE capsOf(HDC printer, int across, int down) { return {GetDeviceCaps(printer, across), GetDeviceCaps(printer, down)}; }
+SIZE capsOf(HDC printer, int across, int down)
+{
+    return {GetDeviceCaps(printer, across), GetDeviceCaps(printer, down)};
+}
 
 int startDocument(TextJob& job, const std::string& name, HWND owner, AbortDialog dialog)
 {
@@ -67,11 +70,13 @@ void TextJob::setFont(const std::string& face, int points, std::string_view styl
     const bool own = face.empty();
     const std::vector<std::string> words = itemsOf(own ? "" : styles, separator);
     const auto has = [&](char letter) {
-        return std::ranges::any_of(words, [&](const std::string& word) { return std::toupper(uint8_t(word[0])) == letter; });
+        return std::ranges::any_of(words,
+                                   [&](const std::string& word) { return std::toupper(uint8_t(word[0])) == letter; });
     };
-    const HFONT made = CreateFont(-MulDiv(own ? usualPoints : points, perInch.cy, pointsPerInch), 0, 0, 0,
-                                  has('B') ? FW_BOLD : FW_NORMAL, has('I'), has('U'), has('S'), ANSI_CHARSET,
-                                  strokePrecision, strokeClipping, draftQuality, 0, own ? printersOwnFace : face.c_str());
+    const HFONT made =
+        CreateFont(-MulDiv(own ? usualPoints : points, perInch.cy, pointsPerInch), 0, 0, 0,
+                   has('B') ? FW_BOLD : FW_NORMAL, has('I'), has('U'), has('S'), ANSI_CHARSET, strokePrecision,
+                   strokeClipping, draftQuality, 0, own ? printersOwnFace : face.c_str());
     SelectObject(printer, made);
     DeleteObject(std::exchange(font, made));
 }

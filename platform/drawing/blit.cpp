@@ -79,7 +79,7 @@ std::vector<QRect> inOrder(const Region& area, QPoint way)
 
 // The source lies at the same place of the target, moved by way.
 void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, const RasterOperation& operation,
- const std::function<void(QPainter&)>& onSheet = {})
+              const std::function<void(QPainter&)>& onSheet = {})
 {
     const Region area = wanted & to.clip & from.surface->rect().translated(way);
     if (area.isEmpty())
@@ -294,8 +294,9 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     const QRect part = wanted.translated(-t.rect.topLeft());
     const bool wholeInColours = !bits.mono && bits.rect().contains(s.rect);
     const auto picture = [&] { return bits.image.copy(s.rect).mirrored(mirrorX, mirrorY); };
-    middle.surface = target->stretch == HALFTONE && wholeInColours ? blended(picture(), t.rect.size(), part)
-                                                                   : stretched(bits, columns, rows, part, target->stretch);
+    middle.surface = target->stretch == HALFTONE && wholeInColours
+        ? blended(picture(), t.rect.size(), part)
+        : stretched(bits, columns, rows, part, target->stretch);
     if (!middle.surface) {
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return false;

@@ -28,10 +28,8 @@ struct PaperKind {
 };
 
 constexpr PaperKind paperKinds[] = {
-    {DMPAPER_A4, QPageSize::A4, "A4"},
-    {DMPAPER_A3, QPageSize::A3, "A3"},
-    {DMPAPER_A5, QPageSize::A5, "A5"},
-    {DMPAPER_LETTER, QPageSize::Letter, "Letter"},
+    {DMPAPER_A4, QPageSize::A4, "A4"},          {DMPAPER_A3, QPageSize::A3, "A3"},
+    {DMPAPER_A5, QPageSize::A5, "A5"},          {DMPAPER_LETTER, QPageSize::Letter, "Letter"},
     {DMPAPER_LEGAL, QPageSize::Legal, "Legal"},
 };
 

@@ -10,8 +10,8 @@
 #include "platform/inner/answer.h"
 #include "platform/inner/made.h"
 #include "platform/inner/profile.h"
-#include "platform/inner/surface.h"
 #include "platform/inner/queue.h"
+#include "platform/inner/surface.h"
 #include "platform/inner/thread.h"
 #include "platform/inner/wide.h"
 #include "platform/input.h"
@@ -76,7 +76,8 @@ std::shared_ptr<Sheet> sheetOf(HDC handle)
 QPageLayout layoutOf(const DEVMODE& settings)
 {
     return {QPageSize(paperOf(settings).size),
-            settings.dmOrientation == DMORIENT_LANDSCAPE ? QPageLayout::Landscape : QPageLayout::Portrait, {}};
+            settings.dmOrientation == DMORIENT_LANDSCAPE ? QPageLayout::Landscape : QPageLayout::Portrait,
+            {}};
 }
 
 Measures measuresOf(const Printer& printer, const DEVMODE& settings)

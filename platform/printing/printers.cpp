@@ -3,6 +3,7 @@
 #include "platform/inner/printer.h"
 
 #include "platform/control.h"
+#include "platform/inner/answer.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/made.h"
 #include "platform/inner/profile.h"
@@ -34,8 +35,11 @@ Table<Printer, Kind::Printer>& openPrinters()
 
 Printer printerOf(const DesktopPrinter& described, const char* port)
 {
-    Printer printer{FromUtf8(described.name), port, described.isDefault,
-                    int(std::ceil(described.borderInches * printerPixelsPerInch)), {}};
+    Printer printer{FromUtf8(described.name),
+                    port,
+                    described.isDefault,
+                    int(std::ceil(described.borderInches * printerPixelsPerInch)),
+                    {}};
     CopyText(printer.defaults.dmDeviceName, sizeof printer.defaults.dmDeviceName, printer.name);
     printer.defaults.dmPaperSize = described.usesLetter ? DMPAPER_LETTER : DMPAPER_A4;
     printer.defaults.dmColor = described.hasColours ? DMCOLOR_COLOR : DMCOLOR_MONOCHROME;
@@ -44,7 +48,7 @@ Printer printerOf(const DesktopPrinter& described, const char* port)
 
 Printer filePrinter()
 {
-    const bool letter = QLocale::system().measurementSystem() == QLocale::ImperialUSSystem;
+    const bool letter = !isAnsweredByTest() && QLocale::system().measurementSystem() == QLocale::ImperialUSSystem;
     return printerOf({.name = fileName, .usesLetter = letter, .borderInches = fileBorderInches}, filePort);
 }
 
@@ -53,7 +57,8 @@ std::vector<Printer> allPrinters()
     static const auto list = reinterpret_cast<decltype(&ListDesktopPrinters)>(
         GetProcAddress(LoadLibrary("VLPLATFORMPRINTERS.DLL"), "ListDesktopPrinters"));
     std::vector<DesktopPrinter> ofDesktop;
-    if (list)
+    // A test puts nothing on real paper.
+    if (list && !isAnsweredByTest())
         list(&ofDesktop);
     std::vector<Printer> printers{filePrinter()};
     for (const DesktopPrinter& printer : ofDesktop)

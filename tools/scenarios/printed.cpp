@@ -49,7 +49,10 @@ std::string printedSheets()
                   int(numberBehind(facts, " x ", facts.find("Page size:"))));
 }
 
-std::string printedWords(int sheet) { return wordsOf(askPoppler(Format("pdftotext -raw -f %d -l %d", sheet, sheet), "-")); }
+std::string printedWords(int sheet)
+{
+    return wordsOf(askPoppler(Format("pdftotext -raw -f %d -l %d", sheet, sheet), "-"));
+}
 
 std::string printedPlace(const std::string& word)
 {
@@ -57,7 +60,9 @@ std::string printedPlace(const std::string& word)
     const size_t at = boxes.find('>' + word + '<');
     if (at == boxes.npos)
         return "nowhere";
-    const auto edge = [&](const char* name) { return int(std::lround(numberBehind(boxes, name, boxes.rfind('<', at)))); };
+    const auto edge = [&](const char* name) {
+        return int(std::lround(numberBehind(boxes, name, boxes.rfind('<', at))));
+    };
     return Format("%d,%d", edge("xMin=\""), edge("xMax=\""));
 }
 

@@ -26,7 +26,7 @@ struct TextJob {
 
     const HDC printer;
     const SIZE resolution, perInch;
-    POINT offset;  // of the printable area
+    POINT offset;                  // of the printable area
     int left, top, width, height;  // of the text
     int position = 0;
 

@@ -187,7 +187,8 @@ void checkDamagedPrintSettings()
         REQUIRE(storeSet(book, Property::PrintCondition, "true", 4));
         REQUIRE(storeSet(book, Property::ReportFields, fields.data(), fields.size()));
         LoadPrintSettings(book);
-        CHECK(valueOf("printerArrangement && printerGroupsAcross && printerStyle && printerScaling") == "1,1 1 pages custom");
+        CHECK(valueOf("printerArrangement && printerGroupsAcross && printerStyle && printerScaling")
+              == "1,1 1 pages custom");
         CHECK(valueOf("printerConditions && printerFields") == "true " + fields.substr(0, 32));
     }
     CHECK(valueOf("printerMargins && printerGutters && printerLabelWidth") == "1440,1440,1440,1440 360,360 2160");

@@ -17,7 +17,10 @@ constexpr Band bothBands[] = {Band::Header, Band::Footer};
 
 bool hasDateAndTime = false;
 
-Result<Reference> hiddenPage() { return askReference(CdbCreatePageRef, currentViewer().bookRef, PageBy::Hidden, ARG{0}); }
+Result<Reference> hiddenPage()
+{
+    return askReference(CdbCreatePageRef, currentViewer().bookRef, PageBy::Hidden, ARG{0});
+}
 
 Result<Reference> fieldOn(VALUE page, Band band)
 {

@@ -105,7 +105,9 @@ Status BandEditor::openField()
 {
     RECT client;
     GetClientRect(edit_, &client);
-    const SIZE area{CXTtoPXT(client.right - 1), CYTtoPYT(client.bottom - 1)};
+    // Nothing shows beyond the edge of the page.
+    const SIZE area{CXTtoPXT(std::min(client.right, currentViewer().pageWidthPx) - 1),
+                    CYTtoPYT(std::min(client.bottom, currentViewer().pageHeightPx) - 1)};
     TRY(ask(CdbRegisterInstWindow, *view_, edit_, currentViewer().viewerRef));
     TRY_SET(const Reference other, openBandField(*view_, band_ == Band::Header ? Band::Footer : Band::Header, area));
     TRY_SET(field_, openBandField(*view_, band_, area));
@@ -128,7 +130,8 @@ void BandEditor::command(int id, int)
     else if (id == clearButton)
         asViewer([&] { PropSetString(Property::Text, "", *field_); });
     else if (id == characterButton || id == paragraphButton)
-        asViewer([&] { (id == characterButton ? CharacterDialogFor : ParagraphDialogFor)(window, *view_, emptyValue); });
+        asViewer(
+            [&] { (id == characterButton ? CharacterDialogFor : ParagraphDialogFor)(window, *view_, emptyValue); });
 }
 
 void BandEditor::setFocusLevel(FocusLevel level) const

@@ -38,7 +38,8 @@ CodedText splitCodes(std::string_view text)
 {
     CodedText split;
     for (size_t i = 0; i < text.size(); i++) {
-        const size_t code = text[i] == '~' && i + 1 < text.size() ? itemLettersOfBothCases.find(text[i + 1]) : text.npos;
+        const size_t code =
+            text[i] == '~' && i + 1 < text.size() ? itemLettersOfBothCases.find(text[i + 1]) : text.npos;
         if (code == text.npos) {
             split.plain += text[i];
         } else {

@@ -37,9 +37,8 @@ struct Unit {
     RuntimeText name;
     double twips;
 };
-constexpr Unit units[] = {{RuntimeText::InchesName, 1440},
-                          {RuntimeText::CentimetresName, 1440 / 2.54},
-                          {RuntimeText::PageUnitsName, 1}};
+constexpr Unit units[] = {
+    {RuntimeText::InchesName, 1440}, {RuntimeText::CentimetresName, 1440 / 2.54}, {RuntimeText::PageUnitsName, 1}};
 
 // Lengths are cut, not rounded: 2.54 centimetres must not fall short of an inch by a hair.
 constexpr double hair = 1e-6;
@@ -85,7 +84,10 @@ private:
     bool accept();
 
     std::optional<int> read(int field) const { return lengthOf(GetDlgItemText(window, field), units[*unitIndex]); }
-    void write(int field, int twips) const { SetDlgItemText(window, field, textOfLength(twips, units[*unitIndex]).c_str()); }
+    void write(int field, int twips) const
+    {
+        SetDlgItemText(window, field, textOfLength(twips, units[*unitIndex]).c_str());
+    }
     void showScaling(const Margins& margins) const;
     Margins marginsFor(Scaling scaling) const;
     void changeUnit(size_t index);
@@ -133,7 +135,8 @@ bool OptionsDialog::accept()
         return false;
     }
     if (scaling_ == Scaling::CustomMargins) {
-        const Result<bool> taken = setCustomMargins(*read(leftField), *read(rightField), *read(topField), *read(bottomField));
+        const Result<bool> taken =
+            setCustomMargins(*read(leftField), *read(rightField), *read(topField), *read(bottomField));
         if (!taken || !*taken) {
             focusOn(topField);
             return false;

@@ -28,7 +28,9 @@ enum Control {
 
 class ReportDialog : public RangeDialog {
 public:
-    explicit ReportDialog(std::vector<ReportField> fields) : RangeDialog(false, deviceLabel), fields_(std::move(fields)) {}
+    explicit ReportDialog(std::vector<ReportField> fields) : RangeDialog(false, deviceLabel), fields_(std::move(fields))
+    {
+    }
 
 private:
     bool open() override;

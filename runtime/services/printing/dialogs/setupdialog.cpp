@@ -79,7 +79,8 @@ void SetupDialog::askForSettings(Line& line) const
     if (!OpenPrinter(line.printer.name.c_str(), &printer))
         return;
     if (!line.settings) {
-        const bool isCurrent = printerSettings && lstrcmpi(printerSettings->dmDeviceName, line.printer.name.c_str()) == 0;
+        const bool isCurrent =
+            printerSettings && lstrcmpi(printerSettings->dmDeviceName, line.printer.name.c_str()) == 0;
         DocumentProperties(window, printer, &line.settings.emplace(), isCurrent ? &*printerSettings : nullptr,
                            DM_OUT_BUFFER | (isCurrent ? DM_IN_BUFFER : 0));
     }

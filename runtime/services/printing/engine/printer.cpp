@@ -55,10 +55,10 @@ Printer::Printer(HDC context) : context_(context)
     POINT size, offset;
     Escape(context, GETPHYSPAGESIZE, 0, nullptr, &size);
     Escape(context, GETPRINTINGOFFSET, 0, nullptr, &offset);
-    paper_ = {{GetDeviceCaps(context, LOGPIXELSX), GetDeviceCaps(context, LOGPIXELSY)},
-              {size.x, size.y},
-              {offset.x, offset.y, offset.x + GetDeviceCaps(context, HORZRES),
-               offset.y + GetDeviceCaps(context, VERTRES)}};
+    paper_ = {
+        {GetDeviceCaps(context, LOGPIXELSX), GetDeviceCaps(context, LOGPIXELSY)},
+        {size.x, size.y},
+        {offset.x, offset.y, offset.x + GetDeviceCaps(context, HORZRES), offset.y + GetDeviceCaps(context, VERTRES)}};
     if (std::min(paper_.perInch.cx, paper_.perInch.cy) < leastPostScriptResolution && speaksPostScript(context)) {
         RuntimeMessageBox(Status::ScalingIgnored, MB_ICONEXCLAMATION);
         paper_.perInch = {leastPostScriptResolution, leastPostScriptResolution};

@@ -30,11 +30,13 @@ struct GuideFacts {
 
 // In the order of Guide::Kind.
 constexpr GuideFacts facts[] = {
+    // clang-format off
     {RuntimeText::TopMargin, false, true},    {RuntimeText::BottomMargin, false, true},
     {RuntimeText::LeftMargin, true, true},    {RuntimeText::RightMargin, true, true},
     {RuntimeText::ColumnGutter, true, true},  {RuntimeText::RowGutter, false, true},
     {RuntimeText::LabelWidth, true, false},   {RuntimeText::GroupHeight, false, false},
     {RuntimeText::FieldWidth, true, false},
+    // clang-format on
 };
 static_assert(std::size(facts) == size_t(FieldWidth) + 1);
 
@@ -51,7 +53,8 @@ std::array<RECT, 2> handlesOf(const Sheet& sheet, const Guide& margin)
         return RECT{x - halfHandle.cx, y - halfHandle.cy, x + halfHandle.cx, y + halfHandle.cy};
     };
     const RECT line = lineOf(sheet, margin);
-    return {around(line.left, line.top), margin.isVertical() ? around(line.left, line.bottom) : around(line.right, line.top)};
+    return {around(line.left, line.top),
+            margin.isVertical() ? around(line.left, line.bottom) : around(line.right, line.top)};
 }
 
 void addPageGuides(std::vector<Guide>& guides, const Sheet& sheet, const Arrangement& fit)
@@ -76,8 +79,9 @@ void addReportGuides(std::vector<Guide>& guides, const Sheet& sheet, int firstHe
     const size_t columns = std::min<size_t>(settings.fields.size(), groups ? 1 : SIZE_MAX);
     for (size_t i = 0; i < columns; i++) {
         const ReportField& field = settings.fields[i];
-        addEdge({FieldWidth, sheet.x(field.column.right) + !field.isShown(), sheet.x(field.column.left), inside.right, i},
-                groups ? settings.groupsAcross > 1 : i + 1 < columns);
+        addEdge(
+            {FieldWidth, sheet.x(field.column.right) + !field.isShown(), sheet.x(field.column.left), inside.right, i},
+            groups ? settings.groupsAcross > 1 : i + 1 < columns);
     }
     if (groups && columns && settings.fieldNamesAsLabels)
         addEdge({LabelWidth, inside.left + sheet.width(settings.labelWidth), inside.left, inside.right}, true);
@@ -148,7 +152,10 @@ void DrawMarginGuides(const Sheet& sheet, std::span<const Guide> guides)
     }
 }
 
-void invertGuide(const Sheet& sheet, const Guide& guide) { GrayPattern().paint(sheet.device, lineOf(sheet, guide), PATINVERT); }
+void invertGuide(const Sheet& sheet, const Guide& guide)
+{
+    GrayPattern().paint(sheet.device, lineOf(sheet, guide), PATINVERT);
+}
 
 std::optional<Guide> guideAt(const Sheet& sheet, std::span<const Guide> guides, POINT point)
 {

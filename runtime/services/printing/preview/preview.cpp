@@ -114,7 +114,7 @@ private:
     Paper paper_;
     bool closed_ = false, zoomed_ = false;
     bool layingOut_ = false, painting_ = false, toldOfNoMatch_ = false;
-    RECT area_;                       // of the sheet, before it is scrolled
+    RECT area_;                      // of the sheet, before it is scrolled
     int scroll_[2]{}, ranges_[2]{};  // by SB_HORZ and SB_VERT; they stay while the whole sheet shows
     std::vector<Guide> guides_;
     std::optional<Guide> dragged_;
@@ -330,8 +330,9 @@ void Preview::scroll(int bar, int code, int thumb)
 {
     const int page = (bar == SB_HORZ ? clientSize().cx : clientSize().cy) - linePixels, now = scroll_[bar];
     const std::pair<int, int> targets[] = {
-        {SB_LINEUP, now - linePixels}, {SB_LINEDOWN, now + linePixels}, {SB_PAGEUP, now - page}, {SB_PAGEDOWN, now + page},
-        {SB_THUMBPOSITION, thumb},     {SB_TOP, 0},                     {SB_BOTTOM, ranges_[bar]},
+        {SB_LINEUP, now - linePixels}, {SB_LINEDOWN, now + linePixels}, {SB_PAGEUP, now - page},
+        {SB_PAGEDOWN, now + page},     {SB_THUMBPOSITION, thumb},       {SB_TOP, 0},
+        {SB_BOTTOM, ranges_[bar]},
     };
     for (const auto& [asked, position] : targets)
         if (asked == code && zoomed_)

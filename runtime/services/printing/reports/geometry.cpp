@@ -83,7 +83,8 @@ void SetReportColumnWidth(size_t index, int width)
         return;
     const bool groups = settings.style == PrintStyle::Groups;
     ShortRect& column = fields[groups ? 0 : index].column;
-    const auto neighbour = std::find_if(fields.begin() + int(index) + 1, fields.end(), std::mem_fn(&ReportField::isShown));
+    const auto neighbour =
+        std::find_if(fields.begin() + int(index) + 1, fields.end(), std::mem_fn(&ReportField::isShown));
     if (groups) {
         settings.groupWidth = int16_t(width);
     } else if (neighbour != fields.end()) {

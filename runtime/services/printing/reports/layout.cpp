@@ -115,7 +115,8 @@ Result<int> ReportPrintout::measureRow(const TextSheet& text) const
     for (size_t i = 0; i < nextLines_.size(); i++) {
         if (nextLines_[i] == ReportCell::allPrinted)
             continue;
-        TRY_SET(const int height, text.measure(*fieldOfRecord(i), settings.fields[i].column.width(), settings.clipText));
+        TRY_SET(const int height,
+                text.measure(*fieldOfRecord(i), settings.fields[i].column.width(), settings.clipText));
         tallest = std::max(tallest, height);
     }
     return tallest;
@@ -187,7 +188,8 @@ Result<int> ReportPrintout::measureGroup(const TextSheet& text) const
     for (size_t i = 0; i < nextLines_.size(); i++) {
         if (nextLines_[i] == ReportCell::allPrinted)
             continue;
-        TRY_SET(const int height, text.measure(*fieldOfRecord(i), settings.fields.front().column.width(), settings.clipText));
+        TRY_SET(const int height,
+                text.measure(*fieldOfRecord(i), settings.fields.front().column.width(), settings.clipText));
         sum += std::max(height, least);
     }
     return sum;

@@ -13,9 +13,10 @@ namespace {
 
 HFONT makeFont(const FDESC& font)
 {
-    return CreateFont(font.size, 0, 0, 0, font.style & FDESC::Bold ? FW_BOLD : FW_NORMAL, !!(font.style & FDESC::Italic),
-                      !!(font.style & FDESC::Underline), !!(font.style & FDESC::Strikeout), font.charset, 0, 0, 0,
-                      font.pitchAndFamily, std::string(font.face()).c_str());
+    return CreateFont(font.size, 0, 0, 0, font.style & FDESC::Bold ? FW_BOLD : FW_NORMAL,
+                      !!(font.style & FDESC::Italic), !!(font.style & FDESC::Underline),
+                      !!(font.style & FDESC::Strikeout), font.charset, 0, 0, 0, font.pitchAndFamily,
+                      std::string(font.face()).c_str());
 }
 
 }
@@ -90,7 +91,8 @@ void TextSheet::drawLabel(const std::string& text, POINT corner, int width) cons
     SelectObject(sheet_.device, labelFont_);
     SetTextColor(sheet_.device, RGB(0, 0, 0));
     int length = int(text.size());
-    for (SIZE extent; length > 0 && GetTextExtentPoint32(sheet_.device, text.data(), length, &extent) && extent.cx > width;)
+    for (SIZE extent;
+         length > 0 && GetTextExtentPoint32(sheet_.device, text.data(), length, &extent) && extent.cx > width;)
         length--;
     TextOut(sheet_.device, corner.x - offset_.x, corner.y - offset_.y, text.data(), length);
 }
