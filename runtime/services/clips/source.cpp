@@ -15,13 +15,13 @@ bool hasDrive(std::string_view name) { return name.size() > 1 && name[1] == ':';
 // The end of the path that was found, with as many folders as the name has.
 std::string cutLike(std::string_view name, std::string_view found)
 {
-    const auto folders = std::ranges::count_if(name, [](char c) { return c == '\\' || c == '/'; });
-    // Such a name leads out of the folder that was searched, so the path doesn't end like it.
-    if (name.find("..") != name.npos || name.starts_with(".\\"))
+    // Such a name doesn't lie below the folder that was searched, so the path need not end like it.
+    if (name.find("..") != name.npos || name.find_first_of(".\\/") == 0)
         return std::string(name);
+    const auto folders = std::ranges::count_if(name, [](char c) { return c == '\\' || c == '/'; });
     for (auto surplus = std::ranges::count(found, '\\') - folders; surplus > 0; --surplus)
         found.remove_prefix(found.find('\\') + 1);
-    return (name[0] == '\\' || name[0] == '/') && hasDrive(found) ? std::string(found.substr(2)) : std::string(found);
+    return std::string(found);
 }
 
 std::string findFile(const MPOPENPARMS& source)
