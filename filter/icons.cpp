@@ -78,7 +78,9 @@ Result<ARG> depthIn(Bytes file, ResourceType type, int width)
     for (const Bytes image : images)
         if (const auto* const header = recordIn<DibHeader>(image); header && header->width == width)
             most = std::max(most, header->bitCount.get());
-    return most;
+    // None is a bitmap: it is a PNG, which has an opacity for each pixel.
+    constexpr uint16_t withOpacity = 32;
+    return most ? most : withOpacity;
 }
 
 Result<ARG> answerQuestion(const FILTERPARAM& call, Bytes file)

@@ -9,13 +9,16 @@
 #include <map>
 #include <ranges>
 
+#include <QBuffer>
+#include <QImageReader>
 #include <QPixmap>
 
 namespace platform {
 
 namespace {
 
-constexpr int iconSide = 32;
+constexpr int iconSide = 32, largestSide = 256;
+constexpr int leastOpacity = 128;
 constexpr uint32_t black = 0xFF000000, white = 0xFFFFFFFF;
 
 struct Icon {
@@ -83,7 +86,7 @@ std::optional<Entry> bestEntry(const Bytes& file, bool isCursor, SIZE wanted)
     if (!file.has(header + count * sizeof(Entry)))
         return std::nullopt;
     const auto rank = [&](const Entry& e) {
-        const auto off = [](uint8_t side, int from) { return std::abs((side ? side : 256) - from); };
+        const auto off = [](uint8_t side, int from) { return std::abs((side ? side : largestSide) - from); };
         return std::pair(off(e.width, wanted.cx) + off(e.height, wanted.cy), isCursor ? 0 : -int(e.bitsOrY));
     };
     std::optional<Entry> best;
@@ -105,22 +108,16 @@ void maskByOpacity(Icon& icon, const Dib& picture, const uint8_t* rows)
         return;
     for (size_t pixel = 0; pixel < count; pixel++) {
         const int y = picture.height - 1 - int(pixel / width);
-        const bool shows = opacity(pixel) >= 128;
+        const bool shows = opacity(pixel) >= leastOpacity;
         icon.mask->row(y)[pixel % width] = shows ? black : white;
         if (!shows)
             icon.picture->row(y)[pixel % width] = black;
     }
 }
 
-// Its images have the picture above the mask, under one header for both.
-std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSide})
+// The picture lies above the mask, under one header for both.
+std::optional<Icon> readBitmaps(const Bytes& image)
 {
-    constexpr uint16_t cursorFile = 2;
-    const bool isCursor = file.has(4) && file.at<uint16_t>(2) == cursorFile;
-    const std::optional<Entry> entry = bestEntry(file, isCursor, wanted);
-    if (!entry || !file.has(size_t{entry->offset} + entry->size))
-        return std::nullopt;
-    const Bytes image(file.data() + entry->offset, entry->size);
     std::optional<Dib> picture = Dib::read(image);
     if (!picture || picture->isPacked() || picture->topDown || picture->height % 2)
         return std::nullopt;
@@ -136,10 +133,53 @@ std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSid
     Icon icon;
     icon.picture = unpackRows(*picture, image.from(picture->headerBytes), picture->height);
     icon.mask = unpackRows(mask, image.from(maskPlace), mask.height);
-    if (icon.picture && icon.mask)
-        maskByOpacity(icon, *picture, image.data() + picture->headerBytes);
-    icon.isCursor = isCursor;
-    icon.hot = isCursor ? POINT{entry->planesOrX, entry->bitsOrY} : POINT{picture->width / 2, picture->height / 2};
+    if (!icon.picture || !icon.mask)
+        return std::nullopt;
+    maskByOpacity(icon, *picture, image.data() + picture->headerBytes);
+    return icon;
+}
+
+// The form of large images.
+std::optional<Icon> readPng(QByteArray data)
+{
+    QBuffer buffer(&data);
+    QImageReader reader(&buffer, "png");
+    // Of a cut one the reader complains to the user's terminal.
+    const QSize size = data.contains("IEND") ? reader.size() : QSize();
+    if (size.isEmpty() || size.width() > largestSide || size.height() > largestSide)
+        return std::nullopt;
+    const QImage image = reader.read().convertToFormat(QImage::Format_ARGB32);
+    Icon icon;
+    icon.picture = makePixels(size.width(), size.height(), false);
+    icon.mask = makePixels(size.width(), size.height(), false);
+    if (image.size() != size || !icon.picture || !icon.mask)
+        return std::nullopt;
+    for (int y = 0; y < size.height(); y++) {
+        for (int x = 0; x < size.width(); x++) {
+            const QRgb colour = image.pixel(x, y);
+            const bool shows = qAlpha(colour) >= leastOpacity;
+            icon.mask->row(y)[x] = shows ? black : white;
+            icon.picture->row(y)[x] = shows ? colour | black : black;
+        }
+    }
+    return icon;
+}
+
+std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSide})
+{
+    constexpr uint16_t cursorFile = 2;
+    const bool isCursor = file.has(4) && file.at<uint16_t>(2) == cursorFile;
+    const std::optional<Entry> entry = bestEntry(file, isCursor, wanted);
+    if (!entry || !file.has(size_t{entry->offset} + entry->size))
+        return std::nullopt;
+    const QByteArrayView image(file.data() + entry->offset, entry->size);
+    std::optional<Icon> icon =
+        image.startsWith("\x89PNG") ? readPng(image.toByteArray()) : readBitmaps(Bytes(image.data(), entry->size));
+    if (!icon)
+        return std::nullopt;
+    icon->isCursor = isCursor;
+    icon->hot = isCursor ? POINT{entry->planesOrX, entry->bitsOrY}
+                         : POINT{icon->picture->width / 2, icon->picture->height / 2};
     return icon;
 }
 

@@ -17,4 +17,5 @@ convert squares.miff -quality 98 -sampling-factor 1x1 photo.jpg
 convert squares.miff -background white -extent 32x32 -transparent white icon.miff
 convert icon.miff -type palettealpha table.ico
 convert \( icon.miff -resize 16x16 \) icon.miff -type truecoloralpha sizes.ico
+convert icon.miff -scale 256x256 -type truecoloralpha -strip -compress zip large.ico  # holds a PNG
 rm squares.miff icon.miff
