@@ -33,7 +33,7 @@ void drawBitmap(HDC hdc, const LockedPicture& picture, const RECT& rect, Stretch
 {
     const MaskedBitmap bitmaps{picture.image, picture.mask};
     const SIZE own = picture.sizeTwips;
-    if (stretch == Stretch::Yes && rect.right - rect.left != own.cx && rect.bottom - rect.top != own.cy) {
+    if (stretch == Stretch::Yes && SIZE{rect.right - rect.left, rect.bottom - rect.top} != own) {
         DrawMaskedBitmap(hdc, toPixels(rect), bitmaps, picture.pixels);
         return;
     }
