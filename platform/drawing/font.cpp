@@ -112,7 +112,8 @@ Choice choose(const LOGFONT& font)
         for (const auto& s : standIns)
             if (used.empty() && strcasecmp(s.asked, asked.c_str()) == 0)
                 used = s.used;
-        if (!used.empty())
+        // A document that brings the font itself needs no stand-in.
+        if (!used.empty() && !isAddedFamily(text(asked)))
             if (const QString found = installed(text(used)); !found.isEmpty())
                 return {asked, found};
         if (const QString found = installed(text(asked)); !found.isEmpty())

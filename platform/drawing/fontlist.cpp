@@ -11,6 +11,7 @@
 
 #include <cstring>
 #include <map>
+#include <mutex>
 
 namespace platform {
 
@@ -26,6 +27,9 @@ std::map<std::string, Added>& addedFonts()
     static std::map<std::string, Added> fonts;
     return fonts;
 }
+
+// Any thread may be choosing a face.
+std::mutex addedFontsLock;
 
 constexpr std::string_view resourceMark = "Font file: ";
 
@@ -54,7 +58,9 @@ bool describe(HDC context, const std::string& name, const QString& family, const
     CopyText(font.elfLogFont.lfFaceName, sizeof font.elfLogFont.lfFaceName, name);
     const std::string styleName = Bytes(style.toStdU16String());
     CopyText(font.elfStyle, sizeof font.elfStyle, styleName);
-    CopyText(font.elfFullName, sizeof font.elfFullName, style == "Regular" ? name : name + ' ' + styleName);
+    // Of the font itself, also where it stands in for another.
+    const std::string ownName = Bytes(family.toStdU16String());
+    CopyText(font.elfFullName, sizeof font.elfFullName, style == "Regular" ? ownName : ownName + ' ' + styleName);
 
     const HDC apart = CreateCompatibleDC(context);
     const HFONT handle = CreateFontIndirect(&font.elfLogFont);
@@ -69,6 +75,14 @@ bool describe(HDC context, const std::string& name, const QString& family, const
     return good;
 }
 
+}
+
+bool isAddedFamily(const QString& family)
+{
+    const std::lock_guard hold(addedFontsLock);
+    return std::ranges::any_of(addedFonts(), [&](const auto& file) {
+        return QFontDatabase::applicationFontFamilies(file.second.number).contains(family, Qt::CaseInsensitive);
+    });
 }
 
 int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter)
@@ -106,6 +120,7 @@ int AddFontResource(const char* path)
     const std::string file = fontFileOf(path);
     if (file.empty())
         return 0;
+    const std::lock_guard hold(addedFontsLock);
     Added& added = addedFonts()[file];
     if (added.count == 0)
         added.number = QFontDatabase::addApplicationFont(QString::fromStdString(file));
@@ -120,6 +135,7 @@ int AddFontResource(const char* path)
 
 bool RemoveFontResource(const char* path)
 {
+    const std::lock_guard hold(addedFontsLock);
     const auto found = addedFonts().find(fontFileOf(path));
     if (found == addedFonts().end())
         return false;

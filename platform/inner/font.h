@@ -68,6 +68,8 @@ QString familyOfFace(const std::string& face);
 bool smoothsText();
 // Typefaces made so far are out of date.
 void fontsChanged();
+// Whether a file that this process has added holds that family.
+bool isAddedFamily(const QString& family);
 
 // On the surface; x and y are the cell's top left. Without advances the font's
 // own widths hold.

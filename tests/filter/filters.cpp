@@ -4,6 +4,7 @@
 
 #include "base/display/embeddedfonts.h"
 #include "common/guards.h"
+#include "platform/font.h"
 #include "platform/image.h"
 #include "platform/test.h"
 
@@ -132,6 +133,8 @@ TEST_CASE("the ground shows through icons, and through a bitmap's chroma key")
         CHECK(Drawn(icon, {32, 32}).worstDeviation({32, 32}, withoutWhite) == 0);
         CHECK(Drawn(icon, {320, 320}, ResourceRequest::Print).at(225, 5) == squares[0][2]);
     }
+    const RESREF large = must(book.import(Icon, sample("large.ico")));
+    CHECK(Drawn(large, {32, 32}).worstDeviation({32, 32}, withoutWhite) == 0);
     const RESREF bitmap = must(book.import(Bitmap, sample("sixteen.bmp")));
     must(ask(ResMgrSetChromaColor, RGB(255, 255, 255), &bitmap));
     must(ask(ResMgrSetUseChromaKey, 1, &bitmap));
@@ -222,6 +225,34 @@ TEST_CASE("a font is scrambled in the book, tells its names, and is installed wh
     must(ask(ResMgrAsk, &resource, ResourceQuestion::FontFullName, std::span<char>(name)));
     CHECK(std::string(name) == "Viberation Mono Bold");
     CHECK(contentsOf(exported(resource)) == font);
+}
+
+TEST_CASE("a book's own font is used in place of the one that would stand in for it")
+{
+    // One of fixed pitch under a name whose stand-in is not.
+    std::string font = contentsOf("C:/usr/share/fonts/truetype/liberation/LiberationMono-Regular.ttf");
+    const auto wide = [](std::string_view text) {
+        std::string both;
+        for (const char c : text)
+            both += {'\0', c};
+        return both;
+    };
+    const std::string own = "Liberation Mono", other = "Times New Roman";
+    for (const auto& [from, to] : {std::pair(own, other), std::pair(wide(own), wide(other))})
+        for (size_t at = 0; (at = font.find(from, at)) != font.npos;)
+            font.replace(at, from.size(), to);
+    const auto hasFixedPitch = [&] {
+        FDESC found;
+        REQUIRE(must(ask(wwFontFaceLookup, &found, other.c_str(), 0)));
+        return (found.pitchAndFamily & 3) == FIXED_PITCH;
+    };
+    ResourceBook book;
+    const RESREF resource = must(book.import(Font, fileWith(font)));
+    CHECK(!hasFixedPitch());
+    must(ask(ResMgrInstall, &resource, FontRequest::InstallOne));
+    CHECK(hasFixedPitch());
+    must(ask(RemoveBookFonts, book.number()));
+    CHECK(!hasFixedPitch());
 }
 
 TEST_CASE("a clip from a file is not yet in the book, and its source is found along the media paths")

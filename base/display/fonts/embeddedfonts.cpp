@@ -109,7 +109,9 @@ std::string FontFileHashName(const FontName& name)
 int differsFrom(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
 {
     const FontName listed{font->elfLogFont.lfFaceName, font->elfStyle};
-    return !(type & TRUETYPE_FONTTYPE && listed.isSameAs(*pointerIn<const FontName>(parameter)));
+    // One that only stands in for the face has a full name of its own.
+    const bool isItself = lstrcmpi(std::string_view(font->elfFullName).substr(0, listed.face.size()), listed.face) == 0;
+    return !(type & TRUETYPE_FONTTYPE && isItself && listed.isSameAs(*pointerIn<const FontName>(parameter)));
 }
 
 Result<bool> machineHas(const FontName& name)
