@@ -178,8 +178,8 @@ std::optional<Icon> readFile(const Bytes& file, SIZE wanted = {iconSide, iconSid
     if (!icon)
         return std::nullopt;
     icon->isCursor = isCursor;
-    icon->hot = isCursor ? POINT{entry->planesOrX, entry->bitsOrY}
-                         : POINT{icon->picture->width / 2, icon->picture->height / 2};
+    icon->hot =
+        isCursor ? POINT{entry->planesOrX, entry->bitsOrY} : POINT{icon->picture->width / 2, icon->picture->height / 2};
     return icon;
 }
 

@@ -115,7 +115,7 @@ TEST_CASE("the character set tells fonts apart, except those of dialogs")
     CHECK(western.index == eastern.index);
 }
 
-TEST_CASE("widths at the book's resolution don't depend on the zoom, and follow a change of it")
+TEST_CASE("widths at the book's resolution depend on neither zoom nor printer, and follow a change of it")
 {
     const TestBook book;
     const auto widthsAt = [&](int zoom) {
@@ -138,6 +138,16 @@ TEST_CASE("widths at the book's resolution don't depend on the zoom, and follow 
     const auto normal = widthsAt(100), large = widthsAt(200);
     CHECK(normal[size_t(WidthSet::Screen)].single != large[size_t(WidthSet::Screen)].single);
     CHECK(normal[size_t(WidthSet::Page)].single == large[size_t(WidthSet::Page)].single);
+
+    const HDC screen = GetDC(0), printer = CreateDC("VLPRINT", "PDF", "FILE:", nullptr);
+    const CachedFont printed(book, "Times New Roman", -200);
+    REQUIRE(CreatePrinterFontCache(screen));
+    CHECK(CreatePrinterFont(printer, printed.index, 0));
+    CHECK(normal[size_t(WidthSet::Screen)].single != printed->widths[size_t(WidthSet::Screen)].single);
+    CHECK(normal[size_t(WidthSet::Page)].single == printed->widths[size_t(WidthSet::Page)].single);
+    FreePrinterFonts(screen);
+    DeleteDC(printer);
+    ReleaseDC(0, screen);
 }
 
 TEST_CASE("while printing, an index names the printer's font and the screen's stays as it is")
