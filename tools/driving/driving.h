@@ -4,6 +4,7 @@
 #include "common/result.h"
 #include "common/types.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -12,6 +13,10 @@ namespace driving {
 
 // As the command New makes them. Not in a process in which a reader runs, or will.
 Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*> paths);
+
+// Starts a reader on an empty book, off the screen, in a process and with settings of its own; does the work when it is
+// idle, and ends it. With `keepAs` the book is then saved there: a native path, whose old file goes only on success.
+bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs = nullptr);
 
 HWND mainFrame();
 

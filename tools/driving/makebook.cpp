@@ -6,14 +6,11 @@
 #include "tools/driving/driving.h"
 
 #include "compiler/compiler.h"
-#include "launch/start/program.h"
 #include "platform/file.h"
-#include "platform/process.h"
 #include "platform/test.h"
 #include "runtime/interp/environment.h"
 #include "util/late.h"
 
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -29,8 +26,7 @@ namespace fs = std::filesystem;
 namespace {
 
 std::vector<fs::path> texts;
-std::string newBook;  // a drive path
-std::string place;    // "file:line" of the statement under way
+std::string place;  // "file:line" of the statement under way
 
 [[noreturn]] void fail(const std::string& reason)
 {
@@ -84,60 +80,22 @@ void runText(const fs::path& path)
     }
 }
 
-int writeEmptyBook(HMODULE program, const char*, int) { return !writeEmptyBooks(program, {newBook.c_str()}); }
-
-int fillBook(HMODULE program, const char*, int show)
+void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(toUtf8(question.text)); });
-    TestWhenIdle([] {
-        static bool hasBegun = false;
-        if (std::exchange(hasBegun, true))
-            return;
-        std::ranges::for_each(texts, runText);
-        run("sysSuspendMessages = true; save changes to this book; sysChangesDB = false; send exit");
-    });
-    return RunStartProgram(readerProgram, program, ('"' + newBook + '"').c_str(), show);
-}
-
-// The store starts once in a process.
-bool inOwnProcess(int (*work)(HMODULE, const char*, int), char** argv)
-{
-    const pid_t process = fork();
-    if (process == 0)
-        std::exit(PlatformRun(1, argv, work));
-    int how = 0;
-    return process > 0 && waitpid(process, &how, 0) > 0 && how == 0;
+    std::ranges::for_each(texts, runText);
 }
 
 }
 
 int main(int argc, char** argv)
 {
-    std::string home = fs::temp_directory_path() / "vellumia-make-XXXXXX";
-    if (argc < 3 || !mkdtemp(home.data())) {
+    if (argc < 3) {
         std::cerr << "usage: makebook BOOK TEXT...\n";
         return EXIT_FAILURE;
     }
     for (int i = 2; i < argc; i++)
         texts.push_back(fs::absolute(argv[i]));
-    newBook = "C:" + home + "/new.vlk";
     place = argv[1];
-    for (const auto& [name, value] : {std::pair{"VELLUMIA_HOME", home.c_str()},
-                                      {"XDG_RUNTIME_DIR", home.c_str()},
-                                      {"QT_QPA_PLATFORM", "offscreen"},
-                                      {"QT_ENABLE_HIGHDPI_SCALING", "0"},
-                                      {"QT_FONT_DPI", "96"}})
-        setenv(name, value, 1);
-
-    std::error_code failure;
-    const std::string beside = argv[1] + std::string(".new");
-    bool isMade = inOwnProcess(writeEmptyBook, argv) && inOwnProcess(fillBook, argv);
-    if (isMade && fs::copy_file(home + "/new.vlk", beside, fs::copy_options::overwrite_existing, failure))
-        fs::rename(beside, argv[1], failure);
-    if (failure) {
-        std::cerr << argv[1] << ": " << failure.message() << '\n';
-        isMade = false;
-    }
-    fs::remove_all(home, failure);
-    return isMade ? EXIT_SUCCESS : EXIT_FAILURE;
+    return runInNewBook(argv, fillBook, argv[1]) ? EXIT_SUCCESS : EXIT_FAILURE;
 }
