@@ -408,10 +408,13 @@ std::optional<ObjSegment::Heap> ObjSegment::heapOf(const void* place) const
 Result<uint32_t> ObjSegment::bytesFrom(const void* place) const
 {
     uint32_t bytes = 0;
-    if (const auto heap = heapOf(place)) {
-        bytes = ObjArenaBytesFrom(heap->arena, uint16_t(reinterpret_cast<uintptr_t>(place)), heap->headBytes);
+    const auto offset = uint16_t(reinterpret_cast<uintptr_t>(place));
+    if (memory + offset == place) {
+        bytes = ObjArenaBytesFrom(arena(), offset, recordHead);
     } else if (tables) {
         for (const Bank& bank : tables->banks) {
+            if (bank.state == BankState::Heap && bank.memory + offset == place)
+                bytes = ObjArenaBytesFrom(bank.arena(), offset, blockHead);
             const ptrdiff_t at = static_cast<const std::byte*>(place) - bank.memory,
                             behind = ptrdiff_t{imageStart} + bank.bytes;
             if (bank.state == BankState::Single && at >= singleOffset && at < behind)

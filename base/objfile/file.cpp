@@ -133,8 +133,11 @@ uint64_t countUnsaved(ObjFileRecord& file)
 Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes)
 {
     constexpr uint64_t never = uint64_t{1} << 31;
+    // Only a save makes the file grow.
+    if (file.unsavedBytes == 0)
+        file.isLarge = file.book && GetFileSize(file.book->file) >= int64_t(never);
     file.unsavedBytes += moreBytes;
-    if (file.unsavedBytes < never && (!file.book || GetFileSize(file.book->file) < int64_t(never)))
+    if (file.unsavedBytes < never && !file.isLarge)
         return {};
     file.unsavedBytes = countUnsaved(file) + moreBytes;
     const FreeSpace* const space = bookSpace(file);

@@ -210,6 +210,14 @@ int ObjFree(STATUS* status, ObjFile file, OH record)
 
 uint32_t ObjNearSize(STATUS* status, OP record)
 {
+    // Asked before nearly every look at a record, and mostly of its beginning.
+    const uint32_t offset = offsetOf(record);
+    if (const ObjSegment* const segment = segmentOf(record);
+        segment && segment->memory + offset == record && segment->hasRecord(offset))
+        if (const uint32_t end = ObjArenaBlockEnd(segment->arena(), offset - recordHead); end > offset) {
+            *status = 0;
+            return end - offset;
+        }
     return withSegment(status, record, [&](ObjSegment& segment) { return segment.bytesFrom(record); });
 }
 

@@ -57,6 +57,11 @@ Slot findSlot(const Heap& heap, uint32_t place)
     const std::byte* const base = regionBase + (uint32_t{heap.pageTable[page]} << 16);
     if (heap.pageTable[page] == 0)
         return {};
+    // Scripts mostly use the same few.
+    if (const uint32_t index = (place - heap.recentNode - N::slotsAt) / 4;
+        index < N::slots && place == heap.recentNode + N::slotsAt + 4 * index && heap.recentNodeAt == heap.reuses)
+        return {heap.recentNode, index,
+                uint16_t(loadNumber<uint16_t>(base + uint16_t(heap.recentNode) - 2) & frameMask)};
     for (uint32_t i = 1; i <= N::slots && offset + 4 * i + 4 <= heap.committed[page]; i++) {
         if (peek32(base + offset + 4 * i) != N::end)
             continue;
@@ -64,7 +69,9 @@ Slot findSlot(const Heap& heap, uint32_t place)
         if (offset + 4 * i < N::endAt || !isLiveBlock(heap, page, start, slotNodeKind))
             return {};
         const uint16_t frame = loadNumber<uint16_t>(base + start - 2) & frameMask;
-        return {uint32_t{page} << 16 | start, N::slots - i, frame};
+        heap.recentNode = uint32_t{page} << 16 | start;
+        heap.recentNodeAt = heap.reuses;
+        return {heap.recentNode, N::slots - i, frame};
     }
     return {};
 }

@@ -34,6 +34,7 @@ struct ObjFileRecord {
     std::optional<objfile::FreeSpace> bookSpace;  // read when first needed
     objfile::FreeSpace temporarySpace;
     uint64_t unsavedBytes = 0;  // at most that much more space will the next save take
+    bool isLarge = false;       // so that they must be counted; known once there are any
 
     // What lies before cachedEnd is read from another file, cacheShift further on.
     std::unique_ptr<ObjFileStream> cache;  // null: the temporary file

@@ -73,6 +73,8 @@ struct Heap : VALUEHEAP {
     HEAPCALLBACK callback = nullptr;
     int64_t easySize = 0;     // up to this size an allocation needs no further thought
     Arena* recent = nullptr;  // where the last object was made: the next one dropped is often that
+    // The node of slots that was found last, and `reuses` at that time.
+    mutable uint32_t recentNode = 0, recentNodeAt = UINT32_MAX;
     uint32_t committedBytes = 0;
     uint32_t triggerMark = 0;  // committedBytes when the clients were asked to collect
     uint16_t pageHint = 0;     // no free page number below it
