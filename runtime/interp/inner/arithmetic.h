@@ -15,17 +15,17 @@ constexpr bool isOrdinary(double number)
     return (bits >> 52 & 0x7FF) - 1 < 0x7FE || bits << 1 == 0;
 }
 
-// What grows out of 32 bits is no whole number any more. complete: whether a result
-// tells by itself that nothing went wrong.
+// whole: false when the result is no whole number of 32 bits. complete: whether a result
+// tells that nothing went wrong.
 struct Add {
     static bool whole(int32_t a, int32_t b, int32_t* sum) { return !__builtin_add_overflow(a, b, sum); }
     static double real(double a, double b) { return a + b; }
-    static bool complete(double sum) { return isOrdinary(sum); }
+    static bool complete(double sum, double, double) { return isOrdinary(sum); }
 };
 struct Subtract {
     static bool whole(int32_t a, int32_t b, int32_t* difference) { return !__builtin_sub_overflow(a, b, difference); }
     static double real(double a, double b) { return a - b; }
-    static bool complete(double difference) { return isOrdinary(difference); }
+    static bool complete(double difference, double, double) { return isOrdinary(difference); }
 };
 struct Multiply {
     static bool whole(int32_t a, int32_t b, int32_t* product)
@@ -33,7 +33,41 @@ struct Multiply {
         return !__builtin_mul_overflow(a, b, product) && *product != INT32_MIN;
     }
     static double real(double a, double b) { return a * b; }
-    static bool complete(double product) { return isOrdinary(product) && product != 0; }
+    static bool complete(double product, double a, double b)
+    {
+        return isOrdinary(product) && (product != 0 || a == 0 || b == 0);
+    }
+};
+struct Divide {
+    static bool whole(int32_t, int32_t, int32_t*) { return false; }
+    static double real(double a, double b) { return a / b; }
+    static bool complete(double quotient, double a, double)
+    {
+        return isOrdinary(quotient) && (quotient != 0 || a == 0);
+    }
+};
+// These two leave fractions to their routines, which mind what was lost in rounding.
+struct IntegerDivide {
+    static bool whole(int32_t a, int32_t b, int32_t* quotient)
+    {
+        if (b == 0 || a == INT32_MIN)
+            return false;
+        *quotient = a / b;
+        return true;
+    }
+    static double real(double, double) { return 0; }
+    static bool complete(double, double, double) { return false; }
+};
+struct Modulo : IntegerDivide {
+    // It has the sign of the divisor.
+    static bool whole(int32_t a, int32_t b, int32_t* rest)
+    {
+        if (b == 0 || a == INT32_MIN)
+            return false;
+        *rest = a % b;
+        *rest += *rest != 0 && (*rest ^ b) < 0 ? b : 0;
+        return true;
+    }
 };
 
 inline bool less(const Number& a, const Number& b)

@@ -38,6 +38,10 @@ const Instruction* exitWithoutValue();
 // have their target in 16 bits.
 size_t join(std::span<const Instruction> code, Instruction* made);
 bool isJoinedJump(uint16_t op);
+// The same for a calculation, which may take several; 0: none begins here. Results on the
+// way need scratch places, which a handler has unless it fills its part of the stack.
+size_t joinFormula(std::span<const Instruction> code, bool hasScratch, std::vector<Instruction>& made);
+bool leavesRoomForScratch(const Code& code);
 
 // Runs from a place until the call on top returns; its result. The arguments,
 // the count word and the return address are on the stack.
@@ -61,10 +65,7 @@ int compareAtOnce(VALUE a, VALUE b);
 struct Number {
     uint32_t isWhole = 0;
     uint32_t tag = 0;
-    union {
-        int64_t whole = 0;  // the lower half counts
-        double real;
-    };
+    int64_t whole = 0;  // the lower half counts; without isWhole, the bits of a double
 
     static Number of(int32_t whole)
     {
@@ -76,11 +77,12 @@ struct Number {
     static Number of(double real)
     {
         Number n;
-        n.real = real;
+        n.whole = std::bit_cast<int64_t>(real);
         return n;
     }
     int32_t integer() const { return int32_t(whole); }
-    double asReal() const { return isWhole ? integer() : real; }
+    double real() const { return std::bit_cast<double>(whole); }
+    double asReal() const { return isWhole ? integer() : real(); }
 };
 static_assert(sizeof(Number) == 16);
 
@@ -161,8 +163,9 @@ struct KnownHandler {
     const Instruction* sender = nullptr;
     uint64_t objects = 0;
     uint32_t generation = 0;
-    Addr32 code = 0;
     VALUE owner;
+    Code* code = nullptr;
+    uint8_t runMode = 0;
 };
 extern KnownHandler knownHandlers[256];
 
@@ -170,6 +173,20 @@ inline KnownHandler& knownHandler(const Instruction* sender)
 {
     return knownHandlers[(reinterpret_cast<uintptr_t>(sender) / sizeof *sender) % std::size(knownHandlers)];
 }
+
+// The system variable that an instruction named last. All are forgotten by raising the epoch.
+struct KnownVariable {
+    const Instruction* user = nullptr;
+    uint64_t epoch = 0;
+    VALUE* value = nullptr;
+};
+extern KnownVariable knownVariables[512];
+extern uint64_t variableEpoch;
+
+// Null: there is none of that name yet.
+VALUE* learnVariable(KnownVariable& known, const Instruction* user, const std::byte* key);
+// False: it has to be set in the usual way.
+bool replaceFraction(VALUE held, double number);
 
 // Scripts hold `self` and `target` through slots of their heap. Handlers that call
 // each other share those of the outermost one: its frame outlives theirs.

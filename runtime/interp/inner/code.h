@@ -20,29 +20,26 @@ namespace interp {
 
 // Beyond the instructions of compiled code (pcode/opcodes.def).
 //
-// Operands of arithmetic are variables (L), small numbers (I) or values on the
-// stack. Joined instructions never fail: whatever isn't simple (a sum that grows
-// out of 32 bits, a text that is a number) is left to the instructions that they
-// were made of, which Code::plain has.
+// Joined instructions report no errors: whatever isn't simple (a division by zero,
+// a text that is a number) is left to the instructions that they were made of,
+// which Code::plain has.
 // clang-format off
 #define JOINED_INSTRUCTIONS(X) \
     X(NOTIFY)               /* tells all who want to hear of a message */ \
     X(PROPERTY_REQUEST)     /* the value that the running request holds */ \
     X(REJOIN)               /* in plain code: on in the joined code */ \
     X(ADD) X(SUBTRACT) X(MULTIPLY)                          /* routines, on the stack */ \
-    X(LESS) X(NOT_GREATER) X(EQUAL) X(NEXT_NUMBER) X(ADD_LONGS) X(NOT) X(LONG_REACHES) X(NUMBER_REACHES) \
+    X(DIVIDE) X(INTEGER_DIVIDE) X(MODULO) X(NEXT_NUMBER) X(PREVIOUS_NUMBER) \
+    X(LESS) X(NOT_GREATER) X(EQUAL) X(ADD_LONGS) X(NOT) X(LONG_REACHES) X(NUMBER_REACHES) \
     X(TEXTS_EQUAL) X(TEXTS_DIFFER) \
     X(GET_WORD) X(GET_DWORD) X(GET_NUMBER) X(GET_VALUE)     /* elements of arrays */ \
     X(SET_WORD) X(SET_DWORD) X(SET_NUMBER) X(SET_VALUE) \
-    X(ADD_LL) X(SUBTRACT_LL) X(MULTIPLY_LL)                 /* a = b op c */ \
-    X(ADD_LI) X(SUBTRACT_LI) X(MULTIPLY_LI) \
-    X(PUSH_ADD_LL) X(PUSH_SUBTRACT_LL) X(PUSH_MULTIPLY_LL)  /* push b op c */ \
-    X(PUSH_ADD_LI) X(PUSH_SUBTRACT_LI) X(PUSH_MULTIPLY_LI) \
+    X(WHOLE_CONSTANT) X(REAL_CONSTANT) X(NUMBER_OF_LONG)    /* of formulas: into the number a */ \
+    X(SYSTEM_NUMBER) X(TWO_INDEXES) \
+    X(ELEMENT_VALUE) X(ELEMENT_WORD) X(CELL_VALUE)          /* ... array b at index c, or at two */ \
+    X(SET_SYSTEM_NUMBER) X(RETURN_NUMBER)                   /* the number a, as a script value */ \
+    X(STORE_CONSTANT) X(PUSH_LITERAL) X(MOVE_VALUE)         /* a = b */ \
     X(TOP_ADD) X(TOP_SUBTRACT) X(TOP_MULTIPLY)              /* on the stack; as a script value if a */ \
-    X(JUMP_LESS_LL) X(JUMP_NOT_GREATER_LL) X(JUMP_EQUAL_LL) /* if a op b, by c */ \
-    X(JUMP_LESS_LI) X(JUMP_NOT_GREATER_LI) X(JUMP_EQUAL_LI) \
-    X(UNLESS_LESS_LL) X(UNLESS_NOT_GREATER_LL) X(UNLESS_EQUAL_LL) \
-    X(UNLESS_LESS_LI) X(UNLESS_NOT_GREATER_LI) X(UNLESS_EQUAL_LI) \
     X(UNLESS_WORD_EQUAL)                                    /* on the stack, with a sign if a */ \
     X(STEP_LONG) X(STEP_BY) X(STEP_WHOLE) X(STEP_NUMBER) X(STEP_NUMBER_BY)    /* count a up to b, jump by c */ \
     X(INDEX_LONG) X(INDEX_NUMBER)                           /* push index a, its array b goes to c */ \
@@ -54,12 +51,11 @@ namespace interp {
     X(KEEP_OBJECTS)                                         /* self in a, target in b */ \
     X(STORE_AS)                                             /* as a value of a kind, into a */ \
     X(ASK)                                                  /* the object in a for a value */ \
+    X(TELL)                                                 /* the object in a, with b bytes of arguments */ \
     X(LOAD_TWICE)                                           /* the script value a */ \
     X(TEXT_OF_VALUE)                                        /* a script value as a text with its length */ \
     X(NATIVE_TEXT)                                          /* a part of a text by itself */ \
     X(RESULT_TO_NUMBER)                                     /* of a function */ \
-    X(VALUE_PLUS)                                           /* push the script value a, b more */ \
-    X(UNLESS_VALUE_LESS)                                    /* a a script value */ \
     X(JOIN_TEXTS)                                           /* of two native texts */ \
     X(APPEND)                                               /* b texts to that in a; see findAppends */ \
     X(LOAD_SHARED)                                          /* the text a, which others will hold too */ \
@@ -77,8 +73,34 @@ enum Joined : uint16_t {
 #define X(name) OP_##name,
     JOINED_INSTRUCTIONS(X)
 #undef X
-        joinedEnd
+        firstComputing
 };
+
+// The instructions of formulas come in all combinations of these.
+enum class Operator { Add, Subtract, Multiply, Divide, IntegerDivide, Modulo };
+enum class Comparison { Less, NotGreater, Equal };
+enum class OperandKind { Number, Value, Small };  // in the frame, or in the instruction; the first is never Small
+enum class Destination { Number, Value, Stack };  // in the frame at a, or pushed as a script value
+
+// a = b op c
+constexpr uint16_t computing(Operator op, OperandKind first, OperandKind second, Destination to)
+{
+    return uint16_t(firstComputing + ((int(op) * 2 + int(first)) * 3 + int(second)) * 3 + int(to));
+}
+constexpr uint16_t firstJumping =
+    computing(Operator::Modulo, OperandKind::Value, OperandKind::Small, Destination::Stack) + 1;
+// If a compared with b is that, by c.
+constexpr uint16_t jumping(Comparison comparison, OperandKind first, OperandKind second, bool whenTrue)
+{
+    return uint16_t(firstJumping + ((int(comparison) * 2 + int(first)) * 3 + int(second)) * 2 + whenTrue);
+}
+constexpr uint16_t joinedEnd = jumping(Comparison::Equal, OperandKind::Value, OperandKind::Small, true) + 1;
+constexpr bool isComputing(uint16_t op) { return op >= firstComputing && op < firstJumping; }
+
+// Operands of conversions.
+constexpr int textType = 9, realType = 40, longType = 44, dwordType = 45;
+constexpr int signedCheck = 0x83, unsignedCheck = 3, positiveCheck = 0x82;
+constexpr int numberToLong = 13, longToNumber = 7, numberToWord = 12, longToWord = 4, wordToNumber = 3;
 
 struct Instruction {
     uint16_t op = 0;

@@ -19,8 +19,6 @@ namespace interp {
 
 namespace {
 
-constexpr int textType = 9;
-
 // Of JOIN_TEXTS, in a.
 enum : int16_t {
     JoinHalfDone = 1,  // the result is a native text that the next one takes

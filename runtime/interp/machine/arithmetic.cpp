@@ -1,7 +1,7 @@
 // Operators on numbers, and the errors of the mathematics.
 //
 // The machine computes what has an ordinary result itself; it comes here for the
-// rest, and for divisions.
+// rest.
 
 #include "runtime/interp/inner/arithmetic.h"
 
@@ -80,6 +80,8 @@ Number divide(Number b, Number a) { return like(a, Number::of(quotient(a.asReal(
 // 0.3 / 0.1 is a little less than 3.
 Number integerDivide(Number b, Number a)
 {
+    if (int32_t whole; a.isWhole && b.isWhole && IntegerDivide::whole(a.integer(), b.integer(), &whole))
+        return like(a, Number::of(whole));
     const double ratio = quotient(a.asReal(), b.asReal());
     double whole;
     const double rest = std::modf(ratio, &whole);
@@ -95,7 +97,7 @@ Number modulo(Number divisor, Number number)
         return like(number, Number::of(a));
     if (number.isWhole && divisor.isWhole) {
         const int64_t whole = number.integer(), by = divisor.integer();
-        return like(number, Number::of(double((whole % by + by) % by)));
+        return like(number, Number::of(int32_t((whole % by + by) % by)));
     }
     double rest = a - std::floor(a / b) * b;
     const double ratio = std::fabs(a / b);
@@ -132,7 +134,7 @@ int32_t bitsOf(const Number& number)
 {
     if (number.isWhole)
         return number.integer();
-    const double whole = std::trunc(number.real);
+    const double whole = std::trunc(number.real());
     if (!(std::fabs(whole) < 0x1p63)) {
         raiseMathError(ArithmeticFault::Invalid);
         return 0;

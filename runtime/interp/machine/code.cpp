@@ -56,6 +56,14 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_SUBTRACT;
     case Routine::Multiply:
         return OP_MULTIPLY;
+    case Routine::Divide:
+        return OP_DIVIDE;
+    case Routine::IntegerDivide:
+        return OP_INTEGER_DIVIDE;
+    case Routine::Modulo:
+        return OP_MODULO;
+    case Routine::Decrement:
+        return OP_PREVIOUS_NUMBER;
     case Routine::NumbersLess:
     case Routine::NumberBelow:
         return OP_LESS;
@@ -189,6 +197,24 @@ Instruction translateOne(const uint8_t* code, uint16_t at)
 
 bool isJump(uint16_t op) { return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE; }
 
+// Most likely.
+bool endsStatement(uint16_t op)
+{
+    return op == OP_STORE_LOCAL128 || op == OP_STORE_LOCAL_VALUE || op == OP_STORE_SYSVAR || op == OP_JUMP_IF_FALSE;
+}
+
+// Whichever way takes more of the instructions.
+size_t joinFirst(std::span<const Instruction> code, bool hasScratch, std::vector<Instruction>& made)
+{
+    Instruction single = code[0];
+    const size_t used = join(code, &single), before = made.size();
+    if (const size_t ofFormula = joinFormula(code, hasScratch, made); ofFormula > used)
+        return ofFormula;
+    made.resize(before);
+    made.push_back(single);
+    return used;
+}
+
 enum class Form { Joined, Plain };
 
 std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, const CheckedCode& checked, Form form)
@@ -207,28 +233,33 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
 
     findAppends(*code, plain, places);
 
+    // A jump to the end of the handler ends it.
+    for (Instruction& jump : plain)
+        if (const uint8_t there = jump.op == OP_JUMP && form == Form::Joined ? code->bytes[size_t(jump.value)] : 0;
+            there == OP_LEAVE || there == OP_LEAVE_VALUE)
+            jump = {.op = there};
+
     code->index.assign(checked.length(), Code::none);
     std::vector<uint16_t> targets = code->index;  // where jumps to a place go
-    for (size_t i = 0; i < plain.size();) {
-        const bool isTarget = checked.marks[places[i]] & CheckedCode::Target;
+    // Joined jumps reach 32768 instructions.
+    const bool joins = form == Form::Joined && joinsInstructions && plain.size() < 0x8000;
+    const bool hasScratch = joins && leavesRoomForScratch(*code);
+    const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
+    std::vector<Instruction>& made = code->instructions;
+    for (size_t i = 0, end = 0; i < plain.size();) {
+        targets[places[i]] = uint16_t(made.size());
+        if (form == Form::Plain && (isTarget(i) || (i > 0 && endsStatement(plain[i - 1].op))))
+            made.push_back({.op = OP_REJOIN, .a = 0, .value = places[i]});
+        code->index[places[i]] = uint16_t(made.size());
+        // Nobody jumps into the middle of a joined instruction.
+        for (end = std::max(end, i + 1); end < plain.size() && !isTarget(end);)
+            end++;
         size_t used = 1;
-        Instruction made = plain[i];
-        // Joined jumps reach 32768 instructions.
-        if (form == Form::Joined && joinsInstructions && plain.size() < 0x8000) {
-            // Nobody jumps into the middle of a joined instruction.
-            size_t end = i + 1;
-            while (end < plain.size() && !(checked.marks[places[end]] & CheckedCode::Target))
-                end++;
-            used = join({&plain[i], end - i}, &made);
-        }
-        targets[places[i]] = uint16_t(code->instructions.size());
-        if (form == Form::Plain && isTarget) {
-            code->instructions.push_back({.op = OP_REJOIN, .a = 0, .value = places[i]});
-            code->places.push_back(places[i]);
-        }
-        code->index[places[i]] = uint16_t(code->instructions.size());
-        code->instructions.push_back(made);
-        code->places.push_back(places[i]);
+        if (joins)
+            used = joinFirst({&plain[i], end - i}, hasScratch, made);
+        else
+            made.push_back(plain[i]);
+        code->places.resize(made.size(), places[i]);
         i += used;
     }
     for (size_t i = 0; i < code->instructions.size(); i++) {
@@ -237,12 +268,6 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
             jump.value = targets[size_t(jump.value)] - int32_t(i);
         else if (isJoinedJump(jump.op))
             jump.value = Instruction::pair(jump.b(), targets[uint16_t(jump.c())] - int32_t(i));
-        // A jump to the end of the handler ends it.
-        if (jump.op == OP_JUMP && form == Form::Joined) {
-            const Instruction& target = code->instructions[i + size_t(jump.value)];
-            if (target.op == OP_LEAVE || target.op == OP_LEAVE_VALUE)
-                jump = target;
-        }
     }
     return code;
 }
@@ -285,6 +310,12 @@ Code* keep(std::unique_ptr<Code> code)
     return entry.get();
 }
 
+void forgetWhatInstructionsKnow()
+{
+    std::ranges::fill(knownHandlers, KnownHandler());
+    variableEpoch++;
+}
+
 // Forgets what was not used lately and is not running.
 void clean()
 {
@@ -302,7 +333,7 @@ void clean()
         const Code* const code = entry.second.get();
         return !live.contains(code) && !owners.contains(code->address) && code->lastUse + 64 < uses;
     });
-    std::ranges::fill(knownHandlers, KnownHandler());
+    forgetWhatInstructionsKnow();
     std::erase_if(replaced, [&](const auto& code) { return !live.contains(code.get()); });
     cleanAt = std::max<size_t>(1024, 2 * (codes.size() + replaced.size()));
 }
@@ -409,7 +440,7 @@ void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
         if (code->address - from < length)
             move(*code);
     std::ranges::fill(recent, nullptr);
-    std::ranges::fill(knownHandlers, KnownHandler());
+    forgetWhatInstructionsKnow();
     for (auto& code : moved) {
         move(*code);
         keep(std::move(code));
@@ -419,7 +450,7 @@ void relocateCodes(Addr32 from, Addr32 to, uint32_t length)
 void forgetCodes()
 {
     std::ranges::fill(recent, nullptr);
-    std::ranges::fill(knownHandlers, KnownHandler());
+    forgetWhatInstructionsKnow();
     codes.clear();
     replaced.clear();
     texts.clear();

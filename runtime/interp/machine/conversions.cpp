@@ -300,7 +300,7 @@ uint32_t* fromNumber(uint32_t* sp, Instruction i)
         Number number;
         std::memcpy(static_cast<void*>(&number), sp, sizeof number);
         made = number.isWhole ? VALUEnewFromLong(&environment, &value, number.integer())
-                              : VALUEnewFromDouble(&environment, &value, number.real);
+                              : VALUEnewFromDouble(&environment, &value, number.real());
         sp += 3;
     } else if (i.op == pcode::OP_FROM_NATIVE64) {
         made = VALUEnewFromDouble(&environment, &value, loadNumber<double>(sp));
@@ -362,7 +362,7 @@ uint32_t* convertNative(uint32_t* sp, Instruction i)
         std::memcpy(static_cast<void*>(&number), sp, sizeof number);
         isWhole = number.isWhole;
         whole = number.integer();
-        real = number.real;
+        real = number.real();
         sp += 4;
     }
 

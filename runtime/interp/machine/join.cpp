@@ -1,21 +1,16 @@
-// Joins the sequences of instructions in which scripts spend most of their time:
-// sums, comparisons and counting with variables. What they look like is decided
-// by the compiler's code generation; a sequence that isn't here runs as it is.
+// Joins frequent sequences of instructions: counting, elements of arrays, calls and
+// texts; calculations are in formulas.cpp. What they look like is decided by the
+// compiler's code generation; a sequence that isn't here runs as it is.
 
 #include "runtime/interp/inner/calls.h"
 
 #include <initializer_list>
-#include <optional>
 
 using namespace pcode;
 
 namespace interp {
 
 namespace {
-
-// Operands of conversions.
-constexpr int realType = 40, signedCheck = 0x83, positiveCheck = 0x82;
-constexpr int numberToLong = 13, longToNumber = 7, numberToWord = 12, longToWord = 4, wordToNumber = 3;
 
 bool matches(std::span<const Instruction> code, size_t from, std::initializer_list<int> ops)
 {
@@ -27,22 +22,7 @@ bool matches(std::span<const Instruction> code, size_t from, std::initializer_li
     return true;
 }
 
-// A number that can be an operand: a variable, or a small constant.
-struct Operand {
-    int16_t value;
-    bool isVariable;
-};
-
-std::optional<Operand> operandOf(const Instruction& push)
-{
-    if (push.op == OP_LOAD_LOCAL128)
-        return Operand{push.a, true};
-    if (push.op >= OP_PUSH_NUMBER_BYTE && push.op <= OP_PUSH_NUMBER_DWORD && push.value == int16_t(push.value))
-        return Operand{int16_t(push.value), false};
-    return {};
-}
-
-// [room, x, y, address of the room, routine], and perhaps the store behind it.
+// With operands that calls have left on the stack.
 size_t joinArithmetic(std::span<const Instruction> code, Instruction* made)
 {
     if (code.size() > 1 && code[0].op == OP_PUSH_STACK_ADDRESS && code[0].a == 32 && code[1].op >= OP_ADD
@@ -51,53 +31,14 @@ size_t joinArithmetic(std::span<const Instruction> code, Instruction* made)
         *made = {.op = uint16_t(OP_TOP_ADD + code[1].op - OP_ADD), .a = asValue};
         return size_t{2} + asValue;
     }
-    if (code.size() < 5 || code[0].op != OP_ADJUST_STACK || code[0].a != -16 || code[3].op != OP_PUSH_STACK_ADDRESS
-        || code[3].a != 32 || code[4].op < OP_ADD || code[4].op > OP_MULTIPLY)
-        return 0;
-    auto x = operandOf(code[1]), y = operandOf(code[2]);
-    if (x && y && !x->isVariable && code[4].op != OP_SUBTRACT)
-        std::swap(x, y);
-    if (!x || !y || !x->isVariable)
-        return 0;
-    const bool stores = code.size() > 5 && code[5].op == OP_STORE_LOCAL128;
-    constexpr int bases[2][2] = {{OP_PUSH_ADD_LI, OP_PUSH_ADD_LL}, {OP_ADD_LI, OP_ADD_LL}};
-    *made = {.op = uint16_t(bases[stores][y->isVariable] + code[4].op - OP_ADD),
-             .a = stores ? code[5].a : int16_t(0),
-             .value = Instruction::pair(x->value, y->value)};
-    return stores ? 6 : 5;
-}
-
-// [x, y, comparison, jump]
-size_t joinComparison(std::span<const Instruction> code, Instruction* made)
-{
-    if (code.size() < 4 || code[2].op < OP_LESS || code[2].op > OP_EQUAL
-        || (code[3].op != OP_JUMP_IF_FALSE && code[3].op != OP_JUMP_IF_TRUE))
-        return 0;
-    auto x = operandOf(code[0]), y = operandOf(code[1]);
-    if (code[0].op == OP_CONVERT_NATIVE && code[0].a == wordToNumber && y && !y->isVariable && code[2].op == OP_EQUAL
-        && code[3].op == OP_JUMP_IF_FALSE) {
+    if (matches(code, 0, {OP_CONVERT_NATIVE, OP_PUSH_NUMBER_BYTE, OP_EQUAL, OP_JUMP_IF_FALSE})
+        && code[0].a == wordToNumber) {
         *made = {.op = OP_UNLESS_WORD_EQUAL,
                  .a = int16_t(code[0].value & 0x80),
-                 .value = Instruction::pair(y->value, code[3].value)};
+                 .value = Instruction::pair(code[1].value, code[3].value)};
         return 4;
     }
-    if (!x || !y || (!x->isVariable && !y->isVariable))
-        return 0;
-    int comparison = code[2].op - OP_LESS;
-    bool jumpsWhenTrue = code[3].op == OP_JUMP_IF_TRUE;
-    if (!x->isVariable) {
-        // 0 < n is the contrary of n <= 0.
-        std::swap(x, y);
-        if (code[2].op != OP_EQUAL) {
-            comparison = 1 - comparison;
-            jumpsWhenTrue = !jumpsWhenTrue;
-        }
-    }
-    constexpr int bases[2][2] = {{OP_UNLESS_LESS_LI, OP_UNLESS_LESS_LL}, {OP_JUMP_LESS_LI, OP_JUMP_LESS_LL}};
-    *made = {.op = uint16_t(bases[jumpsWhenTrue][y->isVariable] + comparison),
-             .a = x->value,
-             .value = Instruction::pair(y->value, code[3].value)};
-    return 4;
+    return 0;
 }
 
 // The end of a loop that counts: the variable goes up, and if it has not passed
@@ -208,14 +149,17 @@ size_t joinCalls(std::span<const Instruction> code, Instruction* made)
         *made = {.op = OP_ASK, .a = code[0].a, .value = code[2].value};
         return 3;
     }
+    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_DUPLICATE, OP_SEND_NAMED, OP_PUSH_BYTE, OP_CALL_LOCAL})
+        && code[1].value == 4 && code[2].a == MessageHandle) {
+        *made = {.op = OP_TELL, .a = code[0].a, .value = Instruction::pair(code[3].value, code[2].value)};
+        return 5;
+    }
     if (matches(code, 0, {OP_LOAD_LOCAL32, OP_DUPLICATE}) && code[1].value == 4) {
         *made = {.op = OP_LOAD_TWICE, .a = code[0].a};
         return 2;
     }
     return 0;
 }
-
-constexpr int textType = 9;
 
 // How long a text is, without making one of a part.
 size_t joinLength(std::span<const Instruction> code, Instruction* made)
@@ -251,39 +195,42 @@ size_t joinText(std::span<const Instruction> code, Instruction* made)
     return 2;
 }
 
-// Arguments of handlers are script values, most often small whole numbers.
+// Script values on their way into variables and calls, and back.
 size_t joinValues(std::span<const Instruction> code, Instruction* made)
 {
-    if (matches(code, 0, {OP_ADJUST_STACK, OP_LOAD_LOCAL32, OP_TO_NATIVE, OP_PUSH_NUMBER_BYTE, OP_PUSH_STACK_ADDRESS})
-        && code[0].a == -16 && code[2].value == realType && code[4].a == 32
-        && (matches(code, 5, {OP_ADD, OP_FROM_NUMBER}) || matches(code, 5, {OP_SUBTRACT, OP_FROM_NUMBER}))) {
-        const int more = code[5].op == OP_ADD ? code[3].value : -code[3].value;
-        *made = {.op = OP_VALUE_PLUS, .a = code[1].a, .value = Instruction::pair(more, 0)};
-        return 7;
+    const auto stores = [&](size_t at) {
+        return matches(code, at, {OP_STORE_LOCAL32}) || matches(code, at, {OP_STORE_LOCAL_VALUE});
+    };
+    if (matches(code, 0, {OP_PUSH_DWORD, OP_FROM_NATIVE32}) && code[1].value == dwordType
+        && uint32_t(code[0].value) < 0x2000000) {
+        const auto word = int32_t(makeValue(KindInteger, uint32_t(code[0].value)).word);
+        *made = stores(2) ? Instruction{OP_STORE_CONSTANT, code[2].a, word} : Instruction{OP_PUSH_DWORD, 0, word};
+        return size_t{2} + stores(2);
     }
-    if (matches(code, 0, {OP_REJECT_ARRAY, OP_TO_NATIVE}) && code[1].value == realType) {
+    if (matches(code, 0, {OP_PUSH_DWORD, OP_STORE_LOCAL32}))
+        *made = {.op = OP_STORE_CONSTANT, .a = code[1].a, .value = code[0].value};
+    else if (matches(code, 0, {OP_PUSH_CODE_ADDRESS, OP_LITERAL_STRING})
+             || matches(code, 0, {OP_PUSH_CODE_ADDRESS, OP_LITERAL_DOUBLE}))
+        *made = {.op = OP_PUSH_LITERAL,
+                 .a = int16_t(code[1].op == OP_LITERAL_STRING ? KindLitStr : KindLitDbl),
+                 .value = code[0].value};
+    else if ((code[0].op == OP_LOAD_LOCAL32 || code[0].op == OP_LOAD_SHARED)
+             && matches(code, 1, {OP_STORE_LOCAL_VALUE}))
+        *made = {.op = OP_MOVE_VALUE, .a = code[1].a, .value = Instruction::pair(code[0].a, 0)};
+    else if (matches(code, 0, {OP_REJECT_ARRAY, OP_TO_NATIVE}) && code[1].value == realType)
         *made = {.op = OP_RESULT_TO_NUMBER};
-        return 2;
-    }
-    if (matches(code, 0, {OP_LOAD_LOCAL32, OP_TO_NATIVE, OP_PUSH_NUMBER_BYTE, OP_LESS, OP_JUMP_IF_FALSE})
-        && code[1].value == realType) {
-        *made = {.op = OP_UNLESS_VALUE_LESS, .a = code[0].a, .value = Instruction::pair(code[2].value, code[4].value)};
-        return 5;
-    }
-    return 0;
+    else
+        return 0;
+    return 2;
 }
 
 }
 
-bool isJoinedJump(uint16_t op)
-{
-    return (op >= OP_JUMP_LESS_LL && op <= OP_STEP_NUMBER_BY) || op == OP_UNLESS_VALUE_LESS;
-}
+bool isJoinedJump(uint16_t op) { return (op >= OP_UNLESS_WORD_EQUAL && op <= OP_STEP_NUMBER_BY) || op >= firstJumping; }
 
 size_t join(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt :
-         {joinStep, joinArithmetic, joinComparison, joinElement, joinLength, joinText, joinValues, joinCalls})
+    for (const auto attempt : {joinStep, joinArithmetic, joinElement, joinLength, joinText, joinValues, joinCalls})
         if (const size_t used = attempt(code, made))
             return used;
     return 1;

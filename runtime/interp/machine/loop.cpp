@@ -13,9 +13,11 @@
 
 #include "base/value/array.h"
 #include "base/value/simple.h"
+#include "common/guards.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/arithmetic.h"
 #include "runtime/interp/monitor.h"
+#include "runtime/interp/variables.h"
 
 #include <charconv>
 #include <cmath>
@@ -35,8 +37,6 @@ static uint32_t briefText = 0;
 
 namespace {
 
-constexpr int textType = 9, realType = 40, longType = 44, dwordType = 45;
-
 // Handlers that are running, by level. Most end without ever using their frame
 // in the heap, so it is made when the first native code runs under them.
 struct Level {
@@ -46,10 +46,10 @@ struct Level {
 };
 Level levels[heapFrames];
 
-void openFrames()
+void openFrames(uint16_t upTo)
 {
     VALUEHEAP* const heap = environment.heap;
-    while (heap->frameCount <= environment.frame) {
+    while (heap->frameCount <= upTo) {
         const Level& level = levels[heap->frameCount];
         if (HeapCreateFrame(heap, level.owner, level.callerFrame))
             continue;
@@ -67,6 +67,23 @@ template<class T> inline T load(const void* from)
 }
 
 template<class T> inline void store(void* to, T value) { std::memcpy(to, &value, sizeof value); }
+
+// Numbers move in two halves: reading at once what was just written in pieces makes the processor wait.
+template<> inline Number load<Number>(const void* from)
+{
+    Number number;
+    number.isWhole = load<uint32_t>(from);
+    number.whole = load<int64_t>(static_cast<const std::byte*>(from) + 8);
+    return number;
+}
+
+inline void store(void* to, const Number& number)
+{
+    int64_t half = number.whole;
+    asm("" : "+r"(half));  // or the compiler joins them again
+    store(to, uint64_t{number.isWhole});
+    store(static_cast<std::byte*>(to) + 8, half);
+}
 
 // Room in a record that a frame variable points to. Scripts may only name
 // memory that is in use. Null: no such place.
@@ -133,17 +150,24 @@ void lowerIdleLevel()
 
 // Arithmetic as far as there is nothing to report. The routines do the rest.
 
-template<class Op> inline bool compute(const Number& a, const Number& b, void* result)
+template<class Op> [[gnu::always_inline]] inline bool compute(const Number& a, const Number& b, Number* result)
 {
-    if (int32_t whole; a.isWhole && b.isWhole && Op::whole(a.integer(), b.integer(), &whole)) {
-        store(result, Number::of(whole));
+    if (int32_t whole; a.isWhole && b.isWhole && Op::whole(a.integer(), b.integer(), &whole)) [[likely]] {
+        *result = Number::of(whole);
         return true;
     }
-    const double real = Op::real(a.asReal(), b.asReal());
-    if (!Op::complete(real))
-        return false;
-    store(result, Number::of(real));
-    return true;
+    const double x = a.asReal(), y = b.asReal(), real = Op::real(x, y);
+    *result = Number::of(real);
+    return Op::complete(real, x, y);
+}
+
+template<class Op> [[gnu::always_inline]] inline bool compute(const Number& a, const Number& b, void* to)
+{
+    Number result;
+    const bool isDone = compute<Op>(a, b, &result);
+    if (isDone)
+        store(to, result);
+    return isDone;
 }
 
 // 0 when it is none.
@@ -227,15 +251,14 @@ inline VALUE valueOf(const Environment& env, unsigned which, VALUE object)
 // what the operands mean.
 inline uint32_t* convertWhole(uint32_t* sp, Instruction i)
 {
-    constexpr int numberToWord = 12, numberToLong = 13, longToNumber = 7, wordToNumber = 3;
     switch (i.a) {
     case numberToWord:
     case numberToLong: {
         const Number number = load<Number>(sp);
         int32_t whole = number.integer();
         if (!number.isWhole) {
-            whole = std::abs(number.real) < 0x7FFFFFFF ? int32_t(number.real) : 0;
-            if (whole != number.real)
+            whole = std::abs(number.real()) < 0x7FFFFFFF ? int32_t(number.real()) : 0;
+            if (whole != number.real())
                 return nullptr;
         }
         // Fits every type; or one that is as long and has a sign.
@@ -275,6 +298,104 @@ inline bool goesOn(bool isWithinBound) { return !std::exchange(counterIsAtEnd, f
 
 constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
 
+// A literal is named by a running handler and a place in its code.
+inline const std::byte* literalOf(VALUE value)
+{
+    return regionBase + levels[value.word >> 16 & (heapFrames - 1)].owner + uint16_t(value.word);
+}
+
+// False: the value is of another kind.
+inline bool findCharacters(const Environment& env, VALUE value, std::string_view* characters)
+{
+    if (const char* const text = findText(env, value))
+        *characters = {text + 2, load<uint16_t>(text)};
+    else if (kindOf(value) == KindLitStr && (value.word >> 16 & (heapFrames - 1)) - 1 < env.frame)
+        *characters = reinterpret_cast<const char*>(literalOf(value));
+    else
+        return false;
+    return true;
+}
+
+// Where a number lies that doesn't fit into its value; null: the value is no such number.
+[[gnu::noinline]] const void* findLargeNumber(VALUE value)
+{
+    if (kindOf(value) == KindLitDbl)
+        return (value.word >> 16 & (heapFrames - 1)) - 1 < environment.frame ? literalOf(value) : nullptr;
+    return kindOf(value) == KindDouble || kindOf(value) == KindLong ? HeapFindObject(environment.heap, value) : nullptr;
+}
+
+[[gnu::always_inline]] inline bool numberOf(VALUE value, Number* number)
+{
+    if (kindOf(value) == KindInteger) [[likely]] {
+        *number = Number::of(integerOf(value));
+        return true;
+    }
+    const void* const large = findLargeNumber(value);
+    if (large)
+        *number = kindOf(value) == KindLong ? Number::of(load<int32_t>(large)) : Number::of(load<double>(large));
+    return large;
+}
+
+template<OperandKind kind> [[gnu::always_inline]] inline bool fetch(const uint8_t* fp, int16_t operand, Number* number)
+{
+    if constexpr (kind == OperandKind::Value)
+        return numberOf(load<VALUE>(fp + operand), number);
+    *number = kind == OperandKind::Small ? Number::of(int32_t{operand}) : load<Number>(fp + operand);
+    return true;
+}
+
+inline bool fitsInValue(const Number& number) { return number.isWhole && isSmall(number.integer()); }
+inline uint32_t smallValueOf(const Number& number) { return makeValue(KindInteger, uint32_t(number.integer())).word; }
+
+bool newNumber(const Number& number, uint32_t* word)
+{
+    VALUE made;
+    const bool isMade = number.isWhole ? VALUEnewFromLong(&environment, &made, number.integer())
+                                       : VALUEnewFromDouble(&environment, &made, number.real());
+    *word = made.word;
+    return isMade;
+}
+
+bool inCallersFrame(auto make)
+{
+    const Replaced caller(environment.frame, uint16_t(environment.frame - 1));
+    return make();
+}
+
+// Null: there is none of that name yet.
+inline VALUE* findVariable(const Instruction* user, const Code& code)
+{
+    KnownVariable& known = knownVariables[reinterpret_cast<uintptr_t>(user) / sizeof *user % std::size(knownVariables)];
+    if (known.user == user && known.epoch == variableEpoch) [[likely]]
+        return known.value;
+    return learnVariable(known, user, regionBase + code.address + user->value);
+}
+
+// Whether the instruction has sent its message to these objects before, and the answer still holds. Then
+// its handler becomes the receiver.
+[[gnu::always_inline]] inline Code* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
+{
+    const KnownHandler& known = knownHandler(sender);
+    if (known.sender != sender || known.generation != handlerGeneration || known.objects != identity(env.heap, objects))
+        return nullptr;
+    env.self = known.owner;
+    env.target = {uint32_t(known.objects >> 32)};
+    env.runMode = known.runMode;
+    return known.code;
+}
+
+// Other values than references may come to mean something else without anybody noticing.
+void rememberHandler(const Instruction* sender, MessageObjects objects, Addr32 handler)
+{
+    const Environment& env = environment;
+    const uint64_t receivers = identity(env.heap, objects);
+    if (env.message.event || isMonitored() || !isStoreReference({uint32_t(receivers)})
+        || !isStoreReference({uint32_t(receivers >> 32)}))
+        return;
+    if (Code* const code = handler ? codeAt(handler) : nullptr)
+        knownHandler(sender) = {sender, receivers, handlerGeneration, env.self, code, env.runMode};
+}
+
 }
 
 void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
@@ -284,6 +405,19 @@ void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
             level.owner += to - from;
 }
 
+// The instructions of formulas, in the order of their numbers.
+// clang-format off
+#define WITH_OPERANDS(each, op) \
+    each(op, Number, Number) each(op, Number, Value) each(op, Number, Small) \
+    each(op, Value, Number) each(op, Value, Value) each(op, Value, Small)
+#define TO_EACH_PLACE(...) COMPUTING(__VA_ARGS__, Number) COMPUTING(__VA_ARGS__, Value) COMPUTING(__VA_ARGS__, Stack)
+#define BOTH_WAYS(...) JUMPING(__VA_ARGS__, false) JUMPING(__VA_ARGS__, true)
+#define ALL_COMPUTING \
+    WITH_OPERANDS(TO_EACH_PLACE, Add) WITH_OPERANDS(TO_EACH_PLACE, Subtract) WITH_OPERANDS(TO_EACH_PLACE, Multiply) \
+    WITH_OPERANDS(TO_EACH_PLACE, Divide) WITH_OPERANDS(TO_EACH_PLACE, IntegerDivide) WITH_OPERANDS(TO_EACH_PLACE, Modulo)
+#define ALL_JUMPING WITH_OPERANDS(BOTH_WAYS, less) WITH_OPERANDS(BOTH_WAYS, notGreater) WITH_OPERANDS(BOTH_WAYS, equal)
+// clang-format on
+
 uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
 {
     static const void* const labels[] = {
@@ -292,30 +426,37 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
 #define X(name) &&L_OP_##name,
         JOINED_INSTRUCTIONS(X)
 #undef X
+#define COMPUTING(op, first, second, to) &&L_##op##_##first##_##second##_##to,
+            ALL_COMPUTING
+#undef COMPUTING
+#define JUMPING(compare, first, second, when) &&L_##compare##_##first##_##second##_##when,
+                ALL_JUMPING
+#undef JUMPING
     };
     static_assert(std::size(labels) == joinedEnd);
 
     Environment& env = environment;
     const Instruction* ip = place.next;
     Code* code = place.code;
-    const uint32_t lowest = env.stackLimit, room = env.stackTop - env.stackLimit;
     uint32_t result = emptyValue.word;
     Addr32 target;
     uint32_t words;
     bool wantsValue;
+    Number boxed;       // on its way into the heap
     bool begun = true;  // whether the instruction that failed was begun
 
     Call* top = topCall;
 
-    const auto save = [&] {
-        if (env.heap->frameCount <= env.frame)
-            openFrames();
+    const auto saveUpTo = [&](uint16_t frame) {
+        if (env.heap->frameCount <= frame)
+            openFrames(frame);
         topCall = top;
         env.position = code->addressOf(ip);
         env.framePointer = AddrOf(fp);
         env.stack = sp;
         runningCode = code;
     };
+    const auto save = [&] { saveUpTo(env.frame); };
 
 #define GO goto* labels[ip->op]
 #define NEXT \
@@ -323,7 +464,7 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
         ++ip; \
         GO; \
     } while (0)
-#define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - lowest) > room, 0)
+#define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > env.stackTop - env.stackLimit, 0)
 #define BROKEN __builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
@@ -609,6 +750,7 @@ call:
         raiseError(SeverityNumber, ScriptError::Internal);
         goto failed;
     }
+callPlace:
     if (OUTSIDE || BROKEN || top == calls + callLimit - 1)
         goto overflow;
     ++ip;
@@ -637,7 +779,7 @@ L_OP_ENTER:
     if (top->entered)
         goto unsupported;
     // To a script, too many levels are the same as a stack that is too deep.
-    if (AddrOf(sp) - lowest > reservedBytes && env.frame + 1 < heapFrames) {
+    if (AddrOf(sp) - env.stackLimit > reservedBytes && env.frame + 1 < heapFrames) {
         levels[++env.frame] = {code->address, load<uint32_t>(fp), env.runMode};
         top->entered = true;
         NEXT;
@@ -650,12 +792,35 @@ L_OP_ENTER:
     }
     raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     goto leave;
-L_OP_LEAVE_VALUE : {
+L_OP_RETURN_NUMBER:
+    boxed = LOCAL(Number);
+    if (!top->entered)
+        goto plainly;
+    if (fitsInValue(boxed)) {
+        result = smallValueOf(boxed);
+        goto leaveLevel;
+    }
+    if (env.frame <= 1)
+        goto plainly;
+    // Made where it is going, so that this handler needs no frame in the heap.
+    saveUpTo(uint16_t(env.frame - 1));
+    if (uint32_t made; inCallersFrame([&] { return newNumber(boxed, &made); })) {
+        result = made;
+        goto leaveLevel;
+    }
+    goto failed;
+L_OP_LEAVE_VALUE:
     if (!top->entered)
         goto unsupported;
     result = *sp;
-    const unsigned kind = result >> 26;
-    if (kind > KindColor && kind != KindKeyword) {
+    if (std::string_view text;
+        result >> 26 == KindLitStr && env.frame > 1 && findCharacters(env, {result}, &text) && !text.empty()) {
+        saveUpTo(uint16_t(env.frame - 1));
+        VALUE made;
+        if (!inCallersFrame([&] { return newString(&env, &made, text); }))
+            goto failed;
+        result = made.word;
+    } else if (!isPlain(result)) {
         // It goes on living in the caller's frame. Native code gets one of its own: that of
         // a system variable ends when the variable changes.
         save();
@@ -664,13 +829,13 @@ L_OP_LEAVE_VALUE : {
             goto failed;
         result = copy.word;
     }
+leaveLevel:
     lowerIdleLevel();
     env.runMode = levels[env.frame].runMode;
     if (env.heap->frameCount > env.frame)
         leaveFrame();
     env.frame--;
     goto leaveWithValue;
-}
 L_OP_RETURN_VALUE:
     if (top->entered)
         goto L_OP_LEAVE_VALUE;
@@ -821,9 +986,9 @@ L_OP_BRIEF_TEXT:
         NEXT;
     }
 L_OP_TO_NATIVE:
-    if (ip->value == realType && *sp >> 26 == KindInteger) {
+    if (Number number; ip->value == realType && numberOf({*sp}, &number)) {
         sp -= 3;
-        store(sp, Number::of(integerOf({sp[3]})));
+        store(sp, number);
         NEXT;
     }
     if (ip->value == longType && *sp >> 26 == KindInteger) {
@@ -841,7 +1006,7 @@ L_OP_TO_NATIVE:
             NEXT;
         }
         if (kindOf(value) == KindLitStr) {
-            *sp = levels[value.word >> 16 & (heapFrames - 1)].owner + uint16_t(value.word);
+            *sp = AddrOf(literalOf(value));
             NEXT;
         }
     }
@@ -980,8 +1145,8 @@ L_OP_VALUE_LENGTH : {
     size_t length = 0;
     if (!singleBytes)
         goto plainly;
-    if (const char* const text = findText(env, value)) {
-        length = strnlen(text + 2, load<uint16_t>(text));
+    if (std::string_view text; findCharacters(env, value, &text)) {
+        length = strnlen(text.data(), text.size());
     } else if (value != emptyValue) {
         goto plainly;
     }
@@ -1002,11 +1167,10 @@ L_OP_PART_IS : {
     NEXT;
 }
 L_OP_VALUE_IS : {
-    const VALUE value{*sp};
-    const char* const text = findText(env, value);
-    if (!text)
+    std::string_view text;
+    if (!findCharacters(env, {*sp}, &text))
         goto plainly;
-    const int same = isLiteral({text + 2, load<uint16_t>(text)}, code->address + uint32_t(ip->value));
+    const int same = isLiteral(text, code->address + uint32_t(ip->value));
     if (same < 0)
         goto plainly;
     *sp = uint32_t(same);
@@ -1014,8 +1178,11 @@ L_OP_VALUE_IS : {
 }
 L_OP_VALUES_EQUAL:
 L_OP_VALUES_DIFFER : {
-    save();
-    const int same = compareAtOnce({sp[1]}, {sp[0]});
+    int same = sp[0] == sp[1];
+    if (sp[0] >> 26 != KindInteger || sp[1] >> 26 != KindInteger) {
+        save();
+        same = compareAtOnce({sp[1]}, {sp[0]});
+    }
     if (same < 0)
         goto callRoutine;
     ++sp;
@@ -1030,30 +1197,54 @@ L_OP_TEXTS_DIFFER:
 
     // Messages. The first four leave the address of the code that answers, for
     // the call that follows.
+L_OP_SEND_NAMED:
+    if (const Code* const known = recallHandler(env, ip, objectsAt(sp))) {
+        *++sp = known->address;
+        NEXT;
+    }
 L_OP_SEND_NAMED_BY_VALUE:
 L_OP_SEND_NUMBERED:
-L_OP_SEND_NAMED:
 L_OP_FORWARD_NAMED : {
     save();
+    const MessageObjects objects = objectsAt(sp);
     const uint32_t section = HeapEnterCritSect(env.heap);
     uint32_t* const after = findHandler(sp, *ip, code->address);
     HeapLeaveCritSect(env.heap, section);
     if (!after)
         goto failed;
+    if (ip->op == OP_SEND_NAMED)
+        rememberHandler(ip, objects, *after);
     sp = after;
     NEXT;
 }
+L_OP_TELL : {
+    const VALUE object = LOCAL(VALUE);
+    wantsValue = false;
+    if (Code* const known = recallHandler(env, ip, {object, object})) {
+        place = {known, known->instructions.data()};
+        *--sp = uint16_t(ip->b());
+        goto callPlace;
+    }
+    save();
+    uint32_t objects[] = {object.word, object.word};
+    const uint32_t section = HeapEnterCritSect(env.heap);
+    const uint32_t* const found =
+        findHandler(objects, {OP_SEND_NAMED, MessageHandle, uint16_t(ip->c())}, code->address);
+    HeapLeaveCritSect(env.heap, section);
+    if (!found)
+        goto failed;
+    target = *found;
+    rememberHandler(ip, {object, object}, target);
+    *--sp = uint16_t(ip->b());
+    goto call;
+}
 L_OP_ASK : {
     const VALUE object = LOCAL(VALUE);
-    const KnownHandler& known = knownHandler(ip);
-    if (known.sender == ip && known.generation == handlerGeneration && !isStack(object.word)
-        && known.objects == identity(env.heap, {object, object})) {
-        env.self = known.owner;
-        env.target = {uint32_t(known.objects >> 32)};
-        target = known.code;
+    if (Code* const known = recallHandler(env, ip, {object, object})) {
+        place = {known, known->instructions.data()};
         *--sp = uint16_t(ip->b());
         wantsValue = true;
-        goto call;
+        goto callPlace;
     }
     sp -= 2;
     sp[0] = sp[1] = object.word;
@@ -1079,16 +1270,11 @@ L_OP_FORWARD_ACCESSOR : {
     wantsValue = category == MessageGet;
     if (wantsValue && isStack(objects.target.word))
         goto unanswered;
-    const bool canKnow = !forward;
-    const uint64_t receivers = canKnow ? identity(env.heap, objects) : 0;
-    KnownHandler& known = knownHandler(ip);
-    if (canKnow && known.sender == ip && known.objects == receivers && known.generation == handlerGeneration) {
-        env.self = known.owner;
-        env.target = {uint32_t(receivers >> 32)};
-        target = known.code;
+    if (Code* const known = recallHandler(env, ip, objects)) {
+        place = {known, known->instructions.data()};
         sp = arguments;
         *--sp = argumentBytes + (wantsValue ? 0u : 4u);
-        goto call;
+        goto callPlace;
     }
     save();
     const uint32_t section = HeapEnterCritSect(env.heap);
@@ -1097,8 +1283,8 @@ L_OP_FORWARD_ACCESSOR : {
     HeapLeaveCritSect(env.heap, section);
     if (target) {
         noteReceiver(SendResult::Found);
-        if (canKnow && !env.message.event && !isMonitored())
-            known = {ip, receivers, handlerGeneration, target, env.self};
+        if (!forward)
+            rememberHandler(ip, objects, target);
         sp = arguments;
         *--sp = argumentBytes + (category == MessageSet ? 4u : 0u);
         goto call;
@@ -1139,8 +1325,17 @@ L_OP_LOAD_SPECIAL:
 L_OP_STORE_SPECIAL:
     SLOW(storeSpecial(sp, *ip));
 L_OP_LOAD_SYSVAR:
+    if (const VALUE* const variable = findVariable(ip, *code)) {
+        *--sp = variable->word;
+        NEXT;
+    }
+    SLOW(systemVariable(sp, false, fp + ip->a, regionBase + code->address + ip->value));
 L_OP_STORE_SYSVAR:
-    SLOW(systemVariable(sp, ip->op == OP_STORE_SYSVAR, fp + ip->a, regionBase + code->address + ip->value));
+    if (VALUE* const variable = findVariable(ip, *code); variable && isPlain(variable->word) && isPlain(*sp)) {
+        variable->word = *sp++;
+        NEXT;
+    }
+    SLOW(systemVariable(sp, true, fp + ip->a, regionBase + code->address + ip->value));
 L_OP_LOAD_SYSVAR_OUTER:
 L_OP_STORE_SYSVAR_OUTER:
     save();
@@ -1189,9 +1384,14 @@ L_OP_EXIT:
     ON_STACK(ADD, Add)
     ON_STACK(SUBTRACT, Subtract)
     ON_STACK(MULTIPLY, Multiply)
+    ON_STACK(DIVIDE, Divide)
+    ON_STACK(INTEGER_DIVIDE, IntegerDivide)
+    ON_STACK(MODULO, Modulo)
 #undef ON_STACK
 L_OP_NEXT_NUMBER:
-    if (*sp == AddrOf(sp + 5) && compute<Add>(load<Number>(sp + 1), Number::of(1), sp + 5)) {
+L_OP_PREVIOUS_NUMBER:
+    if (*sp == AddrOf(sp + 5)
+        && compute<Add>(load<Number>(sp + 1), Number::of(ip->op == OP_NEXT_NUMBER ? 1 : -1), sp + 5)) {
         sp += 5;
         NEXT;
     }
@@ -1269,65 +1469,167 @@ L_OP_GET_NUMBER:
     SET(SET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(sp[1]))
 #undef SET
 
-    // Joined instructions.
-#define WITH_VARIABLES(name, Op) \
-    L_OP_##name##_LL : if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), fp + ip->a)) NEXT; \
-    goto plainly; \
-    L_OP_##name##_LI : if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), fp + ip->a)) NEXT; \
-    goto plainly; \
-    L_OP_PUSH_##name##_LL : if (compute<Op>(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()), sp - 4)) \
+    // Formulas.
+#define COMPUTING(op, first, second, to) \
+    L_##op##_##first##_##second##_##to: \
     { \
-        sp -= 4; \
+        Number x, y, number; \
+        if (!fetch<OperandKind::first>(fp, ip->b(), &x) || !fetch<OperandKind::second>(fp, ip->c(), &y) \
+            || !compute<op>(x, y, &number)) \
+            goto plainly; \
+        RESULT_TO_##to \
+    }
+#define RESULT_TO_Number \
+    const void* const next = labels[ip[1].op]; \
+    store(fp + ip++->a, number); \
+    goto* next;
+#define RESULT_TO_Value \
+    if (fitsInValue(number)) { \
+        store(fp + ip->a, smallValueOf(number)); \
         NEXT; \
     } \
-    goto plainly; \
-    L_OP_PUSH_##name##_LI : if (compute<Op>(load<Number>(fp + ip->b()), Number::of(ip->c()), sp - 4)) \
-    { \
-        sp -= 4; \
+    boxed = number; \
+    goto storeBoxed;
+#define RESULT_TO_Stack PUSH_RESULT(0)
+#define PUSH_RESULT(dropped) \
+    if (fitsInValue(number)) { \
+        sp += dropped - 1; \
+        *sp = smallValueOf(number); \
         NEXT; \
     } \
-    goto plainly;
-    WITH_VARIABLES(ADD, Add)
-    WITH_VARIABLES(SUBTRACT, Subtract)
-    WITH_VARIABLES(MULTIPLY, Multiply)
-#undef WITH_VARIABLES
+    boxed = number; \
+    words = dropped; \
+    goto pushBoxed;
+    ALL_COMPUTING
+#undef COMPUTING
+storeBoxed:
+    save();
+    if (uint32_t made; newNumber(boxed, &made)) {
+        store(fp + ip->a, made);
+        NEXT;
+    }
+    goto failed;
+pushBoxed:
+    save();
+    if (uint32_t made; newNumber(boxed, &made)) {
+        sp += words;
+        *--sp = made;
+        NEXT;
+    }
+    goto failed;
+// Comparisons were turned round, which is wrong for what is no number.
+#define JUMPING(compare, first, second, when) \
+    L_##compare##_##first##_##second##_##when: \
+    { \
+        Number x, y; \
+        if (!fetch<OperandKind::first>(fp, ip->a, &x) || !fetch<OperandKind::second>(fp, ip->b(), &y)) \
+            goto plainly; \
+        if (!(x.isWhole && y.isWhole) && std::isunordered(x.asReal(), y.asReal())) \
+            goto plainly; \
+        if (compare(x, y) != when) \
+            NEXT; \
+        JUMP_TO(ip->c()); \
+    }
+    ALL_JUMPING
+#undef JUMPING
+L_OP_WHOLE_CONSTANT:
+    store(fp + ip->a, Number::of(ip->value));
+    NEXT;
+L_OP_REAL_CONSTANT:
+    store(fp + ip->a, Number::of(load<double>(code->bytes.data() + ip->value)));
+    NEXT;
+L_OP_NUMBER_OF_LONG:
+    store(fp + ip->a, Number::of(load<int32_t>(fp + ip->value)));
+    NEXT;
+L_OP_SYSTEM_NUMBER : {
+    const VALUE* const variable = findVariable(ip, *code);
+    Number number;
+    if (!variable || !numberOf(*variable, &number))
+        goto plainly;
+    store(fp + ip->a, number);
+    NEXT;
+}
+L_OP_SET_SYSTEM_NUMBER : {
+    VALUE* const variable = findVariable(ip, *code);
+    const Number number = LOCAL(Number);
+    if (variable && fitsInValue(number) && isPlain(variable->word)) {
+        variable->word = smallValueOf(number);
+        NEXT;
+    }
+    env.stack = sp;
+    if (variable && !number.isWhole && replaceFraction(*variable, number.real()))
+        NEXT;
+    save();
+    if (uint32_t made; newNumber(number, &made)
+        && NamedValueSetByKey(&env.systemVariables, regionBase + code->address + ip->value, {made}))
+        NEXT;
+    goto failed;
+}
+L_OP_TWO_INDEXES : {
+    const uint32_t first = wholeOf(load<Number>(fp + ip->b())), second = wholeOf(load<Number>(fp + ip->c()));
+    if ((first | second) > UINT16_MAX)
+        goto plainly;
+    store(fp + ip->a, first | second << 16);
+    NEXT;
+}
+L_OP_CELL_VALUE:
+L_OP_ELEMENT_VALUE : {
+    const uint32_t array = load<uint32_t>(fp + ip->b());
+    const bool hasTwo = ip->op == OP_CELL_VALUE;
+    const uint32_t both = hasTwo ? load<uint32_t>(fp + ip->c()) : wholeOf(load<Number>(fp + ip->c()));
+    const uint16_t indexes[] = {uint16_t(both), uint16_t(both >> 16)};
+    const std::byte* const element = hasTwo ? findArrayElement(&env, {array}, 4, 2, indexes)
+        : both <= UINT16_MAX                ? findArrayElement(&env, {array}, 4, 1, indexes)
+                                            : nullptr;
+    Number number;
+    if (!element || !holdsValues(env, array) || !numberOf(load<VALUE>(element), &number))
+        goto plainly;
+    store(fp + ip->a, number);
+    NEXT;
+}
+L_OP_ELEMENT_WORD : {
+    const uint32_t whole = wholeOf(load<Number>(fp + ip->c()));
+    const auto index = uint16_t(whole);
+    const std::byte* const element =
+        whole == index ? findArrayElement(&env, load<VALUE>(fp + ip->b()), 2, 1, &index) : nullptr;
+    if (!element)
+        goto plainly;
+    store(fp + ip->a, Number::of(int32_t{load<uint16_t>(element)}));
+    NEXT;
+}
+
+// Other joined instructions.
 #define ON_TOP(name, Op) \
     L_OP_TOP_##name: \
     { \
-        if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), sp + 8)) \
+        Number number; \
+        if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), &number)) \
             goto plainly; \
-        const Number number = load<Number>(sp + 8); \
-        if (ip->a && !(number.isWhole && isSmall(number.integer()))) \
-            goto plainly; \
-        sp += 8; \
         if (ip->a) { \
-            sp += 3; \
-            *sp = makeValue(KindInteger, uint32_t(number.integer())).word; \
+            PUSH_RESULT(12) \
         } \
+        sp += 8; \
+        store(sp, number); \
         NEXT; \
     }
     ON_TOP(ADD, Add)
     ON_TOP(SUBTRACT, Subtract)
     ON_TOP(MULTIPLY, Multiply)
 #undef ON_TOP
-#define JUMP_WITH(name, condition, second) \
-    L_OP_##name: \
-    { \
-        const Number x = LOCAL(Number), y = second; \
-        if (!areComparable(x, y)) \
-            goto plainly; \
-        JUMP_TO(condition ? ip->c() : 1); \
-    }
-#define JUMPS_WITH(name, compare) \
-    JUMP_WITH(JUMP_##name##_LL, compare(x, y), load<Number>(fp + ip->b())) \
-    JUMP_WITH(JUMP_##name##_LI, compare(x, y), Number::of(ip->b())) \
-    JUMP_WITH(UNLESS_##name##_LL, !compare(x, y), load<Number>(fp + ip->b())) \
-    JUMP_WITH(UNLESS_##name##_LI, !compare(x, y), Number::of(ip->b()))
-    JUMPS_WITH(LESS, less)
-    JUMPS_WITH(NOT_GREATER, notGreater)
-    JUMPS_WITH(EQUAL, equal)
-#undef JUMPS_WITH
-#undef JUMP_WITH
+L_OP_STORE_CONSTANT:
+    store(fp + ip->a, ip->value);
+    NEXT;
+L_OP_PUSH_LITERAL:
+    *--sp = makeValue(KIND(ip->a), uint32_t{env.frame} << 16 | uint16_t(ip->value)).word;
+    NEXT;
+L_OP_MOVE_VALUE : {
+    const uint32_t value = load<uint32_t>(fp + ip->b());
+    if (isStack(value))
+        goto plainly;
+    share(env, {value});
+    store(fp + ip->a, value);
+    NEXT;
+}
 L_OP_STEP_LONG : {
     int32_t next;
     if (__builtin_add_overflow(LOCAL(int32_t), 1, &next))
@@ -1438,7 +1740,7 @@ L_OP_STEP_NUMBER_BY : {
 L_OP_BEGIN : {
     const uint32_t declared = uint32_t(ip->a), count = sp[1];
     const uint32_t variables = uint16_t(ip->b());
-    if (uint8_t(count) < declared || AddrOf(sp) - lowest <= reservedBytes + variables || OUTSIDE
+    if (uint8_t(count) < declared || AddrOf(sp) - env.stackLimit <= reservedBytes + variables || OUTSIDE
         || env.frame + 1 >= heapFrames || top->entered)
         goto plainly;
     sp[1] = uint8_t(count) | declared << 8;
@@ -1473,25 +1775,13 @@ L_OP_LOAD_TWICE:
     sp -= 2;
     sp[0] = sp[1] = LOCAL(uint32_t);
     NEXT;
-L_OP_RESULT_TO_NUMBER:
-    if (*sp >> 26 != KindInteger)
+L_OP_RESULT_TO_NUMBER : {
+    Number number;
+    if (!numberOf({*sp}, &number))
         goto plainly;
     sp -= 3;
-    store(sp, Number::of(integerOf({sp[3]})));
+    store(sp, number);
     NEXT;
-L_OP_VALUE_PLUS : {
-    const VALUE value = LOCAL(VALUE);
-    const int32_t sum = integerOf(value) + ip->b();
-    if (kindOf(value) != KindInteger || !isSmall(sum))
-        goto plainly;
-    *--sp = makeValue(KindInteger, uint32_t(sum)).word;
-    NEXT;
-}
-L_OP_UNLESS_VALUE_LESS : {
-    const VALUE value = LOCAL(VALUE);
-    if (kindOf(value) != KindInteger)
-        goto plainly;
-    JUMP_TO(integerOf(value) < ip->b() ? 1 : ip->c());
 }
 plainly:
     place = plainPlace(*code, code->placeOf(ip));

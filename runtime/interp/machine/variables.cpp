@@ -9,6 +9,7 @@
 #include "common/records.h"
 #include "runtime/interp/inner/calls.h"
 
+#include <cmath>
 #include <unordered_map>
 
 namespace interp {
@@ -104,6 +105,30 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 
 }
 
+KnownVariable knownVariables[512];
+uint64_t variableEpoch = 1;
+
+VALUE* learnVariable(KnownVariable& known, const Instruction* user, const std::byte* key)
+{
+    NamedValues* const table = environment.systemVariables;
+    if (!table)
+        return nullptr;
+    const auto found = table->names.find(Key(key).name);
+    if (found == table->names.end())
+        return nullptr;
+    known = {user, variableEpoch, &table->values[found->second]};
+    return known.value;
+}
+
+bool replaceFraction(VALUE held, double number)
+{
+    void* const place = kindOf(held) == KindDouble ? HeapFindObject(environment.heap, held) : nullptr;
+    if (!place || number == std::trunc(number) || isOnStack(held))
+        return false;
+    storeNumber<double>(place, number);
+    return true;
+}
+
 uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* key)
 {
     auto handle = loadNumber<uint32_t>(cell);
@@ -140,6 +165,7 @@ bool NamedValueFind(NamedValues** table, const void* compiledKey, uint32_t* hand
                 return false;
             }
             const VALUE value = initialValue(key.type);
+            variableEpoch++;  // the others may move
             all.values.push_back(value);
             known = all.names.emplace(key.name, uint16_t(all.values.size() - 1)).first;
         }
@@ -186,6 +212,7 @@ void NamedValueClear(NamedValues* table)
     for (const VALUE value : table->values)
         if (!isPlain(value) && !isOnStack(value))
             VALUEfree(&environment, value);
+    variableEpoch++;
     table->values.clear();
     table->names.clear();
     table->generation = uint16_t((table->generation + 1) % 0xFFFF);

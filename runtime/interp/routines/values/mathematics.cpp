@@ -291,7 +291,7 @@ Number partOfPayment(bool atBeginning, Number future, Number present, Number per
 
 void refuse(const Number& number)
 {
-    const std::string text = number.isWhole ? Format("%ld", number.integer()) : Format("%f", number.real);
+    const std::string text = number.isWhole ? Format("%ld", number.integer()) : Format("%f", number.real());
     raiseError(SeverityText, ScriptError::ValueOutOfRange, text.c_str());
 }
 
