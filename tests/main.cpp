@@ -6,14 +6,12 @@
 
 #include "platform/process.h"
 #include "platform/test.h"
+#include "tools/sanitizers.h"
 
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-
-// Memory that libraries keep until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n"; }
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "platform/file.h"
 #include "platform/test.h"
 #include "runtime/interp/environment.h"
+#include "tools/sanitizers.h"
 #include "util/late.h"
 
 #include <unistd.h>
@@ -16,9 +17,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-
-// Memory that libraries keep until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n"; }
 
 using namespace driving;
 namespace fs = std::filesystem;

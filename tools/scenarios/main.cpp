@@ -4,6 +4,7 @@
 // Every reader is a process of its own: this program once more, started with --drive in
 // the case's folder, with a home and a run-time folder that no other case shares.
 
+#include "tools/sanitizers.h"
 #include "tools/scenarios/driver.h"
 
 #include <fcntl.h>
@@ -16,9 +17,6 @@
 #include <iostream>
 #include <mutex>
 #include <thread>
-
-// Memory that libraries keep until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus\nleak:libfontconfig\nleak:libQt6\n"; }
 
 namespace scenarios {
 
