@@ -4,6 +4,8 @@
 
 #include "platform/text.h"
 
+#include <utility>
+
 namespace media {
 
 std::map<MPAPPHANDLE, Application> applications;

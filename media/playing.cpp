@@ -8,6 +8,7 @@
 
 #include <cassert>
 #include <deque>
+#include <utility>
 
 using namespace std::chrono_literals;
 

@@ -10,6 +10,7 @@
 #include "platform/window.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
