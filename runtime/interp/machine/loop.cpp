@@ -14,6 +14,7 @@
 #include "base/value/array.h"
 #include "base/value/simple.h"
 #include "common/guards.h"
+#include "common/poison.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/arithmetic.h"
 #include "runtime/interp/monitor.h"
@@ -21,6 +22,13 @@
 
 #include <charconv>
 #include <cmath>
+
+// With the sanitizer's checks in each copy, the loop would take minutes to compile.
+#ifdef VELLUMIA_ASAN
+#define IN_THE_LOOP [[gnu::noinline]]
+#else
+#define IN_THE_LOOP [[gnu::always_inline]] inline
+#endif
 
 using namespace pcode;
 
@@ -150,7 +158,7 @@ void lowerIdleLevel()
 
 // Arithmetic as far as there is nothing to report. The routines do the rest.
 
-template<class Op> [[gnu::always_inline]] inline bool compute(const Number& a, const Number& b, Number* result)
+template<class Op> IN_THE_LOOP bool compute(const Number& a, const Number& b, Number* result)
 {
     if (int32_t whole; a.isWhole && b.isWhole && Op::whole(a.integer(), b.integer(), &whole)) [[likely]] {
         *result = Number::of(whole);
@@ -161,7 +169,7 @@ template<class Op> [[gnu::always_inline]] inline bool compute(const Number& a, c
     return Op::complete(real, x, y);
 }
 
-template<class Op> [[gnu::always_inline]] inline bool compute(const Number& a, const Number& b, void* to)
+template<class Op> IN_THE_LOOP bool compute(const Number& a, const Number& b, void* to)
 {
     Number result;
     const bool isDone = compute<Op>(a, b, &result);
@@ -324,7 +332,7 @@ inline bool findCharacters(const Environment& env, VALUE value, std::string_view
     return kindOf(value) == KindDouble || kindOf(value) == KindLong ? HeapFindObject(environment.heap, value) : nullptr;
 }
 
-[[gnu::always_inline]] inline bool numberOf(VALUE value, Number* number)
+IN_THE_LOOP bool numberOf(VALUE value, Number* number)
 {
     if (kindOf(value) == KindInteger) [[likely]] {
         *number = Number::of(integerOf(value));
@@ -336,7 +344,7 @@ inline bool findCharacters(const Environment& env, VALUE value, std::string_view
     return large;
 }
 
-template<OperandKind kind> [[gnu::always_inline]] inline bool fetch(const uint8_t* fp, int16_t operand, Number* number)
+template<OperandKind kind> IN_THE_LOOP bool fetch(const uint8_t* fp, int16_t operand, Number* number)
 {
     if constexpr (kind == OperandKind::Value)
         return numberOf(load<VALUE>(fp + operand), number);
@@ -344,8 +352,38 @@ template<OperandKind kind> [[gnu::always_inline]] inline bool fetch(const uint8_
     return true;
 }
 
+template<class Op, OperandKind first, OperandKind second>
+IN_THE_LOOP bool computeOperands(const uint8_t* fp, const Instruction* ip, Number* result)
+{
+    Number x, y;
+    return fetch<first>(fp, ip->b(), &x) && fetch<second>(fp, ip->c(), &y) && compute<Op>(x, y, result);
+}
+
+// -1: they can't be compared here. Comparisons were turned round, which is wrong for what is no number.
+template<auto compare, OperandKind first, OperandKind second>
+IN_THE_LOOP int compareOperands(const uint8_t* fp, const Instruction* ip)
+{
+    Number x, y;
+    if (!fetch<first>(fp, ip->a, &x) || !fetch<second>(fp, ip->b(), &y))
+        return -1;
+    return !(x.isWhole && y.isWhole) && std::isunordered(x.asReal(), y.asReal()) ? -1 : compare(x, y);
+}
+
+IN_THE_LOOP void storeResult(uint8_t* fp, const Instruction* ip, const Number& number) { store(fp + ip->a, number); }
+IN_THE_LOOP const void* labelOf(const void* const* labels, const Instruction* ip) { return labels[ip->op]; }
+
 inline bool fitsInValue(const Number& number) { return number.isWhole && isSmall(number.integer()); }
 inline uint32_t smallValueOf(const Number& number) { return makeValue(KindInteger, uint32_t(number.integer())).word; }
+
+// False: it doesn't fit into a word, and is in *boxed instead.
+IN_THE_LOOP bool storeAsValue(void* to, const Number& number, Number* boxed)
+{
+    if (fitsInValue(number))
+        store(to, smallValueOf(number));
+    else
+        store(boxed, number);
+    return fitsInValue(number);
+}
 
 bool newNumber(const Number& number, uint32_t* word)
 {
@@ -373,7 +411,7 @@ inline VALUE* findVariable(const Instruction* user, const Code& code)
 
 // Whether the instruction has sent its message to these objects before, and the answer still holds. Then
 // its handler becomes the receiver.
-[[gnu::always_inline]] inline Code* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
+IN_THE_LOOP Code* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
 {
     const KnownHandler& known = knownHandler(sender);
     if (known.sender != sender || known.generation != handlerGeneration || known.objects != identity(env.heap, objects))
@@ -442,8 +480,8 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
     Addr32 target;
     uint32_t words;
     bool wantsValue;
-    Number boxed;       // on its way into the heap
-    bool begun = true;  // whether the instruction that failed was begun
+    Number computed, boxed;  // the second is on its way into the heap
+    bool begun = true;       // whether the instruction that failed was begun
 
     Call* top = topCall;
 
@@ -458,7 +496,7 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
     };
     const auto save = [&] { saveUpTo(env.frame); };
 
-#define GO goto* labels[ip->op]
+#define GO goto* labelOf(labels, ip)
 #define NEXT \
     do { \
         ++ip; \
@@ -1473,31 +1511,24 @@ L_OP_GET_NUMBER:
 #define COMPUTING(op, first, second, to) \
     L_##op##_##first##_##second##_##to: \
     { \
-        Number x, y, number; \
-        if (!fetch<OperandKind::first>(fp, ip->b(), &x) || !fetch<OperandKind::second>(fp, ip->c(), &y) \
-            || !compute<op>(x, y, &number)) \
+        if (!computeOperands<op, OperandKind::first, OperandKind::second>(fp, ip, &computed)) \
             goto plainly; \
         RESULT_TO_##to \
     }
 #define RESULT_TO_Number \
-    const void* const next = labels[ip[1].op]; \
-    store(fp + ip++->a, number); \
+    const void* const next = labelOf(labels, ip + 1); \
+    storeResult(fp, ip++, computed); \
     goto* next;
 #define RESULT_TO_Value \
-    if (fitsInValue(number)) { \
-        store(fp + ip->a, smallValueOf(number)); \
+    if (storeAsValue(fp + ip->a, computed, &boxed)) \
         NEXT; \
-    } \
-    boxed = number; \
     goto storeBoxed;
 #define RESULT_TO_Stack PUSH_RESULT(0)
 #define PUSH_RESULT(dropped) \
-    if (fitsInValue(number)) { \
+    if (storeAsValue(sp + dropped - 1, computed, &boxed)) { \
         sp += dropped - 1; \
-        *sp = smallValueOf(number); \
         NEXT; \
     } \
-    boxed = number; \
     words = dropped; \
     goto pushBoxed;
     ALL_COMPUTING
@@ -1517,21 +1548,24 @@ pushBoxed:
         NEXT;
     }
     goto failed;
-// Comparisons were turned round, which is wrong for what is no number.
 #define JUMPING(compare, first, second, when) \
     L_##compare##_##first##_##second##_##when: \
     { \
-        Number x, y; \
-        if (!fetch<OperandKind::first>(fp, ip->a, &x) || !fetch<OperandKind::second>(fp, ip->b(), &y)) \
+        const int holds = compareOperands<compare, OperandKind::first, OperandKind::second>(fp, ip); \
+        if (holds < 0) \
             goto plainly; \
-        if (!(x.isWhole && y.isWhole) && std::isunordered(x.asReal(), y.asReal())) \
-            goto plainly; \
-        if (compare(x, y) != when) \
+        if (holds != when) \
             NEXT; \
-        JUMP_TO(ip->c()); \
+        if (ip->c() > 0) { \
+            ip += ip->c(); \
+            GO; \
+        } \
+        goto jumpBack; \
     }
     ALL_JUMPING
 #undef JUMPING
+jumpBack:
+    JUMP_TO(ip->c());
 L_OP_WHOLE_CONSTANT:
     store(fp + ip->a, Number::of(ip->value));
     NEXT;
@@ -1602,14 +1636,13 @@ L_OP_ELEMENT_WORD : {
 #define ON_TOP(name, Op) \
     L_OP_TOP_##name: \
     { \
-        Number number; \
-        if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), &number)) \
+        if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), &computed)) \
             goto plainly; \
         if (ip->a) { \
             PUSH_RESULT(12) \
         } \
         sp += 8; \
-        store(sp, number); \
+        store(sp, computed); \
         NEXT; \
     }
     ON_TOP(ADD, Add)
