@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include "platform/download.h"
 #include "platform/file.h"
 #include "platform/module.h"
 #include "util/late.h"
@@ -22,8 +23,7 @@ TEST_CASE("the folder of a book can't bring a library that we look for")
     REQUIRE(CreateDirectory(folder));
     CloseHandle(CreateFile(folder + "\\URLMON.DLL", GENERIC_WRITE, 0, CREATE_NEW));
     REQUIRE(SetCurrentDirectory(folder));
-    CHECK(UrlDownloadToFileA(nullptr, "http://host/a", "a", 0, nullptr) == int32_t(0x80004005));
-    CHECK(GetLastError() == ERROR_MOD_NOT_FOUND);  // and not "no library"
+    CHECK(UrlDownloadToFileA(nullptr, "other://host/a", "a", 0, nullptr) == int32_t(DownloadResult::UnknownProtocol));
     SetCurrentDirectory(before);
 }
 

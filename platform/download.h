@@ -1,0 +1,47 @@
+// A URL copied into a file in one call. The functions lie in URLMON.DLL, which the
+// utilities load by name (UrlDownloadToFileA, UrlDownloadToCacheFileA); this is what
+// their callers pass and get.
+#pragma once
+
+#include "platform/types.h"
+
+namespace platform {
+
+enum class DownloadResult : uint32_t {
+    Done = 0,
+    Aborted = 0x80004004,
+    SmallBuffer = 0x8007007A,
+    InvalidUrl = 0x800C0002,
+    CannotConnect = 0x800C0004,
+    ResourceNotFound = 0x800C0005,  // no such server
+    ObjectNotFound = 0x800C0006,    // no such file on it
+    Failure = 0x800C0008,
+    AuthenticationRequired = 0x800C0009,
+    ConnectionTimeout = 0x800C000B,
+    UnknownProtocol = 0x800C000D,
+    SecurityProblem = 0x800C000E
+};
+
+enum class BindStatus : uint32_t {
+    FindingResource = 1,
+    Connecting = 2,
+    Redirecting = 3,
+    BeginDownload = 4,
+    Downloading = 5,
+    EndDownload = 6,
+    SendingRequest = 11,
+    MimeTypeAvailable = 13,
+    CacheFileNameAvailable = 14
+};
+
+class DownloadCallback {
+public:
+    // On the calling thread. A maximum of 0 is unknown; the text may be a server's.
+    // False stops the download.
+    virtual bool progress(BindStatus status, uint64_t bytes, uint64_t maximum, std::string_view text) = 0;
+
+protected:
+    ~DownloadCallback() = default;
+};
+
+}

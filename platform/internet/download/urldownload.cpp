@@ -1,0 +1,136 @@
+// Downloads in one call, with notices of their progress.
+
+#include "platform/internet/download/urldownload.h"
+
+#include "platform/inet.h"
+
+#include <vector>
+
+using namespace platform;
+
+namespace {
+
+constexpr uint32_t pieceBytes = 256 * 1024;
+
+constexpr std::pair<uint32_t, DownloadResult> resultsOfErrors[] = {
+    {ERROR_INVALID_PARAMETER, DownloadResult::InvalidUrl},
+    {ERROR_INTERNET_INVALID_URL, DownloadResult::InvalidUrl},
+    {ERROR_INTERNET_UNRECOGNIZED_SCHEME, DownloadResult::UnknownProtocol},
+    {ERROR_INTERNET_NAME_NOT_RESOLVED, DownloadResult::ResourceNotFound},
+    {ERROR_INTERNET_EXTENDED_ERROR, DownloadResult::ObjectNotFound},
+    {ERROR_INTERNET_CANNOT_CONNECT, DownloadResult::CannotConnect},
+    {ERROR_INTERNET_TIMEOUT, DownloadResult::ConnectionTimeout},
+    {ERROR_INTERNET_LOGIN_FAILURE, DownloadResult::AuthenticationRequired},
+    {ERROR_INTERNET_SEC_CERT_DATE_INVALID, DownloadResult::SecurityProblem},
+    {ERROR_INTERNET_SEC_CERT_CN_INVALID, DownloadResult::SecurityProblem},
+    {ERROR_INTERNET_INVALID_CA, DownloadResult::SecurityProblem},
+    {ERROR_INTERNET_SECURITY_CHANNEL_ERROR, DownloadResult::SecurityProblem},
+};
+
+constexpr std::pair<uint32_t, DownloadResult> resultsOfStatusCodes[] = {
+    {401, DownloadResult::AuthenticationRequired},
+    {404, DownloadResult::ObjectNotFound},
+    {407, DownloadResult::AuthenticationRequired},
+    {410, DownloadResult::ObjectNotFound},
+};
+
+constexpr std::pair<InternetStatus, BindStatus> toldEvents[] = {
+    {InternetStatus::ResolvingName, BindStatus::FindingResource},
+    {InternetStatus::NameResolved, BindStatus::Connecting},
+    {InternetStatus::Sending, BindStatus::SendingRequest},
+    {InternetStatus::Redirect, BindStatus::Redirecting},
+};
+
+DownloadResult resultOf(std::span<const std::pair<uint32_t, DownloadResult>> table, uint32_t number)
+{
+    for (const auto& [known, result] : table)
+        if (known == number)
+            return result;
+    return DownloadResult::Failure;
+}
+
+class Download {
+public:
+    explicit Download(DownloadCallback* callback) : callback_(callback) {}
+
+    // Without a file, into the stored copy.
+    DownloadResult run(const char* url, const char* file)
+    {
+        InternetSetStatusCallback(root_, [](HINTERNET, void* self, const InternetEvent& event) {
+            for (const auto& [status, told] : toldEvents)
+                if (status == event.status)
+                    static_cast<Download*>(self)->tell(told, event.text);
+        });
+        const uint32_t flags = file ? INTERNET_FLAG_NO_CACHE_WRITE : INTERNET_FLAG_NEED_FILE;
+        const HINTERNET source = InternetOpenUrl(root_, url ? url : "", flags, this);
+        if (!source)
+            return failed();
+        const auto code = uint32_t(HttpQueryNumber(source, HttpInfo::StatusCode).value_or(0));
+        if (code >= HTTP_STATUS_FIRST_ERROR)
+            return resultOf(resultsOfStatusCodes, code);
+        maximum_ = HttpQueryNumber(source, HttpInfo::ContentLength).value_or(0);
+        if (const std::optional<std::string> type = HttpQueryInfo(source, HttpInfo::ContentType))
+            tell(BindStatus::MimeTypeAvailable, *type);
+        tell(BindStatus::BeginDownload, {});
+
+        if (!(file ? ReplaceFile(file, [&](HANDLE to) { return copy(source, to); }) : copy(source, 0)))
+            return failed();
+        if (const std::optional<UrlCacheEntry> entry = file ? std::nullopt : GetUrlCacheEntryInfo(url))
+            tell(BindStatus::CacheFileNameAvailable, storedCopy = entry->file);
+        tell(BindStatus::EndDownload, {});
+        return DownloadResult::Done;
+    }
+
+    std::string storedCopy;
+
+private:
+    // Closing the root ends whatever is running.
+    void tell(BindStatus status, std::string_view text)
+    {
+        if (!callback_ || stopped_ || callback_->progress(status, bytes_, maximum_, text))
+            return;
+        stopped_ = true;
+        InternetCloseHandle(root_.release());
+    }
+
+    bool copy(HINTERNET source, HANDLE file)
+    {
+        std::vector<char> buffer(pieceBytes);
+        uint32_t count = 0;
+        while (InternetReadFile(source, buffer.data(), pieceBytes, &count)) {
+            if (count == 0)
+                return true;
+            if (file && !WriteFile(file, buffer.data(), count, &count))
+                break;
+            bytes_ += count;
+            tell(BindStatus::Downloading, {});
+        }
+        return false;
+    }
+
+    DownloadResult failed() const { return stopped_ ? DownloadResult::Aborted : resultOf(resultsOfErrors, GetLastError()); }
+
+    DownloadCallback* const callback_;
+    uint64_t bytes_ = 0, maximum_ = 0;
+    bool stopped_ = false;
+    InternetHandle root_{InternetOpen("Vellumia", InternetAccess::Preconfigured, {}, {})};
+};
+
+}
+
+DownloadResult URLDownloadToFileA(void*, const char* url, const char* file, uint32_t, DownloadCallback* callback)
+{
+    return file ? Download(callback).run(url, file) : DownloadResult::Failure;
+}
+
+DownloadResult URLDownloadToCacheFileA(void*, const char* url, char* file, uint32_t size, uint32_t,
+                                       DownloadCallback* callback)
+{
+    Download download(callback);
+    if (const DownloadResult result = download.run(url, nullptr); result != DownloadResult::Done)
+        return result;
+    if (download.storedCopy.size() >= size)
+        return DownloadResult::SmallBuffer;
+    CopyText(file, size, download.storedCopy);
+    return DownloadResult::Done;
+}

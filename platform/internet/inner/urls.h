@@ -1,0 +1,39 @@
+// URLs on their way to a server, and the copies that are stored under them.
+#pragma once
+
+#include "platform/inet.h"
+
+#include <vector>
+
+namespace platform::internet {
+
+// Blanks, control characters and bytes above 126 as %XX, and so the further ones.
+std::string escaped(std::string_view text, std::string_view further = {});
+// %00 stays: it would end the text.
+std::string decoded(std::string_view text);
+bool hasLineEnd(std::string_view text);
+// The pieces between any of the separators, without empty ones.
+std::vector<std::string_view> piecesOf(std::string_view text, std::string_view separators);
+std::string_view trimmed(std::string_view text);
+
+// Native path of the URL's stored copy, whether there is one or not.
+std::string storedCopyPath(std::string_view url);
+
+// What has come of a body, in a file without a name.
+class Spool {
+public:
+    Spool();
+    ~Spool();
+    Spool(const Spool&) = delete;
+    Spool& operator=(const Spool&) = delete;
+
+    bool append(std::string_view bytes);
+    // 0 when it fails.
+    size_t read(uint64_t position, std::span<char> to) const;
+    bool storeAs(std::string_view url) const;
+
+private:
+    int descriptor_;
+};
+
+}

@@ -1,0 +1,84 @@
+// Copies of what was fetched. Each URL has a folder of its own in the user's run-time
+// folder, so the file system is the index, and logging out empties it.
+
+#include "platform/internet/inner/urls.h"
+
+#include "platform/inner/path.h"
+#include "platform/inner/time.h"
+#include "platform/internet/inner/handles.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+using namespace internet;
+
+namespace {
+
+constexpr size_t longestName = 64;
+
+std::string folderOfCopies() { return FolderPath(Folder::RunTime) + "/internet"; }
+
+// Callers tell a file's kind by its ending. Whatever could name another place is left out.
+std::string nameOfCopy(std::string_view url)
+{
+    url = url.substr(0, url.find_first_of("?#"));
+    std::string name(url.substr(url.rfind('/') + 1));
+    std::erase_if(name, [](char c) { return !std::isalnum(uint8_t(c)) && c != '.' && c != '-' && c != '_'; });
+    name.erase(0, name.size() - std::min(name.size(), longestName));
+    return name.empty() || name.starts_with('.') || name.ends_with('.') ? "copy" + name + "_" : name;
+}
+
+}
+
+std::string internet::storedCopyPath(std::string_view url)
+{
+    const std::string key = InternetCanonicalizeUrl(url, 0).value_or("");
+    return Format("%s/%016x/%s", folderOfCopies(), uint64_t{std::hash<std::string>()(key)}, nameOfCopy(key));
+}
+
+Spool::Spool()
+{
+    const std::string folder = folderOfCopies();
+    mkdir(folder.c_str(), S_IRWXU);
+    descriptor_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR);
+}
+
+Spool::~Spool()
+{
+    if (descriptor_ >= 0)
+        close(descriptor_);
+}
+
+bool Spool::append(std::string_view bytes)
+{
+    return write(descriptor_, bytes.data(), bytes.size()) == ssize_t(bytes.size());
+}
+
+size_t Spool::read(uint64_t position, std::span<char> to) const
+{
+    return size_t(std::max<ssize_t>(pread(descriptor_, to.data(), to.size(), off_t(position)), 0));
+}
+
+bool Spool::storeAs(std::string_view url) const
+{
+    const std::string path = storedCopyPath(url), beside = Format("%s~%d", path, gettid());
+    const std::string self = Format("/proc/self/fd/%d", descriptor_);
+    mkdir(path.substr(0, path.rfind('/')).c_str(), S_IRWXU);
+    unlink(beside.c_str());
+    return linkat(AT_FDCWD, self.c_str(), AT_FDCWD, beside.c_str(), AT_SYMLINK_FOLLOW) == 0
+        && rename(beside.c_str(), path.c_str()) == 0;
+}
+
+std::optional<UrlCacheEntry> GetUrlCacheEntryInfo(std::string_view url)
+{
+    const std::string path = storedCopyPath(url);
+    struct stat about;
+    if (stat(path.c_str(), &about) != 0)
+        return failure(ERROR_FILE_NOT_FOUND);
+    return UrlCacheEntry{DrivePath(path), uint64_t(about.st_size), fileTimeOf(about.st_mtim)};
+}
+
+}
