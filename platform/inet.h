@@ -88,7 +88,16 @@ struct InternetEvent {
 // the call that was running on a closed one then fails with error 6.
 using InternetCallback = void (*)(HINTERNET handle, void* context, const InternetEvent& event);
 
-enum class HttpInfo { ContentType, ContentLength, LastModified, StatusCode, StatusText, StatusLine, Headers, RequestHeaders };
+enum class HttpInfo {
+    ContentType,
+    ContentLength,
+    LastModified,
+    StatusCode,
+    StatusText,
+    StatusLine,
+    Headers,
+    RequestHeaders
+};
 
 struct URL_COMPONENTS {
     std::string scheme{}, host{};
@@ -108,7 +117,8 @@ struct UrlCacheEntry {
 
 // Proxies are "host:port" or "scheme=host:port", with blanks or ";" between them, as between
 // the hosts that are reached without one ("*.domain"; "<local>": names without a dot).
-HINTERNET InternetOpen(std::string_view agent, InternetAccess access, std::string_view proxies, std::string_view bypass);
+HINTERNET InternetOpen(std::string_view agent, InternetAccess access, std::string_view proxies,
+                       std::string_view bypass);
 // Its children first. False when the server refuses a file that was written; the handle is gone all the same.
 bool InternetCloseHandle(HINTERNET handle);
 std::optional<uint32_t> InternetQueryOption(HINTERNET handle, InternetOption option);
@@ -143,7 +153,8 @@ int64_t InternetSetFilePointer(HINTERNET handle, int64_t distance, uint32_t from
 
 // A connection does one thing at a time: while a file of it is on its way, error 12110.
 // Names with line ends are refused with error 87.
-HINTERNET FtpOpenFile(HINTERNET connection, std::string_view name, uint32_t access, FtpTransferType type, void* context);
+HINTERNET FtpOpenFile(HINTERNET connection, std::string_view name, uint32_t access, FtpTransferType type,
+                      void* context);
 // The local file is replaced only when all has come.
 bool FtpGetFile(HINTERNET connection, std::string_view name, std::string_view localFile, FtpTransferType type);
 // The last part may hold "*" and "?"; empty is everything. Error 18: nothing found, nothing more.

@@ -10,6 +10,7 @@ build_packages=(
 test_packages=(
     clang-format-16 doctest-dev libbenchmark-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
     pulseaudio pulseaudio-utils
+    curl openssl python3-pyftpdlib
 )
 
 # Asks the package manager only when something is missing.

@@ -29,7 +29,10 @@ struct FtpConnection : Node {
 
     std::string pathOf(std::string_view name) const
     {
-        return (name.starts_with('/') ? "" : directory.ends_with('/') ? directory : directory + "/") + std::string(name);
+        return (name.starts_with('/')          ? ""
+                    : directory.ends_with('/') ? directory
+                                               : directory + "/")
+            + std::string(name);
     }
 
     // Null with the last error set. The node is the one whose call-back hears of it.
@@ -159,8 +162,8 @@ bool runOnName(HINTERNET handle, const char* command, std::string_view name)
     return name.empty() ? failure(ERROR_INVALID_PARAMETER) : connection->run({command + connection->pathOf(name)});
 }
 
-HINTERNET openForWriting(const std::shared_ptr<FtpConnection>& connection, const std::string& path, FtpTransferType type,
-                         void* context)
+HINTERNET openForWriting(const std::shared_ptr<FtpConnection>& connection, const std::string& path,
+                         FtpTransferType type, void* context)
 {
     const auto upload = std::make_shared<Upload>(InternetHandleType::FtpFile, connection, context);
     InternetHandle handle(enter(upload));
@@ -174,13 +177,16 @@ HINTERNET openForWriting(const std::shared_ptr<FtpConnection>& connection, const
     return handle.release();
 }
 
-HINTERNET openForReading(const std::shared_ptr<FtpConnection>& connection, const std::string& path, FtpTransferType type,
-                         void* context)
+HINTERNET openForReading(const std::shared_ptr<FtpConnection>& connection, const std::string& path,
+                         FtpTransferType type, void* context)
 {
     const auto body = std::make_shared<Body>(InternetHandleType::FtpFile, connection, context);
     const URL_COMPONENTS& server = connection->server;
-    body->url = *InternetCreateUrl({.scheme = server.scheme, .host = server.host, .port = server.port, .path = path}, 0);
-    body->makeTransfer = [&body = *body, connection, path, type] { return connection->fileTransferFor(body, path, type); };
+    body->url =
+        *InternetCreateUrl({.scheme = server.scheme, .host = server.host, .port = server.port, .path = path}, 0);
+    body->makeTransfer = [&body = *body, connection, path, type] {
+        return connection->fileTransferFor(body, path, type);
+    };
     InternetHandle handle(enter(body));
     return body->open() ? handle.release() : 0;
 }
@@ -189,7 +195,8 @@ HINTERNET openForReading(const std::shared_ptr<FtpConnection>& connection, const
 
 HINTERNET internet::connectFtp(std::shared_ptr<Root> root, URL_COMPONENTS server, uint32_t flags, void* context)
 {
-    const auto connection = std::make_shared<FtpConnection>(InternetHandleType::FtpConnection, std::move(root), context);
+    const auto connection =
+        std::make_shared<FtpConnection>(InternetHandleType::FtpConnection, std::move(root), context);
     connection->server = std::move(server);
     connection->passive = flags & INTERNET_FLAG_PASSIVE;
     InternetHandle handle(enter(connection));
@@ -219,16 +226,16 @@ bool FtpGetFile(HINTERNET connection, std::string_view name, std::string_view lo
 {
     const InternetHandle remote(FtpOpenFile(connection, name, GENERIC_READ, type, nullptr));
     return remote && ReplaceFile(localFile, [&](HANDLE file) {
-        std::vector<char> buffer(1 << 16);
-        uint32_t count = 0;
-        while (InternetReadFile(remote, buffer.data(), uint32_t(buffer.size()), &count)) {
-            if (count == 0)
-                return true;
-            if (!WriteFile(file, buffer.data(), count, &count))
-                break;
-        }
-        return false;
-    });
+               std::vector<char> buffer(1 << 16);
+               uint32_t count = 0;
+               while (InternetReadFile(remote, buffer.data(), uint32_t(buffer.size()), &count)) {
+                   if (count == 0)
+                       return true;
+                   if (!WriteFile(file, buffer.data(), count, &count))
+                       break;
+               }
+               return false;
+           });
 }
 
 HINTERNET FtpFindFirstFile(HINTERNET handle, std::string_view pattern, FindData* found, void* context)

@@ -25,7 +25,10 @@ FILETIME fileTimeOf(const SYSTEMTIME& time)
     return SystemTimeToFileTime(&time, &result) ? result : FILETIME();
 }
 
-std::string_view restFrom(std::string_view line, std::string_view word) { return line.substr(size_t(word.data() - line.data())); }
+std::string_view restFrom(std::string_view line, std::string_view word)
+{
+    return line.substr(size_t(word.data() - line.data()));
+}
 
 // type=file;size=12;modify=20010203040506; name
 std::optional<FindData> entryOfFacts(std::string_view line)
@@ -52,7 +55,8 @@ std::optional<FindData> entryOfFacts(std::string_view line)
 // 0 for another word.
 uint16_t monthOf(std::string_view word)
 {
-    constexpr std::string_view months[] = {"jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"};
+    constexpr std::string_view months[] = {"jan", "feb", "mar", "apr", "may", "jun",
+                                           "jul", "aug", "sep", "oct", "nov", "dec"};
     const auto* const found = std::ranges::find(months, AsciiLower(word));
     return found == std::end(months) ? 0 : uint16_t(found - months + 1);
 }
@@ -77,7 +81,9 @@ std::optional<FindData> entryOfLongForm(std::string_view line, const std::vector
     std::string_view name = restFrom(line, words[at + 3]);
     if (line[0] == 'l')
         name = name.substr(0, name.find(" -> "));
-    const uint32_t attributes = line[0] == 'd' ? FILE_ATTRIBUTE_DIRECTORY : line[2] == '-' ? FILE_ATTRIBUTE_READONLY : 0;
+    const uint32_t attributes = line[0] == 'd' ? FILE_ATTRIBUTE_DIRECTORY
+        : line[2] == '-'                       ? FILE_ATTRIBUTE_READONLY
+                                               : 0;
     return FindData{attributes, numberIn<uint64_t>(words[at - 1]), fileTimeOf(time), std::string(name)};
 }
 
@@ -85,8 +91,15 @@ std::optional<FindData> entryOfLongForm(std::string_view line, const std::vector
 FindData entryOfShortForm(std::string_view line, const std::vector<std::string_view>& words)
 {
     const uint16_t year = numberIn(words[0], 6);
-    const SYSTEMTIME time{uint16_t(year + (year < 70 ? 2000 : year < 100 ? 1900 : 0)), numberIn(words[0]), 0, numberIn(words[0], 3),
-                          uint16_t(words[1].ends_with('M') ? numberIn(words[1]) % 12 + 12 * words[1].ends_with("PM") : numberIn(words[1])),
+    const SYSTEMTIME time{uint16_t(year
+                                   + (year < 70        ? 2000
+                                          : year < 100 ? 1900
+                                                       : 0)),
+                          numberIn(words[0]),
+                          0,
+                          numberIn(words[0], 3),
+                          uint16_t(words[1].ends_with('M') ? numberIn(words[1]) % 12 + 12 * words[1].ends_with("PM")
+                                                           : numberIn(words[1])),
                           numberIn(words[1], 3)};
     return {words[2] == "<DIR>" ? FILE_ATTRIBUTE_DIRECTORY : 0, numberIn<uint64_t>(words[2]), fileTimeOf(time),
             std::string(restFrom(line, words[3]))};

@@ -13,6 +13,7 @@ namespace platform::internet {
 namespace {
 
 constexpr long receiveBufferBytes = 256 * 1024;
+constexpr size_t mostWaitingBytes = 1 << 20;
 constexpr long mostRedirections = 20;
 constexpr size_t longestHeaders = 1 << 20;
 constexpr int pollMilliseconds = 100;
@@ -58,7 +59,8 @@ uint32_t certificateError(CURL* easy)
     curl_easy_getinfo(easy, CURLINFO_SSL_VERIFYRESULT, &reason);
     if (reason == Good || reason == NotChecked)
         return ERROR_INTERNET_SEC_CERT_CN_INVALID;
-    return reason == NotYetValid || reason == Expired ? ERROR_INTERNET_SEC_CERT_DATE_INVALID : ERROR_INTERNET_INVALID_CA;
+    return reason == NotYetValid || reason == Expired ? ERROR_INTERNET_SEC_CERT_DATE_INVALID
+                                                      : ERROR_INTERNET_INVALID_CA;
 }
 
 uint32_t errorOf(CURL* easy, CURLcode code)
@@ -149,33 +151,39 @@ void Transfer::listen()
     for (const CURLoption data : {CURLOPT_WRITEDATA, CURLOPT_HEADERDATA, CURLOPT_READDATA, CURLOPT_DEBUGDATA,
                                   CURLOPT_OPENSOCKETDATA, CURLOPT_PREREQDATA})
         set(data, this);
-    set(CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t, size_t count, Transfer* self) {
-        self->received.append(bytes, count);
-        self->answered_ = true;
-        return count;
-    });
-    set(CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t, size_t count, Transfer* self) {
-        self->noteHeaderLine({bytes, count});
-        return self->headers.size() + self->openReply_.size() > longestHeaders ? 0 : count;
-    });
-    set(CURLOPT_READFUNCTION, +[](char* room, size_t, size_t count, Transfer* self) { return self->fill({room, count}); });
+    set(
+        CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t, size_t count, Transfer* self) {
+            return self->take({bytes, count});
+        });
+    set(
+        CURLOPT_HEADERFUNCTION, +[](char* bytes, size_t, size_t count, Transfer* self) {
+            self->noteHeaderLine({bytes, count});
+            return self->headers.size() + self->openReply_.size() > longestHeaders ? 0 : count;
+        });
+    set(
+        CURLOPT_READFUNCTION, +[](char* room, size_t, size_t count, Transfer* self) {
+            return self->fill({room, count});
+        });
     set(CURLOPT_VERBOSE, 1L);
-    set(CURLOPT_DEBUGFUNCTION, +[](CURL*, curl_infotype kind, char* bytes, size_t count, Transfer* self) {
-        self->noteTraffic(kind, {bytes, count});
-        return 0;
-    });
+    set(
+        CURLOPT_DEBUGFUNCTION, +[](CURL*, curl_infotype kind, char* bytes, size_t count, Transfer* self) {
+            self->noteTraffic(kind, {bytes, count});
+            return 0;
+        });
     // FTP opens further sockets for its data; only the first connection is told of.
-    set(CURLOPT_OPENSOCKETFUNCTION, +[](Transfer* self, curlsocktype, curl_sockaddr* to) {
-        if (!self->connected_ && !std::exchange(self->connecting_, true)) {
-            self->events_.push_back({InternetStatus::NameResolved, textOf(to->addr)});
-            self->events_.push_back({InternetStatus::Connecting});
-        }
-        return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
-    });
-    set(CURLOPT_PREREQFUNCTION, +[](Transfer* self, char*, char*, int, int) {
-        self->connected_ = true;
-        return CURL_PREREQFUNC_OK;
-    });
+    set(
+        CURLOPT_OPENSOCKETFUNCTION, +[](Transfer* self, curlsocktype, curl_sockaddr* to) {
+            if (!self->connected_ && !std::exchange(self->connecting_, true)) {
+                self->events_.push_back({InternetStatus::NameResolved, textOf(to->addr)});
+                self->events_.push_back({InternetStatus::Connecting});
+            }
+            return socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol);
+        });
+    set(
+        CURLOPT_PREREQFUNCTION, +[](Transfer* self, char*, char*, int, int) {
+            self->connected_ = true;
+            return CURL_PREREQFUNC_OK;
+        });
 }
 
 void Transfer::set(CURLoption option, const std::vector<std::string>& lines)
@@ -231,6 +239,17 @@ void Transfer::noteReplyLine(std::string_view line)
         return;
     reply = std::exchange(openReply_, {});
     events_.push_back({InternetStatus::Received, reply, uint32_t(reply.size())});
+}
+
+// libcurl goes on reading for as long as a fast server sends, unless it is held back.
+size_t Transfer::take(std::string_view bytes)
+{
+    answered_ = true;
+    heldBack_ = received.size() >= mostWaitingBytes;
+    if (heldBack_)
+        return CURL_WRITEFUNC_PAUSE;
+    received += bytes;
+    return bytes.size();
 }
 
 size_t Transfer::fill(std::span<char> room)
@@ -315,6 +334,8 @@ bool Transfer::awaitAnswer()
 
 bool Transfer::awaitBytes()
 {
+    if (received.empty() && !ended_ && std::exchange(heldBack_, false))
+        curl_easy_pause(easy_, CURLPAUSE_CONT);
     return awaitThat(InternetOption::ReceiveTimeout, [&] { return !received.empty(); });
 }
 

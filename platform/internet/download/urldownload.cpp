@@ -108,7 +108,10 @@ private:
         return false;
     }
 
-    DownloadResult failed() const { return stopped_ ? DownloadResult::Aborted : resultOf(resultsOfErrors, GetLastError()); }
+    DownloadResult failed() const
+    {
+        return stopped_ ? DownloadResult::Aborted : resultOf(resultsOfErrors, GetLastError());
+    }
 
     DownloadCallback* const callback_;
     uint64_t bytes_ = 0, maximum_ = 0;

@@ -59,6 +59,7 @@ private:
     void noteHeaderLine(std::string_view line);
     void noteReplyLine(std::string_view line);
     void noteTraffic(curl_infotype kind, std::string_view bytes);
+    size_t take(std::string_view bytes);
     size_t fill(std::span<char> room);
     void listen();
 
@@ -71,7 +72,7 @@ private:
     uint64_t traffic_ = 0;  // rises whenever something travels
     uint32_t error_ = 0;
     bool running_ = false, ended_ = false, connecting_ = false, connected_ = false;
-    bool inHeaders_ = false, answered_ = false, sendsNoMore_ = false;
+    bool inHeaders_ = false, answered_ = false, heldBack_ = false, sendsNoMore_ = false;
 };
 
 // Of an HTTP response or an FTP reply; 0 when there is none.

@@ -1,0 +1,110 @@
+"""servers.py FOLDER: HTTP, HTTPS and FTP servers on the loopback address, until standard input ends.
+
+They serve FOLDER/served; FOLDER/trusted.pem holds the certificates to trust. Prints a line
+"name port" for each, then an empty one.
+"""
+import functools
+import http.server
+import logging
+import os
+import ssl
+import subprocess
+import sys
+import threading
+
+from pyftpdlib.authorizers import DummyAuthorizer
+from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.ioloop import IOLoop
+from pyftpdlib.servers import FTPServer
+
+os.chdir(sys.argv[1])
+
+
+class Pages(http.server.SimpleHTTPRequestHandler):
+    def log_message(self, *_):
+        pass
+
+    def answer(self, code, headers, body=b"", text=None):
+        self.send_response(code, text)
+        for name, value in headers.items():
+            self.send_header(name, value)
+        self.end_headers()
+        self.wfile.write(body)
+
+    def do_GET(self):
+        if self.path.startswith("/to/"):
+            self.answer(302, {"Location": self.path[4:]})
+        elif self.path in ("/cut", "/stall"):
+            self.answer(200, {"Content-Length": 1000}, b"part")
+            if self.path == "/stall":
+                self.rfile.read()
+        elif self.path == "/quotes":
+            self.answer(200, {}, b"body", 'a"b\x94c')
+        else:
+            super().do_GET()
+
+    def do_POST(self):
+        body = self.rfile.read(int(self.headers["Content-Length"]))
+        lie = {"Content-Length": 1000} if self.path == "/cut" else {}
+        self.answer(200, lie, f"{self.requestline} {self.headers['Content-Type']} ".encode() + body)
+
+
+def start(name, port, serve):
+    threading.Thread(target=serve, daemon=True).start()
+    print(name, port)
+
+
+def certificate(name, host, days, trusted):
+    def openssl(line):
+        subprocess.run(["openssl", *line.split()], check=True, capture_output=True)
+
+    openssl(f"req -new -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256 -keyout {name}.key -out {name}.csr"
+            f" -subj /O={name} -addext subjectAltName={host}")
+    openssl(f"x509 -req -in {name}.csr -signkey {name}.key -copy_extensions copy -days {days} -out {name}.pem")
+    if trusted:
+        with open("trusted.pem", "a") as all_trusted, open(f"{name}.pem") as own:
+            all_trusted.write(own.read())
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    context.load_cert_chain(f"{name}.pem", f"{name}.key")
+    return context
+
+
+def web(name, context=None):
+    server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), functools.partial(Pages, directory="served"))
+    server.handle_error = lambda *_: None
+    if context:
+        server.socket = context.wrap_socket(server.socket, server_side=True)
+    start(name, server.server_port, server.serve_forever)
+
+
+def ftp(name, without=()):
+    class Handler(FTPHandler):
+        authorizer = DummyAuthorizer()
+        auth_failed_timeout = 0.001
+        proto_cmds = {verb: about for verb, about in FTPHandler.proto_cmds.items() if verb not in without}
+
+        def respond(self, text, **more):
+            full = text.startswith("226") and getattr(self, "stored", "").endswith("too-much")
+            self.stored = "" if full else getattr(self, "stored", "")
+            super().respond("552 No room." if full else text, **more)
+
+        def ftp_STOR(self, file, mode="w"):
+            self.stored = file
+            return super().ftp_STOR(file, mode)
+
+    Handler.authorizer.add_user("anna", "secret", "served", perm="elradfmw")
+    server = FTPServer(("127.0.0.1", 0), Handler, IOLoop())
+    start(name, server.address[1], server.serve_forever)
+
+
+logging.getLogger("pyftpdlib").addHandler(logging.NullHandler())
+web("http")
+web("https", certificate("good", "IP:127.0.0.1", 2, True))
+web("expired", certificate("expired", "IP:127.0.0.1", -1, True))
+web("misnamed", certificate("misnamed", "DNS:elsewhere", 2, True))
+web("unknown", certificate("unknown", "IP:127.0.0.1", 2, False))
+ftp("ftp")
+ftp("oldftp", without=["MLSD"])
+print(flush=True)
+sys.stdin.read()
+os._exit(0)
