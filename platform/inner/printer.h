@@ -27,10 +27,12 @@ struct PaperKind {
     const char* name;
 };
 
-constexpr PaperKind paperKinds[] = {
+inline constexpr PaperKind paperKinds[] = {
+    // clang-format off
     {DMPAPER_A4, QPageSize::A4, "A4"},          {DMPAPER_A3, QPageSize::A3, "A3"},
     {DMPAPER_A5, QPageSize::A5, "A5"},          {DMPAPER_LETTER, QPageSize::Letter, "Letter"},
     {DMPAPER_LEGAL, QPageSize::Legal, "Legal"},
+    // clang-format on
 };
 
 // The first for a number that names none.

@@ -10,6 +10,7 @@
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/printreport.h"
 #include "runtime/services/preview.h"
+#include "runtime/shell/filenames.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
@@ -74,7 +75,7 @@ std::unique_ptr<PrintJob> PrintJob::start(std::unique_ptr<Printer> printer, HWND
     }
     const Replaced busy(shell::state.busy, true);
     // First, since it may ask for the name of a file.
-    const std::string name = CharUpper(std::string_view(mainViewer().title));
+    const std::string name = CharUpper(std::string_view(SplitPath(mainViewer().title).name));
     const DOCINFO document{name.c_str()};
     const int started = [&] {
         const services::ModalScope modal(owner);

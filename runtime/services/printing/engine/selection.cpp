@@ -34,7 +34,7 @@ struct Outcome {
     uint16_t error;
 };
 
-// Errors are only recorded meanwhile, and the script that prints keeps its own.
+// Errors are only recorded meanwhile, and the script that prints keeps its sysErrorNumber.
 Result<Outcome> runFor(VALUE page, HGLOBAL code)
 {
     TRY_SET(const Reference background, askReference(CdbCreateBkgndRef, page));
