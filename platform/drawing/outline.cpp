@@ -122,27 +122,34 @@ void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width
     }
 }
 
-void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points)
+void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points, FillRule rule)
 {
     struct Crossing {
         int y;
         double x;
+        int turn;
     };
     std::vector<Crossing> crossings;
     for (size_t i = 0; i < points.size(); i++) {
         POINT from = points[i], to = points[(i + 1) % points.size()];
-        if (from.y > to.y)
+        const int turn = from.y > to.y ? -1 : 1;
+        if (turn < 0)
             std::swap(from, to);
         for (int y = std::max(from.y, limit.top()); y < std::min(to.y, limit.bottom() + 1); y++)
-            crossings.push_back({y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y)});
+            crossings.push_back({y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y), turn});
     }
     std::sort(crossings.begin(), crossings.end(),
               [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });
     const auto column = [&](double x) {
         return int(std::ceil(std::clamp<double>(x, limit.left(), limit.right() + 1)));
     };
-    for (size_t i = 0; i + 1 < crossings.size(); i += 2)
-        pixels.add(crossings[i].y, column(crossings[i].x), column(crossings[i + 1].x));
+    // The turns of each row add up to nothing.
+    int turns = 0;
+    for (size_t i = 0; i + 1 < crossings.size(); i++) {
+        turns += crossings[i].turn;
+        if (rule == FillRule::Winding ? turns != 0 : turns % 2 != 0)
+            pixels.add(crossings[i].y, column(crossings[i].x), column(crossings[i + 1].x));
+    }
 }
 
 }

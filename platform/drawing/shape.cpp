@@ -365,24 +365,29 @@ bool LineDDA(int x1, int y1, int x2, int y2, LINEDDAPROC call, LPARAM parameter)
     return true;
 }
 
-bool Polygon(HDC handle, const POINT* points, int count)
+bool drawPolygon(Context& context, std::span<const POINT> points, FillRule rule)
 {
-    const std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context || count < 2)
+    if (points.size() < 2)
         return false;
-    std::vector<POINT> way = devicePoints(*context, points, count);
-    const QRect limit = context->clip.boundingRect();
+    std::vector<POINT> way = devicePoints(context, points.data(), int(points.size()));
+    const QRect limit = context.clip.boundingRect();
     Marks marks;
-    addPolygon(marks.inside, limit, way);
+    addPolygon(marks.inside, limit, way, rule);
     way.push_back(way.front());
-    markLines(marks, limit, Pen(*context), way);
-    put(*context, marks, [&](QPainter& painter) {
+    markLines(marks, limit, Pen(context), way);
+    put(context, marks, [&](QPainter& painter) {
         QPolygon polygon;
         for (const POINT p : way)
             polygon << QPoint(p.x, p.y);
-        painter.drawPolygon(polygon, Qt::OddEvenFill);
+        painter.drawPolygon(polygon, rule == FillRule::Winding ? Qt::WindingFill : Qt::OddEvenFill);
     });
     return true;
+}
+
+bool Polygon(HDC handle, const POINT* points, int count)
+{
+    const std::shared_ptr<Context> context = ContextOf(handle);
+    return context && count > 0 && drawPolygon(*context, {points, size_t(count)}, FillRule::OddEven);
 }
 
 bool Rectangle(HDC handle, int left, int top, int right, int bottom)

@@ -41,7 +41,7 @@ static_assert(liesInPlace<PlaceableHeader>(22));
 
 constexpr size_t recordHeadBytes = 6;
 
-thread_local const MetafileStage* innermostStage;
+thread_local MetafileStage* innermostStage;
 
 Table<Metafile, Kind::Metafile>& metafiles()
 {
@@ -80,7 +80,7 @@ bool isSound(std::span<const std::byte> bytes)
 
 }
 
-const MetafileStage* currentMetafileStage() { return innermostStage; }
+MetafileStage* currentMetafileStage() { return innermostStage; }
 
 HMETAFILE SetMetaFileBitsEx(uint32_t size, const void* start)
 {
@@ -129,7 +129,7 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
     std::vector<HGDIOBJ> objects(size_t(objectCount) + 1);
 
     const std::shared_ptr<Context> target = context ? ContextOf(context) : nullptr;
-    const MetafileStage stage{context, target ? SaveDC(context) : 0, target ? target->chosen : std::nullopt};
+    MetafileStage stage{context, target ? SaveDC(context) : 0, target ? target->chosen : std::nullopt};
     const Replaced playing(innermostStage, &stage);
     const AtExit putBack([&] {
         if (target)

@@ -1,10 +1,9 @@
 // Playing one record of a metafile. Nothing is read beyond it: a record that is too
 // short for its function, or for what it counts, is passed over like an unknown one.
 
-#include "platform/inner/metafile.h"
+#include "platform/inner/metafileplay.h"
 
 #include "platform/font.h"
-#include "platform/inner/dib.h"
 #include "platform/inner/handle.h"
 
 #include <algorithm>
@@ -13,34 +12,12 @@
 
 namespace platform {
 
+using namespace metafile;
+
 namespace {
 
 // Packed rows may claim any size with a few bytes.
 constexpr int64_t mostUnpackedPixels = 16 << 20;
-
-struct Play {
-    HDC to;
-    std::span<HGDIOBJ> objects;
-    std::span<const std::byte> bytes;  // of the parameters
-
-    size_t count() const { return bytes.size() / 2; }
-    uint16_t word(size_t index) const { return Bytes(bytes.data(), bytes.size()).at<uint16_t>(index * 2); }
-    int operator[](size_t index) const { return int16_t(word(index)); }
-    uint32_t wide(size_t index) const { return MAKELONG(word(index), word(index + 1)); }
-    // Without a palette to look into, only the three channels count.
-    COLORREF colour(size_t index) const { return wide(index) & 0xFFFFFF; }
-    Bytes from(size_t index) const { return {bytes.data() + index * 2, bytes.size() - index * 2}; }
-    const char* text(size_t index) const { return reinterpret_cast<const char*>(bytes.data()) + index * 2; }
-
-    // Empty when they aren't all there.
-    std::vector<POINT> points(size_t index, size_t wanted) const
-    {
-        std::vector<POINT> all;
-        for (size_t at = index; index + wanted * 2 <= count() && all.size() < wanted; at += 2)
-            all.push_back({(*this)[at], (*this)[at + 1]});
-        return all;
-    }
-};
 
 // Objects
 
@@ -56,22 +33,22 @@ void keep(const Play& p, HGDIOBJ made)
 
 void keepPlace(const Play& p) { keep(p, 0); }
 
-HGDIOBJ* namedObject(const Play& p) { return p.word(0) < p.objects.size() ? &p.objects[p.word(0)] : nullptr; }
-
 void selectObject(const Play& p)
 {
-    if (const HGDIOBJ* const object = namedObject(p); object && *object && GetObjectType(*object) != OBJ_PAL)
-        SelectObject(p.to, *object);
+    const uint32_t type = GetObjectType(p.object(0));
+    if (type == OBJ_REGION)
+        selectClip(p);
+    else if (type != 0 && type != OBJ_PAL)
+        SelectObject(p.to, p.object(0));
 }
 
 // Metafiles delete what is still selected, and go on drawing with it.
 void deleteObject(const Play& p)
 {
-    HGDIOBJ* const object = namedObject(p);
-    if (object && *object && !DeleteObject(*object))
-        CloseAny(*object);
-    if (object)
-        *object = 0;
+    if (!p.object(0))
+        return;
+    if (const HGDIOBJ object = std::exchange(p.objects[p.word(0)], 0); !DeleteObject(object))
+        CloseAny(object);
 }
 
 void createPen(const Play& p)
@@ -109,15 +86,48 @@ std::optional<Dib> wholePicture(const Bytes& packed)
     return dib;
 }
 
-void createDibBrush(const Play& p)
+// The old bitmaps have the rows of a device. Black and white and true colour mean the same on all;
+// the numbers of colours in others mean nothing without that device.
+std::shared_ptr<Surface> oldBitmap(const Play& p, size_t bitmapAt, size_t headWords)
 {
-    const Bytes packed = p.from(2);
-    const std::optional<Dib> dib = wholePicture(packed);
-    const auto pixels = dib ? unpackRows(*dib, packed.from(dib->headerBytes), dib->height) : nullptr;
+    if (p.count() < bitmapAt + headWords)
+        return nullptr;
+    const int width = p[bitmapAt + 1], height = p[bitmapAt + 2];
+    const size_t planes = LOBYTE(p.word(bitmapAt + 4)), bits = HIBYTE(p.word(bitmapAt + 4));
+    if (width <= 0 || height <= 0 || planes != 1 || (bits != 1 && bits != 24 && bits != 32))
+        return nullptr;
+    const size_t rowBytes = (size_t(width) * bits + 15) / 16 * 2;
+    const Bytes rows = p.from(bitmapAt + headWords);
+    const auto pixels = rows.has(rowBytes * size_t(height)) ? makePixels(width, height, bits == 1) : nullptr;
+    for (int y = 0; pixels && y < height; y++) {
+        const uint8_t* row = rows.data() + size_t(y) * rowBytes;
+        if (bits != 24)
+            readDeviceRow(pixels->row(y), width, row, bits == 1);
+        for (int x = 0; bits == 24 && x < width; x++, row += 3)
+            pixels->row(y)[x] = qRgb(row[2], row[1], row[0]);
+    }
+    return pixels;
+}
+
+void keepPatternBrush(const Play& p, const std::shared_ptr<Surface>& pixels)
+{
     const HBITMAP bitmap = pixels ? addBitmap(pixels) : 0;
     keep(p, bitmap ? CreatePatternBrush(bitmap) : 0);
     if (bitmap)
         DeleteObject(bitmap);
+}
+
+void createDibBrush(const Play& p)
+{
+    const Bytes packed = p.from(2);
+    const std::optional<Dib> dib = wholePicture(packed);
+    keepPatternBrush(p, dib ? unpackRows(*dib, packed.from(dib->headerBytes), dib->height) : nullptr);
+}
+
+void createPatternBrush(const Play& p)
+{
+    constexpr size_t headWords = 16;
+    keepPatternBrush(p, oldBitmap(p, 0, headWords));
 }
 
 struct Area {
@@ -144,23 +154,12 @@ void stretchPicture(const Play& p, size_t pictureAt, Area to, Area part, Counted
     SetStretchBltMode(p.to, before);
 }
 
-// The old bitmaps have the rows of a device. Only black and white means the same on all.
 void stretchOldBitmap(const Play& p, size_t bitmapAt, Area to, Area part)
 {
     constexpr size_t headWords = 5;
-    constexpr uint16_t onePlaneOfOneBit = 0x0101;
-    if (p.count() < bitmapAt + headWords || p.word(bitmapAt + 4) != onePlaneOfOneBit)
-        return;
-    const int width = p[bitmapAt + 1], height = p[bitmapAt + 2];
-    const Bytes rows = p.from(bitmapAt + headWords);
-    if (width <= 0 || height <= 0 || !rows.has(deviceRowBytes(width, true) * size_t(height)))
-        return;
-    const HBITMAP bitmap = CreateBitmap(width, height, 1, 1, rows.data());
-    const HDC from = CreateCompatibleDC(0);
-    SelectObject(from, bitmap);
-    StretchBlt(p.to, to.x, to.y, to.width, to.height, from, part.x, part.y, part.width, part.height, p.wide(0));
-    DeleteDC(from);
-    DeleteObject(bitmap);
+    if (const std::shared_ptr<Surface> pixels = oldBitmap(p, bitmapAt, headWords))
+        StretchBlt(p.to, to.x, to.y, to.width, to.height, SourceContext(pixels), part.x, part.y, part.width,
+                   part.height, p.wide(0));
 }
 
 // The operation, the source's corner and maybe its size, the target, the source. Where the
@@ -189,11 +188,13 @@ void bitsToDevice(const Play& p)
 
 // Shapes
 
-template<bool (*draw)(HDC, const POINT*, int)> void drawPoints(const Play& p)
+void drawPolyline(const Play& p)
 {
-    if (const std::vector<POINT> points = p.points(1, p.word(0)); points.size() >= 2)
-        draw(p.to, points.data(), int(points.size()));
+    const std::vector<POINT> points = p.points(1, p.word(0));
+    Polyline(p.to, points.data(), int(points.size()));
 }
+
+void drawOnePolygon(const Play& p) { drawPolygon(p.context, p.points(1, p.word(0)), p.stage.own.fillRule); }
 
 // All are filled as one, so that they make holes into each other: the way from one to the next
 // is gone there and back, and encloses nothing.
@@ -215,7 +216,7 @@ void drawPolygons(const Play& p)
     }
     const int level = SaveDC(p.to);
     SelectObject(p.to, GetStockObject(NULL_PEN));
-    Polygon(p.to, joined.data(), int(joined.size()));
+    drawPolygon(p.context, joined, p.stage.own.fillRule);
     RestoreDC(p.to, level);
     for (const std::vector<POINT>& outline : outlines)
         Polyline(p.to, outline.data(), int(outline.size()));
@@ -262,29 +263,26 @@ void drawTextWithOptions(const Play& p)
 
 // The state of the context
 
-const MetafileStage* stageOf(const Play& p)
+void saveState(const Play& p)
 {
-    const MetafileStage* const stage = currentMetafileStage();
-    return stage && stage->context == p.to ? stage : nullptr;
+    if (SaveDC(p.to))
+        p.stage.saved.push_back(p.stage.own);
 }
 
 // Levels are counted among those that the metafile has saved.
 void restoreState(const Play& p)
 {
-    const int lowest = stageOf(p) ? stageOf(p)->saveLevel : 0;
-    const int level = p[0] < 0 ? int(ContextOf(p.to)->saved.size()) + 1 + p[0] : lowest + p[0];
-    if (level > lowest)
-        RestoreDC(p.to, level);
+    const int count = int(p.stage.saved.size()), level = p[0] < 0 ? count + 1 + p[0] : p[0];
+    if (level < 1 || level > count || !RestoreDC(p.to, p.stage.saveLevel + level))
+        return;
+    p.stage.own = p.stage.saved[size_t(level - 1)];
+    p.stage.saved.resize(size_t(level - 1));
 }
 
-// Regions have the pixels of the device that recorded them. Whichever is named, the metafile's own clip ends.
-void resetClip(const Play& p)
+void setFillRule(const Play& p)
 {
-    if (const MetafileStage* const stage = stageOf(p)) {
-        const std::shared_ptr<Context> context = ContextOf(p.to);
-        context->chosen = stage->clip;
-        context->updateClip();
-    }
+    constexpr int winding = 2;
+    p.stage.own.fillRule = p[0] == winding ? FillRule::Winding : FillRule::OddEven;
 }
 
 template<auto get, auto set> void offsetOrigin(const Play& p)
@@ -326,7 +324,7 @@ template<auto call, size_t words> constexpr Player plain(MetaFunction function)
 using F = MetaFunction;
 
 constexpr Player players[] = {
-    plain<SaveDC, 0>(F::SaveState),
+    {F::SaveState, 0, saveState},
     {F::RestoreState, 1, restoreState},
     plain<SetMapMode, 1>(F::SetMapMode),
     {F::SetWindowOrigin, 2, setPair<SetWindowOrgEx>},
@@ -337,14 +335,16 @@ constexpr Player players[] = {
     {F::OffsetViewportOrigin, 2, offsetOrigin<GetViewportOrgEx, SetViewportOrgEx>},
     {F::ScaleWindowExtent, 4, scaleExtent<GetWindowExtEx, SetWindowExtEx>},
     {F::ScaleViewportExtent, 4, scaleExtent<GetViewportExtEx, SetViewportExtEx>},
-    plain<IntersectClipRect, 4>(F::IntersectClip),
-    plain<ExcludeClipRect, 4>(F::ExcludeClip),
-    {F::SelectClipRegion, 0, resetClip},
+    {F::IntersectClip, 4, intersectClip},
+    {F::ExcludeClip, 4, excludeClip},
+    {F::OffsetClip, 2, offsetClip},
+    {F::SelectClipRegion, 0, selectClip},
 
     {F::SetBackColor, 2, setColour<SetBkColor>},
     {F::SetTextColor, 2, setColour<SetTextColor>},
     plain<SetBkMode, 1>(F::SetBackMode),
     plain<SetROP2, 1>(F::SetPenMode),
+    {F::SetFillMode, 1, setFillRule},
     plain<SetStretchBltMode, 1>(F::SetStretchMode),
     plain<SetTextCharacterExtra, 1>(F::SetCharacterExtra),
     plain<SetTextJustification, 2>(F::SetJustification),
@@ -354,9 +354,9 @@ constexpr Player players[] = {
     {F::CreateBrush, 4, createBrush},
     {F::CreateFont, 9, createFont},
     {F::CreateDibBrush, 2, createDibBrush},
+    {F::CreatePatternBrush, 0, createPatternBrush},
+    {F::CreateRegion, 0, [](const Play& p) { keep(p, makeRegion(p)); }},
     {F::CreatePalette, 0, keepPlace},
-    {F::CreateRegion, 0, keepPlace},
-    {F::CreatePatternBrush, 0, keepPlace},
     {F::CreateOldBrush, 0, keepPlace},
     {F::CreateOldBitmap, 0, keepPlace},
     {F::CreateOldBitmapIndirect, 0, keepPlace},
@@ -371,11 +371,17 @@ constexpr Player players[] = {
     plain<Arc, 8>(F::Arc),
     plain<Pie, 8>(F::Pie),
     {F::Chord, 8, drawChord},
-    {F::Polyline, 1, drawPoints<Polyline>},
-    {F::Polygon, 1, drawPoints<Polygon>},
+    {F::Polyline, 1, drawPolyline},
+    {F::Polygon, 1, drawOnePolygon},
     {F::PolyPolygon, 1, drawPolygons},
     {F::SetPixel, 4, [](const Play& p) { SetPixel(p.to, p[3], p[2], p.colour(0)); }},
     {F::PatternFill, 6, [](const Play& p) { PatBlt(p.to, p[5], p[4], p[3], p[2], p.wide(0)); }},
+    {F::FillRegion, 2, fillRegion},
+    {F::PaintRegion, 1, metafile::paintRegion},
+    {F::FrameRegion, 4, frameRegion},
+    {F::InvertRegion, 1, invertRegion},
+    {F::FloodFill, 4, floodToBorder},
+    {F::ExtFloodFill, 5, floodByMode},
     {F::TextOut, 1, drawText},
     {F::ExtTextOut, 4, drawTextWithOptions},
 
@@ -392,9 +398,14 @@ constexpr Player players[] = {
 
 bool PlayMetaFileRecord(HDC context, HANDLETABLE* objects, METARECORD* record, uint32_t objectCount)
 {
-    if (!ContextOf(context) || record->rdSize < 3)
+    const std::shared_ptr<Context> target = ContextOf(context);
+    if (!target || record->rdSize < 3)
         return false;
-    const Play play{context, {reinterpret_cast<HGDIOBJ*>(objects), objectCount}, parametersOf(*record)};
+    // A record that is played into another context than its metafile has nothing to come back to.
+    MetafileStage alone{context, int(target->saved.size()), target->chosen};
+    MetafileStage* const stage = currentMetafileStage();
+    const Play play{context, *target, stage && stage->context == context ? *stage : alone,
+                    {reinterpret_cast<HGDIOBJ*>(objects), objectCount}, parametersOf(*record)};
     const auto player = std::ranges::find(players, MetaFunction(record->rdFunction), &Player::function);
     if (player != std::end(players) && play.count() >= player->words)
         player->play(play);

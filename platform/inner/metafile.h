@@ -1,6 +1,7 @@
 // What the files that keep, play and record metafiles share.
 #pragma once
 
+#include "platform/inner/polygon.h"
 #include "platform/inner/surface.h"
 #include "platform/metafile.h"
 
@@ -11,10 +12,18 @@ struct MetafileStage {
     HDC context = 0;
     int saveLevel = 0;
     std::optional<Region> clip;
+
+    // What the metafile sets and the context doesn't keep, now and for each level that it has saved.
+    struct State {
+        FillRule fillRule = FillRule::OddEven;
+        std::optional<Region> clip;  // on the surface
+    };
+    State own = {};
+    std::vector<State> saved = {};
 };
 
 // The innermost one of this thread, or null.
-const MetafileStage* currentMetafileStage();
+MetafileStage* currentMetafileStage();
 
 // A context that records gets as many pixels as its window has units. Any other stays as it is.
 void sizeRecording(HDC context, SIZE extent);

@@ -2,6 +2,7 @@
 // between them. Nothing is made outside a limit, however large a shape is.
 #pragma once
 
+#include "platform/inner/polygon.h"
 #include "platform/inner/region.h"
 
 #include <vector>
@@ -79,7 +80,7 @@ template<class Visit> void walkLine(POINT a, POINT b, const QRect& limit, Visit 
 
 // A line with round ends, its middle on the way from a to b.
 void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width);
-// What a closed line encloses an odd number of times.
-void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points);
+// What a closed line encloses.
+void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points, FillRule rule);
 
 }

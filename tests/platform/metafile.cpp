@@ -5,6 +5,8 @@
 
 #include <doctest/doctest.h>
 
+#include <QFile>
+
 #include <random>
 
 using namespace platform;
@@ -57,6 +59,34 @@ TEST_CASE("a placeable metafile plays at three sizes as it did")
     CHECK(looksLike(canvas.image(), "metafile"));
 }
 
+TEST_CASE("regions, fill rules, floods and old bitmaps grow with their metafile")
+{
+    const Canvas canvas(400, 300);
+    canvas.play(TestMetafile::areas().make(), {0, 0}, {200, 100});
+    canvas.play(TestMetafile::areas().make(), {400, 100}, {-200, -100});
+    canvas.play(TestMetafile::areas().make(), {0, 100}, {400, 200});
+    CHECK(looksLike(canvas.image(), "metafile-areas"));
+}
+
+// Both are files/drawing.svg, as two drawing programs export it.
+TEST_CASE("metafiles of other programs play at three sizes as they did")
+{
+    const Canvas canvas(700, 500);
+    int top = 0;
+    for (const QString name : {"drawing-paths", "drawing-shapes"}) {
+        QFile file(TEST_FOLDER "/files/" + name + ".wmf");
+        REQUIRE(file.open(QFile::ReadOnly));
+        const QByteArray bytes = file.readAll();
+        const auto read = ReadPlaceableMetafile(std::as_bytes(std::span(bytes.data(), size_t(bytes.size()))));
+        REQUIRE(read);
+        for (const int width : {100, 200, 400})
+            canvas.play(SetMetaFileBitsEx(uint32_t(read->metafile.size()), read->metafile.data()), {width - 100, top},
+                        {width, width * 5 / 8});
+        top += 250;
+    }
+    CHECK(looksLike(canvas.image(), "metafile-foreign"));
+}
+
 TEST_CASE("what is recorded plays with the same pixels")
 {
     const auto draw = [](HDC context) {
@@ -76,6 +106,7 @@ TEST_CASE("a metafile gets beyond neither the clip nor the saved states of its c
 {
     TestMetafile file;
     file.add(F::RestoreState, {-1}).add(F::RestoreState, {-2}).add(F::SelectClipRegion, {0}).add(F::SaveState, {});
+    file.add(F::IntersectClip, {9, 9, 0, 0}).add(F::OffsetClip, {0, 2});
     file.add(F::PatternFill, {LOWORD(BLACKNESS), HIWORD(BLACKNESS), 9, 9, 0, 0});
     const Canvas canvas(9, 9);
     SaveDC(canvas.context);
@@ -88,18 +119,18 @@ TEST_CASE("a metafile gets beyond neither the clip nor the saved states of its c
 
 TEST_CASE("a metafile with any byte changed is refused or played")
 {
-    const std::vector<std::byte> good = TestMetafile::drawing().bytes();
+    const std::vector<std::byte> good[] = {TestMetafile::drawing().bytes(), TestMetafile::areas().bytes()};
     const Canvas canvas(40, 20);
     std::mt19937 random(1);
     int refused = 0;
-    for (size_t i = 0; i < 1000; i++) {
-        std::vector<std::byte> bytes = good;
-        bytes[i % bytes.size()] = std::byte(random());
+    for (size_t i = 0; i < 2000; i++) {
+        std::vector<std::byte> bytes = good[i % 2];
+        bytes[i / 2 % bytes.size()] = std::byte(random());
         if (const HMETAFILE metafile = SetMetaFileBitsEx(uint32_t(bytes.size()), bytes.data()))
             canvas.play(metafile, {}, {40, 20});
         else
             refused++;
     }
     CHECK(refused > 100);
-    CHECK(refused < 900);
+    CHECK(refused < 1800);
 }
