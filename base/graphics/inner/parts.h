@@ -9,8 +9,6 @@
 
 class Walk;
 struct DRAWPASS;
-struct OBJATTRS;
-struct PlacedLineEnd;
 
 namespace graphics {
 
@@ -79,12 +77,6 @@ int findHandle(std::span<const POINT> points, POINT16 point);
 // The answers to HitVertexHandle and HitResizeHandle, for a handle that may be -1.
 ARG answerVertexHit(OP object, int vertex, ARG hitRecord);
 ARG answerResizeHit(OP object, int handle, ARG hitRecord);
-
-// What the shapes with line ends share (lines.cpp).
-
-// Gives a new line, arc, angled line or curve those that it is made with.
-Status takeLineEnds(OP object, const OBJATTRS& attributes);
-void drawLineEnds(DRAWPASS& pass, OP object, std::span<const PlacedLineEnd> ends);
 
 // A new bitmap that shows the object on a ground of that colour (rendering.cpp). Others of its layer may be named by
 // their references: they are drawn over it, in their order.

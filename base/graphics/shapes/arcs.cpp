@@ -3,11 +3,10 @@
 
 #include "base/store/builtins.h"
 
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/vertices.h"
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/inner/linelike.h"
 
 using namespace graphics;
 
@@ -17,7 +16,7 @@ SweepRecord& sweepOf(OP arc) { return *static_cast<SweepRecord*>(arc); }
 
 // A quarter of an ellipse from the first of three points to the last. It sets off along the axis
 // in which the second one lies farther from the first.
-Status initialise(OP object, const OBJATTRS& attributes, const POINT* points)
+Status place(OP object, const POINT* points)
 {
     SweepRecord& arc = sweepOf(object);
     const POINT16 corner{arc.bounds->left, arc.bounds->top};
@@ -35,7 +34,7 @@ Status initialise(OP object, const OBJATTRS& attributes, const POINT* points)
     arc.points[!arc.reversed] = end;
     if (points)
         arc.bounds = GraphicVertexFrame(object);
-    return classOf(object) == ObjectClass::Arc ? takeLineEnds(object, attributes) : Status::Ok;
+    return Status::Ok;
 }
 
 std::array<POINT, 2> endsOnPage(OP arc)
@@ -80,23 +79,13 @@ bool lacks(OP object, Property property)
 ARG ArcMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {
-    case StoreMessage::Initialise:
-        if (!succeeded(status, initialise(record, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
-            return 0;
-        break;
     case StoreMessage::GetVertexHandles:
         return listHandles(status, endsOnPage(record), first, second);
     case StoreMessage::HitVertexHandle:
         return answerVertexHit(record, findHandle(endsOnPage(record), unpackPoint(first)), second);
-    case StoreMessage::Draw:
-        draw(*pointerIn<DRAWPASS>(first), record);
-        return 1;
-    case StoreMessage::WalkReferences:
-        return answerWalk(status, record, first, second, walkShape);
     default:
-        break;
+        return answerAs({place, draw}, status, record, message, first, second);
     }
-    return GraphicReshapeMsg(status, record, message, first, second);
 }
 
 ARG ArcGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)

@@ -3,13 +3,11 @@
 
 #include "base/store/builtins.h"
 
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/vertices.h"
 #include "base/graphics/handlers.h"
-#include "base/graphics/inner/parts.h"
-#include "base/store/attributes.h"
+#include "base/graphics/inner/linelike.h"
 
 using namespace graphics;
 
@@ -29,7 +27,7 @@ int handleOfPoint(OP line, int point)
     return point < 0 ? -1 : point == 1 ? ofSecond : int(ResizeHandle::BottomRight) - ofSecond;
 }
 
-Status initialise(OP line, const OBJATTRS& attributes, const POINT* points)
+Status place(OP line, const POINT* points)
 {
     LineRecord& record = lineOf(line);
     if (points) {
@@ -40,7 +38,7 @@ Status initialise(OP line, const OBJATTRS& attributes, const POINT* points)
         record.points[0] = POINT16{record.bounds->left, record.bounds->top};
         record.points[1] = POINT16{record.bounds->right, record.bounds->bottom};
     }
-    return takeLineEnds(line, attributes);
+    return Status::Ok;
 }
 
 Result<ARG> dragPoint(OP line, POINT16 by, ARG heldHandle)
@@ -63,31 +61,9 @@ void draw(DRAWPASS& pass, OP line)
 
 }
 
-Status graphics::takeLineEnds(OP object, const OBJATTRS& attributes)
-{
-    const auto unpacked = [](uint16_t word) { return LineEnd{LOBYTE(word), HIBYTE(word)}; };
-    const LineEnd start = unpacked(attributes.lineEnds[0]), end = unpacked(attributes.lineEnds[1]);
-
-    // Nobody has seen it yet, so there is nothing to repaint.
-    graphicOf(object).visible = false;
-    const Status set = setProperty(object, Property::LineEnds, &start, &end).status();
-    graphicOf(object).visible = true;
-    return set;
-}
-
-void graphics::drawLineEnds(DRAWPASS& pass, OP object, std::span<const PlacedLineEnd> ends)
-{
-    for (const auto& [end, from, tip] : ends)
-        DrawLineEnd(&pass, object, end, from, tip);
-}
-
 ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     switch (message) {
-    case StoreMessage::Initialise:
-        if (!succeeded(status, initialise(record, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
-            return 0;
-        break;
     case StoreMessage::GetResizeHandles:
         return listHandles(status, pointsOf(record), first, second);
     case StoreMessage::HitResizeHandle:
@@ -97,15 +73,9 @@ ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG 
     case StoreMessage::InsertVertex:
     case StoreMessage::DeleteVertex:
         return succeeded(status, Status::NotSupported);
-    case StoreMessage::Draw:
-        draw(*pointerIn<DRAWPASS>(first), record);
-        return 1;
-    case StoreMessage::WalkReferences:
-        return answerWalk(status, record, first, second, walkShape);
     default:
-        break;
+        return answerAs({place, draw}, status, record, message, first, second);
     }
-    return GraphicReshapeMsg(status, record, message, first, second);
 }
 
 ARG LineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)

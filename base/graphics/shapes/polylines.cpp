@@ -2,13 +2,12 @@
 
 #include "base/store/builtins.h"
 
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
 #include "base/display/vertices.h"
 #include "base/graphics/handlers.h"
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/inner/linelike.h"
 #include "util/units.h"
 
 using namespace graphics;
@@ -93,20 +92,7 @@ void drawAngledLine(DRAWPASS& pass, OP object)
 
 ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
-    switch (message) {
-    case StoreMessage::Initialise:
-        if (!succeeded(status, takeLineEnds(record, *pointerIn<const OBJATTRS>(first))))
-            return 0;
-        break;
-    case StoreMessage::Draw:
-        drawAngledLine(*pointerIn<DRAWPASS>(first), record);
-        return 1;
-    case StoreMessage::WalkReferences:
-        return answerWalk(status, record, first, second, walkShape);
-    default:
-        break;
-    }
-    return GraphicReshapeMsg(status, record, message, first, second);
+    return answerAs({nullptr, drawAngledLine}, status, record, message, first, second);
 }
 
 ARG AngledLineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
@@ -121,10 +107,7 @@ ARG AngledLineSetProp(STATUS* status, OP record, Property property, ARG first, A
 
 ARG CurveMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
-    if (message != StoreMessage::Draw)
-        return AngledLineMsgProc(status, record, message, first, second);
-    drawCurve(*pointerIn<DRAWPASS>(first), record);
-    return 1;
+    return answerAs({nullptr, drawCurve}, status, record, message, first, second);
 }
 
 ARG CurveSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
