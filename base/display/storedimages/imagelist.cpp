@@ -236,6 +236,8 @@ bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
 {
     return answer(status, [&]() -> Result<bool> {
         TRY_SET(const RecordLock background, lockBackgroundOf(layer));
+        if (const Entry* const entry = entryForScreen(layer); entry && SIZE{entry->width, entry->height} != pixels)
+            ImageListDiscard(layer, 0);
         if (ImageListCheck(layer, pixels.cx, pixels.cy, backgroundOf(background.op()).imageStamp)
             != StoredImage::Usable)
             return false;

@@ -57,12 +57,15 @@ Result<void> storeLevel(CDBID handle, Level top, Progress progress)
     const OP layer = layers.of(top), background = layers.background.op();
     settleChanges(layer, background);
     const DRAWLISTS& lists = *view->view->lists;
-    const bool hasObjects = lists.has(Level::Background) || lists.has(top);
-    if (!hasObjects || ViewRequestedModel(*view) == uint8_t(ImageModel::NoImage))
-        return {};
-
     const SIZE pixels = lists.sizePixels;
     const uint32_t stamp = backgroundOf(background).imageStamp;
+    const bool hasObjects = lists.has(Level::Background) || lists.has(top);
+    if (!hasObjects || ViewRequestedModel(*view) == uint8_t(ImageModel::NoImage)) {
+        if (ImageListCheck(layer, pixels.cx, pixels.cy, stamp) == StoredImage::OutOfDate)
+            ImageListDiscard(layer, 0);
+        return {};
+    }
+
     TRY_SET(const std::vector<std::byte> bits, render(*view, layers, top));
     const auto goesOn = [&](size_t done) {
         return !progress.tell || progress.tell(progress.data, uint32_t(bits.size()), uint32_t(done));
