@@ -156,7 +156,8 @@ Status setPictureProperty(OP picture, Property property, ARG first, ARG second)
     if (own == Status::NotSupported) {
         const COLORREF keyBefore = record.fill();
         TRY(ask(GraphicSetProp, picture, property, first, second));
-        if (property == Property::PlainBounds)
+        // A metafile's frame is in its own units, and tells how one without a window is drawn.
+        if (property == Property::PlainBounds && !isMetafile(picture))
             record.source = record.bounds;
         return record.useChromakey && record.fill() != keyBefore ? remakeShown(picture) : Status::Ok;
     }

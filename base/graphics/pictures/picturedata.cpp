@@ -22,6 +22,8 @@ namespace {
 using Bytes = std::span<const std::byte>;
 
 constexpr size_t longestNearData = 1024;
+// A few packed bytes can claim the largest bitmap, and a page has room for hundreds of pictures.
+constexpr int64_t mostPixelsOfAllPictures = 256 << 20;
 
 void freeStoredBytes(OP picture)
 {
@@ -60,6 +62,27 @@ SIZE imagePixels(const PictureRecord& record)
             std::max(MulDiv(record.height, 1, storeScreen.onePixelY), 1)};
 }
 
+// What an entry of the registry holds of them.
+MaskedBitmap bitmapsIn(const GDIREGISTRY::Entry& entry)
+{
+    if (entry.kind == GdiKind::Bitmap)
+        return {entry.handle};
+    const LockedGlobal both(entry.kind == GdiKind::GlobalBlock ? entry.handle : 0);
+    return both.bytes().size() < sizeof(MaskedBitmap) ? MaskedBitmap()
+                                                      : *reinterpret_cast<const MaskedBitmap*>(both.bytes().data());
+}
+
+bool hasRoomFor(SIZE pixels)
+{
+    int64_t all = int64_t{pixels.cx} * pixels.cy;
+    for (const GDIREGISTRY::Entry& entry : gdiRegistry.entries) {
+        const MaskedBitmap held = bitmapsIn(entry);
+        if (BITMAP image; held.image && GetObject(held.image, sizeof image, &image))
+            all += int64_t{image.bmWidth} * image.bmHeight * (held.mask ? 2 : 1);
+    }
+    return all <= mostPixelsOfAllPictures;
+}
+
 Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
 {
     record.gdiIndex = GdiRegAdd(gdiRegistry, handle, kind);
@@ -69,6 +92,9 @@ Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
 Status makeBitmaps(OP picture)
 {
     PictureRecord& record = pictureOf(picture);
+    // It shows as its frame then.
+    if (!hasRoomFor(imagePixels(record)))
+        return Status::Ok;
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
             DIBToMaskedBitmap(dib.view, imagePixels(record),
@@ -224,8 +250,7 @@ void PictureReleaseGDI(OP picture)
     const HANDLE held = gdiRegistry.handleAt(index);
     switch (held ? gdiRegistry.entries[index - 1u].kind : GdiKind::Free) {
     case GdiKind::GlobalBlock:
-        if (const LockedGlobal both(held); both.bytes().size() >= sizeof(MaskedBitmap))
-            deleteBitmaps(*reinterpret_cast<const MaskedBitmap*>(both.bytes().data()));
+        deleteBitmaps(bitmapsIn(gdiRegistry.entries[index - 1u]));
         GdiRegGlobalFree(gdiRegistry, index);
         break;
     case GdiKind::Bitmap:

@@ -1,6 +1,7 @@
 #include "tests/base/display/window.h"
 
 #include "base/classes/layer.h"
+#include "base/classes/requests.h"
 #include "base/display/bitmaps.h"
 #include "base/display/metafiles.h"
 #include "base/display/storedimages.h"
@@ -8,6 +9,7 @@
 #include "base/graphics/stage.h"
 #include "base/store/screen.h"
 #include "media/media.h"
+#include "platform/clipboard.h"
 #include "tests/base/pictures.h"
 #include "tests/base/walker.h"
 
@@ -129,6 +131,30 @@ TEST_CASE("a metafile picture becomes a paint object that looks the same and kee
     CHECK(pixelsOf(saved) == before);
 }
 
+TEST_CASE("a metafile without a window of its own is scaled with its group, which is rendered as it shows")
+{
+    TestBook book;
+    TestMetafile drawing;
+    drawing.brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 100});
+    const Reference picture = newPicture(book, drawing), box = newBox(book, {0, 750, 1500, 900}, testInk);
+    const uint32_t ids[] = {recordOf(picture).id, uint32_t(book.get(*box, Property::IdNumber))};
+    const IdList list{ids};
+    book.send(*book.shownPage(), StoreMessage::GroupByIds, 2, &list);
+    const Reference group = must(askReference(CdbParentVALUE, *picture));
+    book.set(*group, Property::Bounds, packPoint(300, 150), packPoint(2100, 1050));
+
+    const PageWindow window(book, windowSize, ImageModel::TwoImages);
+    CHECK(std::array{window.at(75, 50) == green, window.at(85, 50) == green, window.at(135, 15) == green}
+          == std::array{false, true, true});
+    const auto bitmap = HBITMAP(book.get(*group, Property::RenderedBitmap, testKey));
+    const HDC hdc = CreateCompatibleDC(0);
+    SelectObject(hdc, bitmap);
+    CHECK(std::array{GetPixel(hdc, 55, 40), GetPixel(hdc, 65, 40), GetPixel(hdc, 65, 55)}
+          == std::array{testKey, green, testInk});
+    DeleteDC(hdc);
+    DeleteObject(bitmap);
+}
+
 TEST_CASE("what a picture offers the clipboard makes the same picture again")
 {
     TestBook book;
@@ -156,6 +182,24 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
 
     const GlobalBlock resource(HGLOBAL(book.send(*drawing, StoreMessage::MakeBitmapData)));
     CHECK(must(readBitmapData(resource.bytes())).dib.size == SIZE{100, 50});
+}
+
+TEST_CASE("a pasted metafile that is one bitmap gets its size only from a program that is known to tell it wrong")
+{
+    TestBook book;
+    const OP page = book.thread().page->record;
+    TestMetafile file;
+    file.add(MetaFunction::StretchPicture, {0x20, 0xCC, 0, 48, 48, 0, 0, 48, 48, 0, 0}, testDib(1, 48));
+    const METAFILEPICT pasted{MM_ANISOTROPIC, 2540, 2540, file.make()};
+    const OpenedClipboard opened(0);
+    for (const auto& [format, twips] : {std::pair{"psp clipboard image 5", 720}, {"Other", 1440}}) {
+        EmptyClipboard();
+        SetClipboardData(RegisterClipboardFormat(format), GlobalAlloc(GHND, 1));
+        const OH made = must(ask(NewPictureFromMetaFilePict, page, &pasted));
+        CHECK(pictureOf(ObjNearToOP(page, LOWORD(made))).bounds->right == twips);
+    }
+    EmptyClipboard();
+    DeleteMetaFile(pasted.hMF);
 }
 
 TEST_CASE("straight from its bits a picture is cut to its rectangle, or squeezed where it has too many pixels")
@@ -294,4 +338,23 @@ TEST_CASE("a page is shown from its stored image until it or its background chan
         CHECK(saved.get(*saved.shownPage(), Property::ImageInvalid) == 1);
         CHECK(PageWindow(saved, windowSize, ImageModel::TwoImages).at(20, 20) != green);
     }
+}
+
+TEST_CASE("a background is shown from its stored image, which goes when it is asked for in another size")
+{
+    TestBook book;
+    must(ask(CdbViewBkgnd, book.instance));
+    const auto id = uint32_t(book.get(*newBox(book, {0, 0, 600, 600}, green), Property::IdNumber));
+    book.set(*book.background(), Property::StoreImage, true);
+    must(ask(CdbImageStore, book.instance, 1, 1, nullptr, 0));
+
+    const TestBook saved(compactedCopy(book));
+    must(ask(CdbViewBkgnd, saved.instance));
+    graphicOf(CdbObjectOfVALUE(*saved.object(ObjectClass::Rectangle, id))).hiddenFromReaders = true;
+    saved.show(0);
+    CHECK(PageWindow(saved, windowSize, ImageModel::TwoImages).at(20, 20) == green);
+
+    CHECK(!must(ask(LevelImageFromStored, HDC{}, saved.thread().background->record, SIZE{9, 9})));
+    HGLOBAL list = 0;
+    CHECK(saved.get(*saved.background(), Property::StoredImages, &list) == 0);
 }
