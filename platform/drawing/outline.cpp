@@ -136,7 +136,8 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         if (turn < 0)
             std::swap(from, to);
         for (int y = std::max(from.y, limit.top()); y < std::min(to.y, limit.bottom() + 1); y++)
-            crossings.push_back({y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y), turn});
+            crossings.push_back(
+                {y, from.x + (double(y) - from.y) * (double(to.x) - from.x) / (double(to.y) - from.y), turn});
     }
     std::sort(crossings.begin(), crossings.end(),
               [](const Crossing& a, const Crossing& b) { return a.y != b.y ? a.y < b.y : a.x < b.x; });

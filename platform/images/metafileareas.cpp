@@ -42,7 +42,9 @@ void flood(const Play& p, size_t index, Flood kind)
     const QRect box = p.context.clip.boundingRect();
     const uint32_t colour = p.context.pixel(p.colour(index));
     std::vector<bool> open(size_t(box.width()) * size_t(box.height()));
-    const auto at = [&](int x, int y) { return open[size_t(y - box.top()) * size_t(box.width()) + size_t(x - box.left())]; };
+    const auto at = [&](int x, int y) {
+        return open[size_t(y - box.top()) * size_t(box.width()) + size_t(x - box.left())];
+    };
     for (const QRect& rect : p.context.clip)
         for (int y = rect.top(); y <= rect.bottom(); y++)
             for (int x = rect.left(); x <= rect.right(); x++)
@@ -133,7 +135,10 @@ void frameRegion(const Play& p)
     paintWith(p, whole - inside, brushOf(p.object(1)));
 }
 
-void invertRegion(const Play& p) { platform::paintRegion(p.context, shownRegion(p), Ink(), RasterOperation(invertsTarget)); }
+void invertRegion(const Play& p)
+{
+    platform::paintRegion(p.context, shownRegion(p), Ink(), RasterOperation(invertsTarget));
+}
 
 void floodToBorder(const Play& p) { flood(p, 0, Flood::ToBorder); }
 

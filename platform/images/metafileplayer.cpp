@@ -404,8 +404,11 @@ bool PlayMetaFileRecord(HDC context, HANDLETABLE* objects, METARECORD* record, u
     // A record that is played into another context than its metafile has nothing to come back to.
     MetafileStage alone{context, int(target->saved.size()), target->chosen};
     MetafileStage* const stage = currentMetafileStage();
-    const Play play{context, *target, stage && stage->context == context ? *stage : alone,
-                    {reinterpret_cast<HGDIOBJ*>(objects), objectCount}, parametersOf(*record)};
+    const Play play{context,
+                    *target,
+                    stage && stage->context == context ? *stage : alone,
+                    {reinterpret_cast<HGDIOBJ*>(objects), objectCount},
+                    parametersOf(*record)};
     const auto player = std::ranges::find(players, MetaFunction(record->rdFunction), &Player::function);
     if (player != std::end(players) && play.count() >= player->words)
         player->play(play);

@@ -62,8 +62,8 @@ public:
         TestMetafile file;
         const auto from = [&](int x) -> TestMetafile& { return file.add(F::SetWindowOrigin, {0, -x}); };
         file.add(F::SetWindowExtent, {100, 200});
-        file.add(F::CreateRegion, {0, 6, 0, 0, 0, 3, 4, 5, 5, 45, 45,  //
-                                   2, 5, 18, 5, 45, 2, 4, 18, 32, 5, 18, 32, 45, 4, 2, 32, 45, 5, 45, 2});
+        file.add(F::CreateRegion, {0, 6, 0,  0, 0,  3, 4, 5,  5,  45, 45,  //
+                                   2, 5, 18, 5, 45, 2, 4, 18, 32, 5,  18, 32, 45, 4, 2, 32, 45, 5, 45, 2});
         file.brush(1, 0, 0x30A050).brush(2, 0, 0xFFC83C).add(F::FillRegion, {0, 1});
         from(50).add(F::PaintRegion, {0}).add(F::FrameRegion, {0, 1, 2, 4});
         from(100).add(F::Ellipse, {45, 45, 5, 5}).add(F::InvertRegion, {0});

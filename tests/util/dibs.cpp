@@ -6,6 +6,8 @@
 
 #include <doctest/doctest.h>
 
+#include <cstring>
+
 namespace {
 
 // Two by two pixels, each row filled to 8 bytes: dark red everywhere but in the first, which is blue.
@@ -60,4 +62,55 @@ TEST_CASE("24 bits become the nearest colours of a palette")
     REQUIRE(made.bytes().size() >= 1072);
     CHECK((int(made.bytes()[1064]) == 1 && int(made.bytes()[1065]) == 0));
     DeleteObject(palette);
+}
+
+TEST_CASE("a resource's file becomes an icon at any size, a cursor only at the screen's, and nothing when it is cut")
+{
+    const struct {
+        uint8_t side;
+        size_t missing;
+        bool icon, cursor;
+    } cases[] = {{32, 0, true, true}, {16, 0, true, false}, {32, 200, false, false}};
+    for (const auto& c : cases) {
+        CAPTURE(c.side);
+        CAPTURE(c.missing);
+        // The resource's header, the directory, and an image of one bit: two colours, its rows and those of the mask.
+        const BITMAPINFOHEADER header{.biWidth = c.side, .biHeight = 2 * c.side, .biBitCount = 1};
+        const size_t imageBytes = sizeof header + 8 + 8u * c.side;
+        const uint8_t head[] = {0,
+                                0,
+                                0,
+                                0,
+                                0,
+                                0,
+                                0,
+                                0,
+                                0,
+                                0,
+                                1,
+                                0,
+                                1,
+                                0,
+                                c.side,
+                                c.side,
+                                2,
+                                0,
+                                1,
+                                0,
+                                1,
+                                0,
+                                LOBYTE(imageBytes),
+                                HIBYTE(imageBytes),
+                                0,
+                                0,
+                                22,
+                                0,
+                                0,
+                                0};
+        const GlobalBlock data(GlobalAlloc(GHND, sizeof head + imageBytes - c.missing));
+        std::memcpy(data.bytes().data(), head, sizeof head);
+        std::memcpy(data.bytes().data() + sizeof head, &header, sizeof header);
+        CHECK(DestroyIcon(IconCreate32(0, data.handle())) == c.icon);
+        CHECK(DestroyCursor(CursorCreate32(0, data.handle())) == c.cursor);
+    }
 }

@@ -37,7 +37,8 @@ ARG answerAs(const LineLike& kind, STATUS* status, OP shape, StoreMessage messag
 {
     switch (message) {
     case StoreMessage::Initialise:
-        if (!succeeded(status, initialise(kind, shape, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
+        if (!succeeded(status,
+                       initialise(kind, shape, *pointerIn<const OBJATTRS>(first), pointerIn<const POINT>(second))))
             return 0;
         break;
     case StoreMessage::Draw:

@@ -125,6 +125,24 @@ QImage imageOf(const PageWindow& window)
     return QImage(bits, picture.width, picture.height, QImage::Format_RGB32).copy();
 }
 
+// The page, which the window shows from its corner at zoom 1, piece by piece at zoom 4.
+void checkAllOfItMagnified(PageWindow& window, SIZE page)
+{
+    const QImage plain = imageOf(window);
+    const QSize piece = plain.size() / 4;
+    window.zoom = 4;
+    for (int y = 0; y < page.cy; y += piece.height()) {
+        for (int x = 0; x < page.cx; x += piece.width()) {
+            CAPTURE(x);
+            CAPTURE(y);
+            window.scroll = {x, y};
+            window.uncover();
+            const QRect shown = QRect(QPoint(x, y), piece) & QRect(0, 0, page.cx, page.cy);
+            CHECK(imageOf(window).copy({{}, shown.size() * 4}) == plain.copy(shown).scaled(shown.size() * 4));
+        }
+    }
+}
+
 bool showsPicture(const PageWindow& window, const char* name) { return looksLike(imageOf(window), name); }
 
 }
@@ -142,7 +160,7 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
 
     PageWindow window(book, page, ImageModel::TwoImages);
     CHECK(showsPicture(window, "shapes"));
-    window.zoom = 4;
+    checkAllOfItMagnified(window, page);
     window.scroll = {10 * cell, 8 * cell};
     window.uncover();
     CHECK(showsPicture(window, "shapes-magnified"));
@@ -159,7 +177,7 @@ TEST_CASE("a page with every kind of picture, stages and a group looks as it did
 
     PageWindow window(book, {page.cx * 2, page.cy * 4}, ImageModel::TwoImages);
     CHECK(looksLike(imageOf(window).copy(0, 0, page.cx, page.cy), "pictures"));
-    window.zoom = 4;
+    checkAllOfItMagnified(window, page);
     window.scroll = {5 * cell, 0};
     window.uncover();
     CHECK(showsPicture(window, "pictures-magnified"));
