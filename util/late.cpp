@@ -37,6 +37,9 @@ constexpr Row rows[] = {
 #define SPELL(name, result, missing, parameters, arguments) {Library::Spelling, "SSCE_" #name},
 #include "util/spelling.def"
 #undef SPELL
+#define CONTROL(name, ...) {Library::Controls, #name},
+#include "util/controlcommands.def"
+#undef CONTROL
 };
 static_assert(std::size(rows) == size_t(Entry::Count));
 
@@ -46,6 +49,7 @@ std::string fileOf(Library library)
     case Library::Notification:
         return "VLMMNOTE.DLL";
     case Library::Hosting:
+    case Library::Controls:
     case Library::Download:
         return "VLACTX.DLL";
     case Library::Monikers:
@@ -111,6 +115,8 @@ HMODULE ensureLibrary(Library library)
     Bound& bound = libraries[size_t(library)];
     if (bound.module)
         return bound.module;
+    if (library == Library::Controls && !ensureLibrary(Library::Hosting))
+        return 0;
     // By its whole path: a book's folder could bring a library of the same name.
     bound.module = LoadLibrary((ownFolder() + fileOf(library)).c_str());
     if (bound.module && !hasAll(library, bound.module))
@@ -179,7 +185,7 @@ using namespace util;
 
 int ACXStartup() { return ensureLibrary(Library::Hosting) != 0; }
 
-HGLOBAL ACXBSTRtoLPSTR(const void* text)
+HGLOBAL ACXBSTRtoLPSTR(const char16_t* text)
 {
     const uint32_t size = ACXSizeOfBSTR(text);
     const HGLOBAL block = size ? GlobalAlloc(GHND | GMEM_DDESHARE, size) : 0;

@@ -4,13 +4,21 @@
 // late.def, and the next call tries again.
 #pragma once
 
+#include "util/dispatchresults.h"
 #include "util/resultblocks.h"
 
+namespace platform {
+struct IDispatch;
+struct IUnknown;
+struct SAFEARRAY;
+struct VARIANT;
+}
 struct COMPILECTX;
 struct ENVPACKET;
 struct DownloadRequest;
 struct EXPANDEDTEXT;
 struct PROPERTYINFO;
+struct SIMPLEDISPATCH;
 namespace pcode {
 struct VariablesRecord;
 }
@@ -26,7 +34,7 @@ struct VariablesRecord;
 // Whether controls can be used at all; loads their library.
 int ACXStartup();
 // A text object's characters in a new global block; 0 when that fails.
-HGLOBAL ACXBSTRtoLPSTR(const void* text);
+HGLOBAL ACXBSTRtoLPSTR(const char16_t* text);
 
 // Lets go of libraries that were loaded so far: with 0 only the store.
 void ShutdownW32to16(int all);

@@ -12,6 +12,7 @@
 #include "base/store/classes.h"
 #include "base/store/client.h"
 #include "base/store/instance.h"
+#include "util/clientrequests.h"
 #include "util/help.h"
 
 namespace platform {
@@ -38,12 +39,6 @@ enum class LinkSlot : uint8_t {
 #undef SLOT
 };
 constexpr size_t linkSlotCount = 121;
-
-struct VLXVARIANTREQUEST {
-    uint16_t argumentCount = 0;
-    CDBID handle = 0;  // of an instance or thread; 0: the current one
-    uint16_t message = 0;
-};
 
 // A C value of the type KindPropEnum.
 struct VLXPROPENUM {
@@ -149,7 +144,7 @@ int LinkViewSelectBitmap(CDBID view);
 
 // Values
 
-// 0 for a type that has no C form. A new extended object belongs to its value.
+// 0 for a type that has no C form. That of an automation object is its IDispatch*.
 int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t subType, const void* data);
 int LinkCtoVALUE(ENVPACKET* packet, VALUE* out, uint16_t type, const void* data);
 int LinkIntegerVALUE(ENVPACKET*, VALUE* out, int32_t number);

@@ -5,6 +5,7 @@
 #include "base/value/extended.h"
 
 #include "base/value/heap.h"
+#include "base/value/inner/automation.h"
 #include "base/value/inner/heap.h"
 #include "base/value/inner/kinds.h"
 
@@ -78,13 +79,34 @@ int store(ENVPACKET* packet, VALUE value, std::span<std::byte> body)
     return object->store(packet, value, body.subspan(4));
 }
 
-// No object that a stream holds can be made without the code of its sub-type.
-VALUE load(ENVPACKET*, std::span<const std::byte>) { return emptyValue; }
+// An automation object comes back as one that holds nothing; others can't be made without their code.
+VALUE load(ENVPACKET* packet, std::span<const std::byte> body)
+{
+    const uint32_t subType = body.size() >= 4 ? loadNumber<uint32_t>(body.data()) : 0;
+    VALUE loaded = emptyValue;
+    if (isAutomation(subType))
+        VALUEnewEXTENDED(packet, &loaded, uint16_t(subType), nullptr);
+    return loaded;
+}
+
+int fromString(ENVPACKET* packet, VALUE* out, VALUE text, uint16_t subType)
+{
+    IDispatch* const object = findAutomationObject(textOf(packet, text));
+    return object && VALUEnewEXTENDED(packet, out, subType, &object);
+}
+
+int toC(ENVPACKET* packet, CDATUM* out, VALUE text, uint16_t subType)
+{
+    out->record = isAutomation(subType) ? findAutomationObject(textOf(packet, text)) : nullptr;
+    return out->record != nullptr;
+}
 
 }
 
 const Kind extended = {.toString = toString,
+                       .fromString = fromString,
                        .data = data,
+                       .toC = toC,
                        .copy = copy,
                        .validate = validate,
                        .streamSize = streamSize,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "util/clientrequests.h"
 
 #include <span>
 
@@ -14,7 +15,7 @@ enum ShellMessage : uint32_t {
     ShellFocusRectangle = 1134,   // wParam: draw or erase; lParam: FocusRectangleRequest
     ShellRestored = 1179,
     ShellTranslated = 1194,   // a window message that a script has asked for
-    ShellCallBack = 1195,     // wParam: CallBackKind; lParam: CallBackRequest
+    ShellCallBack = callBackMessage,
     ShellMenuHelp = 1198,     // as WM_MENUSELECT
     ShellRefreshBars = 1199,  // wParam: a pane of the status bar, or 0 for the page number
     ShellNothing = 1200,
@@ -40,14 +41,6 @@ enum ShellMessage : uint32_t {
 struct FocusRectangleRequest {
     HWND window;
     const RECT* rectangle;
-};
-
-enum class CallBackKind : WPARAM { Store, Preview, HeaderEditor, Heap };
-
-// The arguments of the call-back, the last one first.
-struct CallBackRequest {
-    ARG first, second;
-    uint16_t code;
 };
 
 struct SendRequest {

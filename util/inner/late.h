@@ -1,6 +1,6 @@
 // Libraries that are loaded by name when one of their functions is first needed.
 //
-// A library either has all functions that late.def and spelling.def list for it,
+// A library either has all functions that late.def, spelling.def and controlcommands.def list for it,
 // or counts as missing. Nothing is remembered about a failure.
 #pragma once
 
@@ -12,6 +12,7 @@ namespace util {
 enum class Library {
     Notification,
     Hosting,
+    Controls,
     Download,
     Monikers,
     RuntimeLanguage,
@@ -35,6 +36,9 @@ enum class Entry {
 #define SPELL(name, result, missing, parameters, arguments) Spelling_##name,
 #include "util/spelling.def"
 #undef SPELL
+#define CONTROL(name, ...) Controls_##name,
+#include "util/controlcommands.def"
+#undef CONTROL
     Count
 };
 

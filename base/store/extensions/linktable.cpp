@@ -12,11 +12,12 @@
 #include "base/store/compaction.h"
 #include "base/store/context.h"
 #include "base/store/loaded.h"
+#include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
-#include "base/value/variantarguments.h"
 #include "util/config.h"
+#include "util/extensionentries.h"
 #include "util/late.h"
 #include "util/units.h"
 
@@ -34,6 +35,23 @@ constexpr int slotNumbers[] = {
 };
 static_assert(std::size(slotNumbers) == linkSlotCount
               && std::ranges::equal(slotNumbers, std::views::iota(0, int(linkSlotCount))));
+
+// The entries of the utilities call the slots without seeing them, so what they assume is checked here.
+template<int slot> struct SlotType;
+#define SLOT(number, name, function) \
+    template<> struct SlotType<number> : std::type_identity<decltype(+function)> {};
+#include "base/store/linkslots.def"
+#undef SLOT
+#define LINK(ordinal, name, slot, ...) static_assert(std::is_same_v<SlotType<slot>::type, std::add_pointer_t<__VA_ARGS__>>);
+#define LINK_PLUS LINK
+#include "util/extensionentries.def"
+#undef LINK
+#undef LINK_PLUS
+static_assert(clientNotice::GetMapping == Notice::GetMapping && clientNotice::GetEnvPacket == Notice::GetEnvPacket
+              && clientNotice::GetInstanceWindow == Notice::GetInstanceWindow
+              && clientNotice::DeactivateOleSite == Notice::DeactivateOleSite
+              && clientNotice::GetOleInPlaceRecord == Notice::GetOleInPlaceRecord
+              && clientNotice::GetBookVersion == Notice::GetBookVersion);
 
 void* const VlxLinkTable[] = {
 #define SLOT(number, name, function) reinterpret_cast<void*>(+function),

@@ -8,7 +8,7 @@
 #include "base/store/inner/core.h"
 #include "base/store/loaded.h"
 #include "base/value/value.h"
-#include "base/value/variantarguments.h"
+#include "base/value/variants.h"
 #include "common/guards.h"
 
 using namespace store;
@@ -81,11 +81,11 @@ Result<int> withConverted(CDBINSTANCE* instance, VARIANT* variants, uint16_t cou
     if (count == 0)
         return work(packet, Arguments());
     const void** const converted =
-        packet ? VARIANTARGStoVellumiaArgs(packet, count, variants, isControl, typeCount, types.data()) : nullptr;
+        packet ? VARIANTARGStoScriptArgs(packet, count, variants, isControl, typeCount, types.data()) : nullptr;
     if (!converted)
         return Status::TableFull;  // the number serves for this too
     const AtExit free(
-        [&] { FreeVellumiaArgs(packet, converted, count, typeCount, types.data(), variants, isControl); });
+        [&] { FreeScriptArgs(packet, converted, count, typeCount, types.data(), variants, true); });
     return work(packet, Arguments(converted, count));
 }
 
@@ -145,10 +145,9 @@ int LinkExecScriptArgs(STATUS* status, VALUE target, uint16_t count, VARIANT* va
 {
     return answer(status, [&] {
         const std::vector<VLXARGINFO> types(count, {VLXARGINFO::scriptValue});
-        const auto* const last = reinterpret_cast<const std::byte*>(variants) + count * variantSize;
-        const auto* const name = pointerIn<const char>(loadNumber<ARG>(last + variantDataOffset));
+        const char* const name = variants[count].pszVal;
         const CDBID instance = LinkCurrentCDBID();
-        return withConverted(findInstance(instance), variants, count, false, types,
+        return withConverted(findInstance(instance), variants, count, true, types,
                              [&](ENVPACKET*, Arguments arguments) {
                                  return tellClient(findInstance(instance), {name, 0, 0, arguments, types, target});
                              });

@@ -3,14 +3,14 @@
 #include "base/store/extension.h"
 
 #include "base/store/store.h"
-#include "base/value/extended.h"
+#include "base/value/automation.h"
 #include "base/value/simple.h"
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/memory.h"
 #include "util/language.h"
 
-int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t, const void* data)
+int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t subType, const void* data)
 {
     switch (type) {
     case KindInteger:
@@ -33,10 +33,7 @@ int LinkCtoVALUEEx(ENVPACKET* packet, VALUE* out, uint16_t type, uint16_t, const
         return VALUEnewPROPENUM(packet, out, named.number, named.name);
     }
     case KindExtended:
-        // It knows its own subtype.
-        *out = ValExtObjAlloc(std::unique_ptr<ExtendedObject>(static_cast<ExtendedObject*>(const_cast<void*>(data))),
-                              packet->heap, packet->frame);
-        return *out != noValue;
+        return VALUEnewEXTENDED(packet, out, subType, static_cast<IDispatch* const*>(data));
     default:
         return 0;
     }

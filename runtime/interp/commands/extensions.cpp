@@ -32,7 +32,7 @@ bool sendSource(VALUE book, StoreMessage change, const SOURCEDESC& source)
 
 bool sendClass(VALUE book, StoreMessage change, const SERVEDCLASS& served)
 {
-    return sendSource(book, change, {.clsid = {served.id}, .kind = SourceKind(served.kind)});
+    return sendSource(book, change, {.clsid = std::bit_cast<CLSID>(served.id), .kind = SourceKind(served.kind)});
 }
 
 bool SendExtensionListMessage(const std::string& path, StoreMessage change, SourceKind kind, VALUE book)

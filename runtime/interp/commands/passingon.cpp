@@ -72,11 +72,12 @@ VALUE askTarget(StoreMessage request, const std::string& name, const CommandCall
         : nullptr;
     if (name.empty() || (!target.isInStore() && !automation))
         return raiseError(SeverityNumber, ScriptError::BadObjectReference), noValue;
-    const VALUE arguments = listValue(call.arguments);
+    if (automation)
+        return callAutomationMethod(&environment, automation, name.c_str(), call.arguments);
+    // Extensions want the last one on top.
+    const VALUE arguments = listValue(std::vector(call.arguments.rbegin(), call.arguments.rend()));
     if (environment.severity)
         return noValue;
-    if (VALUE result = noValue; automation)
-        return CValExtObj_Invoke(&environment, automation, name.c_str(), &result, arguments, true) ? result : noValue;
     return valueOr(storeSend(target.reference, request, name.c_str(), arguments), noValue);
 }
 

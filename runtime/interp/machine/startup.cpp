@@ -6,6 +6,7 @@
 #include "runtime/interp/interp.h"
 
 #include "runtime/interp/textfiles.h"
+#include "runtime/interp/inner/extensions.h"
 #include <cfenv>
 #include <utility>
 
@@ -27,6 +28,7 @@ bool InitScriptRuntime()
 void ShutdownScriptRuntime()
 {
     closeAllFiles();
+    AnimationExtensionUnload();
     stopMachine();
     if (environment.heap)
         HeapDeregister(std::exchange(environment.heap, nullptr));

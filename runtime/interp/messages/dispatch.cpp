@@ -6,6 +6,7 @@
 
 #include "runtime/interp/dispatch.h"
 
+#include "base/value/automation.h"
 #include "common/guards.h"
 #include "common/records.h"
 #include "runtime/interp/inner/code.h"
@@ -119,6 +120,8 @@ bool answerBySystem(MSGPACKET& packet)
 // must not change the message that is on its way.
 bool knowsName(VALUE object, StoreMessage question, const MSGPACKET& packet)
 {
+    if (uint16_t abilities; kindOf(object) == KindExtended && question == StoreMessage::HasMethod)
+        return VALUEextendedSpecialAbilities(&environment, object, &abilities) && abilities & hasMethods;
     if (kindOf(object) < KindCdbBook || kindOf(object) > KindCdbGraphic)
         return false;
     Environment& env = environment;

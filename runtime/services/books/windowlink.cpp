@@ -8,18 +8,20 @@
 #include <algorithm>
 #include <memory>
 
+static_assert(offsetof(ZAOLEINPLACE, siteObject) == offsetof(OLEWINDOW, siteObject) && sizeof(OLEWINDOW) == sizeof(OP));
+
 ZAOLEINPLACE* MakeWindowLink(STATUS* status, CDBID instance, ZAOLEINPLACE::NotifyProc notify)
 {
     auto link = std::make_unique<ZAOLEINPLACE>();
     link->instance = instance;
     link->notify = notify;
-    return CdbRegisterOLE2Window(status, instance, link.get()) ? link.release() : nullptr;
+    return CdbRegisterOLE2Window(status, instance, reinterpret_cast<OLEWINDOW*>(link.get())) ? link.release() : nullptr;
 }
 
 ZAOLEINPLACE* WindowLinkOf(CDBID instance)
 {
     STATUS status = 0;
-    auto* const link = static_cast<ZAOLEINPLACE*>(CdbGetOLE2Window(&status, instance));
+    auto* const link = reinterpret_cast<ZAOLEINPLACE*>(CdbGetOLE2Window(&status, instance));
     return link && link->type == ZAOLEINPLACE::validType ? link : nullptr;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/classes/properties.h"
 #include "base/classes/userproperties.h"
+#include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
 #include "pcode/routinecalls.h"
@@ -100,6 +101,8 @@ VALUE askIndexed(const Subject& object, ExtensionProperty property, VALUE index,
 
 void setOfOne(const Subject& object, const char* name, VALUE value, std::span<const VALUE> arguments)
 {
+    if (ExtendedObject* const automation = extendedObject(environment.heap, object.given))
+        return setAutomationProperty(&environment, automation, name, value, arguments);
     const auto own = findExtensionProperty(object, name);
     if (own && arguments.empty())
         setOfType(own->type, own->number, value, object.given);

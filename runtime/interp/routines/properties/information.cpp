@@ -79,9 +79,8 @@ uint16_t typeFor(Property property, uint16_t told)
 // Null: the store describes this object.
 ExtendedObject* automationObject(VALUE value)
 {
-    constexpr uint16_t automation = 2, control = 3;
-    ExtendedObject* const object = kindOf(value) == KindExtended ? extendedObject(environment.heap, value) : nullptr;
-    return object && (object->subType() == automation || object->subType() == control) ? object : nullptr;
+    const uint16_t subType = VALUEextSubType(&environment, value);
+    return subType == AutomationBound || subType == AutomationForwarded ? extendedObject(environment.heap, value) : nullptr;
 }
 
 VALUE askResolved(VALUE object, Property question, Argument first = &environment, Argument second = {})
@@ -183,6 +182,8 @@ std::optional<NamedProperty> findNamed(VALUE name, const Subject& object)
     NamedProperty found{std::string(textOf(&environment, name))};
     if (found.name.empty() || !(object.isInStore() || kindOf(object.given) == KindExtended))
         return raiseError(SeverityNumber, ScriptError::CannotGetProperty), std::nullopt;
+    if (kindOf(object.given) == KindExtended)
+        return found;  // its properties have only names
     const auto number = quietlyGet(object.reference, P::PropertyOfName, 0, found.name.c_str());
     if (!number || uint16_t(*number) == noStandardProperty) {
         STATUS ignored;
