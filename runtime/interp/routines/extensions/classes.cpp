@@ -5,7 +5,6 @@
 #include "platform/file.h"
 #include "runtime/interp/inner/extensions.h"
 #include "runtime/interp/inner/subject.h"
-#include "runtime/interp/objects.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 #include "util/classregistry.h"

@@ -40,10 +40,10 @@ bool oleAction(const char* action, VALUE object)
     return storeSend(object, StoreMessage::OleAction, action ? action : "").has_value();
 }
 
-// The value is pushed last.
-bool ocxSetParameterValue(VALUE name, VALUE value, VALUE control)
+// An argument by reference of the event that is being handled.
+bool ocxSetParameterValue(VALUE value, VALUE position, VALUE control)
 {
-    const VALUE both = listValue(std::array{value, name});
+    const VALUE both = listValue(std::array{position, value});
     if (both == emptyValue)
         return false;
     if (storeSend(control, StoreMessage::SetControlParameter, &environment, both).value_or(0))

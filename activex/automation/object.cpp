@@ -1,0 +1,181 @@
+// The ways to a member of an automation object, one after the other. The next is tried only when the
+// object has refused the one before, so nothing happens twice.
+
+#include "activex/inner/object.h"
+
+#include "platform/storage.h"
+
+namespace activex {
+
+namespace {
+
+CTypeInfoHolder describeByClass(IUnknown* object)
+{
+    const auto provider = QueryAs<IProvideClassInfo>(object);
+    ComPtr<ITypeInfo> coclass;
+    if (!provider || FAILED(provider->GetClassInfo(coclass.put())))
+        return {};
+    const CTypeInfoHolder members = findDefaultInterface(*coclass, DefaultOf::Members);
+    return members ? members : coclass;
+}
+
+// One that can't be changed is left for the object to refuse.
+void fitArguments(ITypeInfo& owner, const FUNCDESC& function, std::span<VARIANT> lastFirst)
+{
+    for (size_t i = 0; i < std::min(lastFirst.size(), function.parameters.size()); ++i) {
+        const PARAMDESC& parameter = function.parameters[i];
+        VARIANT& argument = lastFirst[lastFirst.size() - 1 - i];
+        if (argument.vt == VT_ERROR && !(parameter.flags & PARAMFLAG_FOPT))
+            fillInMissing(argument, resolveType(owner, parameter.type).vt);
+        CoerceVariant(argument, owner, parameter.type);
+    }
+}
+
+}
+
+void CAutomationObject::Attach(IUnknown* object)
+{
+    held_ = object ? std::make_shared<Held>(object) : nullptr;
+    if (!object)
+        return;
+    const bool hasDispatch = held_->wrapper.AttachUnknown(object, error);
+    if (const CTypeInfoHolder type = hasDispatch ? held_->wrapper.GetTypeInfo(error) : describeByClass(object))
+        held_->members.emplace(type);
+    error.SetCode(Failure::None);
+    GUID classId;
+    if (const auto persistent = QueryAs<IPersist>(object))
+        persistent->GetClassID(&classId);
+    findEvents(classId);
+}
+
+bool CAutomationObject::HasMethod(std::string_view name)
+{
+    return (members() && members()->FindMemberId(name) != DISPID_UNKNOWN)
+        || (dispatch() && held_->wrapper.GetMemberId(name, error) != DISPID_UNKNOWN);
+}
+
+bool CAutomationObject::HasProperty(std::string_view name) { return HasMethod(name); }
+
+bool CAutomationObject::SetPropertyVariant(Member member, std::span<VARIANT> arguments)
+{
+    const std::shared_ptr<Held> held = held_;
+    if (!held || (!held->members && !dispatch()))
+        return fail(member.name.empty() ? Failure::UnknownMember : Failure::NoObject);
+    if (arguments.empty())
+        return fail(Failure::ParameterCount);
+    if (held->members && putDescribed(*held, member, arguments))
+        return true;
+    if (!held->wrapper.GetDispatch() || !mayTryAgain())
+        return false;
+    fillInMissing(arguments[0], VT_VARIANT);
+    const DISPID id = member.name.empty() ? member.id : held->wrapper.GetMemberId(member.name, error);
+    return id != DISPID_UNKNOWN && held->wrapper.PutPropertyEitherWay(id, id, arguments, member.name, error);
+}
+
+bool CAutomationObject::GetPropertyVariant(Member member, VARIANT& result, std::span<VARIANT> indexes)
+{
+    const std::shared_ptr<Held> held = held_;
+    if (!held || (!held->members && !dispatch()))
+        return fail(Failure::NoObject);
+    return getProperty(*held, member, result, indexes) && (NormalizeVariant(result), true);
+}
+
+bool CAutomationObject::CallMethodVariant(Member member, VARIANT& result, std::span<VARIANT> arguments)
+{
+    const std::shared_ptr<Held> held = held_;
+    if (!held || (!held->members && !dispatch()))
+        return fail(Failure::UnknownMember);
+    if (!held->members || !callDescribed(*held, member, result, arguments)) {
+        const CAutomationError described = error;
+        if (!mayTryAgain() || !callLate(*held, member, result, arguments)) {
+            // The description knows best what is wrong with a call by name, unless a later way has reached the member.
+            if (held->members && !member.name.empty() && mayTryAgain() && described.code != Failure::UnknownName)
+                error = described;
+            return false;
+        }
+    }
+    NormalizeVariant(result);
+    return true;
+}
+
+void CAutomationObject::findEvents(const GUID& classId)
+{
+    ComPtr<ITypeLib> library;
+    if (members())
+        members()->typeInfo().GetContainingTypeLib(library.put());
+    if (!members() || (!library && classId.isNull()))
+        return;
+    if (const CTypeInfoHolder type = findDefaultInterface(MakeTypeLibReference(classId, library.get()), DefaultOf::Events))
+        held_->events.emplace(type);
+}
+
+bool CAutomationObject::fail(Failure failure, std::string_view name)
+{
+    error.SetCode(Failure::None);
+    error.SetCodeAndText(failure, name);
+    return false;
+}
+
+bool CAutomationObject::invokeDescribed(const Held& held, const Invocation& call, std::string_view name)
+{
+    if (call.id == DISPID_UNKNOWN)
+        return fail(Failure::UnknownName, name);
+    Outcome outcome;
+    if (!held.members->InvokeMember(held.wrapper.GetDispatch(), call, outcome))
+        return !error.SetFromHResult(outcome.result, &outcome.exception, name, outcome.badArgument);
+    error.SetCode(Failure::None);
+    return true;
+}
+
+bool CAutomationObject::putDescribed(const Held& held, Member member, std::span<VARIANT> arguments)
+{
+    DISPID byValue = member.id, byReference = member.id;
+    if (const CPropertyDescriptor* const property = held.members->find(member.name)) {
+        fillInMissing(arguments[0], property->declaredType);
+        CoerceVariant(arguments[0], held.members->typeInfo(), property->type);
+        byValue = property->putId;
+        byReference = property->putRefId != DISPID_UNKNOWN ? property->putRefId : byValue;
+    }
+    return invokeDescribed(held, {byValue, DISPATCH_PROPERTYPUT, arguments}, member.name)
+        || (IsDispatch(arguments[0]) && mayTryAgain() && invokeDescribed(held, {byReference, DISPATCH_PROPERTYPUTREF, arguments}, member.name));
+}
+
+bool CAutomationObject::getProperty(const Held& held, Member member, VARIANT& result, std::span<VARIANT> indexes)
+{
+    if (held.members) {
+        const CPropertyDescriptor* const property = held.members->find(member.name);
+        if (invokeDescribed(held, {property ? property->getId : member.id, DISPATCH_PROPERTYGET, indexes, &result}, member.name))
+            return true;
+        if (!held.wrapper.GetDispatch() || !mayTryAgain())
+            return false;
+    }
+    const DISPID id = member.name.empty() ? member.id : held.wrapper.GetMemberId(member.name, error);
+    return id != DISPID_UNKNOWN && held.wrapper.GetProperty(id, indexes, result, member.name, error);
+}
+
+bool CAutomationObject::callDescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)
+{
+    const DISPID id = member.name.empty() ? member.id : held.members->FindMemberId(member.name);
+    const FUNCDESC* function = held.members->FindFunction(id);
+    // Scripts read properties this way too, and that must never reach the function that puts one.
+    if (function && function->invkind != DISPATCH_METHOD && function->invkind != DISPATCH_PROPERTYGET)
+        function = nullptr;
+    if (function)
+        fitArguments(held.members->typeInfo(), *function, arguments);
+    return invokeDescribed(held, {id, function ? function->invkind : DISPATCH_PROPERTYGET, arguments, &result}, member.name);
+}
+
+bool CAutomationObject::callLate(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)
+{
+    const CDispatchWrapper& wrapper = held.wrapper;
+    const DISPID id = member.name.empty() ? member.id : wrapper.GetMemberId(member.name, error);
+    if (id == DISPID_UNKNOWN)
+        return held.members && held.members->find(member.name) && getProperty(held, member, result, arguments);
+    return wrapper.CallMember({id, DISPATCH_METHOD, arguments, &result}, member.name, error)
+        || (mayTryAgain() && wrapper.GetProperty(id, arguments, result, member.name, error));
+}
+
+// Without a result the object wasn't even asked.
+bool CAutomationObject::mayTryAgain() const { return error.lastResult == 0 || wasRefused(error.lastResult); }
+
+}

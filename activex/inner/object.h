@@ -1,0 +1,106 @@
+// An automation object that lies on no page. A member is called through the object's description
+// first, which knows the types of the arguments, and else through its IDispatch.
+#pragma once
+
+#include "activex/inner/wrapper.h"
+#include "util/dispatchresults.h"
+
+namespace activex {
+
+// A member as a script names it: by name, or without one by number.
+struct Member {
+    Member(const char* named) : name(named) {}
+    Member(DISPID number) : id(number) {}
+
+    std::string_view name;
+    DISPID id = DISPID_UNKNOWN;
+};
+
+// Operations answer whether they have succeeded, and leave the reason in `error`. Arguments are the last
+// one first, a new value before them, and are changed in place to the types declared.
+class CAutomationObject {
+public:
+    explicit CAutomationObject(uint16_t instance) : instanceId(instance) {}
+
+    // Without an object it is only emptied.
+    void Attach(IUnknown* object);
+    void ReleaseAll() { held_.reset(); }
+
+    bool HasMethod(std::string_view name);
+    bool HasProperty(std::string_view name);
+    bool SetPropertyVariant(Member member, std::span<VARIANT> arguments);
+    bool GetPropertyVariant(Member member, VARIANT& result, std::span<VARIANT> indexes);
+    // What is only a property is read.
+    bool CallMethodVariant(Member member, VARIANT& result, std::span<VARIANT> arguments);
+
+    // Null when there is none.
+    IDispatch* dispatch() const { return held_ ? held_->wrapper.GetDispatch() : nullptr; }
+    const CPropertyTable* members() const { return held_ && held_->members ? &*held_->members : nullptr; }
+    const CMemberTable* events() const { return held_ && held_->events ? &*held_->events : nullptr; }
+
+    const uint16_t instanceId;
+    CAutomationError error;
+
+protected:
+    // A call holds it too: an event may have the object emptied meanwhile.
+    struct Held {
+        ComPtr<IUnknown> object;
+        CDispatchWrapper wrapper = {};
+        std::optional<CPropertyTable> members = {};
+        std::optional<CMemberTable> events = {};
+    };
+    std::shared_ptr<Held> held_;
+
+    // Of the class, or with none of the first class in the object's library that has events.
+    void findEvents(const GUID& classId);
+    bool fail(Failure failure, std::string_view name = {});
+
+private:
+    bool invokeDescribed(const Held& held, const Invocation& call, std::string_view name);
+    bool putDescribed(const Held& held, Member member, std::span<VARIANT> arguments);
+    bool getProperty(const Held& held, Member member, VARIANT& result, std::span<VARIANT> indexes);
+    bool callDescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
+    bool callLate(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
+    bool mayTryAgain() const;
+};
+
+class ObjectEventSink;
+
+// With events, which go to a book, layer or object, and two properties of its own for them.
+class CVlkSimpleOLEDispatch : public CAutomationObject {
+public:
+    explicit CVlkSimpleOLEDispatch(uint16_t instance);
+    ~CVlkSimpleOLEDispatch();
+
+    // A registered one is emptied by ReleaseAllDispatchObjects.
+    enum class Registered { No, Yes };
+    void Attach(IUnknown* object, Registered registered);
+    void ReleaseAll();
+
+    bool HasProperty(std::string_view name);
+    bool SetPropertyVariant(Member member, std::span<VARIANT> arguments, uint16_t owner = 0);
+    bool GetPropertyVariant(Member member, VARIANT& result, std::span<VARIANT> indexes);
+    bool CallMethodVariant(Member member, VARIANT& result, std::span<VARIANT> arguments);
+
+    // An object that has no events stays unconnected. The owner is the instance whose client sends them.
+    void ConnectEvents(const GUID& classId, uint16_t owner, VALUE target);
+    void DisconnectEvents();
+    bool isConnected() const { return bool(sink_); }
+
+private:
+    friend ObjectEventSink;
+
+    ComPtr<IConnectionPoint> findConnectionPoint() const;
+    void setEventTarget(VALUE target, uint16_t owner);
+
+    ComPtr<ObjectEventSink> sink_;
+    uint32_t cookie_ = 0;
+    uint16_t ownerId_ = 0;
+    bool suspended_ = false;
+    VALUE eventTarget_ = noValue;  // counted by whoever has set it
+};
+
+// For the sites, before a control goes: what was made of its objects lets go of them.
+void ReleaseAllDispatchObjects();
+
+}

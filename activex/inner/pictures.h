@@ -1,0 +1,21 @@
+// Bitmaps, palettes and icons of the data of resources, for the pictures that scripts give to controls.
+// The data are a header of 8 bytes and a whole bitmap or icon file. Each answers 0 for what is damaged.
+#pragma once
+
+#include "common/types.h"
+
+#include <optional>
+#include <span>
+
+namespace activex {
+
+enum class IconSize { Normal, Small };
+// The image that suits the screen best.
+std::optional<uint16_t> ChooseIconImage(std::span<const std::byte> icon, IconSize size);
+
+HICON MakeIconFromBlob(std::span<const std::byte> icon);
+HBITMAP MakeBitmapFromBlob(std::span<const std::byte> bitmap);
+// 0 also for a picture without a colour table.
+HPALETTE MakePaletteFromBlob(std::span<const std::byte> bitmap);
+
+}

@@ -1,0 +1,124 @@
+// Classes of controls and embedded objects enter a book's table.
+
+#include "activex/hosting.h"
+
+#include "activex/inner/classhandlers.h"
+#include "activex/inner/descriptor.h"
+#include "activex/inner/library.h"
+#include "base/store/classtable.h"
+#include "base/store/extension.h"
+#include "common/globalblock.h"
+#include "platform/image.h"
+#include "platform/module.h"
+#include "platform/text.h"
+#include "base/display/dib.h"
+
+using namespace activex;
+
+namespace {
+
+constexpr uint16_t toolWord = 1000;
+constexpr uint16_t readOnlyInternal = PROP_READABLE | PROP_INTERNAL;
+
+// The store answers these for every control.
+constexpr PropTemplate ownProperties[] = {
+    {"methods", Property::MethodNames, PropertyType::Mixed, readOnlyInternal},
+    {"suspendMessages", Property::SuspendMessages, PropertyType::Logical},
+    {"sendVellumiaMessages", Property::SendVellumiaMessages, PropertyType::Logical},
+    {"hasPropertyDialog", Property::HasPropertyDialog, PropertyType::Logical, readOnlyInternal},
+    {"allowAuthorActivate", Property::AllowAuthorActivate, PropertyType::Logical},
+    {"allowReaderActivate", Property::AllowReaderActivate, PropertyType::Logical},
+};
+
+VLXCLASSINFO describeClass(STATUS* status, CLASSDESC* desc, const char* name, ClassHandlers handlers)
+{
+    clipboardFormats();
+    return {{.version = 1,
+             .extraBytes = instanceDataSize,
+             .name = name,
+             .parentName = placeholderBaseName,
+             .handlers = handlers,
+             .isTool = true,
+             .toolWords = {toolWord, 0},
+             .desc = desc,
+             .status = status},
+            {Behaviour::TakesFocus, Behaviour::Graphic, Behaviour::HearsAuthorMode, Behaviour::PlacesWindow}};
+}
+
+HBITMAP loadBitmapFile(const std::string& file)
+{
+    const GlobalBlock picture(ReadPictureFile(file));
+    const Result<DibView> dib = readDib(picture.bytes());
+    const Result<HBITMAP> bitmap = dib ? CreateDDBFromDIB(*dib, dib->size) : dib.status();
+    return bitmap ? *bitmap : 0;
+}
+
+// The key names a library and the number of a bitmap in it, or a picture's file.
+HBITMAP loadToolboxBitmap(const GUID& classId, const char* key)
+{
+    constexpr size_t longest = 260;
+    constexpr int noNumber = 0xFFFF;
+    const std::string place = classId.isNull() ? "" : ClassKeyValue(classId, key);
+    if (place.empty() || place.size() > longest)
+        return 0;
+    const size_t comma = place.find(',');
+    const HMODULE library = LoadLibrary(place.substr(0, comma).c_str());
+    if (!library)
+        return loadBitmapFile(place);
+    const HBITMAP bitmap = LoadBitmap(library, uint32_t(comma == place.npos ? noNumber : IntegerOfText(place.substr(comma + 1))));
+    FreeLibrary(library);
+    return bitmap;
+}
+
+}
+
+int VLXinit(STATUS* status, int version, CLASSDESC* desc)
+{
+    if (version != extensionVersion)
+        return 0;
+    VLXCLASSINFO info = describeClass(status, desc, "VlxOle2Site", {VLXOleSite::SendProc, VLXOleSite::GetProc, VLXOleSite::SetProc});
+    return host::VLRegisterClass(DoGetDLLInstance(), &info, 0) != 0;
+}
+
+int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name, ARG word)
+{
+    if (version != extensionVersion)
+        return 0;
+    // The store keeps it in bytes, at any address.
+    GUID id;
+    std::memcpy(static_cast<void*>(&id), classId, sizeof id);
+    const Stored<uint32_t> number = holdDescriptor(id, SourceKind(kind), name);
+    const CControlTypeDescriptor* const type = findDescriptor(number);
+    if (!type)
+        return 0;
+
+    VLXCLASSINFO info = describeClass(status, desc, type->name.c_str(), {VLXOCXSite::SendProc, VLXOCXSite::GetProc, VLXOCXSite::SetProc});
+    std::vector<PropertyListEntry> properties(type->propertyTemplates().begin(), type->propertyTemplates().end());
+    properties.insert(properties.end(), std::begin(ownProperties), std::end(ownProperties));
+    info.properties = properties;
+    info.messages = type->messages();
+    info.ownData = std::as_bytes(std::span(&number, 1));
+    info.isControl = true;
+    if (!type->isServer())
+        info.behaviours.add(Behaviour::WindowBelow);
+    if (type->kind == SourceKind::Embedded)
+        info.toolBitmap = loadToolboxBitmap(id, "ToolboxBitmap");
+
+    const int isRegistered = host::VLRegisterClass(DoGetDLLInstance(), &info, word);
+    if (!isRegistered)
+        releaseDescriptor(number);
+    return isRegistered;
+}
+
+int DoCmdUnloadClass(STATUS*, uint32_t descriptor)
+{
+    releaseDescriptor(descriptor);
+    return 1;
+}
+
+HBITMAP OCXGetToolboxBitmap(const GUID* classId)
+{
+    GUID id;
+    std::memcpy(static_cast<void*>(&id), classId, sizeof id);
+    return loadToolboxBitmap(id, "ToolboxBitmap32");
+}
