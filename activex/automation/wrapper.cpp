@@ -131,7 +131,7 @@ bool CDispatchWrapper::SetPropertyFromScript(Caller caller, const CPropertyDescr
         return fail(error, Failure::TypeMismatch);
     if (property.parameterCount > 0)
         return fail(error, Failure::IndexCount);
-    return PutPropertyEitherWay(property.putId, property.putRefId, {&variant, 1}, property.name, error);
+    return PutPropertyEitherWay(property.putId, property.putRefId, {static_cast<VARIANT*>(&variant), 1}, property.name, error);
 }
 
 bool CDispatchWrapper::GetPropertyToScript(Caller caller, const CPropertyDescriptor& property, VALUE indexes, ResultAs form, ArgumentValue& out, CAutomationError& error) const

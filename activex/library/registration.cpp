@@ -80,7 +80,7 @@ int VLXinit(STATUS* status, int version, CLASSDESC* desc)
     return host::VLRegisterClass(DoGetDLLInstance(), &info, 0) != 0;
 }
 
-int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name, ARG word)
+int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name, uint16_t word)
 {
     if (version != extensionVersion)
         return 0;

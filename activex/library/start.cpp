@@ -6,6 +6,7 @@
 #include "activex/inner/library.h"
 #include "platform/choose.h"
 #include "platform/clipboard.h"
+#include "platform/control.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/process.h"

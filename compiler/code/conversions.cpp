@@ -310,7 +310,9 @@ private:
     void object()
     {
         ConstantEmitter(emitter_, literal_, type::String).pooledText();
-        emitter_.convertValue(target_);
+        // An object that a script may leave out, and has, is none: that is nothing to convert.
+        if (!literal_.isNull() || literal_.source.length != 0)
+            emitter_.convertValue(target_);
     }
 
     EmitContext& emitter_;

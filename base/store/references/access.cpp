@@ -142,7 +142,7 @@ Result<ARG> accessExtended(CDBID caller, VALUE value, Slot slot, Property proper
     USERPROPREQ* const request = property == Property::UserProperty ? pointerIn<USERPROPREQ>(first) : nullptr;
     ExtendedObject* const object = request && request->packet ? extendedObject(request->packet->heap, value) : nullptr;
     if (!object)
-        return ARG(0);
+        return Status::NotSupported;
     const THREADREC* const thread = findThread(caller);
     const BookLock book(thread ? thread->book : nullptr);
     if (slot == Slot::Get)

@@ -430,6 +430,9 @@ void rememberHandler(const Instruction* sender, MessageObjects objects, Addr32 h
     if (env.message.event || isMonitored() || !isStoreReference({uint32_t(receivers)})
         || !isStoreReference({uint32_t(receivers >> 32)}))
         return;
+    // What the system answers for a control needs the member's name, which only the search leaves behind.
+    if (env.runMode == AnsweredBySystem && env.message.category != MessageHandle)
+        return;
     if (Code* const code = handler ? codeAt(handler) : nullptr)
         knownHandler(sender) = {sender, receivers, handlerGeneration, env.self, code, env.runMode};
 }

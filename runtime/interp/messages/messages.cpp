@@ -1,9 +1,11 @@
 // Messages that scripts send, what the system does when no script answers, and
 // the objects that scripts reach by a word.
 
+#include "base/value/automation.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/monitor.h"
 
 using namespace pcode;
 
@@ -72,14 +74,20 @@ Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObj
 {
     MSGPACKET* const packet = &environment.message;
     const bool sets = category == MessageSet;
+    const auto count = uint16_t(argumentBytes / 4);
+    const auto* const values = reinterpret_cast<const VALUE*>(arguments);
+    // An automation object has no handlers and is asked for every name, so there is nothing to search.
+    if (kindOf(objects.target) == KindExtended && !sets && !environment.secureMode && !isMonitored()) {
+        ExtendedObject* const object = extendedObject(environment.heap, objects.target);
+        *value = callAutomationMethod(&environment, object, nameOf(name), {values, count});
+        return 0;
+    }
     // A list has no handlers, but its objects have properties to set.
     const bool isList = kindOf(objects.target) == KindStack;
     if (!isList && SendMsgByPcodeName(forward, reinterpret_cast<const uint8_t*>(name), category, packet, objects))
         return packet->code;
     if (environment.severity)
         return 0;
-    const auto count = uint16_t(argumentBytes / 4);
-    const auto* const values = reinterpret_cast<const VALUE*>(arguments);
     if (sets)
         PropFallbackSetArgs(objects.searchFrom, nameOf(name), values[0], count, values + 1);
     else
