@@ -19,17 +19,26 @@ using ClassBytes = std::array<guint8, sizeof(GUID)>;
 
 constexpr int deepestStorage = 64;
 
-// What it has to say about damaged files is in our answer.
-void silenceLibrary()
-{
-    static const bool done = [] {
-        for (const char* const domain : {"libgsf", "libgsf:msole"})
-            g_log_set_handler(
-                domain, G_LOG_LEVEL_MASK, [](auto, auto, auto, auto) {}, nullptr);
-        return true;
-    }();
-    (void)done;
-}
+// What libgsf has to say about a damaged file is in our answer.
+class Silence {
+public:
+    Silence()
+    {
+        for (size_t i = 0; i < handlers_.size(); ++i)
+            handlers_[i] = g_log_set_handler(domains[i], G_LOG_LEVEL_MASK, [](auto, auto, auto, auto) {}, nullptr);
+    }
+    ~Silence()
+    {
+        for (size_t i = 0; i < handlers_.size(); ++i)
+            g_log_remove_handler(domains[i], handlers_[i]);
+    }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+
+private:
+    static constexpr const char* domains[] = {"", "libgsf", "libgsf:msole"};
+    std::array<guint, std::size(domains)> handlers_;
+};
 
 // The streams together can't hold more than the file does: `room` is what is left of that.
 bool readStream(GsfInput* from, IStream& to, uint64_t& room)
@@ -99,7 +108,7 @@ bool writeStorage(IStorage& from, GsfOutfile* to)
 HRESULT StgOpenOnMemory(std::span<const std::byte> bytes, IStorage** storage)
 {
     *storage = nullptr;
-    silenceLibrary();
+    const Silence silence;
     const Held<GsfInput> input(
         gsf_input_memory_new(reinterpret_cast<const guint8*>(bytes.data()), gsf_off_t(bytes.size()), false));
     const Held<GsfInfile> file(gsf_infile_msole_new(input.get(), nullptr));
@@ -111,7 +120,6 @@ HRESULT StgOpenOnMemory(std::span<const std::byte> bytes, IStorage** storage)
 
 HRESULT StgBytes(IStorage* storage, std::vector<std::byte>* bytes)
 {
-    silenceLibrary();
     const Held<GsfOutput> output(gsf_output_memory_new());
     const Held<GsfOutfile> file(gsf_outfile_msole_new(output.get()));
     const bool isWritten = writeStorage(*storage, file.get());

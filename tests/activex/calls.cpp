@@ -54,16 +54,16 @@ TEST_CASE("a control is called with the values of scripts")
 {
     const Described the;
     Client client;
-    const Caller caller = {&client, 0};
+    const Caller caller = {&client.packet, 0};
     CDispatchWrapper wrapper;
     CAutomationError error;
     ArgumentValue out;
     REQUIRE(wrapper.AttachUnknown(the.counter.get(), error));
     const auto listOf = [&](std::initializer_list<VALUE> arguments) {
         VALUE list;
-        VALUEnewSTACK(&client, &list, 0);
+        VALUEnewSTACK(&client.packet, &list, 0);
         for (const VALUE argument : arguments)
-            STACKpushOne(&client, list, argument);
+            STACKpushOne(&client.packet, list, argument);
         return list;
     };
     const auto property = [&](const char* name) -> auto& { return *the.type.propertyTable->find(name); };
@@ -74,7 +74,7 @@ TEST_CASE("a control is called with the values of scripts")
     const auto number = [](int n) { return makeValue(KindInteger, uint32_t(n)); };
 
     REQUIRE(call("extJoin", {number(40000), emptyValue}));
-    CHECK(textOf(&client, valueIn(out.value)) == "40000+");
+    CHECK(textOf(&client.packet, valueIn(out.value)) == "40000+");
 
     // A single real keeps its fraction and its sign.
     const ArgumentValue real = {ArgumentType::Single, std::bit_cast<uint32_t>(-1.5f)};

@@ -24,7 +24,7 @@ TEST_CASE("a value becomes the VARIANT of its kind")
     for (const auto& c : cases) {
         CAPTURE(c.value.word);
         VARIANT variant;
-        CHECK(Variants::VALUEtoVARIANT(&client, c.value, &variant, 1) == (c.type != VT_EMPTY));
+        CHECK(Variants::VALUEtoVARIANT(&client.packet, c.value, &variant, 1) == (c.type != VT_EMPTY));
         CHECK((variant.vt == c.type && variant.lVal == c.number));
     }
 }
@@ -38,22 +38,22 @@ TEST_CASE("an automation object lives as long as a copy of its value, and only s
     CreateStdDispatch(type.get(), {}, object.put());
     const IUnknown* const identity = object.get();
     VALUE value, copy, number, again;
-    REQUIRE(VALUEnewEXTENDED(&client, &value, AutomationForwarded, std::array{object.get()}.data()));
+    REQUIRE(VALUEnewEXTENDED(&client.packet, &value, AutomationForwarded, std::array{object.get()}.data()));
     object.reset();
-    REQUIRE(VALUEcopy(&client, &copy, currentFrame, value));
-    VALUEfree(&client, value);
+    REQUIRE(VALUEcopy(&client.packet, &copy, currentFrame, value));
+    VALUEfree(&client.packet, value);
 
     VARIANT variant;
-    CHECK(!Variants::VALUEtoVARIANT(&client, copy, &variant, 0));
-    REQUIRE(Variants::VALUEtoVARIANT(&client, copy, &variant, 1));
+    CHECK(!Variants::VALUEtoVARIANT(&client.packet, copy, &variant, 0));
+    REQUIRE(Variants::VALUEtoVARIANT(&client.packet, copy, &variant, 1));
     CHECK(variant.punkVal == identity);
     VariantClear(&variant);
 
-    REQUIRE(VALUEtoSTRING(&client, &number, copy));
-    REQUIRE(VALUEfromSTRINGEx(&client, KindExtended, &again, number, AutomationForwarded));
-    VALUEfree(&client, copy);
+    REQUIRE(VALUEtoSTRING(&client.packet, &number, copy));
+    REQUIRE(VALUEfromSTRINGEx(&client.packet, KindExtended, &again, number, AutomationForwarded));
+    VALUEfree(&client.packet, copy);
     CHECK(IsLiveObject(identity));
-    VALUEfree(&client, again);
+    VALUEfree(&client.packet, again);
     CHECK(!IsLiveObject(identity));
-    CHECK(!VALUEfromSTRINGEx(&client, KindExtended, &again, number, AutomationForwarded));
+    CHECK(!VALUEfromSTRINGEx(&client.packet, KindExtended, &again, number, AutomationForwarded));
 }
