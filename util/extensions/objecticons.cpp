@@ -6,7 +6,7 @@
 #include "common/records.h"
 #include "platform/clipboard.h"
 #include "platform/hosting.h"
-#include "platform/image.h"
+#include "platform/metafile.h"
 #include "platform/module.h"
 
 #include <cstring>
@@ -24,11 +24,11 @@ std::optional<METAFILEPICT> pictureIn(HGLOBAL icon)
 // A comment: the number of the escape, the count of its bytes, its text.
 bool endsIcon(const METARECORD& record)
 {
-    constexpr uint16_t escape = 0x0626, comment = 15;
+    constexpr uint16_t comment = 15;
     constexpr char mark[] = "IconOnly";
     constexpr size_t textAt = offsetof(METARECORD, rdParm) + 4;
     const auto* const bytes = reinterpret_cast<const char*>(&record);
-    return record.rdFunction == escape && size_t{record.rdSize} * 2 >= textAt + sizeof mark
+    return MetaFunction(record.rdFunction) == MetaFunction::Escape && size_t{record.rdSize} * 2 >= textAt + sizeof mark
         && record.rdParm[0] == comment && std::memcmp(bytes + textAt, mark, sizeof mark) == 0;
 }
 
