@@ -34,7 +34,8 @@ int FreeVARIANT(VARIANT* variant);
 
 // Of the class with that name; 0 when that fails. Its events go to the target, through the client of the
 // owner, an instance. The caller counts the target for as long as it is connected.
-int CreateObject(int instance, const char* className, uint16_t owner, VALUE eventTarget, SIMPLEDISPATCH** made, int* isConnected);
+int CreateObject(int instance, const char* className, uint16_t owner, VALUE eventTarget, SIMPLEDISPATCH** made,
+                 int* isConnected);
 SIMPLEDISPATCH* CVlkSimpleOLEDispatch_new(int instance, IUnknown* object);
 int CVlkSimpleOLEDispatch_delete(SIMPLEDISPATCH* dispatch);
 // Gives it another object, which it loses when a control goes.
@@ -45,20 +46,29 @@ IDispatch* CVlkSimpleOLEDispatch_GetIDispatch(SIMPLEDISPATCH* dispatch);
 int CVlkSimpleOLEDispatch_HasMethod(SIMPLEDISPATCH* dispatch, const char* name);
 int CVlkSimpleOLEDispatch_HasProperty(SIMPLEDISPATCH* dispatch, const char* name);
 
-DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, int count, VARIANT* arguments, int report, ENVPACKET* packet, uint16_t owner);
-DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, int count, VARIANT* arguments, int report, ENVPACKET* packet);
-DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result, int count, VARIANT* indexes, int report, ENVPACKET* packet);
-DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result, int count, VARIANT* indexes, int report, ENVPACKET* packet);
-DispatchResult CVlkSimpleOLEDispatch_CallMethodVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result, int count, VARIANT* arguments, int report, ENVPACKET* packet);
-DispatchResult CVlkSimpleOLEDispatch_CallMethodVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result, int count, VARIANT* arguments, int report, ENVPACKET* packet);
+DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, int count,
+                                                        VARIANT* arguments, int report, ENVPACKET* packet,
+                                                        uint16_t owner);
+DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, int count,
+                                                          VARIANT* arguments, int report, ENVPACKET* packet);
+DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result,
+                                                        int count, VARIANT* indexes, int report, ENVPACKET* packet);
+DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result,
+                                                          int count, VARIANT* indexes, int report, ENVPACKET* packet);
+DispatchResult CVlkSimpleOLEDispatch_CallMethodVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result,
+                                                       int count, VARIANT* arguments, int report, ENVPACKET* packet);
+DispatchResult CVlkSimpleOLEDispatch_CallMethodVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result,
+                                                         int count, VARIANT* arguments, int report, ENVPACKET* packet);
 
 // Items between commas; 0 when there are none. Without an object: 1, and no text.
 int CVlkSimpleOLEDispatch_GetPropertyList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet);
 int CVlkSimpleOLEDispatch_GetMethodList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet);
 int CVlkSimpleOLEDispatch_GetEventList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet);
 // For a method the type of its result; then its name, and the name and type of each parameter.
-int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet, const char* name, int isEvent);
+int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet,
+                                             const char* name, int isEvent);
 // The thirteen items that the store tells of its properties.
-int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DISPATCHTEXT* out, ENVPACKET* packet);
+int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DISPATCHTEXT* out,
+                                          ENVPACKET* packet);
 
 #pragma GCC visibility pop

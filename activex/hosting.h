@@ -19,7 +19,8 @@ void OCXOleUninitialize();
 // Both answer only the version extensionVersion, and 0 when the class wasn't registered.
 int VLXinit(STATUS* status, int version, CLASSDESC* desc);
 // The name, which may be null, is for telling the user that the class is missing.
-int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name, uint16_t word);
+int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name,
+            uint16_t word);
 // Of the class's own data: one registration less needs its description.
 int DoCmdUnloadClass(STATUS*, uint32_t descriptor);
 HBITMAP OCXGetToolboxBitmap(const GUID* classId);

@@ -4,7 +4,6 @@
 
 #include "base/graphics/dataproxy.h"
 #include "base/store/builtins.h"
-#include "base/value/automation.h"
 
 MISSING(DataProxyGetDataObject)
 MISSING(OCXObjGetProp)

@@ -1,10 +1,10 @@
 // What a script pays for calling a method of an automation object, beside calling a handler of its own
 // that does the same. Processor time, the best of several turns.
 
+#include "base/value/automation.h"
 #include "base/classes/book.h"
 #include "base/store/files.h"
 #include "base/store/instance.h"
-#include "base/value/automation.h"
 #include "net/service.h"
 #include "platform/process.h"
 #include "runtime/interp/bridge.h"
@@ -62,7 +62,8 @@ void measure(const char* handler, Figure& best)
 {
     const VALUE counter = CreateAutomationObject(&environment, "Test.Counter", environment.instance, noValue);
     const std::clock_t start = std::clock();
-    VALUE result = SendScriptMessageByName(environment.currentBook, handler, std::array{counter, makeValue(KindInteger, calls)}, MessageGet);
+    VALUE result = SendScriptMessageByName(environment.currentBook, handler,
+                                           std::array{counter, makeValue(KindInteger, calls)}, MessageGet);
     best.nanoseconds = std::min(best.nanoseconds, double(std::clock() - start) * 1e9 / CLOCKS_PER_SEC / calls);
     VALUEtoSTRING(&environment, &result, result);
     best.result = textOf(&environment, result);
@@ -75,8 +76,8 @@ bool compare(const char* what, const char* own, const char* method)
         measure(own, ofHandler);
         measure(method, ofMethod);
     }
-    std::printf("%-10s handler %6.1f ns   method %6.1f ns   %4.2f times\n", what, ofHandler.nanoseconds, ofMethod.nanoseconds,
-                ofMethod.nanoseconds / ofHandler.nanoseconds);
+    std::printf("%-10s handler %6.1f ns   method %6.1f ns   %4.2f times\n", what, ofHandler.nanoseconds,
+                ofMethod.nanoseconds, ofMethod.nanoseconds / ofHandler.nanoseconds);
     return !ofMethod.result.empty() && ofMethod.result == ofHandler.result;
 }
 
@@ -87,12 +88,13 @@ int run(HMODULE, const char*, int)
     InitConfig(&status, 0, ("C:" + std::string(std::getenv("VELLUMIA_HOME"))).c_str(), 0, nullptr, nullptr);
     StartVlkNet3Thread();
     const BOOKDEFAULTS defaults{.width = 9000, .height = 6000, .font = {.faceName = "Sans", .size = -200}};
-    bool isRight = InitScriptRuntime() && ask(CdbInit) && BRIS_DllRegisterServer("COUNTER.DLL", &found) == S_OK && found;
+    bool isRight =
+        InitScriptRuntime() && ask(CdbInit) && BRIS_DllRegisterServer("COUNTER.DLL", &found) == S_OK && found;
     environment.instance = CdbCreateInstance(&status, nullptr, 1, 2);
     isRight = isRight && ask(CdbFileNew, environment.instance, &defaults, 0);
     environment.currentBook = CdbCreateBookRef(&status, environment.instance, nullptr);
-    isRight = isRight && CompileAndSetScript(environment.currentBook, script) && compare("a number", "ownNumber", "methodNumber")
-        && compare("two texts", "ownText", "methodText");
+    isRight = isRight && CompileAndSetScript(environment.currentBook, script)
+        && compare("a number", "ownNumber", "methodNumber") && compare("two texts", "ownText", "methodText");
     ShutdownScriptRuntime();
     StopVlkNet3Thread();
     if (!isRight)

@@ -69,7 +69,9 @@ std::optional<COLORREF> colorOfText(const std::string& text)
     const size_t first = text.find(','), second = text.find(',', first + 1);
     if (text.size() > longest || first == text.npos || second == text.npos)
         return {};
-    const auto part = [&](size_t from) { return IntegerOfText(std::string_view(text).substr(from), 10, nullptr, Excess::LowBits); };
+    const auto part = [&](size_t from) {
+        return IntegerOfText(std::string_view(text).substr(from), 10, nullptr, Excess::LowBits);
+    };
     return RGB(part(0), part(first + 1), part(second + 1));
 }
 
@@ -88,13 +90,16 @@ bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out)
     if (kindOf(value) == KindInteger || kindOf(value) == KindLong) {
         if (!read(caller, value, kindOf(value), datum))
             return false;
-        out = VariantOfNumber(kindOf(value) == KindInteger && datum.number == int16_t(datum.number) ? VT_I2 : VT_I4, datum.number);
+        out = VariantOfNumber(kindOf(value) == KindInteger && datum.number == int16_t(datum.number) ? VT_I2 : VT_I4,
+                              datum.number);
         return true;
     }
-    return isNumber(value) ? readReal(caller, value, out) : kindOf(value) == KindExtended && readObject(caller, value, out);
+    return isNumber(value) ? readReal(caller, value, out)
+                           : kindOf(value) == KindExtended && readObject(caller, value, out);
 }
 
-bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out, ITypeInfo& owner, const FUNCDESC& function, size_t parameter)
+bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out, ITypeInfo& owner, const FUNCDESC& function,
+                          size_t parameter)
 {
     return ScriptValueToVariant(caller, value, out)
         && (parameter >= function.parameters.size() || out.vt == VT_DISPATCH
@@ -164,9 +169,11 @@ bool VariantToScriptValue(Caller caller, const VARIANT& variant, VALUE& out)
     case VT_LPSTR:
     case VT_LPWSTR:
         return SUCCEEDED(VariantChangeType(&changed, &variant, VT_BSTR))
-            && host::VLCtoVALUE(caller.packet, &out, KindString, SysStringBytes(changed.bstrVal).c_str(), caller.instance);
+            && host::VLCtoVALUE(caller.packet, &out, KindString, SysStringBytes(changed.bstrVal).c_str(),
+                                caller.instance);
     case VT_DISPATCH:
-        return host::VLCtoVALUEEx(caller.packet, &out, KindExtended, AutomationForwarded, &variant.pdispVal, caller.instance);
+        return host::VLCtoVALUEEx(caller.packet, &out, KindExtended, AutomationForwarded, &variant.pdispVal,
+                                  caller.instance);
     default:
         return false;
     }
@@ -245,7 +252,8 @@ bool NormalizeVariant(VARIANT& variant)
 bool CoerceVariant(VARIANT& variant, ITypeInfo& owner, const TYPEDESC& type)
 {
     const ResolvedType wanted = type.vt < VT_PTR ? ResolvedType{type.vt} : resolveType(owner, type);
-    if (const auto color = wanted.isColor && variant.vt == VT_BSTR ? colorOfText(SysStringBytes(variant.bstrVal)) : std::nullopt) {
+    if (const auto color =
+            wanted.isColor && variant.vt == VT_BSTR ? colorOfText(SysStringBytes(variant.bstrVal)) : std::nullopt) {
         VariantClear(&variant);
         variant = VariantOfNumber(VT_I4, *color);
     }
@@ -254,7 +262,8 @@ bool CoerceVariant(VARIANT& variant, ITypeInfo& owner, const TYPEDESC& type)
 
 bool ChangeVariantType(VARIANT& variant, VARTYPE type)
 {
-    const bool takesAnything = type == VT_DISPATCH || type == VT_VARIANT || type == VT_UNKNOWN || type == VT_VOID || type == VT_BLOB;
+    const bool takesAnything =
+        type == VT_DISPATCH || type == VT_VARIANT || type == VT_UNKNOWN || type == VT_VOID || type == VT_BLOB;
     return variant.vt == type || takesAnything || SUCCEEDED(VariantChangeType(&variant, &variant, type));
 }
 

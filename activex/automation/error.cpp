@@ -19,11 +19,30 @@ constexpr uint32_t noErrorText = 1141, unknownErrorText = 1145;
 constexpr size_t longestMessage = 255;
 
 constexpr std::pair<Failure, uint32_t> texts[] = {
-    {NoContainer, 1142}, {InObject, 1143}, {Fatal, 1144}, {UnknownName, 1156}, {NoMemory, 1158}, {UnknownMember, 1159},
-    {ParameterMissing, 1160}, {TypeMismatch, 1161}, {Exception, 1162}, {OutOfRange, 1163}, {BadIndex, 1164},
-    {ParameterCount, 1165}, {NoCollection, 1166}, {CannotActivateServer, 1157}, {CannotLoadFile, 1168},
-    {ServerNotFound, 1169}, {ServerExited, 1170}, {NoServerForFile, 1171}, {NotRegistered, 1147}, {IndexCount, 1148},
-    {NotGettableNow, 1151}, {NotSettableNow, 1152}, {NotGettable, 1153}, {NotSettable, 1154},
+    {NoContainer, 1142},
+    {InObject, 1143},
+    {Fatal, 1144},
+    {UnknownName, 1156},
+    {NoMemory, 1158},
+    {UnknownMember, 1159},
+    {ParameterMissing, 1160},
+    {TypeMismatch, 1161},
+    {Exception, 1162},
+    {OutOfRange, 1163},
+    {BadIndex, 1164},
+    {ParameterCount, 1165},
+    {NoCollection, 1166},
+    {CannotActivateServer, 1157},
+    {CannotLoadFile, 1168},
+    {ServerNotFound, 1169},
+    {ServerExited, 1170},
+    {NoServerForFile, 1171},
+    {NotRegistered, 1147},
+    {IndexCount, 1148},
+    {NotGettableNow, 1151},
+    {NotSettableNow, 1152},
+    {NotGettable, 1153},
+    {NotSettable, 1154},
 };
 
 constexpr std::pair<HRESULT, Failure> failures[] = {
@@ -68,7 +87,8 @@ void CAutomationError::SetLastResult(int32_t result)
         SetCode(None);
 }
 
-bool CAutomationError::SetFromHResult(HRESULT result, const EXCEPINFO* exception, std::string_view member, uint32_t position)
+bool CAutomationError::SetFromHResult(HRESULT result, const EXCEPINFO* exception, std::string_view member,
+                                      uint32_t position)
 {
     SetCode(None);
     if (SUCCEEDED(result))
@@ -113,7 +133,8 @@ bool CAutomationError::ShowMessage(bool reportNoError) const
 bool CAutomationError::Report(ENVPACKET* packet, uint16_t instance) const
 {
     const auto number = uint16_t(firstScriptError + uint32_t(code));
-    return code == None || (packet && host::VLSetEnvironmentPacketError(packet, number, GetMessageText().c_str(), instance));
+    return code == None
+        || (packet && host::VLSetEnvironmentPacketError(packet, number, GetMessageText().c_str(), instance));
 }
 
 bool CAutomationError::ReportForSite(ENVPACKET* packet, uint16_t view)
@@ -130,8 +151,9 @@ ENVPACKET* CAutomationError::GetEnvironment(uint16_t view)
 
 bool wasRefused(HRESULT result)
 {
-    constexpr HRESULT refusals[] = {DISP_E_MEMBERNOTFOUND, DISP_E_UNKNOWNNAME, DISP_E_TYPEMISMATCH, DISP_E_BADPARAMCOUNT,
-                                    DISP_E_PARAMNOTOPTIONAL, DISP_E_PARAMNOTFOUND, E_INVALIDARG, E_POINTER, E_NOINTERFACE};
+    constexpr HRESULT refusals[] = {
+        DISP_E_MEMBERNOTFOUND, DISP_E_UNKNOWNNAME, DISP_E_TYPEMISMATCH, DISP_E_BADPARAMCOUNT, DISP_E_PARAMNOTOPTIONAL,
+        DISP_E_PARAMNOTFOUND,  E_INVALIDARG,       E_POINTER,           E_NOINTERFACE};
     return std::ranges::count(refusals, result);
 }
 

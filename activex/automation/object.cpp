@@ -105,7 +105,8 @@ void CAutomationObject::findEvents(const GUID& classId)
         members()->typeInfo().GetContainingTypeLib(library.put());
     if (!members() || (!library && classId.isNull()))
         return;
-    if (const CTypeInfoHolder type = findDefaultInterface(MakeTypeLibReference(classId, library.get()), DefaultOf::Events))
+    if (const CTypeInfoHolder type =
+            findDefaultInterface(MakeTypeLibReference(classId, library.get()), DefaultOf::Events))
         held_->events.emplace(type);
 }
 
@@ -137,14 +138,16 @@ bool CAutomationObject::putDescribed(const Held& held, Member member, std::span<
         byReference = property->putRefId != DISPID_UNKNOWN ? property->putRefId : byValue;
     }
     return invokeDescribed(held, {byValue, DISPATCH_PROPERTYPUT, arguments}, member.name)
-        || (IsDispatch(arguments[0]) && mayTryAgain() && invokeDescribed(held, {byReference, DISPATCH_PROPERTYPUTREF, arguments}, member.name));
+        || (IsDispatch(arguments[0]) && mayTryAgain()
+            && invokeDescribed(held, {byReference, DISPATCH_PROPERTYPUTREF, arguments}, member.name));
 }
 
 bool CAutomationObject::getProperty(const Held& held, Member member, VARIANT& result, std::span<VARIANT> indexes)
 {
     if (held.members) {
         const CPropertyDescriptor* const property = held.members->find(member.name);
-        if (invokeDescribed(held, {property ? property->getId : member.id, DISPATCH_PROPERTYGET, indexes, &result}, member.name))
+        if (invokeDescribed(held, {property ? property->getId : member.id, DISPATCH_PROPERTYGET, indexes, &result},
+                            member.name))
             return true;
         if (!held.wrapper.GetDispatch() || !mayTryAgain())
             return false;
@@ -162,7 +165,8 @@ bool CAutomationObject::callDescribed(const Held& held, Member member, VARIANT& 
         function = nullptr;
     if (function)
         fitArguments(held.members->typeInfo(), *function, arguments);
-    return invokeDescribed(held, {id, function ? function->invkind : DISPATCH_PROPERTYGET, arguments, &result}, member.name);
+    return invokeDescribed(held, {id, function ? function->invkind : DISPATCH_PROPERTYGET, arguments, &result},
+                           member.name);
 }
 
 bool CAutomationObject::callLate(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)

@@ -81,18 +81,21 @@ std::string describe(const CPropertyDescriptor& property, DISPID id)
 {
     const auto has = [&](uint16_t flag) { return property.flags() & flag ? "true" : "false"; };
     return Format("1,%s,%s,%s,%s,%s,0,%u,0,0,%u,%s,%s", has(PROP_READABLE), has(PROP_SETTABLE), has(PROP_INTERNAL),
-                  has(PROP_LISTED), has(PROP_OPTION_A), property.typeCode, uint16_t(id), has(PROP_OPTION_B), has(PROP_OPTION_C));
+                  has(PROP_LISTED), has(PROP_OPTION_A), property.typeCode, uint16_t(id), has(PROP_OPTION_B),
+                  has(PROP_OPTION_C));
 }
 
 }
 
-int CreateObject(int instance, const char* className, uint16_t owner, VALUE eventTarget, SIMPLEDISPATCH** made, int* isConnected)
+int CreateObject(int instance, const char* className, uint16_t owner, VALUE eventTarget, SIMPLEDISPATCH** made,
+                 int* isConnected)
 {
     *made = nullptr;
     *isConnected = 0;
     GUID classId;
     ComPtr<IUnknown> object;
-    if (FAILED(CLSIDFromProgID(className, &classId)) || FAILED(CoCreateInstance(classId, nullptr, CLSCTX_ALL, IUnknown::iid, object.putVoid())))
+    if (FAILED(CLSIDFromProgID(className, &classId))
+        || FAILED(CoCreateInstance(classId, nullptr, CLSCTX_ALL, IUnknown::iid, object.putVoid())))
         return 0;
     OleRun(object.get());
     *made = CVlkSimpleOLEDispatch_new(instance, QueryAs<IDispatch>(object.get()).get());
@@ -126,58 +129,83 @@ int CVlkSimpleOLEDispatch_CreateInstance(SIMPLEDISPATCH* dispatch, IUnknown* obj
     return dispatch != nullptr;
 }
 
-IDispatch* CVlkSimpleOLEDispatch_GetIDispatch(SIMPLEDISPATCH* dispatch) { return dispatch ? dispatch->dispatch() : nullptr; }
-
-int CVlkSimpleOLEDispatch_HasMethod(SIMPLEDISPATCH* dispatch, const char* name) { return dispatch && dispatch->HasMethod(name); }
-
-int CVlkSimpleOLEDispatch_HasProperty(SIMPLEDISPATCH* dispatch, const char* name) { return dispatch && dispatch->HasProperty(name); }
-
-DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, int count, VARIANT* arguments, int report, ENVPACKET* packet, uint16_t owner)
+IDispatch* CVlkSimpleOLEDispatch_GetIDispatch(SIMPLEDISPATCH* dispatch)
 {
-    return run(dispatch, report, packet, [&] { return dispatch->SetPropertyVariant(name, spanOf(arguments, count), owner); });
+    return dispatch ? dispatch->dispatch() : nullptr;
 }
 
-DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, int count, VARIANT* arguments, int report, ENVPACKET* packet)
+int CVlkSimpleOLEDispatch_HasMethod(SIMPLEDISPATCH* dispatch, const char* name)
+{
+    return dispatch && dispatch->HasMethod(name);
+}
+
+int CVlkSimpleOLEDispatch_HasProperty(SIMPLEDISPATCH* dispatch, const char* name)
+{
+    return dispatch && dispatch->HasProperty(name);
+}
+
+DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, int count,
+                                                        VARIANT* arguments, int report, ENVPACKET* packet,
+                                                        uint16_t owner)
+{
+    return run(dispatch, report, packet,
+               [&] { return dispatch->SetPropertyVariant(name, spanOf(arguments, count), owner); });
+}
+
+DispatchResult CVlkSimpleOLEDispatch_SetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, int count,
+                                                          VARIANT* arguments, int report, ENVPACKET* packet)
 {
     return run(dispatch, report, packet, [&] { return dispatch->SetPropertyVariant(id, spanOf(arguments, count)); });
 }
 
-DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result, int count, VARIANT* indexes, int report, ENVPACKET* packet)
+DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result,
+                                                        int count, VARIANT* indexes, int report, ENVPACKET* packet)
 {
-    return run(dispatch, report, packet, [&] { return dispatch->GetPropertyVariant(name, *result, spanOf(indexes, count)); });
+    return run(dispatch, report, packet,
+               [&] { return dispatch->GetPropertyVariant(name, *result, spanOf(indexes, count)); });
 }
 
-DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result, int count, VARIANT* indexes, int report, ENVPACKET* packet)
+DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result,
+                                                          int count, VARIANT* indexes, int report, ENVPACKET* packet)
 {
-    return run(dispatch, report, packet, [&] { return dispatch->GetPropertyVariant(id, *result, spanOf(indexes, count)); });
+    return run(dispatch, report, packet,
+               [&] { return dispatch->GetPropertyVariant(id, *result, spanOf(indexes, count)); });
 }
 
-DispatchResult CVlkSimpleOLEDispatch_CallMethodVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result, int count, VARIANT* arguments, int report, ENVPACKET* packet)
+DispatchResult CVlkSimpleOLEDispatch_CallMethodVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result,
+                                                       int count, VARIANT* arguments, int report, ENVPACKET* packet)
 {
-    return run(dispatch, report, packet, [&] { return dispatch->CallMethodVariant(name, *result, spanOf(arguments, count)); });
+    return run(dispatch, report, packet,
+               [&] { return dispatch->CallMethodVariant(name, *result, spanOf(arguments, count)); });
 }
 
-DispatchResult CVlkSimpleOLEDispatch_CallMethodVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result, int count, VARIANT* arguments, int report, ENVPACKET* packet)
+DispatchResult CVlkSimpleOLEDispatch_CallMethodVariantID(SIMPLEDISPATCH* dispatch, DISPID id, VARIANT* result,
+                                                         int count, VARIANT* arguments, int report, ENVPACKET* packet)
 {
-    return run(dispatch, report, packet, [&] { return dispatch->CallMethodVariant(id, *result, spanOf(arguments, count)); });
+    return run(dispatch, report, packet,
+               [&] { return dispatch->CallMethodVariant(id, *result, spanOf(arguments, count)); });
 }
 
 int CVlkSimpleOLEDispatch_GetPropertyList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet)
 {
-    return tell(dispatch, out, packet, [&] { return dispatch->members() ? joined(dispatch->members()->properties(), scriptName) : ""; });
+    return tell(dispatch, out, packet,
+                [&] { return dispatch->members() ? joined(dispatch->members()->properties(), scriptName) : ""; });
 }
 
 int CVlkSimpleOLEDispatch_GetMethodList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet)
 {
-    return tell(dispatch, out, packet, [&] { return dispatch->members() ? joined(dispatch->members()->methodNames(), std::identity()) : ""; });
+    return tell(dispatch, out, packet,
+                [&] { return dispatch->members() ? joined(dispatch->members()->methodNames(), std::identity()) : ""; });
 }
 
 int CVlkSimpleOLEDispatch_GetEventList(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet)
 {
-    return tell(dispatch, out, packet, [&] { return dispatch->events() ? joined(dispatch->events()->functions(), scriptName) : ""; });
+    return tell(dispatch, out, packet,
+                [&] { return dispatch->events() ? joined(dispatch->events()->functions(), scriptName) : ""; });
 }
 
-int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet, const char* name, int isEvent)
+int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHTEXT* out, ENVPACKET* packet,
+                                             const char* name, int isEvent)
 {
     return tell(dispatch, out, packet, [&] {
         const CMemberTable* const table = isEvent ? dispatch->events() : dispatch->members();
@@ -186,7 +214,8 @@ int CVlkSimpleOLEDispatch_GetMethodEventInfo(SIMPLEDISPATCH* dispatch, DISPATCHT
     });
 }
 
-int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DISPATCHTEXT* out, ENVPACKET* packet)
+int CVlkSimpleOLEDispatch_GetPropertyInfo(SIMPLEDISPATCH* dispatch, const char* name, DISPATCHTEXT* out,
+                                          ENVPACKET* packet)
 {
     return tell(dispatch, out, packet, [&] {
         const CPropertyDescriptor* const property = dispatch->members() ? dispatch->members()->find(name) : nullptr;

@@ -31,7 +31,8 @@ bool blameIndexes(CAutomationError& error)
 bool giveResult(Caller caller, const VARIANT& result, ResultAs form, ArgumentValue& out, CAutomationError& error)
 {
     VALUE value;
-    const bool isGiven = form == ResultAs::Argument ? VariantToArgument(caller, result, out) : VariantToScriptValue(caller, result, value);
+    const bool isGiven = form == ResultAs::Argument ? VariantToArgument(caller, result, out)
+                                                    : VariantToScriptValue(caller, result, value);
     if (form == ResultAs::ScriptValue)
         out = {ArgumentType::Variant, toArg(value)};
     return isGiven || fail(error, Failure::TypeMismatch);
@@ -60,7 +61,8 @@ CTypeInfoHolder CDispatchWrapper::GetTypeInfo(CAutomationError& error) const
 {
     CTypeInfoHolder type;
     if (dispatch_)
-        error.SetFromHResult(GuardedCall([&] { return dispatch_->GetTypeInfo(0, LOCALE_USER_DEFAULT, type.put()); }), nullptr, {});
+        error.SetFromHResult(GuardedCall([&] { return dispatch_->GetTypeInfo(0, LOCALE_USER_DEFAULT, type.put()); }),
+                             nullptr, {});
     else
         fail(error, Failure::NoObject);
     return type;
@@ -87,14 +89,20 @@ bool CDispatchWrapper::Invoke(const Invocation& call, std::string_view name, CAu
         return fail(error, Failure::NoObject);
     const auto invoke = [&](VARIANT* result, EXCEPINFO* exception, uint32_t* badArgument) {
         return withParameters(call, [&](DISPPARAMS& parameters) {
-            return GuardedCall([&] { return object->Invoke(call.id, IID_NULL, LOCALE_SYSTEM_DEFAULT, call.flags, &parameters, result, exception, badArgument); }, CO_E_ERRORINDLL);
+            return GuardedCall(
+                [&] {
+                    return object->Invoke(call.id, IID_NULL, LOCALE_SYSTEM_DEFAULT, call.flags, &parameters, result,
+                                          exception, badArgument);
+                },
+                CO_E_ERRORINDLL);
         });
     };
     Outcome first;
     first.result = invoke(call.result, &first.exception, &first.badArgument);
     // Some objects refuse a call that asks for more than they have to give.
     const bool isDone = SUCCEEDED(first.result)
-        || (wasRefused(first.result) && first.result != DISP_E_MEMBERNOTFOUND && SUCCEEDED(invoke(nullptr, nullptr, nullptr)));
+        || (wasRefused(first.result) && first.result != DISP_E_MEMBERNOTFOUND
+            && SUCCEEDED(invoke(nullptr, nullptr, nullptr)));
     return !error.SetFromHResult(isDone ? S_OK : first.result, &first.exception, name, first.badArgument);
 }
 
@@ -103,38 +111,46 @@ bool CDispatchWrapper::CallMember(const Invocation& call, std::string_view name,
     return call.id != DISPID_UNKNOWN && Invoke(call, name, error);
 }
 
-bool CDispatchWrapper::PutProperty(DISPID id, std::span<const VARIANT> arguments, PutBy how, std::string_view name, CAutomationError& error) const
+bool CDispatchWrapper::PutProperty(DISPID id, std::span<const VARIANT> arguments, PutBy how, std::string_view name,
+                                   CAutomationError& error) const
 {
     if (id == DISPID_UNKNOWN)
         return fail(error, Failure::NotSettableNow);
-    return Invoke({id, how == PutBy::Value ? DISPATCH_PROPERTYPUT : DISPATCH_PROPERTYPUTREF, arguments}, name, error) || blameIndexes(error);
+    return Invoke({id, how == PutBy::Value ? DISPATCH_PROPERTYPUT : DISPATCH_PROPERTYPUTREF, arguments}, name, error)
+        || blameIndexes(error);
 }
 
-bool CDispatchWrapper::PutPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments, std::string_view name, CAutomationError& error) const
+bool CDispatchWrapper::PutPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments,
+                                            std::string_view name, CAutomationError& error) const
 {
     return PutProperty(id, arguments, PutBy::Value, name, error)
         || (!arguments.empty() && IsDispatch(arguments[0]) && (id == DISPID_UNKNOWN || wasRefused(error.lastResult))
-            && PutProperty(idByReference != DISPID_UNKNOWN ? idByReference : id, arguments, PutBy::Reference, name, error));
+            && PutProperty(idByReference != DISPID_UNKNOWN ? idByReference : id, arguments, PutBy::Reference, name,
+                           error));
 }
 
-bool CDispatchWrapper::GetProperty(DISPID id, std::span<const VARIANT> indexes, VARIANT& result, std::string_view name, CAutomationError& error) const
+bool CDispatchWrapper::GetProperty(DISPID id, std::span<const VARIANT> indexes, VARIANT& result, std::string_view name,
+                                   CAutomationError& error) const
 {
     if (id == DISPID_UNKNOWN)
         return fail(error, Failure::NotGettableNow);
     return Invoke({id, DISPATCH_PROPERTYGET, indexes, &result}, name, error) || blameIndexes(error);
 }
 
-bool CDispatchWrapper::SetPropertyFromScript(Caller caller, const CPropertyDescriptor& property, ArgumentValue value, CAutomationError& error) const
+bool CDispatchWrapper::SetPropertyFromScript(Caller caller, const CPropertyDescriptor& property, ArgumentValue value,
+                                             CAutomationError& error) const
 {
     OwnedVariant variant;
     if (!ArgumentToVariant(caller, value, variant, property.declaredType))
         return fail(error, Failure::TypeMismatch);
     if (property.parameterCount > 0)
         return fail(error, Failure::IndexCount);
-    return PutPropertyEitherWay(property.putId, property.putRefId, {static_cast<VARIANT*>(&variant), 1}, property.name, error);
+    return PutPropertyEitherWay(property.putId, property.putRefId, {static_cast<VARIANT*>(&variant), 1}, property.name,
+                                error);
 }
 
-bool CDispatchWrapper::GetPropertyToScript(Caller caller, const CPropertyDescriptor& property, VALUE indexes, ResultAs form, ArgumentValue& out, CAutomationError& error) const
+bool CDispatchWrapper::GetPropertyToScript(Caller caller, const CPropertyDescriptor& property, VALUE indexes,
+                                           ResultAs form, ArgumentValue& out, CAutomationError& error) const
 {
     VariantList arguments(countOfList(caller, indexes));
     if (arguments.size() != property.parameterCount)
@@ -143,7 +159,8 @@ bool CDispatchWrapper::GetPropertyToScript(Caller caller, const CPropertyDescrip
         VALUE index;
         CDATUM datum;
         if (!host::VLGetStackElement(caller.packet, &index, indexes, i, caller.instance)
-            || !host::VLVALUEtoC(caller.packet, KindInteger, &datum, index, caller.instance) || datum.number != int16_t(datum.number))
+            || !host::VLVALUEtoC(caller.packet, KindInteger, &datum, index, caller.instance)
+            || datum.number != int16_t(datum.number))
             return fail(error, Failure::BadIndex);
         arguments[i] = VariantOfNumber(VT_I2, datum.number);
     }
@@ -152,13 +169,16 @@ bool CDispatchWrapper::GetPropertyToScript(Caller caller, const CPropertyDescrip
         && giveResult(caller, result, indexes == emptyValue ? form : ResultAs::ScriptValue, out, error);
 }
 
-bool CDispatchWrapper::CallMethodWithScriptArgs(Caller caller, const CMemberTable& methods, const FUNCDESC& function, VALUE list, ResultAs form, ArgumentValue& out, CAutomationError& error) const
+bool CDispatchWrapper::CallMethodWithScriptArgs(Caller caller, const CMemberTable& methods, const FUNCDESC& function,
+                                                VALUE list, ResultAs form, ArgumentValue& out,
+                                                CAutomationError& error) const
 {
     VariantList arguments(countOfList(caller, list));
     if (!ScriptListToVariants(caller, list, arguments, methods.typeInfo(), function))
         return fail(error, Failure::TypeMismatch);
     OwnedVariant result;
-    return CallMember({function.memid, function.invkind, arguments, &result}, function.name, error) && giveResult(caller, result, form, out, error);
+    return CallMember({function.memid, function.invkind, arguments, &result}, function.name, error)
+        && giveResult(caller, result, form, out, error);
 }
 
 }

@@ -15,9 +15,15 @@ std::vector<CVlkSimpleOLEDispatch*>& registeredObjects()
     return all;
 }
 
-bool isNamed(std::string_view name, std::string_view own) { return name.size() == own.size() && AsciiCompare(name, own) == 0; }
+bool isNamed(std::string_view name, std::string_view own)
+{
+    return name.size() == own.size() && AsciiCompare(name, own) == 0;
+}
 
-bool isOwnProperty(std::string_view name) { return isNamed(name, eventTargetName) || isNamed(name, suspendMessagesName); }
+bool isOwnProperty(std::string_view name)
+{
+    return isNamed(name, eventTargetName) || isNamed(name, suspendMessagesName);
+}
 
 }
 
@@ -40,7 +46,10 @@ void CVlkSimpleOLEDispatch::ReleaseAll()
     CAutomationObject::ReleaseAll();
 }
 
-bool CVlkSimpleOLEDispatch::HasProperty(std::string_view name) { return isOwnProperty(name) || CAutomationObject::HasProperty(name); }
+bool CVlkSimpleOLEDispatch::HasProperty(std::string_view name)
+{
+    return isOwnProperty(name) || CAutomationObject::HasProperty(name);
+}
 
 bool CVlkSimpleOLEDispatch::SetPropertyVariant(Member member, std::span<VARIANT> arguments, uint16_t owner)
 {
@@ -64,13 +73,15 @@ bool CVlkSimpleOLEDispatch::GetPropertyVariant(Member member, VARIANT& result, s
     if (!indexes.empty())
         return fail(Failure::ParameterCount);
     // Who has counted the target answers for it.
-    result = isNamed(member.name, eventTargetName) ? VariantOfNumber(VT_I4, emptyValue.word) : VariantOfBool(suspended_);
+    result =
+        isNamed(member.name, eventTargetName) ? VariantOfNumber(VT_I4, emptyValue.word) : VariantOfBool(suspended_);
     return true;
 }
 
 bool CVlkSimpleOLEDispatch::CallMethodVariant(Member member, VARIANT& result, std::span<VARIANT> arguments)
 {
-    return isOwnProperty(member.name) ? GetPropertyVariant(member, result, arguments) : CAutomationObject::CallMethodVariant(member, result, arguments);
+    return isOwnProperty(member.name) ? GetPropertyVariant(member, result, arguments)
+                                      : CAutomationObject::CallMethodVariant(member, result, arguments);
 }
 
 void CVlkSimpleOLEDispatch::ConnectEvents(const GUID& classId, uint16_t owner, VALUE target)

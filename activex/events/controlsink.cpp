@@ -126,7 +126,8 @@ void ControlEventSink::sendBookMessage(BookMessage message, uint16_t number)
     const Replaced sending(site_.isSendingEvent, true);
     const auto send = isOfMouse ? host::VLExecScriptVariantSpcl : host::VLExecScriptVariant;
     STATUS status = 0;
-    send(&status, site_.bookObject(), site_.viewId(), number, uint16_t(arguments.size() + (isOfMouse ? firstIsPoint : 0)), arguments.data(), site_.viewId());
+    send(&status, site_.bookObject(), site_.viewId(), number,
+         uint16_t(arguments.size() + (isOfMouse ? firstIsPoint : 0)), arguments.data(), site_.viewId());
 }
 
 HRESULT ControlEventSink::sendOwnEvent(DISPID event, const DISPPARAMS& parameters, uint32_t* badArgument)
@@ -143,7 +144,8 @@ HRESULT ControlEventSink::sendOwnEvent(DISPID event, const DISPPARAMS& parameter
     const Replaced delivery(innermost_, Delivery{&parameters, site_.viewId()});
     const Replaced sending(site_.isSendingEvent, true);
     STATUS status = 0;
-    host::VLExecScriptVariant(&status, site_.bookObject(), site_.viewId(), *number, uint16_t(arguments.size()), arguments.data(), site_.viewId());
+    host::VLExecScriptVariant(&status, site_.bookObject(), site_.viewId(), *number, uint16_t(arguments.size()),
+                              arguments.data(), site_.viewId());
     return status ? E_FAIL : S_OK;
 }
 

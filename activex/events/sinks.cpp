@@ -117,7 +117,8 @@ HRESULT ObjectEventSink::deliver(DISPID id, const DISPPARAMS& parameters, uint32
     const std::string name = std::string(namePrefix) + event->name;
     const Replaced firing(firing_, true);
     STATUS status = 0;
-    host::VLAutoExecScriptVariant(&status, owner_->eventTarget_, owner_->ownerId_, name.c_str(), uint16_t(arguments.size()), arguments.data(), owner_->instanceId);
+    host::VLAutoExecScriptVariant(&status, owner_->eventTarget_, owner_->ownerId_, name.c_str(),
+                                  uint16_t(arguments.size()), arguments.data(), owner_->instanceId);
     return status ? E_FAIL : S_OK;
 }
 

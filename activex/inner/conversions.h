@@ -23,7 +23,8 @@ struct ArgumentValue {
 // Of numbers, texts and automation objects; emptyValue is the empty text.
 bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out);
 // The same, changed to the type of a parameter of the function.
-bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out, ITypeInfo& owner, const FUNCDESC& function, size_t parameter);
+bool ScriptValueToVariant(Caller caller, VALUE value, VARIANT& out, ITypeInfo& owner, const FUNCDESC& function,
+                          size_t parameter);
 bool ArgumentToVariant(Caller caller, ArgumentValue argument, VARIANT& out, VARTYPE target);
 bool VariantToScriptValue(Caller caller, const VARIANT& variant, VALUE& out);
 bool VariantToArgument(Caller caller, const VARIANT& variant, ArgumentValue& out);
@@ -31,7 +32,8 @@ bool VariantToArgument(Caller caller, const VARIANT& variant, ArgumentValue& out
 // The number of arguments in a list, whose top is the last one; emptyValue has none.
 uint32_t countOfList(Caller caller, VALUE list);
 // Into as many VARIANTs, in the same order.
-bool ScriptListToVariants(Caller caller, VALUE list, std::span<VARIANT> out, ITypeInfo& owner, const FUNCDESC& function);
+bool ScriptListToVariants(Caller caller, VALUE list, std::span<VARIANT> out, ITypeInfo& owner,
+                          const FUNCDESC& function);
 
 // Changes a result into one of the types that scripts take.
 bool NormalizeVariant(VARIANT& variant);

@@ -56,7 +56,8 @@ struct CAutomationError {
     void SetCodeAndText(Failure failure, std::string_view about);
     void SetLastResult(int32_t result);
     // True: it is a failure.
-    bool SetFromHResult(HRESULT result, const EXCEPINFO* exception, std::string_view member, uint32_t position = noPosition);
+    bool SetFromHResult(HRESULT result, const EXCEPINFO* exception, std::string_view member,
+                        uint32_t position = noPosition);
 
     // "" for Failure::None.
     std::string GetMessageText() const;

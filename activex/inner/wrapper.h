@@ -24,16 +24,22 @@ public:
     // Arguments are the last one first, a new value before them. The name is for messages.
     bool Invoke(const Invocation& call, std::string_view name, CAutomationError& error) const;
     bool CallMember(const Invocation& call, std::string_view name, CAutomationError& error) const;
-    bool PutProperty(DISPID id, std::span<const VARIANT> arguments, PutBy how, std::string_view name, CAutomationError& error) const;
+    bool PutProperty(DISPID id, std::span<const VARIANT> arguments, PutBy how, std::string_view name,
+                     CAutomationError& error) const;
     // An object that isn't taken by value is put by reference.
-    bool PutPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments, std::string_view name, CAutomationError& error) const;
-    bool GetProperty(DISPID id, std::span<const VARIANT> indexes, VARIANT& result, std::string_view name, CAutomationError& error) const;
+    bool PutPropertyEitherWay(DISPID id, DISPID idByReference, std::span<const VARIANT> arguments,
+                              std::string_view name, CAutomationError& error) const;
+    bool GetProperty(DISPID id, std::span<const VARIANT> indexes, VARIANT& result, std::string_view name,
+                     CAutomationError& error) const;
 
     // The value is a VALUE when its type is ArgumentType::Variant, else in the form of the property's own type.
-    bool SetPropertyFromScript(Caller caller, const CPropertyDescriptor& property, ArgumentValue value, CAutomationError& error) const;
+    bool SetPropertyFromScript(Caller caller, const CPropertyDescriptor& property, ArgumentValue value,
+                               CAutomationError& error) const;
     // Indexes and arguments are lists with the last one on top, or emptyValue.
-    bool GetPropertyToScript(Caller caller, const CPropertyDescriptor& property, VALUE indexes, ResultAs form, ArgumentValue& out, CAutomationError& error) const;
-    bool CallMethodWithScriptArgs(Caller caller, const CMemberTable& methods, const FUNCDESC& function, VALUE arguments, ResultAs form, ArgumentValue& out, CAutomationError& error) const;
+    bool GetPropertyToScript(Caller caller, const CPropertyDescriptor& property, VALUE indexes, ResultAs form,
+                             ArgumentValue& out, CAutomationError& error) const;
+    bool CallMethodWithScriptArgs(Caller caller, const CMemberTable& methods, const FUNCDESC& function, VALUE arguments,
+                                  ResultAs form, ArgumentValue& out, CAutomationError& error) const;
 
 private:
     ComPtr<IDispatch> dispatch_;

@@ -9,7 +9,35 @@ namespace activex {
 ARG VLXOleSite::SendProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     using enum StoreMessage;
-    constexpr StoreMessage swallowed[] = {Free, Initialise, MoveBy, Prepare, Release, EndResize, FocusChange, MouseDown, DoubleClick, ReadExtraData, WriteExtraData, Draw, AddClipboardFormats, AuthorModeChanged, EnterView, LeaveView, MappingChanged, CanEnterEditMode, EnterEditMode, LeaveEditMode, AboutToSave, InitialisePasted, SetControlParameter, DeactivateOleServer, OleAction, TranslateOleAccelerator, ForwardOleFocus, ResizeOleBorder, ActivateOleApplication};
+    constexpr StoreMessage swallowed[] = {Free,
+                                          Initialise,
+                                          MoveBy,
+                                          Prepare,
+                                          Release,
+                                          EndResize,
+                                          FocusChange,
+                                          MouseDown,
+                                          DoubleClick,
+                                          ReadExtraData,
+                                          WriteExtraData,
+                                          Draw,
+                                          AddClipboardFormats,
+                                          AuthorModeChanged,
+                                          EnterView,
+                                          LeaveView,
+                                          MappingChanged,
+                                          CanEnterEditMode,
+                                          EnterEditMode,
+                                          LeaveEditMode,
+                                          AboutToSave,
+                                          InitialisePasted,
+                                          SetControlParameter,
+                                          DeactivateOleServer,
+                                          OleAction,
+                                          TranslateOleAccelerator,
+                                          ForwardOleFocus,
+                                          ResizeOleBorder,
+                                          ActivateOleApplication};
     if (!record)
         return 1;
     return std::ranges::count(swallowed, message) ? 0 : host::VLOLEDefSend(status, record, message, first, second, 0);
@@ -32,8 +60,12 @@ ARG VLXOCXSite::SendProc(STATUS* status, OP record, StoreMessage message, ARG fi
 {
     using enum StoreMessage;
     // The first two ask a control about its mnemonics.
-    constexpr StoreMessage swallowed[] = {InsertGraphic, GetResourceUses, HasMethod, CallMethod, AmbientChanged, InitialiseControl, ShowControlDialog, HasIndexedProperty, SetIndexedProperty, GetIndexedProperty, LoadControlPicture};
-    return record && std::ranges::count(swallowed, message) ? 0 : VLXOleSite::SendProc(status, record, message, first, second);
+    constexpr StoreMessage swallowed[] = {InsertGraphic,      GetResourceUses,    HasMethod,         CallMethod,
+                                          AmbientChanged,     InitialiseControl,  ShowControlDialog, HasIndexedProperty,
+                                          SetIndexedProperty, GetIndexedProperty, LoadControlPicture};
+    return record && std::ranges::count(swallowed, message)
+        ? 0
+        : VLXOleSite::SendProc(status, record, message, first, second);
 }
 
 }

@@ -31,10 +31,14 @@ std::span<const IconEntry> entriesOf(Bytes icon)
 {
     const Bytes file = behind(icon, sizeof(RESDATAHEADER)), entries = behind(file, sizeof(IconDirectory));
     const size_t count = entries.empty() ? 0 : reinterpret_cast<const IconDirectory*>(file.data())->count.get();
-    return {reinterpret_cast<const IconEntry*>(entries.data()), count * sizeof(IconEntry) <= entries.size() ? count : 0};
+    return {reinterpret_cast<const IconEntry*>(entries.data()),
+            count * sizeof(IconEntry) <= entries.size() ? count : 0};
 }
 
-Result<DibView> readBitmap(Bytes bitmap) { return readDib(behind(bitmap, sizeof(RESDATAHEADER) + sizeof(BitmapFileHeader))); }
+Result<DibView> readBitmap(Bytes bitmap)
+{
+    return readDib(behind(bitmap, sizeof(RESDATAHEADER) + sizeof(BitmapFileHeader)));
+}
 
 // The top row first, each in 16 bits. Only for the usual widths; other icons are opaque.
 std::vector<std::byte> maskOf(Bytes rows, SIZE size)
@@ -57,7 +61,8 @@ std::optional<uint16_t> ChooseIconImage(Bytes icon, IconSize size)
     // The screen has many colours: that is written as 0, and counts as 16 where none is right.
     constexpr int manyColors = 0, usualColors = 16, smallSide = 16;
     const bool isSmall = size == IconSize::Small;
-    const int width = isSmall ? smallSide : GetSystemMetrics(SM_CXICON), height = isSmall ? smallSide : GetSystemMetrics(SM_CYICON);
+    const int width = isSmall ? smallSide : GetSystemMetrics(SM_CXICON),
+              height = isSmall ? smallSide : GetSystemMetrics(SM_CYICON);
     std::optional<uint16_t> best;
     int bestScore = INT_MAX;
     const std::span<const IconEntry> entries = entriesOf(icon);
@@ -67,7 +72,8 @@ std::optional<uint16_t> ChooseIconImage(Bytes icon, IconSize size)
             continue;
         if (entry.colors == manyColors && (isSmall || (entry.width == width && entry.height == height)))
             return i;
-        const int score = std::abs(entry.colors - usualColors) + std::abs(entry.height - height) + std::abs(entry.width - width);
+        const int score =
+            std::abs(entry.colors - usualColors) + std::abs(entry.height - height) + std::abs(entry.width - width);
         if (score < bestScore) {
             best = i;
             bestScore = score;
@@ -79,7 +85,8 @@ std::optional<uint16_t> ChooseIconImage(Bytes icon, IconSize size)
 HICON MakeIconFromBlob(Bytes icon)
 {
     const std::optional<uint16_t> chosen = ChooseIconImage(icon, IconSize::Normal);
-    const Bytes stored = chosen ? behind(behind(icon, sizeof(RESDATAHEADER)), entriesOf(icon)[*chosen].offset) : Bytes();
+    const Bytes stored =
+        chosen ? behind(behind(icon, sizeof(RESDATAHEADER)), entriesOf(icon)[*chosen].offset) : Bytes();
     if (stored.size() < sizeof(DibHeader))
         return 0;
     // The header counts the rows of the mask too.
@@ -90,12 +97,14 @@ HICON MakeIconFromBlob(Bytes icon)
     const Result<DibView> dib = readDib(image);
     if (!dib)
         return 0;
-    const size_t maskAt = size_t(dib->bits.data() - image.data()) + dibRowBytes(dib->size.cx, dib->bitCount) * size_t(dib->size.cy);
+    const size_t maskAt =
+        size_t(dib->bits.data() - image.data()) + dibRowBytes(dib->size.cx, dib->bitCount) * size_t(dib->size.cy);
     const std::vector<std::byte> mask = maskOf(behind(image, maskAt), dib->size);
     const Result<HBITMAP> colors = mask.empty() ? Status::BadResource : CreateDDBFromDIB(*dib, dib->size);
     if (!colors)
         return 0;
-    const ICONINFO parts = {.hbmMask = CreateBitmap(dib->size.cx, dib->size.cy, 1, 1, mask.data()), .hbmColor = *colors};
+    const ICONINFO parts = {.hbmMask = CreateBitmap(dib->size.cx, dib->size.cy, 1, 1, mask.data()),
+                            .hbmColor = *colors};
     const HICON made = CreateIconIndirect(&parts);
     DeleteObject(parts.hbmMask);
     DeleteObject(parts.hbmColor);

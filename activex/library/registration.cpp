@@ -5,13 +5,13 @@
 #include "activex/inner/classhandlers.h"
 #include "activex/inner/descriptor.h"
 #include "activex/inner/library.h"
+#include "base/display/dib.h"
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
 #include "common/globalblock.h"
 #include "platform/image.h"
 #include "platform/module.h"
 #include "platform/text.h"
-#include "base/display/dib.h"
 
 using namespace activex;
 
@@ -65,7 +65,8 @@ HBITMAP loadToolboxBitmap(const GUID& classId, const char* key)
     const HMODULE library = LoadLibrary(place.substr(0, comma).c_str());
     if (!library)
         return loadBitmapFile(place);
-    const HBITMAP bitmap = LoadBitmap(library, uint32_t(comma == place.npos ? noNumber : IntegerOfText(place.substr(comma + 1))));
+    const HBITMAP bitmap =
+        LoadBitmap(library, uint32_t(comma == place.npos ? noNumber : IntegerOfText(place.substr(comma + 1))));
     FreeLibrary(library);
     return bitmap;
 }
@@ -76,11 +77,13 @@ int VLXinit(STATUS* status, int version, CLASSDESC* desc)
 {
     if (version != extensionVersion)
         return 0;
-    VLXCLASSINFO info = describeClass(status, desc, "VlxOle2Site", {VLXOleSite::SendProc, VLXOleSite::GetProc, VLXOleSite::SetProc});
+    VLXCLASSINFO info =
+        describeClass(status, desc, "VlxOle2Site", {VLXOleSite::SendProc, VLXOleSite::GetProc, VLXOleSite::SetProc});
     return host::VLRegisterClass(DoGetDLLInstance(), &info, 0) != 0;
 }
 
-int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name, uint16_t word)
+int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, int kind, const char* name,
+            uint16_t word)
 {
     if (version != extensionVersion)
         return 0;
@@ -92,7 +95,8 @@ int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, i
     if (!type)
         return 0;
 
-    VLXCLASSINFO info = describeClass(status, desc, type->name.c_str(), {VLXOCXSite::SendProc, VLXOCXSite::GetProc, VLXOCXSite::SetProc});
+    VLXCLASSINFO info = describeClass(status, desc, type->name.c_str(),
+                                      {VLXOCXSite::SendProc, VLXOCXSite::GetProc, VLXOCXSite::SetProc});
     std::vector<PropertyListEntry> properties(type->propertyTemplates().begin(), type->propertyTemplates().end());
     properties.insert(properties.end(), std::begin(ownProperties), std::end(ownProperties));
     info.properties = properties;

@@ -89,8 +89,10 @@ namespace activex {
 const ClipboardFormats& clipboardFormats()
 {
     const auto named = [](const char* name) { return uint16_t(RegisterClipboardFormat(name)); };
-    static const ClipboardFormats formats = {named("Object Descriptor"), named("Link Source Descriptor"), named("Embed Source"),
-                                             named("Embedded Object"), named("Link Source"), named("OwnerLink"), named("FileName")};
+    static const ClipboardFormats formats = {named("Object Descriptor"), named("Link Source Descriptor"),
+                                             named("Embed Source"),      named("Embedded Object"),
+                                             named("Link Source"),       named("OwnerLink"),
+                                             named("FileName")};
     return formats;
 }
 
@@ -108,7 +110,8 @@ void reportInternalError(const char* source, int line, bool show)
     if (source)
         lastSource = source;
     const std::string text = Format("A internal error has occurred in File '%s' line %d.\nPlease report this error.\n"
-                                    "Press OK to continue; Cancel to Exit Vellumia.", lastSource, line);
+                                    "Press OK to continue; Cancel to Exit Vellumia.",
+                                    lastSource, line);
     OutputDebugString(text.c_str());
     if (!show)
         return;

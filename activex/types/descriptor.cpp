@@ -19,8 +19,9 @@ constexpr uint16_t firstMessage = 0x8000;
 
 constexpr VLXARGINFO mouseArguments[] = {{VLXARGINFO::scriptValue, 1}, {TypeCode::Logical, 1}, {TypeCode::Logical, 1}};
 constexpr VLXARGINFO keyArguments[] = {{TypeCode::Word, 1}, {TypeCode::Logical, 1}, {TypeCode::Logical, 1}};
-constexpr const char* bookMessageNames[] = {"ButtonClick", "ButtonDoubleClick", "RightButtonDown", "ButtonDown", "ButtonUp",
-                                            "RightButtonDoubleClick", "RightButtonUp", "KeyChar", "KeyDown", "KeyUp"};
+constexpr const char* bookMessageNames[] = {
+    "ButtonClick",   "ButtonDoubleClick", "RightButtonDown", "ButtonDown", "ButtonUp", "RightButtonDoubleClick",
+    "RightButtonUp", "KeyChar",           "KeyDown",         "KeyUp"};
 static_assert(std::size(bookMessageNames) == size_t(BookMessage::KeyUp) + 1);
 
 // How the runtime reads an argument that CopyEventArgument has made. None: it can't.
@@ -67,7 +68,8 @@ void tellNotRegistered(const GUID& classId, const char* displayName)
 {
     constexpr uint32_t byName = 1155, byId = 1149;
     const bool hasName = displayName && *displayName;
-    const std::string text = Format(LocalizedString(hasName ? byName : byId), hasName ? displayName : StringFromCLSID(classId));
+    const std::string text =
+        Format(LocalizedString(hasName ? byName : byId), hasName ? displayName : StringFromCLSID(classId));
     MessageBox(0, text.c_str(), LocalizedString(captionText).c_str(), MB_SYSTEMMODAL | MB_ICONHAND);
 }
 
@@ -77,7 +79,9 @@ std::string nameInProgId(const std::string& progId)
     const size_t point = progId.find('.');
     if (point == progId.npos)
         return progId;
-    const auto isPlain = [](char c) { return (c >= '0' && c <= '9') || (AsciiLower(c) >= 'a' && AsciiLower(c) <= 'z'); };
+    const auto isPlain = [](char c) {
+        return (c >= '0' && c <= '9') || (AsciiLower(c) >= 'a' && AsciiLower(c) <= 'z');
+    };
     const auto first = progId.begin() + ptrdiff_t(point) + 1;
     return {first, std::find_if_not(first, progId.end(), isPlain)};
 }
@@ -99,7 +103,9 @@ uint32_t numberOf(const GUID& classId, SourceKind kind)
     auto number = uint32_t(kind);
     for (const uint32_t part : std::bit_cast<std::array<uint32_t, 4>>(classId))
         number = number * 16777619 + part;
-    const auto isAnothers = [&](const CControlTypeDescriptor* other) { return other && (other->classId != classId || other->kind != kind); };
+    const auto isAnothers = [&](const CControlTypeDescriptor* other) {
+        return other && (other->classId != classId || other->kind != kind);
+    };
     while (number == 0 || isAnothers(findDescriptor(number)))
         ++number;
     return number;
@@ -148,7 +154,8 @@ void CControlTypeDescriptor::BuildPropertyList()
         const char* const scriptName = names_.emplace_back(std::string(namePrefix) + property.name).c_str();
         const auto number = Property(CPropertyTable::firstNumber + templates_.size());
         // The store takes no property without a type.
-        const auto type = PropertyType(property.typeCode == ArgumentType::None ? ArgumentType::Variant : property.typeCode);
+        const auto type =
+            PropertyType(property.typeCode == ArgumentType::None ? ArgumentType::Variant : property.typeCode);
         templates_.push_back({scriptName, number, type, property.flags()});
         if (const ComPtr<ITypeInfo> enumeration = findEnumeration(propertyTable->typeInfo(), property.type))
             MakeEnumerationTable(*enumeration, templates_.back());
@@ -174,7 +181,8 @@ void CControlTypeDescriptor::MakeEnumerationTable(ITypeInfo& enumeration, PropTe
 void CControlTypeDescriptor::BuildEventMessageTable()
 {
     const auto add = [&](std::string messageName, std::span<const VLXARGINFO> arguments) {
-        messages_.push_back({std::move(messageName), uint16_t(firstMessage + messages_.size()), uint16_t(arguments.size()), arguments.data()});
+        messages_.push_back({std::move(messageName), uint16_t(firstMessage + messages_.size()),
+                             uint16_t(arguments.size()), arguments.data()});
     };
     for (const FUNCDESC& event : eventTable->functions()) {
         if (event.flags & MEMBERFLAG_RESTRICTED)

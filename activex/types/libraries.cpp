@@ -14,7 +14,8 @@ ComPtr<ITypeLib> loadLibraryOf(const GUID& classId)
     const std::string id = ClassKeyValue(classId, "TypeLib"), version = ClassKeyValue(classId, "Version");
     const size_t point = version.find('.');
     if (IsGuidText(id) && point != version.npos
-        && SUCCEEDED(LoadRegTypeLib(GuidOfText(id), uint16_t(IntegerOfText(version)), uint16_t(IntegerOfText(version.substr(point + 1))), library.put())))
+        && SUCCEEDED(LoadRegTypeLib(GuidOfText(id), uint16_t(IntegerOfText(version)),
+                                    uint16_t(IntegerOfText(version.substr(point + 1))), library.put())))
         return library;
     const std::string inProcess = ClassKeyValue(classId, "InprocServer32");
     const std::string server = inProcess.empty() ? ClassKeyValue(classId, "LocalServer32") : inProcess;

@@ -48,7 +48,8 @@ std::string CMemberTable::describe(const FUNCDESC& function, bool isEvent) const
 bool CMemberTable::InvokeMember(IDispatch* object, const Invocation& call, Outcome& outcome) const
 {
     outcome.result = withParameters(call, [&](DISPPARAMS& parameters) {
-        return type_->Invoke(object, call.id, call.flags, &parameters, call.result, &outcome.exception, &outcome.badArgument);
+        return type_->Invoke(object, call.id, call.flags, &parameters, call.result, &outcome.exception,
+                             &outcome.badArgument);
     });
     return SUCCEEDED(outcome.result);
 }
@@ -98,7 +99,8 @@ void CPropertyTable::add(const VARDESC& variable)
 
 void CPropertyTable::add(const FUNCDESC& accessor)
 {
-    const auto known = std::ranges::find_if(properties_, [&](const auto& each) { return AsciiCompare(each.name, accessor.name) == 0; });
+    const auto known = std::ranges::find_if(
+        properties_, [&](const auto& each) { return AsciiCompare(each.name, accessor.name) == 0; });
     CPropertyDescriptor* property = known != properties_.end() ? &*known : nullptr;
     if (!property) {
         // The new value of a put is no index.
@@ -108,12 +110,15 @@ void CPropertyTable::add(const FUNCDESC& accessor)
         property->readable = property->writable = !(accessor.flags & MEMBERFLAG_RESTRICTED);
         property->visible = !(accessor.flags & notForBrowsing);
     }
-    (accessor.invkind == DISPATCH_PROPERTYGET ? property->getId : accessor.invkind == DISPATCH_PROPERTYPUT ? property->putId : property->putRefId) = accessor.memid;
+    (accessor.invkind == DISPATCH_PROPERTYGET       ? property->getId
+         : accessor.invkind == DISPATCH_PROPERTYPUT ? property->putId
+                                                    : property->putRefId) = accessor.memid;
 }
 
 CPropertyDescriptor& CPropertyTable::addNew(const std::string& name, const TYPEDESC& type)
 {
-    return properties_.emplace_back(name, type, resolveType(*type_, type).vt, ValueType(*type_, type), ArgumentTypeCode(*type_, type));
+    return properties_.emplace_back(name, type, resolveType(*type_, type).vt, ValueType(*type_, type),
+                                    ArgumentTypeCode(*type_, type));
 }
 
 }

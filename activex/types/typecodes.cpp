@@ -9,12 +9,14 @@ namespace {
 using enum ArgumentType;
 
 constexpr std::pair<VARTYPE, ArgumentType> codes[] = {
+    // clang-format off
     {VT_I2, Int},       {VT_I4, Long},       {VT_INT, Long},      {VT_R4, Real},       {VT_R8, Real},
     {VT_I8, Real},      {VT_UI8, Real},      {VT_CY, Text},       {VT_DATE, Text},     {VT_BSTR, Text},
     {VT_LPSTR, Text},   {VT_LPWSTR, Text},   {VT_DISPATCH, Object}, {VT_ERROR, Dword}, {VT_UNKNOWN, Dword},
     {VT_UI4, Dword},    {VT_UINT, Dword},    {VT_HRESULT, Dword}, {VT_BLOB, Dword},    {VT_BOOL, Logical},
     {VT_VARIANT, Variant}, {VT_I1, Word},    {VT_UI1, Word},      {VT_UI2, Word},      {VT_SAFEARRAY, Array},
     {VT_CARRAY, Array}, {VT_ARRAY, Array},
+    // clang-format on
 };
 
 // A type behind its pointers, aliases and classes: a simple one, or the description at which they end.

@@ -44,7 +44,8 @@ int CValExtObj_IsProp(ENVPACKET* packet, ExtendedObject* object, const char* nam
 int CValExtObj_IsMethod(ENVPACKET* packet, ExtendedObject* object, const char* name);
 
 // For the runtime, which has the arguments side by side, the first one first. These report.
-VALUE callAutomationMethod(ENVPACKET* packet, ExtendedObject* object, const char* name, std::span<const VALUE> arguments);
+VALUE callAutomationMethod(ENVPACKET* packet, ExtendedObject* object, const char* name,
+                           std::span<const VALUE> arguments);
 void setAutomationProperty(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE value,
                            std::span<const VALUE> indexes);
 

@@ -25,7 +25,8 @@ public:
     Silence()
     {
         for (size_t i = 0; i < handlers_.size(); ++i)
-            handlers_[i] = g_log_set_handler(domains[i], G_LOG_LEVEL_MASK, [](auto, auto, auto, auto) {}, nullptr);
+            handlers_[i] = g_log_set_handler(
+                domains[i], G_LOG_LEVEL_MASK, [](auto, auto, auto, auto) {}, nullptr);
     }
     ~Silence()
     {

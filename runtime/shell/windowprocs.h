@@ -14,7 +14,7 @@ enum ShellMessage : uint32_t {
     ShellResourceChanged = 1129,  // to the dialog that chooses one; wParam: type, lParam: id
     ShellFocusRectangle = 1134,   // wParam: draw or erase; lParam: FocusRectangleRequest
     ShellRestored = 1179,
-    ShellTranslated = 1194,   // a window message that a script has asked for
+    ShellTranslated = 1194,  // a window message that a script has asked for
     ShellCallBack = callBackMessage,
     ShellMenuHelp = 1198,     // as WM_MENUSELECT
     ShellRefreshBars = 1199,  // wParam: a pane of the status bar, or 0 for the page number

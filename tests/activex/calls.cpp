@@ -69,7 +69,8 @@ TEST_CASE("a control is called with the values of scripts")
     const auto property = [&](const char* name) -> auto& { return *the.type.propertyTable->find(name); };
     const auto call = [&](const char* name, std::initializer_list<VALUE> arguments) {
         const CMemberTable& methods = *the.type.methodTable;
-        return wrapper.CallMethodWithScriptArgs(caller, methods, *methods.FindFunction(methods.FindMemberId(name)), listOf(arguments), ResultAs::Argument, out, error);
+        return wrapper.CallMethodWithScriptArgs(caller, methods, *methods.FindFunction(methods.FindMemberId(name)),
+                                                listOf(arguments), ResultAs::Argument, out, error);
     };
     const auto number = [](int n) { return makeValue(KindInteger, uint32_t(n)); };
 
@@ -82,7 +83,8 @@ TEST_CASE("a control is called with the values of scripts")
     REQUIRE(wrapper.GetPropertyToScript(caller, property("anything"), emptyValue, ResultAs::Argument, out, error));
     CHECK((out.type == real.type && out.value == real.value));
 
-    CHECK(wrapper.GetPropertyToScript(caller, property("Cell"), listOf({number(1), number(3)}), ResultAs::Argument, out, error));
+    CHECK(wrapper.GetPropertyToScript(caller, property("Cell"), listOf({number(1), number(3)}), ResultAs::Argument, out,
+                                      error));
     CHECK(!wrapper.GetPropertyToScript(caller, property("Cell"), emptyValue, ResultAs::Argument, out, error));
     CHECK(error.code == Failure::IndexCount);
 
@@ -101,7 +103,8 @@ TEST_CASE("an object without a description is asked by name, and again without a
         {
             return *id = name == "extra" ? 1 : 2, name == "extra" || name == "Size" ? S_OK : DISP_E_UNKNOWNNAME;
         }
-        HRESULT Invoke(DISPID id, const IID&, uint32_t, uint16_t flags, DISPPARAMS*, VARIANT* result, EXCEPINFO*, uint32_t*) override
+        HRESULT Invoke(DISPID id, const IID&, uint32_t, uint16_t flags, DISPPARAMS*, VARIANT* result, EXCEPINFO*,
+                       uint32_t*) override
         {
             if (id == 1)
                 return result ? E_INVALIDARG : S_OK;
@@ -111,7 +114,9 @@ TEST_CASE("an object without a description is asked by name, and again without a
     const CounterClass started;
     SIMPLEDISPATCH* const dispatch = CVlkSimpleOLEDispatch_new(0, ComPtr<IDispatch>(new Plain).get());
     VARIANT result;
-    const auto call = [&](const char* name) { return CVlkSimpleOLEDispatch_CallMethodVariant(dispatch, name, &result, 0, nullptr, false, nullptr); };
+    const auto call = [&](const char* name) {
+        return CVlkSimpleOLEDispatch_CallMethodVariant(dispatch, name, &result, 0, nullptr, false, nullptr);
+    };
     CHECK(call("extra") == DispatchResult::Done);
     CHECK(call("extSize") == DispatchResult::Done);
     CHECK((result.vt == VT_I4 && result.lVal == 7));
@@ -132,7 +137,8 @@ TEST_CASE("the events of a control become messages")
     const ControlMessageSpy spy = [&](uint16_t message, uint16_t count, VARIANT* arguments) {
         heard += the.type.messages()[message - 0x8000].name;
         for (OwnedVariant text; const VARIANT& argument : std::span(arguments, LOBYTE(count)))
-            heard += " " + (SUCCEEDED(VariantChangeType(&text, &argument, VT_BSTR)) ? SysStringBytes(text.bstrVal) : "?");
+            heard +=
+                " " + (SUCCEEDED(VariantChangeType(&text, &argument, VT_BSTR)) ? SysStringBytes(text.bstrVal) : "?");
         heard += ";";
         handler();
     };
@@ -153,7 +159,8 @@ TEST_CASE("the events of a control become messages")
     {
         ComPtr<IConnectionPoint> point;
         uint32_t cookie;
-        QueryAs<IConnectionPointContainer>(the.counter.get())->FindConnectionPoint(the.type.eventTable->guid(), point.put());
+        QueryAs<IConnectionPointContainer>(the.counter.get())
+            ->FindConnectionPoint(the.type.eventTable->guid(), point.put());
         REQUIRE(point->Advise(&site->sink, &cookie) == S_OK);
         handler = [&] {
             site->raise(DISPID_CLICK, {});

@@ -17,7 +17,8 @@ using namespace activex;
 TEST_CASE("a host is bound whole or not at all, and counted")
 {
     std::string shown;
-    const TestAnswers before = TestAnswer([&](const TestQuestion& box) { return shown += box.title + ": " + box.text, 1; });
+    const TestAnswers before =
+        TestAnswer([&](const TestQuestion& box) { return shown += box.title + ": " + box.text, 1; });
     HostLink link;
     CHECK(!link.load("VLGRAPH.DLL"));
     CHECK(shown == "Could not load function: VLGetClassData");
@@ -35,10 +36,11 @@ TEST_CASE("a control's window hears later that it has lost the focus")
 {
     const CounterClass started;
     static WPARAM lostTo;
-    const WNDCLASS plain = {.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
-                                lostTo = message == WM_KILLFOCUS ? wParam : lostTo;
-                                return DefWindowProc(window, message, wParam, lParam);
-                            },
+    const WNDCLASS plain = {.lpfnWndProc =
+                                [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
+                                    lostTo = message == WM_KILLFOCUS ? wParam : lostTo;
+                                    return DefWindowProc(window, message, wParam, lParam);
+                                },
                             .lpszClassName = "Hosted"};
     RegisterClass(&plain);
     const HWND outer = CreateWindowEx(0, "Hosted", "", WS_POPUP, 0, 0, 9, 9, 0, 0, 0, nullptr);
@@ -77,12 +79,18 @@ TEST_CASE("a control's class tells the store its properties and messages")
 
 TEST_CASE("a list becomes an array of its first 20 items")
 {
-    const std::pair<const char*, std::string> cases[] = {
-        {nullptr, ""}, {"", "<>"}, {"a,,b", "<a>-<b>"}, {"a,", "<a><>"}, {",,,,,,,,,,,,,,,,,,,x,y", std::string(19, '-') + "<x>"}};
+    const std::pair<const char*, std::string> cases[] = {{nullptr, ""},
+                                                         {"", "<>"},
+                                                         {"a,,b", "<a>-<b>"},
+                                                         {"a,", "<a><>"},
+                                                         {",,,,,,,,,,,,,,,,,,,x,y", std::string(19, '-') + "<x>"}};
     for (const auto& [list, expected] : cases) {
         const OwnedVariant array = VariantOfPointer(VT_ARRAY, GetSafeArray(list));
         std::string items;
-        for (OwnedVariant item; SafeArrayGetElement(array.parray, int(std::ranges::count_if(items, [](char c) { return c == '-' || c == '<'; })), &item) == S_OK;)
+        for (OwnedVariant item;
+             SafeArrayGetElement(array.parray,
+                                 int(std::ranges::count_if(items, [](char c) { return c == '-' || c == '<'; })), &item)
+             == S_OK;)
             items += item.vt == VT_EMPTY ? "-" : "<" + SysStringBytes(item.bstrVal) + ">";
         CHECK(items == expected);
     }
@@ -97,7 +105,7 @@ TEST_CASE("an icon's best image is taken, and one that is cut short is refused")
         std::byte* const entry = &blob[8 + 6 + 16 * size_t(index)];
         entry[0] = entry[1] = std::byte(side);
         storeNumber<uint32_t>(entry + 12, uint32_t(blob.size() - 8));
-        const DibHeader header = {.width = side, .height = 2 * side, .bitCount = 24};
+        const BITMAPINFOHEADER header = {.biWidth = side, .biHeight = 2 * side, .biBitCount = 24};
         const auto bytes = std::as_bytes(std::span(&header, 1));
         blob.insert(blob.end(), bytes.begin(), bytes.end());
         blob.resize(blob.size() + size_t(side) * (dibRowBytes(side, 24) + dibRowBytes(side, 1)), std::byte{0x0F});

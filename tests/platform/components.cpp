@@ -13,7 +13,13 @@ using namespace platform;
 TEST_CASE("a VARIANT changes its type, or says why not")
 {
     // Each text is changed to the type, and back.
-    const struct { const char* text; VARTYPE type; HRESULT result; const char* back; } cases[] = {
+    const struct {
+        const char* text;
+        VARTYPE type;
+        HRESULT result;
+        const char* back;
+    } cases[] = {
+        // clang-format off
         {"2.5",                 VT_I2,       S_OK,                "2"},
         {"-3.5 ",               VT_I4,       S_OK,                "-4"},
         {"32767.5",             VT_I2,       DISP_E_OVERFLOW,     ""},
@@ -29,6 +35,7 @@ TEST_CASE("a VARIANT changes its type, or says why not")
         {"12/29/1899 06:00:00", VT_DATE,     S_OK,                "12/29/1899 06:00:00"},
         {"2/29/1900",           VT_DATE,     DISP_E_TYPEMISMATCH, ""},
         {"1",                   VT_DISPATCH, DISP_E_TYPEMISMATCH, ""},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(std::string(c.text));
@@ -59,8 +66,9 @@ TEST_CASE("a value is stored through a chain of references, and no further than 
 
 TEST_CASE("a type library that is wrong is refused")
 {
-    for (const char* const lines : {"alias A A", "alias A B*\nalias B A", "interface I\nmethod 1 M Unknown", "interface I\nmethod x M void",
-                                    "interface I\nmethod 1 M void (a long", "class C\nimplements C", "enum E\nmethod 1 M void", "value V 1"}) {
+    for (const char* const lines :
+         {"alias A A", "alias A B*\nalias B A", "interface I\nmethod 1 M Unknown", "interface I\nmethod x M void",
+          "interface I\nmethod 1 M void (a long", "class C\nimplements C", "enum E\nmethod 1 M void", "value V 1"}) {
         CAPTURE(std::string(lines));
         ComPtr<ITypeLib> library;
         CHECK(LoadTypeLibFromText(std::string("library L 1.0\n") + lines, library.put()) == TYPE_E_INVDATAREAD);
@@ -77,7 +85,8 @@ TEST_CASE("an object is made by its class's name, saved, made again, and its lib
     REQUIRE(CLSIDFromString("test.counter", &id) == S_OK);
     {
         ComPtr<IDispatch> first, second;
-        CHECK(CoCreateInstance(IID_IFontDisp, nullptr, CLSCTX_ALL, IDispatch::iid, first.putVoid()) == REGDB_E_CLASSNOTREG);
+        CHECK(CoCreateInstance(IID_IFontDisp, nullptr, CLSCTX_ALL, IDispatch::iid, first.putVoid())
+              == REGDB_E_CLASSNOTREG);
         REQUIRE(CoCreateInstance(id, nullptr, CLSCTX_ALL, IDispatch::iid, first.putVoid()) == S_OK);
         REQUIRE(CoCreateInstance(id, nullptr, CLSCTX_ALL, IDispatch::iid, second.putVoid()) == S_OK);
         OwnedVariant count = VariantOfText("70000");

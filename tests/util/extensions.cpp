@@ -59,5 +59,6 @@ TEST_CASE("a library's kind is told without running it, and its classes once it 
     char text[MAX_PATH];
     CHECK((BRIS_FileFromGUIDAndType(id, kindInProcess, text) && SameFile(text, counter)));
     CHECK(BRIS_StringFromCLSID(id, text, 38) == E_INVALIDARG);
-    CHECK((BRIS_StringFromCLSID(id, text, 39) == S_OK && std::string(text) == "{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0001}"));
+    CHECK(
+        (BRIS_StringFromCLSID(id, text, 39) == S_OK && std::string(text) == "{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0001}"));
 }

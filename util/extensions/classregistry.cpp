@@ -54,7 +54,8 @@ void addClassesOf(const std::string& file, const std::vector<GUID>& ids, std::ve
         if (ClassKeyExists(id, "Insertable") || ClassKeyExists(id, "Control")) {
             if (isFile(ClassKeyValue(id, inProcessKey)))
                 classes.push_back({kindInProcess, id});
-            if (const std::string program = ClassKeyValue(id, localKey); isFile(program) || isFile(foundOnPath(program)))
+            if (const std::string program = ClassKeyValue(id, localKey);
+                isFile(program) || isFile(foundOnPath(program)))
                 classes.push_back({kindLocalServer, id});
         } else if (!ClassKeyExists(id, "TreatAs") && isFile(serverOfOldClass(id))) {
             classes.push_back({kindOldServer, id});
@@ -85,7 +86,9 @@ std::string serverOf(const GUID& id, int32_t kind)
 bool isSystemBook(HWND window, const char* file)
 {
     const CallBackRequest request = {0, reinterpret_cast<ARG>(file), uint16_t(clientNotice::GetBookVersion)};
-    return window && SendMessage(GetParent(window), callBackMessage, WPARAM(CallBackKind::Store), reinterpret_cast<LPARAM>(&request));
+    return window
+        && SendMessage(GetParent(window), callBackMessage, WPARAM(CallBackKind::Store),
+                       reinterpret_cast<LPARAM>(&request));
 }
 
 }
@@ -132,8 +135,10 @@ int BRIS_IsEqualCLSID(const GUID& one, const GUID& other) { return one == other;
 
 int32_t BRIS_DetermineGUIDType(const GUID& id)
 {
-    constexpr std::pair<const char*, int32_t> kinds[] = {
-        {inProcessKey, kindInProcess}, {localKey, kindLocalServer}, {oldClassKey, kindLocalServer}, {"", kindWithoutServer}};
+    constexpr std::pair<const char*, int32_t> kinds[] = {{inProcessKey, kindInProcess},
+                                                         {localKey, kindLocalServer},
+                                                         {oldClassKey, kindLocalServer},
+                                                         {"", kindWithoutServer}};
     for (const auto& [key, kind] : kinds)
         if (ClassKeyExists(id, key))
             return kind;

@@ -20,7 +20,8 @@ uint32_t askNumber(Entry entry)
 
 int OcxInterface::DoCmdUnloadClass(STATUS* status, uint32_t descriptor)
 {
-    return callEntry<int>(Entry::Controls_DoCmdUnloadClass, [] { return 0; }, status, descriptor);
+    return callEntry<int>(
+        Entry::Controls_DoCmdUnloadClass, [] { return 0; }, status, descriptor);
 }
 
 void* OcxInterface::find(Command command)

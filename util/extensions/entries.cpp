@@ -73,10 +73,12 @@ int VLCtoVALUE(ENVPACKET* packet, VALUE* out, uint16_t type, const void* data, A
     return VLCtoVALUEEx(packet, out, type, 0, data, 0);
 }
 
-int VLExecScriptVariant(STATUS* status, OP object, uint16_t instance, uint16_t message, uint16_t count, VARIANT* arguments, ARG)
+int VLExecScriptVariant(STATUS* status, OP object, uint16_t instance, uint16_t message, uint16_t count,
+                        VARIANT* arguments, ARG)
 {
     const VLXVARIANTREQUEST request = {count, instance, message};
-    return Link<ExecScriptVariant, int(STATUS*, OP, const VLXVARIANTREQUEST*, VARIANT*)>::call(status, object, &request, arguments);
+    return Link<ExecScriptVariant, int(STATUS*, OP, const VLXVARIANTREQUEST*, VARIANT*)>::call(status, object, &request,
+                                                                                               arguments);
 }
 
 int VLExecScriptVariantSpcl(STATUS* status, OP object, uint16_t instance, uint16_t message, uint16_t modeAndCount,

@@ -82,8 +82,9 @@ int BRIS_OleIconDraw(HDC context, const RECT* rect, HGLOBAL icon, int withoutLab
     SetViewportOrgEx(context, (rect->left + rect->right - width) / 2, rect->top, nullptr);
     SetViewportExtEx(context, width, height, nullptr);
     bool reachedLabel = false;
-    const bool isPlayed = withoutLabel ? EnumMetaFile(context, picture->hMF, playUpToLabel, reinterpret_cast<LPARAM>(&reachedLabel))
-                                       : PlayMetaFile(context, picture->hMF);
+    const bool isPlayed = withoutLabel
+        ? EnumMetaFile(context, picture->hMF, playUpToLabel, reinterpret_cast<LPARAM>(&reachedLabel))
+        : PlayMetaFile(context, picture->hMF);
     RestoreDC(context, level);
     return isPlayed || reachedLabel;
 }

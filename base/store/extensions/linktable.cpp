@@ -42,7 +42,8 @@ template<int slot> struct SlotType;
     template<> struct SlotType<number> : std::type_identity<decltype(+function)> {};
 #include "base/store/linkslots.def"
 #undef SLOT
-#define LINK(ordinal, name, slot, ...) static_assert(std::is_same_v<SlotType<slot>::type, std::add_pointer_t<__VA_ARGS__>>);
+#define LINK(ordinal, name, slot, ...) \
+    static_assert(std::is_same_v<SlotType<slot>::type, std::add_pointer_t<__VA_ARGS__>>);
 #define LINK_PLUS LINK
 #include "util/extensionentries.def"
 #undef LINK

@@ -84,8 +84,7 @@ Result<int> withConverted(CDBINSTANCE* instance, VARIANT* variants, uint16_t cou
         packet ? VARIANTARGStoScriptArgs(packet, count, variants, isControl, typeCount, types.data()) : nullptr;
     if (!converted)
         return Status::TableFull;  // the number serves for this too
-    const AtExit free(
-        [&] { FreeScriptArgs(packet, converted, count, typeCount, types.data(), variants, true); });
+    const AtExit free([&] { FreeScriptArgs(packet, converted, count, typeCount, types.data(), variants, true); });
     return work(packet, Arguments(converted, count));
 }
 

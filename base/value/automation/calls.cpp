@@ -56,8 +56,10 @@ public:
         OwnedVariant result;
         const int count = int(arguments.size());
         const DispatchResult outcome = name_
-            ? ACXCVlkSimpleOLEDispatch_GetPropertyVariant(companion_->dispatch, name_, &result, count, arguments.data(), report_, packet_)
-            : ACXCVlkSimpleOLEDispatch_GetPropertyVariantID(companion_->dispatch, DISPID_VALUE, &result, count, arguments.data(), report_, packet_);
+            ? ACXCVlkSimpleOLEDispatch_GetPropertyVariant(companion_->dispatch, name_, &result, count, arguments.data(),
+                                                          report_, packet_)
+            : ACXCVlkSimpleOLEDispatch_GetPropertyVariantID(companion_->dispatch, DISPID_VALUE, &result, count,
+                                                            arguments.data(), report_, packet_);
         if (outcome == Done)
             *out = Variants::VARIANTtoVALUE(packet_, &result, mode_);
         return outcome;
@@ -79,8 +81,10 @@ public:
         const VALUE target = {arguments[0].ulVal};
         const int count = int(arguments.size());
         const DispatchResult outcome = name_
-            ? ACXCVlkSimpleOLEDispatch_SetPropertyVariant(companion_->dispatch, name_, count, arguments.data(), report_, packet_, packet_->instance)
-            : ACXCVlkSimpleOLEDispatch_SetPropertyVariantID(companion_->dispatch, DISPID_VALUE, count, arguments.data(), report_, packet_);
+            ? ACXCVlkSimpleOLEDispatch_SetPropertyVariant(companion_->dispatch, name_, count, arguments.data(), report_,
+                                                          packet_, packet_->instance)
+            : ACXCVlkSimpleOLEDispatch_SetPropertyVariantID(companion_->dispatch, DISPID_VALUE, count, arguments.data(),
+                                                            report_, packet_);
         if (outcome == Done && isEventTarget(name_))
             companion_->eventTarget = Reference(CdbRefVALUE(target));
         return outcome;
@@ -100,8 +104,10 @@ public:
         OwnedVariant result;
         const int count = int(arguments.size());
         const DispatchResult outcome = name_
-            ? ACXCVlkSimpleOLEDispatch_CallMethodVariant(companion_->dispatch, name_, &result, count, arguments.data(), report_, packet_)
-            : ACXCVlkSimpleOLEDispatch_CallMethodVariantID(companion_->dispatch, DISPID_VALUE, &result, count, arguments.data(), report_, packet_);
+            ? ACXCVlkSimpleOLEDispatch_CallMethodVariant(companion_->dispatch, name_, &result, count, arguments.data(),
+                                                         report_, packet_)
+            : ACXCVlkSimpleOLEDispatch_CallMethodVariantID(companion_->dispatch, DISPID_VALUE, &result, count,
+                                                           arguments.data(), report_, packet_);
         if (outcome == Done)
             *out = Variants::VARIANTtoVALUE(packet_, &result, mode_);
         return outcome;
@@ -177,18 +183,21 @@ DispatchResult CValExtObj_Get(ENVPACKET* packet, ExtendedObject* object, const c
     return Call(packet, object, name, report).get(out, {});
 }
 
-DispatchResult CValExtObj_GetArray(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE* out, VALUE arguments, int report)
+DispatchResult CValExtObj_GetArray(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE* out,
+                                   VALUE arguments, int report)
 {
     return Call(packet, object, name, report).get(out, argumentsIn(packet, arguments));
 }
 
-DispatchResult CValExtObj_SetArray(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE arguments, int report)
+DispatchResult CValExtObj_SetArray(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE arguments,
+                                   int report)
 {
     const std::vector<VALUE> values = argumentsIn(packet, arguments);
     return values.empty() ? BadArguments : Call(packet, object, name, report).set(values[0], Values(values).subspan(1));
 }
 
-DispatchResult CValExtObj_Invoke(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE* out, VALUE arguments, int report)
+DispatchResult CValExtObj_Invoke(ENVPACKET* packet, ExtendedObject* object, const char* name, VALUE* out,
+                                 VALUE arguments, int report)
 {
     return Call(packet, object, name, report).invoke(out, argumentsIn(packet, arguments));
 }
@@ -199,7 +208,8 @@ int CValExtObj_IsProp(ENVPACKET* packet, ExtendedObject* object, const char* nam
     if (!dispatch || name)
         return dispatch && ACXCVlkSimpleOLEDispatch_HasProperty(dispatch, name);
     OwnedVariant read;
-    return ACXCVlkSimpleOLEDispatch_GetPropertyVariantID(dispatch, DISPID_VALUE, &read, 0, nullptr, false, packet) == Done;
+    return ACXCVlkSimpleOLEDispatch_GetPropertyVariantID(dispatch, DISPID_VALUE, &read, 0, nullptr, false, packet)
+        == Done;
 }
 
 int CValExtObj_IsMethod(ENVPACKET*, ExtendedObject* object, const char* name)

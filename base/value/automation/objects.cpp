@@ -43,7 +43,8 @@ public:
     DefaultProperty(ENVPACKET* packet, CValExtObj& object) : packet_(packet)
     {
         constexpr int deepest = 8;
-        exists_ = ++depth_ <= deepest && CValExtObj_Get(packet, &object, nullptr, &value_, false) == DispatchResult::Done;
+        exists_ =
+            ++depth_ <= deepest && CValExtObj_Get(packet, &object, nullptr, &value_, false) == DispatchResult::Done;
     }
     ~DefaultProperty() { --depth_; }
     DefaultProperty(const DefaultProperty&) = delete;

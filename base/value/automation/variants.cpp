@@ -36,7 +36,10 @@ int put(VARIANT* variant, VARIANT made)
     return 1;
 }
 
-int putText(VARIANT* variant, const char* text) { return put(variant, VariantOfText(text ? text : "")) && variant->bstrVal; }
+int putText(VARIANT* variant, const char* text)
+{
+    return put(variant, VariantOfText(text ? text : "")) && variant->bstrVal;
+}
 
 // The elements between commas, the first one first.
 std::optional<std::string> textOfArray(ENVPACKET* packet, VALUE array)
@@ -48,7 +51,8 @@ std::optional<std::string> textOfArray(ENVPACKET* packet, VALUE array)
     for (uint32_t number = 1; number <= info.sizes[0]; ++number) {
         const auto index = uint16_t(number);
         VALUE element, text = emptyValue;
-        if (!ValueArrayGetValue(packet, &element, array, 1, &index) || (element != noValue && !VALUEtoSTRING(packet, &text, element)))
+        if (!ValueArrayGetValue(packet, &element, array, 1, &index)
+            || (element != noValue && !VALUEtoSTRING(packet, &text, element)))
             return {};
         all.append(number > 1 ? "," : "").append(textOf(packet, text));
     }
@@ -126,7 +130,8 @@ int Utilities::VALUEtoVARIANT(ENVPACKET* given, VALUE value, VARIANT* variant, i
 
 int Utilities::boolValueToVariant(ENVPACKET*, VALUE value, VARIANT* variant, int)
 {
-    return HIWORD(value.word) == HIWORD(logicalValue(true).word) && put(variant, VariantOfBool(value == logicalValue(true)));
+    return HIWORD(value.word) == HIWORD(logicalValue(true).word)
+        && put(variant, VariantOfBool(value == logicalValue(true)));
 }
 
 int Utilities::integerValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int mode)
@@ -169,7 +174,8 @@ int Utilities::stackValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* vari
 int Utilities::dispatchValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int mode)
 {
     IDispatch* object = nullptr;
-    if (value != emptyValue && (VALUEextSubType(packet, value) != subTypeOf(mode) || !VALUEidispatchGetIDispatch(packet, value, &object)))
+    if (value != emptyValue
+        && (VALUEextSubType(packet, value) != subTypeOf(mode) || !VALUEidispatchGetIDispatch(packet, value, &object)))
         return 0;
     return put(variant, VariantOfPointer(VT_DISPATCH, ComPtr(object).detach()));
 }
@@ -178,7 +184,8 @@ int Utilities::graphicValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* va
 {
     VALUE reference = value;
     VALUEobjRefToCdbValue(packet, &reference);
-    const auto answer = ask(CdbSendVALUEex, packet->instance, reference, StoreMessage::GetDispatchObject, toArg(packet), 0);
+    const auto answer =
+        ask(CdbSendVALUEex, packet->instance, reference, StoreMessage::GetDispatchObject, toArg(packet), 0);
     if (answer && kindOf(valueIn(*answer)) == KindExtended)
         return dispatchValueToVariant(packet, valueIn(*answer), variant, mode);
     return stringValueToVariant(packet, value, variant, mode);
@@ -269,7 +276,8 @@ VALUE Utilities::VARIANTtoVALUE(ENVPACKET* given, const VARIANT* variant, int mo
     case VT_LPSTR:
         return made(mode == 0 && variant->pszVal && newString(packet, &value, variant->pszVal));
     case VT_LPWSTR:
-        return made(mode == 0 && variant->pwszVal && newString(packet, &value, SysStringBytes(std::u16string_view(variant->pwszVal))));
+        return made(mode == 0 && variant->pwszVal
+                    && newString(packet, &value, SysStringBytes(std::u16string_view(variant->pwszVal))));
     default:
         return emptyValue;
     }

@@ -5,8 +5,8 @@
 #include "base/value/value.h"
 #include "runtime/interp/interp.h"
 
-#include "runtime/interp/textfiles.h"
 #include "runtime/interp/inner/extensions.h"
+#include "runtime/interp/textfiles.h"
 #include <cfenv>
 #include <utility>
 

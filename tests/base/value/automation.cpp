@@ -12,13 +12,19 @@ using Variants = CVariantVALUEUtilities;
 
 TEST_CASE("a value becomes the VARIANT of its kind")
 {
-    const struct { VALUE value; VARTYPE type; int32_t number; } cases[] = {
+    const struct {
+        VALUE value;
+        VARTYPE type;
+        int32_t number;
+    } cases[] = {
+        // clang-format off
         {makeValue(KindInteger, uint32_t(-32768)), VT_I2,    -32768},
         {makeValue(KindInteger, 40000),            VT_I4,    40000},
         {makeValue(KindRgbColor, 0x030201),        VT_I4,    0x030201},
         {logicalValue(true),                       VT_BOOL,  0xFFFF},
         {emptyValue,                               VT_ERROR, DISP_E_PARAMNOTFOUND},
         {keywordValue(TypeCode::SystemWindow, 20), VT_EMPTY, 0},
+        // clang-format on
     };
     Client client;
     for (const auto& c : cases) {

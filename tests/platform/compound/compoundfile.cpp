@@ -95,7 +95,8 @@ TEST_CASE("damaged compound files are refused or read, and nothing else happens"
         // The tables lie in the header and at the end.
         Bytes bytes = good;
         for (int changes = 0; changes < 3; ++changes)
-            bytes[i % 4 == 0 ? random() % 80 : bytes.size() - 1 - random() % 3500] = std::byte(random() % 3 ? random() : 0xFF);
+            bytes[i % 4 == 0 ? random() % 80 : bytes.size() - 1 - random() % 3500] =
+                std::byte(random() % 3 ? random() : 0xFF);
         bytes.resize(i % 10 == 0 ? random() % bytes.size() : bytes.size());
         ComPtr<IStorage> storage;
         refused += StgOpenOnMemory(bytes, storage.put()) == STG_E_DOCFILECORRUPT;

@@ -58,7 +58,10 @@ public:
     }
     ~Counter() override { --living; }
 
-    HRESULT FindConnectionPoint(const IID& wanted, IConnectionPoint** point) override { return events_.find(wanted, point); }
+    HRESULT FindConnectionPoint(const IID& wanted, IConnectionPoint** point) override
+    {
+        return events_.find(wanted, point);
+    }
 
     HRESULT GetClassID(GUID* id) override { return *id = counterClass, S_OK; }
     HRESULT InitNew() override { return S_OK; }
@@ -85,11 +88,15 @@ private:
             count() += given[0].lVal * (given[1].vt == VT_ERROR ? 1 : given[1].lVal);
             return call.result = plain_[Count], S_OK;
         case Join:
-            return call.result = VariantOfText(SysStringBytes(given[0].bstrVal) + "+" + SysStringBytes(given[1].bstrVal)), S_OK;
+            return call.result =
+                       VariantOfText(SysStringBytes(given[0].bstrVal) + "+" + SysStringBytes(given[1].bstrVal)),
+                   S_OK;
         case Announce:
             call.result = VariantOfNumber(VT_I4, 0);
-            return events_.raise(1, std::array{given[0], VariantOfBool(count() % 2 == 0), VariantOfPointer(VT_DISPATCH, static_cast<IDispatch*>(this)),
-                                               VariantOfPointer(VARTYPE(VT_BYREF) | VT_I4, &call.result.lVal)});
+            return events_.raise(1,
+                                 std::array{given[0], VariantOfBool(count() % 2 == 0),
+                                            VariantOfPointer(VT_DISPATCH, static_cast<IDispatch*>(this)),
+                                            VariantOfPointer(VARTYPE(VT_BYREF) | VT_I4, &call.result.lVal)});
         case Fail:
             return fail(given[0].iVal, call.exception);
         case Sum:
@@ -101,7 +108,8 @@ private:
 
     static HRESULT access(const MemberCall& call, VARIANT& kept)
     {
-        return call.kind == DISPATCH_PROPERTYGET ? VariantCopy(&call.result, &kept) : VariantCopy(&kept, &call.arguments.back());
+        return call.kind == DISPATCH_PROPERTYGET ? VariantCopy(&call.result, &kept)
+                                                 : VariantCopy(&kept, &call.arguments.back());
     }
 
     HRESULT fail(int how, EXCEPINFO& exception)

@@ -29,10 +29,19 @@ enum Function {
     CelAnimRefList,
     FunctionCount
 };
-constexpr const char* names[FunctionCount] = {
-    "anxInsert", "anxClear", "anxGetProperty", "anxSetProperty", "anxModifyActorCelSequence", "anxModifyPathSource",
-    "anxSizeAnimatorToScene", "anxSizeSceneToAnimator", "anxCenterScene", "anxSetActiveScene", "anxErrorString",
-    "anxCelAnimRefCount", "anxCelAnimRefList"};
+constexpr const char* names[FunctionCount] = {"anxInsert",
+                                              "anxClear",
+                                              "anxGetProperty",
+                                              "anxSetProperty",
+                                              "anxModifyActorCelSequence",
+                                              "anxModifyPathSource",
+                                              "anxSizeAnimatorToScene",
+                                              "anxSizeSceneToAnimator",
+                                              "anxCenterScene",
+                                              "anxSetActiveScene",
+                                              "anxErrorString",
+                                              "anxCelAnimRefCount",
+                                              "anxCelAnimRefList"};
 
 HMODULE library = 0;
 void* functions[FunctionCount];
@@ -68,7 +77,10 @@ template<class... Arguments> VALUE passOn(Function function, VALUE object, Argum
 
 using Text = const char*;
 
-VALUE getProperty(Text third, Text second, Text first, VALUE object) { return passOn(GetProperty, object, first, second, third); }
+VALUE getProperty(Text third, Text second, Text first, VALUE object)
+{
+    return passOn(GetProperty, object, first, second, third);
+}
 
 VALUE setProperty(Text fourth, Text third, Text second, Text first, VALUE object)
 {

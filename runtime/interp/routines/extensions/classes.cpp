@@ -17,7 +17,8 @@ namespace {
 // Null for a kind without a name.
 const char* ExtKindName(SourceKind kind)
 {
-    constexpr const char* names[] = {"Vellumia", nullptr, "VLX", "VBX", "ActiveX16", "ActiveX32", "OleServer16", "OleServer32"};
+    constexpr const char* names[] = {"Vellumia",  nullptr,     "VLX",         "VBX",
+                                     "ActiveX16", "ActiveX32", "OleServer16", "OleServer32"};
     return size_t(kind) < std::size(names) ? names[size_t(kind)] : nullptr;
 }
 
@@ -62,7 +63,8 @@ VALUE extensionObjectNames(VALUE book, std::string_view name)
         return raiseError(SeverityText, ScriptError::FileNotFound, file.c_str()), emptyValue;
     const std::string path = CharUpper(std::string_view(found));
     const auto kind = SourceKind(BRIS_DetermineExtensionType(currentViewer().hwndClient, path.c_str()));
-    const SOURCERECORD source = {kind == SourceKind::Any ? SourceKind::Library : kind, SourceNameOfPath(path.c_str()), path};
+    const SOURCERECORD source = {kind == SourceKind::Any ? SourceKind::Library : kind, SourceNameOfPath(path.c_str()),
+                                 path};
     SOURCEUSE use;
     if (!storeSend(book, StoreMessage::GetClassSourceUse, &source, &use) || use.classes.empty())
         return emptyValue;
@@ -112,7 +114,8 @@ VALUE askAboutClass(VALUE book, std::string_view className, auto question)
 VALUE typeFromExtObjectName(VALUE book, std::string_view className)
 {
     return askAboutClass(book, className, [&](ARG number) -> std::string {
-        const char* const name = ExtKindName(SourceKind(storeSend(book, StoreMessage::SourceKindOfClass, number).value_or(-1)));
+        const char* const name =
+            ExtKindName(SourceKind(storeSend(book, StoreMessage::SourceKindOfClass, number).value_or(-1)));
         return name ? name : "";
     });
 }

@@ -27,7 +27,8 @@ VALUE createAutoObject(VALUE container, const char* className)
     if (refusedInSecureMode())
         return emptyValue;
     const Reference counted(CdbRefVALUE(target.reference));
-    const VALUE made = CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
+    const VALUE made =
+        CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
     if (made == emptyValue)
         raiseError(SeverityNumber, Status::CreateObjectFailed);
     return made;

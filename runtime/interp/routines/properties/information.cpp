@@ -80,7 +80,8 @@ uint16_t typeFor(Property property, uint16_t told)
 ExtendedObject* automationObject(VALUE value)
 {
     const uint16_t subType = VALUEextSubType(&environment, value);
-    return subType == AutomationBound || subType == AutomationForwarded ? extendedObject(environment.heap, value) : nullptr;
+    return subType == AutomationBound || subType == AutomationForwarded ? extendedObject(environment.heap, value)
+                                                                        : nullptr;
 }
 
 VALUE askResolved(VALUE object, Property question, Argument first = &environment, Argument second = {})
