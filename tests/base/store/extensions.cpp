@@ -91,6 +91,7 @@ TEST_CASE("while a library is missing its objects are placeholders, and lose not
     SUBCASE("made for another system") { std::ofstream(inHome("gauges.vlx")) << "MZ" << std::string(400, '?'); }
     book.open();
     CHECK(dataOfMeter(book) == "");
+    CHECK(std::string(static_cast<char*>(LinkGetClassData(book.at(0), classOf(book.at(0))))) == "ohm");
     CHECK(book.findings() == "");
     book.drawBoxes(1);
     book.addPage();

@@ -8,8 +8,10 @@
 #include "base/store/resourceusers.h"
 #include "base/text/records.h"
 #include "base/value/stack.h"
+#include "common/guards.h"
 #include "platform/draw.h"
 #include "platform/image.h"
+#include "platform/memory.h"
 
 namespace {
 
@@ -37,9 +39,9 @@ void mergeModel(ModelBook& into, const ModelBook& from, size_t at, size_t first,
     }
 }
 
-RESREF newBitmap(const TestBook& book, uint8_t shade)
+RESREF newBitmap(const TestBook& book, uint8_t shade, int side = 2)
 {
-    const HBITMAP pixels = CreateBitmap(2, 2, 1, 32, std::vector<uint32_t>(4, shade).data());
+    const HBITMAP pixels = CreateBitmap(side, side, 1, 32, std::vector<uint32_t>(size_t(side * side), shade).data());
     const RESCONVERSION conversion{.source = pixels, .form = PictureForm::Handle};
     RESREF made;
     book.enter();
@@ -176,6 +178,24 @@ TEST_CASE("resources, fonts and viewers come along, and each resource knows its 
     CHECK(askReference(CdbCreateGraphicRef, *into.book(), Viewer, ObjectBy::Name, toArg("notes")));
 }
 
+TEST_CASE("a large resource keeps its data when a compacting save gives huge data other ids")
+{
+    EditedBook book;
+    book.save();
+    must(ask(HugeNewData, book.file(), 10));
+    const uint16_t id = newBitmap(book, 7, 200).id;
+    const auto bytes = [&] {
+        const HGLOBAL data = must(ask(ResMgrExtract, ResourceType::Bitmap, id, book.thread().book->number));
+        const AtExit free([&] { GlobalFree(data); });
+        return std::string(static_cast<const char*>(GlobalLock(data)), GlobalSize(data));
+    };
+    const std::string before = bytes();
+    book.path = pathInHome("large.vlk");
+    must(ask(CdbFileSaveAs, book.instance, SaveAsRequest{.path = book.path.c_str(), .compact = true}));
+    book.revert();
+    CHECK((bytes() == before));
+}
+
 TEST_CASE("on another background, texts go to the record fields of the same names, or else in their order")
 {
     const auto addFields = [](EditedBook& book, std::vector<const char*> names) {
@@ -198,6 +218,9 @@ TEST_CASE("on another background, texts go to the record fields of the same name
         addFields(into, c.names);
         must(Result<void>(merge(into, from, Pages::RangeWithoutBackground, 0, 1, 1)));
         into.show(0);
+        CHECK(std::ranges::is_sorted(PageRecordTexts(into.layer()), {}, [&](uint16_t text) {
+            return must(storedNear<RecordTextBlock>(into.layer(), text))->recordFieldId.get();
+        }));
         BookClient client(into);
         std::string texts;
         for (uint32_t id = 0; id < c.names.size(); id++) {
