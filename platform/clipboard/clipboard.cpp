@@ -9,6 +9,7 @@
 
 #include "common/globalblock.h"
 #include "platform/draw.h"
+#include "platform/inner/clipboard.h"
 #include "platform/inner/dib.h"
 #include "platform/inner/mimedata.h"
 #include "platform/inner/thread.h"
@@ -33,6 +34,8 @@ std::vector<Item> items;
 QPointer<QMimeData> given;
 std::optional<HWND> opener;
 bool beingFilled = false;
+// Counted, and not released when the process ends: its library may have gone by then.
+IDataObject* source = nullptr;
 
 const QMimeData* outside() { return QGuiApplication::clipboard()->mimeData(); }
 
@@ -57,7 +60,11 @@ void freeData(const Item& item)
         DeleteMetaFile(reinterpret_cast<const METAFILEPICT*>(block.bytes().data())->hMF);
 }
 
-void dropItems() { std::ranges::for_each(std::exchange(items, {}), freeData); }
+void dropItems()
+{
+    std::ranges::for_each(std::exchange(items, {}), freeData);
+    setClipboardSource(nullptr);
+}
 
 void offerMadeFormats()
 {
@@ -76,34 +83,6 @@ void lookOutside()
         for (const uint32_t format : importableFormats(*theirs))
             items.push_back({format});
     offerMadeFormats();
-}
-
-HBITMAP bitmapOf(HGLOBAL packed)
-{
-    const LockedGlobal block(packed);
-    const Bytes bytes(block.bytes().data(), block.bytes().size());
-    const std::optional<Dib> dib = block.bytes().empty() ? std::nullopt : Dib::read(bytes);
-    const auto pixels = dib ? unpackRows(*dib, bytes.from(dib->headerBytes), dib->height) : nullptr;
-    return pixels ? addBitmap(pixels) : 0;
-}
-
-HGLOBAL dibOf(HBITMAP bitmap)
-{
-    BITMAP about;
-    if (!GetObject(bitmap, sizeof about, &about))
-        return 0;
-    const Dib format{.width = about.bmWidth, .height = about.bmHeight, .bits = 24, .colours = {}};
-    BITMAPINFOHEADER header{.biWidth = format.width, .biHeight = format.height, .biBitCount = 24};
-    GlobalBlock block(GlobalAlloc(GHND, sizeof header + format.imageBytes()));
-    const HDC context = CreateCompatibleDC(0);
-    const bool copied = block
-        && GetDIBits(context, bitmap, 0, uint32_t(format.height), &block.bytes()[sizeof header], &header,
-                     DIB_RGB_COLORS);
-    DeleteDC(context);
-    if (!copied)
-        return 0;
-    std::memcpy(block.bytes().data(), &header, sizeof header);
-    return block.release();
 }
 
 HANDLE dataOf(Item& item)
@@ -136,6 +115,46 @@ bool isOpen()
     return false;
 }
 
+}
+
+HBITMAP bitmapOf(HGLOBAL packed)
+{
+    const LockedGlobal block(packed);
+    const Bytes bytes(block.bytes().data(), block.bytes().size());
+    const std::optional<Dib> dib = block.bytes().empty() ? std::nullopt : Dib::read(bytes);
+    const auto pixels = dib ? unpackRows(*dib, bytes.from(dib->headerBytes), dib->height) : nullptr;
+    return pixels ? addBitmap(pixels) : 0;
+}
+
+HGLOBAL dibOf(HBITMAP bitmap)
+{
+    BITMAP about;
+    if (!GetObject(bitmap, sizeof about, &about))
+        return 0;
+    const Dib format{.width = about.bmWidth, .height = about.bmHeight, .bits = 24, .colours = {}};
+    BITMAPINFOHEADER header{.biWidth = format.width, .biHeight = format.height, .biBitCount = 24};
+    GlobalBlock block(GlobalAlloc(GHND, sizeof header + format.imageBytes()));
+    const HDC context = CreateCompatibleDC(0);
+    const bool copied = block
+        && GetDIBits(context, bitmap, 0, uint32_t(format.height), &block.bytes()[sizeof header], &header,
+                     DIB_RGB_COLORS);
+    DeleteDC(context);
+    if (!copied)
+        return 0;
+    std::memcpy(block.bytes().data(), &header, sizeof header);
+    return block.release();
+}
+
+IDataObject* clipboardSource()
+{
+    lookOutside();
+    return source;
+}
+
+void setClipboardSource(IDataObject* data)
+{
+    if (IDataObject* const before = std::exchange(source, ComPtr(data).detach()))
+        before->Release();
 }
 
 bool OpenClipboard(HWND window)

@@ -4,11 +4,13 @@
 
 #include "common/globalblock.h"
 #include "platform/clipboard.h"
+#include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 
 #include <QBuffer>
 #include <QImage>
 #include <QMimeData>
+#include <QUrl>
 
 #include <algorithm>
 #include <cstring>
@@ -26,6 +28,8 @@ std::map<uint32_t, std::string> names;
 
 uint32_t richTextFormat() { return RegisterClipboardFormat("Rich Text Format"); }
 
+uint32_t fileNameFormat() { return RegisterClipboardFormat("FileName"); }
+
 QString mimeTypeOf(uint32_t format)
 {
     if (format == richTextFormat())
@@ -40,6 +44,8 @@ uint32_t formatOf(const QString& type)
         return CF_TEXT;
     if (type == "text/rtf")
         return richTextFormat();
+    if (type == "text/uri-list")
+        return fileNameFormat();
     if (type == "image/bmp" || type == "image/png" || type == "application/x-qt-image")
         return CF_DIB;
     if (!type.startsWith(ownPrefix) || !type.endsWith('"'))
@@ -102,6 +108,8 @@ void exportFormat(QMimeData& outside, uint32_t format, HGLOBAL data)
     QByteArray bytes(reinterpret_cast<const char*>(block.bytes().data()), qsizetype(block.bytes().size()));
     if (format == CF_TEXT)
         outside.setText(QString::fromStdU16String(Wide(bytes.constData())).replace("\r\n", "\n"));
+    else if (format == fileNameFormat())
+        outside.setUrls({QUrl::fromLocalFile(QString::fromStdString(NativePath(bytes.constData())))});
     else if (format == CF_DIB)
         exportPicture(outside, bytes);
     else
@@ -124,6 +132,10 @@ HGLOBAL importFormat(const QMimeData& outside, uint32_t format)
     if (format == CF_TEXT) {
         const std::u16string text = outside.text().replace("\r\n", "\n").replace("\n", "\r\n").toStdU16String();
         return blockOf(Bytes(std::u16string_view(text)), 1);
+    }
+    if (format == fileNameFormat()) {
+        const QString file = outside.urls().value(0).toLocalFile();
+        return file.isEmpty() ? 0 : blockOf(DrivePath(file.toStdString()), 1);
     }
     // Another process may spell the name with other capitals.
     for (const QString& type : outside.formats())
