@@ -1,0 +1,111 @@
+// A file manager's way to the store and its books. The store is loaded when a book is first needed.
+
+#include "resed/inner/manager.h"
+
+#include "platform/choose.h"
+#include "platform/control.h"
+
+using namespace resed;
+
+namespace {
+
+constexpr size_t longestEditorName = 32;
+
+// Null while the store isn't loaded.
+template<class Function> Function* entryOf(const FILEMGR& manager, Text name)
+{
+    return manager.store ? reinterpret_cast<Function*>(GetProcAddress(manager.store, textOf(name).c_str())) : nullptr;
+}
+
+bool disconnect(FILEMGR& manager)
+{
+    const auto leave = entryOf<decltype(ResMgrDisconnect)>(manager, Text::DisconnectEntry);
+    const bool left = !manager.client || (leave && leave(std::exchange(manager.client, nullptr)) == FilterError::None);
+    if (manager.store)
+        FreeLibrary(std::exchange(manager.store, 0));
+    return left;
+}
+
+}
+
+Reply resed::request(FILEMGR& manager, const RESREF& resource, ClientRequest code, ARG first, ARG second)
+{
+    const auto send = Connect(&manager) ? entryOf<decltype(ResMgrSendMsg)>(manager, Text::SendEntry) : nullptr;
+    if (!send)
+        return {0, FilterError::Cancelled};
+    RESMSG message = requestAbout(resource, ResourceRequest(code), first, second);
+    message.source = manager.owner;
+    const ARG answer = send(&message);
+    return {answer, message.result};
+}
+
+int resed::complain(const FILEMGR& manager, Text text)
+{
+    MessageBox(manager.owner, textOf(text).c_str(), manager.editorName.c_str(), MB_ICONHAND);
+    return 0;
+}
+
+FILEMGR* CreateFileMgr(HWND owner, const char* editorName, uint32_t kinds, int raw)
+{
+    return new FILEMGR{owner, std::string(editorName ? editorName : "").substr(0, longestEditorName), kinds,
+                       (raw & 1) != 0};
+}
+
+int DeleteFileMgr(FILEMGR* manager)
+{
+    if (manager && !disconnect(*manager))
+        complain(*manager, Text::CannotDisconnect);
+    delete manager;
+    return 1;
+}
+
+int Connect(FILEMGR* manager)
+{
+    if (manager->client)
+        return 1;
+    manager->store = LoadLibrary((textOf(Text::StoreName) + textOf(Text::LibraryExtension)).c_str());
+    const auto connect = entryOf<decltype(ResMgrConnect)>(*manager, Text::ConnectEntry);
+    if (connect && connect(&manager->client) == FilterError::None)
+        return 1;
+    manager->client = nullptr;
+    disconnect(*manager);
+    return 0;
+}
+
+int OpenBook(FILEMGR* manager, BOOKARGS* arguments)
+{
+    if (!Connect(manager))
+        return complain(*manager, Text::CannotConnect);
+    uint16_t book = 0;
+    if (const auto open = entryOf<decltype(ResMgrOpenBook)>(*manager, Text::OpenBookEntry))
+        open(manager->client, arguments->path, &book);
+    if (!book)
+        return complain(*manager, Text::CannotOpenBook);
+    arguments->book = book;
+    arguments->id = 0;
+    return int(arguments->isBookOpen = 1);
+}
+
+int CloseBook(FILEMGR* manager, BOOKARGS* arguments)
+{
+    if (!arguments->isBookOpen)
+        return 1;
+    const auto close = Connect(manager) ? entryOf<decltype(ResMgrCloseBook)>(*manager, Text::CloseBookEntry) : nullptr;
+    if ((!close || close(arguments->book, SaveChangesProc) != FilterError::None) && *arguments->path)
+        complain(*manager, Text::CannotCloseBook);
+    *arguments = {.type = arguments->type, .id = arguments->id};
+    return 1;
+}
+
+void ChangeBookArgs(FILEMGR* manager, BOOKARGS* arguments, uint16_t book)
+{
+    if (book != arguments->book)
+        CloseBook(manager, arguments);
+    arguments->book = book;
+    arguments->isBookOpen = book != 0;
+    arguments->id = 0;
+}
+
+void CopyArgs(FILEMGR*, BOOKARGS* to, const BOOKARGS* from) { *to = *from; }
+
+int SaveChangesProc(const char*, SaveKind, const char*) { return IDYES; }
