@@ -4,6 +4,7 @@
 #include "filter/inner/filters.h"
 
 #include "filter/inner/pixels.h"
+#include "platform/metafile.h"
 #include "platform/image.h"
 
 namespace filter {
@@ -140,6 +141,23 @@ Result<ARG> answerAbout(const FILTERPARAM& call)
     return draws ? render(call, made, bitmap.dib.size, SRCPAINT) : made.image;
 }
 
+// The first bitmap that it stretches, with the colours that it has there.
+Result<GlobalBlock> fromMetafile(HMETAFILE metafile)
+{
+    const MFENUMPROC look = [](HDC, HANDLETABLE*, METARECORD* record, int, LPARAM found) {
+        constexpr size_t argumentBytes = 22;
+        const Bytes parameters = parametersOf(*record);
+        if (MetaFunction(record->rdFunction) != MetaFunction::StretchPicture || parameters.size() < argumentBytes)
+            return 1;
+        const Result<DibView> dib = readDib(parameters.subspan(argumentBytes));
+        *pointerIn<Result<GlobalBlock>>(found) = dib ? makeBitmapData(*dib, std::nullopt) : dib.status();
+        return 0;
+    };
+    Result<GlobalBlock> data = Status::EmptyPicture;
+    EnumMetaFile(0, metafile, look, toArg(&data));
+    return data;
+}
+
 }
 
 Result<ARG> bitmapFilter(const FILTERPARAM& call)
@@ -149,6 +167,8 @@ Result<ARG> bitmapFilter(const FILTERPARAM& call)
         return handOver(import(call));
     case FilterMessage::Convert:
         return handOver(convert(HANDLE(call.data), PictureForm(call.first)));
+    case FilterMessage::FromMetafile:
+        return handOver(fromMetafile(HMETAFILE(call.data)));
     case FilterMessage::ExpandRuns: {
         const LockedGlobal packed{HGLOBAL(call.data)};
         TRY_SET(const DibView dib, readDib(packed.bytes()));

@@ -3,14 +3,12 @@
 
 #include "filter/inner/filters.h"
 
-#include "common/guards.h"
+#include "common/wholefile.h"
 #include "platform/file.h"
 
 namespace filter {
 
 namespace {
-
-constexpr int64_t largestFile = 256 << 20;
 
 Status reasonOfFailure()
 {
@@ -29,18 +27,10 @@ Status reasonOfFailure()
 
 Result<std::vector<std::byte>> readFile(const FILTERPARAM& import)
 {
-    const HANDLE file = CreateFile(pointerIn<const char>(import.data), GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
-    if (file == INVALID_HANDLE_VALUE)
+    auto bytes = readWholeFile(pointerIn<const char>(import.data));
+    if (bytes.status() == Status::OpenFailed)
         return reasonOfFailure();
-    const AtExit close([&] { CloseHandle(file); });
-    const int64_t size = GetFileSize(file);
-    if (size < 0 || size > largestFile)
-        return Status::BadResource;
-    std::vector<std::byte> bytes(static_cast<size_t>(size));
-    uint32_t done = 0;
-    if (!ReadFile(file, bytes.data(), uint32_t(size), &done) || done != size)
-        return Status::ReadFailed;
-    return bytes;
+    return bytes.status() == Status::TooLarge ? Status::BadResource : std::move(bytes);
 }
 
 Result<ARG> writeFile(const FILTERPARAM& exporting, ByteParts parts)
