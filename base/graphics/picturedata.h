@@ -18,7 +18,7 @@ struct METAFILEPICT;
 
 enum class PackData : bool { No, Yes };
 
-// The first argument of StoreMessage::AddClipboardFormats points to one. The data are the taker's.
+// The data are the taker's.
 using PictureFormatTaker = std::function<void(uint32_t format, HANDLE data)>;
 
 #pragma GCC visibility push(default)

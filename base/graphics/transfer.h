@@ -5,7 +5,13 @@
 
 #include "base/display/resources.h"
 #include "base/store/numbers.h"
+#include "util/numbers.h"
 
+#include <array>
+
+namespace platform {
+struct IDataObject;
+}
 struct ClassMap;
 struct LAYERCREATION;
 struct RESREMAP;
@@ -25,6 +31,11 @@ struct PASTEINFO {
     uint16_t format = 0;          // of the clipboard; for a text 0 is the best that there is
     bool copyBackground = false;  // of a page, even when the book has it already
     bool madeBackground = false;  // filled
+    // Of a drop.
+    IDataObject* data = nullptr;  // in place of the clipboard
+    POINT16 position = {};        // of an embedded object, in page units
+    std::array<uint8_t, 16> classId = {};
+    uint16_t viewer = 0;  // filled: the near offset of the last that was pasted
 };
 
 // First argument of SelectCommand::Duplicate.
@@ -49,8 +60,14 @@ int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count);
 uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
 
+// Only to a place before the end.
+void XferSkip(STATUS* status, XFERSTREAM* stream, uint32_t count);
+
 // What XferWriteBlock has written, as a new block of the segment. 0 for one without bytes.
 uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
+// As a block with a near handle, or noNearHandle; as the principal record of a new segment, or 0.
+uint16_t XferReadItemBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
+OH XferReadSegBlock(STATUS* status, XFERSTREAM* stream, ObjectClass kind, ObjFile file);
 
 // A resource with its data. The reader knows type and stored id from what came before, and gets the resource of
 // the current book, of which a use has been counted.

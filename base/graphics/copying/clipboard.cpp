@@ -7,8 +7,10 @@
 
 #include "base/classes/containers.h"
 #include "base/classes/viewer.h"
+#include "base/graphics/clipdata.h"
 #include "base/graphics/inner/newcomers.h"
 #include "base/graphics/transfer.h"
+#include "base/store/attributes.h"
 #include "base/store/classes.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
@@ -24,41 +26,6 @@ namespace {
 
 // Bytes that are pasted without the wait cursor.
 constexpr size_t quickPaste = 8192;
-
-struct Offer {
-    uint16_t format;
-    GlobalBlock data;
-};
-
-Status putOnClipboard(const THREADREC& thread, std::span<Offer> offers)
-{
-    const OpenedClipboard clipboard(thread.owner->window);
-    if (!clipboard || !EmptyClipboard())
-        return Status::CopyFailed;
-    for (Offer& offer : offers) {
-        if (const HGLOBAL data = offer.data.release(); !SetClipboardData(offer.format, data)) {
-            GlobalFree(data);
-            return Status::CopyFailed;
-        }
-    }
-    return Status::Ok;
-}
-
-// A copy: clients that hear of the paste may want the clipboard themselves.
-Result<GlobalBlock> takeFromClipboard(const THREADREC& thread, uint16_t format)
-{
-    const OpenedClipboard clipboard(thread.owner->window);
-    if (!clipboard)
-        return Status::EndOfStream;
-    const LockedGlobal data(GetClipboardData(format));
-    if (data.bytes().empty())
-        return Status::ClipboardFailed;
-    GlobalBlock copy(GlobalAlloc(GMEM_MOVEABLE, uint32_t(data.bytes().size())));
-    if (!copy)
-        return Status::NoMemory;
-    std::ranges::copy(data.bytes(), copy.bytes().begin());
-    return copy;
-}
 
 // Pages
 
@@ -76,13 +43,11 @@ Result<GlobalBlock> streamOfPage(LAYERENTRY& page, PageAlone alone)
     return failingAs(Status::CopyFailed, XferWritePage(alone));
 }
 
-Status SelCopyPage(THREADREC& thread, uint32_t id)
+Status SelCopyPage(THREADREC& thread, uint32_t id, ClipData& holder)
 {
     TRY_SET(const HeldLayer page, openPage(thread, id));
-    Offer offers[] = {{storeFormats.pageAndBackground, {}}, {storeFormats.page, {}}};
-    TRY_SET(offers[0].data, streamOfPage(*page, PageAlone::No));
-    TRY_SET(offers[1].data, streamOfPage(*page, PageAlone::Yes));
-    return putOnClipboard(thread, offers);
+    TRY(holder.put(storeFormats.pageAndBackground, streamOfPage(*page, PageAlone::No)));
+    return holder.put(storeFormats.page, streamOfPage(*page, PageAlone::Yes));
 }
 
 // Viewers
@@ -128,14 +93,23 @@ Status SelDeleteObjects(THREADREC& thread, UndoType type)
     return removed;
 }
 
-// They become the selection.
-Status SelInsertNewObjects(THREADREC& thread, HGLOBAL block, int offset)
+Status SelCopyObjects(THREADREC& thread, ClipData& holder)
 {
-    Newcomers newcomers(*thread.layer());
-    TRY(newcomers.read(block, Arrival::Pasted));
+    const std::vector<OP> objects = SelObjects(&thread);
+    TRY(holder.put(storeFormats.object, failingAs(Status::CopyFailed, XferWriteSelection(objects))));
+    if (objects.size() == 1)
+        (void)sendMessage(objects.front(), StoreMessage::AddClipboardFormats, &holder);
+    return Status::Ok;
+}
+
+// They become the selection, unless the last step fails.
+Status SelInsertNewObjects(THREADREC& thread, Newcomers& newcomers, int offset,
+                           const std::function<Status()>& lastStep = [] { return Status::Ok; })
+{
     const OP group = SelEnteredGroup(&thread);
     TRY_SET(auto order, ask(UndoSaveOrder, &thread, group ? group : ViewLayerOfSelection(&thread)));
     TRY(newcomers.place(offset));
+    TRY(lastStep());
     UndoRecordOrder(&thread, UndoType::Paste, std::move(order));
     thread.selection = {};
     for (const OP object : newcomers.keep())
@@ -143,20 +117,42 @@ Status SelInsertNewObjects(THREADREC& thread, HGLOBAL block, int offset)
     return SelSyncScreens(&thread);
 }
 
+Status insertFromStream(THREADREC& thread, HGLOBAL block, int offset)
+{
+    Newcomers newcomers(*thread.layer());
+    TRY(newcomers.read(block, Arrival::Pasted));
+    return SelInsertNewObjects(thread, newcomers, offset);
+}
+
+// CreationRefused: an embedded object could make nothing of the data.
+Status insertForeign(THREADREC& thread, ClipData& holder, const PASTEINFO& request, const OBJATTRS& defaults,
+                     SelectCommand command, Attempt attempt)
+{
+    Newcomers made(*thread.layer());
+    TRY(makeForeignObject(made, thread.layer()->record, holder, request, defaults, attempt));
+    return SelInsertNewObjects(thread, made, 0, [&] {
+        const Result<ARG> taken = sendMessage(made.objects().front(), StoreMessage::InitialisePasted,
+                                              command == SelectCommand::PasteDescriptor, &holder);
+        return request.format != objectDescriptorFormat() || (taken && *taken) ? Status::Ok : Status::CreationRefused;
+    });
+}
+
 // Whatever is selected
 
 Status copySelection(THREADREC& thread, uint32_t pageId)
 {
-    if (thread.selection.layerItself)
-        return SelCopyPage(thread, pageId);
-    if (thread.selection.objects.empty())
+    if (!thread.selection.layerItself && thread.selection.objects.empty())
         return Status::Ok;
-    const bool ofViewers = thread.selection.viewers;
-    TRY_SET(const std::vector<OP> records, ofViewers ? selectedViewers(thread) : SelObjects(&thread));
-    Offer offer{ofViewers ? storeFormats.window : storeFormats.object, {}};
-    TRY_SET(offer.data,
-            failingAs(Status::CopyFailed, ofViewers ? XferWriteViewers(records) : XferWriteSelection(records)));
-    return putOnClipboard(thread, {&offer, 1});
+    TRY_SET(ClipData holder, ClipDataNew());
+    if (thread.selection.layerItself) {
+        TRY(SelCopyPage(thread, pageId, holder));
+    } else if (thread.selection.viewers) {
+        TRY_SET(const std::vector<OP> viewers, selectedViewers(thread));
+        TRY(holder.put(storeFormats.window, failingAs(Status::CopyFailed, XferWriteViewers(viewers))));
+    } else {
+        TRY(SelCopyObjects(thread, holder));
+    }
+    return holder.PutOnClipboard();
 }
 
 Status checkMayDelete(THREADREC& thread, uint32_t pageId)
@@ -184,24 +180,39 @@ Status deleteSelection(THREADREC& thread, uint32_t pageId, UndoType type)
     return Status::Ok;
 }
 
-Result<void> paste(THREADREC& thread, PASTEINFO& request)
+[[nodiscard]] auto waitCursorIf(bool isSlow)
 {
-    const CLIPBOARDFORMATS& own = storeFormats;
-    const bool isPage = request.format == own.pageAndBackground || request.format == own.page;
-    if (!isPage && request.format != own.window && request.format != own.object)
-        return IsClipboardFormatAvailable(request.format) ? Status::NotSupported : Status::ClipboardFailed;
-    TRY_SET(const GlobalBlock block, takeFromClipboard(thread, request.format));
-    if (isPage)
-        return PageInsertFromBlock(thread.page->record, block.handle(), &request).status();
-
-    const bool isSlow = block.bytes().size() > quickPaste;
-    const AtExit restoreCursor([isSlow, before = isSlow ? SetCursor(LoadCursor(0, IDC_WAIT)) : 0] {
+    return AtExit([isSlow, before = isSlow ? SetCursor(LoadCursor(0, IDC_WAIT)) : 0] {
         if (isSlow)
             SetCursor(before);
     });
-    if (request.format == own.window)
-        return XferReadViewers(block.handle()).status();
-    return SelInsertNewObjects(thread, block.handle(), 0);
+}
+
+Status pasteStream(THREADREC& thread, ClipData& holder, PASTEINFO& request)
+{
+    TRY_SET(const HGLOBAL block, holder.GetFormatData(request.format));
+    if (request.format == storeFormats.pageAndBackground || request.format == storeFormats.page)
+        return PageInsertFromBlock(thread.page->record, block, &request).status();
+    const auto wait = waitCursorIf(GlobalSize(block) > quickPaste);
+    if (request.format != storeFormats.window)
+        return insertFromStream(thread, block, 0);
+    TRY_SET(const std::vector<OP> viewers, XferReadViewers(block));
+    request.viewer = viewers.empty() ? 0 : nearOffsetOf(viewers.back());
+    return Status::Ok;
+}
+
+Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request, const OBJATTRS* defaults)
+{
+    TRY_SET(ClipData holder, ClipDataFromClipboard(request));
+    const bool isEmbedded = request.format == objectDescriptorFormat();
+    if (!isEmbedded && request.format != CF_BITMAP && request.format != CF_DIB && request.format != CF_METAFILEPICT)
+        return pasteStream(thread, holder, request);
+    const auto wait = waitCursorIf(isEmbedded);
+    const auto insert = [&](Attempt attempt) {
+        return insertForeign(thread, holder, request, defaults ? *defaults : OBJATTRS(), command, attempt);
+    };
+    const Status inserted = insert(Attempt::First);
+    return inserted == Status::CreationRefused ? insert(Attempt::Second) : inserted;
 }
 
 }
@@ -228,9 +239,9 @@ void SelCmdClear(STATUS* status, THREADREC* thread, uint32_t pageId)
     });
 }
 
-void SelCmdPaste(STATUS* status, THREADREC* thread, SelectCommand, ARG request, ARG)
+void SelCmdPaste(STATUS* status, THREADREC* thread, SelectCommand command, ARG request, ARG attributes)
 {
-    answer(status, [&] { return paste(*thread, *pointerIn<PASTEINFO>(request)); });
+    answer(status, [&] { return paste(*thread, command, *pointerIn<PASTEINFO>(request), pointerIn<const OBJATTRS>(attributes)); });
 }
 
 void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request)
@@ -240,7 +251,7 @@ void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request)
         if (objects.empty())
             return {};
         TRY_SET(const GlobalBlock block, failingAs(Status::NoMemory, XferWriteSelection(objects)));
-        return SelInsertNewObjects(*thread, block.handle(), pointerIn<const DUPLICATEINFO>(request)->offset);
+        return insertFromStream(*thread, block.handle(), pointerIn<const DUPLICATEINFO>(request)->offset);
     });
 }
 

@@ -6,6 +6,7 @@
 #include "base/display/damage.h"
 #include "base/graphics/group.h"
 #include "base/graphics/handlers.h"
+#include "base/graphics/inner/elements.h"
 #include "base/store/classes.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
@@ -37,6 +38,7 @@ Newcomers::~Newcomers() { std::ranges::for_each(objects_, XferDiscardObject); }
 Status Newcomers::read(HGLOBAL block, Arrival arrival)
 {
     TRY_SET(objects_, XferReadObjects(layer_.record, block, arrival));
+    areFromStream_ = true;
     return Status::Ok;
 }
 
@@ -46,6 +48,8 @@ Status Newcomers::place(int offset)
     for (const OP object : objects_) {
         TRY(prepareIn(layer_, object));
         TRY(sendMessage(layer_.record, StoreMessage::AddObject, inFrontOfAll, nearOffsetOf(object)));
+        if (areFromStream_)
+            TRY(inspect(object));
         if (offset != 0)
             TRY(shift(object, offset));
         if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))

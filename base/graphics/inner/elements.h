@@ -52,9 +52,16 @@ Status readExtraData(XFERSTREAM* stream, OP record);
 Status writeBook(XFERSTREAM* stream, const BookEntry& book);
 Result<bool> comesFrom(XFERSTREAM* stream, const BookEntry& book);
 
+// A stage has a picture's record too, but nothing follows it (transfer/pictures.cpp).
+void blankPicture(OP copy, ObjectClass kind);
+Status writePicture(XFERSTREAM* stream, OP picture);
+Status readPicture(XFERSTREAM* stream, OP picture);
+
 // One object with its class (transfer/objects.cpp).
 Status XferWriteObject(XFERSTREAM* stream, OP object);
 Result<OP> XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival);
+// Damaged unless an object that was read and listed passes the check of its class (transfer/inspection.cpp).
+Status inspect(OP object);
 // Before an object that was read is listed: Damaged unless its layer has given out that id, and to no other.
 Status checkIdIsFree(OP object);
 

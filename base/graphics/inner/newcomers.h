@@ -3,7 +3,9 @@
 
 #include "base/graphics/objectstreams.h"
 
+class ClipData;
 struct LAYERENTRY;
+struct OBJATTRS;
 
 namespace graphics {
 
@@ -16,6 +18,7 @@ public:
     Newcomers& operator=(const Newcomers&) = delete;
 
     Status read(HGLOBAL block, Arrival arrival);
+    void add(OP object) { objects_.push_back(object); }
     // In front of all, or in the group that the current thread has entered; moved by the offset both ways.
     Status place(int offset);
     std::span<const OP> objects() const { return objects_; }
@@ -24,7 +27,13 @@ public:
 private:
     LAYERENTRY& layer_;
     std::vector<OP> objects_;
+    bool areFromStream_ = false;
 };
+
+// An object of data that are no transfer stream, with an id (copying/foreigndata.cpp).
+enum class Attempt : bool { First, Second };
+Status makeForeignObject(Newcomers& made, OP layer, ClipData& data, const PASTEINFO& request, const OBJATTRS& defaults,
+                         Attempt attempt);
 
 // As far as its layer is.
 Status prepareIn(LAYERENTRY& layer, OP object);

@@ -7,6 +7,7 @@
 #include "base/display/damage.h"
 #include "base/display/pens.h"
 #include "base/display/pictures.h"
+#include "base/graphics/clipdata.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/inner/parts.h"
 #include "base/graphics/inner/pictures.h"
@@ -231,7 +232,7 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
     case ConvertToBitmap:
         return isMetafile(picture) ? succeeded(status, convertToBitmap(picture)) : isBitmap(picture);
     case AddClipboardFormats:
-        return succeeded(status, PictureOfferFormats(picture, *pointerIn<const PictureFormatTaker>(first)));
+        return succeeded(status, PictureOfferFormats(picture, std::bind_front(&ClipData::SetFormatData, pointerIn<ClipData>(first))));
     case MakeBitmapData:
         return answer(status, [&] { return makeBitmapData(picture); });
     case CollectColors:

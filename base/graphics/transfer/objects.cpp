@@ -1,5 +1,5 @@
 // Drawn objects in a transfer stream: the class, the record, the parts that all have, and then what
-// a button, a text or a group adds.
+// a button, a text, a picture or a group adds.
 //
 // A record is cleared of all that it points at twice: on its way out, and on its way in before
 // anything can fail. So one that is half read can be freed like any other.
@@ -10,6 +10,7 @@
 #include "base/classes/root.h"
 #include "base/graphics/group.h"
 #include "base/graphics/inner/parts.h"
+#include "base/graphics/picture.h"
 #include "base/store/classfacts.h"
 #include "base/store/classmap.h"
 #include "base/text/button.h"
@@ -28,15 +29,16 @@ bool hasText(ObjectClass kind)
     return kind == ObjectClass::Field || kind == ObjectClass::RecordField || kind == ObjectClass::ComboBox;
 }
 
-// Pictures, stages and controls keep data outside their record for which a stream has no form.
+bool isPicture(ObjectClass kind) { return kind == ObjectClass::PaintObject || kind == ObjectClass::Picture; }
+
+// Controls keep data outside their record for which a stream has no form.
 Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
 {
     const CLASSROW* const row = ClassTblOfObject(anyOfBook)->find(kind);
     if (!row || !(row->has(Behaviour::Graphic) || row->linked) || row->constants.instanceSize < sizeof(GraphicRecord))
         return Status::Damaged;
     TRY_SET(const SourceKind source, ask(CdbLinkedClassIndex, anyOfBook, kind));
-    if (kind == ObjectClass::PaintObject || kind == ObjectClass::Picture || kind == ObjectClass::Stage
-        || source >= SourceKind::OldControl)
+    if (source >= SourceKind::OldControl)
         return Status::CannotCopyObject;
     return row->constants;
 }
@@ -64,6 +66,8 @@ void blankReferences(OP copy, ObjectClass kind, const ClassConstants& layout)
         buttonOf(copy).caption = buttonOf(copy).font = 0;
     if (kind == ObjectClass::Group)
         groupOf(copy).members = 0;
+    if (isPicture(kind) || kind == ObjectClass::Stage)
+        blankPicture(copy, kind);
     if (hasText(kind)) {
         FieldRecord& field = fieldOf(copy);
         field.font = field.text = field.lineTable = field.hotwordCount = field.hotwordList = 0;
@@ -151,6 +155,8 @@ public:
         TRY(XferReadParts(stream_, object, scriptedOf(stored.data())));
         TRY(readVertices(object, layout, wordAt(stored, layout.vertexCount)));
         TRY(readExtraData(stream_, object));
+        if (isPicture(kind))
+            TRY(readPicture(stream_, object));
         if (kind == ObjectClass::Button)
             TRY(readButton(object, buttonOf(stored.data()).pictures != 0));
         if (hasText(kind))
@@ -287,8 +293,11 @@ Status graphics::XferWriteObject(XFERSTREAM* stream, OP object)
 {
     const ObjectClass kind = classOf(object);
     TRY_SET(const ClassConstants layout, layoutOf(object, kind));
-    TRY(written(XferWriteWord(stream, uint16_t(kind))));
+    const bool isMetafile = isPicture(kind) && pictureOf(object).kind == PictureKind::Metafile;
+    TRY(written(XferWriteWord(stream, uint16_t(isMetafile ? ObjectClass::Picture : kind))));
     TRY(XferWriteRecord(stream, object, layout));
+    if (isPicture(kind))
+        return writePicture(stream, object);
     if (kind == ObjectClass::Button)
         return writeButton(stream, object);
     if (kind == ObjectClass::Group)

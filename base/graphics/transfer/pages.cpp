@@ -150,6 +150,7 @@ Status readObjectTable(XFERSTREAM* stream, OP layer)
         AtExit giveUp([&] { XferDiscardObject(object); });
         TRY(checkIdIsFree(object));
         TRY(sendMessage(layer, StoreMessage::AddObject, inFrontOfAll, nearOffsetOf(object)));
+        TRY(inspect(object));
         giveUp.cancel();
     }
     return Status::Ok;

@@ -4,6 +4,7 @@
 #include "base/graphics/transfer.h"
 
 #include "base/objfile/objfile.h"
+#include "base/store/stored.h"
 #include "base/value/handlercache.h"
 #include "common/result.h"
 #include "platform/memory.h"
@@ -27,6 +28,13 @@ template<class T> T readNumber(STATUS* status, XFERSTREAM* stream)
     T number = 0;
     *status = STATUS(XferRead(stream, &number, sizeof number) ? Status::Ok : Status::EndOfStream);
     return number;
+}
+
+// Its bytes are all there, so reading them can't fail.
+Result<uint32_t> readBlockSize(XFERSTREAM* stream)
+{
+    TRY_SET(const uint32_t size, ask(XferReadLong, stream));
+    return size <= stream->limit - stream->position ? Result(size) : Status::EndOfStream;
 }
 
 }
@@ -83,16 +91,51 @@ uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream) { return readNumber<ui
 
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream) { return readNumber<uint32_t>(status, stream); }
 
+void XferSkip(STATUS* status, XFERSTREAM* stream, uint32_t count)
+{
+    const bool isInside = count < stream->limit - stream->position;
+    *status = STATUS(isInside ? Status::Ok : Status::EndOfStream);
+    stream->position += isInside ? count : 0;
+}
+
 uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
 {
     return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const uint32_t size, ask(XferReadLong, stream));
-        if (size > stream->limit - stream->position)
-            return Status::EndOfStream;
+        TRY_SET(const uint32_t size, readBlockSize(stream));
         if (size == 0)
             return uint16_t{0};
         TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(tag), size));
         XferRead(stream, ObjNearToOP(anyOfSegment, block), size);
         return block;
+    });
+}
+
+uint16_t XferReadItemBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
+{
+    const uint16_t handle = answer(status, [&]() -> Result<uint16_t> {
+        TRY_SET(const uint32_t size, readBlockSize(stream));
+        if (size == 0)
+            return noNearHandle;
+        TRY_SET(const uint16_t made, ask(ObjNewNearHandle, anyOfSegment, uint16_t(tag), size));
+        XferRead(stream, ObjNearHandleToOP(anyOfSegment, made), size);
+        return made;
+    });
+    return *status == 0 ? handle : noNearHandle;
+}
+
+OH XferReadSegBlock(STATUS* status, XFERSTREAM* stream, ObjectClass kind, ObjFile file)
+{
+    return answer(status, [&]() -> Result<OH> {
+        TRY_SET(const uint32_t size, readBlockSize(stream));
+        if (size == 0)
+            return OH{0};
+        TRY_SET(const OH made, ask(ObjNewSeg, file, uint16_t(kind), size));
+        const Result<RecordLock> record = lockRecord(file, made);
+        if (!record) {
+            (void)ask(ObjFreeSeg, file, made);
+            return record.status();
+        }
+        XferRead(stream, record->op(), size);
+        return made;
     });
 }

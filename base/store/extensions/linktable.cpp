@@ -6,7 +6,7 @@
 #include "base/display/fontcache.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
-#include "base/graphics/dataproxy.h"
+#include "base/graphics/clipdata.h"
 #include "base/graphics/transfer.h"
 #include "base/store/builtins.h"
 #include "base/store/compaction.h"

@@ -1,0 +1,108 @@
+#include "tests/base/graphics/fullpage.h"
+
+#include "base/graphics/clipdata.h"
+#include "base/graphics/streams.h"
+#include "common/guards.h"
+#include "platform/test.h"
+
+#include <QDropEvent>
+#include <QGuiApplication>
+#include <QMimeData>
+#include <QWindow>
+
+TEST_CASE("a page arrives whole in another book, and not at all when its stream is cut short")
+{
+    const ResourceBook source, target;
+    fillPage(source);
+    const ResourceBytes stream = streamOfPage(source);
+    for (size_t length = 1; length < stream.size(); length++) {
+        CAPTURE(length);
+        REQUIRE(int(pastePage(target, std::span(stream).first(length))) == int(Status::EndOfStream));
+        REQUIRE(target.findings() == "");
+    }
+    CHECK(target.pageCount() == 1);
+
+    REQUIRE(pastePage(target, stream) == Status::Ok);
+    CHECK(target.findings() == "");
+    const std::vector<uint16_t> bitmaps = target.ids(ResourceType::Bitmap);
+    REQUIRE(bitmaps.size() == 1);
+    CHECK(usesOf({ResourceType::Bitmap, bitmaps[0], target.number()}) == 2);
+    CHECK(target.send(*target.page(1), StoreMessage::CountMembers)
+          == source.send(*source.page(0), StoreMessage::CountMembers));
+}
+
+TEST_CASE("whichever byte of a stream is wrong, the book that reads it stays sound")
+{
+    const ResourceBook source;
+    fillPage(source);
+    ResourceBytes stream = streamOfPage(source);
+    for (size_t at = 0; at < stream.size(); at++) {
+        CAPTURE(at);
+        const ResourceBook target;
+        const Replaced wrong(stream[at], ~stream[at]);
+        const Status pasted = pastePage(target, stream);
+        CHECK(target.pageCount() == (pasted == Status::Ok ? 2 : 1));
+        CHECK(target.findings() == "");
+    }
+}
+
+TEST_CASE("a read may end at the end of a stream, a skip may not")
+{
+    const TestBook book;
+    const OP page = book.enter().page;
+    XFERSTREAM stream;
+    REQUIRE(XferOpenWrite(&stream));
+    for (const std::string_view bytes : {"", "item", "segment"})
+        XferWriteBlock(&stream, bytes.data(), uint32_t(bytes.size()));
+    const GlobalBlock block(XferCloseWrite(&stream));
+    REQUIRE(XferOpenRead(&stream, block.handle()));
+    CHECK(must(ask(XferReadItemBlock, &stream, ObjectClass::MemoryBlock, page)) == noNearHandle);
+    const uint16_t item = must(ask(XferReadItemBlock, &stream, ObjectClass::MemoryBlock, page));
+    CHECK(std::memcmp(ObjNearHandleToOP(page, item), "item", 4) == 0);
+    CHECK(ask(XferSkip, &stream, 11).status() == Status::EndOfStream);
+    const OH segment = must(ask(XferReadSegBlock, &stream, ObjectClass::MemoryBlock, book.file()));
+    CHECK(std::memcmp(must(lockRecord(book.file(), segment)).op(), "segment", 7) == 0);
+    CHECK(ask(XferReadWord, &stream).status() == Status::EndOfStream);
+    XferCloseRead(&stream);
+}
+
+TEST_CASE("what another program drops on a page window reaches the client, if a page can take it")
+{
+    TestBook book;
+    const WNDCLASS description{.lpfnWndProc = DefWindowProc, .lpszClassName = "DropPage"};
+    RegisterClass(&description);
+    const HWND window = CreateWindowEx(0, "DropPage", "", WS_POPUP | WS_VISIBLE, 0, 0, 200, 200, 0, 0, 0, nullptr);
+    CHECK(InitDragDrop(window, 0, book.instance) == DRAGDROP_E_NOTREGISTERED);
+    REQUIRE(InitDragDrop(window, 1, book.instance) == S_OK);
+    std::string heard;
+    book.client = [&](Notice notice, ARG first, ARG second) -> ARG {
+        if (notice == Notice::FileDropped)
+            heard += Format("%s at %d", pointerIn<const char>(first), unpackPoint(second).x);
+        if (auto* const request = pointerIn<PASTEINFO>(first); notice == Notice::DataDropped) {
+            request->format = CF_DIB;
+            heard += Format("pasted: %d",
+                            ask(CdbSendSelect, book.instance, SelectCommand::Paste, first, 0).status() == Status::Ok);
+        }
+        return notice != Notice::IsInGenericEditMode;
+    };
+    const auto drop = [&](const char* type, const QByteArray& bytes) {
+        QMimeData data;
+        data.setData(type, bytes);
+        QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QDragMoveEvent move({10, 10}, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QDropEvent end({10, 10}, Qt::CopyAction, &data, {}, {});
+        for (QEvent* const event : std::initializer_list<QEvent*>{&enter, &move, &end}) {
+            QGuiApplication::sendEvent(QGuiApplication::topLevelAt({5, 5}), event);
+            TestPump(100);
+        }
+        return std::exchange(heard, "");
+    };
+    const GlobalBlock bitmap = plainBitmap(0);
+    const auto file = must(readBitmapData(bitmap.bytes())).file;
+    CHECK(drop("text/plain", "words") == "");
+    CHECK(drop("text/uri-list", "file:///tmp/a.bmp\r\n") == "C:\\tmp\\a.bmp at 150");
+    CHECK(drop("image/bmp", {reinterpret_cast<const char*>(file.data()), qsizetype(file.size())}) == "pasted: 1");
+    CHECK(book.send(*book.page(0), StoreMessage::CountOfClass, ObjectClass::PaintObject) == 1);
+    CHECK(InitDragDrop(window, 0, book.instance) == S_OK);
+    DestroyWindow(window);
+}
