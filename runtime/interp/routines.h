@@ -29,6 +29,7 @@ enum class Outcome : uint16_t {
     InvalidClipboardFormat = 50,
     InvalidFileName = 58,
     InvalidSeekPosition = 63,
+    FileAlreadyOpen = 558,
     NoSuchFile = 559,
     ReadOnly = 560,
     EndOfFile = 565,

@@ -4,7 +4,15 @@
 #include "runtime/services/saving.h"
 #include "runtime/shell/messagebox.h"
 
+namespace platform {
+struct OPENFILENAME;
+}
+
 #pragma GCC visibility push(default)
+
+// Completes the request with what all of the runtime's have in common, and runs it.
+std::optional<std::string> RunFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
+                                         std::string_view proposed);
 
 // The filter's parts are separated by "|". Without an extension, that of the pattern ("*.vlk")
 // is added to a name that has none. The help context is the caller's.

@@ -1,12 +1,29 @@
 // Where the files of clips lie, and what is known of them.
 #pragma once
 
-#include "common/types.h"
+#include "base/display/resources.h"
 
-struct CLIPRESOURCEQUERY;
+#include <optional>
+#include <string>
+
+// The argument of Notice::QueryClipResource.
+struct CLIPRESOURCEQUERY {
+    enum class Kind : uint16_t { GetSearchHD, SetSearchHD, GetSearchCD, SetSearchCD, GetSource, SetSource };
+
+    const RESREF* clip = nullptr;
+    Kind kind{};
+    VALUE source;          // to set
+    uint32_t flag = 0;     // to set; with GetSource: a name that is no full path is searched for
+    uint32_t handled = 0;  // answered
+};
 
 #pragma GCC visibility push(default)
 
+// Along the media paths of the clip's book, as far as the clip asks for that.
+std::optional<std::string> FindClipSource(const RESREF& clip);
+// A flag, or a new string in lower case.
 ARG ClipResourceQuery(CLIPRESOURCEQUERY* query);
+// Adds the data that the import of a file has left in the reference, and frees them.
+void RegisterNewClip(STATUS* status, RESREF* clip, const char* name);
 
 #pragma GCC visibility pop

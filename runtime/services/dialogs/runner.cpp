@@ -24,37 +24,13 @@ using shell::state;
 namespace {
 
 // Their callers have set a help context that says more.
-constexpr uint16_t dialogsWithCallersHelp[] = {747, 2800};
+constexpr uint16_t dialogsWithCallersHelp[] = {747, 756, 2800};
 constexpr uint16_t bookHelp = 1100, programHelp = 1101;
 
 int waitDepth = 0;
 HCURSOR beforeWait = 0;
 
 bool userWantsRetry() { return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY; }
-
-std::optional<std::string> runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
-                                         std::string_view proposed)
-{
-    const ModalScope modal(GetDialogOwnerWindow());
-    if (!modal)
-        return std::nullopt;
-    char path[MAX_PATH + 1];
-    CopyText(path, sizeof path, proposed.size() < sizeof path ? proposed : "");
-    std::ranges::replace(filter, '|', '\0');
-    request.hwndOwner = modal.owner();
-    request.lpstrFilter = filter.c_str();
-    request.lpstrFile = path;
-    request.nMaxFile = sizeof path;
-    request.lpfnHook = DefHelpHook32;
-    request.Flags |=
-        OFN_EXPLORER | OFN_ENABLESIZING | OFN_SHAREAWARE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
-    while (!dialog(&request)) {
-        const uint32_t error = CommDlgExtendedError();
-        if ((error != CDERR_MEMALLOCFAILURE && error != CDERR_MEMLOCKFAILURE) || !userWantsRetry())
-            return std::nullopt;
-    }
-    return *path ? std::optional<std::string>(path) : std::nullopt;
-}
 
 std::string withoutExtension(const std::string& path)
 {
@@ -99,6 +75,31 @@ void EndWaitCursor()
         PopCursor(beforeWait);
 }
 
+std::optional<std::string> RunFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,
+                                         std::string_view proposed)
+{
+    const ModalScope modal(GetDialogOwnerWindow());
+    if (!modal)
+        return std::nullopt;
+    char path[MAX_PATH + 1];
+    CopyText(path, sizeof path, proposed.size() < sizeof path ? proposed : "");
+    std::ranges::replace(filter, '|', '\0');
+    request.hwndOwner = modal.owner();
+    request.lpstrFilter = filter.c_str();
+    request.lpstrFile = path;
+    request.nMaxFile = sizeof path;
+    if (!request.lpfnHook)
+        request.lpfnHook = DefHelpHook32;
+    request.Flags |=
+        OFN_EXPLORER | OFN_ENABLESIZING | OFN_SHAREAWARE | OFN_ENABLEHOOK | OFN_SHOWHELP | OFN_HIDEREADONLY;
+    while (!dialog(&request)) {
+        const uint32_t error = CommDlgExtendedError();
+        if ((error != CDERR_MEMALLOCFAILURE && error != CDERR_MEMLOCKFAILURE) || !userWantsRetry())
+            return std::nullopt;
+    }
+    return *path ? std::optional<std::string>(path) : std::nullopt;
+}
+
 std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern, TextNumber filter,
                                           const char* extension)
 {
@@ -108,7 +109,7 @@ std::optional<std::string> OpenFileDialog(const char* title, TextNumber pattern,
     request.lpstrTitle = title;
     request.lpstrDefExt = usual.c_str() + (usual.find('.') + 1);
     request.Flags = OFN_FILEMUSTEXIST;
-    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(filter), wildcard);
+    return RunFileDialog(BRIS_GetOpenFileName, request, runtimeText(filter), wildcard);
 }
 
 std::optional<std::string> OpenBookDialog()
@@ -131,7 +132,7 @@ std::optional<std::string> OpenProgramDialog(std::string_view proposed)
     request.lpstrDefExt = "exe";
     request.nFilterIndex = programFilter;
     request.Flags = OFN_FILEMUSTEXIST;
-    return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
+    return RunFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
 }
 
 std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& viewer)
@@ -162,6 +163,6 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
     const HelpContextKept help;
     CxtHelpSetContext(HELPCONTEXT::ofSaveDialog, program ? programHelp : bookHelp);
     const std::string proposed = path.empty() ? "" : withoutExtension(path) + extensionOf(request.nFilterIndex);
-    const std::optional<std::string> chosen = runFileDialog(BRIS_GetSaveFileName, request, filter, proposed);
+    const std::optional<std::string> chosen = RunFileDialog(BRIS_GetSaveFileName, request, filter, proposed);
     return chosen ? std::optional(ChangeFileExtension(*chosen, extensionOf(request.nFilterIndex))) : std::nullopt;
 }

@@ -1,8 +1,10 @@
 // What no script can reach, in a reader that runs: dialogs, and requests as other programs
 // send them. A process has one reader, so all of it happens at its first idle moment.
 
+#include "base/objfile/check.h"
 #include "base/store/arguments.h"
 #include "base/store/client.h"
+#include "base/store/sources.h"
 #include "base/value/typecodes.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
@@ -14,6 +16,7 @@
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/remotecontrol.h"
+#include "runtime/services/authordialogs.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/printsettings.h"
 #include "runtime/shell/scriptrequests.h"
@@ -226,6 +229,62 @@ void checkDialogs()
     CHECK(GetFocus() == focus);
 }
 
+// Runs a dialog whose procedure only authors use; the user begins when it is open.
+uint16_t runAuthorDialog(DLGPROC procedure, uint16_t number, void* data, std::function<void(HWND)> user)
+{
+    static std::function<void(HWND)> pending;
+    pending = std::move(user);
+    SetTimer(0, 0, 0, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
+        KillTimer(0, timer);
+        pending(GetActiveWindow());
+    });
+    return RuntimeDialogBox(0, procedure, 0, number, GetRuntimeLocalizedDLL(), toArg(data));
+}
+
+void click(HWND dialog, int button) { SendDlgItemMessage(dialog, button, BM_CLICK, 0, 0); }
+
+void checkCacheFileOptions()
+{
+    constexpr int permanent = 103, extended = 107, minimalSize = 108, showSizes = 111;
+    CHECK(runAuthorDialog(CacheFileOptionsDialogProc, 764, nullptr, [](HWND dialog) {
+        CHECK(!IsWindowEnabled(GetDlgItem(dialog, showSizes)));
+        for (const int button : {permanent, extended, showSizes})
+            click(dialog, button);
+        CHECK(GetDlgItemText(dialog, minimalSize).ends_with("K)"));
+        click(dialog, IDOK);
+    }));
+    CHECK(valueOf("buildCacheFile of this book && cacheFileType of this book") == "permanent extended");
+
+    const HWND status = CreateDialogParam(GetRuntimeLocalizedDLL(), 765, 0, OptimizedSaveStatusDialogProc, 0);
+    SendMessage(status, SAVE_TELLS_PATH, 0, toArg("C:\\a\\rather\\long\\way\\down\\to\\where\\the\\books\\are\\kept\\a.vlk"));
+    CHECK(GetDlgItemText(status, 101).find("...") != std::string::npos);
+    SAVEPROGRESS progress{.percent = 42};
+    click(status, IDCANCEL);
+    SendMessage(status, SAVE_TELLS_PROGRESS, 0, toArg(&progress));
+    CHECK((progress.cancelled && GetDlgItemText(status, 115) == "42"));
+    DestroyWindow(status);
+}
+
+void checkRemoveExtension()
+{
+    constexpr int fileList = 4575, remove = 4578, details = 4579;
+    const SOURCEDESC meter{.file = "METER.DLL"};
+    REQUIRE(storeSend(mainViewer().bookRef, StoreMessage::LinkClassSource, &meter, mainViewer().instance));
+    DEINSTALLRESULT result;
+    runAuthorDialog(DeinstallDialogProc, 2950, &result, [](HWND dialog) {
+        SendDlgItemMessage(dialog, fileList, LB_SETCURSEL, 0, 0);
+        SendMessage(dialog, WM_COMMAND, MAKELONG(fileList, LBN_SELCHANGE), 0);
+        CHECK(!IsWindowEnabled(GetDlgItem(dialog, IDOK)));
+        click(dialog, details);
+        click(dialog, remove);
+        click(dialog, IDOK);
+    });
+    char name[32] = "";
+    SendMessage(result.filesToRemove, LB_GETTEXT, 0, toArg(name));
+    CHECK((result.confirmed && name == "METER.DLL"s));
+    DestroyWindow(result.filesToRemove);
+}
+
 }
 
 TEST_CASE("a reader without a book serves requests and runs dialogs")
@@ -239,6 +298,8 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
             return;
         checkRequests();
         checkDialogs();
+        checkCacheFileOptions();
+        checkRemoveExtension();
         checkLinkedLibrary();
         checkRemoteControl();
         checkScriptRequests();

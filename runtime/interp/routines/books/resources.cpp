@@ -2,13 +2,12 @@
 
 #include "base/display/resourcerequests.h"
 #include "base/store/loaded.h"
-#include "common/guards.h"
 #include "pcode/routinecalls.h"
-#include "platform/window.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/importgraphic.h"
+#include "runtime/services/mediapaths.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -44,9 +43,6 @@ std::optional<Status> importPicture(RESREF& resource, const char* file, const ch
 {
     if (resource.type != ResourceType::Bitmap)
         return std::nullopt;
-    // The importer leaves the frame disabled.
-    const HWND frame = currentViewer().hwndFrame;
-    const AtExit asBefore([frame, wasEnabled = IsWindowEnabled(frame)] { EnableWindow(frame, wasEnabled); });
     STATUS status = 0;
     return ImportGraphicFile(&status, &resource, file, name, as) ? std::optional(Status(status)) : std::nullopt;
 }
@@ -58,7 +54,7 @@ Status import(RESREF resource, const char* name, const char* file)
     if (const std::optional<Status> imported = importPicture(resource, file, name, ImportAs::New))
         return *imported;
     TRY(ask(ResMgrImportFile, &resource, resource.book, resource.type, name, file));
-    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, resource).status() : Status::Ok;
+    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, name).status() : Status::Ok;
 }
 
 void importResource(const char* name, const char* file, uint16_t type)
@@ -88,11 +84,8 @@ void exportResource(uint16_t mode, std::string_view file, VALUE value)
     if (refusedInSecureMode())
         return;
     const RESREF resource = resourceOf(value);
-    const std::optional<std::string> path =
-        resource.type == ResourceType::Clip ? PrepareClipExport(resource, file) : std::string(file);
-    if (!path)
-        return;
-    const RESEXPORT to{.path = path->c_str(), .interlaced = shell::state.gifInterlaced, .ownColors = mode != 0};
+    const std::string path(file);
+    const RESEXPORT to{.path = path.c_str(), .interlaced = shell::state.gifInterlaced, .ownColors = mode != 0};
     if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
         succeeded(ask(ResMgrExport, &resource, name->c_str(), &to).status());
 }

@@ -1,0 +1,147 @@
+// Resources come into a book from files and other books, and leave it, at the user's word.
+
+#include "runtime/services/inner/resourcechooser.h"
+
+#include "base/display/resourcerequests.h"
+#include "base/store/loaded.h"
+#include "base/store/undo.h"
+#include "common/guards.h"
+#include "runtime/interp/needs.h"
+#include "runtime/interp/routines.h"
+#include "runtime/services/dialogs.h"
+#include "runtime/services/importgraphic.h"
+#include "runtime/services/inner/dialogs.h"
+#include "runtime/services/mediapaths.h"
+#include "runtime/services/resourcedialogs.h"
+#include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewer.h"
+#include "util/help.h"
+
+using interp::environment;
+
+namespace services {
+
+namespace {
+
+constexpr uint16_t importHelp = 6, resourceHelp = 1102;
+
+// Nothing: the filter has no dialogs of its own for that.
+std::optional<Result<ARG>> offerToFilter(HWND dialog, const RESREF& resource, ResourceRequest what)
+{
+    RESMSG request = requestAbout(resource, what);
+    request.source = dialog;
+    const Result<ARG> result = sendRequest(request);
+    return result.status() == Status::NotForThisResource ? std::nullopt : std::optional(result);
+}
+
+Result<std::string> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
+{
+    const HelpContextKept help;
+    CxtHelpSetContext(importHelp, resourceHelp);
+    const std::string caption = runtimeText(title);
+    RESFILECHOICE choice{dialog, type, caption.c_str(), title == RuntimeText::ExportResourceTitle};
+    TRY_SET(const int chosen, ask(ResMgrChooseFile, &choice));
+    return chosen ? Result(choice.path) : Status::Cancelled;
+}
+
+bool isBook(const std::string& path) { return bool(ask(ObjBookVersion, path.c_str())); }
+
+// The other book is open while the resource that the user chooses there is used.
+Status withResourceOfBook(HWND dialog, const std::string& path, ResourceType type, auto use)
+{
+    VALUE opened;
+    if (!ZaCdbCreateBookRef(&opened, currentViewer().instance, path.c_str()))
+        return complainOfScriptError(), Status::Cancelled;
+    const Reference book(opened);
+    const std::optional<RESREF> chosen =
+        runChooser(dialog, ChooserKind::OfOtherBook, {type, 0, BookEntryOfVALUE(*book)->number}, {type});
+    return chosen && chosen->id != 0 ? use(*chosen) : Status::Cancelled;
+}
+
+// Nothing: the file is of a kind that the resource manager reads itself.
+std::optional<Status> importPicture(RESREF& resource, const std::string& path, ImportAs as)
+{
+    STATUS status = 0;
+    if (resource.type != ResourceType::Bitmap || !ImportGraphicFile(&status, &resource, path.c_str(), nullptr, as))
+        return std::nullopt;
+    return environment.severity ? (complainOfScriptError(), Status::Cancelled) : Status(status);
+}
+
+}
+
+Status ImportResource(HWND dialog, RESREF& resource)
+{
+    resource.id = 0;
+    if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnImport))
+        return own->status();
+    TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ImportResourceTitle));
+    if (isBook(path)) {
+        return withResourceOfBook(dialog, path, resource.type, [&](const RESREF& other) {
+            TRY_SET(resource.id, ask(ResMgrCopy, resource.book, &other));
+            return Status::Ok;
+        });
+    }
+    const WaitCursor wait;
+    if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::New))
+        return *imported;
+    const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
+    TRY(ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile,
+            toArg(&source)));
+    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, nullptr).status() : Status::Ok;
+}
+
+Status DuplicateResource(HWND, RESREF& resource)
+{
+    return sendRequest(requestAbout(resource, ResourceRequest::Duplicate, toArg(&resource))).status();
+}
+
+Status ReplaceResource(HWND dialog, RESREF& resource)
+{
+    if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnImport))
+        return own->status();
+    const auto replace = [&](ResourceRequest how, const void* source) {
+        return sendRequest(requestAbout(resource, how, toArg(&resource), toArg(source))).status();
+    };
+    TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ReplaceResourceTitle));
+    if (isBook(path))
+        return withResourceOfBook(dialog, path, resource.type,
+                                  [&](const RESREF& other) { return replace(ResourceRequest::ReplaceByOther, &other); });
+    const WaitCursor wait;
+    if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::Replacement))
+        return *imported;
+    const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
+    return replace(ResourceRequest::Replace, &source);
+}
+
+Status ExportResource(HWND dialog, RESREF& resource)
+{
+    if (interp::refusedInSecureMode())
+        return complainOfScriptError(), Status::Cancelled;
+    if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnExport))
+        return own->status();
+    TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ExportResourceTitle));
+    const RESEXPORT file{.path = path.c_str()};
+    return ask(ResMgrExport, &resource, nameOfResource(resource).c_str(), &file).status();
+}
+
+Status RemoveResource(HWND, RESREF& resource)
+{
+    // What could be undone may still use it.
+    (void)ask(ZaCdbSendUndo, currentViewer().instance, UndoCommand::Discard);
+    return ask(ResMgrDelete, &resource).status();
+}
+
+}
+
+bool ImportResourceBatch(uint16_t book, std::span<const PREPAREDRESOURCE> resources)
+{
+    const AtExit release([&] { std::ranges::for_each(resources, GlobalFree, &PREPAREDRESOURCE::data); });
+    return std::ranges::all_of(resources, [book](const PREPAREDRESOURCE& prepared) {
+        const RESDATASOURCE source{.block = prepared.data};
+        RESREF added;
+        return succeeded(ask(ResMgrImport, &added, book, prepared.type,
+                             prepared.name.empty() ? nullptr : prepared.name.c_str(), ResourceSource::BlockOrFile,
+                             toArg(&source))
+                             .status());
+    });
+}
