@@ -2,10 +2,8 @@
 
 #include "base/value/missing.h"
 
-#include "base/graphics/dataproxy.h"
 #include "base/store/builtins.h"
 
-MISSING(DataProxyGetDataObject)
 MISSING(OCXObjGetProp)
 MISSING(OCXObjMsgProc)
 MISSING(OCXObjSetProp)

@@ -4,8 +4,8 @@
 #include "filter/inner/filters.h"
 
 #include "filter/inner/pixels.h"
-#include "platform/metafile.h"
 #include "platform/image.h"
+#include "platform/metafile.h"
 
 namespace filter {
 

@@ -161,7 +161,7 @@ std::optional<std::string> resed::askForName(const FILEMGR& manager)
 int ChooseResDBEnum(const RESREF* resource, void* list, VALUE)
 {
     RESOURCELIST& lines = *static_cast<RESOURCELIST*>(list);
-    lines.lastLine = uint16_t(
-        SendDlgItemMessage(lines.dialog, lines.list, LB_ADDSTRING, 0, MAKELONG(resource->id, uint16_t(resource->type))));
+    lines.lastLine = uint16_t(SendDlgItemMessage(lines.dialog, lines.list, LB_ADDSTRING, 0,
+                                                 MAKELONG(resource->id, uint16_t(resource->type))));
     return 1;
 }

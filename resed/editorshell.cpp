@@ -91,7 +91,8 @@ int GetVLCmdLineArgs(const char* commandLine, BOOKARGS* arguments)
     rest.remove_prefix(path.size());
     BOOKARGS given{.isBookOpen = 1};
     uint16_t type = 0;
-    if (path.size() >= pathSize || !takeNumber(rest, given.book) || !takeNumber(rest, type) || !takeNumber(rest, given.id))
+    if (path.size() >= pathSize || !takeNumber(rest, given.book) || !takeNumber(rest, type)
+        || !takeNumber(rest, given.id))
         return 0;
     given.type = ResourceType(type);
     CopyText(given.path, pathSize, path);
@@ -108,9 +109,10 @@ int IsVLKFile(const char* path)
 int DoOpenFileDB(HWND owner, const char* extension, const char* filter, char* folder, char* name, uint32_t* filterIndex,
                  const char* title)
 {
-    return runFileDialog(GetOpenFileName,
-                         {.hwndOwner = owner, .lpstrTitle = title, .Flags = OFN_FILEMUSTEXIST, .lpstrDefExt = extension},
-                         filter, folder, name, filterIndex);
+    return runFileDialog(
+        GetOpenFileName,
+        {.hwndOwner = owner, .lpstrTitle = title, .Flags = OFN_FILEMUSTEXIST, .lpstrDefExt = extension}, filter, folder,
+        name, filterIndex);
 }
 
 int DoSaveAsFileDB(HWND owner, const char* extension, const char* filter, char* folder, char* name,

@@ -32,7 +32,8 @@ HGLOBAL readFile(const FILEMGR& manager, const BOOKARGS& arguments)
     if (!block)
         return complain(manager, Text::NoMemory);
     const RESDATAHEADER header{RESDATAHEADER::extendedVersion, arguments.type, uint32_t(block.bytes().size())};
-    const auto behindHeader = std::ranges::copy(bytesOfRecord(header).first(headerSizeOf(manager)), block.bytes().begin());
+    const auto behindHeader =
+        std::ranges::copy(bytesOfRecord(header).first(headerSizeOf(manager)), block.bytes().begin());
     std::ranges::copy(*bytes, behindHeader.out);
     return block.release();
 }
@@ -83,7 +84,7 @@ std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog,
 {
     if (!ofBook && !(manager.kinds & (EDITS_MENU_BARS | EDITS_ICONS)))
         return complain(manager, Text::NoFileDialog), std::nullopt;
-    const Text filter = ofBook              ? Text::BookFilter
+    const Text filter = ofBook            ? Text::BookFilter
         : manager.kinds & EDITS_MENU_BARS ? Text::MenuBarFilter
                                           : Text::IconFilter;
     const Text title = dialog == DoSaveAsFileDB ? Text::SaveAsTitle : ofBook ? Text::ChooseBookTitle : Text::OpenTitle;

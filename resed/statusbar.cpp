@@ -45,7 +45,10 @@ void Bar::paint() const
     EndPaint(window, &painting);
 }
 
-bool Bar::setMode(WPARAM wanted) { return std::exchange(mode, wanted) != wanted && InvalidateRect(window, nullptr, false); }
+bool Bar::setMode(WPARAM wanted)
+{
+    return std::exchange(mode, wanted) != wanted && InvalidateRect(window, nullptr, false);
+}
 
 void Bar::setText(std::string wanted)
 {
@@ -75,7 +78,9 @@ LRESULT barProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     case STATUS_SET_MODE:
         return bar->setMode(wParam);
     case STATUS_SET_TEXT:
-        bar->setText(wParam ? LoadString(HMODULE(wParam), LOWORD(lParam)) : lParam ? pointerIn<const char>(lParam) : "");
+        bar->setText(wParam       ? LoadString(HMODULE(wParam), LOWORD(lParam))
+                         : lParam ? pointerIn<const char>(lParam)
+                                  : "");
         return 1;
     case WM_SYSCOLORCHANGE:  // the colours are asked for at each painting
     case STATUS_UNUSED1:

@@ -152,7 +152,9 @@ HRESULT OleSetClipboard(IDataObject* data)
     // All copies first: without them the clipboard keeps what it has.
     std::vector<std::pair<uint32_t, HANDLE>> copies;
     if (data)
-        forEachFormat(*data, [&](uint32_t format, HANDLE handle) { copies.push_back({format, copyOf(format, handle)}); });
+        forEachFormat(*data, [&](uint32_t format, HANDLE handle) {
+            copies.push_back({format, copyOf(format, handle)});
+        });
     const bool isWhole = std::ranges::all_of(copies, [](const auto& copy) { return copy.second != 0; });
     if (isWhole) {
         EmptyClipboard();

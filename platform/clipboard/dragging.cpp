@@ -170,7 +170,10 @@ HRESULT RegisterDragDrop(HWND window, IDropTarget* target)
     return targets.try_emplace(window, target).second ? S_OK : DRAGDROP_E_ALREADYREGISTERED;
 }
 
-HRESULT RevokeDragDrop(HWND window) { return Drags::instance().targets.erase(window) ? S_OK : DRAGDROP_E_NOTREGISTERED; }
+HRESULT RevokeDragDrop(HWND window)
+{
+    return Drags::instance().targets.erase(window) ? S_OK : DRAGDROP_E_NOTREGISTERED;
+}
 
 HRESULT DoDragDrop(IDataObject* data, uint32_t* effect)
 {

@@ -103,8 +103,9 @@ Status SelCopyObjects(THREADREC& thread, ClipData& holder)
 }
 
 // They become the selection, unless the last step fails.
-Status SelInsertNewObjects(THREADREC& thread, Newcomers& newcomers, int offset,
-                           const std::function<Status()>& lastStep = [] { return Status::Ok; })
+Status SelInsertNewObjects(
+    THREADREC& thread, Newcomers& newcomers, int offset,
+    const std::function<Status()>& lastStep = [] { return Status::Ok; })
 {
     const OP group = SelEnteredGroup(&thread);
     TRY_SET(auto order, ask(UndoSaveOrder, &thread, group ? group : ViewLayerOfSelection(&thread)));
@@ -241,7 +242,9 @@ void SelCmdClear(STATUS* status, THREADREC* thread, uint32_t pageId)
 
 void SelCmdPaste(STATUS* status, THREADREC* thread, SelectCommand command, ARG request, ARG attributes)
 {
-    answer(status, [&] { return paste(*thread, command, *pointerIn<PASTEINFO>(request), pointerIn<const OBJATTRS>(attributes)); });
+    answer(status, [&] {
+        return paste(*thread, command, *pointerIn<PASTEINFO>(request), pointerIn<const OBJATTRS>(attributes));
+    });
 }
 
 void SelCmdDuplicate(STATUS* status, THREADREC* thread, ARG request)

@@ -95,5 +95,6 @@ private:
 
 HRESULT InitDragDrop(HWND window, int accept, CDBID instance)
 {
-    return accept ? RegisterDragDrop(window, ComPtr(new ObjDropTarget(window, instance)).get()) : RevokeDragDrop(window);
+    return accept ? RegisterDragDrop(window, ComPtr(new ObjDropTarget(window, instance)).get())
+                  : RevokeDragDrop(window);
 }

@@ -232,7 +232,9 @@ ARG PictureMsgProc(STATUS* status, OP picture, StoreMessage message, ARG first, 
     case ConvertToBitmap:
         return isMetafile(picture) ? succeeded(status, convertToBitmap(picture)) : isBitmap(picture);
     case AddClipboardFormats:
-        return succeeded(status, PictureOfferFormats(picture, std::bind_front(&ClipData::SetFormatData, pointerIn<ClipData>(first))));
+        return succeeded(
+            status,
+            PictureOfferFormats(picture, std::bind_front(&ClipData::SetFormatData, pointerIn<ClipData>(first))));
     case MakeBitmapData:
         return answer(status, [&] { return makeBitmapData(picture); });
     case CollectColors:

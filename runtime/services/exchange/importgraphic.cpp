@@ -66,7 +66,8 @@ void ImportGraphicCommand(const char* file)
 {
     GRAPHICIMPORT picture;
     const AtExit release([&] { FreeGraphicImport(&picture); });
-    const Status placed = *file && LoadGraphicFile(file, &picture) == 0 ? PlaceImportedGraphic(picture) : Status::Failed;
+    const Status placed =
+        *file && LoadGraphicFile(file, &picture) == 0 ? PlaceImportedGraphic(picture) : Status::Failed;
     if (placed == Status::TooManyHuge)
         raiseError(SeverityText, ScriptError::LargeObjectsFull, file);
     else if (placed == Status::BeyondLimits)

@@ -201,9 +201,11 @@ std::optional<std::string> recordsAsText(const VIEWER& viewer, const RecordLayou
 FileResult replaceText(const std::string& file, std::string_view text)
 {
     constexpr std::pair<uint32_t, FileResult> reasons[] = {
+        // clang-format off
         {ERROR_PATH_NOT_FOUND, FileResult::NoSuchFile}, {ERROR_ACCESS_DENIED, FileResult::ReadOnly},
         {ERROR_WRITE_PROTECT, FileResult::ReadOnly},    {ERROR_SHARING_VIOLATION, FileResult::InUse},
         {ERROR_DISK_FULL, FileResult::DiskFull},        {ERROR_INVALID_NAME, FileResult::BadName},
+        // clang-format on
     };
     if (interp::findFileRecord(file))
         return FileResult::InUse;

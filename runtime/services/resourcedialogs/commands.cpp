@@ -104,8 +104,9 @@ Status ReplaceResource(HWND dialog, RESREF& resource)
     };
     TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ReplaceResourceTitle));
     if (isBook(path))
-        return withResourceOfBook(dialog, path, resource.type,
-                                  [&](const RESREF& other) { return replace(ResourceRequest::ReplaceByOther, &other); });
+        return withResourceOfBook(dialog, path, resource.type, [&](const RESREF& other) {
+            return replace(ResourceRequest::ReplaceByOther, &other);
+        });
     const WaitCursor wait;
     if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::Replacement))
         return *imported;

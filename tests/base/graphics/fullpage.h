@@ -1,8 +1,8 @@
 // A page with objects of every sort, and what comes of pasting a stream that was made of it.
 #pragma once
 
-#include "base/graphics/picture.h"
 #include "base/graphics/objectstreams.h"
+#include "base/graphics/picture.h"
 #include "base/graphics/transfer.h"
 #include "base/store/selection.h"
 #include "common/records.h"

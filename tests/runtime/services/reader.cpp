@@ -256,7 +256,8 @@ void checkCacheFileOptions()
     CHECK(valueOf("buildCacheFile of this book && cacheFileType of this book") == "permanent extended");
 
     const HWND status = CreateDialogParam(GetRuntimeLocalizedDLL(), 765, 0, OptimizedSaveStatusDialogProc, 0);
-    SendMessage(status, SAVE_TELLS_PATH, 0, toArg("C:\\a\\rather\\long\\way\\down\\to\\where\\the\\books\\are\\kept\\a.vlk"));
+    SendMessage(status, SAVE_TELLS_PATH, 0,
+                toArg("C:\\a\\rather\\long\\way\\down\\to\\where\\the\\books\\are\\kept\\a.vlk"));
     CHECK(GetDlgItemText(status, 101).find("...") != std::string::npos);
     SAVEPROGRESS progress{.percent = 42};
     click(status, IDCANCEL);
