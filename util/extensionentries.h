@@ -14,7 +14,7 @@ namespace platform {
 struct IDispatch;
 struct VARIANT;
 }
-class CDataProxy;
+class ClipData;
 class ExtendedObject;
 struct CDBINSTANCE;
 struct CLASSROW;

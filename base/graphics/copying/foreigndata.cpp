@@ -40,7 +40,7 @@ Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 positi
     if (ClassTblEntries(table).size() > mostClassEntries)
         return Status::TooManyExtensions;
     SOURCEDESC source{.clsid = std::bit_cast<CLSID>(classId)};
-    source.kind = SourceKind(BRIS_DetermineGUIDType(source.clsid.bytes));
+    source.kind = SourceKind(BRIS_DetermineGUIDType(classId));
     if (source.kind == SourceKind::OldControl && attempt == Attempt::Second)
         source.kind = SourceKind::Control;
     if (source.kind < SourceKind::OldControl || source.kind > SourceKind::Embedded)
