@@ -24,6 +24,24 @@ namespace {
 
 using TextLength = uint32_t;  // in bytes
 
+// Such a text is the same in every code page.
+bool isAscii(const auto& text)
+{
+    return std::ranges::all_of(text, [](auto unit) { return uint32_t(unit) < 0x80; });
+}
+
+BSTR makeText(const auto& units)
+{
+    const auto bytes = TextLength(units.size() * sizeof(char16_t));
+    auto* const block = static_cast<TextLength*>(std::malloc(sizeof bytes + bytes + sizeof(char16_t)));
+    if (!block)
+        return nullptr;
+    *block = bytes;
+    const auto text = reinterpret_cast<BSTR>(block + 1);
+    *std::copy(units.begin(), units.end(), text) = 0;
+    return text;
+}
+
 // Of what a reference to that type points to; 0: there are no such references.
 size_t referredSize(VARTYPE type)
 {
@@ -88,21 +106,14 @@ bool followVariant(const VARIANT& variant, VARIANT& value)
 
 void replaceVariant(VARIANT& destination, VARIANT value) { const OwnedVariant old = std::exchange(destination, value); }
 
-BSTR SysAllocString(std::u16string_view text)
+BSTR SysAllocString(std::u16string_view text) { return makeText(text); }
+
+BSTR SysAllocString(std::string_view text) { return isAscii(text) ? makeText(text) : SysAllocString(Wide(text)); }
+
+std::string SysStringBytes(std::u16string_view text)
 {
-    const auto bytes = TextLength(text.size() * sizeof(char16_t));
-    auto* const block = static_cast<TextLength*>(std::malloc(sizeof bytes + bytes + sizeof(char16_t)));
-    if (!block)
-        return nullptr;
-    *block = bytes;
-    const auto characters = reinterpret_cast<BSTR>(block + 1);
-    characters[text.copy(characters, text.size())] = 0;
-    return characters;
+    return isAscii(text) ? std::string(text.begin(), text.end()) : Bytes(text);
 }
-
-BSTR SysAllocString(std::string_view text) { return SysAllocString(Wide(text)); }
-
-std::string SysStringBytes(std::u16string_view text) { return Bytes(text); }
 
 void SysFreeString(BSTR text)
 {

@@ -160,7 +160,7 @@ int Utilities::doubleValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* var
 int Utilities::stringValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int)
 {
     VALUE text = value;
-    return (value == emptyValue || VALUEas(packet, KindString, &text, value))
+    return (value == emptyValue || isString(value) || VALUEas(packet, KindString, &text, value))
         && put(variant, VariantOfText(textOf(packet, text))) && variant->bstrVal;
 }
 
