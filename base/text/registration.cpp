@@ -75,74 +75,44 @@ struct Control {
     uint16_t size;
     std::span<const PropertyListEntry> properties;
     ClassHandlers handlers;
+    Behaviours behaviours;
 };
 
-int enter(STATUS* status, CLASSDESC* desc, const Control& control, Behaviours behaviours)
+namespace controls {
+
+using enum Behaviour;
+
+// clang-format off
+constexpr Control button{ObjectClass::Button, "Button", sizeof(ButtonRecord), buttonProperties,
+    {ButtonMsgProc, ButtonGetProp, ButtonSetProp}, {SolidColors, Graphic, HearsAuthorMode}};
+constexpr Control comboBox{ObjectClass::ComboBox, "ComboBox", sizeof(ComboBoxRecord), comboBoxProperties,
+    {ComboBoxMsgProc, ComboBoxGetProp, ComboBoxSetProp}, {SolidColors, Text, Graphic, HearsAuthorMode}};
+constexpr Control field{ObjectClass::Field, "Field", sizeof(FieldRecord), fieldProperties,
+    {FieldMsgProc, FieldGetProp, FieldSetProp}, {SolidColors, Text, Graphic, HearsAuthorMode, HearsProgramFocus}};
+constexpr Control recordField{ObjectClass::RecordField, "RecordField", sizeof(FieldRecord), fieldProperties,
+    {RecordFieldMsgProc, RecordFieldGetProp, RecordFieldSetProp},
+    {SolidColors, Text, PageDependent, Graphic, HearsAuthorMode, HearsProgramFocus}};
+constexpr Control hotword{ObjectClass::Hotword, "Hotword", sizeof(HotwordRecord), hotwordProperties,
+    {HotwordMsgProc, HotwordGetProp, HotwordSetProp}, {HearsAuthorMode, HearsProgramFocus}};
+constexpr Control recordHotword{ObjectClass::RecordHotword, "*RHOTWORD*", hotword.size, recordHotwordProperties,
+    hotword.handlers, hotword.behaviours};
+// clang-format on
+
+}
+
+int enter(STATUS* status, CLASSDESC* desc, const Control& control)
 {
     if (*status)
         return 0;
     const CLASSINFO info{.name = control.name, .properties = control.properties, .handlers = control.handlers};
-    return CdbRegisterBuiltinClass(status, desc, info, control.number, behaviours, {.instanceSize = control.size});
+    return CdbRegisterBuiltinClass(status, desc, info, control.number, control.behaviours, {.instanceSize = control.size});
 }
 
-constexpr ClassHandlers hotwordHandlers{HotwordMsgProc, HotwordGetProp, HotwordSetProp};
-
 }
 
-int ButtonRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    using enum Behaviour;
-    constexpr Control control{ObjectClass::Button,
-                              "Button",
-                              sizeof(ButtonRecord),
-                              buttonProperties,
-                              {ButtonMsgProc, ButtonGetProp, ButtonSetProp}};
-    return enter(status, desc, control, {SolidColors, Graphic, HearsAuthorMode});
-}
-
-int ComboBoxRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    using enum Behaviour;
-    constexpr Control control{ObjectClass::ComboBox,
-                              "ComboBox",
-                              sizeof(ComboBoxRecord),
-                              comboBoxProperties,
-                              {ComboBoxMsgProc, ComboBoxGetProp, ComboBoxSetProp}};
-    return enter(status, desc, control, {SolidColors, Text, Graphic, HearsAuthorMode});
-}
-
-int FieldRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    using enum Behaviour;
-    constexpr Control control{
-        ObjectClass::Field, "Field", sizeof(FieldRecord), fieldProperties, {FieldMsgProc, FieldGetProp, FieldSetProp}};
-    return enter(status, desc, control, {SolidColors, Text, Graphic, HearsAuthorMode, HearsProgramFocus});
-}
-
-int RecordFieldRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    using enum Behaviour;
-    constexpr Control control{ObjectClass::RecordField,
-                              "RecordField",
-                              sizeof(FieldRecord),
-                              fieldProperties,
-                              {RecordFieldMsgProc, RecordFieldGetProp, RecordFieldSetProp}};
-    return enter(status, desc, control,
-                 {SolidColors, Text, PageDependent, Graphic, HearsAuthorMode, HearsProgramFocus});
-}
-
-int HotwordRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    using enum Behaviour;
-    constexpr Control control{ObjectClass::Hotword, "Hotword", sizeof(HotwordRecord), hotwordProperties,
-                              hotwordHandlers};
-    return enter(status, desc, control, {HearsAuthorMode, HearsProgramFocus});
-}
-
-int RecordHotwordRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    using enum Behaviour;
-    constexpr Control control{ObjectClass::RecordHotword, "*RHOTWORD*", sizeof(HotwordRecord), recordHotwordProperties,
-                              hotwordHandlers};
-    return enter(status, desc, control, {HearsAuthorMode, HearsProgramFocus});
-}
+int ButtonRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::button); }
+int ComboBoxRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::comboBox); }
+int FieldRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::field); }
+int RecordFieldRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::recordField); }
+int HotwordRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::hotword); }
+int RecordHotwordRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::recordHotword); }
