@@ -15,6 +15,8 @@
 #include "util/language.h"
 #include "util/units.h"
 
+#include <algorithm>
+#include <array>
 #include <optional>
 
 using namespace text;
@@ -237,7 +239,8 @@ Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG secon
     if (!own) {
         TRY_SET(const ARG set, ask(GraphicSetProp, button, property, first, second));
         using enum Property;
-        if (property == Bounds || property == PlainBounds || property == Position || property == Size)
+        // The focus rectangle follows it, and what is hidden loses the focus.
+        if (std::ranges::count(std::array{Bounds, PlainBounds, Position, Size, Visible}, property))
             FocusRefreshForObject(button);
         return set;
     }

@@ -7,6 +7,7 @@
 #include "base/text/stylemaps.h"
 #include "common/guards.h"
 #include "tests/base/graphics/shapes.h"
+#include "tests/base/resources.h"
 #include "tests/base/sheet.h"
 #include "tests/base/walker.h"
 
@@ -83,6 +84,43 @@ TEST_CASE("captions stand where they are told to, across and downwards")
             sheet.add(rendered(book, *button));
         }
     CHECK(looksLike(sheet.image, "captions"));
+}
+
+TEST_CASE("pictures stand beside the caption, and each state shows its own")
+{
+    ButtonBook book;
+    const auto picture = [&](COLORREF color, SIZE size) {
+        const GlobalBlock data = bitmapData(size, [&](int x, int y) { return x < 4 || y >= size.cy - 4 ? 0 : color; });
+        const RESDATASOURCE source{.block = data.handle()};
+        RESREF added;
+        must(ask(ResMgrImport, &added, book.thread().book->number, ResourceType::Bitmap, nullptr,
+                 ResourceSource::BlockOrFile, toArg(&source)));
+        return added;
+    };
+    const std::pair<Property, RESREF> pictures[] = {{Property::NormalGraphic, picture(RGB(255, 0, 0), {20, 20})},
+                                                    {Property::InvertGraphic, picture(RGB(0, 0, 255), {20, 20})},
+                                                    {Property::DisabledGraphic, picture(RGB(128, 128, 128), {20, 20})},
+                                                    {Property::CheckedGraphic, picture(RGB(0, 160, 0), {20, 20})}};
+    const RESREF large = picture(RGB(255, 200, 0), {100, 100});
+
+    Sheet sheet({86, 56}, 12, 4);
+    for (const int style : {checkBox3D, label, pushButton, rectangle}) {
+        const auto add = [&](Property property, ARG value, const RESREF* normal = nullptr) {
+            const Reference button = book.button(style, "C&ap", {300, 300, 1500, 1050});
+            for (const auto& [state, resource] : pictures)
+                book.set(*button, state, 0, normal ? normal : &resource);
+            book.set(*button, property, value);
+            sheet.add(rendered(book, *button));
+        };
+        for (int position = 0; position <= int(CaptionPosition::Hidden); ++position)
+            add(Property::CaptionPosition, position);
+        add(Property::Invert, true);
+        add(Property::Enabled, false);
+        add(Property::Checked, true);
+        add(Property::StretchGraphic, false, &large);
+        add(Property::StretchGraphic, true, &large);
+    }
+    CHECK(looksLike(sheet.image, "button-pictures"));
 }
 
 TEST_CASE("the overflow counts the characters that don't fit, and no ampersand that only marks one")
