@@ -58,7 +58,7 @@ std::vector<std::string> itemsOf(OP box) { return split(itemTextOf(box)); }
 Status storeItems(OP box, std::string_view text)
 {
     if (text.size() > longestText)
-        return Status::TextTooLong;
+        return Status::ListTooLong;
     const CurrentText current(box);
     const DropDownItems items;
     TRY(wwNewTextBlock());

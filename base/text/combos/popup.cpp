@@ -72,12 +72,14 @@ RECT onScreen(const RECT& pageUnits)
     return {first.x, first.y, last.x, last.y};
 }
 
+int linePixels(uint16_t font) { return FmPYTtoCYT(FontAscent(font) + FontDescent(font)); }
+
 RECT placeOfList(OP object, uint16_t font, bool editsItems)
 {
     constexpr int indentWhenEditable = 60, heightWithoutFont = 100, editMargin = 9, listMargin = 3;
     const RECT box = onScreen(widened(graphicOf(object).bounds));
     const int screenHeight = GetSystemMetrics(SM_CYSCREEN);
-    const int lines = FmPYTtoCYT(FontAscent(font) + FontDescent(font)) * comboBoxOf(object).lineCount;
+    const int lines = linePixels(font) * comboBoxOf(object).lineCount;
     const int height = std::min(
         GetFontHandle(font) ? lines + (editsItems ? editMargin : listMargin) : heightWithoutFont, screenHeight);
     const int top = box.bottom + height > screenHeight ? std::max<int>(box.top - height, 0) : box.bottom;
@@ -143,6 +145,9 @@ bool dropDown(const std::shared_ptr<Popup>& popup, OP box)
 
     SetProp(popup->window, keepsFrameActive, 1);
     SendMessage(popup->child, WM_SETFONT, GetFontHandle(font), 0);
+    // By itself a list leaves room between its lines, and would show fewer than lineCount.
+    if (!popup->editsItems)
+        SendMessage(popup->child, LB_SETITEMHEIGHT, 0, linePixels(font));
     fill(*popup, box);
     FocusNotifyClient(storeContext.instance);
 

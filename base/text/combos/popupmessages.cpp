@@ -81,7 +81,8 @@ void hearChild(Popup& popup, int code)
     } else if (code == LBN_SELCHANGE) {
         showItem(popup, currentItem(popup));
     } else if (code == LBN_KILLFOCUS) {
-        leaveList(popup, currentItem(popup));
+        // Without a choice, what was typed stays.
+        leaveList(popup, currentItem(popup) == selectedItem(popup) ? noItem : currentItem(popup));
     }
 }
 

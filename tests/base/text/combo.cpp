@@ -48,6 +48,14 @@ TEST_CASE("a combo box stays one line high, at the side whose handle isn't dragg
     }
 }
 
+TEST_CASE("items that are too long are refused, and the old ones stay")
+{
+    const ComboBook book;
+    const std::string items(32001, 'a');
+    CHECK(setProperty(book.instance, *book.box, Property::DropDownItems, items.c_str()).status() == Status::ListTooLong);
+    CHECK(text::itemTextOf(book.boxRecord()) == "dog\r\nold cat");
+}
+
 TEST_CASE("the author edits the items in the window that drops down")
 {
     const ComboBook book;
