@@ -22,14 +22,6 @@ TextRange characterAt(uint16_t position)
     return selected.length() == 1 ? selected : TextRange{selected.from, selected.from};
 }
 
-bool hasGraphic(auto isMeant)
-{
-    for (int run = 0; run < wwRunCount(); run++)
-        if (const RESSLOT* const graphic = wwRunGraphic(run); graphic && isMeant(*graphic))
-            return true;
-    return false;
-}
-
 }
 
 Status wwInsertGraphicAt(TextRange range, const RESREF& resource)
@@ -75,14 +67,12 @@ Status wwSetCharGraphic(const RESREF& resource, uint16_t position)
     return character.isEmpty() ? Status::Ok : wwInsertGraphicAt(character, resource);
 }
 
-bool wwHasInlineGraphics()
-{
-    return hasGraphic([](const RESSLOT&) { return true; });
-}
-
 bool wwUsesResource(ResourceType type, uint16_t storedId)
 {
-    return hasGraphic([&](const RESSLOT& graphic) { return graphic.type == type && graphic.storedId == storedId; });
+    for (int run = 0; run < wwRunCount(); run++)
+        if (const RESSLOT* const graphic = wwRunGraphic(run); graphic && graphic->type == type && graphic->storedId == storedId)
+            return true;
+    return false;
 }
 
 }

@@ -125,17 +125,6 @@ void wwClearInlinePictures(OP block)
         graphic->held = 0;
 }
 
-Status wwRemapInlineGraphics(OP block, ObjFile source, RESREMAP* table)
-{
-    wwClearInlinePictures(block);
-    for (RESSLOT* const graphic : graphicsOfBlock(block)) {
-        RESREF resource;
-        TRY(ask(ResMgrMakeRef, source, graphic->type, graphic->storedId, &resource));
-        TRY_SET(graphic->storedId, ask(ResMgrRemapRef, fileOfRecord(block), table, &resource));
-    }
-    return Status::Ok;
-}
-
 }
 
 int wwLoadInlineGraphics(OP block, ObjFile file, int load)

@@ -5,8 +5,6 @@
 #include "base/display/resources.h"
 #include "base/text/inner/ranges.h"
 
-struct RESREMAP;
-
 namespace text {
 
 // In place of the range; a resource of the type plainCharacter is that character. The lines are stale afterwards.
@@ -17,13 +15,10 @@ Status wwInsertGraphicCommand(const RESREF& resource, uint32_t packedRange);
 Result<RESREF> wwCharInfoAt(uint16_t position);
 Status wwSetCharGraphic(const RESREF& resource, uint16_t position);
 
-bool wwHasInlineGraphics();
 bool wwUsesResource(ResourceType type, uint16_t storedId);
 
 // For a TEXTBLOCK that has been copied or read from a file; it needn't be current.
 void wwClearInlinePictures(OP block);
-// It has come from another book: its resources follow.
-Status wwRemapInlineGraphics(OP block, ObjFile source, RESREMAP* table);
 
 // The runs of any TEXTBLOCK; none when they are damaged.
 std::span<TextRun> runsOfBlock(OP block);

@@ -496,9 +496,11 @@ TEST_CASE("a picture from the clipboard becomes an inline graphic, and goes back
     CHECK(paste(book) != Status::Ok);
     CHECK(book.text() == "abc");
 
-    for (const uint16_t format : {CF_DIB, CF_BITMAP}) {
+    for (const uint16_t format : {CF_DIB, CF_BITMAP, CF_METAFILEPICT}) {
         CAPTURE(format);
-        putOnClipboard(CF_DIB, dib);
+        // The metafile is that of the copy before.
+        if (format != CF_METAFILEPICT)
+            putOnClipboard(CF_DIB, dib);
         book.select(1, 2);
         REQUIRE(paste(book, format) == Status::Ok);
         CHECK(book.text() == "a\1c");
