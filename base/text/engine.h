@@ -25,8 +25,11 @@ bool wwHasRuns();
 // 1 when a hotword lies at the point: its class, its id and its flags replace those in the record.
 int wwHitTestPoint(int x, int y, HITINFO* hit);
 
-// Needs no current text.
+// These need no current text.
 void FieldOnLayerNotify(OP field, LayerNotice notice);
+// Scripts hear of a hotword's end in the middle of a change to its field, which must outlive that. Whether this is
+// such a field or a group round one; for null, whether there is any.
+bool wwIsInMidChange(OP object);
 
 #pragma GCC visibility pop
 

@@ -105,7 +105,8 @@ int enter(STATUS* status, CLASSDESC* desc, const Control& control)
     if (*status)
         return 0;
     const CLASSINFO info{.name = control.name, .properties = control.properties, .handlers = control.handlers};
-    return CdbRegisterBuiltinClass(status, desc, info, control.number, control.behaviours, {.instanceSize = control.size});
+    return CdbRegisterBuiltinClass(status, desc, info, control.number, control.behaviours,
+                                   {.instanceSize = control.size});
 }
 
 }

@@ -16,6 +16,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/store/screen.h"
+#include "base/text/engine.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/input.h"
@@ -159,6 +160,9 @@ Status copySelection(THREADREC& thread, uint32_t pageId)
 Status checkMayDelete(THREADREC& thread, uint32_t pageId)
 {
     if (thread.selection.layerItself) {
+        // Any page may be the last of the field's background.
+        if (wwIsInMidChange(nullptr))
+            return Status::Protected;
         TRY_SET(const HeldLayer page, openPage(thread, pageId));
         return PageInAnyView(page.get()) ? Status::InUseElsewhere : Status::Ok;
     }
@@ -275,6 +279,8 @@ int SelCanDelete(STATUS* status, THREADREC* thread)
             return 1;
         if (!groupCanSpare(objects.front(), objects.size()))
             return Status::BadGrouping;
+        if (std::ranges::any_of(objects, wwIsInMidChange))
+            return Status::Protected;
         TRY_SET(const ARG allowed, sendMessage(objects.front(), StoreMessage::CanDelete));
         return allowed != 0;
     });

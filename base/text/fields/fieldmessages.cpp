@@ -163,7 +163,7 @@ bool isClicked(OP field)
 
 Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG first, ARG second)
 {
-    if (message != Message::FocusChange && message != Message::CopyText && isLosingHotword(field))
+    if (message != Message::FocusChange && message != Message::CopyText && wwIsInMidChange(field))
         return Status::Protected;
     const bool clicked = message == Message::MouseUp && isClicked(field);
     const WithLayout layout = message == Message::DeleteRange ? WithLayout::No : WithLayout::Yes;
@@ -271,8 +271,6 @@ std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG s
         return oneUnless(releaseField(field));
     case RebindToBook:
         return rebind(field, first);
-    case CanDelete:
-        return !isLosingHotword(field);
     case WriteExtraData:
     case AboutToSave:
     case CopyForCompaction:

@@ -303,7 +303,7 @@ bool setsSelection(Property property)
 Result<ARG> setOwnProperty(OP field, Property property, ARG first, ARG second)
 {
     const bool ofContents = setsContents(property);
-    if (ofContents && isLosingHotword(field))
+    if (ofContents && wwIsInMidChange(field))
         return Status::Protected;
     TRY(ask(ObjPrepareChange, field, property));
     const ChangeRecorded recorded;

@@ -70,7 +70,8 @@ Status wwSetCharGraphic(const RESREF& resource, uint16_t position)
 bool wwUsesResource(ResourceType type, uint16_t storedId)
 {
     for (int run = 0; run < wwRunCount(); run++)
-        if (const RESSLOT* const graphic = wwRunGraphic(run); graphic && graphic->type == type && graphic->storedId == storedId)
+        if (const RESSLOT* const graphic = wwRunGraphic(run);
+            graphic && graphic->type == type && graphic->storedId == storedId)
             return true;
     return false;
 }

@@ -100,7 +100,7 @@ Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
         return 0;
     if (property != P::Text)
         return setProperty(owner, property, first, second);
-    if (isLosingHotword(owner))
+    if (wwIsInMidChange(owner))
         return Status::Protected;
     return workOnText(owner, WithLayout::No, uint16_t(P::TextRange), [&]() -> Result<Outcome> {
         TRY(wwReplaceHotwordText(offset, first ? pointerIn<const char>(first) : ""));
@@ -115,6 +115,16 @@ Result<ARG> insertGraphic(OP hotword, ARG resource, ARG packed)
                 return 1;
             }));
     return found ? sendMessage(findHotwordOwner(hotword), StoreMessage::InsertGraphic, resource, packed) : 0;
+}
+
+// The separator that goes with the chunk is one of the hotword's own.
+Result<ARG> deleteChunk(OP hotword, uint32_t packed, uint16_t kind)
+{
+    TRY_SET(const ARG removed, inOwnersText(hotword, [&](OP, TextRange range) {
+                return CdbCHUNKremove(kind, wwTextOf(range).data(), uint16_t(range.length()), LOWORD(packed),
+                                      HIWORD(packed));
+            }));
+    return HIWORD(removed) ? setOfText(hotword, P::TextRange, removed, toArg("")) : 0;
 }
 
 Result<ARG> setHotwordProperty(OP object, Property property, ARG first, ARG second)
@@ -170,6 +180,8 @@ ARG HotwordMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, A
         break;
     case StoreMessage::InsertGraphic:
         return answer(status, [&] { return insertGraphic(record, first, second); });
+    case StoreMessage::DeleteRange:
+        return answer(status, [&] { return deleteChunk(record, uint32_t(first), LOWORD(second)); });
     case StoreMessage::WalkReferences:
         return answerWalk(status, record, first, second, walkHotword);
     case StoreMessage::ScanHandlers:

@@ -46,8 +46,6 @@ OP findHotwordOwner(OP hotword)
     return owner && (classOf(owner) == ObjectClass::Field || classOf(owner) == ObjectClass::ComboBox) ? owner : nullptr;
 }
 
-bool isLosingHotword(OP field) { return std::ranges::count(losingFields, field) != 0; }
-
 void wwAnnounceHotwordEnd(OP hotword)
 {
     if (classOf(hotword) != ObjectClass::Hotword || !isRegistered(*static_cast<HotwordRecord*>(hotword)))
@@ -128,6 +126,15 @@ Status wwUpdateHotwordList(OP hotword, bool add)
     return Status::Ok;
 }
 
+}
+
+bool wwIsInMidChange(OP object)
+{
+    return std::ranges::any_of(text::losingFields, [&](OP around) {
+        while (around && around != object)
+            around = findGroupOf(around);
+        return around == object;
+    });
 }
 
 int wwRegisterHotwords(STATUS* status, OP block, int add)

@@ -31,8 +31,6 @@ enum class HotwordState : uint16_t { None = 1, Mixed, One };
 Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner);
 // Null when it is gone, or is a record field of another background than the current one.
 OP findHotwordOwner(OP hotword);
-// Scripts are hearing that one of its hotwords goes, in the middle of a change. They can't make another.
-bool isLosingHotword(OP field);
 // The two halves of wwDestroyHotword. After the first the lines of its field are stale.
 void wwAnnounceHotwordEnd(OP hotword);
 void wwFreeHotword(OP hotword);

@@ -52,7 +52,8 @@ TEST_CASE("items that are too long are refused, and the old ones stay")
 {
     const ComboBook book;
     const std::string items(32001, 'a');
-    CHECK(setProperty(book.instance, *book.box, Property::DropDownItems, items.c_str()).status() == Status::ListTooLong);
+    CHECK(setProperty(book.instance, *book.box, Property::DropDownItems, items.c_str()).status()
+          == Status::ListTooLong);
     CHECK(text::itemTextOf(book.boxRecord()) == "dog\r\nold cat");
 }
 
