@@ -205,6 +205,8 @@ Status XferReadObjectProps(LAYERENTRY& layer, OP target, HGLOBAL block)
     NotifyParentGroupBounds(target);
     const Status listed = ask(CdbAddToWidgetLists, target).status();
     TRY(prepareIn(layer, target));
+    if (ClassRowOfObject(target).has(Behaviour::PlacesWindow))
+        TRY(ask(InstCheckLayerViewers, target));
     ObjRedrawByFlags(target, DAMAGE_ORDER | DAMAGE_LEVELS | DAMAGE_OVERLAPS);
     return listed;
 }

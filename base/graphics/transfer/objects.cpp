@@ -8,6 +8,7 @@
 
 #include "base/classes/containers.h"
 #include "base/classes/root.h"
+#include "base/graphics/control.h"
 #include "base/graphics/group.h"
 #include "base/graphics/inner/parts.h"
 #include "base/graphics/picture.h"
@@ -31,14 +32,14 @@ bool hasText(ObjectClass kind)
 
 bool isPicture(ObjectClass kind) { return kind == ObjectClass::PaintObject || kind == ObjectClass::Picture; }
 
-// Controls keep data outside their record for which a stream has no form.
+// The placeholder of a control can't put its state into a stream, nor take it from one.
 Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
 {
     const CLASSROW* const row = ClassTblOfObject(anyOfBook)->find(kind);
     if (!row || !(row->has(Behaviour::Graphic) || row->linked) || row->constants.instanceSize < sizeof(GraphicRecord))
         return Status::Damaged;
     TRY_SET(const SourceKind source, ask(CdbLinkedClassIndex, anyOfBook, kind));
-    if (source >= SourceKind::OldControl)
+    if (source >= SourceKind::OldControl && !row->isControl)
         return Status::CannotCopyObject;
     return row->constants;
 }
@@ -178,6 +179,8 @@ private:
         const OP object = ObjNearToOP(layer_, offset);
         std::ranges::copy(stored, static_cast<std::byte*>(object));
         blankReferences(object, kind, layout);
+        if (ClassRowOfObject(object).isControl)
+            controlDataOf(object).forgetImage();
         scriptedOf(object).id = noObjectId;
         scriptedOf(object).rareData = noNearHandle;
         setWordAt(object, layout.vertexCount, 0);

@@ -1,0 +1,69 @@
+// Objects that host a control or the object of another program. The store keeps the record and knows in
+// which views it shows; the control itself belongs to a site of the library that hosts controls
+// (util/controlcommands.h), which reads and writes the same data.
+#pragma once
+
+#include "base/store/classes.h"
+#include "platform/com.h"
+
+struct OCXSITE;
+
+enum class HostedKind : uint16_t { None = 0, StaticPicture = 1, Other = 2 };
+
+// Behind the record of a graphic.
+struct OCXOBJDATA {
+    Stored<uint16_t> hasFocus;
+    uint8_t unused1[6];
+    Stored<uint32_t> imageSize;  // of the compound file with the control's state; 0: there is none
+    Stored<uint16_t> imageId;    // huge data
+    uint8_t unused2[10];
+    Stored<uint16_t> sendVellumiaMessages, allowAuthorActivate, allowReaderActivate;
+    uint8_t unused3[10];
+    Stored<uint32_t> alwaysOne;
+    uint8_t unused4[12];
+    Stored<HostedKind> hosted;
+    uint8_t unused5[4];
+    Stored<uint16_t> isCreated;  // 0 while a new control is being made
+    uint8_t unused6[2];
+    Stored<uint16_t> suspendMessages;
+    uint8_t unused7[56];
+
+    void forgetImage()
+    {
+        imageSize = 0;
+        imageId = 0;
+    }
+};
+static_assert(liesInPlace<OCXOBJDATA>(124) && offsetof(OCXOBJDATA, hosted) == 56
+              && offsetof(OCXOBJDATA, suspendMessages) == 66);
+
+inline OCXOBJDATA& controlDataOf(OP object) { return *static_cast<OCXOBJDATA*>(ClassInstanceData(object, {})); }
+
+// What an object has only while its layer is loaded.
+struct CONTROLSTATE {
+    OCXSITE* site = nullptr;
+    std::vector<CDBID> views;  // the control lives in the first; the others wait for it
+    // A reader's doings are not saved over what the author has left. Here he has left nothing.
+    bool isMadeByReader = false;
+};
+
+// First argument of StoreMessage::InitialiseControl.
+enum class ControlOrigin : int { Inserted = 1, Drawn = 2 };
+
+// Its second argument with ControlOrigin::Inserted: what the user has chosen.
+struct OLEUIINSERTOBJECT {
+    static constexpr uint32_t CreateNew = 2, Link = 8, AsIcon = 0x10;
+
+    uint32_t flags = 0;
+    GUID classId = {};
+    std::string file = {};
+};
+
+#pragma GCC visibility push(default)
+
+// Good until the next call of a control or a client.
+CONTROLSTATE& ensureControlState(OP object);
+// Null when it has none.
+OCXSITE* findControlSite(OP object);
+
+#pragma GCC visibility pop
