@@ -4,6 +4,17 @@
 
 #include "common/types.h"
 
+// What the record's notify is asked, and with what.
+enum class FrameRequest : ARG {
+    Check = 1,
+    SetBorderSpace = 5,  // a RECT of widths, or null
+    UIChanged = 6,       // 0: an object has become active with its menus and tools; 1: it no longer is
+    GetBorder = 7,       // a RECT
+    InsertMenus = 8,     // the shared menu; six widths of groups, of which the first asks for an item that ends editing
+    SetMenu = 9,         // the shared menu, or 0
+    RemoveMenus = 10,    // the shared menu; whether there was that item
+};
+
 struct ZAOLEINPLACE {
     using NotifyProc = ARG (*)(ZAOLEINPLACE* link, ARG, ARG, ARG);
     static constexpr uint16_t validType = 17911;

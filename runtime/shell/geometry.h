@@ -6,6 +6,7 @@
 
 #pragma GCC visibility push(default)
 
+RECT roomAboveStatusBar(const VIEWER& viewer);
 // Lays the inside out for the frame as it is.
 void ViewerSyncLayout(VIEWER& viewer);
 // Sizes the frame so that the page window keeps its size. True: that has to wait.

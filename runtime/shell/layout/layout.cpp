@@ -79,12 +79,9 @@ void place(HWND window, POINT at, SIZE size, uint32_t flags = 0)
 
 void LayoutClientArea(VIEWER& viewer, bool centre)
 {
-    RECT room;
-    GetClientRect(viewer.hwndFrame, &room);
-    if (const int height = std::min(statusBarRoom(viewer), room.bottom)) {
-        room.bottom -= height;
+    RECT room = roomAboveStatusBar(viewer);
+    if (const int height = clientSizeOf(viewer.hwndFrame).cy - room.bottom)
         place(viewer.statusBar.window, {-1, room.bottom}, {room.right + 2, height + 1});
-    }
     LayoutTiledViewers(viewer, room);
 
     const SIZE available = notNegative(sizeOf(room));
@@ -100,6 +97,12 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     place(viewer.hwndClient, at, client);
 }
 
+}
+
+RECT roomAboveStatusBar(const VIEWER& viewer)
+{
+    const SIZE inside = clientSizeOf(viewer.hwndFrame);
+    return {0, 0, inside.cx, inside.cy - std::min(statusBarRoom(viewer), inside.cy)};
 }
 
 void ViewerSyncLayout(VIEWER& viewer)

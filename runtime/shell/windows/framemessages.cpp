@@ -15,6 +15,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/shell/framestyles.h"
 #include "runtime/shell/geometry.h"
+#include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/state.h"
@@ -66,6 +67,7 @@ LRESULT sized(VIEWER& viewer, WPARAM how, SIZE inside)
         RelayoutTiled(*viewer.tiling.parent);
     }
     ViewerSyncLayout(viewer);
+    ResizeInPlaceBorder(viewer);
     return tellOrNote(viewer, Change::Sized);
 }
 

@@ -10,6 +10,7 @@
 #include "runtime/services/windowlink.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/windows.h"
+#include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
@@ -85,7 +86,8 @@ bool shell::makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMEN
         child("SCROLLBAR", SBS_HORZ, {-1, frame.cy - bars.cy + 1}, {frame.cx - bars.cx + 2, bars.cy}, horizontalId);
     viewer.hwndClient = child(clientClass, WS_VISIBLE | WS_CLIPCHILDREN, {}, {}, pageWindowId);
     if (viewer.vScroll && viewer.hScroll && viewer.hwndClient
-        && ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef))
+        && ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef)
+        && ask(CreateInPlaceFrame, viewer.instance))
         return true;
     RuntimeMessageBox(RuntimeText::MemoryTooLow, MB_ICONEXCLAMATION);
     return false;

@@ -1,0 +1,84 @@
+// The requests of an object that is active in place, which come through the record of its viewer's instance.
+
+#include "runtime/shell/inplaceframe.h"
+
+#include "base/store/inplace.h"
+#include "base/store/instance.h"
+#include "common/guards.h"
+#include "runtime/services/windowlink.h"
+#include "runtime/shell/geometry.h"
+#include "runtime/shell/menus.h"
+
+namespace {
+
+void setBorderSpace(ZAOLEINPLACE& record, VIEWER& viewer, const RECT* widths)
+{
+    if (record.borderBusy)
+        return;
+    const Replaced busy(record.borderBusy, true);
+    SetWindowLinkBorder(record, widths ? *widths : RECT());
+    if (record.hasActiveObject)
+        ViewerSyncLayout(viewer);
+}
+
+// The groups are File, Edit, Container, Object, Window and Help; every second one is the object's.
+bool insertMenus(VIEWER& viewer, HMENU shared, int32_t* groupWidths)
+{
+    if (!groupWidths || !InsertInPlaceMenus(viewer, shared, groupWidths[0] ? ExitItem::With : ExitItem::Without))
+        return false;
+    groupWidths[0] = groupWidths[2] = 1;
+    groupWidths[4] = 0;
+    return true;
+}
+
+ARG InPlaceFrameRequest(ZAOLEINPLACE* record, ARG code, ARG first, ARG second)
+{
+    const CDBINSTANCE* const instance = record ? findInstance(record->instance) : nullptr;
+    VIEWER* const viewer = instance ? ViewerFromWindow(instance->window) : nullptr;
+    if (!viewer)
+        return 0;
+    switch (FrameRequest(code)) {
+    case FrameRequest::Check:
+        return record->type == ZAOLEINPLACE::validType;
+    case FrameRequest::SetBorderSpace:
+        setBorderSpace(*record, *viewer, pointerIn<const RECT>(first));
+        return 1;
+    case FrameRequest::UIChanged:
+        if (first) {
+            record->border = {};
+            ViewerSyncLayout(*viewer);
+        }
+        return 1;
+    case FrameRequest::GetBorder:
+        if (first)
+            *pointerIn<RECT>(first) = roomAboveStatusBar(*viewer);
+        return first != 0;
+    case FrameRequest::InsertMenus:
+        return insertMenus(*viewer, HMENU(first), pointerIn<int32_t>(second));
+    case FrameRequest::SetMenu:
+        SetInPlaceMenu(*viewer, HMENU(first));
+        return 1;
+    case FrameRequest::RemoveMenus:
+        RemoveInPlaceMenus(*viewer, HMENU(first), second ? ExitItem::With : ExitItem::Without);
+        return 1;
+    }
+    return 0;
+}
+
+}
+
+ZAOLEINPLACE* CreateInPlaceFrame(STATUS* status, uint16_t instance)
+{
+    *status = 0;
+    ZAOLEINPLACE* const record = WindowLinkOf(instance);
+    return record ? record : MakeWindowLink(status, instance, InPlaceFrameRequest);
+}
+
+void ResizeInPlaceBorder(const VIEWER& viewer)
+{
+    const ZAOLEINPLACE* const record = WindowLinkOf(viewer.instance);
+    if (!record || record->borderBusy || !record->hasActiveObject)
+        return;
+    const RECT border = roomAboveStatusBar(viewer);
+    (void)ask(CdbOLE2ResizeBorder, viewer.instance, toArg(&border));
+}
