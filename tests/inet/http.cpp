@@ -3,7 +3,9 @@
 #include "tests/inet/client.h"
 
 #include "platform/download.h"
+#include "platform/window.h"
 #include "util/late.h"
+#include "util/paths.h"
 
 #include <sys/stat.h>
 
@@ -169,6 +171,27 @@ TEST_CASE("a download in one call tells its progress, and can be stopped at any 
     CHECK(progress.told == "1 2 11 13 4 5 14 6 ");
     CHECK(std::string_view(file).ends_with("\\sound.wav"));
     CHECK(servers().contents(NativePath(file)) == "new");
+}
+
+TEST_CASE("a download with notices ends with a code for files")
+{
+    const WNDCLASS stopper = {.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
+                                  return message == WM_COPYDATA ? UrlDownloadAbortEx(1)
+                                                                : DefWindowProc(window, message, wParam, lParam);
+                              },
+                              .lpszClassName = "Stopper"};
+    RegisterClass(&stopper);
+    const HWND window = CreateWindowEx(0, "Stopper", "", WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr);
+    servers().write("served/small", "x");
+    const std::pair<const char*, int> cases[] = {{"http://127.0.0.1:{http}/small", -2},  // the first has that number
+                                                 {"http://127.0.0.1:{http}/small", FILE_DONE},
+                                                 {"http://127.0.0.1:{http}/missing", FILE_NOT_FOUND},
+                                                 {"other://host/small", FILE_NO_ADDRESS}};
+    for (const auto& [url, code] : cases) {
+        char file[MAX_PATH];
+        CHECK(BRIS_URLDownloadEx(servers().withPorts(url).c_str(), nullptr, file, sizeof file, 0, window) == code);
+    }
+    DestroyWindow(window);
 }
 
 TEST_CASE("a book's script downloads and uploads in the reader")

@@ -40,6 +40,8 @@ class Pages(http.server.SimpleHTTPRequestHandler):
                 self.rfile.read()
         elif self.path == "/quotes":
             self.answer(200, {}, b"body", 'a"b\x94c')
+        elif self.path.startswith("/typed"):
+            self.answer(200, {"Content-Type": 'a" & 1 & "b'}, b"body")
         else:
             super().do_GET()
 
