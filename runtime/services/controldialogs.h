@@ -5,9 +5,7 @@
 
 #include <span>
 #include <string>
-#include <vector>
 
-struct SOURCERECORD;
 struct VIEWER;
 
 struct PasteOffer {
@@ -25,8 +23,5 @@ uint16_t PasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers);
 bool InsertObjectDialog(VIEWER& viewer);
 // The same without asking: the object shows this file.
 bool InsertObjectFromFile(VIEWER& viewer, const char* path);
-
-// The user edits the list of a book's extensions. IDOK, IDCANCEL, or -1 when there was no dialog.
-int OLEAddExtensionsDialogBox(HWND owner, std::vector<SOURCERECORD>* sources);
 
 #pragma GCC visibility pop

@@ -3,11 +3,11 @@
 
 #include "base/store/sources.h"
 #include "common/guards.h"
+#include "ole/extensionsdialog.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/interp/inner/arguments.h"
 #include "runtime/services/books.h"
-#include "runtime/services/controldialogs.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
