@@ -1,6 +1,6 @@
 // The library that lets books hold controls and scripts call automation objects. Nobody is linked against
 // it: the utilities load it by name (util/late.def, util/controlcommands.def). Here are its start and the
-// registration of classes; automation.h has the objects that lie on no page.
+// registration of classes; automation.h has the objects that lie on no page, commands.h those that do.
 //
 // Inside, read inner/host.h first, then inner/members.h and inner/wrapper.h.
 #pragma once

@@ -277,4 +277,15 @@ void fillInMissing(VARIANT& variant, VARTYPE wanted)
         variant = VariantOfPointer(wanted, nullptr);
 }
 
+void fitArguments(ITypeInfo& owner, const FUNCDESC& function, std::span<VARIANT> lastFirst)
+{
+    for (size_t i = 0; i < std::min(lastFirst.size(), function.parameters.size()); ++i) {
+        const PARAMDESC& parameter = function.parameters[i];
+        VARIANT& argument = lastFirst[lastFirst.size() - 1 - i];
+        if (argument.vt == VT_ERROR && !(parameter.flags & PARAMFLAG_FOPT))
+            fillInMissing(argument, resolveType(owner, parameter.type).vt);
+        CoerceVariant(argument, owner, parameter.type);
+    }
+}
+
 }

@@ -6,8 +6,6 @@
 
 namespace activex {
 
-constexpr uint16_t instanceDataSize = 124;
-
 struct VLXOleSite {
     static ARG SendProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
     static ARG GetProc(STATUS* status, OP record, Property property, ARG first, ARG second);

@@ -45,6 +45,8 @@ bool ChangeVariantType(VARIANT& variant, VARTYPE type);
 // An argument that a script has left out looks like the empty text, and the other way round. Where the
 // member can't do without it, this makes it that text, or no object.
 void fillInMissing(VARIANT& variant, VARTYPE wanted);
+// Both for all arguments of a call. One that can't be changed is left for the object to refuse.
+void fitArguments(ITypeInfo& owner, const FUNCDESC& function, std::span<VARIANT> lastFirst);
 
 constexpr bool IsDispatch(const VARIANT& variant) { return variant.vt == VT_DISPATCH || variant.vt == VT_UNKNOWN; }
 

@@ -6,6 +6,7 @@
 
 #include <optional>
 #include <span>
+#include <string>
 
 namespace activex {
 
@@ -17,5 +18,6 @@ HICON MakeIconFromBlob(std::span<const std::byte> icon);
 HBITMAP MakeBitmapFromBlob(std::span<const std::byte> bitmap);
 // 0 also for a picture without a colour table.
 HPALETTE MakePaletteFromBlob(std::span<const std::byte> bitmap);
+HBITMAP loadBitmapFile(const std::string& file);
 
 }

@@ -4,6 +4,7 @@
 
 #include "base/display/dib.h"
 #include "base/display/resourcedata.h"
+#include "common/globalblock.h"
 #include "platform/image.h"
 #include "platform/window.h"
 
@@ -127,6 +128,14 @@ HPALETTE MakePaletteFromBlob(Bytes bitmap)
     for (const COLORREF color : dib->colors)
         entries.push_back({GetRValue(color), GetGValue(color), GetBValue(color)});
     return CreatePalette(entries);
+}
+
+HBITMAP loadBitmapFile(const std::string& file)
+{
+    const GlobalBlock picture(ReadPictureFile(file));
+    const Result<DibView> dib = readDib(picture.bytes());
+    const Result<HBITMAP> bitmap = dib ? CreateDDBFromDIB(*dib, dib->size) : dib.status();
+    return bitmap ? *bitmap : 0;
 }
 
 }

@@ -5,10 +5,10 @@
 #include "activex/inner/classhandlers.h"
 #include "activex/inner/descriptor.h"
 #include "activex/inner/library.h"
-#include "base/display/dib.h"
+#include "activex/inner/pictures.h"
+#include "base/graphics/control.h"
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
-#include "common/globalblock.h"
 #include "platform/image.h"
 #include "platform/module.h"
 #include "platform/text.h"
@@ -34,7 +34,7 @@ VLXCLASSINFO describeClass(STATUS* status, CLASSDESC* desc, const char* name, Cl
 {
     clipboardFormats();
     return {{.version = 1,
-             .extraBytes = instanceDataSize,
+             .extraBytes = sizeof(OCXOBJDATA),
              .name = name,
              .parentName = placeholderBaseName,
              .handlers = handlers,
@@ -43,14 +43,6 @@ VLXCLASSINFO describeClass(STATUS* status, CLASSDESC* desc, const char* name, Cl
              .desc = desc,
              .status = status},
             {Behaviour::TakesFocus, Behaviour::Graphic, Behaviour::HearsAuthorMode, Behaviour::PlacesWindow}};
-}
-
-HBITMAP loadBitmapFile(const std::string& file)
-{
-    const GlobalBlock picture(ReadPictureFile(file));
-    const Result<DibView> dib = readDib(picture.bytes());
-    const Result<HBITMAP> bitmap = dib ? CreateDDBFromDIB(*dib, dib->size) : dib.status();
-    return bitmap ? *bitmap : 0;
 }
 
 // The key names a library and the number of a bitmap in it, or a picture's file.

@@ -1,0 +1,322 @@
+// The commands about an object in its view: where it lies, whether it shows, and who has the focus and the keys.
+
+#include "activex/commands.h"
+
+#include "activex/inner/host.h"
+#include "activex/inner/object.h"
+#include "activex/inner/site.h"
+#include "base/graphics/handlers.h"
+#include "platform/draw.h"
+#include "platform/input.h"
+#include "platform/text.h"
+
+using namespace activex;
+
+namespace {
+
+constexpr LPARAM withAlt = 1 << 29;
+
+// 0 for a site that doesn't live.
+template<class Work> auto with(OCXSITE* given, Work work)
+{
+    const ComPtr<Site> site = Site::find(given);
+    using Answer = std::invoke_result_t<Work, Site&>;
+    return site ? work(*site) : Answer();
+}
+
+// 1 for one that does.
+int doWith(OCXSITE* given, auto work)
+{
+    return with(given, [&](Site& site) { return work(site), 1; });
+}
+
+int withFrame(OCXSITE* given, uint16_t view, auto work)
+{
+    return with(given, [&](Site& site) {
+        const ComPtr<InPlaceFrame> frame = site.frame();
+        return frame && frame->view == view && work(*frame);
+    });
+}
+
+bool activate(Site& site) { return site.doVerb(site.isAuthorMode() ? OLEIVERB_SHOW : OLEIVERB_PRIMARY); }
+
+Closing closingOf(const Site& site) { return site.isServer() ? Closing::Yes : Closing::No; }
+
+// All that an empty site shows.
+void drawOutline(const Site& site, HDC context)
+{
+    const VIEWMAPPING& mapping = site.mapping();
+    const int before = SaveDC(context);
+    SetMapMode(context, MM_ISOTROPIC);
+    SetWindowExtEx(context, 1, 1, nullptr);
+    SetViewportExtEx(context, mapping.magnification, mapping.magnification, nullptr);
+    SetWindowOrgEx(context, mapping.scrollX, mapping.scrollY, nullptr);
+    RECT box = site.rectangle();
+    OffsetRect(&box, mapping.scrollX, mapping.scrollY);
+    const LONG left = box.left + 1, top = box.top + 1;
+    const LONG right = std::max(left, box.right - 2), bottom = std::max(top, box.bottom - 2);
+    const POINT corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}, {left, top}};
+    Polyline(context, corners, std::size(corners));
+    RestoreDC(context, before);
+}
+
+void draw(Site& site, const DRAWPASS* pass)
+{
+    const HWND window = site.pageWindow();
+    if (!window || !(site.isServer() || site.isAuthorMode()))
+        return;
+    const HDC context = site.isServer() ? host::VLGetHDC(pass, site.viewId()) : GetDC(window);
+    if (site.isEmpty())
+        drawOutline(site, context);
+    else
+        site.draw(context);
+    if (!site.isServer())
+        ReleaseDC(window, context);
+}
+
+void changeFocus(Site& site, bool gains)
+{
+    const ComPtr<InPlaceFrame> frame = site.frame();
+    if (gains && site.as<IOleControl>()) {
+        site.gainFocus();
+    } else if (!gains && frame && frame->GetCurrentObject() == site.bookObject()) {
+        site.deactivate(closingOf(site));
+        SetFocus(site.pageWindow());
+    }
+}
+
+bool isMnemonic(const Site& site, uint32_t key)
+{
+    const auto isListed = [&](uint32_t tried) {
+        const MSG message = {.message = WM_SYSKEYDOWN, .wParam = tried, .lParam = withAlt, .pt = {}};
+        return site.controlInfo && IsAccelerator(site.controlInfo->hAccel, &message, nullptr);
+    };
+    constexpr uint32_t otherCase = 0x20;
+    return isListed(key) || ((key | otherCase) - 'a' <= 'z' - 'a' && isListed(key ^ otherCase));
+}
+
+}
+
+HWND DoCmdILoad(OP, STATUS*, HWND above, uint16_t view, int isAuthor, uint16_t magnification, int scrollX, int scrollY,
+                OCXSITE* given)
+{
+    return with(given, [&](Site& site) {
+        site.enterView(view, isAuthor, {magnification, scrollX, scrollY}, above);
+        return site.objectWindow();
+    });
+}
+
+void DoCmdIUnload(OP, STATUS*, uint16_t, uint16_t, int keepsRunning, ARG, OCXSITE* given)
+{
+    with(given, [&](Site& site) {
+        if (!site.isSendingEvent)
+            ReleaseAllDispatchObjects();
+        site.leaveView(keepsRunning ? Closing::No : Closing::Yes);
+    });
+}
+
+void DoCmdFreezeEvents(OP, STATUS*, OCXSITE* given)
+{
+    with(given, [](Site& site) { site.freezeEvents(); });
+}
+
+int ResetEventInfo(OP, STATUS*, OCXSITE* given, ARG)
+{
+    return doWith(given, [](Site& site) { site.forgetEventSettings(); });
+}
+
+int DoCmdDraw(OP, STATUS*, const DRAWPASS* pass, uint16_t, OCXSITE* given)
+{
+    with(given, [&](Site& site) { draw(site, pass); });
+    return 0;
+}
+
+HWND DoCmdGetObjHwnd(OP, OCXSITE* given)
+{
+    return with(given, [](Site& site) { return site.objectWindow(); });
+}
+
+int DoCmdAmbientPropertyChange(OP, STATUS*, int32_t property, OCXSITE* given)
+{
+    with(given, [&](Site& site) {
+        if (property == ambientFont)
+            site.ambient.ReleaseAmbientFont();
+        callOn(site.as<IOleControl>(), &IOleControl::OnAmbientPropertyChange, property);
+    });
+    return 0;
+}
+
+// Place and size
+
+int DoCmdUpdateScrollAndMagnification(OP, STATUS*, uint16_t, uint16_t magnification, int scrollX, int scrollY,
+                                      OCXSITE* given)
+{
+    return doWith(given, [&](Site& site) {
+        if (site.setMapping({magnification, scrollX, scrollY}) && (site.inPlace || !site.isAuthorMode()))
+            site.applyRectangle();
+    });
+}
+
+int DoCmdMove(OP, STATUS*, ARG, ARG, OCXSITE* given)
+{
+    return doWith(given, [](Site& site) { site.applyRectangle(); });
+}
+
+void DoSetPosition(OP object, STATUS* status, ARG, OCXSITE* given) { DoCmdMove(object, status, 0, 0, given); }
+
+int DoSetBounds(OP, STATUS*, uint32_t topLeft, uint32_t bottomRight, OCXSITE* given)
+{
+    const POINT16 corner = unpackPoint(topLeft), opposite = unpackPoint(bottomRight);
+    return with(given, [&](Site& site) { return site.setBounds({corner.x, corner.y, opposite.x, opposite.y}); });
+}
+
+int DoSetSize(OP, STATUS*, uint16_t width, uint16_t height, OCXSITE* given)
+{
+    const ComPtr<Site> site = Site::find(given);
+    return site ? site->setSize({width, height}).value_or(SIZE()).cy : width;
+}
+
+int DoCmdSize(OP, STATUS*, const RECT* bounds, OCXSITE* given)
+{
+    return doWith(given, [&](Site& site) { site.setExtent(*bounds); });
+}
+
+int DoCmdSizeEnd(OP, STATUS*, ARG, OCXSITE* given)
+{
+    return doWith(given, [](Site& site) {
+        site.SetExtentFromSite();
+        if (!site.isServer())
+            site.FitSiteToExtent();
+    });
+}
+
+void DoSetVisible(OP, STATUS*, int visible, OCXSITE* given)
+{
+    with(given, [&](Site& site) { site.setVisible(visible); });
+}
+
+int DoSetReaderVisible(OP, STATUS*, int visible, OCXSITE* given)
+{
+    return doWith(given, [&](Site& site) { site.setReaderVisible(visible); });
+}
+
+// Activation
+
+int DoCmdAction(OP, STATUS*, const char* action, OCXSITE* given)
+{
+    return with(given, [&](Site& site) {
+        return AsciiCompare(action, "activate") == 0 ? site.doVerb(OLEIVERB_INPLACEACTIVATE)
+                                                     : AsciiCompare(action, "primary") == 0 && site.doVerb(OLEIVERB_PRIMARY);
+    });
+}
+
+int DoCmdSetActive(OP, int active, OCXSITE* given, int closes)
+{
+    return with(given, [&](Site& site) { return active ? activate(site) : site.deactivate(Closing(closes != 0)); });
+}
+
+int DoCmdDeactivateOLEServer(OP, STATUS*, int isAuthor, OCXSITE* given)
+{
+    return doWith(given, [&](Site& site) {
+        if (!isAuthor && site.isServer())
+            site.deactivate(Closing::Yes);
+    });
+}
+
+int DoCmdCanGenericEdit(OP, STATUS*, ARG, OCXSITE* given)
+{
+    return with(given, [](Site& site) { return bool(site.as<IOleInPlaceObject>()); });
+}
+
+int DoEnterGenericEditMode(OP, ARG, OCXSITE* given)
+{
+    with(given, [](Site& site) {
+        site.isEditedByAuthor = true;
+        callOn(site.as<IOleControl>(), &IOleControl::OnAmbientPropertyChange, DISPID_UNKNOWN);
+        activate(site);
+    });
+    return 0;
+}
+
+int DoExitGenericEditMode(OP, ARG, OCXSITE* given)
+{
+    return doWith(given, [](Site& site) {
+        site.isEditedByAuthor = false;
+        site.deactivate(Closing::Yes);
+    });
+}
+
+int GetHasPropertyDialog(OP, STATUS*, OCXSITE* given)
+{
+    return with(given, [](Site& site) { return bool(site.as<ISpecifyPropertyPages>()); });
+}
+
+int DoCmdCustomPropertyDialog(OP, STATUS*, OCXSITE* given)
+{
+    return with(given, [](Site& site) { return site.doVerb(OLEIVERB_PROPERTIES); });
+}
+
+// Focus and keys
+
+int DoCmdSetFocus(OP object, STATUS*, uint16_t gains, uint16_t, uint16_t, uint16_t, int onlyMarks, OCXSITE* given)
+{
+    with(given, [&](Site& site) {
+        controlDataOf(object).hasFocus = gains;
+        host::VLDamagedObject(site.viewId(), REDRAW_OBJECT, object, site.viewId());
+        if (!onlyMarks)
+            changeFocus(site, gains);
+    });
+    return 0;
+}
+
+int GainFocus(OP, STATUS*, OCXSITE* given)
+{
+    return with(given, [](Site& site) { return site.gainFocus(); });
+}
+
+int DoGetTabEnabled(OP, STATUS*, OCXSITE* given)
+{
+    return with(given, [](Site& site) { return site.takesTabFocus(); });
+}
+
+int DoCmdIsMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
+{
+    return with(given, [&](Site& site) { return isMnemonic(site, key); });
+}
+
+int DoCmdMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
+{
+    with(given, [&](Site& site) {
+        MSG message = {.hwnd = site.objectWindow(), .message = WM_SYSKEYDOWN, .wParam = key, .lParam = withAlt, .pt = {}};
+        callOn(site.as<IOleControl>(), &IOleControl::OnMnemonic, &message);
+    });
+    return 0;
+}
+
+int DoCmdTransAccel(OP, STATUS*, uint16_t view, MSG* message, OCXSITE* given)
+{
+    return withFrame(given, view, [&](InPlaceFrame& frame) { return frame.ForwardAccelerator(message); });
+}
+
+int DoCmdForwardSetFocus(OP, STATUS*, uint16_t view, OCXSITE* given)
+{
+    return withFrame(given, view, [](InPlaceFrame& frame) { return frame.FocusActiveObject() != 0; });
+}
+
+int DoCmdResizeBorder(OP, STATUS*, uint16_t view, const RECT* border, OCXSITE* given)
+{
+    return withFrame(given, view, [&](InPlaceFrame& frame) { return frame.ResizeActiveBorder(border); });
+}
+
+int DoCmdActivateApp(OP, STATUS*, uint16_t view, int active, OCXSITE* given)
+{
+    return withFrame(given, view, [&](InPlaceFrame& frame) { return frame.ActivateFrame(active); });
+}
+
+// A control is always enabled, sees to the mouse and its size itself, and adds nothing to the clipboard.
+
+int DoGetEnabled(OP, STATUS*, OCXSITE*) { return 1; }
+int DoCmdMouseDown(OP, STATUS*, ARG, uint16_t, OCXSITE*) { return 0; }
+int DoCmdMouseDoubleClick(OP, STATUS*, ARG, uint16_t, OCXSITE*) { return 0; }
+int DoResize(OP, STATUS*, uint16_t, ARG, ARG, OCXSITE*) { return 0; }
+int DoCmdRenderClip(OP, STATUS*, ARG, OCXSITE*) { return 1; }
