@@ -1,8 +1,6 @@
 #include "tests/plugins/counter/counter.h"
 
 #include "platform/automationobject.h"
-#include "platform/module.h"
-#include "platform/settings.h"
 #include "platform/storage.h"
 
 #include <stdexcept>
@@ -142,24 +140,11 @@ private:
     EventSource events_{*unknown(), events};
 };
 
-void enter(const std::string& path, const std::string& text)
-{
-    HKEY key;
-    RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), 0, &key);
-    RegSetValueEx(key, nullptr, REG_SZ, text.c_str(), uint32_t(text.size() + 1));
-    RegCloseKey(key);
-}
-
 }
 
 HRESULT DllRegisterServer()
 {
-    const std::string id = StringFromCLSID(counterClass), key = "CLSID\\" + id;
-    enter("Test.Counter\\CLSID", id);
-    enter(key + "\\ProgID", "Test.Counter");
-    enter(key + "\\InprocServer32", GetModuleFileName(GetModuleHandle("COUNTER")));
-    enter(key + "\\TypeLib", "{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0000}");
-    enter(key + "\\Control", "");
+    registerControl(counterClass, "Test.Counter", "COUNTER", "{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0000}");
     return S_OK;
 }
 

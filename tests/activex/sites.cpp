@@ -1,0 +1,168 @@
+// Controls as an author has them, which no reader's script can be, and what a control may ask of its site.
+
+#include "activex/commands.h"
+#include "activex/inner/members.h"
+#include "activex/inner/site.h"
+#include "base/classes/layer.h"
+#include "base/store/sources.h"
+#include "platform/compoundfile.h"
+#include "platform/draw.h"
+#include "tests/base/book.h"
+#include "tests/plugins/gauge/gauge.h"
+#include "util/classregistry.h"
+
+#include <fstream>
+
+using namespace activex;
+
+namespace {
+
+constexpr Property level{CPropertyTable::firstNumber};
+
+// A book in a real window, with one gauge at 50 per cent that an author has drawn.
+struct GaugeBook : TestBook {
+    GaugeBook()
+    {
+        int found = 0;
+        REQUIRE(BRIS_DllRegisterServer("GAUGE.DLL", &found) == S_OK);
+        client = [](Notice notice, ARG, ARG) -> ARG {
+            return notice != Notice::GetEnvPacket && notice != Notice::RefusesControls;
+        };
+        must(ask(CdbRegisterInstWindow, instance, window, noValue));
+        setAuthor(true);
+        const SOURCEDESC source = {.clsid = std::bit_cast<CLSID>(gaugeClass), .kind = SourceKind::Control};
+        send(*book(), StoreMessage::LinkClassSource, &source);
+        const auto gauge = ObjectClass(send(*book(), StoreMessage::ClassOfName, "gauge"));
+        const POINT corners[] = {{150, 150}, {1650, 450}};
+        const OBJATTRS attributes = plainAttributes();
+        id = must(ask(CdbNewObject, instance, gauge, 2, corners, &attributes, 1));
+        setLevel(50);
+    }
+    ~GaugeBook()
+    {
+        close();
+        DestroyWindow(window);
+        CHECK(LiveObjectCount() == objectsBefore);
+    }
+
+    void setAuthor(bool on) const
+    {
+        must(ask(CdbDisplayState, instance, uint16_t((on ? DISPLAY_SET : DISPLAY_CLEAR) | DISPLAY_AUTHOR_MODE), 0));
+    }
+    OP record() const { return LayerFindObject(enter().page, id); }
+    ComPtr<Site> site() const { return Site::find(findControlSite(record())); }
+    void setLevel(int value) const
+    {
+        VARIANT variant = VariantOfNumber(VT_I4, value);
+        STATUS status = 0;
+        REQUIRE(DoSetInstalledPropVariant(record(), &status, level, &variant, site().get()));
+    }
+    // -1: it can't be read.
+    int getLevel() const
+    {
+        STATUS status = 0;
+        VARIANT variant;
+        return DoGetInstalledPropVariant(record(), &status, level, &variant, site().get()) ? variant.lVal : -1;
+    }
+
+    const size_t objectsBefore = LiveObjectCount();
+    const HWND window = CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 0, 0, 300, 200, 0, 0, 0, nullptr);
+    uint32_t id = 0;
+};
+
+}
+
+TEST_CASE("a control is the author's to change: the reader gets it active, and his changes are not kept")
+{
+    GaugeBook book;
+    CHECK(book.site()->objectWindow() == 0);
+    const HDC context = GetDC(book.window);
+    book.site()->repaintNow();
+    CHECK(GetPixel(context, 20, 25) == RGB(0, 128, 0));
+    CHECK(GetPixel(context, 100, 25) == RGB(192, 192, 192));
+    ReleaseDC(book.window, context);
+
+    book.setAuthor(false);
+    CHECK(GetParent(book.site()->objectWindow()) == book.window);
+    CHECK(book.getLevel() == 50);
+    book.setLevel(70);
+    book.setAuthor(true);
+    CHECK(book.site()->objectWindow() == 0);
+    CHECK(book.getLevel() == 50);
+
+    book.setLevel(60);
+    book.reopen();
+    CHECK(book.getLevel() == 60);
+    // Nothing has changed, so nothing is stored anew.
+    const uint16_t image = controlDataOf(book.record()).imageId;
+    book.save();
+    CHECK(controlDataOf(book.record()).imageId == image);
+}
+
+TEST_CASE("the stored state is a compound file that other programs read")
+{
+    GaugeBook book;
+    book.reopen();
+    const std::vector<std::byte> image = must(readImage(book.record()));
+    const std::string file = std::getenv("VELLUMIA_HOME") + std::string("/state.bin");
+    std::ofstream(file).write(reinterpret_cast<const char*>(image.data()), std::streamsize(image.size()));
+    CHECK(std::system(("gsf list '" + file + "' | grep -q ' 40 CONTENTS$'").c_str()) == 0);
+}
+
+TEST_CASE("a state is loaded from a stream of the earlier name; one that is damaged is kept as it is")
+{
+    GaugeBook book;
+    book.reopen();
+    book.setAuthor(false);
+    ComPtr<IStorage> storage;
+    std::vector<std::byte> image = must(readImage(book.record()));
+    REQUIRE(StgOpenOnMemory(image, storage.put()) == S_OK);
+    REQUIRE(storage->RenameElement("CONTENTS", "Ian") == S_OK);
+    REQUIRE(StgBytes(storage.get(), &image) == S_OK);
+    storage.reset();
+    REQUIRE(replaceImage(book.record(), image) == Status::Ok);
+    book.reopen();
+    CHECK(book.getLevel() == 50);
+
+    image.resize(100);
+    REQUIRE(replaceImage(book.record(), image) == Status::Ok);
+    book.reopen();
+    CHECK(book.getLevel() == -1);
+    book.setAuthor(true);
+    book.reopen();
+    CHECK(must(readImage(book.record())) == image);
+}
+
+TEST_CASE("a site answers a control's questions, and is harmless once its object has gone")
+{
+    GaugeBook book;
+    const ComPtr<Site> site = book.site();
+    const auto controlSite = QueryAs<IOleControlSite>(site->unknown());
+    POINT himetric = {2540, 1270};
+    POINTF onPage;
+    CHECK(controlSite->TransformCoords(&himetric, &onPage, XFORMCOORDS_POSITION) == E_INVALIDARG);
+    CHECK(controlSite->TransformCoords(&himetric, &onPage, XFORMCOORDS_SIZE | XFORMCOORDS_HIMETRICTOCONTAINER) == S_OK);
+    CHECK(POINT{LONG(onPage.x), LONG(onPage.y)} == POINT{1440, 720});
+
+    MSG tab = {.hwnd = book.window, .message = WM_KEYDOWN, .wParam = '\t', .pt = {}}, letter = tab;
+    letter.wParam = 'A';
+    CHECK(controlSite->TranslateAccelerator(&tab, 0) == S_OK);
+    CHECK(controlSite->TranslateAccelerator(&letter, 0) == S_FALSE);
+
+    ComPtr<IDispatch> extended;
+    DISPID visible;
+    VARIANT result;
+    REQUIRE(controlSite->GetExtendedControl(extended.put()) == S_OK);
+    CHECK(extended->GetIDsOfNames("Name", 0, &visible) == DISP_E_UNKNOWNNAME);
+    REQUIRE(extended->GetIDsOfNames("visible", 0, &visible) == S_OK);
+    const auto read = [&] { return extended->Invoke(visible, IID_NULL, 0, DISPATCH_PROPERTYGET, nullptr, &result, nullptr, nullptr); };
+    CHECK((read() == S_OK && result.boolVal == VARIANT_TRUE));
+
+    book.reopen();
+    const RECT elsewhere = {0, 0, 10, 10};
+    CHECK(!Site::find(site.get()));
+    CHECK(read() == E_UNEXPECTED);
+    CHECK(site->inPlaceSite.OnPosRectChange(&elsewhere) == E_UNEXPECTED);
+    CHECK(controlSite->OnFocus(true) == S_OK);
+    CHECK(site->clientSite.SaveObject() == S_OK);
+}
