@@ -186,7 +186,8 @@ int DoCmdGoAuthor(OP object, STATUS*, int toAuthor, OCXSITE* given)
 IDataObject* OCXGetDataObject(GUID* classId, uint16_t format)
 {
     ComPtr<IDataObject> data;
-    const auto described = SUCCEEDED(OleGetClipboard(data.put())) && data ? describedClass(*data, format) : std::nullopt;
+    const auto described =
+        SUCCEEDED(OleGetClipboard(data.put())) && data ? describedClass(*data, format) : std::nullopt;
     if (!described)
         return nullptr;
     *classId = *described;

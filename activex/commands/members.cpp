@@ -186,7 +186,8 @@ int DoSetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* valu
 
 int DoCmdQueryPropertyArray(OP, STATUS*, const char* name, OCXSITE* given)
 {
-    const CPropertyDescriptor* const property = name ? findProperty(Site::find(given), std::string_view(name)) : nullptr;
+    const CPropertyDescriptor* const property =
+        name ? findProperty(Site::find(given), std::string_view(name)) : nullptr;
     return property && (property->parameterCount > 0 || mayBeCollection(*property));
 }
 

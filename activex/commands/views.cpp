@@ -205,8 +205,9 @@ int DoSetReaderVisible(OP, STATUS*, int visible, OCXSITE* given)
 int DoCmdAction(OP, STATUS*, const char* action, OCXSITE* given)
 {
     return with(given, [&](Site& site) {
-        return AsciiCompare(action, "activate") == 0 ? site.doVerb(OLEIVERB_INPLACEACTIVATE)
-                                                     : AsciiCompare(action, "primary") == 0 && site.doVerb(OLEIVERB_PRIMARY);
+        return AsciiCompare(action, "activate") == 0
+            ? site.doVerb(OLEIVERB_INPLACEACTIVATE)
+            : AsciiCompare(action, "primary") == 0 && site.doVerb(OLEIVERB_PRIMARY);
     });
 }
 
@@ -287,7 +288,8 @@ int DoCmdIsMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
 int DoCmdMnemonic(OP, STATUS*, uint32_t key, OCXSITE* given)
 {
     with(given, [&](Site& site) {
-        MSG message = {.hwnd = site.objectWindow(), .message = WM_SYSKEYDOWN, .wParam = key, .lParam = withAlt, .pt = {}};
+        MSG message = {
+            .hwnd = site.objectWindow(), .message = WM_SYSKEYDOWN, .wParam = key, .lParam = withAlt, .pt = {}};
         callOn(site.as<IOleControl>(), &IOleControl::OnMnemonic, &message);
     });
     return 0;

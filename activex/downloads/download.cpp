@@ -45,9 +45,12 @@ int32_t codeOf(DownloadResult result)
 const char* nameOf(BindStatus status)
 {
     constexpr const char* unexpected = "unexpected status";
-    constexpr const char* names[] = {"finding resource", "connecting",      "redirecting", "beginning download",
-                                     "downloading data", "end of download", unexpected,    unexpected,
-                                     unexpected,         "using cachedcopy", "sending request", unexpected,
+    constexpr const char* names[] = {"finding resource",   "connecting",
+                                     "redirecting",        "beginning download",
+                                     "downloading data",   "end of download",
+                                     unexpected,           unexpected,
+                                     unexpected,           "using cachedcopy",
+                                     "sending request",    unexpected,
                                      "mimetype available", "cache filename available"};
     const size_t index = size_t(status) - 1;
     return index < std::size(names) ? names[index] : "unknown status";
@@ -93,10 +96,10 @@ int UrlDownloadEx(DownloadRequest* request)
     if (request->flags & DownloadRequest::Notify)
         progress.emplace(*request);
     DownloadCallback* const callback = progress ? &*progress : nullptr;
-    request->result = codeOf(DownloadResult(
-        *request->file
-            ? UrlDownloadToFileA(nullptr, request->url, request->file, 0, callback)
-            : UrlDownloadToCacheFileA(nullptr, request->url, request->file, sizeof request->file, 0, callback)));
+    request->result =
+        codeOf(DownloadResult(*request->file ? UrlDownloadToFileA(nullptr, request->url, request->file, 0, callback)
+                                             : UrlDownloadToCacheFileA(nullptr, request->url, request->file,
+                                                                       sizeof request->file, 0, callback)));
     return request->result == FILE_DONE;
 }
 

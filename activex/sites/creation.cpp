@@ -167,7 +167,8 @@ bool Site::LoadFromStorage()
         return false;
     {
         const Replaced loading(isLoading, true);
-        object_ = makeObject(facts.clsid, inProcess, clientSite, [&](IUnknown& object) { return load(object, *storage_); });
+        object_ =
+            makeObject(facts.clsid, inProcess, clientSite, [&](IUnknown& object) { return load(object, *storage_); });
     }
     if (!ConnectObject())
         return ReleaseObject(), false;

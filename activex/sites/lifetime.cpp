@@ -103,11 +103,13 @@ void Site::ReleaseObject()
 HRESULT Site::QueryInterface(const IID& wanted, void** object)
 {
     const std::pair<IID, IUnknown*> interfaces[] = {
+        // clang-format off
         {IUnknown::iid, unknown()},           {IOleClientSite::iid, &clientSite},
         {IAdviseSink::iid, &adviseSink},      {IOleWindow::iid, &inPlaceSite},
         {IOleInPlaceSite::iid, &inPlaceSite}, {IOleControlSite::iid, &controlSite},
         {IDispatch::iid, &ambient},           {ISimpleFrameSite::iid, &simpleFrame},
         {IVBGetControl::iid, &enumerator},
+        // clang-format on
     };
     if (!object)
         return E_POINTER;

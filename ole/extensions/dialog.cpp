@@ -263,7 +263,8 @@ intptr_t OLEAddExtensionsDialogProc(HWND window, uint32_t message, WPARAM wParam
     if (message == WM_INITDIALOG) {
         SetWindowLong(window, DWL_USER, lParam);
         pointerIn<Dialog>(lParam)->begin(window);
-    } else if (Dialog* const dialog = pointerIn<Dialog>(GetWindowLong(window, DWL_USER)); dialog && message == WM_COMMAND) {
+    } else if (Dialog* const dialog = pointerIn<Dialog>(GetWindowLong(window, DWL_USER));
+               dialog && message == WM_COMMAND) {
         dialog->command(LOWORD(wParam), HIWORD(wParam));
     }
     return message == WM_INITDIALOG || message == WM_COMMAND;

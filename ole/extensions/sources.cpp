@@ -42,7 +42,8 @@ std::string longFormOf(const std::string& path)
 // "" when it is nowhere, or a device.
 std::string findFile(const std::string& name)
 {
-    constexpr std::string_view devices[] = {"PRN", "AUX", "CON", "COM1", "COM2", "COM3", "COM4", "LPT1", "LPT2", "LPT3"};
+    constexpr std::string_view devices[] = {"PRN",  "AUX",  "CON",  "COM1", "COM2",
+                                            "COM3", "COM4", "LPT1", "LPT2", "LPT3"};
     char path[MAX_PATH + 1];
     const bool isThere =
         !name.empty() && !std::ranges::count(devices, CharUpper(name)) && FileInWinPath(name.c_str(), nullptr, path);

@@ -155,7 +155,9 @@ TEST_CASE("a site answers a control's questions, and is harmless once its object
     REQUIRE(controlSite->GetExtendedControl(extended.put()) == S_OK);
     CHECK(extended->GetIDsOfNames("Name", 0, &visible) == DISP_E_UNKNOWNNAME);
     REQUIRE(extended->GetIDsOfNames("visible", 0, &visible) == S_OK);
-    const auto read = [&] { return extended->Invoke(visible, IID_NULL, 0, DISPATCH_PROPERTYGET, nullptr, &result, nullptr, nullptr); };
+    const auto read = [&] {
+        return extended->Invoke(visible, IID_NULL, 0, DISPATCH_PROPERTYGET, nullptr, &result, nullptr, nullptr);
+    };
     CHECK((read() == S_OK && result.boolVal == VARIANT_TRUE));
 
     book.reopen();

@@ -175,10 +175,11 @@ TEST_CASE("a download in one call tells its progress, and can be stopped at any 
 
 TEST_CASE("a download with notices ends with a code for files")
 {
-    const WNDCLASS stopper = {.lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
-                                  return message == WM_COPYDATA ? UrlDownloadAbortEx(1)
-                                                                : DefWindowProc(window, message, wParam, lParam);
-                              },
+    const WNDCLASS stopper = {.lpfnWndProc =
+                                  [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
+                                      return message == WM_COPYDATA ? UrlDownloadAbortEx(1)
+                                                                    : DefWindowProc(window, message, wParam, lParam);
+                                  },
                               .lpszClassName = "Stopper"};
     RegisterClass(&stopper);
     const HWND window = CreateWindowEx(0, "Stopper", "", WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr);

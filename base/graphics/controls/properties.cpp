@@ -20,15 +20,12 @@ ARG listNames(const Control& control, ARG packet)
 {
     using enum Property;
     constexpr Property withoutName{16475};
-    const Property leftOut[] = {Transparent,  DefaultAllowDrag,
-                                withoutName,  DefaultAllowDrop,
-                                DragImage,    FillColor,
-                                LineStyle,    NoDropImage,
-                                Pattern,      StrokeColor,
-                                DrawDirect,   UseWindowsColors,
-                                Vertices,     RgbFill,
-                                RgbStroke,    control.isServer() ? SendVellumiaMessages : Property{},
-                                Property{}};
+    const Property leftOut[] = {
+        Transparent, DefaultAllowDrag, withoutName, DefaultAllowDrop,
+        DragImage,   FillColor,        LineStyle,   NoDropImage,
+        Pattern,     StrokeColor,      DrawDirect,  UseWindowsColors,
+        Vertices,    RgbFill,          RgbStroke,   control.isServer() ? SendVellumiaMessages : Property{},
+        Property{}};
     return RootGetProp(control.status, control.object, PropertyNames, packet, toArg(leftOut));
 }
 
@@ -52,7 +49,8 @@ ARG getOwn(const Control& control, Property property)
 {
     const bool takesAnything = typeOf(control, property) == ArgumentType::Variant;
     OwnedVariant value;
-    if (control.failed() || !control.call()->DoGetInstalledPropVariant(control.status, property, &value, control.site()))
+    if (control.failed()
+        || !control.call()->DoGetInstalledPropVariant(control.status, property, &value, control.site()))
         return takesAnything ? toArg(emptyValue) : 0;
     return takesAnything ? toArg(Variants::VARIANTtoVALUE(nullptr, &value, control.variantMode()))
                          : Variants::VARIANTtoReturnValue(nullptr, &value, control.variantMode());

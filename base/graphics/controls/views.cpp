@@ -101,8 +101,7 @@ OCXSITE* findControlSite(OP object) { return stateOf(object).site; }
 
 namespace graphics {
 
-Control::Call::Call(const Control& control, BookEntry* book)
-    : book_(book), commands_(control.commands_)
+Control::Call::Call(const Control& control, BookEntry* book) : book_(book), commands_(control.commands_)
 {
     if (Result<RecordLock> lock = lockNear(control.object, nearOffsetOf(control.object)))
         record_ = std::move(*lock);

@@ -56,9 +56,9 @@ private:
 };
 
 // Runs the work for the object. Without the library that hosts controls, its class's own handler answers.
-template<class Number>
-ARG withControl(STATUS* status, OP object, ARG (*own)(STATUS*, OP, Number, ARG, ARG), Number number, ARG first,
-                ARG second, ARG (*work)(const Control&, Number, ARG, ARG))
+template<class Number> ARG withControl(STATUS* status, OP object, ARG (*own)(STATUS*, OP, Number, ARG, ARG),
+                                       Number number, ARG first, ARG second,
+                                       ARG (*work)(const Control&, Number, ARG, ARG))
 {
     if (!storedAt<OCXOBJDATA>(ClassInstanceData(object, {}))) {
         *status = STATUS(Status::Damaged);

@@ -200,8 +200,8 @@ private:
         frame_->GetBorder(&border);
         frame_->InsertMenus(shared, &groups);
         frame_->SetMenu(shared, 0, window_);
-        const std::string told =
-            Format("%dx%d %d %d", border.right, border.bottom, GetMenuItemCount(shared), int(GetMenu(window) == shared));
+        const std::string told = Format("%dx%d %d %d", border.right, border.bottom, GetMenuItemCount(shared),
+                                        int(GetMenu(window) == shared));
         frame_->RemoveMenus(shared);
         DestroyMenu(shared);
         return told;
@@ -234,8 +234,9 @@ private:
             return give(VariantOfNumber(VT_I4, living));
         case Raise:
             call.result = VariantOfNumber(VT_I4, 0);
-            return events_.raise(changed, std::array{VariantOfNumber(VT_I4, state_.level += given[0].lVal),
-                                                     VariantOfPointer(VARTYPE(VT_BYREF) | VT_I4, &call.result.lVal)});
+            return events_.raise(changed,
+                                 std::array{VariantOfNumber(VT_I4, state_.level += given[0].lVal),
+                                            VariantOfPointer(VARTYPE(VT_BYREF) | VT_I4, &call.result.lVal)});
         case Ambient:
             return siteAs<IDispatch>()->Invoke(given[0].lVal, IID_NULL, 0, DISPATCH_PROPERTYGET, nullptr, &call.result,
                                                nullptr, nullptr);
