@@ -13,6 +13,7 @@
 #include "base/store/extension.h"
 #include "base/store/inplace.h"
 #include "base/store/prepare.h"
+#include "common/guards.h"
 #include "platform/input.h"
 
 using namespace graphics;
@@ -129,7 +130,27 @@ bool canBeEdited(const Control& control, CDBID view)
     return magnification == 1 && control.data().allowAuthorActivate;
 }
 
-// An import translates the image's id too, and thereby copies it into the other book.
+// The copy's record still names the image of the original's book.
+Result<void> copyImage(const Control& control, const RebindRequest& rebind)
+{
+    const OCXOBJDATA& data = control.data();
+    if (!data.imageId)
+        return {};
+    OCXOBJDATA& copied = *static_cast<OCXOBJDATA*>(ObjNearToOP(rebind.copy, nearOffsetOf(&data)));
+    copied.forgetImage();
+    TRY_SET(const uint32_t size, ask(HugeGetData, rebind.sourceFile, data.imageId, nullptr, 0));
+    std::vector<std::byte> image(size);
+    TRY(ask(HugeGetData, rebind.sourceFile, data.imageId, image.data(), size));
+    TRY_SET(const uint16_t id, ask(HugeNewData, rebind.targetFile, size));
+    AtExit giveUp([&] { (void)ask(HugeFreeData, rebind.targetFile, id); });
+    TRY(ask(HugePutData, rebind.targetFile, id, image.data(), size));
+    giveUp.cancel();
+    copied.imageId = id;
+    copied.imageSize = data.imageSize;
+    touchQuietly(rebind.copy);
+    return {};
+}
+
 Status walkImage(const Walk& walk)
 {
     OCXOBJDATA& data = controlDataOf(walk.op());
@@ -181,6 +202,10 @@ std::optional<ARG> lifeMessage(const Control& control, StoreMessage message, ARG
         byDefault();
         return !control.failed()
             && control.call()->DoCmdRead(status, pointerIn<XFERSTREAM>(first), second, LinkCurrentCDBID(), 0, nullptr);
+    case RebindToBook:
+        if (byDefault(); !control.failed())
+            answer(status, [&] { return copyImage(control, *pointerIn<const RebindRequest>(first)); });
+        return 0;
     case WalkReferences:
         return answerWalk(status, control.object, first, second, walkImage) ? byDefault() : 0;
     default:
