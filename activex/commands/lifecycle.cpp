@@ -24,12 +24,12 @@ void askMapping(Site& site)
     site.setMapping({magnification, scroll.x, scroll.y});
 }
 
-bool makeNew(Site& site, OP object)
+// In a reader's view a control shows at once.
+bool make(Site& site, OP object, auto create)
 {
-    const CControlTypeDescriptor* const type = site.typeDescriptor();
-    const Replaced creating(controlDataOf(object).isCreated, Stored<uint16_t>(0));
     const bool isForReader = !site.isAuthorMode() && !site.isServer();
-    if (!type || !site.CreateNew(type->classId))
+    askMapping(site);
+    if (!site.close(Saving::No) || !create())
         return false;
     if (isForReader) {
         ensureControlState(object).isMadeByReader = true;
@@ -64,10 +64,14 @@ int DoCmdOleObjectInit(OP object, STATUS*, int origin, const void* chosen, OCXSI
     const ComPtr<Site> site = Site::find(given);
     if (!site)
         return 0;
-    askMapping(*site);
-    if (ControlOrigin(origin) == ControlOrigin::Inserted)
-        return chosen && site->CreateFromInsertDialog(*static_cast<const OLEUIINSERTOBJECT*>(chosen));
-    return ControlOrigin(origin) == ControlOrigin::Drawn && makeNew(*site, object);
+    if (ControlOrigin(origin) == ControlOrigin::Inserted) {
+        const auto* const request = static_cast<const OLEUIINSERTOBJECT*>(chosen);
+        return request && make(*site, object, [&] { return site->CreateFromInsertDialog(*request); });
+    }
+    const CControlTypeDescriptor* const type = site->typeDescriptor();
+    const Replaced creating(controlDataOf(object).isCreated, Stored<uint16_t>(0));
+    return ControlOrigin(origin) == ControlOrigin::Drawn && type
+        && make(*site, object, [&] { return site->CreateNew(type->classId); });
 }
 
 int DoCmdPasteInit(OP object, STATUS*, ARG, uint16_t view, uint16_t, OCXSITE* given)
@@ -76,7 +80,7 @@ int DoCmdPasteInit(OP object, STATUS*, ARG, uint16_t view, uint16_t, OCXSITE* gi
     if (FAILED(OleGetClipboard(data.put())) || !data)
         return 0;
     if (const ComPtr<Site> site = Site::find(given))
-        return site->CreateFromData(*data);
+        return make(*site, object, [&] { return site->CreateFromData(*data); });
     controlDataOf(object).hosted = HostedKind::None;
     Site::create(object, view);
     return 0;

@@ -5,8 +5,10 @@
 #include "activex/inner/site.h"
 #include "base/classes/layer.h"
 #include "base/store/sources.h"
+#include "common/globalblock.h"
 #include "platform/compoundfile.h"
 #include "platform/draw.h"
+#include "platform/transfer.h"
 #include "tests/base/book.h"
 #include "tests/plugins/gauge/gauge.h"
 #include "util/classregistry.h"
@@ -70,6 +72,26 @@ struct GaugeBook : TestBook {
     uint32_t id = 0;
 };
 
+// A gauge as another program puts it on the clipboard.
+struct OfferedGauge : ComObject<IDataObject> {
+    HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override
+    {
+        const OBJECTDESCRIPTOR descriptor = {.clsid = gaugeClass};
+        const int32_t state[] = {30};
+        medium->tymed = format->tymed;
+        if (format->tymed == TYMED_ISTREAM)
+            return CreateStreamOnMemory(std::as_bytes(std::span(state)), &medium->pstm);
+        medium->hGlobal = GlobalAlloc(GHND, sizeof descriptor);
+        std::memcpy(LockedGlobal(medium->hGlobal).bytes().data(), &descriptor, sizeof descriptor);
+        return S_OK;
+    }
+    HRESULT QueryGetData(const FORMATETC*) override { return S_OK; }
+    HRESULT EnumFormatEtc(uint32_t, IEnumFORMATETC** formats) override
+    {
+        return CreateFormatEnumerator({}, nullptr, formats);
+    }
+};
+
 }
 
 TEST_CASE("a control is the author's to change: the reader gets it active, and his changes are not kept")
@@ -97,6 +119,18 @@ TEST_CASE("a control is the author's to change: the reader gets it active, and h
     const uint16_t image = controlDataOf(book.record()).imageId;
     book.save();
     CHECK(controlDataOf(book.record()).imageId == image);
+}
+
+TEST_CASE("a control that is pasted for a reader shows at once, with the state that was offered")
+{
+    GaugeBook book;
+    book.setAuthor(false);
+    REQUIRE(OleSetClipboard(ComPtr(new OfferedGauge).get()) == S_OK);
+    CHECK(must(sendMessage(book.record(), StoreMessage::InitialisePasted)) == 1);
+    OleSetClipboard(nullptr);
+    CHECK(IsWindowVisible(book.site()->objectWindow()));
+    book.reopen();
+    CHECK(book.getLevel() == 30);
 }
 
 TEST_CASE("the stored state is a compound file that other programs read")
