@@ -3,7 +3,7 @@
 #include "base/text/inner/editing.h"
 
 #include "base/store/focus.h"
-#include "base/text/inner/lines.h"
+#include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"
 #include "platform/input.h"
@@ -74,7 +74,7 @@ void moveByPage(bool (*scroll)())
 
 Status wwMoveHome(bool ofText)
 {
-    if (wwField().singleLine && wwField().scrollsSideways)
+    if (scrollsSideways())
         TRY(wwSetFirstVisible(0));
     const int line = ofText ? 0 : wwSelection().caretLine;
     moveCaret(wwLine(line).first, line);
@@ -84,8 +84,7 @@ Status wwMoveHome(bool ofText)
 void wwMoveEnd(bool ofText)
 {
     const int line = ofText ? wwLineCount() - 1 : wwSelection().caretLine;
-    const bool showsAll = wwField().singleLine && wwField().scrollsSideways;
-    moveCaret(showsAll ? wwTextLength() : wwLineTextEnd(line), line);
+    moveCaret(scrollsSideways() ? wwTextLength() : wwLineTextEnd(line), line);
 }
 
 Status moveByKey(int key, Modifiers modifiers)

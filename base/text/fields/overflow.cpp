@@ -4,7 +4,7 @@
 #include "base/text/inner/ranges.h"
 
 #include "base/text/inner/caret.h"
-#include "base/text/inner/lines.h"
+#include "base/text/inner/linetable.h"
 #include "base/value/chunks.h"
 #include "base/value/stack.h"
 #include "base/value/value.h"
@@ -15,13 +15,11 @@ namespace text {
 
 namespace {
 
-bool isSidewaysLine() { return wwField().singleLine && wwField().scrollsSideways; }
-
 int charactersIn(TextRange range) { return wwChunkCount(ChunkCharacter, range); }
 
 std::vector<int32_t> bytesRightOfLines()
 {
-    if (isSidewaysLine())
+    if (scrollsSideways())
         return {wwTextLength() - wwLine(0).end};
     std::vector<int32_t> hidden;
     const int bottom = wwTextRect().bottom;
@@ -61,7 +59,7 @@ ARG wwTextLineAtPoint(POINT point)
 
 int wwTextOverflow()
 {
-    if (isSidewaysLine())
+    if (scrollsSideways())
         return charactersIn({wwLine(0).end, wwTextLength()});
     int room = wwTextHeight();
     for (int number = wwField().topLine; number < wwLineCount(); number++)

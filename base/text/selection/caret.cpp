@@ -151,6 +151,10 @@ int wwPlaceCaret(int line)
     selection.anchor = std::min(selection.anchor, length);
     if (wwField().singleLine) {
         wwField().topLine = 0;
+        // A paste or a script may bring a line break. What was typed behind it would never show.
+        if (selection.anchor == selection.caret)
+            selection.anchor = selection.caret =
+                uint16_t(std::min<size_t>(selection.caret, wwText().find_first_of("\r\n")));
         if (!scrollsSideways() && selection.caret > wwLine(0).end && !wwField().layoutStale) {
             selection.anchor = selection.caret = uint16_t(wwLineTextEnd(0));
             wwSetInsertFont(0);

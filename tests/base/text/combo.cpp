@@ -3,6 +3,7 @@
 #include "base/text/inner/combo.h"
 #include "base/text/search.h"
 #include "tests/base/text/fieldbook.h"
+#include "tests/base/walker.h"
 
 namespace {
 
@@ -55,6 +56,24 @@ TEST_CASE("items that are too long are refused, and the old ones stay")
     CHECK(setProperty(book.instance, *book.box, Property::DropDownItems, items.c_str()).status()
           == Status::ListTooLong);
     CHECK(text::itemTextOf(book.boxRecord()) == "dog\r\nold cat");
+}
+
+TEST_CASE("whichever of its own bytes is damaged, a combo box is checked, shown, dropped down and filled")
+{
+    for (size_t place = sizeof(FieldRecord); place < sizeof(ComboBoxRecord); place++) {
+        CAPTURE(place);
+        const ComboBook book;
+        static_cast<uint8_t*>(book.boxRecord())[place] ^= 0x90;
+        if (const size_t items = 68; place == items || place == items + 1)
+            CHECK(checkBook(book.file()) != "");
+
+        const PageWindow page(book, {400, 200}, ImageModel{});
+        must(ask(CdbSetFocus, page.instance, FocusMode::OnPage, book.boxId, uint16_t(FocusLevel::WithCaret)));
+        (void)ask(CdbSendFocus, page.instance, FocusCommand::Character, 'o', 0);
+        (void)ask(CdbSendFocus, page.instance, FocusCommand::KeyDown, VK_DOWN, 0);
+        must(sendMessage(book.boxRecord(), StoreMessage::CloseDropDown));
+        (void)setProperty(book.instance, *book.box, Property::DropDownItems, "fox");
+    }
 }
 
 TEST_CASE("the author edits the items in the window that drops down")
