@@ -4,13 +4,16 @@
 #include "platform/com.h"
 
 #include "platform/file.h"
+#include "platform/inner/running.h"
 #include "platform/module.h"
+#include "platform/window.h"
 #include "platform/settings.h"
 
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <random>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace platform {
@@ -54,6 +57,7 @@ private:
 struct Components {
     ObjectTable factories, running;
     std::mutex lock;
+    std::unordered_map<uint32_t, HWND> runningWindows;  // by cookie
     std::unordered_set<HMODULE> libraries;  // each counted once
     std::unordered_set<const IUnknown*> live;
 };
@@ -84,6 +88,21 @@ HMODULE loadServer(const std::string& file)
     }
     return library;
 }
+
+// Gives everybody the one object that another process runs.
+class FarFactory : public ComObject<IClassFactory> {
+public:
+    explicit FarFactory(ComPtr<IUnknown> object) : object_(std::move(object)) {}
+
+    HRESULT CreateInstance(IUnknown* outer, const IID& wanted, void** object) override
+    {
+        return outer ? CLASS_E_NOAGGREGATION : object_->QueryInterface(wanted, object);
+    }
+    HRESULT LockServer(bool) override { return S_OK; }
+
+private:
+    ComPtr<IUnknown> object_;
+};
 
 // The root of a compound file is the first entry of its directory.
 bool readStorageClass(HANDLE file, GUID* id)
@@ -119,6 +138,10 @@ HRESULT CoGetClassObject(const GUID& classId, uint32_t context, const IID& wante
     *factory = nullptr;
     const std::string other = ClassKeyValue(classId, "TreatAs");
     const GUID id = IsGuidText(other) ? GuidOfText(other) : classId;
+    // A program that asks for a class of its own kind wants to drive another one, if there is one.
+    if (context & CLSCTX_LOCAL_SERVER && ClassKeyExists(id, "LocalServer"))
+        if (ComPtr<IUnknown> far = findInOtherProcesses(id))
+            return ComPtr<IClassFactory>(new FarFactory(std::move(far)))->QueryInterface(wanted, factory);
     if (const ComPtr<IUnknown> own = components().factories.find(id))
         return own->QueryInterface(wanted, factory);
 
@@ -169,14 +192,28 @@ void CoFreeUnusedLibraries()
 
 HRESULT RegisterActiveObject(IUnknown* object, const GUID& classId, uint32_t* cookie)
 {
-    return components().running.add(classId, object, cookie);
+    if (const HRESULT added = components().running.add(classId, object, cookie); FAILED(added))
+        return added;
+    const HWND window = offerToOtherProcesses(object, classId);
+    const std::lock_guard hold(components().lock);
+    components().runningWindows[*cookie] = window;
+    return S_OK;
 }
 
-HRESULT RevokeActiveObject(uint32_t cookie) { return components().running.remove(cookie); }
+HRESULT RevokeActiveObject(uint32_t cookie) 
+{
+    std::unique_lock hold(components().lock);
+    const auto window = components().runningWindows.extract(cookie);
+    hold.unlock();
+    if (window)
+        DestroyWindow(window.mapped());
+    return components().running.remove(cookie);
+}
 
 HRESULT GetActiveObject(const GUID& classId, IUnknown** object)
 {
-    *object = components().running.find(classId).detach();
+    ComPtr<IUnknown> own = components().running.find(classId);
+    *object = own ? own.detach() : findInOtherProcesses(classId).detach();
     return *object ? S_OK : MK_E_UNAVAILABLE;
 }
 

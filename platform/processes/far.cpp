@@ -1,4 +1,4 @@
-// Messages to top-level windows of the user's other processes.
+// Messages to windows of the user's other processes: top-level ones, and those of conversations.
 //
 // Each process that has such windows listens on a socket in the run-time folder.
 // A letter and its answer are one connection each: both ends write all they have
@@ -9,11 +9,14 @@
 
 #include "common/guards.h"
 #include "common/records.h"
+#include "platform/dde.h"
 #include "platform/inner/path.h"
 #include "platform/inner/process.h"
 #include "platform/inner/shared.h"
 #include "platform/inner/store.h"
 #include "platform/inner/thread.h"
+#include "platform/memory.h"
+#include "platform/text.h"
 #include "platform/window.h"
 
 #include <sys/socket.h>
@@ -26,11 +29,16 @@ namespace platform {
 
 namespace {
 
-enum class Cargo : uint8_t { Numbers, Text, Bytes, AnswerText, None };
+enum class Cargo : uint8_t { Numbers, Text, Bytes, AnswerText, Conversation, None };
+
+// Letters that no window gets as a message.
+constexpr uint32_t isWindowThere = 0x10000, callRunningObject = 0x10001;
 
 Cargo cargoOf(uint32_t message)
 {
     constexpr uint32_t firstRegistered = 0xC000, lastRegistered = 0xFFFF;
+    if (isDdeMessage(message))
+        return Cargo::Conversation;
     switch (message) {
     case WM_NULL:
     case WM_CLOSE:
@@ -121,39 +129,68 @@ bool isSameUser(int socket)
     return getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid();
 }
 
+// Only the opening of a conversation is sent.
+bool canBeSent(uint32_t message)
+{
+    return isDdeMessage(message) ? message == WM_DDE_INITIATE || message == WM_DDE_ACK
+                                 : cargoOf(message) != Cargo::None;
+}
+
 // What has arrived is given to the window as if a thread of this process sent it.
+LRESULT sendHere(const Letter& letter, std::string& bytes, std::string& text)
+{
+    const auto send = [&](WPARAM first, LPARAM second) {
+        return SendMessage(letter.window, letter.message, first, second);
+    };
+    switch (cargoOf(letter.message)) {
+    case Cargo::Text:  // a NUL ends it, also when it came without
+        return send(letter.first, letter.second ? LPARAM(bytes.c_str()) : 0);
+    case Cargo::Bytes: {
+        const COPYDATASTRUCT copy = {uintptr_t(letter.second), uint32_t(bytes.size()), bytes.data()};
+        return send(letter.first, LPARAM(&copy));
+    }
+    case Cargo::AnswerText: {
+        text.resize(std::min<uint64_t>(letter.first, longestText));
+        const LRESULT length = send(text.size(), LPARAM(text.data()));
+        text.resize(size_t(std::clamp<int64_t>(length, 0, int64_t(text.size()))));
+        return length;
+    }
+    default:
+        return send(letter.first, letter.second);
+    }
+}
+
+Answer takeLetter(const Letter& letter, std::string bytes, std::string& text)
+{
+    const Cargo cargo = cargoOf(letter.message);
+    if (!IsWindow(letter.window) || processOfWindowNumber(letter.window) != 0)
+        return {};
+    if (letter.message == isWindowThere)
+        return {0, true};
+    if (letter.message == callRunningObject) {
+        const auto answer = answerForRunningObject(letter.window, std::move(bytes));
+        text = answer.value_or("");
+        return {0, answer.has_value()};
+    }
+    if (cargo != Cargo::Conversation && GetParent(letter.window) != 0)
+        return {};
+    if (letter.waits)
+        return canBeSent(letter.message) ? Answer{sendHere(letter, bytes, text), true} : Answer();
+    if (cargo == Cargo::Conversation)
+        return {0, postDdeParcel(letter.window, letter.message, HWND(letter.first), {letter.second, std::move(bytes)})};
+    return {0, cargo == Cargo::Numbers && PostMessage(letter.window, letter.message, letter.first, letter.second)};
+}
+
+std::string bytesBehind(const Packet& packet, size_t head)
+{
+    return {reinterpret_cast<const char*>(packet.data()) + head, packet.size() - head};
+}
+
 Packet deliver(const Packet& received)
 {
-    Answer answer;
     std::string text;
     const auto letter = readRecord<Letter>(received);
-    const Cargo cargo = letter ? cargoOf(letter->message) : Cargo::None;
-    if (cargo != Cargo::None && IsWindow(letter->window) && GetParent(letter->window) == 0) {
-        // A NUL ends every text, also one that came without.
-        std::string bytes(reinterpret_cast<const char*>(received.data()) + storedSize<Letter>(),
-                          received.size() - storedSize<Letter>());
-        WPARAM first = WPARAM(letter->first);
-        LPARAM second = LPARAM(letter->second);
-        COPYDATASTRUCT copy = {};
-        if (cargo == Cargo::Text) {
-            second = letter->second ? LPARAM(bytes.c_str()) : 0;
-        } else if (cargo == Cargo::Bytes) {
-            copy = {uintptr_t(letter->second), uint32_t(bytes.size()), bytes.data()};
-            second = LPARAM(&copy);
-        } else if (cargo == Cargo::AnswerText) {
-            text.resize(std::min<uint64_t>(letter->first, longestText));
-            first = text.size();
-            second = LPARAM(text.data());
-        }
-        answer.delivered = 1;
-        if (letter->waits)
-            answer.result = SendMessage(letter->window, letter->message, first, second);
-        else
-            answer.delivered = cargo == Cargo::Numbers && PostMessage(letter->window, letter->message, first, second);
-        text.resize(cargo == Cargo::AnswerText ? size_t(std::clamp<int64_t>(answer.result, 0, int64_t(text.size())))
-                                               : 0);
-    }
-    Packet reply = writeRecord(answer);
+    Packet reply = writeRecord(letter ? takeLetter(*letter, bytesBehind(received, storedSize<Letter>()), text) : Answer());
     append(reply, text.data(), text.size());
     return reply;
 }
@@ -206,45 +243,23 @@ struct Journey {
     std::optional<Packet> reply;
 };
 
+struct Reply {
+    LRESULT result;
+    std::string text;
+};
+
+// Nothing, with the last error set, unless the letter was delivered.
+std::optional<Reply> replyIn(const std::optional<Packet>& packet)
+{
+    const auto answer = packet ? readRecord<Answer>(*packet) : Result<Answer>(Status::Damaged);
+    if (answer && answer->delivered)
+        return Reply{LRESULT(answer->result), bytesBehind(*packet, storedSize<Answer>())};
+    SetLastError(ERROR_INVALID_WINDOW_HANDLE);
+    return std::nullopt;
 }
 
-void listenToOthers()
+std::optional<Reply> sendLetter(int64_t process, Packet letter, uint32_t timeout)
 {
-    static std::once_flag started;
-    std::call_once(started, [] {
-        const sockaddr_un address = addressOf(getpid());
-        const int door = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        unlink(address.sun_path);  // of a process that had this number before
-        if (door < 0 || !address.sun_path[0]
-            || bind(door, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
-            || ::listen(door, SOMAXCONN) != 0) {
-            if (door >= 0)
-                close(door);
-            return;
-        }
-        std::thread(listen, door).detach();
-    });
-}
-
-void forgetListener(int64_t process) { unlink(addressOf(process).sun_path); }
-
-std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam, uint32_t timeout)
-{
-    const Cargo cargo = cargoOf(message);
-    const int64_t process = cargo == Cargo::None ? 0 : processOf(window);
-    if (process == 0) {
-        SetLastError(cargo == Cargo::None ? ERROR_INVALID_PARAMETER : ERROR_INVALID_WINDOW_HANDLE);
-        return std::nullopt;
-    }
-    const auto* copy = cargo == Cargo::Bytes ? reinterpret_cast<const COPYDATASTRUCT*>(lParam) : nullptr;
-    const char* text = cargo == Cargo::Text ? reinterpret_cast<const char*>(lParam) : nullptr;
-    const int64_t second = copy ? int64_t(copy->dwData) : text ? 1 : cargo == Cargo::Numbers ? lParam : 0;
-    Packet letter = writeRecord(Letter{window, message, wParam, second, 1});
-    if (copy && copy->lpData)
-        append(letter, copy->lpData, copy->cbData);
-    if (text)
-        append(letter, text, std::string_view(text).size());
-
     // Whoever waits for an answer serves what is sent to him meanwhile.
     const std::shared_ptr<Queue> here = findQueue(queueOfThread().thread);
     const auto journey = std::make_shared<Journey>();
@@ -271,33 +286,94 @@ std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPA
         }
         waitForArrival(*here, seen, rest);
     }
+    return replyIn(journey->reply);
+}
 
-    const auto answer = journey->reply ? readRecord<Answer>(*journey->reply) : Result<Answer>(Status::Damaged);
-    if (!answer || !answer->delivered) {
+bool postLetter(int64_t process, const Packet& letter)
+{
+    return replyIn(process ? converse(process, letter) : std::nullopt).has_value();
+}
+
+}
+
+void listenToOthers()
+{
+    static std::once_flag started;
+    std::call_once(started, [] {
+        const sockaddr_un address = addressOf(getpid());
+        const int door = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        unlink(address.sun_path);  // of a process that had this number before
+        if (door < 0 || !address.sun_path[0]
+            || bind(door, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
+            || ::listen(door, SOMAXCONN) != 0) {
+            if (door >= 0)
+                close(door);
+            return;
+        }
+        std::thread(listen, door).detach();
+    });
+}
+
+void forgetListener(int64_t process) { unlink(addressOf(process).sun_path); }
+
+std::optional<LRESULT> SendFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam, uint32_t timeout)
+{
+    if (!canBeSent(message)) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return std::nullopt;
+    }
+    const Cargo cargo = cargoOf(message);
+    const int64_t process = cargo == Cargo::Conversation ? processOfWindowNumber(window) : processOf(window);
+    if (process == 0) {
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return std::nullopt;
     }
-    if (cargo == Cargo::AnswerText && wParam > 0) {
-        const size_t length = std::min(journey->reply->size() - storedSize<Answer>(), size_t(wParam) - 1);
-        auto* const buffer = reinterpret_cast<char*>(lParam);
-        std::memcpy(buffer, journey->reply->data() + storedSize<Answer>(), length);
-        buffer[length] = 0;
-        return LRESULT(length);
-    }
-    return LRESULT(answer->result);
+    const auto* copy = cargo == Cargo::Bytes ? reinterpret_cast<const COPYDATASTRUCT*>(lParam) : nullptr;
+    const char* text = cargo == Cargo::Text ? reinterpret_cast<const char*>(lParam) : nullptr;
+    const bool isNumber = cargo == Cargo::Numbers || cargo == Cargo::Conversation;
+    const int64_t second = copy ? int64_t(copy->dwData) : text ? 1 : isNumber ? lParam : 0;
+    Packet letter = writeRecord(Letter{window, message, wParam, second, 1});
+    if (copy && copy->lpData)
+        append(letter, copy->lpData, copy->cbData);
+    if (text)
+        append(letter, text, std::string_view(text).size());
+
+    const std::optional<Reply> reply = sendLetter(process, std::move(letter), timeout);
+    if (!reply)
+        return std::nullopt;
+    if (cargo == Cargo::AnswerText && wParam > 0)
+        return CopyText(reinterpret_cast<char*>(lParam), wParam, reply->text);
+    return reply->result;
 }
 
 bool PostFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
-    const int64_t process = cargoOf(message) == Cargo::Numbers ? processOf(window) : 0;
-    std::optional<Packet> reply;
-    if (process != 0)
-        reply = converse(process, writeRecord(Letter{window, message, wParam, lParam, 0}));
-    const auto answer = reply ? readRecord<Answer>(*reply) : Result<Answer>(Status::Damaged);
-    if (answer && answer->delivered)
-        return true;
-    SetLastError(ERROR_INVALID_WINDOW_HANDLE);
-    return false;
+    if (!isDdeMessage(message))
+        return postLetter(cargoOf(message) == Cargo::Numbers ? processOf(window) : 0,
+                          writeRecord(Letter{window, message, wParam, lParam, 0}));
+    const DdeParcel parcel = wrapDdeMessage(window, message, HWND(wParam), lParam);
+    Packet letter = writeRecord(Letter{window, message, wParam, parcel.parameter, 0});
+    append(letter, parcel.block.data(), parcel.block.size());
+    if (!postLetter(processOfWindowNumber(window), letter))
+        return false;
+    if (parcel.handedOver)
+        GlobalFree(parcel.handedOver);
+    return true;
+}
+
+bool IsDdePartnerAlive(HWND partner)
+{
+    const int64_t process = processOfWindowNumber(partner);
+    return process ? postLetter(process, writeRecord(Letter{partner, isWindowThere})) : IsWindow(partner);
+}
+
+std::optional<std::string> askRunningObject(HWND window, std::string_view question)
+{
+    const int64_t process = processOf(window);
+    Packet letter = writeRecord(Letter{window, callRunningObject});
+    append(letter, question.data(), question.size());
+    std::optional<Reply> reply = process ? sendLetter(process, std::move(letter), forEver) : std::nullopt;
+    return reply ? std::optional(std::move(reply->text)) : std::nullopt;
 }
 
 }

@@ -73,6 +73,14 @@ uint16_t WindowNumbers()
     return uint16_t(given);
 }
 
+int64_t processOfWindowNumber(HWND window)
+{
+    const auto rows = sharedStore().run("SELECT process, started FROM blocks WHERE first = ?",
+                                        {int64_t{window} / windowsEach * windowsEach});
+    const int64_t process = rows.empty() ? 0 : numberIn(rows[0][0]);
+    return process != 0 && process != getpid() && isProcessAlive(process, numberIn(rows[0][1])) ? process : 0;
+}
+
 uint16_t SharedNumber(const char* space, std::string_view name)
 {
     // A number never changes while the user is logged in.

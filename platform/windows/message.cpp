@@ -9,6 +9,7 @@
 
 #include "platform/inner/class.h"
 #include "platform/inner/clock.h"
+#include "platform/inner/far.h"
 #include "platform/inner/shared.h"
 
 #include "platform/process.h"
@@ -158,10 +159,10 @@ std::shared_ptr<Queue> queueOfWindow(HWND window)
     return w ? w->queue : nullptr;
 }
 
-// Registered messages and changed settings concern the user's other programs too.
+// Registered messages, changed settings and the search for a server concern the user's other programs too.
 bool goesToAllProcesses(uint32_t message)
 {
-    return message >= 0xC000 || message == WM_WININICHANGE || message == WM_FONTCHANGE;
+    return message >= 0xC000 || message == WM_WININICHANGE || message == WM_FONTCHANGE || message == WM_DDE_INITIATE;
 }
 
 constexpr uint32_t longestBroadcast = 5000;  // for each window of a process that may hang
@@ -347,6 +348,7 @@ void waitForUser(Queue& queue, uint32_t limit)
 void forgetWindow(Queue& queue, HWND window)
 {
     std::erase_if(queue.timers, [&](const Timer& t) { return t.window == window; });
+    forgetDdeCopies(window);
     std::vector<std::shared_ptr<Request>> unanswered;
     {
         std::lock_guard hold(queue.lock);
@@ -392,7 +394,7 @@ LRESULT SendMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     }
     const std::shared_ptr<Queue> target = queueOfWindow(window);
     if (!target) {
-        if (farWindow(window))
+        if (isDdeMessage(message) || farWindow(window))
             return SendFar(window, message, wParam, lParam, forEver).value_or(0);
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return 0;
@@ -454,7 +456,7 @@ bool PostMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     }
     const std::shared_ptr<Queue> target = queueOfWindow(window);
     if (!target) {
-        if (farWindow(window))
+        if (isDdeMessage(message) || farWindow(window))
             return PostFar(window, message, wParam, lParam);
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return false;
