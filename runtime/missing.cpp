@@ -3,12 +3,7 @@
 #include "base/value/missing.h"
 
 #include "runtime/services/controldialogs.h"
-#include "runtime/shell/dde.h"
-#include "runtime/shell/translation.h"
 
-MISSING(CallPreviousWindowProc)
-MISSING(DdeAnswerInitiate)
 MISSING(InsertObjectDialog)
 MISSING(InsertObjectFromFile)
 MISSING(PasteSpecialDialog)
-MISSING(RunTranslatedMessage)

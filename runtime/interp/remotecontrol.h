@@ -1,16 +1,22 @@
-// What the automation server calls for another program of the user. Each request goes to the page
-// on show as a message, and is carried out when no script answers that. No error is pending afterwards.
+// What the automation server and the conversations call for another program of the user. Each request goes to
+// the page on show as a message, and is carried out when no script answers that. No error is pending afterwards.
+// In secure mode nothing happens.
 #pragma once
 
-#include <span>
+#include <string>
+
+struct DdeCallbacks;
 
 #pragma GCC visibility push(default)
 
 // Statements.
 void OleRemoteCommandCallback(const char* text);
-// An expression. The text of its value is cut to the buffer.
-void OleRemoteGetCallback(const char* text, std::span<char> result);
+// The text of an expression's value.
+std::string OleRemoteGetCallback(const char* text);
 // The name of one variable, property or part of a text.
 void OleRemoteSetCallback(const char* name, const char* value);
+
+// The same three as RemoteCommand, RemoteGet and RemoteSet.
+DdeCallbacks RemoteMessageCallbacks();
 
 #pragma GCC visibility pop

@@ -2,6 +2,7 @@
 // windows, to be run or evaluated with the page on show as self and target.
 #pragma once
 
+#include "base/value/value.h"
 #include "util/runtimewindow.h"
 
 namespace platform {
@@ -22,7 +23,11 @@ enum CopyDataKind : uintptr_t {
 int RunExecuteRequest(uint32_t quiet, const char* text);
 int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request);
 
-// The same from another process; the sender is wParam of WM_COPYDATA. Refused in
+// A script's result as native code wants it; the kind is no text. A point is one number, x in its upper half.
+// Nothing: a script error.
+std::optional<CDATUM> numberResultOf(VALUE value, ResultKind kind);
+
+// The same requests from another process; the sender is wParam of WM_COPYDATA. Refused in
 // secure mode.
 int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data);
 int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& data);

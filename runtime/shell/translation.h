@@ -1,13 +1,24 @@
-// Window messages that scripts have asked to get as messages of their own.
+// Window messages that scripts have asked to get as messages of their own. There are two kinds side by
+// side: the classic one of old books, with one handler for a message and six arguments of 16 bits, and
+// today's, with any number of handlers and four arguments of 32 bits.
 #pragma once
 
 #include "common/types.h"
+#include "platform/window.h"
 
 #pragma GCC visibility push(default)
 
-// ShellTranslated and ShellTranslated32: runs the handler, and answers what the window is to answer.
-LRESULT RunTranslatedMessage(uint32_t message, WPARAM wParam, LPARAM lParam);
-// What the window would have done if nobody had asked for its messages. The numbers are a script's, and no pointers.
-LRESULT CallPreviousWindowProc(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam);
+LRESULT xdllTransWinProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+
+// ShellTranslated and ShellTranslated32: runs the handler for the message, and answers what the window is to answer.
+LRESULT RunTranslatedMessage(uint32_t request, const MSG& message);
+// What would have happened to the message if the running handler hadn't asked for it. The numbers are a
+// script's, and no pointers.
+LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam);
+
+// Of today's kind those of one window, for 0 of all; of the classic kind always all.
+void RemoveAllTranslations(HWND window);
+// At the end: also where somebody has put his own procedure in front of ours.
+void RestoreAllWindowProcs();
 
 #pragma GCC visibility pop

@@ -45,7 +45,7 @@ VALUE passToWindow(uint32_t window, uint32_t message, uint32_t wParam, uint32_t 
 {
     if (!IsWindow(HWND(window)))
         return raiseError(SeverityNumber, ScriptError::NotAWindowHandle, window), noValue;
-    return longValue(int32_t(CallPreviousWindowProc(HWND(window), message, wParam, lParam)));
+    return longValue(int32_t(PassOnWindowMessage(HWND(window), message, wParam, lParam)));
 }
 
 // The last number comes in two halves, and a sixth argument follows them.

@@ -4,56 +4,19 @@
 
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
-#include "platform/text.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/commands.h"
+#include "runtime/interp/inner/remotetext.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
+#include "runtime/shell/state.h"
 
 namespace interp {
 
 namespace {
 
 // Of the request that waits for a value.
-std::span<char> resultBuffer;
-
-void tellPage(ScriptMessage message, std::initializer_list<const char*> texts)
-{
-    const HeapSection section(environment.heap);
-    std::vector<VALUE> arguments;
-    for (const char* const text : texts)
-        if (!newString(&environment, &arguments.emplace_back(), text ? text : "")) {
-            ResetScriptError();
-            return;
-        }
-    // An error ends the scripts up to here, and no further: an outside library lies between.
-    const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
-    TellScripts(*Reference(CdbRefVALUE(environment.currentPage)), message, arguments);
-}
-
-uint32_t OleRemoteCommandDefault(const CommandCall& call)
-{
-    if (call.arguments.empty() || refusedInSecureMode())
-        return 0;
-    const int done = RunScriptText(textOfValue(call.argument(0)).c_str(), SpecialRun::FromOutside, emptyValue);
-    ResetScriptError();
-    return uint32_t(done);
-}
-
-uint32_t OleRemoteGetDefault(const CommandCall& call)
-{
-    const std::span<char> buffer = resultBuffer;
-    if (buffer.empty() || refusedInSecureMode())
-        return 0;
-    buffer[0] = 0;
-    const HGLOBAL expression = CompileScriptText(textOfValue(call.argument(0)).c_str(), true);
-    const AtExit freeIt([&] { FreeCompiledScript(expression); });
-    const VALUE result = expression ? RunCompiledScript(expression) : noValue;
-    if (result == noValue || environment.severity)
-        return 0;
-    CopyText(buffer.data(), buffer.size(), textOfValue(result));
-    return 1;
-}
+std::string* awaitedResult = nullptr;
 
 // What compiles as one expression carries no second statement, unless a comment swallows the rest.
 bool isOneReference(const std::string& name)
@@ -71,15 +34,60 @@ bool isOneReference(const std::string& name)
     return expression != 0;
 }
 
-uint32_t OleRemoteSetDefault(const CommandCall& call)
+uint32_t OleRemoteCommandDefault(const CommandCall& call)
 {
-    if (call.arguments.size() < 2 || refusedInSecureMode())
+    if (call.arguments.empty() || refusedInSecureMode())
         return 0;
-    const std::string name = textOfValue(call.argument(0));
-    return isOneReference(name)
-        && RunScriptText(("set " + name + " to it").c_str(), SpecialRun::FromOutside, call.argument(1));
+    const int done = RunScriptText(textOfValue(call.argument(0)).c_str(), SpecialRun::FromOutside, emptyValue);
+    ResetScriptError();
+    return uint32_t(done);
 }
 
+uint32_t OleRemoteGetDefault(const CommandCall& call)
+{
+    std::string* const text = awaitedResult;
+    if (!text || refusedInSecureMode())
+        return 0;
+    const VALUE result = evaluateFromOutside(textOfValue(call.argument(0)));
+    *text = result == noValue ? "" : textOfValue(result);
+    return result != noValue;
+}
+
+uint32_t OleRemoteSetDefault(const CommandCall& call)
+{
+    return call.arguments.size() >= 2 && !refusedInSecureMode()
+        && assignFromOutside(textOfValue(call.argument(0)), call.argument(1));
+}
+
+}
+
+void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char*> texts)
+{
+    if (environment.secureMode || shell::state.starting || shell::state.quitting)
+        return;
+    const HeapSection section(environment.heap);
+    std::vector<VALUE> arguments;
+    for (const char* const text : texts)
+        if (!newString(&environment, &arguments.emplace_back(), text ? text : "")) {
+            ResetScriptError();
+            return;
+        }
+    // An error ends the scripts up to here, and no further: an outside library lies between.
+    const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
+    TellScripts(*Reference(CdbRefVALUE(environment.currentPage)), message, arguments);
+}
+
+VALUE evaluateFromOutside(const std::string& expression)
+{
+    const HGLOBAL block = CompileScriptText(expression.c_str(), !errorsStayHidden);
+    const AtExit freeIt([&] { FreeCompiledScript(block); });
+    const VALUE result = block ? RunCompiledScript(block) : noValue;
+    return environment.severity ? noValue : result;
+}
+
+bool assignFromOutside(const std::string& name, VALUE value)
+{
+    return isOneReference(name) && RunScriptText(("set " + name + " to it").c_str(), SpecialRun::FromOutside, value);
 }
 
 }
@@ -90,12 +98,17 @@ COMMAND(174, OleRemoteCommandDefault)
 COMMAND(175, OleRemoteGetDefault)
 COMMAND(176, OleRemoteSetDefault)
 
-void OleRemoteCommandCallback(const char* text) { tellPage(ScriptMessage::OleRemoteCommand, {text}); }
+void OleRemoteCommandCallback(const char* text) { tellPageFromOutside(ScriptMessage::OleRemoteCommand, {text}); }
 
-void OleRemoteGetCallback(const char* text, std::span<char> result)
+std::string OleRemoteGetCallback(const char* text)
 {
-    const Replaced waiting(resultBuffer, result);
-    tellPage(ScriptMessage::OleRemoteGet, {text});
+    std::string result;
+    const Replaced waiting(awaitedResult, &result);
+    tellPageFromOutside(ScriptMessage::OleRemoteGet, {text});
+    return result;
 }
 
-void OleRemoteSetCallback(const char* name, const char* value) { tellPage(ScriptMessage::OleRemoteSet, {name, value}); }
+void OleRemoteSetCallback(const char* name, const char* value)
+{
+    tellPageFromOutside(ScriptMessage::OleRemoteSet, {name, value});
+}

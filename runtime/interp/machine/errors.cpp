@@ -12,6 +12,7 @@
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/frames.h"
+#include "runtime/interp/inner/remotetext.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/spooler.h"
 #include "runtime/shell/messagebox.h"
@@ -38,6 +39,8 @@ void recordError()
 void show()
 {
     recordError();
+    if (errorsStayHidden)
+        return;
     const std::string text(textOf(&environment, environment.sysError));
     MessageBox(0, text.c_str(), MessageText(int(RuntimeText::ErrorTitle)).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }

@@ -56,18 +56,10 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
             CopyText(static_cast<char*>(request.result), request.size, textOf(&environment, text));
         return true;
     }
-    const ResultForm& form = resultForms[size_t(request.kind)];
-    CDATUM datum;
-    if (!VALUEasC(&environment, form.type, &datum, value))
-        return false;
-    if (form.most != 0 && (datum.number < form.least || datum.number > form.most)) {
-        raiseError(SeverityNumber, ScriptError::WrongLinkedArgument);
-        return false;
-    }
-    if (request.kind == ResultKind::Point)
-        datum.number = MAKELONG(uint32_t(datum.point.y), uint32_t(datum.point.x));
-    std::memcpy(request.result, &datum, form.bytesInProcess);
-    return true;
+    const std::optional<CDATUM> datum = numberResultOf(value, request.kind);
+    if (datum)
+        std::memcpy(request.result, &*datum, resultForms[size_t(request.kind)].bytesInProcess);
+    return datum.has_value();
 }
 
 // An error that no script has met, such as one of the compiler, is told by sysErrorNumber too.
@@ -115,6 +107,21 @@ int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request)
     const VALUE value = RunCompiledScript(block);
     const HeapSection kept(environment.heap);
     return finishRequest(!environment.severity && writeResult(value, *request));
+}
+
+std::optional<CDATUM> numberResultOf(VALUE value, ResultKind kind)
+{
+    const ResultForm& form = resultForms[size_t(kind)];
+    CDATUM datum;
+    if (!VALUEasC(&environment, form.type, &datum, value))
+        return std::nullopt;
+    if (form.most != 0 && (datum.number < form.least || datum.number > form.most)) {
+        raiseError(SeverityNumber, ScriptError::WrongLinkedArgument);
+        return std::nullopt;
+    }
+    if (kind == ResultKind::Point)
+        datum.number = MAKELONG(uint32_t(datum.point.y), uint32_t(datum.point.x));
+    return datum;
 }
 
 int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data)

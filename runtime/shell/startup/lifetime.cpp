@@ -10,6 +10,7 @@
 #include "base/display/view.h"
 #include "base/value/handlercache.h"
 #include "net/service.h"
+#include "ole/automationserver.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
@@ -17,6 +18,7 @@
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/remotecontrol.h"
 #include "runtime/services/books.h"
 #include "runtime/services/navigation.h"
 #include "runtime/services/passwords.h"
@@ -30,8 +32,10 @@
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
+#include "runtime/shell/translation.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/config.h"
+#include "util/controlcommands.h"
 #include "util/help.h"
 #include "util/late.h"
 #include "util/messages.h"
@@ -143,6 +147,7 @@ bool openFirstBook(const Switches& switches)
 
 void releaseScriptRuntime()
 {
+    RestoreAllWindowProcs();
     MediaShutdown();
     FreeDeferredCalls();
     SetSystemBooks(emptyValue);
@@ -185,6 +190,8 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     state.launched = switches->launched;
     state.hostWindow = switches->hostWindow;
     setStartupSystemBook(switches->systemBook);
+    if (SUCCEEDED(ACXOleInitialize()))
+        InitializeOleRemote(module, OleRemoteCommandCallback, OleRemoteGetCallback, OleRemoteSetCallback);
     PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
@@ -243,6 +250,8 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
         }
     }
 
+    UninitializeOleRemote();
+    ACXOleUninitialize();
     PluginSvcShutdown();
     if (state.downloadNotifyWindow)
         DestroyWindow(std::exchange(state.downloadNotifyWindow, 0));

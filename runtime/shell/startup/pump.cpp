@@ -4,6 +4,7 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "runtime/services/windowlink.h"
+#include "runtime/shell/dde.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
@@ -85,5 +86,6 @@ int PumpMessage(const MSG* given)
         deliver(message);
     endScreenLocks();
     state.focusWasSet = shell::FocusSet::No;
+    DdeCloseIdleConversations();
     return 1;
 }

@@ -4,6 +4,7 @@
 #include "platform/clipboard.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "runtime/shell/dde.h"
 #include "runtime/shell/inner/start.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/state.h"
@@ -107,7 +108,7 @@ bool registerWindowMessages()
 bool InitFirstInstance()
 {
     state.defaultIcon = LoadIcon(GetRuntimeLocalizedDLL(), productIcon);
-    return readDisplayMetrics() && registerClasses() && registerClipboardFormats() && ask(ZaCdbInit);
+    return readDisplayMetrics() && registerClasses() && RegisterDdeClass() && registerClipboardFormats() && ask(ZaCdbInit);
 }
 
 bool CreateMainFrameWindow(HWND host)

@@ -98,7 +98,7 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         return 0;
     case ShellTranslated:
     case ShellTranslated32:
-        return RunTranslatedMessage(number, wParam, lParam);
+        return lParam ? RunTranslatedMessage(number, *pointerIn<const MSG>(lParam)) : 0;
     case ShellCallBack:
         return lParam ? callBack(CallBackKind{wParam}, *pointerIn<const CallBackRequest>(lParam)) : 0;
     case ShellEnableTaskWindows:

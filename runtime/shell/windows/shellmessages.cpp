@@ -114,7 +114,7 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
     switch (number) {
     case WM_DDE_INITIATE:
         if (!state.quitting && isMainViewer(viewer))
-            DdeAnswerInitiate(HWND(wParam), LOWORD(lParam), HIWORD(lParam));
+            DdeOnInitiate(HWND(wParam), LOWORD(lParam), HIWORD(lParam));
         break;
     case ShellPendingWork:
     case ShellRestored:

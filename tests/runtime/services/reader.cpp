@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "launch/start/program.h"
+#include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/test.h"
@@ -93,11 +94,7 @@ void checkRequests()
 }
 
 std::string valueOf(const char* expression)
-{
-    char text[200] = "";
-    OleRemoteGetCallback(expression, text);
-    return text;
-}
+{ return OleRemoteGetCallback(expression); }
 
 void checkLinkedLibrary()
 {
@@ -121,6 +118,50 @@ void checkLinkedLibrary()
     CHECK(GetModuleHandle("VLTESTMODULE") == 0);
 }
 
+// Only books of long ago call these routines.
+void checkClassicTranslation()
+{
+    const WNDCLASS description{.lpfnWndProc =
+                                   [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+                                       if (message != WM_KEYUP)
+                                           return DefWindowProc(window, message, wParam, lParam);
+                                       return RunExecuteRequest(0, "put \"window \" after trail of this book");
+                                   },
+                               .lpszClassName = "Classic"};
+    RegisterClass(&description);
+    const HWND window = CreateWindowEx(0, "Classic", "", WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr);
+    const auto call = [](pcode::Routine routine, std::initializer_list<uint32_t> words) {
+        pcode::RoutineCall arguments{words.begin()};
+        pcode::routineFunctions[size_t(routine)](arguments);
+    };
+    REQUIRE(RunExecuteRequest(0,
+                              "script of this page = \"to get a w, m, k, l, h, p; put k && h && p & space after trail of "
+                              "this book; return 7; end; to handle b; forward; untranslateAllWindowMessages; end\""));
+    const struct {
+        char handler;
+        uint32_t kind, mode;
+        LRESULT answer;
+        const char* trail;
+    } cases[] = {
+        {'a', 2, 0, 7, "5 65535 2,-1 window "},
+        {'a', 2, 1, 7, "window 5 65535 2,-1 "},
+        {'a', 2, 2, 7, "5 65535 2,-1 "},
+        {'b', 10, 3, 0, "window "},
+    };
+    const GlobalBlock name(GlobalAlloc(GHND, 2));
+    for (const auto& c : cases) {
+        CAPTURE(c.mode);
+        name.bytes()[0] = std::byte(c.handler);
+        RunExecuteRequest(0, "clear trail of this book");
+        call(pcode::Routine::SelectTranslatedWindow, {window});
+        call(pcode::Routine::TranslateMessageClassic, {emptyValue.word, WM_KEYUP, AddrOf(name.bytes().data()), c.kind, c.mode});
+        CHECK(SendMessage(window, WM_KEYUP, 5, MAKELONG(2, 0xFFFF)) == c.answer);
+        CHECK(valueOf("trail of this book") == c.trail);
+    }
+    CHECK(GetWindowLong(window, GWL_WNDPROC) == reinterpret_cast<intptr_t>(description.lpfnWndProc));
+    DestroyWindow(window);
+}
+
 void checkRemoteControl()
 {
     OleRemoteSetCallback("name of this page", "a; b");
@@ -135,9 +176,6 @@ void checkRemoteControl()
     }
     TestAnswer(std::move(before));
     CHECK(valueOf("name of this page") == "a; b");
-    char tooShort[3];
-    OleRemoteGetCallback("12345", tooShort);
-    CHECK(tooShort == "12"s);
     CHECK(interp::environment.severity == 0);
 }
 
@@ -303,6 +341,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkRemoveExtension();
         checkLinkedLibrary();
         checkRemoteControl();
+    checkClassicTranslation();
         checkScriptRequests();
         checkRecompiling();
         checkDamagedPrintSettings();

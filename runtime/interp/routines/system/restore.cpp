@@ -7,9 +7,11 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/variables.h"
 #include "runtime/services/systembooks.h"
+#include "runtime/shell/dde.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
+#include "runtime/shell/translation.h"
 #include "runtime/shell/viewerwindows.h"
 
 using shell::state;
@@ -50,6 +52,8 @@ void restoreSystem()
 {
     restoreSettings();
     const bool hotwordsCame = showHotwords(), wasScrolled = scrollHome(mainViewer());
+    RemoveAllTranslations(0);
+    DdeCloseConversations({}, DdeClose::All);
     UnloadScriptDlls();
     SetSystemBooks(emptyValue);
     if (environment.systemVariables)
