@@ -1,0 +1,49 @@
+#include "capture/inner/writer.h"
+
+#include "capture/inner/analysis.h"
+#include "capture/inner/texts.h"
+#include "platform/file.h"
+
+namespace capture {
+
+AnalysisWriter::AnalysisWriter(std::string path)
+    : path_(std::move(path)), file_(CreateFile(path_, GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS))
+{
+    if (file_ == INVALID_HANDLE_VALUE)
+        fail();
+}
+
+AnalysisWriter::~AnalysisWriter() { CloseHandle(file_); }
+
+void AnalysisWriter::element(const std::string& name, std::string_view text)
+{
+    rawLine("<" + name + ">" + wellFormed(text) + "</" + name + ">");
+}
+
+void AnalysisWriter::WriteProperty(std::string_view name, std::string_view value)
+{
+    open("Property");
+    element("PropertyName", name);
+    element("PropertyValue", value);
+    close("Property");
+}
+
+void AnalysisWriter::rawLine(std::string_view text)
+{
+    std::string line;
+    for (const char c : text) {
+        if (c == '\n' && !line.ends_with('\r'))
+            line += '\r';
+        line += c;
+    }
+    line += "\r\n";
+    if (uint32_t done = 0; !WriteFile(file_, line.data(), uint32_t(line.size()), &done) || done != line.size())
+        fail();
+}
+
+void AnalysisWriter::fail() const
+{
+    throw WorkerFailure{"Error: Unable to write analysis file " + utf8OfSystemText(path_)};
+}
+
+}
