@@ -14,9 +14,10 @@ namespace {
 
 std::string windowOf(int handle, const char* windowClass, const std::string& inside = "")
 {
-    return Format("<Window><hWnd>%d</hWnd><hParentWnd>1</hParentWnd><ClassName>%s</ClassName><Text>Window (%d)</Text>"
-                  "<Style>2048</Style><RECT><left>1</left><top>2</top><right>300</right><bottom>400</bottom></RECT>%s</Window>",
-                  handle, windowClass, handle, inside);
+    return Format(
+        "<Window><hWnd>%d</hWnd><hParentWnd>1</hParentWnd><ClassName>%s</ClassName><Text>Window (%d)</Text>"
+        "<Style>2048</Style><RECT><left>1</left><top>2</top><right>300</right><bottom>400</bottom></RECT>%s</Window>",
+        handle, windowClass, handle, inside);
 }
 
 // Each state has an image, eleven windows, and four events.
@@ -29,11 +30,12 @@ void writeCapture(int states)
     file << "<MimRec>";
     for (int state = 1; state <= states; state++) {
         std::ofstream(Format("%d.bmp", state));
-        file << Format("<GetStateEvent><ID>%d</ID><Image>%d.bmp</Image>", state, state) << windowOf(1, "Frame", children)
-             << "</GetStateEvent>";
+        file << Format("<GetStateEvent><ID>%d</ID><Image>%d.bmp</Image>", state, state)
+             << windowOf(1, "Frame", children) << "</GetStateEvent>";
         for (int n = 0; n < 4; n++)
-            events += Format("<Event StateID='%d'><ID>%d</ID><message>%d</message><hWnd>%d</hWnd><pt><x>5</x><y>5</y></pt></Event>",
-                             state + 1, state * 4 + n, 515 - n, n);
+            events += Format(
+                "<Event StateID='%d'><ID>%d</ID><message>%d</message><hWnd>%d</hWnd><pt><x>5</x><y>5</y></pt></Event>",
+                state + 1, state * 4 + n, 515 - n, n);
     }
     file << "<Events>" << events << "</Events></MimRec>";
 }
@@ -69,7 +71,8 @@ int main(int argc, char** argv)
     std::filesystem::current_path(mkdtemp(home.data()));
     setenv("VELLUMIA_HOME", home.c_str(), 1);
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
-    const int result = PlatformRun(argc, argv, [](HMODULE, const char*, int) { return int(!benchmark::RunSpecifiedBenchmarks()); });
+    const int result =
+        PlatformRun(argc, argv, [](HMODULE, const char*, int) { return int(!benchmark::RunSpecifiedBenchmarks()); });
     std::filesystem::remove_all(home);
     return result;
 }

@@ -110,7 +110,8 @@ int InitializeOleRemote(HMODULE runtime, void (*command)(const char*), std::stri
             return 0;
         server.application = ComPtr<IDispatch>(new Application(type)).detach();
     }
-    if (FAILED(CoRegisterClassObject(applicationClass, ComPtr<IClassFactory>(new Factory).get(), &server.classCookie))) {
+    if (FAILED(
+            CoRegisterClassObject(applicationClass, ComPtr<IClassFactory>(new Factory).get(), &server.classCookie))) {
         UninitializeOleRemote();
         return 0;
     }

@@ -18,8 +18,10 @@ struct StateBit {
     uint32_t mask;
     bool meaning = true;  // of the bit when it is set
 };
-constexpr StateBit toolBarStyles[] = {{"BRIS_WID_FlatStyle", 0x0800}, {"BRIS_WID_ListStyle", 0x1000}, {"Transparent", 0x8000}};
-constexpr StateBit toolButtonStates[] = {{"Checked", 0x01}, {"Invert", 0x02}, {"Enabled", 0x04}, {"Visible", 0x08, false}};
+constexpr StateBit toolBarStyles[] = {
+    {"BRIS_WID_FlatStyle", 0x0800}, {"BRIS_WID_ListStyle", 0x1000}, {"Transparent", 0x8000}};
+constexpr StateBit toolButtonStates[] = {
+    {"Checked", 0x01}, {"Invert", 0x02}, {"Enabled", 0x04}, {"Visible", 0x08, false}};
 constexpr StateBit buttonStates[] = {{"Checked", 0x01}, {"Invert", 0x04}};
 
 constexpr char comboBox[] = "ComboBox", toolBar[] = "ToolbarWindow32", toolButton[] = "TBButton";
@@ -37,7 +39,10 @@ bool IsImageIndex(const std::string& text)
     return text[0] >= '0' && text[0] <= '9' && IntegerOfText(text) <= lastImage;
 }
 
-XmlNode partOf(XmlNode window, std::string_view windowClass) { return window.firstWith("Window", "ClassName", windowClass); }
+XmlNode partOf(XmlNode window, std::string_view windowClass)
+{
+    return window.firstWith("Window", "ClassName", windowClass);
+}
 
 void writeStates(AnalysisWriter& writer, XmlNode state, std::span<const StateBit> bits)
 {
@@ -48,7 +53,8 @@ void writeStates(AnalysisWriter& writer, XmlNode state, std::span<const StateBit
 
 }
 
-bool StepAnalyzer::MapSpecialControl(XmlNode window, const std::string& windowClass, const ControlMapping* control, int step)
+bool StepAnalyzer::MapSpecialControl(XmlNode window, const std::string& windowClass, const ControlMapping* control,
+                                     int step)
 {
     if (NormalizeClassName(windowClass) == comboBox) {
         MapComboBox(window, control, false);

@@ -24,8 +24,10 @@ struct Trigger {
 void takeTexts(Trigger& trigger, XmlNode event)
 {
     constexpr std::pair<const char*, std::string Trigger::*> texts[] = {
+        // clang-format off
         {"message", &Trigger::message}, {"hWnd", &Trigger::handle},   {"nCode", &Trigger::code},
         {"wParam", &Trigger::wParam},   {"lParam", &Trigger::lParam},
+        // clang-format on
     };
     for (const auto& [name, text] : texts)
         if (const XmlNode child = event.first(name))
@@ -40,7 +42,8 @@ void takeClick(Trigger& trigger, XmlNode event, uint32_t message)
     const auto keys = uint32_t(IntegerOfText(trigger.wParam, 10, nullptr, Excess::LowBits));
     trigger.type = message >= WM_RBUTTONDOWN ? "rightclick" : message == WM_LBUTTONDBLCLK ? "doubleclick" : "click";
     trigger.position = Format("%d,%d", x, y);
-    trigger.modifier = std::string(keys & MK_SHIFT ? "&lt;Shift&gt;" : "") + (keys & MK_CONTROL ? "&lt;control&gt;" : "");
+    trigger.modifier =
+        std::string(keys & MK_SHIFT ? "&lt;Shift&gt;" : "") + (keys & MK_CONTROL ? "&lt;control&gt;" : "");
 }
 
 void examine(Trigger& trigger, XmlNode event)

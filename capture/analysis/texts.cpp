@@ -34,7 +34,8 @@ int codeOf(char16_t character)
     constexpr char16_t smallTilde = 0x2DC, firstMark = 0x2015, lastMark = 0x2099;
     if (character == smallTilde)
         return '~';
-    if (const std::string byte = narrowed(westernPage, {&character, 1}); widened(westernPage, byte) == std::u16string{character})
+    if (const std::string byte = narrowed(westernPage, {&character, 1});
+        widened(westernPage, byte) == std::u16string{character})
         return uint8_t(byte[0]);
     return character >= firstMark && character <= lastMark ? '{' + character - firstMark : 0;
 }

@@ -50,7 +50,8 @@ void StepAnalyzer::writeDeletedObjects(const std::vector<XmlNode>& events, int s
     const Replaced mode(describesDeleted_, true);
     writer_.open("DeletedObjects");
     for (const XmlNode event : events)
-        if (event.attribute("EventType") == "CBTEvent" && event.text("Action") == windowDestroyed && event.first("Window"))
+        if (event.attribute("EventType") == "CBTEvent" && event.text("Action") == windowDestroyed
+            && event.first("Window"))
             walkWindow(event.first("Window"), step);
     writer_.close("DeletedObjects");
 }
@@ -88,7 +89,8 @@ void StepAnalyzer::writeGenericObject(XmlNode window, const std::string& windowC
     WriteStateElements(window, windowClass);
 }
 
-void StepAnalyzer::WriteObjectHeader(const std::string& handle, const std::string& parent, const std::string& windowClass)
+void StepAnalyzer::WriteObjectHeader(const std::string& handle, const std::string& parent,
+                                     const std::string& windowClass)
 {
     writer_.element("hWnd", handle);
     writer_.element("hParentWnd", parent);

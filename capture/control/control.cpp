@@ -45,7 +45,17 @@ class Analyzer {920E32D1-7F09-4D58-9AD0-BEBB1E1798CE}
     implements _IAnalyzerEvents default source
 )";
 
-enum class Member : DISPID { MapFile = 1, InputFile, OutputFile, Start = 7, Abort, BlackBoxFile, StepCount, Pause, Resume };
+enum class Member : DISPID {
+    MapFile = 1,
+    InputFile,
+    OutputFile,
+    Start = 7,
+    Abort,
+    BlackBoxFile,
+    StepCount,
+    Pause,
+    Resume
+};
 
 constexpr char windowName[] = "MimrecAnalysisCtrl";
 constexpr uint32_t miscStatus = 0x20191;  // as the registry says
@@ -58,12 +68,15 @@ struct Extent {
     static constexpr void layout(auto& bytes, auto& e) { bytes.fields(e.width, e.height); }
 };
 
-HRESULT givePath(const std::string& kept, BSTR* path) { return path ? (*path = SysAllocString(kept), S_OK) : E_POINTER; }
+HRESULT givePath(const std::string& kept, BSTR* path)
+{
+    return path ? (*path = SysAllocString(kept), S_OK) : E_POINTER;
+}
 
 HRESULT takePath(std::string& kept, BSTR path) { return kept = SysStringBytes(path), S_OK; }
 
-class Analyzer : public ComObject<IAnalyzer, IConnectionPointContainer, IProvideClassInfo, IPersistStreamInit, IOleObject,
-                                  IViewObject>,
+class Analyzer : public ComObject<IAnalyzer, IConnectionPointContainer, IProvideClassInfo, IPersistStreamInit,
+                                  IOleObject, IViewObject>,
                  DispatchTarget {
 public:
     Analyzer()
@@ -113,7 +126,8 @@ public:
         if (const std::optional<size_t> states = countStates(files_.input))
             return *count = int16_t(std::min<size_t>(*states, INT16_MAX)), S_OK;
         raise(AnalyzerEvent::ErrorNotify,
-              "Error: get_SimulationStepCount call failed.Failure to load capture file" + utf8OfSystemText(files_.input));
+              "Error: get_SimulationStepCount call failed.Failure to load capture file"
+                  + utf8OfSystemText(files_.input));
         return S_FALSE;
     }
 
@@ -122,7 +136,10 @@ public:
     {
         return index == 0 ? GiveOut(type_.get(), info) : DISP_E_BADINDEX;
     }
-    HRESULT GetIDsOfNames(std::string_view name, uint32_t, DISPID* id) override { return type_->GetIDsOfNames(name, id); }
+    HRESULT GetIDsOfNames(std::string_view name, uint32_t, DISPID* id) override
+    {
+        return type_->GetIDsOfNames(name, id);
+    }
     HRESULT Invoke(DISPID id, const IID&, uint32_t, uint16_t flags, DISPPARAMS* parameters, VARIANT* result,
                    EXCEPINFO* exception, uint32_t* badArgument) override
     {
@@ -130,7 +147,10 @@ public:
     }
 
     HRESULT FindConnectionPoint(const IID& id, IConnectionPoint** point) override { return events_.find(id, point); }
-    HRESULT GetClassInfo(ITypeInfo** info) override { return GiveOut(TypeInfoOfText(types, analyzerClass).get(), info); }
+    HRESULT GetClassInfo(ITypeInfo** info) override
+    {
+        return GiveOut(TypeInfoOfText(types, analyzerClass).get(), info);
+    }
 
     HRESULT GetClassID(GUID* id) override { return *id = analyzerClass, S_OK; }
     HRESULT InitNew() override { return S_OK; }
@@ -152,7 +172,10 @@ public:
     HRESULT Close(uint32_t) override { return S_OK; }
     HRESULT DoVerb(int32_t, IOleClientSite*, HWND, const RECT*) override { return S_OK; }
     HRESULT GetUserClassID(GUID* id) override { return GetClassID(id); }
-    HRESULT SetExtent(uint32_t, const SIZE* size) override { return extent_ = {uint32_t(size->cx), uint32_t(size->cy)}, S_OK; }
+    HRESULT SetExtent(uint32_t, const SIZE* size) override
+    {
+        return extent_ = {uint32_t(size->cx), uint32_t(size->cy)}, S_OK;
+    }
     HRESULT GetExtent(uint32_t, SIZE* size) override { return *size = {int(extent_.width), int(extent_.height)}, S_OK; }
     HRESULT Advise(IAdviseSink*, uint32_t*) override { return E_NOTIMPL; }
     HRESULT Unadvise(uint32_t) override { return E_NOTIMPL; }

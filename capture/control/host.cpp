@@ -26,14 +26,18 @@ constexpr const char* installers[] = {"regsvr32", "IsRegSpy", "SARegSpy"};
 
 bool ownsSettings = false;
 
-std::string folderOf(const std::string& path) { return path.substr(0, std::min(path.find_last_of("\\/"), path.size())); }
+std::string folderOf(const std::string& path)
+{
+    return path.substr(0, std::min(path.find_last_of("\\/"), path.size()));
+}
 
 // Where the registry says that it is, else beside the module. "" when neither program is installed.
 std::string FindProgramFolder(HMODULE module, const std::string& first, const std::string& second)
 {
     const std::string paths = "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\App Paths\\";
     for (const std::string& program : {first, second})
-        for (const std::string& path : {RegDefault((paths + program).c_str()), folderOf(GetModuleFileName(module)) + "\\" + program})
+        for (const std::string& path :
+             {RegDefault((paths + program).c_str()), folderOf(GetModuleFileName(module)) + "\\" + program})
             if (!(GetFileAttributes(path) & FILE_ATTRIBUTE_DIRECTORY))  // what is missing has all bits
                 return folderOf(path);
     return "";
@@ -48,7 +52,8 @@ bool attach(HMODULE module)
     const auto isHost = [&](const char* name) { return AsciiCompare(file.substr(0, file.rfind('.')), name) == 0; };
     const Host* const host = std::ranges::find_if(knownHosts, isHost, &Host::program);
     const bool isKnown = host != std::end(knownHosts);
-    const std::string installed = isKnown ? FindProgramFolder(module, host->author, host->reader) : GetCurrentDirectory();
+    const std::string installed =
+        isKnown ? FindProgramFolder(module, host->author, host->reader) : GetCurrentDirectory();
     if (path.empty() || installed.empty())
         return false;
     if (!isKnown && std::ranges::none_of(installers, isHost))

@@ -6,8 +6,8 @@
 #include "platform/file.h"
 #include "platform/inner/running.h"
 #include "platform/module.h"
-#include "platform/window.h"
 #include "platform/settings.h"
+#include "platform/window.h"
 
 #include <cstring>
 #include <map>
@@ -58,7 +58,7 @@ struct Components {
     ObjectTable factories, running;
     std::mutex lock;
     std::unordered_map<uint32_t, HWND> runningWindows;  // by cookie
-    std::unordered_set<HMODULE> libraries;  // each counted once
+    std::unordered_set<HMODULE> libraries;              // each counted once
     std::unordered_set<const IUnknown*> live;
 };
 
@@ -200,7 +200,7 @@ HRESULT RegisterActiveObject(IUnknown* object, const GUID& classId, uint32_t* co
     return S_OK;
 }
 
-HRESULT RevokeActiveObject(uint32_t cookie) 
+HRESULT RevokeActiveObject(uint32_t cookie)
 {
     std::unique_lock hold(components().lock);
     const auto window = components().runningWindows.extract(cookie);

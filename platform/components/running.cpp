@@ -79,8 +79,9 @@ Row describe(IDispatch& object)
     if (ComPtr<ITypeInfo> type; SUCCEEDED(object.GetTypeInfo(0, 0, type.put())))
         for (const FUNCDESC& method : type->GetTypeAttr().functions)
             if (method.invkind == DISPATCH_METHOD)
-                row.insert(row.end(), {method.name, std::to_string(method.memid),
-                                       std::to_string(method.parameters.size()), std::to_string(method.result.vt)});
+                row.insert(row.end(),
+                           {method.name, std::to_string(method.memid), std::to_string(method.parameters.size()),
+                            std::to_string(method.result.vt)});
     return row;
 }
 

@@ -15,7 +15,7 @@ namespace platform {
 namespace {
 
 // Atoms and handles have at most 32 bits, so both fit without memory of their own.
-bool holdsWhole(uint32_t message) 
+bool holdsWhole(uint32_t message)
 {
     return message == WM_DDE_ADVISE || message == WM_DDE_ACK || message == WM_DDE_DATA || message == WM_DDE_POKE;
 }

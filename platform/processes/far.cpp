@@ -190,7 +190,8 @@ Packet deliver(const Packet& received)
 {
     std::string text;
     const auto letter = readRecord<Letter>(received);
-    Packet reply = writeRecord(letter ? takeLetter(*letter, bytesBehind(received, storedSize<Letter>()), text) : Answer());
+    Packet reply =
+        writeRecord(letter ? takeLetter(*letter, bytesBehind(received, storedSize<Letter>()), text) : Answer());
     append(reply, text.data(), text.size());
     return reply;
 }

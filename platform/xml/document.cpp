@@ -115,7 +115,8 @@ XmlDocument::XmlDocument(std::string_view file)
         return;
     parser->sax->internalSubset = refuseDocumentType;
     constexpr int options = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_COMPACT;
-    if (xmlDoc* const document = xmlCtxtReadMemory(parser.get(), bytes.data(), int(bytes.size()), nullptr, nullptr, options))
+    if (xmlDoc* const document =
+            xmlCtxtReadMemory(parser.get(), bytes.data(), int(bytes.size()), nullptr, nullptr, options))
         document_ = std::shared_ptr<xmlDoc>(document, xmlFreeDoc);
 }
 

@@ -76,13 +76,15 @@ TEST_CASE_FIXTURE(Analysis, "a script runs a capture through the analyzer, and h
 {
     fs::remove("out.xml");
     const Reader reader("a.vlk");
-    REQUIRE(reader.run("script of this page = " + driving::literalOf({
-        "to handle extMoveProgress done; put done & \" \" after trail of this book; end",
-        "to handle extErrorNotify what; put what after trail of this book; end",
-        "to handle extEnd; put \"end\" after trail of this book; end"})));
-    REQUIRE(reader.run(R"(system a; a = createAutoObject("MimrecAnalyzer.Analyzer", this page); extMapFile of a = "map.xml";)"
-                       R"(extInputFile of a = "capture.xml"; extBlackBoxFile of a = "boxes.txt";)"
-                       R"(extOutputFile of a = "out.xml"; get extStart() of a)"));
+    REQUIRE(reader.run(
+        "script of this page = "
+        + driving::literalOf({"to handle extMoveProgress done; put done & \" \" after trail of this book; end",
+                              "to handle extErrorNotify what; put what after trail of this book; end",
+                              "to handle extEnd; put \"end\" after trail of this book; end"})));
+    REQUIRE(reader.run(
+        R"(system a; a = createAutoObject("MimrecAnalyzer.Analyzer", this page); extMapFile of a = "map.xml";)"
+        R"(extInputFile of a = "capture.xml"; extBlackBoxFile of a = "boxes.txt";)"
+        R"(extOutputFile of a = "out.xml"; get extStart() of a)"));
     CHECK(comesTrue([&] { return reader.value("trail of this book").ends_with("end"); }));
     CHECK(reader.value("trail of this book") == "33 66 100 end");
     CHECK(isWhole());
@@ -125,7 +127,8 @@ TEST_CASE_FIXTURE(Analysis, "a control that goes during an event takes its worke
     onEvent = [&](AnalyzerEvent, const std::string&) { control.reset(), PostMessage(0, WM_USER, 0, 0); };
     call("Start");
     waitForEnd();
-    const auto canUnload = reinterpret_cast<HRESULT (*)()>(GetProcAddress(GetModuleHandle("MIMRECANALYZER"), "DllCanUnloadNow"));
+    const auto canUnload =
+        reinterpret_cast<HRESULT (*)()>(GetProcAddress(GetModuleHandle("MIMRECANALYZER"), "DllCanUnloadNow"));
     while (canUnload() != S_OK)
         std::this_thread::yield();
 }
@@ -149,7 +152,8 @@ TEST_CASE("what can't be analysed is told, once")
         {"capture.xml", "Image>", "Other>", badStates},
         {"capture.xml", "GetStateEvent>", "Other>", "Could not find any steps in the capture data"},
         {"capture.xml", "a&amp;b", "c", "Error: Cannot find bitmap file Q:\\gone\\c.bmp"},
-        {"capture.xml", "RECT>", "Other>", "Error: The recorded simulation does not contain any objectsthat can be rendered"},
+        {"capture.xml", "RECT>", "Other>",
+         "Error: The recorded simulation does not contain any objectsthat can be rendered"},
     };
     for (const auto& c : cases) {
         CAPTURE(&c - cases);

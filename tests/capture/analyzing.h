@@ -13,7 +13,9 @@ public:
         CLSIDFromProgID("MimrecAnalyzer.Analyzer", &id);
         CoCreateInstance(id, nullptr, CLSCTX_INPROC_SERVER, IDispatch::iid, control.putVoid());
         ComPtr<IConnectionPoint> point;
-        if (control && SUCCEEDED(QueryAs<IConnectionPointContainer>(control.get())->FindConnectionPoint(analyzerEvents, point.put())))
+        if (control
+            && SUCCEEDED(
+                QueryAs<IConnectionPointContainer>(control.get())->FindConnectionPoint(analyzerEvents, point.put())))
             point->Advise(ComPtr<IDispatch>(new Sink(*this)).get(), &cookie_);
     }
 
@@ -44,7 +46,8 @@ private:
             return AutomationObject::QueryInterface(wanted == analyzerEvents ? IDispatch::iid : wanted, object);
         }
         HRESULT callMember(const MemberCall&) override { return E_NOTIMPL; }
-        HRESULT Invoke(DISPID id, const IID&, uint32_t, uint16_t, DISPPARAMS* given, VARIANT*, EXCEPINFO*, uint32_t*) override
+        HRESULT Invoke(DISPID id, const IID&, uint32_t, uint16_t, DISPPARAMS* given, VARIANT*, EXCEPINFO*,
+                       uint32_t*) override
         {
             OwnedVariant text;
             if (given->cArgs > 0)

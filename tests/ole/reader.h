@@ -59,8 +59,8 @@ public:
     explicit Reader(const std::string& book, const std::string& switches = "")
     {
         const std::string path = DrivePath(homeFile(book).native());
-        static const bool isWritten =
-            bool(driving::writeEmptyBooks(GetModuleHandle(nullptr), {DrivePath(homeFile("empty.vlk").native()).c_str()}));
+        static const bool isWritten = bool(
+            driving::writeEmptyBooks(GetModuleHandle(nullptr), {DrivePath(homeFile("empty.vlk").native()).c_str()}));
         REQUIRE(isWritten);
         fs::copy_file(homeFile("empty.vlk"), homeFile(book), fs::copy_options::overwrite_existing);
         process_ = CreateProcess("VLSHELLR.EXE \"" + path + "\" " + switches, "", SW_SHOW, &id);
@@ -101,8 +101,9 @@ public:
     // It, and sysError.
     std::string outcome(const std::string& statements) const
     {
-        return run("get null; " + statements + "; outcome of this book = it & \"|\" & sysError") ? value("outcome of this book")
-                                                                                                : "(failed)";
+        return run("get null; " + statements + "; outcome of this book = it & \"|\" & sysError")
+            ? value("outcome of this book")
+            : "(failed)";
     }
 
     uint32_t id = 0;

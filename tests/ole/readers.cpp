@@ -50,7 +50,8 @@ bool isHeardFrom(uid_t user, const Reader& reader, const std::string& statements
     for (fs::path open = path; open != fs::temp_directory_path(); open = open.parent_path())
         fs::permissions(open, fs::perms::all);
     const uint32_t head[] = {reader.frame, WM_COPYDATA, 0, 0, CopyDataExecute, 0};
-    const std::string letter = std::string(reinterpret_cast<const char*>(head), sizeof head) + "\1\0\0\0\0"s + statements + '\0';
+    const std::string letter =
+        std::string(reinterpret_cast<const char*>(head), sizeof head) + "\1\0\0\0\0"s + statements + '\0';
     sockaddr_un address{AF_UNIX, {}};
     path.copy(address.sun_path, sizeof address.sun_path - 1);
     const pid_t child = fork();
@@ -76,18 +77,20 @@ bool isHeardFrom(uid_t user, const Reader& reader, const std::string& statements
 TEST_CASE("two readers converse")
 {
     const Reader a("a.vlk"), b("b.vlk");
-    REQUIRE(b.run("script of this book = " + driving::literalOf({
-        "to handle remoteGet wanted",
-        "if wanted = \"busy\"; respondRemote \"Failed: Busy\", 0, 1; break; end",
-        "if wanted = \"own\"; get \"mine\"; respondRemote \"ok\"; get \"second\"; respondRemote \"ok\"; break; end",
-        "forward; end",
-        "to handle remoteCommand what",
-        "if what = \"coded\"; respondRemote \"OK\", 1, 0, 0, 0, 0, 0, 0, 1, 1; else; forward; end; end"})));
+    REQUIRE(b.run(
+        "script of this book = "
+        + driving::literalOf(
+            {"to handle remoteGet wanted", "if wanted = \"busy\"; respondRemote \"Failed: Busy\", 0, 1; break; end",
+             "if wanted = \"own\"; get \"mine\"; respondRemote \"ok\"; get \"second\"; respondRemote \"ok\"; break; "
+             "end",
+             "forward; end", "to handle remoteCommand what",
+             "if what = \"coded\"; respondRemote \"OK\", 1, 0, 0, 0, 0, 0, 0, 1, 1; else; forward; end; end"})));
     const struct {
         std::string statements, outcome;
     } cases[] = {
         {"getRemote \"6 * 7\"" + ofB, "42|OK" + zeros},
-        {"setRemote \"name of this page\" to \"a; b\"" + ofB + "; getRemote \"name of this page\"" + ofB, "a; b|OK" + zeros},
+        {"setRemote \"name of this page\" to \"a; b\"" + ofB + "; getRemote \"name of this page\"" + ofB,
+         "a; b|OK" + zeros},
         {"executeRemote \"send newPage\" application \"Vellumia\" topic \"system\"", "|OK" + zeros},
         {"getRemote \"pageCount of this book\"", "2|OK" + zeros},  // three offers, two of them turned down
         {"getRemote \"own\"" + ofB, "mine|OK" + zeros},
@@ -162,7 +165,8 @@ TEST_CASE("a reader answers what is posted at once in its order, and refuses wha
         CHECK(heard[n].lParam == PackDDElParam(WM_DDE_ACK, cases[n].word, cases[n].high));
     }
     const GlobalBlock data(HGLOBAL(uint32_t(heard.back().lParam)));
-    CHECK(std::string_view(reinterpret_cast<const char*>(data.bytes().data()), data.bytes().size()) == "\0\x30\1\0two\0\0"sv);
+    CHECK(std::string_view(reinterpret_cast<const char*>(data.bytes().data()), data.bytes().size())
+          == "\0\x30\1\0two\0\0"sv);
     CHECK(GlobalFlags(poke) == GMEM_INVALID_HANDLE);
     CHECK(GlobalFree(command) == 0);
     GlobalDeleteAtom(item);
@@ -183,8 +187,10 @@ TEST_CASE("a reader drives another by automation")
     const std::string longText(1000, 'x');
     CHECK(a.outcome("system other; other = createAutoObject(\"Vellumia.Application\");"
                     "get extRemoteCommand(\"send newPage\") of other;"
-                    "get extRemoteSet(\"note of page 2\", \"" + longText + "\") of other;"
-                    "get extRemoteGet(\"note of page 2\") of other; clear sysError")
+                    "get extRemoteSet(\"note of page 2\", \""
+                    + longText
+                    + "\") of other;"
+                      "get extRemoteGet(\"note of page 2\") of other; clear sysError")
           == longText + "|");
     CHECK(a.value("pageCount of this book") == "1");
     CHECK(b.value("pageCount of this book") == "2");

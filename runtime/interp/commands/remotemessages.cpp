@@ -31,8 +31,8 @@ DdeAddress addressOf(std::string_view topic, std::string_view application)
 void reportStatus(DdeStatus status)
 {
     constexpr std::pair<DdeStatus, ScriptError> outcomes[] = {
-        {ddeRefused | ddeBusy, ScriptError::RemoteBusy}, {ddeRefused, ScriptError::RemoteDenied},
-        {ddeNoMemory, ScriptError::RemoteNoMemory},      {ddeNoServer, ScriptError::RemoteNoServer},
+        {ddeRefused | ddeBusy, ScriptError::RemoteBusy},  {ddeRefused, ScriptError::RemoteDenied},
+        {ddeNoMemory, ScriptError::RemoteNoMemory},       {ddeNoServer, ScriptError::RemoteNoServer},
         {ddeInterrupted, ScriptError::RemoteInterrupted}, {ddeAccepted, ScriptError::RemoteOk},
     };
     ResetScriptError();

@@ -133,7 +133,8 @@ bool matches(ATOM wanted, const std::string& name) { return wanted == 0 || wante
 std::vector<std::string> topics()
 {
     const std::string mainPath = IsMainBookUntitled() ? "" : bookPathOf(mainViewer().bookRef);
-    return {mainPath.empty() ? runtimeText(RuntimeText::Untitled) : CharUpper(std::string_view(SplitPath(mainPath).name)),
+    return {mainPath.empty() ? runtimeText(RuntimeText::Untitled)
+                             : CharUpper(std::string_view(SplitPath(mainPath).name)),
             bookPathOf(currentViewer().bookRef), "System"};
 }
 

@@ -12,7 +12,10 @@ namespace shell {
 // One count of a global atom. An empty name has none.
 class OwnedAtom {
 public:
-    explicit OwnedAtom(std::string_view name) : atom_(name.empty() ? 0 : GlobalAddAtom(name)), failed_(!name.empty() && !atom_) {}
+    explicit OwnedAtom(std::string_view name)
+        : atom_(name.empty() ? 0 : GlobalAddAtom(name)), failed_(!name.empty() && !atom_)
+    {
+    }
     ~OwnedAtom() { GlobalDeleteAtom(atom_); }
     OwnedAtom(const OwnedAtom&) = delete;
     OwnedAtom& operator=(const OwnedAtom&) = delete;

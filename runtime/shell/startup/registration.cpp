@@ -108,7 +108,8 @@ bool registerWindowMessages()
 bool InitFirstInstance()
 {
     state.defaultIcon = LoadIcon(GetRuntimeLocalizedDLL(), productIcon);
-    return readDisplayMetrics() && registerClasses() && RegisterDdeClass() && registerClipboardFormats() && ask(ZaCdbInit);
+    return readDisplayMetrics() && registerClasses() && RegisterDdeClass() && registerClipboardFormats()
+        && ask(ZaCdbInit);
 }
 
 bool CreateMainFrameWindow(HWND host)

@@ -44,10 +44,12 @@ bool isAnsweredInPlace(uint32_t message)
 bool takesOnlyNumbers(uint32_t message)
 {
     constexpr std::pair<uint32_t, uint32_t> ranges[] = {
+        // clang-format off
         {WM_MOVE, WM_SETREDRAW},          {WM_GETTEXTLENGTH, WM_SHOWWINDOW}, {WM_ACTIVATEAPP, WM_CHILDACTIVATE},
         {WM_NCHITTEST, WM_NCACTIVATE},    {WM_NCMOUSEMOVE, WM_NCMBUTTONDBLCLK}, {WM_KEYFIRST, WM_KEYLAST},
         {WM_COMMAND, WM_SYSCOMMAND},      {WM_HSCROLL, WM_ENTERIDLE},        {WM_MOUSEFIRST, WM_MOUSELAST},
         {WM_CUT, WM_UNDO},
+        // clang-format on
     };
     return std::ranges::any_of(ranges, [&](auto range) { return message >= range.first && message <= range.second; });
 }
@@ -71,7 +73,8 @@ LRESULT resultOf(VALUE value, uint8_t kind)
     if (kind >= noResult || value == noValue)
         return 0;
     if (VALUE text; ResultKind(kind) == ResultKind::String) {
-        const char* const bytes = VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text).data() : nullptr;
+        const char* const bytes =
+            VALUEtoSTRING(&environment, &text, value) ? textOf(&environment, text).data() : nullptr;
         return bytes ? AddrOf(bytes) : 0;
     }
     const std::optional<CDATUM> datum = numberResultOf(value, ResultKind(kind));

@@ -140,7 +140,10 @@ LRESULT runClassic(const TakenWindow& window, const Translations& translations, 
     return translation.resultKind == noResult ? ofWindow : ofHandler;
 }
 
-TakenWindows& windowsOf(Generation generation) { return generation == Generation::Classic ? classicWindows : wideWindows; }
+TakenWindows& windowsOf(Generation generation)
+{
+    return generation == Generation::Classic ? classicWindows : wideWindows;
+}
 
 LRESULT translate(Generation generation, const MSG& message)
 {
@@ -193,7 +196,8 @@ void translateClassic(VALUE target, uint16_t message, std::string_view handler, 
         return;
     if (window->of(message).empty())
         window->translations.push_back(std::make_shared<Translation>(message));
-    *window->of(message).front() = {message, *reference, std::string(handler), uint8_t(resultKind), TranslationMode(mode)};
+    *window->of(message).front() = {message, *reference, std::string(handler), uint8_t(resultKind),
+                                    TranslationMode(mode)};
 }
 
 bool hasHandler(const Translation& translation, std::string_view handler, bool withoutResult)
@@ -221,7 +225,8 @@ void translateMessage(uint16_t isProtected, VALUE target, uint16_t message, std:
     std::rotate(all.begin(), same, same + 1);
 }
 
-void untranslateMessage(std::string_view handler, uint16_t withoutResult, VALUE target, uint32_t window, uint32_t message)
+void untranslateMessage(std::string_view handler, uint16_t withoutResult, VALUE target, uint32_t window,
+                        uint32_t message)
 {
     const std::optional<Reference> reference = targetOf(target);
     if (!reference)
@@ -277,7 +282,8 @@ LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint
     return from->message.passOn(window, message, wParam, lParam, [&](const MSG& meant) {
         Translations later = from->later;
         std::erase_if(later, [&](const auto& t) { return t->isRemoved || t->message != message; });
-        return later.empty() ? from->window.callPrevious(meant) : runFirst(from->generation, from->window, later, meant);
+        return later.empty() ? from->window.callPrevious(meant)
+                             : runFirst(from->generation, from->window, later, meant);
     });
 }
 

@@ -93,8 +93,7 @@ void checkRequests()
     DestroyWindow(asker);
 }
 
-std::string valueOf(const char* expression)
-{ return OleRemoteGetCallback(expression); }
+std::string valueOf(const char* expression) { return OleRemoteGetCallback(expression); }
 
 void checkLinkedLibrary()
 {
@@ -121,22 +120,23 @@ void checkLinkedLibrary()
 // Only books of long ago call these routines.
 void checkClassicTranslation()
 {
-    const WNDCLASS description{.lpfnWndProc =
-                                   [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
-                                       if (message != WM_KEYUP)
-                                           return DefWindowProc(window, message, wParam, lParam);
-                                       return RunExecuteRequest(0, "put \"window \" after trail of this book");
-                                   },
-                               .lpszClassName = "Classic"};
+    const WNDCLASS description{
+        .lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+            if (message != WM_KEYUP)
+                return DefWindowProc(window, message, wParam, lParam);
+            return RunExecuteRequest(0, "put \"window \" after trail of this book");
+        },
+        .lpszClassName = "Classic"};
     RegisterClass(&description);
     const HWND window = CreateWindowEx(0, "Classic", "", WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr);
     const auto call = [](pcode::Routine routine, std::initializer_list<uint32_t> words) {
         pcode::RoutineCall arguments{words.begin()};
         pcode::routineFunctions[size_t(routine)](arguments);
     };
-    REQUIRE(RunExecuteRequest(0,
-                              "script of this page = \"to get a w, m, k, l, h, p; put k && h && p & space after trail of "
-                              "this book; return 7; end; to handle b; forward; untranslateAllWindowMessages; end\""));
+    REQUIRE(
+        RunExecuteRequest(0,
+                          "script of this page = \"to get a w, m, k, l, h, p; put k && h && p & space after trail of "
+                          "this book; return 7; end; to handle b; forward; untranslateAllWindowMessages; end\""));
     const struct {
         char handler;
         uint32_t kind, mode;
@@ -154,7 +154,8 @@ void checkClassicTranslation()
         name.bytes()[0] = std::byte(c.handler);
         RunExecuteRequest(0, "clear trail of this book");
         call(pcode::Routine::SelectTranslatedWindow, {window});
-        call(pcode::Routine::TranslateMessageClassic, {emptyValue.word, WM_KEYUP, AddrOf(name.bytes().data()), c.kind, c.mode});
+        call(pcode::Routine::TranslateMessageClassic,
+             {emptyValue.word, WM_KEYUP, AddrOf(name.bytes().data()), c.kind, c.mode});
         CHECK(SendMessage(window, WM_KEYUP, 5, MAKELONG(2, 0xFFFF)) == c.answer);
         CHECK(valueOf("trail of this book") == c.trail);
     }
@@ -341,7 +342,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkRemoveExtension();
         checkLinkedLibrary();
         checkRemoteControl();
-    checkClassicTranslation();
+        checkClassicTranslation();
         checkScriptRequests();
         checkRecompiling();
         checkDamagedPrintSettings();
