@@ -160,13 +160,21 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     const Input& in = raw.input;
     Window* const holder = ownWindow(queue.capture);
     const Spot spot = holder ? Spot{holder, HTCLIENT} : spotUnder(in.top, in.screen);
-    if (!spot.window)
+    // Also when no window gets the message: else a button would seem to stay down.
+    const auto takeButton = [&] {
+        if (const int button = buttonOf(in.message))
+            takeKeyChange(queue, uint32_t(button), isPress(in.message));
+    };
+    if (!spot.window) {
+        takeButton();
         return Outcome::Dropped;
+    }
     Window& w = *spot.window;
     if (spot.part == HTERROR) {
         // Its owner is disabled while a dialog runs: a press brings that to the front.
         if (!filter.wants(in.message))
             return Outcome::NotWanted;
+        takeButton();
         send(w, WM_SETCURSOR, w.id, LPARAM(MAKELONG(uintptr_t(HTERROR), in.message)));
         if (isPress(in.message) && w.alive())
             activateWindow(w.id, WA_ACTIVE);
@@ -191,8 +199,7 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
         return Outcome::Taken;
 
     removeRaw(raw.serial);  // a nested retrieval must not find it
-    if (const int button = buttonOf(in.message))
-        takeKeyChange(queue, uint32_t(button), isPress(in.message));
+    takeButton();
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
         queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));
     if (isPress(in.message))

@@ -51,6 +51,18 @@ bool handle(const InputEvent& event, VIEWER& viewer)
     return DragFilter(event, viewer);
 }
 
+// A dialog that a handler shows gets the release, without which the press would never end.
+bool handleUpToLostRelease(const InputEvent& event, VIEWER& viewer)
+{
+    const bool right = releaseOf(pendingPress ? pendingPress : viewer.mouse.press) == WM_RBUTTONUP;
+    const auto isDown = [&] { return GetKeyState(right ? VK_RBUTTON : VK_LBUTTON) < 0; };
+    const bool wasDown = isDown();
+    const bool held = handle(event, viewer);
+    if (!held || !wasDown || isDown() || !heldBack.empty() || viewer.closed)
+        return held;
+    return handle({right ? WM_RBUTTONUP : WM_LBUTTONUP, 0, packed(pointerOnPage(viewer))}, viewer);
+}
+
 bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
 {
     if (event.code == WM_MOUSEMOVE && viewer.statusBar.window && viewer.statusBar.showPosition)
@@ -65,10 +77,10 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
 
     const Replaced innermost(currentStatus, status);
     if (!releaseOf(event.code))
-        return handle(event, viewer);
+        return handleUpToLostRelease(event, viewer);
     pendingPress = event.code;
     const AtExit done(forgetPendingPress);
-    bool held = handle(event, viewer);
+    bool held = handleUpToLostRelease(event, viewer);
     for (size_t next = 0; next < heldBack.size() && !*status && !viewer.closed; next++)
         held = handle(InputEvent(heldBack[next]), viewer);
     return held;
