@@ -13,6 +13,7 @@
 #include "runtime/interp/collect.h"
 #include "runtime/interp/frames.h"
 #include "runtime/interp/inner/remotetext.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/spooler.h"
 #include "runtime/shell/messagebox.h"
@@ -126,8 +127,10 @@ int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
 {
     if (environment.severity)
         return 0;
-    // Damaged code makes values that lead nowhere, and messages quote them.
-    if (argument.kind == ErrorArgument::Kind::Value && !VALUEvalidate(&environment, argument.value))
+    // Damaged code makes values that lead nowhere, and messages quote them. The store
+    // checks its own references.
+    if (argument.kind == ErrorArgument::Kind::Value && !isStoreReference(argument.value)
+        && !VALUEvalidate(&environment, argument.value))
         argument = emptyValue;
     // The machine's loop calls this before it has written down where its stack ends.
     const Replaced off(collectionIsOff, true);
