@@ -150,8 +150,8 @@ void setPairOrWord(const Subject& viewer, Property property, VALUE value)
         const POINT pair = datum->point;
         if (std::min(pair.x, pair.y) < row.least || std::max(pair.x, pair.y) > most)
             refusePair(pair);
-        else if (viewer.set(row.pair, packed(pair)))
-            viewer.set(property, 0);
+        else if (viewer.set(property, 0))  // first: a window hears only of a limit that counts
+            viewer.set(row.pair, packed(pair));
     }
 }
 

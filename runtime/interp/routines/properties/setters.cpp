@@ -22,6 +22,7 @@
 #include "runtime/shell/viewerwindows.h"
 
 #include "platform/input.h"
+#include "platform/text.h"
 
 #include <cfloat>
 #include <cmath>
@@ -112,6 +113,20 @@ void setPrintBand(const Subject& book, Property band, const char* text)
 void setText(const Subject& object, Property property, const char* text)
 {
     object.set(property, text, text ? std::strlen(text) : 0);
+}
+
+// A page of the viewer's own book is kept without the path, which a copy of the book doesn't have.
+void setDefaultPage(const Subject& viewer, const char* text)
+{
+    std::string page = text ? text : "";
+    VALUE name;
+    if (const auto book = askReference(CdbBookOfVALUE, viewer.reference);
+        book && CDBValueBookToString(&environment, &name, **book)) {
+        const std::string ofBook = " of " + std::string(textOf(&environment, name));
+        if (page.size() > ofBook.size() && lstrcmpi(page.substr(page.size() - ofBook.size()), ofBook) == 0)
+            page.resize(page.size() - ofBook.size());
+    }
+    setText(viewer, P::DefaultPage, text ? page.c_str() : nullptr);
 }
 
 void setStyleOfViewer(const Subject& viewer, std::span<const VALUE> words)
@@ -310,6 +325,8 @@ void PropSetString(Property property, const char* text, VALUE objects)
     case P::Header:
     case P::Footer:
         return setPrintBand(subject, property, text);
+    case P::DefaultPage:
+        return setDefaultPage(subject, text);
     case P::Script:
         CompileAndSetScript(subject.reference, text);
         return;
