@@ -32,13 +32,18 @@ const ErrorCode cannotLoadCursor(uint16_t(RuntimeText::CannotLoadCursor));
 HCURSOR pushed = 0;
 uint16_t pushCount = 0;
 
+HCURSOR extract(CursorResource resource)
+{
+    const Result<HANDLE> made = ask(ResMgrExtractGDI, ResourceType::Cursor, resource.id, resource.book);
+    return made ? *made : 0;
+}
+
 // Nothing: see the script error.
 std::optional<HCURSOR> load(VIEWER& viewer, CursorChoice choice)
 {
     if (const auto* const resource = std::get_if<CursorResource>(&choice)) {
-        if (const Result<HANDLE> made = ask(ResMgrExtractGDI, ResourceType::Cursor, resource->id, resource->book);
-            made && *made)
-            return *made;
+        if (const HCURSOR made = extract(*resource))
+            return made;
         raiseError(SeverityNumber, cannotLoadCursor, int(resource->id));
         return {};
     }
@@ -123,10 +128,14 @@ HCURSOR LoadCursorByCode(VIEWER& viewer, CursorCode code)
 
 void SetViewerCustomCursor(VIEWER& viewer, CursorChoice choice)
 {
+    if (const auto* const resource = std::get_if<CursorResource>(&choice)) {
+        if (const HCURSOR made = extract(*resource))
+            return store(viewer, choice, made);
+        // It has gone from its book, which is no reason for a window not to open.
+        choice = CursorCode::Default;
+    }
     if (const std::optional<HCURSOR> handle = load(viewer, choice))
         store(viewer, choice, *handle);
-    else if (std::holds_alternative<CursorResource>(choice))
-        store(viewer, CursorCode::Default, LoadCursorByCode(viewer, CursorCode::Default));
 }
 
 bool SetAllViewersCursor(CursorChoice choice)

@@ -11,6 +11,7 @@
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
+#include "util/scriptdialogs.h"
 
 using interp::environment;
 using namespace shell;
@@ -107,11 +108,12 @@ bool endsScriptCapture(LPARAM flags)
     return true;
 }
 
-// Viewers have F1 among their accelerators. A dialog gets it by way of the main frame.
+// Viewers have F1 among their accelerators. A dialog gets it by way of the main frame;
+// those for files have their own help.
 bool asksForHelp(WPARAM key, LPARAM flags)
 {
     if (key != VK_F1 || flags & (altHeld | goesUp) || GetKeyState(VK_SHIFT) < 0 || GetKeyState(VK_CONTROL) < 0
-        || GetCapture())
+        || GetCapture() || IsCommonDlgLaunched())
         return false;
     HWND top = GetFocus();
     while (IsChild(GetParent(top), top))

@@ -3,6 +3,8 @@
 
 #include "runtime/shell/windowprocs.h"
 
+#include "base/display/embeddedfonts.h"
+#include "base/display/resourcerequests.h"
 #include "base/value/handlercache.h"
 #include "platform/input.h"
 #include "platform/text.h"
@@ -79,6 +81,14 @@ bool mayEndSession()
     return false;
 }
 
+// A font that a book has brought was left out because the system had it, and may be gone now.
+void installMissingFonts()
+{
+    const RESREF any{.type = ResourceType::Font};
+    STATUS status;
+    ResMgrInstall(&status, &any, FontRequest::InstallReferenced);
+}
+
 void settingsChanged(const char* section)
 {
     if (section && lstrcmpi(section, "color") == 0)
@@ -125,6 +135,9 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
     case WM_WININICHANGE:
         settingsChanged(pointerIn<const char>(lParam));
         return 0;
+    case WM_FONTCHANGE:
+        installMissingFonts();
+        break;
     case WM_NCACTIVATE:
         // The list of a combo box takes the activation, and the frame acts as if it had kept it.
         enterSuppressed = !wParam && GetProp(GetActiveWindow(), "BRISACTOVERRIDE");

@@ -120,8 +120,9 @@ bool showFirstPage(VIEWER& viewer, const Settings& settings)
         return false;
     InitViewerTracking(viewer);
     if (!ViewerGoToObject(*page, viewer)) {
-        // A handler that ends the scripts doesn't keep the window from opening.
-        if (environment.severity != SeverityAbort || viewer.noPageYet)
+        // A handler that ends the scripts doesn't keep the window from opening, and one that
+        // closes the window again doesn't end the script that opened it.
+        if (environment.severity != SeverityAbort || (viewer.noPageYet && !viewer.closed))
             return false;
         ResetScriptError();
     }
