@@ -11,6 +11,7 @@
 #include "common/records.h"
 #include "launch/start/program.h"
 #include "pcode/routinecalls.h"
+#include "platform/draw.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/test.h"
@@ -20,10 +21,12 @@
 #include "runtime/services/authordialogs.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/printsettings.h"
+#include "runtime/shell/notices.h"
 #include "runtime/shell/scriptrequests.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/shell/viewerprops.h"
+#include "runtime/shell/windowprocs.h"
 #include "util/help.h"
 #include "util/language.h"
 #include "util/scriptdialogs.h"
@@ -236,6 +239,80 @@ void checkDamagedPrintSettings()
     CHECK(valueOf("printerMargins && printerGutters && printerLabelWidth") == "1440,1440,1440,1440 360,360 2160");
 }
 
+// The store's classes send none of these, but those of extensions may.
+void checkNoticesOfExtensions()
+{
+    const auto notify = [](Notice notice, const void* argument) {
+        const NOTICEBLOCK block{0, mainViewer().hwndClient};
+        return ZarandNotifyProc(notice, toArg(argument), &block);
+    };
+    REQUIRE(RunExecuteRequest(0, "draw rectangle from 0,0 to 90,90"));
+    OBJECTBOUNDS request{{150, 300, 450, 900}, ObjectClass::Rectangle, 0};
+    CHECK(notify(Notice::SetObjectBounds, &request) == 1);
+    CHECK(valueOf("bounds of rectangle id 0") == "150,300,450,900");
+    request.id = 7;
+    CHECK(notify(Notice::SetObjectBounds, &request) == 0);
+}
+
+WNDPROC pageWindowProc;
+std::vector<RECT> painted;
+
+LRESULT notePaints(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_PAINT && !mainViewer().lockScreen)
+        GetUpdateRect(window, &painted.emplace_back(), false);
+    return pageWindowProc(window, message, wParam, lParam);
+}
+
+void checkPaintingUnderLock()
+{
+    VIEWER& viewer = mainViewer();
+    UpdateWindow(viewer.hwndClient);
+    pageWindowProc = WNDPROC(SetWindowLong(viewer.hwndClient, GWL_WNDPROC, ARG(notePaints)));
+    ViewerLockScreen(viewer, ScreenLock::ByScript);
+    for (const RECT area : {RECT{10, 20, 30, 40}, RECT{50, 5, 60, 25}}) {
+        InvalidateRect(viewer.hwndClient, &area, false);
+        UpdateWindow(viewer.hwndClient);
+    }
+    ViewerUnlockScreen(viewer);
+    SetWindowLong(viewer.hwndClient, GWL_WNDPROC, ARG(pageWindowProc));
+    CHECK((painted == std::vector<RECT>{{10, 5, 60, 40}}));
+}
+
+void checkMagnifiedPainting()
+{
+    constexpr int side = 60;
+    const auto shown = [](const std::string& power, int step) {
+        REQUIRE(RunExecuteRequest(
+            0, ("magnification of mainWindow = " + power + "; pageScroll of mainWindow = 150,75").c_str()));
+        UpdateWindow(mainViewer().hwndClient);
+        const HDC context = GetDC(mainViewer().hwndClient);
+        std::vector<COLORREF> pixels;
+        for (int y = 0; y < side; y++)
+            for (int x = 0; x < side; x++)
+                pixels.push_back(GetPixel(context, x / step, y / step));
+        ReleaseDC(mainViewer().hwndClient, context);
+        return pixels;
+    };
+    REQUIRE(RunExecuteRequest(0,
+                              "draw ellipse from 200,100 to 560,480; rgbFill of selection = 0,0,255; "
+                              "clientSize of mainWindow = 3000,3000"));
+    const std::vector<COLORREF> doubled = shown("1", 2);
+    CHECK(std::ranges::count(doubled, RGB(0, 0, 255)) > 0);
+    CHECK(shown("2", 1) == doubled);
+}
+
+void checkDeactivation()
+{
+    const auto activate = [](bool active) { SendMessage(mainViewer().hwndFrame, ShellActivated, active, 0); };
+    REQUIRE(RunExecuteRequest(0, "new viewer; show it; new viewer; hideOnDeactivate of it = false; show it"));
+    const char* const visible = "visible of item 1 of sysOpenWindows && visible of item 2 of sysOpenWindows";
+    activate(false);
+    CHECK(valueOf(visible) == "true false");
+    activate(true);
+    CHECK(valueOf(visible) == "true true");
+}
+
 // With a depth above 0 it opens one more of its kind.
 intptr_t nestingDialog(HWND dialog, uint32_t message, WPARAM, LPARAM depth)
 {
@@ -346,6 +423,10 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkScriptRequests();
         checkRecompiling();
         checkDamagedPrintSettings();
+        checkNoticesOfExtensions();
+        checkPaintingUnderLock();
+        checkMagnifiedPainting();
+        checkDeactivation();
         shell::state.changesDb = false;
         PostMessage(mainViewer().hwndFrame, WM_CLOSE, 0, 0);
     });
