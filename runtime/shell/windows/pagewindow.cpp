@@ -5,6 +5,7 @@
 
 #include "base/value/simple.h"
 #include "platform/input.h"
+#include "platform/transfer.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/preview.h"
 #include "runtime/shell/inner/input.h"
@@ -179,6 +180,10 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
             return 0;
         }
         noteInvalid(*viewer);
+        break;
+    case WM_DESTROY:
+        // What was copied here stays on the clipboard without us.
+        OleFlushClipboard();
         break;
     case WM_ERASEBKGND:
         return 1;

@@ -12,7 +12,8 @@ std::string ShortenPathText(std::string_view text, size_t limit, bool mayCutName
     constexpr std::string_view around = " \"";
     text.remove_prefix(std::min(text.find_first_not_of(around), text.size()));
     text = text.substr(0, text.find_last_not_of(around) + 1);
-    return util::shortenedPath(text, limit, {.keepFileName = !mayCutName, .dotsStandAlone = true}, &std::string_view::size)
+    return util::shortenedPath(text, limit, {.keepFileName = !mayCutName, .dotsStandAlone = true},
+                               &std::string_view::size)
         .value_or(std::string(text));
 }
 
