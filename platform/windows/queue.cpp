@@ -72,6 +72,9 @@ void StartQt(int& argc, char** argv)
             session.cancel();
         }
     });
+    // No window gets an event for it that would end a wait, and keys are lost until it is noted.
+    if (desktopFrames())
+        QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
     queueOfThread();
