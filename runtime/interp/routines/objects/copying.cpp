@@ -48,11 +48,18 @@ Reference storedObjectOf(const Subject& object)
         : Reference();
 }
 
-// What is hidden or lies elsewhere can't be selected, and is deleted all the same.
+Reference groupAround(const Subject& object)
+{
+    const Result<Reference> parent = askReference(CdbParentVALUE, object.reference);
+    return parent && *parent && classOfReference(**parent) == ObjectClass::Group ? *parent : Reference();
+}
+
+// What is hidden or lies elsewhere can't be selected, and is deleted all the same. A member is left out too: selecting
+// it would open its group to whatever is drawn next.
 void selectIfPossible(const Subject& object)
 {
     VIEWER& viewer = currentViewer();
-    if (object.isLayer()
+    if (object.isLayer() || groupAround(object)
         || !CdbSameVALUEP(object.reference, viewer.onPage ? viewer.pageRef : viewer.bkgndRef, Same::Layer))
         return;
     const ErrorsOff quietly;
@@ -74,9 +81,8 @@ bool deleteObject(VALUE value)
 // A group is never left with fewer than two members.
 bool isNeededInItsGroup(const Subject& object)
 {
-    const Result<Reference> parent = askReference(CdbParentVALUE, object.reference);
-    return parent && *parent && classOfReference(**parent) == ObjectClass::Group
-        && storeGet(**parent, Property::MemberCount).value_or(0) < 3;
+    const Reference group = groupAround(object);
+    return group && storeGet(*group, Property::MemberCount).value_or(0) < 3;
 }
 
 bool moveWithinLayer(const Subject& object, const Subject& container)
