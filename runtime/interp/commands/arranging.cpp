@@ -11,12 +11,6 @@ namespace interp {
 
 namespace {
 
-bool hasSelectedObjects()
-{
-    const SELECTIONINFO& selection = currentViewer().selection;
-    return selection.count > 0 && !isLayerSelected(selection);
-}
-
 Status sendSelect(SelectCommand command, Argument how)
 {
     return ask(ZaCdbSendSelect, currentViewer().instance, command, how.word, 0).status();

@@ -54,7 +54,7 @@ template<Property property, bool OBJATTRS::*ofSelection, bool shell::State::*ofN
 uint32_t toggle(const CommandCall&)
 {
     VIEWER& viewer = currentViewer();
-    if (!scriptRuns() || viewer.selection.count == 0 || isLayerSelected(viewer.selection)) {
+    if (!scriptRuns() || !hasSelectedObjects()) {
         state.*ofNewObjects = !(state.*ofNewObjects);
         return 1;
     }

@@ -25,12 +25,6 @@ enum class StylePart : uint16_t {
     NormalScript = 9,
 };
 
-bool hasSelectedObjects()
-{
-    const SELECTIONINFO& selection = currentViewer().selection;
-    return selection.count > 0 && !isLayerSelected(selection);
-}
-
 // Nothing: there is neither a text nor a selection. Else whether it took them.
 std::optional<bool> setFormat(Argument first, Argument second)
 {

@@ -27,6 +27,12 @@ inline bool isConfirmed(RuntimeText question, uint32_t buttons)
     return button == IDYES || button == IDOK;
 }
 
+inline bool hasSelectedObjects()
+{
+    const SELECTIONINFO& selection = currentViewer().selection;
+    return selection.count > 0 && !isLayerSelected(selection);
+}
+
 // The object that came with the message, if one did, takes the place of the selection.
 inline bool selectArgument(const CommandCall& call)
 {
