@@ -1,0 +1,52 @@
+// Proofs that are made from the tables of the script language, in a real reader: whatever gets a row there is tried
+// here. Each runs in a folder of its own, on a book that has one object of each class.
+#pragma once
+
+#include "tools/driving/driving.h"
+
+#include <span>
+
+namespace sweeps {
+
+using namespace driving;
+
+// properties.cpp
+void keepProperties();
+void keepSystemProperties();
+
+// badvalues.cpp
+void giveBadValuesToProperties();
+void giveBadValuesToFunctions();
+void giveBadValuesToStatements();
+
+struct PropertyRow {
+    std::string word;
+    int type;  // of pcode/types.def
+    bool isSettable;
+};
+std::vector<PropertyRow> objectProperties();
+std::vector<PropertyRow> systemProperties();
+
+// As a script names them. Objects lie on different pages, so that no change is saved for the sake of another.
+std::span<const std::string> objectOfEachClass();
+
+// The main viewer goes to a copy of the book as the sweep found it.
+void openFreshBook();
+// ... or to a copy of what a save has made of the book on show.
+enum class Saving { Changes, Whole };
+void saveAndReopen(Saving how);
+
+// Each gets its usual answer, and each dialog is cancelled.
+int boxesShown();
+
+// The sweep goes on, and fails at its end.
+void fail(const std::string& reason);
+// Fails when the statements do.
+bool run(const std::string& statements);
+
+inline bool isAmong(std::string_view word, std::string_view words)
+{
+    return (' ' + std::string(words) + ' ').find(' ' + std::string(word) + ' ') != std::string::npos;
+}
+
+}
