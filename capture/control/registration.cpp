@@ -37,7 +37,7 @@ std::vector<Entry> entries()
     const HRSRC resource = FindResource(module, keysResource, RT_RCDATA);
     const std::string_view list(static_cast<const char*>(LockResource(LoadResource(module, resource))),
                                 SizeofResource(module, resource));
-    const std::string placeholder = std::string("%Program%\\") + libraryName;
+    const std::string placeholder = "%Program%\\" + std::string(libraryName);
     std::vector<Entry> all;
     std::string key;
     for (const auto piece : std::views::split(list, '\n')) {
