@@ -59,7 +59,11 @@ Result<void> openTemporary(ObjFileRecord& file)
 Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
 {
     book.base = 0;
-    TRY(readFrom(book, 0, bytes.data(), headerBytes));
+    if (const Result<void> read = readFrom(book, 0, bytes.data(), headerBytes); !read) {
+        // Trying again helps a drive that fails, not a file that is too short.
+        const int64_t size = GetFileSize(book.file);
+        return size >= 0 && size < headerBytes ? Status::NotABook : read.status();
+    }
     if (bytes[0] == std::byte{'M'} && bytes[1] == std::byte{'Z'}) {
         CStreamExeFile program(&book);
         STATUS status;

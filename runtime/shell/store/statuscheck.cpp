@@ -92,7 +92,8 @@ Status ZaCdbCheckStatus(STATUS* status, CallClass kind)
     }
     if (isAmong(worthARetry, reason))
         return userWantsRetry(reason) ? Retry : Failed;
-    if (isAmong(worthABox, reason))
+    // Whatever keeps a book from being saved, the user must not take it for done.
+    if (isAmong(worthABox, reason) || kind == CallClass::SaveAs || kind == CallClass::CloseBook)
         ScriptMessageBox(reason, MB_OK, InScript::Show);
     return Failed;
 }

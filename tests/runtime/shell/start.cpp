@@ -61,6 +61,7 @@ TEST_CASE("a failed call of the store is repeated, shown or left to its caller")
         {CallClass::General, {ReadOnly}, {IDOK}, Failed},
         {CallClass::CloseBook, {ReadOnly}, {}, ReadOnly},
         {CallClass::General, {NotFound}, {}, Failed},
+        {CallClass::SaveAs, {NotABook}, {IDOK}, Failed},
         {CallClass::General, {WrongState}, {}, WrongState},
         {CallClass::ShowPage, {NotFound}, {}, NoSuchPage},
         {CallClass::OpenBook, {SegmentMissing}, {}, NotABook},
