@@ -10,6 +10,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/interp/search.h"
 #include "runtime/services/inner/dialogs.h"
+#include "runtime/services/inner/printreport.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -44,22 +45,23 @@ bool mayEditFocus()
         && !(focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Background && viewer.onPage);
 }
 
-// Adds the record field with this index on the current background, if the reader can work in it.
-void listRecordField(HWND list, ARG index)
+// A record field of the current background in which the reader can work.
+bool IsListedRecordField(uint32_t id)
 {
-    constexpr size_t longestName = 32;
-    const VALUE background = currentViewer().bkgndRef;
-    const std::optional<ARG> id = storeSend(background, StoreMessage::GetRecordFieldId, index);
     VALUE made;
-    if (!id || !MakeGraphicRefVALUE(&made, background, ObjectClass::RecordField, ObjectBy::Id, *id))
-        return ResetScriptError();
+    if (!MakeGraphicRefVALUE(&made, currentViewer().bkgndRef, ObjectClass::RecordField, ObjectBy::Id, id))
+        return false;
     const Reference field(made);
-    if (!quietlyGet(*field, Property::Visible).value_or(0) || !quietlyGet(*field, Property::Enabled).value_or(0))
-        return;
-    char name[longestName + 1] = "";
-    quietlyGet(*field, Property::Name, name, sizeof name);
-    const std::string shown = *name ? name : Format("ID %lu", uint32_t(*id));
-    SendMessage(list, LB_SETITEMDATA, WPARAM(SendMessage(list, LB_ADDSTRING, 0, toArg(shown.c_str()))), *id);
+    return quietlyGet(*field, Property::Visible).value_or(0) && quietlyGet(*field, Property::Enabled).value_or(0);
+}
+
+void fillRecordFieldList(HWND list)
+{
+    if (const auto fields = printing::CollectReportFields())
+        for (const printing::ReportField& field : *fields)
+            if (IsListedRecordField(field.id))
+                SendMessage(list, LB_SETITEMDATA, WPARAM(SendMessage(list, LB_ADDSTRING, 0, toArg(field.name().c_str()))), field.id);
+    ResetScriptError();  // a background may have none
 }
 
 class Search {
@@ -119,10 +121,8 @@ void Search::listRecordFields() const
 {
     const HWND list = item(recordFieldList);
     SendMessage(list, LB_RESETCONTENT, 0, 0);
-    const VIEWER& viewer = currentViewer();
-    const ARG count = viewer.onPage ? storeSend(viewer.bkgndRef, StoreMessage::CountRecordFields).value_or(0) : 0;
-    for (ARG index = 0; index < count; index++)
-        listRecordField(list, index);
+    if (currentViewer().onPage)
+        fillRecordFieldList(list);
     SendMessage(list, LB_SETCARETINDEX, 0, 0);
     if (SendMessage(list, LB_GETCOUNT, 0, 0) == 0)
         CheckDlgButton(dialog_, recordsOnlyBox, false);
