@@ -23,7 +23,9 @@ int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password)
     }
     const RuntimeText question =
         kind == SaveKind::Writable ? RuntimeText::SaveChanges : RuntimeText::ConvertAndSaveChanges;
-    if (RuntimeMessageBox(question, MB_YESNO | MB_ICONQUESTION, {name.c_str()}) != IDYES)
-        return 0;
-    return !password || !*password || CheckTextPassword(password, name.c_str());
+    // Only a no drops the changes, a mistyped password doesn't.
+    while (RuntimeMessageBox(question, MB_YESNO | MB_ICONQUESTION, {name.c_str()}) == IDYES)
+        if (CheckTextPassword(password ? password : "", name.c_str()))
+            return 1;
+    return 0;
 }
