@@ -473,6 +473,13 @@ void password(const Step& step)
         fail(lastErrorText());
 }
 
+// The desktop asks whether the session may end, and ends it if so.
+void logout(const Step&)
+{
+    if (SendMessage(mainFrame(), WM_QUERYENDSESSION, 0, 0))
+        SendMessage(mainFrame(), WM_ENDSESSION, 1, 0);
+}
+
 void reopen(const Step&)
 {
     shell::state.changesDb = false;
@@ -508,6 +515,7 @@ constexpr std::pair<std::string_view, void (*)(const Step&)> steps[] = {
     {"printed", printed},
     {"disk", disk},
     {"password", password},
+    {"logout", logout},
     {"reopen", reopen},
 };
 

@@ -49,6 +49,9 @@ CloseOutcome closeFile(VIEWER& viewer)
     return closed ? CloseOutcome::Closed : CloseOutcome::Failed;
 }
 
+// Nobody was asked about a book that had no changes until its scripts heard that it closes.
+bool saveLateChanges(VIEWER& viewer) { return !isSavedUnasked(viewer) || SaveViewerBook(viewer); }
+
 CloseOutcome closeMainBook()
 {
     VIEWER& viewer = mainViewer();
@@ -57,7 +60,7 @@ CloseOutcome closeMainBook()
         return CloseOutcome::Cancelled;
     const Replaced settled(mainBookSettled, true);
     CloseBookViewers(viewer.bookRef, viewer);
-    if (!sendLeaveSeries(Reach::Book, viewer) || !ZaCdbMultiSave(true, MultiSave::OfOwner))
+    if (!sendLeaveSeries(Reach::Book, viewer) || !ZaCdbMultiSave(true, MultiSave::OfOwner) || !saveLateChanges(viewer))
         return CloseOutcome::Cancelled;
     viewer.windowOpened = false;
     return closeFile(viewer);
@@ -77,7 +80,8 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
 
     const bool wanted = answer == SaveAnswer::Save
         || (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
-    if (wanted && viewer.bookRef != mainViewer().bookRef && needsSaving(viewer) && !SaveViewerBook(viewer))
+    const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
+    if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !SaveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
     // Changes that are neither saved nor given up stay loaded, and are asked about again.
     const Reference unsettled(answer == SaveAnswer::Cancel ? CdbRefVALUE(viewer.bookRef) : noValue);
@@ -144,7 +148,8 @@ bool closeAll()
     for (int round = 0; round < 2; ++round)
         (void)ClipCommandByType("all", ClipClose);
     destroyOtherViewers();
-    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule))
+    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule)
+        || !saveLateChanges(viewer))
         return false;
     if (closeFile(viewer) == CloseOutcome::Closed)
         return true;
@@ -196,7 +201,8 @@ void CloseBooksForced()
     destroyOtherViewers();
     sendLeaveSeries(Reach::Book, viewer);
     leaveSystem();
-    ZaCdbMultiSave(true, MultiSave::OfModule);
+    if (ZaCdbMultiSave(true, MultiSave::OfModule))
+        saveLateChanges(viewer);
     DropMainBook();
 }
 

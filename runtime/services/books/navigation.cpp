@@ -156,15 +156,15 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer)
     if (targetClass != ObjectClass::Book && targetClass != ObjectClass::Page)
         return raiseError(SeverityValue, ScriptError::NotABookOrPage, object);
 
-    if (viewer.bookRef == noValue || !CdbSameVALUEP(*target, viewer.bookRef, Same::Book)) {
-        const Result<Reference> book = askReference(CdbBookOfVALUE, *target);
-        if (!succeeded(book.status()) || !PutBookIntoViewer(bookPathOf(**book).c_str(), **book, viewer))
-            return false;
-    }
-    if (targetClass == ObjectClass::Book)
-        return ViewerNavigate(PageBy::Index, 0, viewer);
-    leaveEnteredGroup(viewer);
-    return goToPage(*target, Made::Nothing, viewer);
+    const auto showPage = [&] {
+        leaveEnteredGroup(viewer);
+        return targetClass == ObjectClass::Book ? navigate(PageBy::Index, 0, Made::Nothing, viewer)
+                                                : goToPage(*target, Made::Nothing, viewer);
+    };
+    if (viewer.bookRef != noValue && CdbSameVALUEP(*target, viewer.bookRef, Same::Book))
+        return showPage();
+    const Result<Reference> book = askReference(CdbBookOfVALUE, *target);
+    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage);
 }
 
 bool ViewerGoBack(VIEWER& viewer)

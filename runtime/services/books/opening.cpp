@@ -11,6 +11,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/books.h"
+#include "runtime/services/inner/dialogs.h"
 #include "runtime/services/navigation.h"
 #include "runtime/services/passwords.h"
 #include "runtime/services/printsettings.h"
@@ -120,13 +121,21 @@ void recover(VIEWER& viewer, Status reason, const std::string& before)
         ViewerNavigate(PageBy::Index, 0, viewer);
 }
 
-bool takeOldBookOut(VALUE newBook, VIEWER& viewer)
+// The failure that is pending has left the viewer without a page.
+bool fallBackTo(const std::string& before, VIEWER& viewer)
+{
+    complainOfScriptError();
+    recover(viewer, Status::Ok, before);
+    return succeeded(Status::Failed);
+}
+
+CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)
 {
     // Unless it is the same: then it is to be read again, without the changes that the user drops.
     const VALUE keptOpen = newBook == viewer.bookRef ? noValue : newBook;
     CdbLockVALUE(keptOpen, 1);
     const AtExit unlock([&] { CdbLockVALUE(keptOpen, 0); });
-    return ViewerCloseBook(viewer, TellWindow::No) == CloseOutcome::Closed || succeeded(Status::Failed);
+    return ViewerCloseBook(viewer, TellWindow::No);
 }
 
 }
@@ -169,6 +178,15 @@ bool adoptBook(VIEWER& viewer)
         && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
 }
 
+bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage)
+{
+    const bool hadBook = viewer.bookRef != noValue;
+    const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
+    if (!PutBookIntoViewer(path, book, viewer))
+        return false;
+    return showPage() || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
+}
+
 void startOverInMainViewer()
 {
     ResetScriptError();
@@ -194,8 +212,8 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
     const bool hadBook = viewer.bookRef != noValue;
     const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
     const bool keepMenu = hadBook && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
-    if (hadBook && !takeOldBookOut(*wanted, viewer))
-        return false;
+    if (const CloseOutcome outcome = takeOldBookOut(*wanted, viewer); outcome != CloseOutcome::Closed)
+        return outcome == CloseOutcome::Failed ? fallBackTo(before, viewer) : succeeded(Status::Failed);
 
     const WaitCursor hourglass;
     const Status status = attachBook(path, *wanted, viewer, state.newPageSize);
@@ -215,7 +233,7 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
 bool OpenBookInMainViewer(const char* path)
 {
     VIEWER& viewer = mainViewer();
-    if (!PutBookIntoViewer(path, noValue, viewer) || !ViewerNavigate(PageBy::Index, 0, viewer)) {
+    if (!changeBook(path, noValue, viewer, [&] { return ViewerNavigate(PageBy::Index, 0, viewer); })) {
         // A silent abort ends the script that asked for the book, once this command is over.
         if (environment.severity > SeverityAbort)
             ReportPendingScriptError();

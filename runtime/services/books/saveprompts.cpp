@@ -68,9 +68,11 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
                                            : SaveAnswer::Cancel;
 }
 
+bool mayWriteBooks() { return !state.launched && !interp::environment.secureMode; }
+
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
-    if (state.launched || interp::environment.secureMode)
+    if (!mayWriteBooks())
         return SaveAnswer::Discard;
     std::optional<SaveAnswer> answer = answerOf(book, state.changesDb);
     const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
@@ -100,6 +102,13 @@ bool needsSaving(const VIEWER& viewer)
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 {
     return answerOf(viewer.bookRef, shell::offersToSave());
+}
+
+bool isSavedUnasked(const VIEWER& viewer)
+{
+    return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save
+        && (fileStatusOf(viewer) & (OBJ_DIRTY | OBJ_READ_ONLY)) == OBJ_DIRTY && !bookPathOf(viewer.bookRef).empty()
+        && !CdbIsBookRemote(viewer.bookRef);
 }
 
 SaveAnswer settleChanges(VIEWER& viewer)

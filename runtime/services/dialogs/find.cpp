@@ -60,7 +60,8 @@ void fillRecordFieldList(HWND list)
     if (const auto fields = printing::CollectReportFields())
         for (const printing::ReportField& field : *fields)
             if (IsListedRecordField(field.id))
-                SendMessage(list, LB_SETITEMDATA, WPARAM(SendMessage(list, LB_ADDSTRING, 0, toArg(field.name().c_str()))), field.id);
+                SendMessage(list, LB_SETITEMDATA,
+                            WPARAM(SendMessage(list, LB_ADDSTRING, 0, toArg(field.name().c_str()))), field.id);
     ResetScriptError();  // a background may have none
 }
 

@@ -4,6 +4,8 @@
 #include "base/value/message.h"
 #include "runtime/shell/viewer.h"
 
+#include <functional>
+
 namespace services {
 
 // messages.cpp: the series of messages around a change of page or book.
@@ -31,6 +33,8 @@ extern bool mainBookUntitled;
 Status detachBook(VIEWER& viewer);
 // Takes the references for the book that the viewer's instance has now.
 bool adoptBook(VIEWER& viewer);
+// Puts the book in and lets showPage go to a page of it. If none comes to show, the old book returns.
+bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage);
 // The main viewer after a failure that has left it without a book.
 void startOverInMainViewer();
 
@@ -41,6 +45,8 @@ enum class SaveAnswer { Unchanged, Save, Discard, Cancel };
 bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
+// Its book has changes, a saveOnClose that says "yes" and a file that may be written.
+bool isSavedUnasked(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed.
 SaveAnswer settleChanges(VIEWER& viewer);
 
