@@ -59,7 +59,7 @@ TEST_CASE("each reason not to open, save or reach something has its status")
         {"a program without a book", "MZ" + std::string(300, 0), 3},
         {"another type", changed(7, 8), 9},
         {"a flag that nobody sets", changed(234, 1), 3},
-        {"too short", "short", 11},
+        {"too short", "short", 3},
     };
     STATUS status;
     for (const auto& c : cases) {
