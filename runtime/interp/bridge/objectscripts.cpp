@@ -8,6 +8,9 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/objects.h"
+#include "runtime/interp/routines.h"
+#include "runtime/services/errordialogs.h"
 #include "runtime/services/passwords.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
@@ -127,22 +130,52 @@ struct ScriptCopy : SCRIPTDATA {
     bool wasRead;
 };
 
+// An object's own script, or a shared one.
+void setScript(VALUE holder, const char* text)
+{
+    if (kindOf(holder) == KindResource)
+        SetResourceScript(holder, text);
+    else
+        CompileAndSetScript(holder, text);
+}
+
+// Without its text an old script can never run again. The pending error says so.
+void OfferRemoveDeadScript(VALUE holder)
+{
+    static bool isAsking = false;
+    const std::string why(textOf(&environment, environment.text));
+    ResetScriptError();
+    if (isAsking)
+        return void(abortSilently());
+    const Replaced asking(isAsking, true);
+    if (DeadScriptDialog(why))
+        setScript(holder, "");
+    else
+        abortSilently();
+}
+
 }
 
 bool RecompileObjectScript(MSGPACKET& packet)
 {
     const Reference owner(std::exchange(packet.handlerOwner, noValue));
-    if (!packet.ownScript) {
-        raiseError(SeverityNumber, Status::ScriptTooOld);
-        return false;
-    }
     const Replaced recompiling(isRecompiling, true);
     // The boxes let other messages run.
     const Replaced message(packet, MSGPACKET(packet));
     const HeapSection section(environment.heap);
+    const VALUE holder = packet.ownScript ? *owner : sharedScriptOf(*owner);
+    if (holder == emptyValue)
+        return false;
     VALUE text;
-    GetObjectScriptText(&text, *owner);
-    return !environment.severity && CompileAndSetScript(*owner, VALUEstringPOINTER(&environment, text));
+    if (packet.ownScript)
+        GetObjectScriptText(&text, holder);
+    else
+        text = ResourceScriptText(holder);
+    if (!environment.severity)
+        setScript(holder, textOfValue(text).c_str());
+    else if (environment.code == ScriptError::ScriptTextRemoved)
+        OfferRemoveDeadScript(holder);
+    return !environment.severity;
 }
 
 }

@@ -23,6 +23,12 @@ std::optional<RESREF> scriptIn(VALUE resource)
 
 }
 
+VALUE interp::sharedScriptOf(VALUE object)
+{
+    RESREF script;
+    return getProperty(0, object, Property::SharedScript, &script) ? resourceValue(script) : emptyValue;
+}
+
 VALUE ResourceScriptText(VALUE resource)
 {
     const std::optional<RESREF> script = scriptIn(resource);

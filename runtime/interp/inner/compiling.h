@@ -23,8 +23,11 @@ struct CompiledText {
     bool succeeded = false;
 };
 
+// The resource, or emptyValue.
+VALUE sharedScriptOf(VALUE object);
+
 // The search has met a script of an older version, and the packet has a count of its owner, which is given
-// back. True: it has been compiled again.
+// back. True: it has been compiled again, or the user has had it removed.
 bool RecompileObjectScript(MSGPACKET& packet);
 
 }

@@ -14,7 +14,9 @@
 #include "runtime/interp/frames.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/remotetext.h"
+#include "runtime/interp/inner/errorplace.h"
 #include "runtime/interp/needs.h"
+#include "runtime/services/errordialogs.h"
 #include "runtime/services/spooler.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
@@ -87,6 +89,8 @@ void report(bool showNow)
             const Replaced suspended(env.suspendMessages, uint32_t{1});
             ReleaseCapture();
             show();
+            if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)
+                ExpandedErrorDialog(std::string(textOf(&env, env.sysError)), describePlace(frame));
         } else {
             show();
         }

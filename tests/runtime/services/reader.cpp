@@ -1,6 +1,7 @@
 // What no script can reach, in a reader that runs: dialogs, and requests as other programs
 // send them. A process has one reader, so all of it happens at its first idle moment.
 
+#include "base/display/resourcerequests.h"
 #include "base/objfile/check.h"
 #include "base/store/arguments.h"
 #include "base/store/client.h"
@@ -32,6 +33,8 @@
 #include "util/scriptdialogs.h"
 
 #include <doctest/doctest.h>
+
+#include <fstream>
 
 using namespace std::literals;
 
@@ -209,17 +212,98 @@ void checkScriptRequests()
     CHECK(statusOfRequest() == Status::Failed);
 }
 
-// A script of an older version is compiled again when a message meets it.
-void checkRecompiling()
+// The user acts when the next dialog is open.
+void whenDialogOpens(std::function<void(HWND)> user)
+{
+    static std::function<void(HWND)> pending;
+    pending = std::move(user);
+    SetTimer(0, 0, 0, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
+        KillTimer(0, timer);
+        pending(GetActiveWindow());
+    });
+}
+
+void click(HWND dialog, int button) { SendDlgItemMessage(dialog, button, BM_CLICK, 0, 0); }
+
+enum class Text { Kept, Removed };
+
+// The page gets a script of an older version that answers 42, as its own or as the shared one "s".
+void giveOldScript(bool shared, Text text)
 {
     const VALUE page = mainViewer().pageRef;
     REQUIRE(CompileAndSetScript(page, "to get answer; return 42; end"));
     SCRIPTDATA script;
     REQUIRE(ReadObjectScriptData(page, &script));
     storeNumber<uint16_t>(LockedGlobal(script.compiled).bytes().data(), 567);
-    REQUIRE(SetObjectScriptData(page, &script) == ScriptStored::Done);
+    if (text == Text::Removed) {
+        GlobalFree(std::exchange(script.source, 0));
+        script.sourceSize = 0;
+    }
+    if (shared) {
+        REQUIRE(RunExecuteRequest(0, "script of this page = null; sharedScript of this page = sharedScript \"s\""));
+        RESREF resource;
+        REQUIRE(getProperty(0, page, Property::SharedScript, &resource));
+        REQUIRE(sendRequest(requestAbout(resource, ResourceRequest::Edit, 0, 0, toArg(&script))));
+    } else {
+        REQUIRE(SetObjectScriptData(page, &script) == ScriptStored::Done);
+    }
     CdbFreeScriptData(&script);
-    CHECK(valueOf("answer()") == "42");
+}
+
+// A script of an older version is compiled again when a message meets it. One without a text can only go.
+void checkRecompiling()
+{
+    constexpr int remove = 5006, goOn = 5007, reason = 5008;
+    const std::string path = std::getenv("VELLUMIA_HOME") + "/shared.txt"s;
+    std::ofstream(path) << "to handle nothing; end";
+    REQUIRE(RunExecuteRequest(0, ("import sharedScript resource \"" + path + "\" as \"s\"").c_str()));
+    REQUIRE(CompileAndSetScript(mainViewer().bookRef, "to get answer; return 1; end"));
+    for (const bool shared : {false, true}) {
+        CAPTURE(shared);
+        giveOldScript(shared, Text::Kept);
+        CHECK(valueOf("answer()") == "42");
+
+        giveOldScript(shared, Text::Removed);
+        for (const int button : {goOn, remove}) {
+            whenDialogOpens([button](HWND dialog) {
+                CHECK(GetDlgItemText(dialog, reason).starts_with("Cannot access script"));
+                click(dialog, button);
+            });
+            CHECK(valueOf("answer()") == (button == remove ? "1" : ""));
+        }
+        CHECK(valueOf("answer()") == "1");
+    }
+}
+
+// With Ctrl held as the box of a script error closes.
+void checkExpandedError()
+{
+    constexpr int why = 5000, where = 5001, close = 5005;
+    const std::string longName(32, 'W');
+    const struct {
+        std::string holder, pageName, handler, place;
+    } cases[] = {
+        {"sharedScript \"s\"", "p", "fail", "3 - fail in Page \"p\""},
+        {"this page", "p", "failToo", "3 - failToo in Page \"p\""},
+        {"this page", longName, "fail", "W...\""},
+    };
+    TestAnswers before = TestAnswer([](const TestQuestion&) { return TestKey(VK_CONTROL, true), IDOK; });
+    for (const auto& c : cases) {
+        CAPTURE(c.place);
+        const std::string setUp = "name of this page = \"" + c.pageName + "\"; script of " + c.holder
+            + " = \"to handle a; end\" & CRLF & CRLF & \"to handle " + c.handler + "; get 1 / self; end\"";
+        REQUIRE(RunExecuteRequest(0, setUp.c_str()));
+        std::string shown;
+        whenDialogOpens([&](HWND dialog) {
+            CHECK(GetDlgItemText(dialog, why).starts_with("Not a number"));
+            shown = GetDlgItemText(dialog, where);
+            TestKey(VK_CONTROL, false);
+            click(dialog, close);
+        });
+        CHECK(!RunExecuteRequest(0, ("send " + c.handler).c_str()));
+        CHECK_MESSAGE(shown.ends_with(c.place), shown);
+    }
+    TestAnswer(std::move(before));
 }
 
 void checkDamagedPrintSettings()
@@ -345,19 +429,12 @@ void checkDialogs()
     CHECK(GetFocus() == focus);
 }
 
-// Runs a dialog whose procedure only authors use; the user begins when it is open.
+// Runs a dialog whose procedure only authors use.
 uint16_t runAuthorDialog(DLGPROC procedure, uint16_t number, void* data, std::function<void(HWND)> user)
 {
-    static std::function<void(HWND)> pending;
-    pending = std::move(user);
-    SetTimer(0, 0, 0, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
-        KillTimer(0, timer);
-        pending(GetActiveWindow());
-    });
+    whenDialogOpens(std::move(user));
     return RuntimeDialogBox(0, procedure, 0, number, GetRuntimeLocalizedDLL(), toArg(data));
 }
-
-void click(HWND dialog, int button) { SendDlgItemMessage(dialog, button, BM_CLICK, 0, 0); }
 
 void checkCacheFileOptions()
 {
@@ -422,6 +499,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkClassicTranslation();
         checkScriptRequests();
         checkRecompiling();
+        checkExpandedError();
         checkDamagedPrintSettings();
         checkNoticesOfExtensions();
         checkPaintingUnderLock();
