@@ -7,8 +7,11 @@
 #include "base/value/convert.h"
 #include "base/value/simple.h"
 #include "common/guards.h"
+#include "platform/text.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/requests.h"
 #include "runtime/interp/interp.h"
+#include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 
 #include <algorithm>
@@ -19,6 +22,7 @@ namespace {
 
 constexpr int mostRequests = 10;
 int requestsUnderWay = 0;
+const SCRIPTREQUEST* currentRequest = nullptr;
 
 VALUE newNumber(double number)
 {
@@ -79,6 +83,7 @@ Result<ARG> deliver(const SCRIPTREQUEST& request, VIEWER* viewer)
     if (requestsUnderWay == mostRequests)
         return Status::RequestsTooDeep;
     const Replaced nested(requestsUnderWay, requestsUnderWay + 1);
+    const Replaced current(currentRequest, &request);
     const HeapSection section(env.heap);
     const AtExit noError(ResetScriptError);
     TRY_SET(const std::vector<VALUE> arguments, argumentsOf(request));
@@ -90,6 +95,12 @@ Result<ARG> deliver(const SCRIPTREQUEST& request, VIEWER* viewer)
     return ARG{send(request, arguments, viewer).word};
 }
 
+}
+
+bool isRequestUnderWay(VALUE object, const char* name)
+{
+    return currentRequest && currentRequest->name && lstrcmpi(currentRequest->name, name) == 0
+        && CdbSameVALUEP(storeReference(currentRequest->target), object, Same::Object);
 }
 
 }

@@ -9,8 +9,10 @@
 #include "base/value/automation.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "platform/text.h"
 #include "runtime/interp/inner/code.h"
 #include "runtime/interp/inner/compiling.h"
+#include "runtime/interp/inner/requests.h"
 #include "runtime/interp/interp.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/interp/needs.h"
@@ -270,6 +272,20 @@ bool MsgDispatch(MSGPACKET& packet)
     return true;
 }
 
+bool IsExtPropertyName(std::string_view name) { return name.size() > 3 && AsciiCompare(name.substr(0, 3), "ext") == 0; }
+
+// An event of an extension may be forwarded like a message of the system, though nobody above has a handler.
+bool SelectExtPropertyStub(MSGPACKET& packet)
+{
+    const bool hasFailed = environment.severity && environment.code != ScriptError::NoHandler;
+    if (hasFailed || !IsExtPropertyName(packet.name) || !isRequestUnderWay(packet.target, packet.name))
+        return false;
+    ResetScriptError();
+    packet.code = propertyStub();
+    packet.codeValid = true;
+    return true;
+}
+
 }
 
 bool MsgLookupHandler(MSGPACKET& packet)
@@ -337,7 +353,7 @@ int SendMsgByPcodeName(int allowDefault, const uint8_t* name, uint16_t category,
             objects);
     if (allowDefault)
         packet->symbol = translatedMessage();
-    return MsgDispatch(*packet);
+    return MsgDispatch(*packet) || (allowDefault && SelectExtPropertyStub(*packet));
 }
 
 int SendMsgBySymbol(uint16_t category, ScriptMessage symbol, MSGPACKET* packet, MessageObjects objects)
