@@ -40,7 +40,6 @@ void ReleaseMainMenuBars();
 MENUBAR* GetMenuBar(const VIEWER& viewer);
 // Puts that bar on the frame, as it is now. A screen lock puts it off.
 void ShowMenuBar(VIEWER& viewer);
-void SetMenuBarVisible(VIEWER& viewer, bool show);
 // What its frame shows: 0 when the bar is hidden or null.
 HMENU shownMenuOf(const MENUBAR* bar);
 // Until the screen lock ends.
