@@ -77,6 +77,38 @@ std::string goodArgument(int type)
     return found == ofType.end() ? "1" : found->second;
 }
 
+std::vector<std::string> functionCalls()
+{
+    const struct {
+        pcode::Routine routine;
+        std::vector<std::string> words;
+    } functions[] = {
+#define FUNCTION(number, routine, flags, ...) {pcode::Routine::routine, {__VA_ARGS__}},
+#include "compiler/functions.def"
+    };
+    std::vector<std::string> forms;
+    for (const auto& [routine, words] : functions) {
+        if (words.empty())
+            continue;
+        const pcode::Cfun& row = pcode::getCfun(routine);
+        std::string arguments;
+        // It takes as many as there are.
+        const unsigned count = routine == pcode::Routine::ExpandString ? 3 : row.getArgCount();
+        for (unsigned n = 0; n < count; n++)
+            arguments += (n ? ", {" : "{") + goodArgument(row.getArgType(n)) + '}';
+        forms.push_back("get " + words[0] + '(' + arguments + ')');
+    }
+    return forms;
+}
+
+// With a bad value in every place at once.
+std::string withVariables(std::string form)
+{
+    for (size_t at; (at = form.find('{')) != form.npos;)
+        form.replace(at, form.find('}', at) + 1 - at, badValues[0]);
+    return declared + form;
+}
+
 // clang-format off
 const char* const statements[] = {
     R"(activate {viewer "o"})", R"(open {viewer "o"})", R"(close {viewer "o"})", R"(align {"left"})", "beep {1}",
@@ -145,6 +177,40 @@ const char* const statements[] = {
     R"(send rotateLeft {field "o"})", R"(send character {field "o"})", R"(send keyDown {65}, {false}, {false})",
     R"(send addExtension {"a"})", R"(send removeSysBook {"a"})", R"(send fileDropped {"a"}, {"9,9"})",
     R"(send menuItemSelected {"a"}, {"b"})", R"(send oleRemoteSet {"a"}, {"b"})",
+    R"(get menuState({"Open"} in menu {"File"}, {this window}))", R"(get menuEnabled({"File"}, {this window}))",
+    R"(get menuItemChecked({"Open"} in menu {"File"}, {this window}))", R"(get menuPosition({"File"}, {this window}))",
+    R"(get menuItemEnabled({"Open"} in menu {"File"}, {this window}))",
+    R"(get menuItemPosition({"Open"} in menu {"File"}, {this window}))",
+    R"(get setMenuName({"View"}, {"View"}, {this window}))", R"(get setMenuHelpText({"File"}, {"a"}, {this window}))",
+    R"(get setMenuItemName({"Open"} in menu {"File"}, {"Open"}, {this window}))",
+    R"(get setMenuItemHelpText({"Open"} in menu {"File"}, {"a"}, {this window}))",
+    R"(get isExtensionAdded({"a"}, {this book}))", R"(get queryObject({"a"}, {this book}))",
+    R"(get typeFromObjectName({"a"}, {this book}))", R"(get clsidFromObjectName({"a"}, {this book}))",
+    R"(get extensionRefCount({"a"}, {this book}))", "get queryAddedExtension({this book})",
+    "get queryAddedExtensionCLSID({this book})", R"(add extension {"a"})", R"(remove extension {"a"})",
+    R"(get resourceCount({"bitmap"}, {this book}))", R"(get resourceList({"bitmap"}, {this book}))",
+    R"(get chooseResource({"bitmap"}, {this book}))", R"(new {"a"})",
+    R"(get chooseResourceEx({"bitmap"}, {this book}, {"bitmap"}, {1}, {1}))",
+    R"(get chooseResourceEx({"bitmap"}, {this book}, {"bitmap"}, {1}, {1}, {1}, {1}))",
+    R"(get getVlConfigVar({"a"}, {"b"}, {"c.ini"}, {"Local"}))", R"(get getConfigVar({"a"}, {"b"}, {"c.ini"}, {"Local"}))",
+    R"(get setVlConfigVar({"a"}, {"b"}, {"c"}, {"d.ini"}, {"Local"}))",
+    R"(get setConfigVar({"a"}, {"b"}, {"c"}, {"d.ini"}, {"Local"}))",
+    R"(get isType({"date"}, {"1"}, {"d"}))", "get average({1}, {1}) & sum({1}, {1})", "get min({1}, {1}) & max({1}, {1})",
+    "get {1} contains {1}", "get {1} is not in {1}", "get {1} = {1}", "get {1} <> {1}", "get {1} <= {1}",
+    "get {1} = null", "get {1} <> null", "get {1} + 1 = {1} + 1", "get {1} + 1 <> {1} + 1",
+    "get {1} = {1} as text", "get {1} <> {1} as text", "get {1} <= {1} as text",
+    "get {1} = {1} as date", "get {1} <> {1} as date", "get {1} <= {1} as date",
+    "get {1} <> {1} as name", "get {1} < {1} as name", "get {1} <= {1} as name",
+    "get {1} bitOr {1}", "get {1} bitXor {1}", "get bitNot {1}", "v = {1}; increment v", "v = {1}; decrement v",
+    "local long a, b; a = {1}; b = {1}; step i from a to b by b; break step; end",
+    "local stack s; s = {1}; v = item {1} of s",
+    "local int a[2]; a[{1}] = {1}; get a[{1}]", "local long a[2]; a[{1}] = {1}; get a[{1}]",
+    "local real a[2]; a[{1}] = {1}; get a[{1}]", "local a[2]; fill a with {1}", "local a[]; a[1] = {1}; reset a",
+    "local a[2]; local b[2]; a = b", "get dimensions({1})", "system g[]; g[{1}] = {1}",
+    R"(get fontSize of word {1} of text of {field "o"})", R"(get fontStyle of word {1} of text of {field "o"})",
+    R"(get strokeColor of word {1} of text of {field "o"})",
+    "pause {0} seconds", "magnify {1}", R"(show {field "o"})", R"(clear field {"a"})", "put {1}",
+    R"(search for {"a"} locateOnly)", "search again", "sort pages {1} to {1}",
     R"(save as {"a"}, {true})",
 };
 // clang-format on
@@ -177,29 +243,22 @@ void giveBadValuesToProperties()
 
 void giveBadValuesToFunctions()
 {
-    const struct {
-        pcode::Routine routine;
-        std::vector<std::string> words;
-    } functions[] = {
-#define FUNCTION(number, routine, flags, ...) {pcode::Routine::routine, {__VA_ARGS__}},
-#include "compiler/functions.def"
-    };
     begin();
-    for (const auto& [routine, words] : functions) {
+    for (const std::string& form : functionCalls())
         // Not the clock of the machine that runs the tests.
-        if (words.empty() || isAmong(words[0], "SetSystemDate SetSystemTime"))
-            continue;
-        const pcode::Cfun& row = pcode::getCfun(routine);
-        std::string arguments;
-        for (unsigned n = 0; n < row.getArgCount(); n++)
-            arguments += (n ? ", {" : "{") + goodArgument(row.getArgType(n)) + '}';
-        attemptEachPlace("get " + words[0] + '(' + arguments + ')');
-    }
+        if (!form.starts_with("get SetSystemDate") && !form.starts_with("get SetSystemTime"))
+            attemptEachPlace(form);
 }
 
 void giveBadValuesToStatements()
 {
     begin();
+    std::vector<std::string> scripts;
+    for (const std::string& form : functionCalls())
+        scripts.push_back(withVariables(form));
+    for (const char* const form : statements)
+        scripts.push_back(withVariables(form));
+    expectAllRoutinesReached(scripts);
     for (const char* const form : statements)
         attemptEachPlace(form);
 }

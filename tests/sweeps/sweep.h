@@ -19,6 +19,9 @@ void giveBadValuesToProperties();
 void giveBadValuesToFunctions();
 void giveBadValuesToStatements();
 
+// reach.cpp: each routine that takes arguments is called by one of these, but those of properties.
+void expectAllRoutinesReached(std::span<const std::string> scripts);
+
 struct PropertyRow {
     std::string word;
     int type;  // of pcode/types.def

@@ -28,7 +28,8 @@ std::string shortenedFor(HWND label, const std::string& text)
     const std::string ending = text.ends_with('"') ? "...\"" : "...";
     std::string shown = text;
     for (size_t kept = text.size(); kept > 0; shown = text.substr(0, --kept) + ending)
-        if (SIZE extent; GetTextExtentPoint32(context, shown.data(), int(shown.size()), &extent) && extent.cx <= room.right)
+        if (SIZE extent;
+            GetTextExtentPoint32(context, shown.data(), int(shown.size()), &extent) && extent.cx <= room.right)
             break;
     SelectObject(context, before);
     ReleaseDC(label, context);
