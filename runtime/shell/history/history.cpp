@@ -160,7 +160,9 @@ bool PageHistoryPop(VALUE* page)
         return raiseError(SeverityNumber, ScriptError::EmptyStack);
     if (!findPage(entries.back(), page))
         return false;
-    entries.pop_back();
+    // Opening its book may have asked questions, and closed others unsaved.
+    if (!entries.empty())
+        entries.pop_back();
     startFromNewest();
     return true;
 }
