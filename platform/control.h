@@ -125,8 +125,6 @@ constexpr int CB_ERR = -1, CB_ERRSPACE = -2;
 constexpr int CBN_SELCHANGE = 1, CBN_DBLCLK = 2, CBN_SETFOCUS = 3, CBN_KILLFOCUS = 4, CBN_EDITCHANGE = 5,
               CBN_EDITUPDATE = 6, CBN_DROPDOWN = 7, CBN_CLOSEUP = 8, CBN_SELENDOK = 9, CBN_SELENDCANCEL = 10;
 
-struct PROPSHEETHEADER;
-
 #pragma GCC visibility push(default)
 
 // Modal: the owner is disabled until EndDialog, whose value is answered. -1: the
@@ -163,9 +161,6 @@ uint32_t IsDlgButtonChecked(HWND dialog, int id);
 // The next that the Tab or an arrow key goes to; 0 asks for the first.
 HWND GetNextDlgTabItem(HWND dialog, HWND control, bool previous);
 HWND GetNextDlgGroupItem(HWND dialog, HWND control, bool previous);
-
-// Answers -1 with ERROR_CALL_NOT_IMPLEMENTED.
-intptr_t PropertySheet(const PROPSHEETHEADER* sheet);
 
 #pragma GCC visibility pop
 

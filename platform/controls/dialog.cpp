@@ -398,10 +398,4 @@ bool MapDialogRect(HWND dialog, RECT* rect)
     return d != nullptr;
 }
 
-intptr_t PropertySheet(const PROPSHEETHEADER*)
-{
-    SetLastError(ERROR_CALL_NOT_IMPLEMENTED);
-    return -1;
-}
-
 }
