@@ -1,13 +1,14 @@
 // Opens, reads and writes the files of the object store.
 //
 // Between calls:
-// - The handle stands at filePosition, unless that is unknown.
+// - The handle stands at filePosition, unless that is unknown or the book is in parts.
 // - A block read ahead begins at a multiple of its size, and holds cacheFill
 //   bytes of the file from cacheStart on.
 
 #include "net/inner/files.h"
 
 #include "common/locator/file.h"
+#include "net/inner/splitbook.h"
 #include "platform/file.h"
 
 #include <cstring>
@@ -24,9 +25,10 @@ constexpr uint32_t blockBytes = 2048;
 
 // Header of a book: into how many parts it is cut, and its flags.
 constexpr uint32_t partsPlace = 230, flagsPlace = 232, openReadOnly = 1 << 14;
+constexpr uint16_t partsArePacked = 1 << 15;
 
 struct BookOpening {
-    uint8_t partKilobytes = 0;  // 0: the book is one file
+    PartFormat parts;
     bool readOnly = false;
 };
 
@@ -45,7 +47,7 @@ Result<BookOpening> bookOpening(HANDLE file)
     const auto flags = reader.number<uint32_t>(uint64_t{*location} + flagsPlace);
     if (!parts || !flags)
         return Status::ReadFailed;
-    return BookOpening{uint8_t(*parts), (*flags & openReadOnly) != 0};
+    return BookOpening{{uint8_t(*parts) * 1024u, (*parts & partsArePacked) != 0}, (*flags & openReadOnly) != 0};
 }
 
 bool isSlow(const ObjFileStream& stream)
@@ -69,12 +71,22 @@ bool seek(ObjFileStream& stream, uint32_t position)
 {
     if (stream.filePosition == position)
         return true;
-    if (SetFilePointer(stream.file, position, FILE_BEGIN) < 0) {
+    if (!isSplit(stream) && SetFilePointer(stream.file, position, FILE_BEGIN) < 0) {
         fail(stream);
         return false;
     }
     stream.filePosition = position;
     return true;
+}
+
+// From filePosition on, which it leaves to the caller. Answers the bytes read.
+uint32_t readOn(ObjFileStream& stream, std::byte* buffer, uint32_t bytes)
+{
+    if (isSplit(stream))
+        return readParts(stream, stream.filePosition, {buffer, bytes});
+    uint32_t done = 0;
+    ReadFile(stream.file, buffer, bytes, &done);
+    return done;
 }
 
 void advance(ObjFileStream& stream, uint32_t bytes)
@@ -90,8 +102,7 @@ bool readDirectly(ObjFileStream& stream, uint32_t bytes)
 {
     if (!seek(stream, stream.position))
         return false;
-    uint32_t done = 0;
-    ReadFile(stream.file, rest(stream), bytes, &done);
+    const uint32_t done = readOn(stream, rest(stream), bytes);
     advance(stream, done);
     stream.filePosition += done;
     if (done < bytes)
@@ -107,7 +118,8 @@ bool readFromBlock(ObjFileStream& stream)
         stream.cacheStart = unknownPosition;
         if (!seek(stream, block))
             return false;
-        if (!ReadFile(stream.file, stream.cache.get(), blockBytes, &stream.cacheFill) || stream.cacheFill == 0) {
+        stream.cacheFill = readOn(stream, stream.cache.get(), blockBytes);
+        if (stream.cacheFill == 0) {
             fail(stream);
             return false;
         }
@@ -167,20 +179,22 @@ bool openStream(ObjFileStream& stream)
         return false;
 
     const auto opening = bookOpening(stream.file);
-    const bool refused = opening && opening->readOnly && stream.access & GENERIC_WRITE;
-    // A book in parts needs its other files, which nothing here reads.
-    if (!opening || refused || opening->partKilobytes != 0) {
+    const bool inParts = opening && opening->parts.size != 0;
+    // The store then asks again, to read only, and never begins a save that can't end.
+    const bool refused = opening && (opening->readOnly || inParts) && stream.access & GENERIC_WRITE;
+    if (!opening || refused || (inParts && !attachParts(stream, opening->parts))) {
         closeStream(stream);
         return false;
     }
     if (readsAhead && stream.flags & STREAM_BOOK && isSlow(stream))
         stream.cache = std::make_unique<std::byte[]>(blockBytes);
-    stream.serve = serve;
+    stream.serve = inParts ? nullptr : serve;
     return true;
 }
 
 void closeStream(ObjFileStream& stream)
 {
+    detachParts(stream);
     if (stream.file != INVALID_HANDLE_VALUE)
         CloseHandle(stream.file);
     stream.file = INVALID_HANDLE_VALUE;
@@ -210,7 +224,7 @@ uint32_t readStream(ObjFileStream& stream)
 uint32_t writeStream(ObjFileStream& stream)
 {
     stream.done = 0;
-    if (stream.file == INVALID_HANDLE_VALUE && !openStream(stream)) {
+    if ((stream.file == INVALID_HANDLE_VALUE && !openStream(stream)) || isSplit(stream)) {
         stream.result = STATUS(Status::WriteFailed);
         return 0;
     }

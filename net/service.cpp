@@ -5,6 +5,8 @@
 
 #include "common/guards.h"
 #include "net/inner/files.h"
+#include "net/inner/host.h"
+#include "net/inner/splitbook.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/module.h"
@@ -19,6 +21,8 @@
 
 using namespace net;
 
+std::atomic<HWND> net::networkWindow;
+
 namespace {
 
 enum : uint32_t { classNameText = 30, cacheKeyText = 40, cacheSectionText = 50 };
@@ -28,7 +32,6 @@ enum class Thread { Stopped, Starting, Running };
 
 std::atomic<Thread> state;
 HANDLE thread;  // of the thread that has started us
-std::atomic<HWND> networkWindow;
 std::atomic<uint32_t> ioMessage;
 std::atomic<uint8_t> breakFlag;
 std::atomic<uint8_t>* breakAddress;  // null: nobody looks at the keys
@@ -55,7 +58,16 @@ LRESULT serveRequest(HWND window, WPARAM code, LPARAM record)
         return reinterpret_cast<LRESULT>(breakAddress);
     if (!stream)
         return 0;
+    static_assert(FetchFileRecord::request == NET_FETCH_FILE && FileUrlRecord::request == NET_FILE_URL);
     switch (code) {
+    case NET_FETCH_FILE:
+        fetchFile(*reinterpret_cast<FetchFileRecord*>(record));
+        return 1;
+    case NET_LAUNCH_FOLDER:
+        return findLaunchFolder(*reinterpret_cast<LaunchFolderRecord*>(record));
+    case NET_FILE_URL:
+        findUrl(*reinterpret_cast<FileUrlRecord*>(record));
+        return 1;
     case NET_OPEN:
         return openStream(*stream);
     case NET_READ:
@@ -101,6 +113,8 @@ LRESULT VlkNet3WndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPar
     case firstAliveMessage:
     case secondAliveMessage:
         return 1;
+    case WM_COPYDATA:
+        return lParam ? takeReply(HWND(wParam), *reinterpret_cast<const COPYDATASTRUCT*>(lParam)) : 0;
     case WM_TIMER:
         if (isAlone())
             DestroyWindow(window);
@@ -162,6 +176,7 @@ uint32_t StartVlkNet3(HMODULE, uint32_t zero, const char* caller, uint32_t show)
         TranslateMessage(&message);
         DispatchMessage(&message);
     }
+    dropAllParts();
     CdbNetComInit(0, &store);
     return uint32_t(message.wParam);
 }

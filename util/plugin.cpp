@@ -3,12 +3,17 @@
 
 #include "util/plugin.h"
 
+#include "platform/text.h"
+#include "util/browser.h"
+
 #include <memory>
 #include <new>
 
 namespace {
 
 std::unique_ptr<PLUGINDATA> data;
+
+std::string_view textOf(const char* text) { return text ? text : ""; }
 
 }
 
@@ -26,9 +31,62 @@ int PluginSvcShutdown()
 
 PLUGINDATA* GetTaskRemoteData() { return data.get(); }
 
+int SetTaskDownloadContextPaths(const char* url, const char* folder)
+{
+    if (!data || textOf(url).size() >= urlSize || textOf(folder).size() >= localPathSize)
+        return 0;
+    CopyText(data->context.url, urlSize, textOf(url));
+    CopyText(data->context.folder, localPathSize, textOf(folder));
+    return 1;
+}
+
 int SetTaskDownloadNotifyWnd(HWND window)
 {
     if (data)
         data->context.notifyWindow = window;
     return data != nullptr;
 }
+
+PLUGINDATA* GetPluginData() { return data.get(); }
+
+int SetPluginData(const PLUGINDATA* from)
+{
+    if (!data)
+        return 0;
+    const DOWNLOADCONTEXT context = data->context;
+    *data = *from;
+    data->context = context;
+    return 1;
+}
+
+int IsPluginInstance() { return data && data->instance; }
+
+int UsePluginServices() { return IsPluginInstance() && data->useServices; }
+
+HWND GetPluginWindow() { return IsPluginInstance() ? data->window : 0; }
+
+int PluginSetVLFrameWnd(HWND frame)
+{
+    if (IsPluginInstance())
+        data->frameWindow = frame;
+    return data != nullptr;
+}
+
+int PluginSetLaunchBook(const char* path)
+{
+    if (!data || textOf(path).size() >= localPathSize)
+        return 0;
+    CopyText(data->launchBook, localPathSize, textOf(path));
+    return 1;
+}
+
+int SetTaskDownloadFlags(uint32_t flags)
+{
+    if (data)
+        data->context.flags = flags;
+    return data != nullptr;
+}
+
+DOWNLOADCONTEXT* GetTaskDownloadContext() { return data ? &data->context : nullptr; }
+
+int TaskContextIsRemote() { return data && *data->context.url; }

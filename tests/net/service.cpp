@@ -173,12 +173,6 @@ TEST_CASE("how a file is opened")
         CHECK(!ObjFileWrite(&file.status, &file, 0, "x", 1));
         CHECK(file.status == 11);
     }
-    SUBCASE("a book in parts isn't read as if it were whole")
-    {
-        File file("parts", bookHeader(64, 0));
-        ObjNetClose(&file);
-        CHECK(!ObjNetOpen(&file, 0, 0));
-    }
     SUBCASE("deleted")
     {
         File file("deleted");

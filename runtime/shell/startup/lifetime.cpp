@@ -39,7 +39,7 @@
 #include "util/help.h"
 #include "util/late.h"
 #include "util/messages.h"
-#include "util/plugin.h"
+#include "util/browser.h"
 
 using namespace interp;
 using namespace shell;
@@ -87,8 +87,8 @@ bool OpenInitialBook()
     const std::string named = bookNameIn(state.commandLine);
     const std::string book = named.empty() ? startBook() : named;
     if (!book.empty() && PutBookIntoViewer(book.c_str(), noValue, mainViewer())) {
-        if (PLUGINDATA* const plugin = GetTaskRemoteData(); plugin && state.launched)
-            CopyText(plugin->launchBook, sizeof plugin->launchBook, bookPathOf(mainViewer().bookRef));
+        if (state.launched)
+            PluginSetLaunchBook(bookPathOf(mainViewer().bookRef).c_str());
         return true;
     }
     if (!book.empty() && state.launched)

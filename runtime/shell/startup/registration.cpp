@@ -13,7 +13,7 @@
 #include "runtime/shell/viewer.h"
 #include "runtime/shell/windowprocs.h"
 #include "util/language.h"
-#include "util/plugin.h"
+#include "util/browser.h"
 
 namespace shell {
 
@@ -124,8 +124,7 @@ bool CreateMainFrameWindow(HWND host)
         SetFocus(frame);
         state.busy = false;
     }
-    if (PLUGINDATA* const plugin = GetTaskRemoteData())
-        plugin->frameWindow = frame;
+    PluginSetVLFrameWnd(frame);
     tellHost("RM_SET_VL_HFRAMEWND", frame);
     return true;
 }

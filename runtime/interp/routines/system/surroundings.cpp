@@ -16,7 +16,7 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/windowprocs.h"
 #include "util/language.h"
-#include "util/plugin.h"
+#include "util/browser.h"
 #include "util/units.h"
 
 namespace interp {
@@ -71,15 +71,8 @@ ARG languages(S)
 
 ARG pluginUrl(S)
 {
-    struct {
-        HWND host = 0;
-        char url[264] = {};
-    } request;
-    const PLUGINDATA* const plugin = GetTaskRemoteData();
-    if (!plugin || !plugin->instance)
-        return 0;
-    request.host = plugin->window;
-    return CdbGetAxoliteUrl(&request) ? textValue({request.url, strnlen(request.url, sizeof request.url)}).word : 0;
+    LaunchFolderRecord request{GetPluginWindow()};
+    return IsPluginInstance() && CdbGetAxoliteUrl(&request) ? textValue(request.folder).word : 0;
 }
 
 constexpr uint32_t notifiesOfDownloads = 8;
