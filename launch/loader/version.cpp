@@ -4,18 +4,12 @@
 
 #include "common/guards.h"
 #include "common/locator/file.h"
-#include "platform/choose.h"
-#include "platform/module.h"
-#include "platform/text.h"
+#include "launch/loader/inner/products.h"
+#include "launch/loader/inner/texts.h"
 
-#include <algorithm>
-#include <string>
+using namespace loader;
 
 namespace {
-
-constexpr uint16_t knownVersions[] = {0x200, 0x300, 0x400, 0x410, 0x500, 0x700, 0x800, 0x850, 0x890, 0x900, 0x1C42};
-
-enum : uint32_t { captionText = 2, otherVersionText = 6, notFoundText = 7, inUseText = 137 };
 
 bool isFound(const char* fileName)
 {
@@ -64,15 +58,14 @@ uint32_t ReadBookFileType(STATUS* status, const char* fileName)
 uint16_t CheckBookVersion(HMODULE instance, const char* fileName, STATUS* status)
 {
     const uint16_t version = HIWORD(ReadBookFileType(status, fileName));
-    if (*status == 0 && std::ranges::find(knownVersions, version) == std::end(knownVersions))
+    if (*status == 0 && !isKnownVersion(version))
         *status = STATUS(Status::BadArgument);
     if (*status == 0)
         return version;
     const auto reason = Status(*status);
-    const uint32_t text = reason == Status::BadPath ? notFoundText
-        : reason == Status::OpenFailed              ? inUseText
-                                                    : otherVersionText;
-    MessageBox(0, Format(LoadString(instance, text), fileName).c_str(), LoadString(instance, captionText).c_str(),
-               MB_ICONHAND);
+    const Text text = reason == Status::BadPath ? Text::NotFound
+        : reason == Status::OpenFailed          ? Text::InUse
+                                                : Text::OtherVersion;
+    showBox(instance, textOf(instance, text, fileName));
     return 0xFFFF;
 }

@@ -65,6 +65,9 @@ std::string fileOfLibrary(void* library)
 
 std::string pathOf(const ModuleInfo& info)
 {
+    // Of a program only the name that it was called by is known there, perhaps without a folder.
+    if (std::string_view(info.fileName).ends_with(".EXE"))
+        return DrivePath(FolderPath(Folder::Program)) + '\\' + info.fileName;
     const std::string file = DrivePath(fileOf(&info));
     return file.substr(0, file.rfind('\\') + 1) + info.fileName;
 }

@@ -79,7 +79,7 @@ def web(name, context=None):
     start(name, server.server_port, server.serve_forever)
 
 
-def ftp(name, without=()):
+def ftp(name, without=(), public=False):
     class Handler(FTPHandler):
         authorizer = DummyAuthorizer()
         auth_failed_timeout = 0.001
@@ -95,6 +95,8 @@ def ftp(name, without=()):
             return super().ftp_STOR(file, mode)
 
     Handler.authorizer.add_user("anna", "secret", "served", perm="elradfmw")
+    if public:
+        Handler.authorizer.add_anonymous("served")
     server = FTPServer(("127.0.0.1", 0), Handler, IOLoop())
     start(name, server.address[1], server.serve_forever)
 
@@ -107,6 +109,7 @@ web("misnamed", certificate("misnamed", "DNS:elsewhere", 2, True))
 web("unknown", certificate("unknown", "IP:127.0.0.1", 2, False))
 ftp("ftp")
 ftp("oldftp", without=["MLSD"])
+ftp("publicftp", public=True)
 print(flush=True)
 sys.stdin.read()
 os._exit(0)

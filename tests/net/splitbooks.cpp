@@ -152,7 +152,7 @@ TEST_CASE("a book in parts equals the whole one, and is whole again when it is s
             REQUIRE(book.nameOf(*book.page(i)) == Format("page %d", i));
     };
     REQUIRE(whole.size() > 2 * 65536);
-    for (const uint16_t format : {uint16_t(64 | packedParts), uint16_t(8)}) {
+    for (const uint16_t format : {uint16_t(64 | packedParts), uint16_t(12)}) {
         CAPTURE(format);
         cut(whole, "cut", format);
         for (const bool compact : {false, true}) {
@@ -248,9 +248,15 @@ TEST_CASE("a file comes only from the browser that was asked, and no wait for it
     } cases[] = {
         {"ready", [&](Browser& b) { return b.fileReady(path); }, true},
         {"not accepted", [&](Browser& b) { return b.fileReady(path) - 1; }},
-        {"status", [](Browser& b) { return b.reply({8, 0, b.id, 14}, ""); }},
+        {"status",
+         [](Browser& b) {
+             return b.reply({8, 0, b.id, 14}, "");
+         }},
         {"no such copy", [&](Browser& b) { return b.fileReady(path + "2"); }},
-        {"text without an end", [&](Browser& b) { return b.reply({4, 0, b.id, 0, 0, 1, 0, length}, path); }},
+        {"text without an end",
+         [&](Browser& b) {
+             return b.reply({4, 0, b.id, 0, 0, 1, 0, length}, path);
+         }},
         {"data without room",
          [&](Browser& b) {
              b.reply({4, 0, b.id, 0, 4, 1, 0, length}, path + '\0');

@@ -34,12 +34,12 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/translation.h"
 #include "runtime/shell/viewerwindows.h"
+#include "util/browser.h"
 #include "util/config.h"
 #include "util/controlcommands.h"
 #include "util/help.h"
 #include "util/late.h"
 #include "util/messages.h"
-#include "util/browser.h"
 
 using namespace interp;
 using namespace shell;

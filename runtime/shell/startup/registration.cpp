@@ -12,8 +12,8 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 #include "runtime/shell/windowprocs.h"
-#include "util/language.h"
 #include "util/browser.h"
+#include "util/language.h"
 
 namespace shell {
 

@@ -15,8 +15,8 @@
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/windowprocs.h"
-#include "util/language.h"
 #include "util/browser.h"
+#include "util/language.h"
 #include "util/units.h"
 
 namespace interp {
