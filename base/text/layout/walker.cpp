@@ -7,6 +7,7 @@
 #include "base/display/view.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/display/paint.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
@@ -56,18 +57,22 @@ void RunWalker::startLine(int number)
 {
     const TextLine line = wwLine(number);
     Gaps gaps{.from = line.first, .to = line.end};
-    if (wwLineAlignment(number) == ALIGN_JUSTIFIED) {
+    // On paper a wrapped line may be too long by what its blanks can give.
+    const bool wraps = !wwField().noWrap && !wwField().singleLine && !line.brokenInWord;
+    const int excess = wraps && isPrinting() ? -wwLineFreeSpace(number) : 0;
+    const int left = wwLineLeft(number) - (excess > 0 ? wwLineAlignOffset(number) : 0);
+    if (excess > 0 || wwLineAlignment(number) == ALIGN_JUSTIFIED) {
         // What stands before a tab stays where the tab has put it.
-        start(line.first, line.end, wwLineLeft(number));
+        start(line.first, line.end, left);
         while (next()) {
             if (cell_.byte == '\t')
                 gaps = {.from = position_, .to = line.end};
             else
                 gaps.count += isGapBehind(cell_);
         }
-        gaps.space = std::max(wwLineFreeSpace(number), 0);
+        gaps.space = excess > 0 ? -excess : std::max(wwLineFreeSpace(number), 0);
     }
-    start(line.first, line.end, wwLineLeft(number));
+    start(line.first, line.end, left);
     gaps_ = gaps;
 }
 
