@@ -38,28 +38,51 @@ void applyMargins(TextJob& job, const std::string& line)
     job.height = std::min(job.height, job.resolution.cy - 2 * job.offset.y);
 }
 
+constexpr uint32_t wrapped = DT_LEFT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX;
+
+int heightOf(const TextJob& job, std::string_view text)
+{
+    RECT measured{0, 0, job.width, 0};
+    return DrawText(job.printer, text.data(), int(text.size()), &measured, wrapped | DT_CALCRECT);
+}
+
+// Of the whole words that a page has room for; of all, when not even the first fits.
+size_t lengthOnOnePage(const TextJob& job, std::string_view line)
+{
+    std::vector<size_t> ends;
+    for (size_t end = 0; (end = line.find(' ', end + 1)) != line.npos;)
+        ends.push_back(end);
+    const auto tooLong =
+        std::ranges::partition_point(ends, [&](size_t end) { return heightOf(job, line.substr(0, end)) <= job.height; });
+    return tooLong == ends.begin() ? line.size() : tooLong[-1];
+}
+
 void printLine(TextJob& job, std::string_view line)
 {
-    constexpr uint32_t format = DT_LEFT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX;
     if (line.starts_with('\f'))
         return job.newPage();
     // An empty line is as tall as any.
     if (line.empty())
         line = " ";
-    RECT measured{0, 0, job.width, 0};
-    const int height = DrawText(job.printer, line.data(), int(line.size()), &measured, format | DT_CALCRECT);
-    if (job.position > job.top && job.position + height > job.top + job.height)
-        job.newPage();
-    RECT place{job.left, job.position, job.left + job.width, job.top + job.height};
-    job.position += DrawText(job.printer, line.data(), int(line.size()), &place, format);
+    while (!line.empty() && !job.cancelled) {
+        const int height = heightOf(job, line);
+        if (job.position > job.top && job.position + height > job.top + job.height)
+            job.newPage();
+        const size_t length = height > job.height ? lengthOnOnePage(job, line) : line.size();
+        RECT place{job.left, job.position, job.left + job.width, job.top + job.height};
+        job.position += DrawText(job.printer, line.data(), int(length), &place, wrapped);
+        line.remove_prefix(std::min(length + 1, line.size()));
+    }
 }
 
+// A line feed alone ends a line too, as it does in the files of this desktop.
 void printLines(TextJob& job, std::string_view text)
 {
     while (!text.empty() && !job.cancelled) {
-        const size_t end = std::min(text.find('\r'), text.size());
+        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
         printLine(job, text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
+        text.remove_prefix(end);
+        text.remove_prefix(text.starts_with('\r'));
         text.remove_prefix(text.starts_with('\n'));
         PrintAbortProc(job.printer, 0);
     }
@@ -76,13 +99,13 @@ void printFile(TextJob& job, HANDLE file)
         job.cancelled |= !ReadFile(file, &chunk[kept], uint32_t(chunkBytes - kept), &read);
         chunk.resize(kept + read);
         const bool isLast = chunk.size() < chunkBytes;
-        const size_t lastReturn = isLast ? chunk.npos : chunk.rfind('\r');
-        const size_t end = lastReturn == chunk.npos ? chunk.size() : lastReturn + 1;
+        const size_t lastBreak = isLast ? chunk.npos : chunk.find_last_of("\r\n");
+        const size_t end = lastBreak == chunk.npos ? chunk.size() : lastBreak + 1;
         const size_t begin = afterReturn && chunk.starts_with('\n');
         printLines(job, std::string_view(chunk).substr(begin, end - begin));
         if (isLast)
             return;
-        afterReturn = lastReturn != chunk.npos;
+        afterReturn = chunk[end - 1] == '\r';
         chunk.erase(0, end);
     }
 }

@@ -12,7 +12,8 @@
 
 namespace ext {
 
-std::shared_ptr<TextJob> openJob;
+// Never destroyed: a job that a book leaves open would outlive the windows and contexts that it holds.
+std::shared_ptr<TextJob>& openJob = *new std::shared_ptr<TextJob>;
 
 namespace {
 

@@ -36,7 +36,7 @@ struct TextJob {
 };
 
 // Null: none is open. Scripts may end it wherever messages are read, so who prints holds a copy.
-extern std::shared_ptr<TextJob> openJob;
+extern std::shared_ptr<TextJob>& openJob;
 
 enum class AbortDialog { None, Hidden, Shown };
 
