@@ -50,6 +50,8 @@ constexpr uint32_t PDERR_NODEFAULTPRN = 0x1008;
 
 constexpr uint32_t DM_OUT_BUFFER = 2, DM_IN_PROMPT = 4, DM_IN_BUFFER = 8;
 
+constexpr int RC_OP_DX_OUTPUT = 0x4000;  // of RASTERCAPS
+
 // How the functions of a document fail; they answer a positive number when they don't.
 constexpr int SP_ERROR = -1, SP_APPABORT = -2, SP_USERABORT = -3, SP_OUTOFDISK = -4, SP_OUTOFMEMORY = -5;
 
@@ -73,7 +75,7 @@ bool ClosePrinter(HANDLE printer);
 // given ones, which DM_IN_PROMPT lets the user change. IDOK, IDCANCEL, or -1.
 int DocumentProperties(HWND owner, HANDLE printer, DEVMODE* out, const DEVMODE* in, uint32_t mode);
 
-// It is called at the end of each page.
+// It is called at the start and at the end of each page.
 int SetAbortProc(HDC printer, ABORTPROC procedure);
 // The work of such a procedure: carries out the thread's messages, the dialog's keys too, until none is left or
 // the job is cancelled. The end of the program cancels it.

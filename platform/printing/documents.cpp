@@ -63,6 +63,14 @@ struct Sheet : Surface {
         page = nullptr;
         return std::move(document);
     }
+
+    // The procedure reads messages, whose handlers may end the document too.
+    bool goesOn(HDC self)
+    {
+        if (mayGoOn && !mayGoOn(self, 0))
+            takeDocument();
+        return document != nullptr;
+    }
 };
 
 std::shared_ptr<Sheet> sheetOf(HDC handle)
@@ -133,7 +141,8 @@ int handToSpooler(const Document& document, const Sheet& sheet)
     spooler.start("lp",
                   {"-d", qtText(sheet.printer.name), "-t", qtText(document.title), "-n",
                    QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o",
-                   QString("media=") + paperOf(sheet.settings).name});
+                   QString("media=") + paperOf(sheet.settings).name, "-o", "print-scaling=none", "-o",
+sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
     spooler.write(document.bytes.data());
     spooler.closeWriteChannel();
     const bool taken = spooler.waitForFinished() && spooler.exitStatus() == QProcess::NormalExit && !spooler.exitCode();
@@ -219,6 +228,8 @@ int StartPage(HDC printer)
         return SP_ERROR;
     if (sheet->page)
         return 1;
+    if (!sheet->goesOn(printer))
+        return SP_APPABORT;
     Document& document = *sheet->document;
     if (!(document.painter.isActive() ? document.writer.newPage() : document.painter.begin(&document.writer)))
         return SP_ERROR;
@@ -234,10 +245,7 @@ int EndPage(HDC printer)
     const std::shared_ptr<Sheet> sheet = sheetOf(printer);
     if (!sheet || !std::exchange(sheet->page, nullptr))
         return SP_ERROR;
-    if (!sheet->mayGoOn || sheet->mayGoOn(printer, 0))
-        return 1;
-    sheet->takeDocument();
-    return SP_APPABORT;
+    return sheet->goesOn(printer) ? 1 : SP_APPABORT;
 }
 
 int EndDoc(HDC printer)
@@ -270,7 +278,9 @@ int Escape(HDC printer, int escape, int inputSize, const void* input, void* outp
     const Measures& measures = ContextOf(printer)->measures;
     switch (escape) {
     case NEWFRAME:
-        return StartPage(printer) > 0 ? EndPage(printer) : SP_ERROR;
+        if (const int started = StartPage(printer); started < 0)
+            return started;
+        return EndPage(printer);
     case QUERYESCSUPPORT:
         return inputSize >= int(sizeof(int)) && std::ranges::count(known, *static_cast<const int*>(input));
     case GETPHYSPAGESIZE:
