@@ -94,8 +94,7 @@ public:
         while (at_.page <= last) {
             if (const Walked walked = searchPage(); walked != Walked::NoMatch)
                 return walked;
-            const std::optional<int> next =
-                searchState.recordsOnly ? indexOfPage(PageBy::NextOfBackground, at_.page) : at_.page + 1;
+            const std::optional<int> next = NextSearchPage();
             if (!next)
                 break;
             at_ = {*next, {}};
@@ -107,7 +106,7 @@ public:
     bool wrap()
     {
         const int first = staysOnPage() ? progress.origin.page
-            : searchState.recordsOnly   ? indexOfPage(PageBy::BackgroundId, viewer_.bkgndQuery).value_or(0)
+            : searchState.recordsOnly   ? StepPage(PageBy::BackgroundId, viewer_.bkgndQuery).value_or(0)
                                         : 0;
         at_ = {first, {}};
         return !std::exchange(wrapped_, true) && at_ != progress.origin;
@@ -122,14 +121,19 @@ private:
         return MakeLayerRefVALUE(&page, viewer_.bookRef, ObjectClass::Page, by, key) ? Reference(page) : Reference();
     }
 
-    // That there is none is no error.
-    std::optional<int> indexOfPage(PageBy by, Argument key) const
+    // The index of the page that it reaches. That there is none is no error.
+    std::optional<int> StepPage(PageBy by, Argument key) const
     {
         const Reference page = pageBy(by, key);
         if (CDBQUERY query; page && ask(CdbQueryVALUE, *page, &query))
             return query.layerIndex;
         ResetScriptError();
         return std::nullopt;
+    }
+
+    std::optional<int> NextSearchPage() const
+    {
+        return searchState.recordsOnly ? StepPage(PageBy::NextOfBackground, at_.page) : at_.page + 1;
     }
 
     Walked searchPage()
