@@ -52,8 +52,8 @@ size_t lengthOnOnePage(const TextJob& job, std::string_view line)
     std::vector<size_t> ends;
     for (size_t end = 0; (end = line.find(' ', end + 1)) != line.npos;)
         ends.push_back(end);
-    const auto tooLong =
-        std::ranges::partition_point(ends, [&](size_t end) { return heightOf(job, line.substr(0, end)) <= job.height; });
+    const auto tooLong = std::ranges::partition_point(
+        ends, [&](size_t end) { return heightOf(job, line.substr(0, end)) <= job.height; });
     return tooLong == ends.begin() ? line.size() : tooLong[-1];
 }
 

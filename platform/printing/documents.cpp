@@ -138,11 +138,12 @@ int writeToFile(const Document& document)
 int handToSpooler(const Document& document, const Sheet& sheet)
 {
     QProcess spooler;
-    spooler.start("lp",
-                  {"-d", qtText(sheet.printer.name), "-t", qtText(document.title), "-n",
-                   QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o",
-                   QString("media=") + paperOf(sheet.settings).name, "-o", "print-scaling=none", "-o",
-sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
+    spooler.start(
+        "lp",
+        {"-d", qtText(sheet.printer.name), "-t", qtText(document.title), "-n",
+         QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o",
+         QString("media=") + paperOf(sheet.settings).name, "-o", "print-scaling=none", "-o",
+         sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
     spooler.write(document.bytes.data());
     spooler.closeWriteChannel();
     const bool taken = spooler.waitForFinished() && spooler.exitStatus() == QProcess::NormalExit && !spooler.exitCode();

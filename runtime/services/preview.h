@@ -17,8 +17,8 @@ struct PREVIEWSTATE {
 inline PREVIEWSTATE PrintPreviewState;
 
 // Nothing: the frame answers as it always does.
-std::optional<LRESULT> PreviewFrameProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
-LRESULT PreviewClientProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+std::optional<LRESULT> PreviewFrameMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 // The call-backs of their instances of the store.
 ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);

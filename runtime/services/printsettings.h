@@ -14,5 +14,5 @@ VALUE PrinterGetProperty(STATUS* status, SystemProperty property);
 void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value);
 
 // Header or Footer. The first answers a new string.
-VALUE PrintBandText(STATUS* status, VALUE book, Property band);
-void SetPrintBandText(STATUS* status, Property band, const char* text);
+VALUE GetHeaderFooterText(STATUS* status, VALUE book, Property band);
+void SetHeaderFooterText(STATUS* status, Property band, const char* text);

@@ -108,8 +108,8 @@ public:
         int give = 0;
         for (begin(); next();) {
             const int overhang = walker_.run().font->overhang;
-            const bool fits =
-                pageRoom - overhang - piece_.pageWidth > -slack && room + give - line_.used - overhang - piece_.width > -slack;
+            const bool fits = pageRoom - overhang - piece_.pageWidth > -slack
+                && room + give - line_.used - overhang - piece_.width > -slack;
             if (!fits && !walker_.cell().isLineBreak())
                 return;
             if (mayBreakBehind(walker_) || size_t(walker_.position()) == walker_.text().size()) {

@@ -3,11 +3,11 @@
 
 #include "base/text/inner/walker.h"
 
+#include "base/display/paint.h"
 #include "base/display/resources.h"
 #include "base/display/view.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
-#include "base/display/paint.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"

@@ -30,8 +30,8 @@ struct Guide {
 
 // What painting a sheet has found out.
 struct SheetContents {
-    Arrangement arrangement;  // of pages
-    int firstHeight = 0;      // of a report's first row or group, in page units
+    SheetFit arrangement;  // of pages
+    int firstHeight = 0;   // of a report's first row or group, in page units
 };
 
 // In the order in which they are hit.
@@ -42,7 +42,7 @@ void invertGuide(const Sheet& sheet, const Guide& guide);
 // Margins are held by the handles at their ends.
 std::optional<Guide> guideAt(const Sheet& sheet, std::span<const Guide> guides, POINT point);
 // What it stands for, and how large that is now.
-std::string guideStatus(const Sheet& sheet, const Guide& guide);
+void ShowGuideStatus(const Sheet& sheet, const Guide& guide);
 void ApplyGuideDrag(const Sheet& sheet, const Guide& guide);
 
 // A brush of every other pixel.

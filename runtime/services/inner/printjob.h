@@ -7,28 +7,22 @@
 
 namespace printing {
 
-class PrintJob {
-public:
-    // Null: it could not be started.
-    static std::unique_ptr<PrintJob> start(std::unique_ptr<Printer> printer, HWND owner);
-    static bool isActive();
-    // The document is kept unless it was cancelled or a sheet has failed.
-    ~PrintJob();
-    PrintJob(const PrintJob&) = delete;
-    PrintJob& operator=(const PrintJob&) = delete;
+// A whole job, for dialogs and the preview.
+void PrintJob(HWND owner);
 
-    // What the settings select, on sheets that count from 1. NotFound: that is nothing.
-    Status printSelection(int mostPages = PageSelection::noLimit);
-    Status ejectSheet();
+// False: it could not be started.
+bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner);
+// What the settings select, on sheets that count from 1. NotFound: that is nothing.
+Status PrintJobPages(const ClonedView& view, int mostPages = PageSelection::noLimit);
+Status ejectSheet();
+// The document is kept unless it was cancelled or a sheet has failed.
+void PrintJobEnd();
 
-private:
-    explicit PrintJob(std::unique_ptr<Printer> printer) : printer_(std::move(printer)) {}
-    Status printSheets(Printout& printout, CDBID view);
-    Status checked(int spoolerAnswer);
-
-    std::unique_ptr<Printer> printer_;
-    bool failed_ = false;
-};
+bool jobIsActive();
+// Scripts run meanwhile too: conditions, and those of timers.
+bool jobIsAmidSheets();
+// Between two cells or rows. On the printer's sheet it reads the program's messages, so scripts may run.
+bool userCancels(const Sheet& sheet);
 
 // The viewer ignores the mouse for as long as this lives.
 class [[nodiscard]] MouseSetAside {
@@ -46,10 +40,5 @@ private:
     ViewerMode before_;
     bool refused_;
 };
-
-// Whether the user has cancelled the job that runs.
-bool jobIsCancelled();
-// A whole job, for dialogs and the preview.
-void printNow(HWND owner);
 
 }

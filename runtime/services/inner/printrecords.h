@@ -1,8 +1,8 @@
 // The print settings, as the runtime holds them and as books store them. Read next: printsheet.h
 // (paper, sheets and the pages that go on them), printjob.h, printreport.h, printdialogs.h.
 //
-// There is one set for the runtime. It is loaded when the main viewer opens a book, and whoever
-// changes it saves it into the current book.
+// There is one set for the runtime. It is loaded when the main viewer opens a book, or is wanted
+// for the book of another viewer; whoever changes it saves it into the book that it came from.
 #pragma once
 
 #include "common/records.h"
@@ -128,12 +128,16 @@ struct PrintSettings : StoredSettings {
 };
 
 extern PrintSettings settings;
+// By a dialog, the preview or sheets in the making: they stay those of their book meanwhile.
+extern bool settingsAreInUse;
 
 constexpr bool isArrangement(int across, int down)
 {
     return across >= 1 && down >= 1 && int64_t{across} * down <= mostPagesOnSheet;
 }
 
+// Makes them those of the current viewer's book.
+void followCurrentBook();
 Status SavePrintSettings();
 void saveChangedSettings();
 

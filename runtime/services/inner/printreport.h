@@ -19,17 +19,17 @@ public:
     // The height that the field's text needs at this width.
     Result<int> measure(VALUE field, int width, bool oneLine) const;
     // Moves the cell's bottom and next line.
-    Status draw(VALUE field, ReportCell& cell) const;
+    Status DrawReportCell(VALUE field, ReportCell& cell) const;
 
     // Labels are written in the font of new text.
     int labelSize() const;
     int labelLineHeight() const;
     // As many whole characters as fit.
-    void drawLabel(const std::string& text, POINT corner, int width) const;
+    void DrawReportLabel(const std::string& text, POINT corner, int width) const;
     void drawRule(int left, int right, int y) const;
 
 private:
-    ReportCell onDevice(ReportCell cell) const;
+    ReportCell SetupReportCell(ReportCell cell) const;
 
     const Sheet& sheet_;
     PrinterFonts fonts_;
@@ -40,7 +40,7 @@ private:
 
 // The record fields of the current background. Nothing: see the script error.
 std::optional<std::vector<ReportField>> CollectReportFields();
-void readFieldName(VALUE field, ReportField& entry);
+void ReportFieldName(VALUE field, ReportField& entry);
 
 // Makes the columns or groups of the settings fill the paper between its margins. Gutter and
 // labels are halved, in the settings, until there is room.
@@ -60,18 +60,21 @@ public:
 
 private:
     Status nextRecord();
+    void RefreshReportLabels();
+    int drawColumnLabels(const TextSheet& text, int top) const;
     Reference fieldOfRecord(size_t index) const;
     bool isComplete() const;
 
-    Status layOutColumns(const Sheet& sheet);
-    Result<int> measureRow(const TextSheet& text) const;
+    Status LayoutReportColumns(const Sheet& sheet);
+    Result<int> MeasureReportRow(const TextSheet& text) const;
     Result<int> drawRow(const TextSheet& text, int top, int bottom, bool atTop);
 
-    Status layOutGroups(const Sheet& sheet);
+    Status LayoutReportGroups(const Sheet& sheet);
     Result<int> measureGroup(const TextSheet& text) const;
     Result<int> drawGroup(const TextSheet& text, int shift, int top, int bottom, bool atTop);
 
     std::unique_ptr<PageSelection> selection_;
+    std::vector<ReportField> fields_ = settings.fields;  // a script may change those between two rows
     bool begun_ = false;
     Reference record_;            // empty at the end
     std::vector<int> nextLines_;  // of each field in it
@@ -88,7 +91,8 @@ int16_t& presenceOf(Band band);
 // Lets the view show the hidden page, and makes both fields there if they are missing. The area is in page units.
 Result<Reference> openBandField(CDBID view, Band band, SIZE area);
 // What the item shows from now on, in every band.
-void setItemText(VALUE field, BandItem item, int sheetNumber);
+void SetPageNumberText(VALUE field, int sheetNumber);
+void SetDateTimeText(VALUE field, BandItem item);
 // The next band that is drawn takes date and time anew.
 void forgetDateAndTime();
 // The height of the page in page units counts when that is printed at its actual size.

@@ -20,37 +20,42 @@ struct Paper {
     SIZE perInch;
     SIZE pixels;
     RECT printablePixels;  // from the paper's corner
-
-    // The rest is in page units.
-    SIZE size() const;
-    Margins unprintable() const;
-    // The custom ones, or else the printer's.
-    Margins effectiveMargins() const;
-    // What those leave, from the paper's corner.
-    RECT insideMargins() const;
-    bool isPortrait() const { return pixels.cx / perInch.cx < pixels.cy / perInch.cy; }
 };
 
-// A context of the printer that the profile names.
-class Printer {
+// These answer page units.
+SIZE GetPrinterPageSize(const Paper& paper);
+// What can't be printed on.
+Margins GetPrinterMargins(const Paper& paper);
+// The custom ones, or else the printer's.
+Margins EffectiveMargins(const Paper& paper);
+// What those leave, from the paper's corner.
+RECT insideMargins(const Paper& paper);
+
+// In whole inches.
+bool IsPortraitPaper(const Paper& paper);
+
+// Owns a printer's context.
+class PrinterDevice {
 public:
     enum class Use { Measuring, Printing };
 
-    // Null: there is none, and the user has been told.
-    static std::unique_ptr<Printer> open(Use use);
-    ~Printer() { DeleteDC(context_); }
-    Printer(const Printer&) = delete;
-    Printer& operator=(const Printer&) = delete;
+    explicit PrinterDevice(HDC context);
+    ~PrinterDevice() { DeleteDC(context_); }
+    PrinterDevice(const PrinterDevice&) = delete;
+    PrinterDevice& operator=(const PrinterDevice&) = delete;
 
     HDC context() const { return context_; }
     const Paper& paper() const { return paper_; }
 
 private:
-    explicit Printer(HDC context);
-
     HDC context_;
     Paper paper_;
 };
+
+// The printer that the profile names. Null: there is none, and the user has been told.
+std::unique_ptr<PrinterDevice> OpenPrinterDC(PrinterDevice::Use use);
+// "Laser on LPT1:"
+std::string FormatPrinterName(const PrinterEntry& printer);
 
 // As the user has chosen them in Print Setup; nothing: the printer's defaults.
 extern std::optional<DEVMODE> printerSettings;
@@ -71,6 +76,9 @@ public:
 private:
     CDBID instance_;
 };
+
+// Before a job or a preview: the view that it draws through. Nothing can be undone afterwards.
+Result<std::unique_ptr<ClonedView>> PreparePrinting();
 
 // Puts the metrics of util/units.h back at the end of a scope.
 class [[nodiscard]] MetricsKept {
@@ -110,8 +118,8 @@ struct Sheet {
 
     bool isPreview() const { return mode != OutputMode::Printer; }
     // From page units to the device's pixels.
-    int width(int twips) const { return MulDiv(twips, widthOf(area), paper.size().cx); }
-    int height(int twips) const { return MulDiv(twips, heightOf(area), paper.size().cy); }
+    int width(int twips) const { return MulDiv(twips, widthOf(area), GetPrinterPageSize(paper).cx); }
+    int height(int twips) const { return MulDiv(twips, heightOf(area), GetPrinterPageSize(paper).cy); }
     int x(int twips) const { return area.left + width(twips); }
     int y(int twips) const { return area.top + height(twips); }
     SIZE gutters() const { return {width(settings.gutterWidth), height(settings.gutterHeight)}; }
@@ -134,17 +142,17 @@ class PageSelection {
 public:
     static constexpr int noLimit = 0x10000;
 
-    // BadValue: the book has no such range. The limit counts the pages that fail the condition too.
-    static Result<std::unique_ptr<PageSelection>> begin(int mostPages = noLimit);
     ~PageSelection();
 
     // An empty reference at the end. Failed: the user has been told that the condition is none.
-    Result<Reference> next();
+    Result<Reference> NextSelectedPage();
 
 private:
+    friend Result<std::unique_ptr<PageSelection>> BeginPageSelection(int mostPages);
+
     PageSelection() = default;
-    Reference nextOfRange();
-    Result<bool> matches(VALUE page) const;
+    Reference NextPageRef();
+    Result<bool> PageMatchesCondition(VALUE page) const;
 
     Reference book_;
     int next_ = 0, last_ = 0, pagesLeft_ = 0;
@@ -152,11 +160,14 @@ private:
     HGLOBAL condition_ = 0;
 };
 
+// BadValue: the book has no such range. The limit counts the pages that fail the condition too.
+Result<std::unique_ptr<PageSelection>> BeginPageSelection(int mostPages = PageSelection::noLimit);
+
 // 0 when it can't be told.
 int pageCount();
 
 // How the pages of one sheet lie on it.
-struct Arrangement {
+struct SheetFit {
     int down = 0, across = 0;
     SIZE cell;  // the device's pixels, for the largest page
 };
@@ -175,20 +186,20 @@ public:
     Status draw(const Sheet& sheet) override;
 
     // Of the last sheet.
-    const Arrangement& arrangement() const { return arrangement_; }
+    const SheetFit& arrangement() const { return arrangement_; }
 
 private:
-    struct Slot {
+    struct SheetSlot {
         Reference page;
         SIZE size;  // page units
     };
 
-    Status drawSlot(const Sheet& sheet, const Slot& slot, POINT corner, int zoom) const;
+    Status drawSlot(const Sheet& sheet, const SheetSlot& slot, const RECT& cell, int zoom) const;
 
     std::unique_ptr<PageSelection> selection_;
     Drawn drawn_;
-    std::deque<Slot> slots_;  // those that a sheet has no room for begin the next
-    Arrangement arrangement_;
+    std::deque<SheetSlot> slots_;  // those that a sheet has no room for begin the next
+    SheetFit arrangement_;
 };
 
 // Whether there is the memory for a bitmap of the current page, as the preview draws it.

@@ -65,6 +65,15 @@ bool TranslateMainAccelerators(const MSG& key)
 
 std::optional<ScriptMessage> EditCommandOfKey(const MSG& key)
 {
-    const std::optional<uint16_t> command = FindAccelEntry(editKeys, key);
-    return command ? std::optional(ScriptMessage{*command}) : std::nullopt;
+    using enum ScriptMessage;
+    constexpr ScriptMessage forTexts[] = {Copy,   Cut,       Paste,     Undo,    Redo,         SelectAll, Bold,
+                                          Italic, StrikeOut, Underline, Regular, NormalScript, SubScript, SuperScript};
+    if (const std::optional<uint16_t> command = FindAccelEntry(editKeys, key))
+        return ScriptMessage{*command};
+    const MENUBAR* const bar = mainViewer().menuRec;
+    const std::optional<uint16_t> id = bar ? FindAccelEntry(bar->keys, key) : std::nullopt;
+    if (!id)
+        return std::nullopt;
+    const ScriptMessage command{isMenuItemId(*id) ? bar->items.at(*id).symbol : *id};
+    return std::ranges::count(forTexts, command) ? std::optional(command) : std::nullopt;
 }

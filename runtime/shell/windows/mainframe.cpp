@@ -118,7 +118,7 @@ LRESULT MainWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
         break;
     }
     if (state.previewing && !isHelpCommand(message))
-        if (const std::optional<LRESULT> answer = PreviewFrameProc(window, number, wParam, lParam))
+        if (const std::optional<LRESULT> answer = PreviewFrameMessage(window, number, wParam, lParam))
             return *answer;
 
     switch (number) {

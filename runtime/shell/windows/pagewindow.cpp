@@ -162,7 +162,7 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
         return PumpMessage(&key);
     }
     if (window == mainViewer().hwndClient && state.previewing)
-        return PreviewClientProc(window, number, wParam, lParam);
+        return PreviewClientWndProc(window, number, wParam, lParam);
 
     const FrameMessage message{window, number, wParam, lParam};
     VIEWER* const viewer = ViewerFromWindow(window);

@@ -74,7 +74,7 @@ VALUE printBandOf(const Subject& book, Property band)
         return book.refuse(), emptyValue;
     if (!book.get(P::HasHiddenPage).value_or(0))
         return emptyValue;
-    const auto text = ask(PrintBandText, book.reference, band);
+    const auto text = ask(GetHeaderFooterText, book.reference, band);
     return succeeded(text.status()) ? *text : emptyValue;
 }
 

@@ -107,7 +107,7 @@ void setPrintBand(const Subject& book, Property band, const char* text)
     else if (!CdbSameVALUEP(book.reference, currentViewer().bookRef, Same::Book))
         raiseError(SeverityNumber, ScriptError::CannotSetProperty);
     else
-        succeeded(ask(SetPrintBandText, band, text ? text : "").status());
+        succeeded(ask(SetHeaderFooterText, band, text ? text : "").status());
 }
 
 void setText(const Subject& object, Property property, const char* text)

@@ -17,6 +17,13 @@ constexpr Band bothBands[] = {Band::Header, Band::Footer};
 
 bool hasDateAndTime = false;
 
+StoredBand& storedBand(Band band) { return band == Band::Header ? settings.header : settings.footer; }
+
+void setItemText(VALUE field, StoreMessage message, const std::string& text)
+{
+    (void)sendMessage(0, field, message, text.c_str(), text.size());
+}
+
 Result<Reference> hiddenPage()
 {
     return askReference(CdbCreatePageRef, currentViewer().bookRef, PageBy::Hidden, ARG{0});
@@ -36,36 +43,38 @@ Status makeField(CDBID view, VALUE page, Band band, SIZE area)
     OBJATTRS attributes;
     attributes.font = shell::state.newObjectDefaults.font;
     attributes.activated = false;
-    TRY_SET((band == Band::Header ? settings.header : settings.footer).fieldId,
+    TRY_SET(storedBand(band).fieldId,
             ask(CdbNewObject, view, ObjectClass::Field, uint16_t{2}, corners, &attributes, 0));
     TRY_SET(const Reference field, fieldOn(page, band));
     return setProperty(view, *field, Property::BorderStyle, plainBorder).status();
 }
 
-RECT placeOf(Band band, const Paper& paper, int pageHeight)
+void SetHeaderFooterBands(const Paper& paper, int pageHeight)
 {
-    const SIZE size = paper.size();
-    const Margins border = paper.unprintable();
-    RECT inside = paper.insideMargins();
+    const SIZE size = GetPrinterPageSize(paper);
+    const Margins border = GetPrinterMargins(paper);
+    RECT inside = insideMargins(paper);
     if (settings.scaling() == Scaling::ActualSize && pageHeight && pageHeight < heightOf(inside)) {
         inside.top = (size.cy - pageHeight) / 2;
         inside.bottom = inside.top + pageHeight;
     }
-    return band == Band::Header ? RECT{inside.left, border.top, inside.right, inside.top}
-                                : RECT{inside.left, inside.bottom, inside.right, size.cy - border.bottom};
+    settings.header.place = ShortRect::of({inside.left, border.top, inside.right, inside.top});
+    settings.footer.place = ShortRect::of({inside.left, inside.bottom, inside.right, size.cy - border.bottom});
 }
 
-Status drawBand(const Sheet& sheet, Band band, RECT place)
+Status drawBand(const Sheet& sheet, Band band)
 {
+    const auto [left, top, right, bottom] = storedBand(band).place;
+    RECT place{left, top, right, bottom};
     TRY_SET(const Reference page, hiddenPage());
     const Result<Reference> field = fieldOn(*page, band);
     const Result<ARG> length = field ? getProperty(0, **field, Property::TextLength) : ARG{0};
     if (!length || *length == 0 || IsRectEmpty(&place))
         return Status::Ok;
-    setItemText(**field, BandItem::PageNumber, sheet.number);
+    SetPageNumberText(**field, sheet.number);
     if (!std::exchange(hasDateAndTime, true))
         for (const BandItem item : {BandItem::Date, BandItem::Time})
-            setItemText(**field, item, sheet.number);
+            SetDateTimeText(**field, item);
 
     const TextSheet text(sheet);
     if (!text)
@@ -75,7 +84,7 @@ Status drawBand(const Sheet& sheet, Band band, RECT place)
         OffsetRect(&place, 0, height - heightOf(place));
     ReportCell cell;
     cell.bounds = place;
-    return text.draw(**field, cell);
+    return text.DrawReportCell(**field, cell);
 }
 
 }
@@ -92,26 +101,26 @@ Result<Reference> openBandField(CDBID view, Band band, SIZE area)
     return fieldOn(*page, band);
 }
 
-void setItemText(VALUE field, BandItem item, int sheetNumber)
+void SetPageNumberText(VALUE field, int sheetNumber)
 {
-    const auto [message, text] = [&]() -> std::pair<StoreMessage, std::string> {
-        const auto now = [](SystemProperty property) { return interp::textOfValue(interp::systemValue(property)); };
-        if (item == BandItem::PageNumber)
-            return {StoreMessage::SetPageNumberText, std::to_string(sheetNumber)};
-        if (item == BandItem::Date)
-            return {StoreMessage::SetDateText, now(SystemProperty::SysDate)};
-        return {StoreMessage::SetTimeText, now(SystemProperty::SysTime)};
-    }();
-    (void)sendMessage(0, field, message, text.c_str(), text.size());
+    setItemText(field, StoreMessage::SetPageNumberText, std::to_string(sheetNumber));
+}
+
+void SetDateTimeText(VALUE field, BandItem item)
+{
+    const bool isDate = item == BandItem::Date;
+    const VALUE now = interp::systemValue(isDate ? SystemProperty::SysDate : SystemProperty::SysTime);
+    setItemText(field, isDate ? StoreMessage::SetDateText : StoreMessage::SetTimeText, interp::textOfValue(now));
 }
 
 void forgetDateAndTime() { hasDateAndTime = false; }
 
 Status DrawHeaderFooter(const Sheet& sheet, int pageHeight)
 {
+    SetHeaderFooterBands(sheet.paper, pageHeight);
     for (const Band band : bothBands)
         if (presenceOf(band))
-            TRY(drawBand(sheet, band, placeOf(band, sheet.paper, pageHeight)));
+            TRY(drawBand(sheet, band));
     return Status::Ok;
 }
 

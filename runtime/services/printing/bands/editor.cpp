@@ -113,8 +113,9 @@ Status BandEditor::openField()
     TRY_SET(field_, openBandField(*view_, band_, area));
     TRY(setProperty(*view_, *other, Property::Visible, false));
     TRY(setProperty(*view_, *field_, Property::Visible, true));
-    for (const BandItem item : {BandItem::Date, BandItem::Time, BandItem::PageNumber})
-        setItemText(*field_, item, 1);
+    SetPageNumberText(*field_, 1);
+    for (const BandItem item : {BandItem::Date, BandItem::Time})
+        SetDateTimeText(*field_, item);
     return setProperty(*view_, *field_, Property::Bounds, packed({0, 0}), packed({area.cx, area.cy})).status();
 }
 
@@ -152,7 +153,8 @@ ARG BandEditor::tellField(FocusCommand command, ARG first, ARG second) const
 
 void BandEditor::insert(BandItem item) const
 {
-    setItemText(*field_, item, 1);
+    if (item != BandItem::PageNumber)
+        SetDateTimeText(*field_, item);
     tellField(FocusCommand::FieldInsertItem, ARG(item), 0);
 }
 

@@ -34,7 +34,7 @@ struct CodedText {
     std::vector<std::pair<BandItem, size_t>> items;  // a place counts the items before it
 };
 
-CodedText splitCodes(std::string_view text)
+CodedText StripHeaderCodes(std::string_view text)
 {
     CodedText split;
     for (size_t i = 0; i < text.size(); i++) {
@@ -52,7 +52,7 @@ CodedText splitCodes(std::string_view text)
 
 }
 
-VALUE PrintBandText(STATUS* status, VALUE book, Property band)
+VALUE GetHeaderFooterText(STATUS* status, VALUE book, Property band)
 {
     return answer(status, [&]() -> Result<VALUE> {
         TRY_SET(const Reference page, askReference(CdbCreatePageRef, book, PageBy::Hidden, ARG{0}));
@@ -66,14 +66,15 @@ VALUE PrintBandText(STATUS* status, VALUE book, Property band)
     });
 }
 
-void SetPrintBandText(STATUS* status, Property band, const char* text)
+void SetHeaderFooterText(STATUS* status, Property band, const char* text)
 {
     answer(status, [&]() -> Result<void> {
+        followCurrentBook();
         const ClonedView view(PreviewNotifyProc);
         if (!view)
             return Status::Failed;
         TRY_SET(const Reference field, openBandField(*view, bandOf(band), fieldArea));
-        const CodedText split = splitCodes(text);
+        const CodedText split = StripHeaderCodes(text);
         PropSetString(Property::Text, split.plain.c_str(), *field);
         if (interp::environment.severity)
             return Status::Failed;

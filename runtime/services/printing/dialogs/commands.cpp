@@ -15,8 +15,10 @@ void PrintSetupCommand(HWND owner) { PrintSetupDialog(owner); }
 
 bool PrintCommand(VIEWER& viewer, PrintKind kind)
 {
-    if (shell::state.previewing || PrintJob::isActive())
+    if (shell::state.previewing || jobIsActive())
         return false;
+    followCurrentBook();
+    const Replaced inUse(settingsAreInUse, true);
     settings.changed = false;
     const AtExit save(saveChangedSettings);
     std::optional<MouseSetAside> mouse;
@@ -33,7 +35,7 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
         if (choice == PrintChoice::Print) {
             const WaitCursor wait;
             UpdateWindow(viewer.hwndClient);
-            printNow(owner);
+            PrintJob(owner);
             return true;
         }
         for (const VIEWER& other : Viewers(ViewersVisible | ViewersButMain))

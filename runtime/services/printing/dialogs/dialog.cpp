@@ -111,7 +111,7 @@ void RangeDialog::checkRange(PageRange wanted)
 
 bool RangeDialog::takeCondition()
 {
-    const std::string text = GetDlgItemText(window, whereField);
+    const std::string text = GetDlgItemText(window, whereField).substr(0, longestCondition + 1);
     if (lstrcmpi(text.c_str(), settings.condition.c_str()) == 0)
         return true;
     if (!text.empty() && !conditionCompiles(text)) {
@@ -126,9 +126,7 @@ bool RangeDialog::takeCondition()
 
 void RangeDialog::showDevice() const
 {
-    const PrinterEntry printer = PrinterEntry::current();
-    const std::string text =
-        runtimeText(RuntimeText::DevicePrefix) + printer.name + runtimeText(RuntimeText::OnPort) + printer.port;
+    const std::string text = runtimeText(RuntimeText::DevicePrefix) + FormatPrinterName(PrinterEntry::current());
     SetDlgItemText(window, deviceLabel_, text.c_str());
 }
 

@@ -172,7 +172,7 @@ Margins OptionsDialog::marginsFor(Scaling scaling) const
     if (scaling == Scaling::CustomMargins)
         return settings.customMargins;
     const std::optional<Paper> paper = scaling == Scaling::PrinterMargins ? currentPaper() : std::nullopt;
-    return paper ? paper->unprintable() : Margins();
+    return paper ? GetPrinterMargins(*paper) : Margins();
 }
 
 void OptionsDialog::changeUnit(size_t index)

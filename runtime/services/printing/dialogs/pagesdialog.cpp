@@ -116,7 +116,7 @@ bool PagesDialog::accept()
 void PagesDialog::followSettings()
 {
     const std::optional<Paper> paper = currentPaper();
-    portrait_ = !paper || paper->isPortrait();
+    portrait_ = !paper || IsPortraitPaper(*paper);
     enable({arrangementList}, settings.scaling() != Scaling::ActualSize);
     InvalidateRect(item(arrangementList), nullptr, true);
 }

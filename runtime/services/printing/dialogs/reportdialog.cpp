@@ -39,8 +39,8 @@ private:
 
     int lineCount(int list) const { return int(send(list, LB_GETCOUNT)); }
     void addField(int list, size_t index) const;
-    void fillLists();
-    void moveLine(int from, int line) const;
+    void FillReportFieldList();
+    void MoveReportFieldListItem(int from, int line) const;
     void followLists(int nextButton) const;
     void showStyle() const;
 
@@ -52,7 +52,7 @@ private:
 bool ReportDialog::open()
 {
     showStyle();
-    fillLists();
+    FillReportFieldList();
     followLists(addButton);
     openWith(settings.reportRange);
     return false;
@@ -61,14 +61,14 @@ bool ReportDialog::open()
 void ReportDialog::command(int id, int notice)
 {
     if (id == addButton || (id == availableList && notice == LBN_DBLCLK)) {
-        moveLine(availableList, selectedLine(availableList));
+        MoveReportFieldListItem(availableList, selectedLine(availableList));
         followLists(removeButton);
     } else if (id == removeButton || (id == printedList && notice == LBN_DBLCLK)) {
-        moveLine(printedList, selectedLine(printedList));
+        MoveReportFieldListItem(printedList, selectedLine(printedList));
         followLists(0);
     } else if (id == clearButton) {
         while (lineCount(printedList) > 0)
-            moveLine(printedList, 0);
+            MoveReportFieldListItem(printedList, 0);
         send(availableList, LB_SETCURSEL, 0);
         followLists(addButton);
     } else if (id == availableList || id == printedList) {
@@ -111,7 +111,7 @@ void ReportDialog::addField(int list, size_t index) const
     send(list, LB_SETITEMDATA, lineCount(list) - 1, index);
 }
 
-void ReportDialog::fillLists()
+void ReportDialog::FillReportFieldList()
 {
     std::vector<bool> printed(fields_.size());
     for (const ReportField& stored : settings.fields) {
@@ -131,7 +131,7 @@ void ReportDialog::fillLists()
 }
 
 // To the end of the other list.
-void ReportDialog::moveLine(int from, int line) const
+void ReportDialog::MoveReportFieldListItem(int from, int line) const
 {
     if (line == LB_ERR)
         return;

@@ -41,7 +41,7 @@ bool SetupDialog::open()
         if (strlen(name) <= longestListedName)
             listPorts(name, GetProfileString(section.c_str(), name, ""));
     for (int index = 0; const auto& [printer, settings] : lines_) {
-        addLine(printerList, printer.name + runtimeText(RuntimeText::OnPort) + printer.port);
+        addLine(printerList, FormatPrinterName(printer));
         if (printer.name == current.name && printer.port == current.port)
             initialSelection = index;
         index++;

@@ -3,6 +3,7 @@
 #include "runtime/services/inner/printdialogs.h"
 
 #include "runtime/interp/needs.h"
+#include "util/scriptliteral.h"
 
 namespace printing {
 
@@ -24,15 +25,6 @@ enum Operator { isIn = 1, isNotIn = 3, contains = 4 };
 
 constexpr RuntimeText comparisonTypes[] = {RuntimeText::AsText, RuntimeText::AsNumber, RuntimeText::AsDate,
                                            RuntimeText::AsName};
-
-// No text can end the literal and go on as script.
-std::string quoted(std::string_view text)
-{
-    std::string literal = "\"";
-    for (const char c : text)
-        literal.append(c == '"' ? 2 : 1, c);
-    return literal + '"';
-}
 
 class WhereDialog : public Dialog {
 public:
@@ -112,7 +104,7 @@ std::string WhereDialog::condition() const
     std::string text;
     if (const int line = selectedLine(fieldList); line != LB_ERR) {
         const ReportField& field = fields_[size_t(line)];
-        text += (field.flags & ReportField::ownName ? quoted(field.name()) : field.name()) + ' ';
+        text += (field.flags & ReportField::ownName ? scriptLiteral(field.name()) : field.name()) + ' ';
     }
     if (const int line = selectedLine(operatorList); line != LB_ERR)
         text += operators_[size_t(line)] + ' ';
@@ -120,7 +112,7 @@ std::string WhereDialog::condition() const
         std::string_view inside = typed;
         inside.remove_prefix(inside.starts_with('"'));
         inside.remove_suffix(inside.ends_with('"'));
-        text += quoted(inside) + ' ';
+        text += scriptLiteral(inside) + ' ';
     }
     return comparesAsType() ? text + runtimeText(comparisonTypes[compareAs_ - asTextButton]) : text;
 }

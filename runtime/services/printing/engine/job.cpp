@@ -1,15 +1,13 @@
-// Print jobs. The printer reads the program's messages between two sheets only, when nothing
+// Print jobs. The program's messages are read only between sheets, cells and rows, when nothing
 // of printing is selected or locked.
 
 #include "runtime/services/inner/printjob.h"
 
-#include "base/store/undo.h"
 #include "common/guards.h"
 #include "platform/input.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/printreport.h"
-#include "runtime/services/preview.h"
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
@@ -24,15 +22,18 @@ namespace {
 
 constexpr int abortTemplate = 701;
 
-HWND abortDialog = 0;  // for as long as a job lasts
-bool cancelled = false;
+struct PrintJobState {
+    std::unique_ptr<PrinterDevice> printer;  // for as long as a job lasts
+    HWND abortDialog = 0;
+    bool aborted = false, failed = false, amidSheets = false;
+} job;
 
 intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
     if (message == WM_INITDIALOG)
         SetFocus(dialog);
     else if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL)
-        cancelled = true;
+        job.aborted = true;
     else
         return 0;
     return 1;
@@ -40,8 +41,8 @@ intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 
 bool PrintAbortProc(HDC, int)
 {
-    ReadMessagesWhilePrinting(abortDialog, cancelled);
-    return !cancelled;
+    ReadMessagesWhilePrinting(job.abortDialog, job.aborted);
+    return !job.aborted;
 }
 
 void ReportSpoolerError(int answer)
@@ -62,16 +63,72 @@ std::unique_ptr<Printout> printoutOf(std::unique_ptr<PageSelection> selection, c
     return std::make_unique<ReportPrintout>(std::move(selection));
 }
 
+Status checked(int spoolerAnswer)
+{
+    ReportSpoolerError(spoolerAnswer);
+    job.failed |= spoolerAnswer < 0;
+    return job.aborted ? Status::PrintingCancelled : job.failed ? Status::Failed : Status::Ok;
 }
 
-std::unique_ptr<PrintJob> PrintJob::start(std::unique_ptr<Printer> printer, HWND owner)
+void ShowPrintedSheetStatus(int number)
 {
-    if (isActive())
-        return nullptr;
+    SetStatusText(mainViewer(), runtimeText(RuntimeText::PrintedSheet, {number}).c_str());
+}
+
+// False: none is left.
+Result<bool> PrintSheet(Printout& printout, const Sheet& sheet)
+{
+    TRY_SET(const bool follows, printout.prepareSheet());
+    if (!follows)
+        return false;
+    if (StartPage(sheet.device) < 0)
+        return Status::Failed;
+    if (const Status drawn = printout.draw(sheet); drawn != Status::Ok)
+        return drawn == Status::NotFound ? Status::PrintingFailed : drawn;
+    TRY(checked(EndPage(sheet.device)));
+    return true;
+}
+
+Status printSheets(CDBID view, int mostPages)
+{
+    const Paper& paper = job.printer->paper();
+    TRY_SET(auto selection, BeginPageSelection(mostPages));
+    const std::unique_ptr<Printout> printout = printoutOf(std::move(selection), paper);
+    Sheet sheet{job.printer->context(), paper, {0, 0, paper.pixels.cx, paper.pixels.cy}, OutputMode::Printer, view};
+    OffsetRect(&sheet.area, -paper.printablePixels.left, -paper.printablePixels.top);
+    for (;; sheet.number++) {
+        TRY_SET(const bool printed, PrintSheet(*printout, sheet));
+        if (!printed)
+            return sheet.number == 1 ? Status::NotFound : Status::Ok;
+        if (shell::state.previewing)
+            ShowPrintedSheetStatus(sheet.number);
+    }
+}
+
+}
+
+void PrintJob(HWND owner)
+{
+    std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Printing);
+    if (!printer)
+        return;
+    const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
+    if (!view || !PrintJobStart(std::move(printer), owner))
+        return;
+    const Status printed = PrintJobPages(**view);
+    PrintJobEnd();
+    if (printed == Status::NotFound)
+        RuntimeMessageBox(RuntimeText::NoPagesMatch, MB_ICONEXCLAMATION);
+}
+
+bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
+{
+    if (jobIsActive())
+        return false;
     const HDC context = printer->context();
     if (settings.printsPages() && settings.pageBitmap && !(GetDeviceCaps(context, RASTERCAPS) & RC_BITBLT)) {
         RuntimeMessageBox(RuntimeText::PrinterHasNoBitmaps, MB_ICONEXCLAMATION);
-        return nullptr;
+        return false;
     }
     const Replaced busy(shell::state.busy, true);
     // First, since it may ask for the name of a file.
@@ -82,96 +139,58 @@ std::unique_ptr<PrintJob> PrintJob::start(std::unique_ptr<Printer> printer, HWND
         return StartDoc(context, &document);
     }();
     ReportSpoolerError(started);
-    if (started < 0 || !EnableTaskWindows(0, false))
-        return nullptr;
-    abortDialog = CreateDialogParam(GetRuntimeLocalizedDLL(), abortTemplate, owner, AbortDialogProc, 0);
-    if (!abortDialog) {
+    if (started < 0 || jobIsActive() || !EnableTaskWindows(0, false))
+        return false;
+    const HWND dialog = CreateDialogParam(GetRuntimeLocalizedDLL(), abortTemplate, owner, AbortDialogProc, 0);
+    if (!dialog) {
         EnableTaskWindows(0, true);
-        return nullptr;
+        return false;
     }
-    UpdateWindow(abortDialog);
+    job = {std::move(printer), dialog};
+    shell::state.printing = true;
+    UpdateWindow(dialog);
     SetAbortProc(context, PrintAbortProc);
-    return std::unique_ptr<PrintJob>(new PrintJob(std::move(printer)));
+    return true;
 }
 
-bool PrintJob::isActive() { return abortDialog != 0; }
-
-PrintJob::~PrintJob()
+Status PrintJobPages(const ClonedView& view, int mostPages)
 {
-    const int ended = (cancelled || failed_ ? AbortDoc : EndDoc)(printer_->context());
-    {
-        const Replaced busy(shell::state.busy, true);
-        EnableTaskWindows(0, true);
-        DestroyWindow(std::exchange(abortDialog, 0));
-        SetFocus(currentViewer().hwndClient);
-    }
-    cancelled = false;
-    ReportSpoolerError(ended);
-    saveChangedSettings();
-}
-
-Status PrintJob::printSelection(int mostPages)
-{
-    if (failed_)
+    if (job.failed)
         return Status::Failed;
-    const Status status = [&] {
-        TRY(ask(ZaCdbSendUndo, currentViewer().instance, UndoCommand::Discard));
-        const ClonedView view(PreviewNotifyProc);
-        if (!view)
-            return Status::NoMemory;
-        TRY_SET(auto selection, PageSelection::begin(mostPages));
-        forgetDateAndTime();
-        return printSheets(*printoutOf(std::move(selection), printer_->paper()), *view);
-    }();
-    if (cancelled)
+    const Replaced amid(job.amidSheets, true), inUse(settingsAreInUse, true);
+    const Status status = printSheets(*view, mostPages);
+    if (job.aborted)
         return Status::PrintingCancelled;
-    failed_ = status != Status::Ok && status != Status::NotFound;
-    if (failed_ && status != Status::Failed)
+    job.failed = status != Status::Ok && status != Status::NotFound;
+    if (job.failed && status != Status::Failed)
         services::complain(Status::PrintingFailed);
     return status;
 }
 
-Status PrintJob::printSheets(Printout& printout, CDBID view)
+Status ejectSheet()
 {
-    const Paper& paper = printer_->paper();
-    Sheet sheet{printer_->context(), paper, {0, 0, paper.pixels.cx, paper.pixels.cy}, OutputMode::Printer, view};
-    OffsetRect(&sheet.area, -paper.printablePixels.left, -paper.printablePixels.top);
-    for (;; sheet.number++) {
-        TRY_SET(const bool follows, printout.prepareSheet());
-        if (!follows || cancelled)
-            return sheet.number == 1 ? Status::NotFound : Status::Ok;
-        if (StartPage(sheet.device) < 0)
-            return Status::Failed;
-        if (const Status drawn = printout.draw(sheet); drawn != Status::Ok)
-            return drawn == Status::NotFound ? Status::PrintingFailed : drawn;
-        TRY(checked(EndPage(sheet.device)));
-        if (shell::state.previewing)
-            SetStatusText(mainViewer(), runtimeText(RuntimeText::PrintedSheet, {sheet.number}).c_str());
+    return job.failed ? Status::Failed : checked(Escape(job.printer->context(), NEWFRAME, 0, nullptr, nullptr));
+}
+
+void PrintJobEnd()
+{
+    const PrintJobState ending = std::exchange(job, {});
+    const int ended = (ending.aborted || ending.failed ? AbortDoc : EndDoc)(ending.printer->context());
+    shell::state.printing = false;
+    {
+        const Replaced busy(shell::state.busy, true);
+        EnableTaskWindows(0, true);
+        DestroyWindow(ending.abortDialog);
+        SetFocus(currentViewer().hwndClient);
     }
+    ReportSpoolerError(ended);
+    saveChangedSettings();
 }
 
-Status PrintJob::ejectSheet()
-{
-    return failed_ ? Status::Failed : checked(Escape(printer_->context(), NEWFRAME, 0, nullptr, nullptr));
-}
+bool jobIsActive() { return job.printer != nullptr; }
 
-Status PrintJob::checked(int spoolerAnswer)
-{
-    ReportSpoolerError(spoolerAnswer);
-    failed_ |= spoolerAnswer < 0;
-    return cancelled ? Status::PrintingCancelled : failed_ ? Status::Failed : Status::Ok;
-}
+bool jobIsAmidSheets() { return job.amidSheets; }
 
-bool jobIsCancelled() { return cancelled; }
-
-void printNow(HWND owner)
-{
-    std::unique_ptr<Printer> printer = Printer::open(Printer::Use::Printing);
-    std::unique_ptr<PrintJob> job = printer ? PrintJob::start(std::move(printer), owner) : nullptr;
-    const bool nothingMatches = job && job->printSelection() == Status::NotFound;
-    job.reset();
-    if (nothingMatches)
-        RuntimeMessageBox(RuntimeText::NoPagesMatch, MB_ICONEXCLAMATION);
-}
+bool userCancels(const Sheet& sheet) { return !sheet.isPreview() && !PrintAbortProc(sheet.device, 0); }
 
 }

@@ -19,6 +19,8 @@ namespace printing {
 namespace {
 
 constexpr int fullZoom = 100;
+// For a device that can't be told where each character of a text stands.
+constexpr uint16_t PRINT_NO_ADVANCES = 4;
 
 // Its background's, or else the book's.
 SIZE PageSize(VALUE page)
@@ -30,7 +32,7 @@ SIZE PageSize(VALUE page)
     return {};
 }
 
-std::optional<Arrangement> TryArrangement(const Sheet& sheet, SIZE largest, int down, int across)
+std::optional<SheetFit> TryArrangement(const Sheet& sheet, SIZE largest, int down, int across)
 {
     const RECT printable = sheet.printable();
     const int width = widthOf(printable) - (across - 1) * sheet.gutters().cx;
@@ -40,26 +42,39 @@ std::optional<Arrangement> TryArrangement(const Sheet& sheet, SIZE largest, int 
     SIZE cell{width / across, MulDiv(width / across, largest.cy, largest.cx)};
     if (cell.cy * down > height)
         cell = {std::min(MulDiv(height / down, largest.cx, largest.cy), cell.cx), height / down};
-    return cell.cx > 0 && cell.cy > 0 ? std::optional(Arrangement{down, across, cell}) : std::nullopt;
+    return cell.cx > 0 && cell.cy > 0 ? std::optional(SheetFit{down, across, cell}) : std::nullopt;
 }
 
-std::optional<Arrangement> FitArrangement(const Sheet& sheet, SIZE largest)
+std::optional<SheetFit> FitArrangement(const Sheet& sheet, SIZE largest)
 {
     if (settings.scaling() == Scaling::ActualSize)
-        return Arrangement{1, 1, {sheet.width(largest.cx), sheet.height(largest.cy)}};
+        return SheetFit{1, 1, {sheet.width(largest.cx), sheet.height(largest.cy)}};
     for (int down = settings.down; down >= 1; down--)
-        if (const std::optional<Arrangement> fit = TryArrangement(sheet, largest, down, settings.across))
+        if (const std::optional<SheetFit> fit = TryArrangement(sheet, largest, down, settings.across))
             return fit;
     return std::nullopt;
 }
 
-POINT cornerOfCell(const Sheet& sheet, const Arrangement& fit, int index)
+// These two answer the corner of a page.
+POINT PlaceActualSize(const Sheet& sheet, const SheetFit& fit)
 {
-    if (settings.scaling() == Scaling::ActualSize)
-        return {sheet.area.left + (widthOf(sheet.area) - fit.cell.cx) / 2,
-                sheet.area.top + (heightOf(sheet.area) - fit.cell.cy) / 2};
+    return {sheet.area.left + (widthOf(sheet.area) - fit.cell.cx) / 2,
+            sheet.area.top + (heightOf(sheet.area) - fit.cell.cy) / 2};
+}
+
+POINT PlaceSheetSlots(const Sheet& sheet, const SheetFit& fit, int index)
+{
     return {sheet.printable().left + index % fit.across * (fit.cell.cx + sheet.gutters().cx),
             sheet.printable().top + index / fit.across * (fit.cell.cy + sheet.gutters().cy)};
+}
+
+// The printer scales by whole per cent. The preview doesn't: a page of it may be two or three.
+SIZE sizeOnSheet(const Sheet& sheet, const SheetFit& fit, SIZE page, SIZE largest, int zoom)
+{
+    if (sheet.isPreview())
+        return {MulDiv(fit.cell.cx, page.cx, largest.cx), MulDiv(fit.cell.cy, page.cy, largest.cy)};
+    const auto scaled = [&](int twips, int perInch) { return zoom * MulDiv(twips, perInch, twipsPerInch) / fullZoom; };
+    return {scaled(page.cx, sheet.paper.perInch.cx), scaled(page.cy, sheet.paper.perInch.cy)};
 }
 
 // A page as the screen shows it.
@@ -121,7 +136,8 @@ Status paintPage(const Sheet& sheet, SIZE size, const RECT& cell, int zoom)
     IntersectClipRect(sheet.device, cell.left, cell.top, cell.right, cell.bottom);
     InitMetrics(sheet.device, cell.left, cell.top, zoom, 1);
     const bool hasColours = uint32_t(GetDeviceCaps(sheet.device, NUMCOLORS)) > 2;
-    const uint16_t mode = PRINT_ON | (hasColours ? PRINT_COLOURS : 0);
+    const bool takesAdvances = GetDeviceCaps(sheet.device, RASTERCAPS) & RC_OP_DX_OUTPUT;
+    const uint16_t mode = PRINT_ON | (hasColours ? PRINT_COLOURS : 0) | (takesAdvances ? 0 : PRINT_NO_ADVANCES);
     return ask(CdbPaintClient, sheet.view, &page, sheet.device, mode, HRGN{0}).status();
 }
 
@@ -141,7 +157,7 @@ Result<bool> PagePrintout::prepareSheet()
 {
     const bool alone = settings.scaling() == Scaling::ActualSize;
     while (std::ssize(slots_) < (alone ? 1 : settings.down * settings.across)) {
-        TRY_SET(Reference page, selection_->next());
+        TRY_SET(Reference page, selection_->NextSelectedPage());
         if (!page)
             break;
         const SIZE size = PageSize(*page);
@@ -153,33 +169,30 @@ Result<bool> PagePrintout::prepareSheet()
 Status PagePrintout::draw(const Sheet& sheet)
 {
     SIZE largest;
-    for (const Slot& slot : slots_)
+    for (const SheetSlot& slot : slots_)
         largest = {std::max(largest.cx, slot.size.cx), std::max(largest.cy, slot.size.cy)};
     const auto fit = largest.cx > 0 && largest.cy > 0 ? FitArrangement(sheet, largest) : std::nullopt;
     if (!fit)
         return Status::PrintingFailed;
     arrangement_ = *fit;
     const int cellTwips = fit->cell.cx * twipsPerInch / GetDeviceCaps(sheet.device, LOGPIXELSX);
-    const bool trueSize = settings.scaling() == Scaling::ActualSize && sheet.mode != OutputMode::WholeSheet;
-    const int zoom = trueSize ? fullZoom : cellTwips * fullZoom / largest.cx;
-    if (zoom < 1)
+    const bool actualSize = settings.scaling() == Scaling::ActualSize;
+    const int zoom = actualSize && sheet.mode != OutputMode::WholeSheet ? fullZoom : cellTwips * fullZoom / largest.cx;
+    if (zoom < 1 && !sheet.isPreview())
         return Status::PrintingFailed;
 
     TRY(DrawHeaderFooter(sheet, largest.cy));
-    for (int index = 0; index < fit->down * fit->across && !slots_.empty() && !jobIsCancelled(); index++) {
-        TRY(drawSlot(sheet, slots_.front(), cornerOfCell(sheet, *fit, index), zoom));
+    for (int index = 0; index < fit->down * fit->across && !slots_.empty() && !userCancels(sheet); index++) {
+        const auto [x, y] = actualSize ? PlaceActualSize(sheet, *fit) : PlaceSheetSlots(sheet, *fit, index);
+        const SIZE size = sizeOnSheet(sheet, *fit, slots_.front().size, largest, zoom);
+        TRY(drawSlot(sheet, slots_.front(), {x, y, x + size.cx, y + size.cy}, std::max(zoom, 1)));
         slots_.pop_front();
     }
     return Status::Ok;
 }
 
-Status PagePrintout::drawSlot(const Sheet& sheet, const Slot& slot, POINT corner, int zoom) const
+Status PagePrintout::drawSlot(const Sheet& sheet, const SheetSlot& slot, const RECT& cell, int zoom) const
 {
-    const auto scaled = [&](int twips, int resolution) {
-        return zoom * MulDiv(twips, GetDeviceCaps(sheet.device, resolution), twipsPerInch) / fullZoom;
-    };
-    const RECT cell{corner.x, corner.y, corner.x + scaled(slot.size.cx, LOGPIXELSX),
-                    corner.y + scaled(slot.size.cy, LOGPIXELSY)};
     if (drawn_ == Drawn::Pages) {
         TRY(ask(CdbViewPageVALUE, sheet.view, *slot.page, Repaint::No));
         TRY(paintPage(sheet, slot.size, cell, zoom));

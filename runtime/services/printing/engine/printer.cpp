@@ -23,34 +23,43 @@ bool speaksPostScript(HDC printer)
 
 }
 
-SIZE Paper::size() const { return {pixels.cx * twipsPerInch / perInch.cx, pixels.cy * twipsPerInch / perInch.cy}; }
+SIZE GetPrinterPageSize(const Paper& paper)
+{
+    return {paper.pixels.cx * twipsPerInch / paper.perInch.cx, paper.pixels.cy * twipsPerInch / paper.perInch.cy};
+}
 
-Margins Paper::unprintable() const
+Margins GetPrinterMargins(const Paper& paper)
 {
     const auto twips = [](int length, int resolution) { return uint16_t(length * twipsPerInch / resolution); };
-    const auto [left, top, right, bottom] = printablePixels;
-    return {twips(left, perInch.cx), twips(pixels.cx - right, perInch.cx), twips(top, perInch.cy),
-            twips(pixels.cy - bottom, perInch.cy)};
+    const auto& [perInch, pixels, printable] = paper;
+    return {twips(printable.left, perInch.cx), twips(pixels.cx - printable.right, perInch.cx),
+            twips(printable.top, perInch.cy), twips(pixels.cy - printable.bottom, perInch.cy)};
 }
 
-Margins Paper::effectiveMargins() const
+Margins EffectiveMargins(const Paper& paper)
 {
-    return settings.scaling() == Scaling::CustomMargins ? settings.customMargins : unprintable();
+    return settings.scaling() == Scaling::CustomMargins ? settings.customMargins : GetPrinterMargins(paper);
 }
 
-RECT Paper::insideMargins() const
+RECT insideMargins(const Paper& paper)
 {
-    const Margins margins = effectiveMargins();
-    return {margins.left, margins.top, size().cx - margins.right, size().cy - margins.bottom};
+    const Margins margins = EffectiveMargins(paper);
+    const SIZE size = GetPrinterPageSize(paper);
+    return {margins.left, margins.top, size.cx - margins.right, size.cy - margins.bottom};
+}
+
+bool IsPortraitPaper(const Paper& paper)
+{
+    return paper.pixels.cx / paper.perInch.cx < paper.pixels.cy / paper.perInch.cy;
 }
 
 RECT Sheet::printable() const
 {
-    const Margins margins = paper.effectiveMargins();
+    const Margins margins = EffectiveMargins(paper);
     return {x(margins.left), y(margins.top), area.right - width(margins.right), area.bottom - height(margins.bottom)};
 }
 
-Printer::Printer(HDC context) : context_(context)
+PrinterDevice::PrinterDevice(HDC context) : context_(context)
 {
     POINT size, offset;
     Escape(context, GETPHYSPAGESIZE, 0, nullptr, &size);
@@ -65,23 +74,28 @@ Printer::Printer(HDC context) : context_(context)
     }
 }
 
-std::unique_ptr<Printer> Printer::open(Use use)
+std::unique_ptr<PrinterDevice> OpenPrinterDC(PrinterDevice::Use use)
 {
     const auto [name, driver, port] = PrinterEntry::current();
     // A script may have chosen another printer since.
     const bool hasSettings = printerSettings && lstrcmpi(printerSettings->dmDeviceName, name.c_str()) == 0;
-    const HDC context = (use == Use::Printing ? CreateDC : CreateIC)(driver.c_str(), name.c_str(), port.c_str(),
-                                                                     hasSettings ? &*printerSettings : nullptr);
+    const HDC context = (use == PrinterDevice::Use::Printing ? CreateDC : CreateIC)(
+        driver.c_str(), name.c_str(), port.c_str(), hasSettings ? &*printerSettings : nullptr);
     if (context && GetDeviceCaps(context, PHYSICALWIDTH) > 0)
-        return std::unique_ptr<Printer>(new Printer(context));
+        return std::make_unique<PrinterDevice>(context);
     DeleteDC(context);
     services::complain(RuntimeText::NoPrinter);
     return nullptr;
 }
 
+std::string FormatPrinterName(const PrinterEntry& printer)
+{
+    return printer.name + runtimeText(RuntimeText::OnPort) + printer.port;
+}
+
 std::optional<Paper> currentPaper()
 {
-    const std::unique_ptr<Printer> printer = Printer::open(Printer::Use::Measuring);
+    const std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Measuring);
     return printer ? std::optional(printer->paper()) : std::nullopt;
 }
 

@@ -122,7 +122,7 @@ template<class T> Status setExtent(T& width, T& height, POINT wanted)
     const std::optional<Paper> paper = wanted.x < 0 || wanted.y < 0 ? std::nullopt : currentPaper();
     if (!paper)
         return negativeOrNoPrinter;
-    if (wanted.x >= paper->size().cx || wanted.y >= paper->size().cy)
+    if (wanted.x >= GetPrinterPageSize(*paper).cx || wanted.y >= GetPrinterPageSize(*paper).cy)
         return Status::BadValue;
     width = T(wanted.x);
     height = T(wanted.y);
@@ -284,9 +284,10 @@ Result<bool> setCustomMargins(int left, int right, int top, int bottom)
     const std::optional<Paper> paper = std::min({left, right, top, bottom}) < 0 ? std::nullopt : currentPaper();
     if (!paper)
         return negativeOrNoPrinter;
-    if (int64_t{left} + right >= paper->size().cx || int64_t{top} + bottom >= paper->size().cy)
+    if (int64_t{left} + right >= GetPrinterPageSize(*paper).cx
+        || int64_t{top} + bottom >= GetPrinterPageSize(*paper).cy)
         return Status::BadValue;
-    const Margins border = paper->unprintable();
+    const Margins border = GetPrinterMargins(*paper);
     const bool unprintable = left < border.left || right < border.right || top < border.top || bottom < border.bottom;
     if (unprintable && environment.suspend
         && RuntimeMessageBox(RuntimeText::KeepMargins, MB_YESNO | MB_ICONQUESTION) == IDNO)
@@ -306,6 +307,7 @@ bool conditionCompiles(const std::string& text)
 
 VALUE PrinterGetProperty(STATUS* status, SystemProperty property)
 {
+    printing::followCurrentBook();
     return answer(status, [&]() -> Result<VALUE> { return printing::valueOfProperty(property); });
 }
 
@@ -315,6 +317,7 @@ void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value)
     answer(status, [&]() -> Result<void> {
         if (property == PrinterName)
             return setPrinterName(interp::textOfValue(value).substr(0, longestPrinterName));
+        followCurrentBook();
         TRY(change(property, value));
         return SavePrintSettings();
     });

@@ -53,7 +53,7 @@ int pageCount()
     return count ? LOWORD(*count) : 0;
 }
 
-Result<std::unique_ptr<PageSelection>> PageSelection::begin(int mostPages)
+Result<std::unique_ptr<PageSelection>> BeginPageSelection(int mostPages)
 {
     const PageRange range = settings.range();
     const bool counted = range >= PageRange::ThisPage && range <= PageRange::FromTo;
@@ -76,7 +76,7 @@ Result<std::unique_ptr<PageSelection>> PageSelection::begin(int mostPages)
 
 PageSelection::~PageSelection() { FreeCompiledScript(condition_); }
 
-Reference PageSelection::nextOfRange()
+Reference PageSelection::NextPageRef()
 {
     while (next_ <= last_ && pagesLeft_ > 0) {
         // Scripts run while a job does, and may have taken pages away.
@@ -91,7 +91,7 @@ Reference PageSelection::nextOfRange()
     return {};
 }
 
-Result<bool> PageSelection::matches(VALUE page) const
+Result<bool> PageSelection::PageMatchesCondition(VALUE page) const
 {
     if (!condition_)
         return true;
@@ -107,10 +107,10 @@ Result<bool> PageSelection::matches(VALUE page) const
     return Status::Failed;
 }
 
-Result<Reference> PageSelection::next()
+Result<Reference> PageSelection::NextSelectedPage()
 {
-    while (Reference page = nextOfRange()) {
-        TRY_SET(const bool wanted, matches(*page));
+    while (Reference page = NextPageRef()) {
+        TRY_SET(const bool wanted, PageMatchesCondition(*page));
         if (wanted)
             return page;
     }

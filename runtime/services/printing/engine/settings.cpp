@@ -14,8 +14,11 @@
 namespace printing {
 
 PrintSettings settings;
+bool settingsAreInUse = false;
 
 namespace {
+
+VALUE bookOfSettings = noValue;  // only compared
 
 std::vector<std::byte> loadBlock(VALUE book, Property property)
 {
@@ -31,6 +34,13 @@ Status saveBlock(Property property, const void* bytes, size_t length)
 {
     const VIEWER& viewer = currentViewer();
     return setProperty(viewer.instance, viewer.bookRef, property, bytes, length).status();
+}
+
+void ResetPrintSettings()
+{
+    const uint8_t showMargins = settings.showMargins;
+    settings = {};
+    settings.showMargins = showMargins;
 }
 
 StoredSettings checked(StoredSettings s)
@@ -77,8 +87,16 @@ ShortRect ShortRect::of(const RECT& rect)
     return {limited(rect.left), limited(rect.top), limited(rect.right), limited(rect.bottom)};
 }
 
+void followCurrentBook()
+{
+    if (currentViewer().bookRef != bookOfSettings && !settingsAreInUse)
+        LoadPrintSettings(currentViewer().bookRef);
+}
+
 Status SavePrintSettings()
 {
+    if (currentViewer().bookRef != bookOfSettings)
+        return Status::WrongState;
     settings.fieldCount = int16_t(settings.fields.size());
     const std::vector<std::byte> block = writeRecord<StoredSettings>(settings);
     TRY(saveBlock(Property::PrintSettings, block.data(), block.size()));
@@ -107,9 +125,10 @@ void LoadPrintSettings(VALUE book)
 {
     using namespace printing;
     const Result<StoredSettings> stored = readRecord<StoredSettings>(loadBlock(book, Property::PrintSettings));
-    settings = {checked(stored ? *stored : StoredSettings()), {}, {}};
+    bookOfSettings = book;
     if (!stored)
-        return;
+        return ResetPrintSettings();
+    settings = {checked(*stored), {}, {}};
     const std::vector<std::byte> condition = loadBlock(book, Property::PrintCondition);
     for (size_t i = 0; i < std::min(condition.size(), longestCondition + 1) && condition[i] != std::byte{0}; i++)
         settings.condition += char(condition[i]);

@@ -3,6 +3,7 @@
 #include "runtime/services/spooler.h"
 
 #include "common/guards.h"
+#include "runtime/interp/environment.h"
 #include "runtime/services/inner/printjob.h"
 #include "runtime/services/printsettings.h"
 #include "runtime/shell/viewer.h"
@@ -13,8 +14,10 @@ using namespace printing;
 
 namespace {
 
-std::unique_ptr<PrintJob> job;
-std::optional<MouseSetAside> mouse;
+std::optional<MouseSetAside> mouse;  // for as long as their job lasts
+
+// A condition or a timer that prints would put its sheets into the middle of another.
+Status mayPrint() { return mouse && !jobIsAmidSheets() ? Status::Ok : Status::NotInitialised; }
 
 }
 
@@ -31,12 +34,10 @@ MouseSetAside::~MouseSetAside()
 
 SpoolerState StartScriptSpooler()
 {
-    std::unique_ptr<Printer> printer = Printer::open(Printer::Use::Printing);
+    std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Printing);
     if (!printer)
         return SpoolerState::NoJob;
-    if (mouse.emplace(currentViewer()))
-        job = PrintJob::start(std::move(printer), currentViewer().hwndFrame);
-    if (job)
+    if (mouse.emplace(currentViewer()) && PrintJobStart(std::move(printer), currentViewer().hwndFrame))
         return SpoolerState::Open;
     mouse.reset();
     return SpoolerState::FailedToStart;
@@ -44,17 +45,21 @@ SpoolerState StartScriptSpooler()
 
 void EndScriptSpooler()
 {
-    job.reset();
+    PrintJobEnd();
     mouse.reset();
 }
 
 void PrintFromScript(STATUS* status, uint16_t pages)
 {
     answer(status, [&]() -> Result<void> {
-        if (!job)
-            return Status::NotInitialised;
+        TRY(mayPrint());
         const VIEWER& viewer = currentViewer();
         LoadPrintSettings(viewer.bookRef);
+        const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
+        if (!view) {
+            interp::raiseError(SeverityNumber, ScriptError::SpoolerFailed);
+            return view.status();
+        }
         const PageRange plain = settings.printsPages() ? PageRange::FromTo : PageRange::Background;
         const Replaced range(settings.range(), settings.condition.empty() ? plain : PageRange::Where);
         // A report of all pages is one of the whole background.
@@ -62,12 +67,15 @@ void PrintFromScript(STATUS* status, uint16_t pages)
         settings.currentPageId = viewer.pageQuery;
         settings.firstPage = uint16_t(first);
         settings.lastPage = uint16_t(std::min(count, first + pages) - 1);
-        const Status printed = pages ? job->printSelection(pages) : Status::Ok;
+        const Status printed = pages ? PrintJobPages(**view, pages) : Status::Ok;
         return printed == Status::NotFound ? Status::Ok : printed;
     });
 }
 
 void EjectScriptPage(STATUS* status)
 {
-    answer(status, []() -> Result<void> { return job ? job->ejectSheet() : Status::NotInitialised; });
+    answer(status, []() -> Result<void> {
+        TRY(mayPrint());
+        return ejectSheet();
+    });
 }

@@ -2,16 +2,34 @@
 
 #include "runtime/services/inner/printsheet.h"
 
+#include "base/classes/pagerequests.h"
 #include "base/display/fontcache.h"
 #include "base/display/paint.h"
 #include "base/display/view.h"
+#include "base/store/undo.h"
 #include "platform/window.h"
+#include "runtime/services/inner/printjob.h"
+#include "runtime/services/inner/printreport.h"
 #include "runtime/services/preview.h"
 #include "runtime/shell/notices.h"
+#include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 
 namespace printing {
+
+namespace {
+
+// The range of the preview ends where it did.
+void followPageList(PageListChange change)
+{
+    if (change == PageListChange::Inserted)
+        settings.lastPage++;
+    else if (change == PageListChange::Deleted && settings.lastPage > settings.firstPage)
+        settings.lastPage--;
+}
+
+}
 
 ClonedView::ClonedView(CDBCLIENTPROC client)
 {
@@ -29,6 +47,16 @@ ClonedView::~ClonedView()
     CdbViewNone(&unheard, instance_);
     CdbFileClose(&unheard, instance_, 1);
     CdbDestroyInstance(&unheard, instance_);
+}
+
+Result<std::unique_ptr<ClonedView>> PreparePrinting()
+{
+    TRY(ask(ZaCdbSendUndo, currentViewer().instance, UndoCommand::Discard));
+    auto view = std::make_unique<ClonedView>(PreviewNotifyProc);
+    if (!*view)
+        return Status::NoMemory;
+    forgetDateAndTime();
+    return view;
 }
 
 PrinterFonts::PrinterFonts() : screen_(GetDC(0)), made_(CreatePrinterFontCache(screen_) != 0) {}
@@ -54,12 +82,15 @@ ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
         *pointerIn<POINT>(argument) = {};
         *pointerIn<uint16_t>(block->second) = 1;
         return 1;
+    case Notice::PageListChanged:
+        if (shell::state.previewing && !printing::jobIsActive())
+            printing::followPageList(PageListChange{LOWORD(block->second)});
+        return 1;
     // The viewer would take these for news of its own page.
     case Notice::ViewChanged:
     case Notice::DrawResizeHandle:
     case Notice::SetCaret:
     case Notice::PageSizeChanged:
-    case Notice::PageListChanged:
     case Notice::SelectionChanged:
     case Notice::FocusChanged:
     case Notice::UndoChanged:

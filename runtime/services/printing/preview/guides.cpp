@@ -9,6 +9,8 @@
 #include "runtime/services/measures.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/statusbar.h"
+#include "runtime/shell/viewer.h"
 #include "util/numbers.h"
 
 #include <algorithm>
@@ -57,7 +59,7 @@ std::array<RECT, 2> handlesOf(const Sheet& sheet, const Guide& margin)
             margin.isVertical() ? around(line.left, line.bottom) : around(line.right, line.top)};
 }
 
-void addPageGuides(std::vector<Guide>& guides, const Sheet& sheet, const Arrangement& fit)
+void addPageGuides(std::vector<Guide>& guides, const Sheet& sheet, const SheetFit& fit)
 {
     const RECT inside = sheet.printable();
     const POINT cellEnd{inside.left + fit.cell.cx, inside.top + fit.cell.cy};
@@ -100,7 +102,7 @@ int lengthOf(const Sheet& sheet, const Guide& guide)
     const int pixels = guide.kind == BottomMargin ? sheet.area.bottom - guide.position
         : guide.kind == RightMargin               ? sheet.area.right - guide.position
                                                   : guide.position - guide.least;
-    const SIZE paper = sheet.paper.size();
+    const SIZE paper = GetPrinterPageSize(sheet.paper);
     return std::max(pixels, 0) * (guide.isVertical() ? paper.cx : paper.cy)
         / (guide.isVertical() ? widthOf(sheet.area) : heightOf(sheet.area));
 }
@@ -112,7 +114,7 @@ bool ensureCustomMargins(const Paper& paper)
     if (RuntimeMessageBox(RuntimeText::UseCustomMargins, MB_OKCANCEL | MB_ICONQUESTION) != IDOK)
         return false;
     settings.setScaling(Scaling::CustomMargins);
-    settings.customMargins = paper.unprintable();
+    settings.customMargins = GetPrinterMargins(paper);
     return true;
 }
 
@@ -169,10 +171,11 @@ std::optional<Guide> guideAt(const Sheet& sheet, std::span<const Guide> guides, 
     return hit == guides.end() ? std::nullopt : std::optional(*hit);
 }
 
-std::string guideStatus(const Sheet& sheet, const Guide& guide)
+void ShowGuideStatus(const Sheet& sheet, const Guide& guide)
 {
     const MeasureUnit unit = shell::state.metricUnits ? MeasureUnit::Centimetres : MeasureUnit::Inches;
-    return runtimeText(facts[size_t(guide.kind)].label) + FormatMeasure(lengthOf(sheet, guide), unit);
+    const std::string text = runtimeText(facts[size_t(guide.kind)].label) + FormatMeasure(lengthOf(sheet, guide), unit);
+    SetStatusText(mainViewer(), text.c_str());
 }
 
 void ApplyGuideDrag(const Sheet& sheet, const Guide& guide)

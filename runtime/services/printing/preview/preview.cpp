@@ -4,6 +4,7 @@
 #include "runtime/services/preview.h"
 
 #include "common/guards.h"
+#include "platform/image.h"
 #include "platform/input.h"
 #include "platform/text.h"
 #include "runtime/interp/bridge.h"
@@ -84,20 +85,54 @@ private:
     bool panes_[std::size(statusPanes)];
 };
 
+// What a window shows now.
+class PageWindowSnapshot {
+public:
+    PageWindowSnapshot(HWND window, SIZE size) : size_(size)
+    {
+        const HDC shown = GetDC(window);
+        context_ = CreateCompatibleDC(shown);
+        bitmap_ = CreateCompatibleBitmap(shown, size.cx, size.cy);
+        SelectObject(context_, bitmap_);
+        BitBlt(context_, 0, 0, size.cx, size.cy, shown, 0, 0, SRCCOPY);
+        ReleaseDC(window, shown);
+    }
+    ~PageWindowSnapshot()
+    {
+        DeleteDC(context_);
+        DeleteObject(bitmap_);
+    }
+    PageWindowSnapshot(const PageWindowSnapshot&) = delete;
+    PageWindowSnapshot& operator=(const PageWindowSnapshot&) = delete;
+
+    void drawOn(HDC device) const { BitBlt(device, 0, 0, size_.cx, size_.cy, context_, 0, 0, SRCCOPY); }
+
+private:
+    SIZE size_;
+    HDC context_;
+    HBITMAP bitmap_;
+};
+
+void DrawPreviewBackground(const Sheet& sheet, const RECT& area)
+{
+    GrayPattern().paint(sheet.device, area, PATCOPY);
+    FillRect(sheet.device, &sheet.area, GetStockObject(WHITE_BRUSH));
+}
+
 class Preview {
 public:
-    explicit Preview(const Paper& paper) : paper_(paper) {}
+    Preview(const Paper& paper, CDBID view) : view_(view), paper_(paper) {}
 
     void run();
     void close() { closed_ = true; }
-    void command(ScriptMessage command);
+    void PreviewCommand(ScriptMessage command);
     void showPrintDialog();
     // After any change of the settings or of the window's size.
-    void layOut();
-    void followPrinter();
-    void paint();
-    void scroll(int bar, int code, int thumb);
-    void mouse(uint32_t message, POINT point);
+    void LayoutPreview();
+    void ResetPrinterDC();
+    void PaintPreview();
+    void ScrollPreview(int bar, int code, int thumb);
+    void PreviewMouse(uint32_t message, POINT point);
 
 private:
     Sheet sheetOn(HDC device) const;
@@ -106,11 +141,16 @@ private:
     RECT fullSizeArea();
     Status drawContents(const Sheet& sheet, SheetContents& contents) const;
     void scrollTo(int bar, int position);
-    void showDrag(const Guide& guide) const;
+    void ToggleZoom();
+    void print();
+    void StartGuideDrag(POINT point);
+    void MoveGuideBar(POINT point);
+    void dropGuide(POINT point);
+    void invertDragged() const;
 
     VIEWER& viewer_ = currentViewer();  // whose book is printed
     const HWND frame_ = mainViewer().hwndFrame, client_ = mainViewer().hwndClient;
-    const ClonedView view_{PreviewNotifyProc};
+    const CDBID view_;
     Paper paper_;
     bool closed_ = false, zoomed_ = false;
     bool layingOut_ = false, painting_ = false, toldOfNoMatch_ = false;
@@ -119,18 +159,17 @@ private:
     std::vector<Guide> guides_;
     std::optional<Guide> dragged_;
     POINT pressed_;
+    std::optional<PageWindowSnapshot> snapshot_;  // while a job runs: conditions are not asked twice at a time
 };
 
 Preview* preview = nullptr;
 
 void Preview::run()
 {
-    if (!view_)
-        return;
     const Replaced current(preview, this);
     const PreviewFrame frame;
-    forgetDateAndTime();
-    layOut();
+    PrinterNames();  // to compare later ones with
+    LayoutPreview();
     SetFocus(client_);
     for (MSG message; !closed_;) {
         if (GetMessage(&message, 0, 0, 0) <= 0) {
@@ -143,10 +182,10 @@ void Preview::run()
         }
     }
     zoomed_ = false;
-    layOut();
+    LayoutPreview();
 }
 
-void Preview::command(ScriptMessage command)
+void Preview::PreviewCommand(ScriptMessage command)
 {
     using enum ScriptMessage;
     SetCurrentViewer(&viewer_);
@@ -160,18 +199,17 @@ void Preview::command(ScriptMessage command)
         return;
     case PrintSetup:
         if (PrintSetupDialog(frame_))
-            followPrinter();
+            ResetPrinterDC();
         return;
     case PrintPages:
     case PrintReport:
-        printNow(frame_);
+        print();
         break;
     case Draft:
         PrintPreviewState.draft = !PrintPreviewState.draft;
         break;
     case Zoom:
-        zoomed_ = !zoomed_;
-        break;
+        return ToggleZoom();
     case Margins:
         settings.showMargins = !settings.showMargins;
         break;
@@ -189,7 +227,21 @@ void Preview::command(ScriptMessage command)
     default:
         return;
     }
-    layOut();
+    LayoutPreview();
+}
+
+void Preview::ToggleZoom()
+{
+    zoomed_ = !zoomed_;
+    LayoutPreview();
+}
+
+void Preview::print()
+{
+    UpdateWindow(client_);
+    snapshot_.emplace(client_, clientSize());
+    PrintJob(frame_);
+    snapshot_.reset();
 }
 
 void Preview::showPrintDialog()
@@ -198,17 +250,17 @@ void Preview::showPrintDialog()
     const PrintChoice choice = (settings.printsPages() ? PrintPagesDialog : PrintReportDialog)(frame_);
     settings.changed |= changed;
     if (choice == PrintChoice::Print)
-        printNow(frame_);
-    followPrinter();
+        print();
+    ResetPrinterDC();
 }
 
-void Preview::followPrinter()
+void Preview::ResetPrinterDC()
 {
     const std::optional<Paper> paper = currentPaper();
     if (!paper)
         return close();
     paper_ = *paper;
-    layOut();
+    LayoutPreview();
 }
 
 SIZE Preview::clientSize() const
@@ -220,7 +272,7 @@ SIZE Preview::clientSize() const
 
 RECT Preview::wholeSheetArea() const
 {
-    const SIZE client = clientSize(), paper = paper_.size();
+    const SIZE client = clientSize(), paper = GetPrinterPageSize(paper_);
     const SIZE room{std::max(client.cx - 2 * borderPixels, 1), std::max(client.cy - 2 * borderPixels, 1)};
     SIZE size{MulDiv(room.cy, paper.cx, paper.cy), room.cy};
     if (size.cx > room.cx)
@@ -233,7 +285,8 @@ RECT Preview::wholeSheetArea() const
 RECT Preview::fullSizeArea()
 {
     const SIZE perInch = state.display.perInch;
-    const SIZE size{paper_.size().cx * perInch.cx / twipsPerInch, paper_.size().cy * perInch.cy / twipsPerInch};
+    const SIZE size{GetPrinterPageSize(paper_).cx * perInch.cx / twipsPerInch,
+                    GetPrinterPageSize(paper_).cy * perInch.cy / twipsPerInch};
     const auto place = [&](int bar, int length, int room, int halfInch) {
         const int start = length < room ? (room - length) / 2 : halfInch;
         const int range = std::max(0, 2 * start + length - room);
@@ -248,7 +301,7 @@ RECT Preview::fullSizeArea()
     return {left, top, left + size.cx, top + size.cy};
 }
 
-void Preview::layOut()
+void Preview::LayoutPreview()
 {
     // Scroll bars that come or go change the window's size.
     if (layingOut_)
@@ -271,7 +324,7 @@ void Preview::layOut()
 
 Sheet Preview::sheetOn(HDC device) const
 {
-    Sheet sheet{device, paper_, area_, zoomed_ ? OutputMode::FullSize : OutputMode::WholeSheet, *view_};
+    Sheet sheet{device, paper_, area_, zoomed_ ? OutputMode::FullSize : OutputMode::WholeSheet, view_};
     if (zoomed_)
         OffsetRect(&sheet.area, -scroll_[SB_HORZ], -scroll_[SB_VERT]);
     return sheet;
@@ -286,7 +339,7 @@ Status Preview::drawContents(const Sheet& sheet, SheetContents& contents) const
     };
     const WaitCursor wait;
     SetCurrentViewer(&viewer_);
-    TRY_SET(auto selection, PageSelection::begin());
+    TRY_SET(auto selection, BeginPageSelection());
     if (settings.printsPages()) {
         using enum PagePrintout::Drawn;
         PagePrintout pages(std::move(selection), PrintPreviewState.draft ? FramesOnly : Pages);
@@ -300,14 +353,15 @@ Status Preview::drawContents(const Sheet& sheet, SheetContents& contents) const
     return Status::Ok;
 }
 
-void Preview::paint()
+void Preview::PaintPreview()
 {
     PAINTSTRUCT paint;
     const Sheet sheet = sheetOn(BeginPaint(client_, &paint));
-    GrayPattern().paint(sheet.device, paint.rcPaint, PATCOPY);
-    FillRect(sheet.device, &sheet.area, GetStockObject(WHITE_BRUSH));
+    DrawPreviewBackground(sheet, paint.rcPaint);
+    if (snapshot_)
+        snapshot_->drawOn(sheet.device);
     // The box of a condition that fails has the window painted again.
-    if (painting_ || IsRectEmpty(&paint.rcPaint) || IsIconic(frame_)) {
+    if (snapshot_ || painting_ || IsRectEmpty(&paint.rcPaint) || IsIconic(frame_)) {
         EndPaint(client_, &paint);
         return;
     }
@@ -326,7 +380,7 @@ void Preview::paint()
         RuntimeMessageBox(RuntimeText::NoPagesMatch, MB_ICONEXCLAMATION);
 }
 
-void Preview::scroll(int bar, int code, int thumb)
+void Preview::ScrollPreview(int bar, int code, int thumb)
 {
     const int page = (bar == SB_HORZ ? clientSize().cx : clientSize().cy) - linePixels, now = scroll_[bar];
     const std::pair<int, int> targets[] = {
@@ -347,37 +401,54 @@ void Preview::scrollTo(int bar, int position)
 }
 
 // The second time takes its line away.
-void Preview::showDrag(const Guide& guide) const
+void Preview::invertDragged() const
 {
     const Sheet sheet = sheetOn(GetDC(client_));
-    invertGuide(sheet, guide);
+    invertGuide(sheet, *dragged_);
     ReleaseDC(client_, sheet.device);
-    SetStatusText(mainViewer(), guideStatus(sheet, guide).c_str());
 }
 
-void Preview::mouse(uint32_t message, POINT point)
+void Preview::StartGuideDrag(POINT point)
 {
-    SetCursor(LoadCursor(0, IDC_ARROW));
-    if (message == WM_LBUTTONDOWN && !dragged_ && (dragged_ = guideAt(sheetOn(0), guides_, point))) {
-        pressed_ = point;
-        SetCapture(client_);
-        showDrag(*dragged_);
-        return;
-    }
+    dragged_ = guideAt(sheetOn(0), guides_, point);
     if (!dragged_)
         return;
-    showDrag(*dragged_);
+    pressed_ = point;
+    SetCapture(client_);
+    invertDragged();
+    ShowGuideStatus(sheetOn(0), *dragged_);
+}
+
+void Preview::MoveGuideBar(POINT point)
+{
+    invertDragged();
     const int wanted = dragged_->isVertical() ? point.x : point.y;
     dragged_->position = std::max(dragged_->least, std::min(wanted, dragged_->most));
-    if (message != WM_LBUTTONUP)
-        return showDrag(*dragged_);
+    invertDragged();
+    ShowGuideStatus(sheetOn(0), *dragged_);
+}
+
+void Preview::dropGuide(POINT point)
+{
+    invertDragged();
     const Guide dropped = *std::exchange(dragged_, std::nullopt);
     ReleaseCapture();
     SetStatusText(mainViewer(), nullptr);
     if (point != pressed_) {
         ApplyGuideDrag(sheetOn(0), dropped);
-        layOut();
+        LayoutPreview();
     }
+}
+
+void Preview::PreviewMouse(uint32_t message, POINT point)
+{
+    SetCursor(LoadCursor(0, IDC_ARROW));
+    if (dragged_)
+        MoveGuideBar(point);
+    if (dragged_ && message == WM_LBUTTONUP)
+        dropGuide(point);
+    else if (!dragged_ && message == WM_LBUTTONDOWN)
+        StartGuideDrag(point);
 }
 
 LRESULT FontStatusWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
@@ -408,7 +479,8 @@ void RunPreview()
         return;
     const CurrentViewerKept viewer;
     const Replaced busy(state.busy, true);
-    Preview(*paper).run();
+    if (const Result<std::unique_ptr<ClonedView>> view = PreparePrinting())
+        Preview(*paper, ***view).run();
     saveChangedSettings();
 }
 
@@ -416,7 +488,7 @@ void RunPreview()
 
 using printing::preview;
 
-std::optional<LRESULT> PreviewFrameProc(HWND, uint32_t message, WPARAM wParam, LPARAM lParam)
+std::optional<LRESULT> PreviewFrameMessage(HWND, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     constexpr WPARAM commandBits = 0xFFF0;
     switch (message) {
@@ -425,6 +497,11 @@ std::optional<LRESULT> PreviewFrameProc(HWND, uint32_t message, WPARAM wParam, L
             ViewerSyncLayout(mainViewer());
         return 0;
     case WM_SETFOCUS:
+        return 0;
+    case WM_ACTIVATEAPP:
+        // He may come from setting up a printer; if so, WM_WININICHANGE follows.
+        if (wParam)
+            PrinterNames();
         return 0;
     case WM_SYSCOMMAND:
         if ((wParam & commandBits) != SC_CLOSE)
@@ -438,38 +515,38 @@ std::optional<LRESULT> PreviewFrameProc(HWND, uint32_t message, WPARAM wParam, L
         break;
     case WM_WININICHANGE:
         if (lParam && lstrcmpi(pointerIn<const char>(lParam), "devices") == 0)
-            preview->followPrinter();
+            preview->ResetPrinterDC();
         break;
     case WM_COMMAND:
         if (!lParam)
-            preview->command(printing::commandOf(LOWORD(wParam)));
+            preview->PreviewCommand(printing::commandOf(LOWORD(wParam)));
         return 0;
     }
     return std::nullopt;
 }
 
-LRESULT PreviewClientProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     switch (message) {
     case WM_PAINT:
-        preview->paint();
+        preview->PaintPreview();
         return 0;
     case WM_ERASEBKGND:
         return 1;
     case WM_SIZE:
-        preview->layOut();
+        preview->LayoutPreview();
         return 0;
     case WM_HSCROLL:
     case WM_VSCROLL:
-        preview->scroll(message == WM_HSCROLL ? SB_HORZ : SB_VERT, LOWORD(wParam), HIWORD(wParam));
+        preview->ScrollPreview(message == WM_HSCROLL ? SB_HORZ : SB_VERT, LOWORD(wParam), HIWORD(wParam));
         return 0;
     case WM_LBUTTONDBLCLK:
-        preview->command(ScriptMessage::Zoom);
+        preview->PreviewCommand(ScriptMessage::Zoom);
         return 0;
     case WM_MOUSEMOVE:
     case WM_LBUTTONDOWN:
     case WM_LBUTTONUP:
-        preview->mouse(message, pointIn(lParam));
+        preview->PreviewMouse(message, pointIn(lParam));
         return 0;
     }
     return DefWindowProc(window, message, wParam, lParam);

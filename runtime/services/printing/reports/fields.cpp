@@ -31,12 +31,12 @@ std::optional<std::vector<ReportField>> CollectReportFields()
         ReportField& entry = fields.emplace_back();
         entry.id = uint32_t(*id);
         entry.bounds = entry.column = ShortRect::of(bounds);
-        readFieldName(*field, entry);
+        ReportFieldName(*field, entry);
     }
     return fields;
 }
 
-void readFieldName(VALUE field, ReportField& entry)
+void ReportFieldName(VALUE field, ReportField& entry)
 {
     std::ranges::fill(entry.nameBytes, 0);
     (void)getProperty(0, field, Property::Name, entry.nameBytes, sizeof entry.nameBytes);

@@ -73,7 +73,7 @@ void fitGroups(const RECT& area)
 void ReportSheetGeometry(const Paper& paper)
 {
     if (!settings.fields.empty())
-        (settings.style == PrintStyle::Groups ? fitGroups : fitColumns)(paper.insideMargins());
+        (settings.style == PrintStyle::Groups ? fitGroups : fitColumns)(insideMargins(paper));
 }
 
 void SetReportColumnWidth(size_t index, int width)

@@ -1,8 +1,8 @@
 // Sheets of a report. Every sheet gets further: at its top a line is printed even when it is too
 // tall, and a sheet without room for any fails.
 //
-// Conditions are scripts, which may paint windows: the next record is never looked for while a
-// TextSheet lives.
+// Conditions are scripts, which may paint windows: neither the next record nor a message is
+// looked for while a TextSheet lives.
 
 #include "runtime/services/inner/printreport.h"
 
@@ -17,25 +17,23 @@ namespace {
 
 constexpr int leastCellHeight = 2;
 
-bool hasShownField() { return std::ranges::any_of(settings.fields, &ReportField::isShown); }
-
 bool hasNoText(VALUE field)
 {
     const Result<ARG> length = getProperty(0, field, Property::TextLength);
     return length && *length == 0;
 }
 
-// Where the rows begin.
-int drawColumnLabels(const TextSheet& text, int top)
+}
+
+// Answers where the rows begin.
+int ReportPrintout::drawColumnLabels(const TextSheet& text, int top) const
 {
     const int bottom = top + 2 * text.labelSize();
-    for (const ReportField& field : settings.fields | std::views::filter(&ReportField::isShown)) {
-        text.drawLabel(field.name(), {field.column.left, top}, field.column.width());
+    for (const ReportField& field : fields_ | std::views::filter(&ReportField::isShown)) {
+        text.DrawReportLabel(field.name(), {field.column.left, top}, field.column.width());
         text.drawRule(field.column.left, field.column.right, bottom - text.labelSize() / 2);
     }
     return bottom;
-}
-
 }
 
 Result<bool> ReportPrintout::prepareSheet()
@@ -48,31 +46,38 @@ Result<bool> ReportPrintout::prepareSheet()
 Status ReportPrintout::draw(const Sheet& sheet)
 {
     TRY(DrawHeaderFooter(sheet));
-    if (!hasShownField()) {
+    if (std::ranges::none_of(fields_, &ReportField::isShown)) {
         record_ = {};
         return Status::Ok;
     }
-    if (const RECT area = sheet.paper.insideMargins(); heightOf(area) < leastCellHeight || widthOf(area) < 1)
+    if (const RECT area = insideMargins(sheet.paper); heightOf(area) < leastCellHeight || widthOf(area) < 1)
         return Status::PrintingFailed;
     firstHeight_ = 0;
-    return settings.style == PrintStyle::Groups ? layOutGroups(sheet) : layOutColumns(sheet);
+    return settings.style == PrintStyle::Groups ? LayoutReportGroups(sheet) : LayoutReportColumns(sheet);
 }
 
 Status ReportPrintout::nextRecord()
 {
-    TRY_SET(record_, selection_->next());
+    TRY_SET(record_, selection_->NextSelectedPage());
     continues_ = false;
     nextLines_.clear();
-    for (size_t i = 0; record_ && i < settings.fields.size(); i++)
-        nextLines_.push_back(settings.fields[i].isShown() && fieldOfRecord(i) ? 0 : ReportCell::allPrinted);
+    for (size_t i = 0; record_ && i < fields_.size(); i++)
+        nextLines_.push_back(fields_[i].isShown() && fieldOfRecord(i) ? 0 : ReportCell::allPrinted);
     return Status::Ok;
+}
+
+void ReportPrintout::RefreshReportLabels()
+{
+    for (size_t i = 0; i < fields_.size(); i++)
+        if (const Reference field = fieldOfRecord(i))
+            ReportFieldName(*field, fields_[i]);
 }
 
 // Empty for one that the background doesn't have.
 Reference ReportPrintout::fieldOfRecord(size_t index) const
 {
-    Result<Reference> field = askReference(CdbCreateGraphicRef, *record_, ObjectClass::RecordField, ObjectBy::Id,
-                                           ARG{settings.fields[index].id});
+    Result<Reference> field =
+        askReference(CdbCreateGraphicRef, *record_, ObjectClass::RecordField, ObjectBy::Id, ARG{fields_[index].id});
     return field ? std::move(*field) : Reference();
 }
 
@@ -81,19 +86,19 @@ bool ReportPrintout::isComplete() const
     return std::ranges::count(nextLines_, ReportCell::allPrinted) == std::ssize(nextLines_);
 }
 
-Status ReportPrintout::layOutColumns(const Sheet& sheet)
+Status ReportPrintout::LayoutReportColumns(const Sheet& sheet)
 {
-    const RECT area = sheet.paper.insideMargins();
+    const RECT area = insideMargins(sheet.paper);
     const int top = settings.fieldNamesAsLabels ? drawColumnLabels(TextSheet(sheet), area.top) : area.top;
     if (area.bottom - top < leastCellHeight)
         return Status::PrintingFailed;
-    for (int y = top; record_ && !jobIsCancelled();) {
+    for (int y = top; record_ && !userCancels(sheet);) {
         {
             const TextSheet text(sheet);
             if (!text)
                 return Status::NoMemory;
             if (y > top) {
-                TRY_SET(const int height, measureRow(text));
+                TRY_SET(const int height, MeasureReportRow(text));
                 if (y + std::max(height, leastCellHeight) >= area.bottom)
                     break;
             }
@@ -109,14 +114,13 @@ Status ReportPrintout::layOutColumns(const Sheet& sheet)
     return Status::Ok;
 }
 
-Result<int> ReportPrintout::measureRow(const TextSheet& text) const
+Result<int> ReportPrintout::MeasureReportRow(const TextSheet& text) const
 {
     int tallest = 0;
     for (size_t i = 0; i < nextLines_.size(); i++) {
         if (nextLines_[i] == ReportCell::allPrinted)
             continue;
-        TRY_SET(const int height,
-                text.measure(*fieldOfRecord(i), settings.fields[i].column.width(), settings.clipText));
+        TRY_SET(const int height, text.measure(*fieldOfRecord(i), fields_[i].column.width(), settings.clipText));
         tallest = std::max(tallest, height);
     }
     return tallest;
@@ -129,30 +133,29 @@ Result<int> ReportPrintout::drawRow(const TextSheet& text, int top, int bottom, 
     for (size_t i = 0; i < nextLines_.size(); i++) {
         if (nextLines_[i] == ReportCell::allPrinted)
             continue;
-        const ShortRect& column = settings.fields[i].column;
+        const ShortRect& column = fields_[i].column;
         ReportCell cell{.bounds = {column.left, top, column.right, bottom},
                         .drawn = {},
                         .nextLine = nextLines_[i],
                         .oneLine = settings.clipText != 0,
                         .forceLine = atTop};
-        TRY(text.draw(*fieldOfRecord(i), cell));
+        TRY(text.DrawReportCell(*fieldOfRecord(i), cell));
         nextLines_[i] = cell.nextLine;
         lowest = std::max(lowest, cell.bounds.bottom);
     }
     return lowest;
 }
 
-Status ReportPrintout::layOutGroups(const Sheet& sheet)
+Status ReportPrintout::LayoutReportGroups(const Sheet& sheet)
 {
-    const RECT area = sheet.paper.insideMargins();
-    const ShortRect column = settings.fields.front().column;
+    const RECT area = insideMargins(sheet.paper);
+    const ShortRect column = fields_.front().column;
     const int stride = column.right - area.left + settings.gutterWidth;
-    for (size_t i = 0; settings.fieldNamesAsLabels && i < settings.fields.size(); i++)
-        if (const Reference field = fieldOfRecord(i))
-            readFieldName(*field, settings.fields[i]);
+    if (settings.fieldNamesAsLabels)
+        RefreshReportLabels();
 
     int height = settings.groupHeight;
-    for (int across = 0, y = area.top; record_ && across < settings.groupsAcross && !jobIsCancelled();) {
+    for (int across = 0, y = area.top; record_ && across < settings.groupsAcross && !userCancels(sheet);) {
         {
             const TextSheet text(sheet);
             if (!text)
@@ -188,8 +191,7 @@ Result<int> ReportPrintout::measureGroup(const TextSheet& text) const
     for (size_t i = 0; i < nextLines_.size(); i++) {
         if (nextLines_[i] == ReportCell::allPrinted)
             continue;
-        TRY_SET(const int height,
-                text.measure(*fieldOfRecord(i), settings.fields.front().column.width(), settings.clipText));
+        TRY_SET(const int height, text.measure(*fieldOfRecord(i), fields_.front().column.width(), settings.clipText));
         sum += std::max(height, least);
     }
     return sum;
@@ -198,7 +200,7 @@ Result<int> ReportPrintout::measureGroup(const TextSheet& text) const
 // So far to the right of the first group. Answers the bottom of its last field.
 Result<int> ReportPrintout::drawGroup(const TextSheet& text, int shift, int top, int bottom, bool atTop)
 {
-    const ShortRect column = settings.fields.front().column;
+    const ShortRect column = fields_.front().column;
     const int least = settings.fieldNamesAsLabels ? text.labelLineHeight() : 0;
     int y = top;
     for (size_t i = 0; i < nextLines_.size() && bottom - y >= leastCellHeight; i++) {
@@ -214,10 +216,10 @@ Result<int> ReportPrintout::drawGroup(const TextSheet& text, int shift, int top,
                         .nextLine = nextLines_[i],
                         .oneLine = settings.clipText != 0,
                         .forceLine = atTop && y == top};
-        TRY(text.draw(*field, cell));
+        TRY(text.DrawReportCell(*field, cell));
         if (settings.fieldNamesAsLabels && nextLines_[i] == 0 && cell.nextLine != 0) {
             const int left = cell.bounds.left - settings.gutterWidth - settings.labelWidth;
-            text.drawLabel(settings.fields[i].name(), {left, y}, settings.labelWidth);
+            text.DrawReportLabel(fields_[i].name(), {left, y}, settings.labelWidth);
         }
         nextLines_[i] = cell.nextLine;
         if (cell.nextLine != ReportCell::allPrinted)

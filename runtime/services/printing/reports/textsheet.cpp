@@ -11,6 +11,13 @@ namespace printing {
 
 namespace {
 
+// In page units.
+POINT GetPrinterOffset(const Paper& paper)
+{
+    const Margins border = GetPrinterMargins(paper);
+    return {border.left, border.top};
+}
+
 HFONT makeFont(const FDESC& font)
 {
     return CreateFont(font.size, 0, 0, 0, font.style & FDESC::Bold ? FW_BOLD : FW_NORMAL,
@@ -27,12 +34,13 @@ TextSheet::TextSheet(const Sheet& sheet)
     const HDC device = sheet.device;
     InitMetrics(device, 0, 0, 100, !sheet.isPreview());
     SetMapMode(device, MM_ANISOTROPIC);
-    SetWindowExtEx(device, sheet.paper.size().cx, sheet.paper.size().cy, nullptr);
+    const SIZE paper = GetPrinterPageSize(sheet.paper);
+    SetWindowExtEx(device, paper.cx, paper.cy, nullptr);
     SetViewportExtEx(device, widthOf(sheet.area), heightOf(sheet.area), nullptr);
     SetViewportOrgEx(device, sheet.area.left, sheet.area.top, nullptr);
     SetBkMode(device, TRANSPARENT);
     if (!sheet.isPreview()) {
-        offset_ = {sheet.paper.unprintable().left, sheet.paper.unprintable().top};
+        offset_ = GetPrinterOffset(sheet.paper);
         SetViewportOrgEx(device, 0, 0, nullptr);
     }
 }
@@ -43,7 +51,7 @@ TextSheet::~TextSheet()
     DeleteObject(labelFont_);
 }
 
-ReportCell TextSheet::onDevice(ReportCell cell) const
+ReportCell TextSheet::SetupReportCell(ReportCell cell) const
 {
     OffsetRect(&cell.bounds, -offset_.x, -offset_.y);
     cell.device = sheet_.device;
@@ -54,7 +62,7 @@ ReportCell TextSheet::onDevice(ReportCell cell) const
 
 Result<int> TextSheet::measure(VALUE field, int width, bool oneLine) const
 {
-    ReportCell cell = onDevice({});
+    ReportCell cell = SetupReportCell({});
     cell.bounds = {0, 0, width, INT16_MAX};
     cell.oneLine = oneLine;
     const MetricsKept metrics;
@@ -63,10 +71,10 @@ Result<int> TextSheet::measure(VALUE field, int width, bool oneLine) const
     return cell.bounds.bottom;
 }
 
-Status TextSheet::draw(VALUE field, ReportCell& wanted) const
+Status TextSheet::DrawReportCell(VALUE field, ReportCell& wanted) const
 {
     const MetricsKept metrics;
-    ReportCell measured = onDevice(wanted), cell = measured;
+    ReportCell measured = SetupReportCell(wanted), cell = measured;
     TRY(sendMessage(sheet_.view, field, StoreMessage::FieldPrintLayout, &measured, sheet_.device));
     const AtExit end([&] { (void)sendMessage(sheet_.view, field, StoreMessage::FieldPrintEnd, &cell, sheet_.device); });
     cell.drawn = cell.bounds;
@@ -86,7 +94,7 @@ int TextSheet::labelLineHeight() const
     return metrics.tmAscent + metrics.tmDescent;
 }
 
-void TextSheet::drawLabel(const std::string& text, POINT corner, int width) const
+void TextSheet::DrawReportLabel(const std::string& text, POINT corner, int width) const
 {
     SelectObject(sheet_.device, labelFont_);
     SetTextColor(sheet_.device, RGB(0, 0, 0));
