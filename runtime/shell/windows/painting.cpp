@@ -13,6 +13,7 @@
 #include "platform/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/offscreen.h"
 #include "runtime/shell/state.h"
 
 using namespace shell;
@@ -21,31 +22,6 @@ namespace {
 
 PageEffect nextEffect;
 bool warnsOfMemory = true;
-
-// A bitmap like the screen's, to draw in.
-class OffScreen {
-public:
-    OffScreen(HDC like, SIZE size)
-        : context_(CreateCompatibleDC(like)),
-          bitmap_(CreateCompatibleBitmap(like, std::max(size.cx, 8), std::max(size.cy, 8)))
-    {
-        SelectObject(context_, bitmap_);
-    }
-    ~OffScreen()
-    {
-        DeleteDC(context_);
-        DeleteObject(bitmap_);
-    }
-    OffScreen(const OffScreen&) = delete;
-    OffScreen& operator=(const OffScreen&) = delete;
-
-    explicit operator bool() const { return context_ && bitmap_; }
-    HDC context() const { return context_; }
-
-private:
-    HDC context_;
-    HBITMAP bitmap_;
-};
 
 RECT visiblePagePixels(const VIEWER& viewer)
 {

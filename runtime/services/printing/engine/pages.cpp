@@ -10,6 +10,7 @@
 #include "platform/window.h"
 #include "runtime/services/inner/printjob.h"
 #include "runtime/services/inner/printreport.h"
+#include "runtime/shell/offscreen.h"
 #include "runtime/shell/viewer.h"
 
 #include <algorithm>
@@ -80,40 +81,32 @@ SIZE sizeOnSheet(const Sheet& sheet, const SheetFit& fit, SIZE page, SIZE larges
 // A page as the screen shows it.
 class PageBitmap {
 public:
-    explicit PageBitmap(SIZE twips) : context_(CreateCompatibleDC(0))
+    explicit PageBitmap(SIZE twips)
     {
         const MetricsKept metrics;
-        InitMetrics(context_, 0, 0, fullZoom, 0);
-        size_ = {FmPXTtoCXT(twips.cx), FmPYTtoCYT(twips.cy)};
         const HDC screen = GetDC(0);
-        bitmap_ = CreateCompatibleBitmap(screen, size_.cx, size_.cy);
+        InitMetrics(screen, 0, 0, fullZoom, 0);
+        size_ = {FmPXTtoCXT(twips.cx), FmPYTtoCYT(twips.cy)};
+        picture_.emplace(screen, size_);
         ReleaseDC(0, screen);
-        SelectObject(context_, bitmap_);
     }
-    ~PageBitmap()
-    {
-        DeleteDC(context_);
-        DeleteObject(bitmap_);
-    }
-    PageBitmap(const PageBitmap&) = delete;
-    PageBitmap& operator=(const PageBitmap&) = delete;
 
-    explicit operator bool() const { return context_ && bitmap_; }
+    explicit operator bool() const { return bool(*picture_); }
 
     Status print(const Sheet& sheet, const RECT& page, const RECT& cell) const
     {
         const MetricsKept metrics;
-        InitMetrics(context_, 0, 0, fullZoom, 0);
-        TRY(ask(CdbPaintClient, sheet.view, &page, context_, uint16_t{0}, HRGN{0}));
+        const HDC context = picture_->context();
+        InitMetrics(context, 0, 0, fullZoom, 0);
+        TRY(ask(CdbPaintClient, sheet.view, &page, context, uint16_t{0}, HRGN{0}));
         SetStretchBltMode(sheet.device, sheet.isPreview() ? HALFTONE : COLORONCOLOR);
-        const bool copied = StretchBlt(sheet.device, cell.left, cell.top, widthOf(cell), heightOf(cell), context_, 0, 0,
+        const bool copied = StretchBlt(sheet.device, cell.left, cell.top, widthOf(cell), heightOf(cell), context, 0, 0,
                                        size_.cx, size_.cy, SRCCOPY);
         return copied ? Status::Ok : Status::NoMemory;
     }
 
 private:
-    HDC context_;
-    HBITMAP bitmap_ = 0;
+    std::optional<OffScreen> picture_;
     SIZE size_;
 };
 

@@ -17,6 +17,7 @@
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/menubar.h"
 #include "runtime/shell/menus.h"
+#include "runtime/shell/offscreen.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/viewer.h"
@@ -85,34 +86,6 @@ private:
     bool panes_[std::size(statusPanes)];
 };
 
-// What a window shows now.
-class PageWindowSnapshot {
-public:
-    PageWindowSnapshot(HWND window, SIZE size) : size_(size)
-    {
-        const HDC shown = GetDC(window);
-        context_ = CreateCompatibleDC(shown);
-        bitmap_ = CreateCompatibleBitmap(shown, size.cx, size.cy);
-        SelectObject(context_, bitmap_);
-        BitBlt(context_, 0, 0, size.cx, size.cy, shown, 0, 0, SRCCOPY);
-        ReleaseDC(window, shown);
-    }
-    ~PageWindowSnapshot()
-    {
-        DeleteDC(context_);
-        DeleteObject(bitmap_);
-    }
-    PageWindowSnapshot(const PageWindowSnapshot&) = delete;
-    PageWindowSnapshot& operator=(const PageWindowSnapshot&) = delete;
-
-    void drawOn(HDC device) const { BitBlt(device, 0, 0, size_.cx, size_.cy, context_, 0, 0, SRCCOPY); }
-
-private:
-    SIZE size_;
-    HDC context_;
-    HBITMAP bitmap_;
-};
-
 void DrawPreviewBackground(const Sheet& sheet, const RECT& area)
 {
     GrayPattern().paint(sheet.device, area, PATCOPY);
@@ -142,6 +115,7 @@ private:
     Status drawContents(const Sheet& sheet, SheetContents& contents) const;
     void scrollTo(int bar, int position);
     void ToggleZoom();
+    void SnapshotPageWindow();
     void print();
     void StartGuideDrag(POINT point);
     void MoveGuideBar(POINT point);
@@ -159,7 +133,7 @@ private:
     std::vector<Guide> guides_;
     std::optional<Guide> dragged_;
     POINT pressed_;
-    std::optional<PageWindowSnapshot> snapshot_;  // while a job runs: conditions are not asked twice at a time
+    std::optional<OffScreen> snapshot_;  // while a job runs: conditions are not asked twice at a time
 };
 
 Preview* preview = nullptr;
@@ -236,10 +210,18 @@ void Preview::ToggleZoom()
     LayoutPreview();
 }
 
-void Preview::print()
+void Preview::SnapshotPageWindow()
 {
     UpdateWindow(client_);
-    snapshot_.emplace(client_, clientSize());
+    const HDC shown = GetDC(client_);
+    const SIZE size = clientSize();
+    BitBlt(snapshot_.emplace(shown, size).context(), 0, 0, size.cx, size.cy, shown, 0, 0, SRCCOPY);
+    ReleaseDC(client_, shown);
+}
+
+void Preview::print()
+{
+    SnapshotPageWindow();
     PrintJob(frame_);
     snapshot_.reset();
 }
@@ -359,7 +341,7 @@ void Preview::PaintPreview()
     const Sheet sheet = sheetOn(BeginPaint(client_, &paint));
     DrawPreviewBackground(sheet, paint.rcPaint);
     if (snapshot_)
-        snapshot_->drawOn(sheet.device);
+        BitBlt(sheet.device, 0, 0, clientSize().cx, clientSize().cy, snapshot_->context(), 0, 0, SRCCOPY);
     // The box of a condition that fails has the window painted again.
     if (snapshot_ || painting_ || IsRectEmpty(&paint.rcPaint) || IsIconic(frame_)) {
         EndPaint(client_, &paint);
