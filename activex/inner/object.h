@@ -5,6 +5,8 @@
 #include "activex/inner/wrapper.h"
 #include "util/dispatchresults.h"
 
+#include <memory>
+
 namespace activex {
 
 // A member as a script names it: by name, or without one by number.

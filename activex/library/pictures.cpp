@@ -8,6 +8,7 @@
 #include "platform/image.h"
 #include "platform/window.h"
 
+#include <climits>
 #include <cstring>
 
 namespace activex {

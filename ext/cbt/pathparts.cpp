@@ -28,13 +28,13 @@ OSSTRING32 EllipsizeFileName(const char* path, int longest)
     if (!path)
         return codeResult(noPath);
     const std::string whole = path;
-    const ptrdiff_t limit = longest ? longest : usualLongest;
+    const std::ptrdiff_t limit = longest ? longest : usualLongest;
     if (std::ssize(whole) <= limit)
         return textResult(whole);
 
     const std::string prefix = whole.substr(0, 3) + "...";
     for (size_t at = whole.find('\\'); at != whole.npos; at = whole.find('\\', at + 1))
-        if (const auto tail = ptrdiff_t(whole.size() - at - 1); tail > 0 && tail <= limit - takenByPrefix)
+        if (const auto tail = std::ptrdiff_t(whole.size() - at - 1); tail > 0 && tail <= limit - takenByPrefix)
             return textResult(prefix + whole.substr(at));
     return textResult(prefix);
 }

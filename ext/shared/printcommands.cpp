@@ -11,6 +11,7 @@
 #include "util/runtimewindow.h"
 
 #include <algorithm>
+#include <utility>
 
 using namespace ext;
 

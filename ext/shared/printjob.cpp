@@ -9,6 +9,7 @@
 #include "util/language.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ext {
 

@@ -7,6 +7,7 @@
 #include "runtime/shell/notices.h"
 
 #include <bit>
+#include <utility>
 
 TRANSITION transition;
 

@@ -9,6 +9,7 @@
 #include "common/guards.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace text {
 

@@ -11,6 +11,7 @@
 #include "pcode/block.h"
 #include "util/names.h"
 
+#include <memory>
 #include <optional>
 
 namespace value {

@@ -8,6 +8,7 @@
 #include "runtime/services/inner/dialogs.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace services {
 

@@ -27,7 +27,7 @@ constexpr uint32_t shapes[] = {
 // clang-format on
 static_assert(std::size(shapes) == size_t(CursorCode::Hand) + 1);
 
-const ErrorCode cannotLoadCursor(uint16_t(RuntimeText::CannotLoadCursor));
+const ErrorCode cannotLoadCursor{uint16_t(RuntimeText::CannotLoadCursor)};
 
 HCURSOR pushed = 0;
 uint16_t pushCount = 0;

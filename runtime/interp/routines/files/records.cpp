@@ -6,6 +6,8 @@
 #include "runtime/interp/routines.h"
 #include "util/systemfolders.h"
 
+#include <utility>
+
 namespace interp {
 
 namespace {

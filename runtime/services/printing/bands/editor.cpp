@@ -19,6 +19,8 @@
 #include "util/help.h"
 #include "util/language.h"
 
+#include <functional>
+
 namespace printing {
 
 namespace {

@@ -3,6 +3,7 @@
 #include "runtime/services/inner/printreport.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace printing {
 
