@@ -1,4 +1,4 @@
-// The yardstick for first-window.cpp: the same without any layer.
+// The yardstick for first-page.cpp: a window of the sample's size with a text in it.
 
 #include <QApplication>
 #include <QPainter>
@@ -26,7 +26,7 @@ int main(int argc, char** argv)
 {
     QApplication application(argc, argv);
     Window window;
-    window.setGeometry(100, 100, 600, 400);
+    window.setGeometry(100, 100, 720, 480);
     window.show();
     application.exec();
     return write(1, "!", 1) == 1 ? 0 : 1;

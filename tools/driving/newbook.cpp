@@ -29,7 +29,8 @@ int runReader(HMODULE program, const char*, int show)
         if (!pendingWork)
             return;
         std::exchange(pendingWork, nullptr)();
-        if (!execute("sysSuspendMessages = true; save changes to this book; sysChangesDB = false; send exit")) {
+        if (!pendingWork
+            && !execute("sysSuspendMessages = true; save changes to this book; sysChangesDB = false; send exit")) {
             std::cerr << lastErrorText() << std::endl;
             _exit(EXIT_FAILURE);
         }
@@ -58,6 +59,8 @@ bool keep(const std::string& made, const std::string& path)
 }
 
 }
+
+void whenIdleAgain(std::function<void()> work) { pendingWork = std::move(work); }
 
 bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs)
 {
