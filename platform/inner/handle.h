@@ -65,7 +65,7 @@ public:
     {
         std::lock_guard hold(lock_);
         size_t index = entries_.size();
-        if (index < mostEntries) {
+        if (index < mostEntries && free_.size() < waitingEntries) {
             entries_.emplace_back();
         } else if (!free_.empty()) {
             index = free_.front();
@@ -105,6 +105,7 @@ private:
         uint8_t generation = 0;
     };
     static constexpr size_t mostEntries = 65536;
+    static constexpr size_t waitingEntries = 256;  // so that a stale handle is not soon a good one again
 
     uint32_t handle(size_t index) const
     {

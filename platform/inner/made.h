@@ -10,8 +10,9 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
-// Values of the user's profile that are made when asked for.
-void OfferProfile(const char* section, std::function<std::map<std::string, std::string>()> values);
+// Values of the user's profile that are made when asked for; with a key, only for that one.
+void OfferProfile(const char* section, std::function<std::map<std::string, std::string>()> values,
+                  const char* onlyKey = nullptr);
 
 // Called by PlatformRun and CreateThread.
 void AttachModules();

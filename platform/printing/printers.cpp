@@ -83,7 +83,8 @@ std::map<std::string, std::string> usualPrinter()
     return {{"device", PrinterEntry{printer.name, printerDriver, printer.port}.text()}};
 }
 
-const bool printersAreOffered = (OfferProfile("devices", listedPrinters), OfferProfile("windows", usualPrinter), true);
+const bool printersAreOffered =
+    (OfferProfile("devices", listedPrinters), OfferProfile("windows", usualPrinter, "device"), true);
 
 }
 

@@ -200,7 +200,11 @@ uint32_t handOver(const std::string& text, bool list, char* buffer, uint32_t siz
 // What the layer makes itself for the user's profile.
 struct Offers {
     std::mutex lock;
-    std::map<std::string, std::function<std::map<std::string, std::string>()>> sections;  // names in lower case
+    struct Offer {
+        std::function<std::map<std::string, std::string>()> values;
+        const char* onlyKey;
+    };
+    std::map<std::string, Offer> sections;  // names in lower case
 };
 
 Offers& offers()
@@ -209,14 +213,15 @@ Offers& offers()
     return all;
 }
 
-std::map<std::string, std::string> offered(const char* section)
+std::map<std::string, std::string> offered(const char* section, const char* key = nullptr)
 {
     std::function<std::map<std::string, std::string>()> values;
     {
         std::lock_guard hold(offers().lock);
         const auto found = offers().sections.find(CharLower(std::string_view(section)));
-        if (found != offers().sections.end())
-            values = found->second;
+        if (found != offers().sections.end()
+            && (!key || !found->second.onlyKey || sameLetters(key, found->second.onlyKey)))
+            values = found->second.values;
     }
     return values ? values() : std::map<std::string, std::string>();
 }
@@ -408,10 +413,10 @@ bool WritePrivateProfileString(const char* section, const char* key, const char*
     });
 }
 
-void OfferProfile(const char* section, std::function<std::map<std::string, std::string>()> values)
+void OfferProfile(const char* section, std::function<std::map<std::string, std::string>()> values, const char* onlyKey)
 {
     std::lock_guard hold(offers().lock);
-    offers().sections[CharLower(std::string_view(section))] = std::move(values);
+    offers().sections[CharLower(std::string_view(section))] = {std::move(values), onlyKey};
 }
 
 std::string GetProfileString(const char* section, const char* key, const char* otherwise)
@@ -432,7 +437,7 @@ std::string GetProfileString(const char* section, const char* key, const char* o
     }
     if (const auto value = profile->find(section, key))
         return std::string(unquoted(*value));
-    for (const auto& [name, value] : offered(section))
+    for (const auto& [name, value] : offered(section, key))
         if (sameLetters(name, key))
             return value;
     return otherwise ? otherwise : "";
