@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "common/guards.h"
 #include "platform/control.h"
 #include "platform/font.h"
 #include "platform/inner/dialog.h"
@@ -199,8 +200,11 @@ std::string faultsOf(HMODULE module, const char* text)
         if (!GetClassInfo(0, standIn.lpszClassName, &known))
             RegisterClass(&standIn);
     }
+    // The pages of a wizard need a window to lie in.
+    const HWND owner = CreateWindowEx(0, "Static", "", WS_POPUP, 0, 0, 800, 600, 0, 0, 0, nullptr);
+    const AtExit destroy([&] { DestroyWindow(owner); });
     const HWND dialog = CreateDialogIndirectParam(
-        module, text, 0, [](HWND, uint32_t, WPARAM, LPARAM) -> intptr_t { return 0; }, 0);
+        module, text, owner, [](HWND, uint32_t, WPARAM, LPARAM) -> intptr_t { return 0; }, 0);
     if (!dialog)
         return "refused";
     std::ostringstream faults;
