@@ -38,7 +38,7 @@ bool OpenFileRecord(FileRecord* out, std::string_view name, bool create);
 uint16_t ReadFileByte(FileRecord file);
 // Quoted: between quotation marks, with those inside doubled.
 bool WriteFileText(FileRecord file, std::string_view text, bool flush, bool quoted);
-// When the last bytes can't be written the file stays open; the next call gives them up.
+// When the last bytes can't be written the file stays open; the next call tries once more, then gives them up.
 bool CloseFileRecord(FileRecord file);
 
 // Tells the script how the last function has ended: in sysError, or by a script error.

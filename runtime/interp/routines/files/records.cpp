@@ -1,4 +1,7 @@
 // The table of open files, and the way of their bytes through a small buffer.
+//
+// Bytes that could not be written stay in the buffer, and closing tries them again. They are given up only after
+// closing has failed twice, and the script hears of that too.
 
 #include "runtime/interp/textfiles.h"
 
@@ -45,7 +48,8 @@ private:
 struct TextFile {
     std::string path;  // empty: the slot is free
     bool isReadOnly = false;
-    bool isBroken = false;  // for good
+    bool isBroken = false;  // it can only be closed
+    bool hasFailedToClose = false;
     bool isAtEnd = false;
     bool appends = true;
     int64_t start = 0;  // of `ahead` or `unwritten`, in the file
@@ -228,8 +232,10 @@ std::optional<std::string> readFileText(FileRecord record, size_t count, std::op
             return fail(FileResult::TooLong), std::nullopt;
         }
     }
-    if (file->isBroken || (text.empty() && file->isAtEnd && !fail(FileResult::EndOfFile)))
+    if (file->isBroken)
         return {};
+    if (text.empty() && file->isAtEnd)
+        return fail(FileResult::EndOfFile), std::nullopt;
     return text;
 }
 
@@ -263,8 +269,7 @@ std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t of
 void closeAllFiles()
 {
     for (TextFile& file : files) {
-        if (!file.isBroken)
-            file.flush();
+        file.flush();
         file = {};
     }
 }
@@ -279,10 +284,12 @@ bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
     if (refusedInSecureMode())
         return false;
     // Both before a file is emptied.
-    const std::string own = isNew ? GetLongPathName(GetFullPathName(name)) : existingPath(name);
-    if (!own.empty() && recordOf(own))
+    const std::string own = isNew ? GetFullPathName(name) : existingPath(name);
+    const FileRecord same = own.empty() ? 0 : recordOf(own);
+    if (same && GetFileAttributes(own) != INVALID_FILE_ATTRIBUTES)
         return fail(FileResult::InUse);
-    const FileRecord free = recordOf("");
+    // One that was removed while it was open can't be named to close it; its successor takes its place.
+    const FileRecord free = same ? same : recordOf("");
     if (!free)
         return fail(FileResult::TooManyFiles);
     if (!(isNew ? create : open)(files[free - 1], name))
@@ -318,8 +325,8 @@ bool CloseFileRecord(FileRecord record)
     TextFile* file = fileOf(record);
     if (!file)
         return false;
-    if (!file->isBroken && !file->flush())
-        return fail(FileResult::DiskFull);
-    *file = {};
-    return true;
+    const bool isWritten = file->flush();
+    if (isWritten || std::exchange(file->hasFailedToClose, true))
+        *file = {};
+    return isWritten || fail(FileResult::DiskFull);
 }
