@@ -2,14 +2,13 @@
 
 #include "media/soundfile.h"
 #include "pcode/routinecalls.h"
+#include "platform/com.h"
 #include "platform/file.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/shell/viewer.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/paths.h"
 #include "util/plugin.h"
-
-#include <random>
 
 namespace interp {
 
@@ -37,13 +36,10 @@ bool playSound(bool wait, std::string_view name)
     return outcome == SoundOutcome::Played;
 }
 
-// Of version 4: random.
 VALUE createGuid()
 {
-    std::random_device random;
-    const uint32_t first = random(), second = random(), third = random(), last = random();
-    return textValue(Format("{%08X-%04X-4%03X-%04X-%04X%08X}", first, second >> 16, second & 0xFFF,
-                            0x8000 | third >> 18, third & 0xFFFF, last));
+    GUID id;
+    return SUCCEEDED(CoCreateGuid(&id)) ? textValue(StringFromCLSID(id)) : emptyValue;
 }
 
 bool enableTaskWindows(bool enable)
