@@ -32,6 +32,10 @@ Status drawOn(HBITMAP bitmap, const std::function<Status(HDC)>& draw)
 
 Result<OwnedBitmap> makeBitmap(SIZE size, const std::function<Status(HDC)>& draw)
 {
+    // A script can ask for a size that takes minutes and all memory to fill.
+    constexpr int64_t mostPixels = 8192 * 8192;
+    if (int64_t{size.cx} * size.cy > mostPixels)
+        return Status::NoMemory;
     const HDC screen = GetDC(0);
     OwnedBitmap bitmap(CreateCompatibleBitmap(screen, size.cx, size.cy));
     ReleaseDC(0, screen);
