@@ -17,10 +17,20 @@ namespace interp {
 
 namespace {
 
+// A text may name it.
+Subject containerIn(VALUE given)
+{
+    const ErrorsOff quietly;
+    VALUE object = noValue;
+    if (given != emptyValue && given != noValue)
+        ObjectArgResolve(given, &object, false);
+    return Subject(object);
+}
+
 // The container gets the object's events.
 VALUE createAutoObject(VALUE container, const char* className)
 {
-    const Subject target(container == emptyValue ? noValue : container);
+    const Subject target = containerIn(container);
     if (target.given != noValue && !target.isInStore())
         return raiseError(SeverityValue, ScriptError::NotAnObject, container), emptyValue;
     // The class's library would run.
