@@ -9,6 +9,7 @@
 #include "base/graphics/control.h"
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
+#include "common/guards.h"
 #include "platform/image.h"
 #include "platform/module.h"
 #include "platform/text.h"
@@ -43,6 +44,13 @@ VLXCLASSINFO describeClass(STATUS* status, CLASSDESC* desc, const char* name, Cl
              .desc = desc,
              .status = status},
             {Behaviour::TakesFocus, Behaviour::Graphic, Behaviour::HearsAuthorMode, Behaviour::PlacesWindow}};
+}
+
+// Without its folder, as a book names its libraries. Empty for a class that another program serves.
+std::string fileOfClass(const GUID& classId)
+{
+    const std::string path = ClassKeyValue(classId, "InprocServer32");
+    return CharUpper(path.substr(path.find_last_of("\\/:") + 1));
 }
 
 // The key names a library and the number of a bitmap in it, or a picture's file.
@@ -100,6 +108,8 @@ int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, i
     if (type->kind == SourceKind::Embedded)
         info.toolBitmap = loadToolboxBitmap(id, "ToolboxBitmap");
 
+    const std::string file = fileOfClass(id);
+    const Replaced<const char*> named(desc->controlFile, file.empty() ? nullptr : file.c_str());
     const int isRegistered = host::VLRegisterClass(DoGetDLLInstance(), &info, word);
     if (!isRegistered)
         releaseDescriptor(number);
