@@ -44,7 +44,7 @@ int answerText(F32Text& record, OSSTRING32 result)
 int answerLines(F32Text& record, OSSTRING32 result)
 {
     const int code = answerText(record, result);
-    if (code == FILE_DONE)
+    if (!record.text.empty())
         record.text += lineEnd;
     return code;
 }

@@ -24,6 +24,11 @@ std::string driveNumbered(uint16_t number)
 
 bool isUrl(const std::string& name) { return name.find("://") != name.npos; }
 
+int longOrShortName(F32NameLength& record)
+{
+    return answerText(record, (record.isLong ? GetLongFileName32 : GetShortFileName32)(record.name.c_str(), true));
+}
+
 int fullName(F32NameForm& record)
 {
     const std::string full = isUrl(record.name) ? record.name : GetFullPathName(record.name);
@@ -142,7 +147,7 @@ const Job jobs[] = {
     {F::FileStatus, fileStatus},
 
     // Names.
-    {F::LongName, [](F32NameForm& r) { return answerText(r, GetLongFileName32(r.name.c_str(), r.whole)); }},
+    {F::LongOrShortName, longOrShortName},
     {F::FullName, fullName},
     {F::FullPath, [](F32Text& r) { return answerWithin(r, GetFullPathName(r.name), FILE_NO_PATH); }},
     {F::CheckDosName, checkDosName},

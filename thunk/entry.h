@@ -26,7 +26,7 @@ enum class F32Function : uint16_t {
     FileList = 15,            // F32List
     FileSize = 16,            // F32Number
     FreeSpace = 17,           // F32Number
-    LongName = 18,            // F32NameForm
+    LongOrShortName = 18,     // F32NameLength
     OpenFilterIndex = 19,     // F32FilterIndex
     SaveFilterIndex = 20,     // F32FilterIndex
     FullName = 21,            // F32NameForm
@@ -89,6 +89,10 @@ struct F32Text : F32Name {
 
 struct F32NameForm : F32Text {
     bool whole = false;  // else only the last part
+};
+
+struct F32NameLength : F32Text {
+    bool isLong = false;
 };
 
 struct F32FormattedDate : F32Text {

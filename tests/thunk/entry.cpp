@@ -3,6 +3,7 @@
 #include "thunk/entry.h"
 
 #include "common/globalblock.h"
+#include "platform/module.h"
 #include "platform/settings.h"
 #include "tests/util/dialoguser.h"
 
@@ -51,6 +52,7 @@ TEST_CASE("files are copied, dated, examined and removed through records")
     CHECK(called<F32NameForm>(F::FullName, "inner\\..\\a.txt").text == "a.txt");
     CHECK(called<F32Text>(F::CurrentDirectory, "", [](auto& r) { r.size = 4; }).result == FILE_LONG_NAME);
     CHECK(called<F32Text>(F::Drives, "").text.starts_with("C\r\n"));
+    CHECK(!called<F32Text>(F::CdDrives, "").text.starts_with("\r\n"));
     CHECK(called<F32Search>(F::SearchFile, "d.exe", [](auto& r) { r.folders = "inner"; }).text.ends_with("\\d.exe"));
 
     const auto made = called<F32Open>(F::OpenFile, "new.txt", [](auto& r) {
@@ -67,6 +69,44 @@ TEST_CASE("files are copied, dated, examined and removed through records")
         find.isFirstCall = false;
     }
     CHECK(names == "a.txtb.txt");
+}
+
+TEST_CASE("a name has a long form, and a short one unless it holds a blank")
+{
+    const Folder folder;
+    const auto form = [&](const char* name, bool isLong) {
+        return called<F32NameLength>(F::LongOrShortName, folder.path + name, [&](auto& r) { r.isLong = isLong; });
+    };
+    REQUIRE(called<F32Name>(F::CreateDirectory, folder.path + "\\Two words").result == FILE_DONE);
+    CHECK(form("\\TWO WORDS", true).text == folder.path + "\\Two words");
+    CHECK(form("\\TWO WORDS", false).result == FILE_NOT_FOUND);
+    CHECK(form("\\a.txt", false).text == folder.path + "\\a.txt");
+    CHECK(form("\\a?", true).result == FILE_BAD_NAME);
+}
+
+TEST_CASE("the version of a library comes as nine lines in a block of the caller's")
+{
+    const auto version = called<F32Version>(F::Version, GetModuleFileName(GetModuleHandle("VLUTIL.DLL")));
+    REQUIRE(version.result == FILE_DONE);
+    const GlobalBlock block(version.text);
+    const std::string_view lines = reinterpret_cast<const char*>(block.bytes().data());
+    CHECK((std::ranges::count(lines, '\n') == 9 && lines.ends_with("\r\n")));
+    CHECK(called<F32Version>(F::Version, "gone.dll").result == FILE_NOT_FOUND);
+}
+
+TEST_CASE("an icon is made only of bits that are there")
+{
+    const HWND window = CreateWindowEx(0, "STATIC", "", WS_POPUP, 0, 0, 50, 50, 0, 0, 0, nullptr);
+    const GlobalBlock bits(GlobalAlloc(GHND, 32));
+    F32Icon icon{{F::WindowIcon}, window, true};
+    icon.picture = icon.mask = AddrOf(bits.bytes().data());
+    icon.width = icon.height = 32;
+    CHECK((!F32EntryAPI(&icon) && icon.result == FILE_BAD_PARAMETER));
+    icon.width = icon.height = 16;
+    CHECK((F32EntryAPI(&icon) && icon.icon));
+    icon.sets = false;
+    CHECK((F32EntryAPI(&icon) && !icon.icon));
+    DestroyWindow(window);
 }
 
 TEST_CASE("a text that doesn't fit its buffer is measured, so that the caller can ask again")
