@@ -13,7 +13,6 @@
 #include "platform/file.h"
 #include "runtime/interp/textfiles.h"
 
-
 #include <cstring>
 
 TEST_CASE("an extension writes, seeks and reads raw bytes in a file that is open")
@@ -22,7 +21,9 @@ TEST_CASE("an extension writes, seeks and reads raw bytes in a file that is open
     const std::string path = GetTempFileName(GetTempPath(), "ext");
     FileRecord file = 0;
     REQUIRE(OpenFileRecord(&file, path, true));
-    std::string bytes("a\0\x1A" "b", 4);
+    std::string bytes("a\0\x1A"
+                      "b",
+                      4);
     const auto ask = [&](FILEREQUEST::Kind kind, int32_t count, uint32_t flags = 0) {
         FILEREQUEST request{kind, file, bytes.data(), count, flags};
         return FileServiceRequest(&request);
@@ -30,7 +31,10 @@ TEST_CASE("an extension writes, seeks and reads raw bytes in a file that is open
     CHECK(ask(FILEREQUEST::Write, 4) == 4);
     CHECK(ask(FILEREQUEST::Seek, -3, FILEREQUEST::FromEnd) == 1);
     CHECK(ask(FILEREQUEST::Read, 4) == 3);
-    CHECK(bytes == std::string("\0\x1A" "bb", 4));
+    CHECK(bytes
+          == std::string("\0\x1A"
+                         "bb",
+                         4));
 
     TestFullDisk(0);
     CHECK(ask(FILEREQUEST::Write, 4) == 0);
@@ -49,7 +53,8 @@ TEST_CASE("scripts don't see clips of media type 13, and extensions ask for one 
                     ResourceSource::Empty, 0));
         const GlobalBlock empty(*ask(ResMgrExtract, clip.type, clip.id, clip.book));
         const GlobalBlock data(GlobalAlloc(GHND, sizeof(CLIPDEF) + source.size() + 1));
-        auto* const definition = static_cast<CLIPDEF*>(std::memcpy(data.bytes().data(), empty.bytes().data(), sizeof(CLIPDEF)));
+        auto* const definition =
+            static_cast<CLIPDEF*>(std::memcpy(data.bytes().data(), empty.bytes().data(), sizeof(CLIPDEF)));
         definition->mediaType = mediaType;
         source.copy(reinterpret_cast<char*>(definition + 1), source.size());
         REQUIRE(ask(ResMgrReplaceData, &clip, data.handle()));
