@@ -47,9 +47,9 @@ TEST_CASE("an extension writes, seeks and reads raw bytes in a file that is open
 TEST_CASE("scripts don't see clips of media type 13, and extensions ask for one type")
 {
     Run run;
-    const auto addClip = [&](uint16_t mediaType, std::string_view source) {
+    const auto addClip = [&](VALUE book, uint16_t mediaType, std::string_view source) {
         RESREF clip;
-        REQUIRE(ask(ResMgrImport, &clip, BookEntryOfVALUE(run.machine.book)->number, ResourceType::Clip, nullptr,
+        REQUIRE(ask(ResMgrImport, &clip, BookEntryOfVALUE(book)->number, ResourceType::Clip, nullptr,
                     ResourceSource::Empty, 0));
         const GlobalBlock empty(*ask(ResMgrExtract, clip.type, clip.id, clip.book));
         const GlobalBlock data(GlobalAlloc(GHND, sizeof(CLIPDEF) + source.size() + 1));
@@ -59,12 +59,18 @@ TEST_CASE("scripts don't see clips of media type 13, and extensions ask for one 
         source.copy(reinterpret_cast<char*>(definition + 1), source.size());
         REQUIRE(ask(ResMgrReplaceData, &clip, data.handle()));
     };
-    addClip(13, "Hidden.ANX");
-    addClip(1, "A.WAV");
+    addClip(run.machine.book, 13, "Hidden.ANX");
+    addClip(run.machine.book, 1, "A.WAV");
     REQUIRE(run.load("to get result\nreturn resourceCount(clip, this book)\nend") == "");
     CHECK(run.answer({}) == "1");
 
-    CLIPQUERY query{CLIPQUERY::Kind::Count, "this book", ResourceType::Clip, 13};
+    TestBook other;
+    other.save();
+    const Reference saved = other.book();
+    addClip(*saved, 13, "Hidden.ANX");
+    addClip(*saved, 1, "A.WAV");
+    const std::string book = "book \"" + other.path + '"';
+    CLIPQUERY query{CLIPQUERY::Kind::Count, book.c_str(), ResourceType::Clip, 13};
     CHECK(ClipQueryForWindows(&query) == 1);
     query.kind = CLIPQUERY::Kind::List;
     VALUE text;
