@@ -2,6 +2,8 @@
 
 #include "inet/inner/files.h"
 
+#include "common/urls.h"
+
 namespace inet {
 
 uint32_t CINetFile::read(std::span<char> to)

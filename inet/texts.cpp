@@ -82,15 +82,6 @@ std::string replaced(std::string text, std::string_view find, std::string_view b
     return text;
 }
 
-std::string withoutLogin(std::string url)
-{
-    const size_t slashes = url.find("//");
-    if (slashes == url.npos)
-        return url;
-    const size_t start = slashes + 2, mark = url.rfind('@', url.find_first_of("/?#", start));
-    return mark == url.npos || mark < start ? url : url.erase(start, mark + 1 - start);
-}
-
 std::string withoutAuthorization(std::string_view headers)
 {
     std::vector<std::string> lines = itemsOf(headers, "\r\n");

@@ -2,6 +2,7 @@
 
 #include "inet/inner/connections.h"
 
+#include "common/urls.h"
 #include "inet/inner/files.h"
 
 namespace inet {
@@ -16,7 +17,7 @@ bool UrlObject::setFrom(const std::string& url)
 {
     const std::optional<std::string> canonical =
         InternetCanonicalizeUrl(url, flagsOf(*this) | (decode ? ICU_NO_ENCODE : 0));
-    const std::optional<URL_COMPONENTS> cracked = canonical ? InternetCrackUrl(*canonical) : std::nullopt;
+    const std::optional<URL_COMPONENTS> cracked = canonical ? InternetCrackUrl(*canonical, flagsOf(*this)) : std::nullopt;
     if (!cracked)
         return false;
     parts = *cracked;

@@ -8,6 +8,7 @@ namespace inet {
 namespace {
 
 constexpr uint32_t replyPieceBytes = 199;
+constexpr size_t longestReply = 64 << 20;  // a server may never stop
 
 }
 
@@ -109,6 +110,10 @@ std::string CINetUrlConnection::post(const std::string& formData)
         for (uint32_t count = 0; InternetReadFile(request, piece, replyPieceBytes, &count); reply += piece) {
             if (count == 0)
                 return reply;
+            if (reply.size() > longestReply) {
+                status.set(Outcome::NoMemory);
+                break;
+            }
             piece[count] = '\0';
         }
     }

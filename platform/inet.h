@@ -169,8 +169,8 @@ bool FtpRenameFile(HINTERNET connection, std::string_view from, std::string_view
 
 // "/" behind a bare host and for "\", no "." and ".."; unsafe characters are escaped unless told otherwise.
 std::optional<std::string> InternetCanonicalizeUrl(std::string_view url, uint32_t flags);
-// Without a port, that of the scheme.
-std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url);
+// Without a port, that of the scheme. Name and password are decoded only here, with ICU_DECODE.
+std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url, uint32_t flags);
 // Leaves out port 0 and that of the scheme.
 std::optional<std::string> InternetCreateUrl(const URL_COMPONENTS& parts, uint32_t flags);
 // Canonical.

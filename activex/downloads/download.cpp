@@ -4,6 +4,7 @@
 #include "activex/download.h"
 
 #include "common/records.h"
+#include "common/urls.h"
 #include "platform/download.h"
 #include "platform/text.h"
 #include "platform/window.h"
@@ -72,7 +73,7 @@ public:
         constexpr uintptr_t executeText = 3;
         std::string block(sizeof(uint32_t), '\0');
         storeNumber<uint32_t>(block.data(), !(request_.flags & DownloadRequest::OtherNotices));
-        block += "send UrlDownloadProgress " + scriptLiteral(request_.url) + ", " + scriptLiteral(nameOf(status)) + ", "
+        block += "send UrlDownloadProgress " + scriptLiteral(withoutLogin(request_.url)) + ", " + scriptLiteral(nameOf(status)) + ", "
             + scriptLiteral(text) + Format(", %lu, %lu, %lu to ", uint32_t(bytes), uint32_t(maximum), id_)
             + (*request_.target ? request_.target : "this page");
         if (const COPYDATASTRUCT data = {executeText, uint32_t(block.size() + 1), block.c_str()}; !isAborted)

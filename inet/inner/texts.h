@@ -170,8 +170,7 @@ std::string joined(const std::vector<std::string>& items, std::string_view delim
 std::vector<std::string> itemsOf(std::string_view text, std::string_view delimiter);
 std::string replaced(std::string text, std::string_view find, std::string_view by);
 
-// For messages and script texts: a URL without "name:password@", and headers with "***" for what authorises.
-std::string withoutLogin(std::string url);
+// For script texts: headers with "***" for what authorises.
 std::string withoutAuthorization(std::string_view headers);
 
 }

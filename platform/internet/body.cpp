@@ -12,6 +12,14 @@ namespace {
 // The run-time folder lies in memory on most machines.
 constexpr uint64_t largestUnaskedCopy = 8 << 20;
 
+std::string versionIn(std::string_view headers)
+{
+    std::string version = std::to_string(statusCodeIn(headers));
+    for (const char* const name : {"Content-Length", "Last-Modified", "ETag"})
+        version.append("\n").append(headerIn(headers, name).value_or(""));
+    return version;
+}
+
 }
 
 bool Body::open()
@@ -34,6 +42,8 @@ bool Body::open()
 bool Body::fetchPiece()
 {
     const std::shared_ptr<Transfer> running = transfer;
+    if (!running)
+        return failure(ERROR_INTERNET_INVALID_OPERATION);
     const bool waits = running->received.empty();
     if (!running->awaitBytes())
         return false;
@@ -60,6 +70,19 @@ bool Body::fetchPiece()
     return !closed || failure(ERROR_INVALID_HANDLE);
 }
 
+// Another version, or a page that tells of an error, would be read as part of the first.
+bool Body::fetchAgain()
+{
+    const std::string version = transfer ? versionIn(transfer->headers) : "";
+    const bool opened = open();
+    if (opened && transfer && versionIn(transfer->headers) == version)
+        return true;
+    const uint32_t error = opened ? ERROR_HTTP_INVALID_SERVER_RESPONSE : GetLastError();
+    if (transfer)
+        std::exchange(transfer, nullptr)->stop();
+    return failure(error);
+}
+
 bool Body::read(std::span<char> to, uint32_t& done)
 {
     if (!transfer)
@@ -69,7 +92,7 @@ bool Body::read(std::span<char> to, uint32_t& done)
         size_t count = 0;
         if (position < pieceStart_) {
             count = spool_ ? spool_->read(position, rest) : 0;
-            if (count == 0 && !open())
+            if (count == 0 && !fetchAgain())
                 return false;
         } else if (position < pieceStart_ + piece_.size()) {
             count = piece_.copy(rest.data(), rest.size(), position - pieceStart_);

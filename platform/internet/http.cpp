@@ -100,7 +100,7 @@ HINTERNET InternetOpenUrl(HINTERNET rootHandle, std::string_view url, uint32_t f
 {
     lastResponse().clear();
     const std::shared_ptr<Root> root = find<Root>(rootHandle);
-    const std::optional<URL_COMPONENTS> address = root ? InternetCrackUrl(trimmed(url)) : std::nullopt;
+    const std::optional<URL_COMPONENTS> address = root ? InternetCrackUrl(trimmed(url), ICU_DECODE) : std::nullopt;
     if (!address)
         return 0;
     const bool isFtp = address->scheme == "ftp";
@@ -110,8 +110,6 @@ HINTERNET InternetOpenUrl(HINTERNET rootHandle, std::string_view url, uint32_t f
     const auto request =
         std::make_shared<Request>(isFtp ? InternetHandleType::FtpFile : InternetHandleType::HttpRequest, root, context);
     request->address = *address;
-    request->address.userName = decoded(address->userName);
-    request->address.password = decoded(address->password);
     if (hasLineEnd(request->address) || (isFtp && internet::hasLineEnd(decoded(address->path))))
         return failure(ERROR_INVALID_PARAMETER);
     request->url = url;

@@ -122,7 +122,7 @@ std::vector<FindData> entriesOfListing(std::string_view listing)
     std::vector<FindData> entries;
     for (const std::string_view line : piecesOf(listing, "\r\n")) {
         std::optional<FindData> entry = entryOf(line);
-        if (!entry || entry->name == "." || entry->name == ".."
+        if (!entry || entry->name == "." || entry->name == ".." || entry->name.find(':') == 1
             || entry->name.find_first_of(std::string_view("/\\\0", 3)) != std::string::npos)
             continue;
         if (entry->attributes == 0)

@@ -12,6 +12,8 @@ using namespace internet;
 
 namespace {
 
+// In a name or password, these would end it, and send the rest to another host.
+constexpr std::string_view marksBehindLogin = "/\\?#";
 constexpr std::string_view unsafeMarks = "\"<>^`{|}";
 
 uint16_t usualPort(std::string_view scheme)
@@ -123,11 +125,15 @@ std::optional<std::string> InternetCanonicalizeUrl(std::string_view url, uint32_
         return failure(ERROR_INVALID_PARAMETER);
     if (!pieces.authority.empty())
         pieces.path = withoutDots(pieces.path);
-    const std::string text = flags & ICU_DECODE ? decoded(pieces.joined()) : pieces.joined();
+    std::string text = pieces.joined();
+    if (flags & ICU_DECODE) {
+        const size_t behindLogin = pieces.scheme.size() + (pieces.authority.rfind('@') + 1);
+        text = text.substr(0, behindLogin) + decoded(text.substr(behindLogin));
+    }
     return flags & ICU_NO_ENCODE ? text : escaped(text, unsafeMarks);
 }
 
-std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url)
+std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url, uint32_t flags)
 {
     const Pieces pieces(url);
     if (pieces.scheme.empty())
@@ -143,6 +149,10 @@ std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url)
         if (colon < at)
             parts.password = host.substr(colon + 1, at - colon - 1);
         host.remove_prefix(at + 1);
+        if (flags & ICU_DECODE) {
+            parts.userName = decoded(parts.userName);
+            parts.password = decoded(parts.password);
+        }
     }
     // The colons of an IPv6 address stand between brackets.
     if (const size_t colon = host.rfind(':'); colon != host.npos && !host.ends_with(']')) {
@@ -164,7 +174,8 @@ std::optional<std::string> InternetCreateUrl(const URL_COMPONENTS& parts, uint32
     const bool hasAuthority = !parts.host.empty() || parts.path.starts_with('/');
     std::string url = parts.scheme + (hasAuthority ? "://" : ":");
     if (!parts.userName.empty())
-        url += parts.userName + (parts.password.empty() ? "" : ":" + parts.password) + "@";
+        url += escaped(escaped(parts.userName, marksBehindLogin), ":")
+            + (parts.password.empty() ? "" : ":" + escaped(parts.password, marksBehindLogin)) + "@";
     url += parts.host;
     if (parts.port != 0 && parts.port != usualPort(parts.scheme))
         url += ":" + std::to_string(parts.port);

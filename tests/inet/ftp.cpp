@@ -82,6 +82,37 @@ TEST_CASE_FIXTURE(FtpClient, "what a server refuses, or must never be sent, is a
     CHECK(errors() == "87 0");
 }
 
+TEST_CASE_FIXTURE(FtpClient, "a server that breaks off or stalls ends the transfer, and the local file is as it was")
+{
+    servers().write("copy", "old");
+    servers().write("source", std::string(32 << 20, 'x'));
+    set("s", "sendTimeout", "200");
+    set("s", "receiveTimeout", "2000");
+    logIn();
+    set("c", "isPassiveMode", "true");
+    for (const auto& [name, error] : {std::pair("ftp-cut", "12030 0"), {"ftp-stall", "12002 0"}}) {
+        servers().write(std::string("served/") + name, "more than a part");
+        CHECK(fetch(name) == "-4");
+        CHECK(errors() == error);
+        CHECK(servers().contents("copy") == "old");
+    }
+    CHECK(put("ftp-stall") == "-4");
+    CHECK(errors() == "12002 0");
+}
+
+TEST_CASE_FIXTURE(FtpClient, "marks in a name or password stay part of it")
+{
+    servers().write("served/private", "mine");
+    connect("ftp://127.0.0.1:{ftp}/private");
+    set("u", "urlUserName", "b@c");
+    set("u", "urlPassword", "a/b?c#d");
+    said(INetSetUrlFromParts("u"));
+    CHECK(download() == "ok");
+    CHECK(set("u", "URL", get("u", "URL")) == "ok");
+    CHECK(get("u", "urlPassword") == "a/b?c#d");
+    CHECK(download() == "ok");
+}
+
 TEST_CASE_FIXTURE(FtpClient, "a file object writes or reads, and texts travel with their own line ends")
 {
     logIn();
@@ -132,6 +163,7 @@ TEST_CASE("lines of listings")
         {"lrwxrwxrwx 1 a b 7 Feb  3  2001 .link -> /etc/x", ".link 7 130 2001-2-3 0:0"},
         {"02-03-01  04:05PM  <DIR>  a b", "a b 0 16 2001-2-3 16:5"},
         {"total 12", ""},
+        {"type=file;size=1; D:outside", ""},
         {"type=file;size=1; ../outside", ""},
         {"type=file;size=1; ..\\outside", ""},
     };

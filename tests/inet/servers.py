@@ -13,7 +13,7 @@ import sys
 import threading
 
 from pyftpdlib.authorizers import DummyAuthorizer
-from pyftpdlib.handlers import FTPHandler
+from pyftpdlib.handlers import DTPHandler, FTPHandler
 from pyftpdlib.ioloop import IOLoop
 from pyftpdlib.servers import FTPServer
 
@@ -80,7 +80,15 @@ def web(name, context=None):
 
 
 def ftp(name, without=(), public=False):
+    class Data(DTPHandler):
+        def handle_read_event(self):
+            if getattr(self.cmd_channel, "stored", "").endswith("stall"):
+                self.del_channel()
+            else:
+                super().handle_read_event()
+
     class Handler(FTPHandler):
+        dtp_handler = Data
         authorizer = DummyAuthorizer()
         auth_failed_timeout = 0.001
         proto_cmds = {verb: about for verb, about in FTPHandler.proto_cmds.items() if verb not in without}
@@ -90,11 +98,24 @@ def ftp(name, without=(), public=False):
             self.stored = "" if full else getattr(self, "stored", "")
             super().respond("552 No room." if full else text, **more)
 
+        def ftp_RETR(self, file):
+            if not file.endswith(("cut", "stall")):
+                return super().ftp_RETR(file)
+            self.respond("150 Here it comes.")
+            self.call_later(0.05, self.send_part, file.endswith("cut"))
+
+        def send_part(self, cut):
+            self.data_channel.send(b"part")
+            if cut:
+                self.data_channel.close()
+                self.respond("226 Done.")
+
         def ftp_STOR(self, file, mode="w"):
             self.stored = file
             return super().ftp_STOR(file, mode)
 
     Handler.authorizer.add_user("anna", "secret", "served", perm="elradfmw")
+    Handler.authorizer.add_user("b@c", "a/b?c#d", "served")
     if public:
         Handler.authorizer.add_anonymous("served")
     server = FTPServer(("127.0.0.1", 0), Handler, IOLoop())

@@ -39,7 +39,7 @@ std::string urlOf(const FtpLocation& location)
 FtpLocation parse(HMODULE instance, const std::string& url)
 {
     constexpr size_t hostSize = 64;
-    const std::optional<URL_COMPONENTS> parts = client.crackUrl(url);
+    const std::optional<URL_COMPONENTS> parts = client.crackUrl(url, 0);
     if (!parts || AsciiCompare(parts->scheme, "ftp") != 0 || parts->host.size() >= hostSize
         || parts->path.size() >= MAX_PATH)
         throw unexpected(instance, "UPDATE4", ERROR_INTERNET_INVALID_URL);

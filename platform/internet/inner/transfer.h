@@ -98,6 +98,7 @@ public:
 
 private:
     bool fetchPiece();
+    bool fetchAgain();
 
     std::string piece_;  // the bytes that came last
     uint64_t pieceStart_ = 0;
