@@ -17,7 +17,8 @@ bool UrlObject::setFrom(const std::string& url)
 {
     const std::optional<std::string> canonical =
         InternetCanonicalizeUrl(url, flagsOf(*this) | (decode ? ICU_NO_ENCODE : 0));
-    const std::optional<URL_COMPONENTS> cracked = canonical ? InternetCrackUrl(*canonical, flagsOf(*this)) : std::nullopt;
+    const std::optional<URL_COMPONENTS> cracked =
+        canonical ? InternetCrackUrl(*canonical, flagsOf(*this)) : std::nullopt;
     if (!cracked)
         return false;
     parts = *cracked;

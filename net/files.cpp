@@ -7,6 +7,7 @@
 
 #include "net/inner/files.h"
 
+#include "common/guards.h"
 #include "common/locator/file.h"
 #include "net/inner/splitbook.h"
 #include "platform/file.h"
@@ -82,8 +83,14 @@ bool seek(ObjFileStream& stream, uint32_t position)
 // From filePosition on, which it leaves to the caller. Answers the bytes read.
 uint32_t readOn(ObjFileStream& stream, std::byte* buffer, uint32_t bytes)
 {
-    if (isSplit(stream))
+    if (isSplit(stream)) {
+        // Fetching a part lets scripts run, whose requests use this very record.
+        auto request =
+            std::tie(stream.position, stream.buffer, stream.count, stream.done, stream.result, stream.filePosition);
+        const auto waiting = std::apply([](auto... field) { return std::tuple(field...); }, request);
+        const AtExit restore([&] { request = waiting; });
         return readParts(stream, stream.filePosition, {buffer, bytes});
+    }
     uint32_t done = 0;
     ReadFile(stream.file, buffer, bytes, &done);
     return done;

@@ -73,8 +73,9 @@ public:
         constexpr uintptr_t executeText = 3;
         std::string block(sizeof(uint32_t), '\0');
         storeNumber<uint32_t>(block.data(), !(request_.flags & DownloadRequest::OtherNotices));
-        block += "send UrlDownloadProgress " + scriptLiteral(withoutLogin(request_.url)) + ", " + scriptLiteral(nameOf(status)) + ", "
-            + scriptLiteral(text) + Format(", %lu, %lu, %lu to ", uint32_t(bytes), uint32_t(maximum), id_)
+        block += "send UrlDownloadProgress " + scriptLiteral(withoutLogin(request_.url)) + ", "
+            + scriptLiteral(nameOf(status)) + ", " + scriptLiteral(text)
+            + Format(", %lu, %lu, %lu to ", uint32_t(bytes), uint32_t(maximum), id_)
             + (*request_.target ? request_.target : "this page");
         if (const COPYDATASTRUCT data = {executeText, uint32_t(block.size() + 1), block.c_str()}; !isAborted)
             SendMessage(request_.window, WM_COPYDATA, 0, reinterpret_cast<LPARAM>(&data));

@@ -4,6 +4,7 @@
 
 #include "platform/download.h"
 #include "platform/window.h"
+#include "tests/net/parts.h"
 #include "util/late.h"
 #include "util/paths.h"
 
@@ -31,6 +32,20 @@ TEST_CASE_FIXTURE(Client, "a URL is read in odd pieces and from any place, and a
         CHECK(get("u", "status") == "closed, connectionClosed");
         said(INetDestroyObject("u"));
     }
+}
+
+TEST_CASE_FIXTURE(Client, "what must be fetched once more is not read when it has changed meanwhile")
+{
+    servers().write("served/changing", pattern(9'000'000));
+    connect("http://127.0.0.1:{http}/changing");
+    said(INetNewObject("f", "u", "urlFile"));
+    read(1);
+    said(INetSeek("f", "beginning", 8'999'999));
+    read(1);
+    std::filesystem::remove(servers().folder / "served/changing");
+    said(INetSeek("f", "beginning", 0));
+    CHECK(read(10) == "-4");
+    CHECK(read(10) == "-4");
 }
 
 TEST_CASE_FIXTURE(Client, "a download that fails leaves the local file as it was")
@@ -198,6 +213,11 @@ TEST_CASE("a download with notices ends with a code for files")
 TEST_CASE("a book's script downloads and uploads in the reader")
 {
     servers().write("served/greeting", "hello");
+    const std::string served = servers().folder / "served/";
+    cutIntoParts(bookOfPages(300), served + "atlas", 12 | packedParts);
+    servers().write("served/beside.vlk", bookOfPages(2));
+    std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../samples/years.wav",
+                               served + "years.wav");
     servers().write("reader.txt", servers().withPorts(servers().contents(TEST_FOLDER "/reader.txt")));
     const std::string runner = std::filesystem::read_symlink("/proc/self/exe").replace_filename("scenarios");
     CHECK(std::system(Format("'%s' '%s/reader.txt'", runner, servers().folder.string()).c_str()) == 0);

@@ -5,20 +5,17 @@
 #include "net/inner/hostblocks.h"
 #include "platform/inner/path.h"
 #include "platform/window.h"
-#include "tests/base/book.h"
+#include "tests/net/parts.h"
 #include "util/browser.h"
 
 #include <filesystem>
 #include <fstream>
 #include <random>
 #include <sstream>
-#include <zlib.h>
 
 namespace fs = std::filesystem;
 
 namespace {
-
-constexpr uint16_t packedParts = 0x8000;
 
 fs::path inHome(const std::string& name) { return fs::path(std::getenv("VELLUMIA_HOME")) / name; }
 
@@ -28,31 +25,6 @@ std::string contentsOf(const std::string& name)
 }
 
 void write(const std::string& name, const std::string& bytes) { std::ofstream(inHome(name)) << bytes; }
-
-std::string packed(const std::string& bytes)
-{
-    uLongf size = compressBound(bytes.size());
-    std::string stream(size, 0);
-    compress(reinterpret_cast<Bytef*>(stream.data()), &size, reinterpret_cast<const Bytef*>(bytes.data()),
-             bytes.size());
-    return std::string("\1\0\0\0", 4) + stream.substr(0, size);
-}
-
-// Of packed parts, every other one is only stored. Answers the book with its new header.
-std::string cut(std::string book, const std::string& base, uint16_t format)
-{
-    storeNumber<uint16_t>(&book[book.find("\x03JBO") + 230], format);
-    const size_t size = uint8_t(format) * 1024u;
-    write(base + ".vlk", book.substr(0, size));
-    for (size_t n = 1; n * size < book.size(); n++) {
-        const std::string part = book.substr(n * size, size);
-        write(Format("%s.%03d", base, n),
-              !(format & packedParts) ? part
-                  : n % 2             ? packed(part)
-                                      : std::string(4, 0) + part);
-    }
-    return book;
-}
 
 // A header, and noise behind it.
 std::string noiseBook(size_t size)
@@ -137,15 +109,7 @@ TEST_CASE("a book in parts equals the whole one, and is whole again when it is s
 {
     constexpr int pages = 300;
     TestStore store;
-    std::string whole;
-    {
-        TestBook book;
-        for (int i = 1; i < pages; i++)
-            book.set(*book.addPage(true), Property::Name, Format("page %d", i).c_str());
-        book.save();
-        book.close();
-        whole = contentsOf(book.path.substr(book.path.rfind('\\') + 1));
-    }
+    const std::string whole = bookOfPages(pages);
     const auto checkPages = [&](const TestBook& book) {
         REQUIRE(book.pageCount() == pages);
         for (int i = 1; i < pages; i++)
@@ -154,7 +118,7 @@ TEST_CASE("a book in parts equals the whole one, and is whole again when it is s
     REQUIRE(whole.size() > 2 * 65536);
     for (const uint16_t format : {uint16_t(64 | packedParts), uint16_t(12)}) {
         CAPTURE(format);
-        cut(whole, "cut", format);
+        cutIntoParts(whole, inHome("cut"), format);
         for (const bool compact : {false, true}) {
             const std::string copy = pathInHome("whole again.vlk");
             {
@@ -173,7 +137,7 @@ TEST_CASE("reads cross parts in any order, nothing is written, and no unpacked p
     TestStore store;
     const auto temporaryFiles = [] { return std::distance(fs::directory_iterator(NativePath(GetTempPath())), {}); };
     const auto before = temporaryFiles();
-    const std::string whole = cut(noiseBook(30500), "noise", 1 | packedParts);
+    const std::string whole = cutIntoParts(noiseBook(30500), inHome("noise"), 1 | packedParts);
     {
         OpenBook book("noise.vlk");
         std::mt19937 random(1);
@@ -191,7 +155,7 @@ TEST_CASE("reads cross parts in any order, nothing is written, and no unpacked p
 TEST_CASE("a damaged part is a read error, never other bytes")
 {
     TestStore store;
-    const std::string whole = cut(noiseBook(2500), "damaged", 1 | packedParts);
+    const std::string whole = cutIntoParts(noiseBook(2500), inHome("damaged"), 1 | packedParts);
     const std::string good = contentsOf("damaged.001");
     const auto readWith = [&](const std::string& part) {
         write("damaged.001", part);
@@ -214,7 +178,7 @@ TEST_CASE("in a browser, parts are asked for by the name that the book had there
 {
     TestStore store;
     Browser browser;
-    const std::string whole = cut(noiseBook(3000), "served", 1);
+    const std::string whole = cutIntoParts(noiseBook(3000), inHome("served"), 1);
     fs::copy_file(inHome("served.vlk"), inHome("copy.tmp"));
     std::vector<std::string> asked;
     browser.serve = [&](Browser& b, std::string name) {

@@ -89,10 +89,9 @@ Result<Location> store::locateBook(const char* name)
     if (PathIsURL(name))
         return locateUrl(name);
     if (process && *process->context.url) {
-        char url[urlSize];
-        TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, url, uint32_t(sizeof url)));
-        if (mustFetch)
-            return locateUrl(url);
+        char found[urlSize];
+        TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, found, uint32_t(sizeof found)));
+        return mustFetch ? locateUrl(found) : locateFile(*found ? found : name);
     }
     return locateFile(name);
 }

@@ -25,6 +25,7 @@
 #include "runtime/shell/viewerprops.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/config.h"
+#include "util/plugin.h"
 
 using namespace interp;
 using namespace services;
@@ -85,6 +86,13 @@ void applyBookDefaults(VALUE book)
     ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
+// While the main book is a remote one, other books are looked for beside its URL.
+void countNamesFrom(const VIEWER& viewer)
+{
+    if (!CdbIsBookRemote(viewer.bookRef) || !ask(ZaCdbSetTaskDownloadContext, viewer.instance))
+        SetTaskDownloadContextPaths(nullptr, nullptr);
+}
+
 // The book is attached, and no page of it shows yet.
 bool setUpForBook(VIEWER& viewer, bool keepMenu)
 {
@@ -95,6 +103,7 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
     if (isMainViewer(viewer)) {
+        countNamesFrom(viewer);
         applyBookDefaults(viewer.bookRef);
         LoadPrintSettings(viewer.bookRef);
         SetUpMainViewer(keepMenu);
