@@ -14,16 +14,7 @@ constexpr const char* record = "VellumiaCommonDialog";
 
 thread_local uint32_t extendedError = 0;
 
-template<class T> T notImplemented(T answer)
-{
-    SetLastError(ERROR_CALL_NOT_IMPLEMENTED);
-    refuseDialog(CDERR_DIALOGFAILURE);
-    return answer;
 }
-
-}
-
-int ChooseFromList(const CHOOSELIST*) { return notImplemented(-1); }
 
 uint32_t CommDlgExtendedError() { return extendedError; }
 
