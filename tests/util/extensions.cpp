@@ -4,8 +4,14 @@
 #include "util/classregistry.h"
 #include "util/extensionentries.h"
 #include "util/extensioninstances.h"
+#include "util/objecticons.h"
 
+#include "platform/clipboard.h"
+#include "platform/draw.h"
 #include "platform/file.h"
+#include "platform/image.h"
+#include "platform/memory.h"
+#include "platform/metafile.h"
 #include "platform/module.h"
 #include "util/units.h"
 
@@ -61,4 +67,29 @@ TEST_CASE("a library's kind is told without running it, and its classes once it 
     CHECK(BRIS_StringFromCLSID(id, text, 38) == E_INVALIDARG);
     CHECK(
         (BRIS_StringFromCLSID(id, text, 39) == S_OK && std::string(text) == "{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0001}"));
+}
+
+TEST_CASE("the icon of an embedded object becomes a bitmap without its label")
+{
+    // clang-format off
+    constexpr uint16_t words[] = {
+        1, 9, 0x300, 45, 0, 0, 10, 0, 0,
+        5, 0, 0x20C, 32, 32,                                     // 32 units square
+        9, 0, 0x61D, 0x42, 0, 16, 32, 0, 0,                      // the upper half in black
+        10, 0, 0x626, 15, 9, 0x6349, 0x6E6F, 0x6E4F, 0x796C, 0,  // "IconOnly"
+        9, 0, 0x61D, 0x42, 0, 16, 32, 16, 0,                     // the lower half
+        3, 0, 0};
+    // clang-format on
+    constexpr int side = 847;  // 32 pixels
+    const HGLOBAL icon = GlobalAlloc(GHND, sizeof(METAFILEPICT));
+    *static_cast<METAFILEPICT*>(GlobalLock(icon)) = {MM_ANISOTROPIC, side, side, SetMetaFileBitsEx(sizeof words, words)};
+    GlobalUnlock(icon);
+    const HBITMAP bitmap = BRIS_CreateBitmapFromOleIcon(icon, 20, 20);
+    BRIS_FreeOleIcon(icon);
+    const HDC context = CreateCompatibleDC(0);
+    REQUIRE(SelectObject(context, bitmap));
+    CHECK(GetPixel(context, 18, 8) == RGB(0, 0, 0));
+    CHECK(GetPixel(context, 18, 12) == GetSysColor(COLOR_BTNFACE));
+    DeleteDC(context);
+    DeleteObject(bitmap);
 }
