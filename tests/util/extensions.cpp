@@ -82,7 +82,8 @@ TEST_CASE("the icon of an embedded object becomes a bitmap without its label")
     // clang-format on
     constexpr int side = 847;  // 32 pixels
     const HGLOBAL icon = GlobalAlloc(GHND, sizeof(METAFILEPICT));
-    *static_cast<METAFILEPICT*>(GlobalLock(icon)) = {MM_ANISOTROPIC, side, side, SetMetaFileBitsEx(sizeof words, words)};
+    *static_cast<METAFILEPICT*>(GlobalLock(icon)) = {MM_ANISOTROPIC, side, side,
+                                                     SetMetaFileBitsEx(sizeof words, words)};
     GlobalUnlock(icon);
     const HBITMAP bitmap = BRIS_CreateBitmapFromOleIcon(icon, 20, 20);
     BRIS_FreeOleIcon(icon);

@@ -8,14 +8,21 @@
 
 #include "base/display/damage.h"
 #include "base/display/vertices.h"
+#include "base/graphics/control.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/shapes.h"
+#include "base/store/classfacts.h"
+#include "base/store/classtable.h"
 #include "base/store/inner/newobject.h"
+#include "base/store/insertion.h"
 #include "base/store/screen.h"
+#include "base/store/sources.h"
 #include "common/guards.h"
+#include "util/classregistry.h"
 #include "util/config.h"
 
 #include <algorithm>
+#include <bit>
 
 using namespace authoring;
 
@@ -23,8 +30,7 @@ namespace {
 
 constexpr int unknownCommand = 839;
 constexpr int guardPixels = 5;
-// As the argument of InitialiseControl.
-constexpr ARG newlyDrawn = 2;
+constexpr int insertedSize = 1000;  // page units
 
 // The object that is being drawn by hand. Undo is suspended while there is one.
 struct Drawing {
@@ -70,11 +76,13 @@ Status selectAlone(THREADREC& thread, OP object)
     return addToSelection(thread, nearOffsetOf(object), GroupRule::Apply);
 }
 
-Status askControl(OP object)
+// Without a choice of the user's it is one that was drawn.
+Status askControl(OP object, const OLEUIINSERTOBJECT* chosen = nullptr)
 {
     if (!ClassRowOfObject(object).isControl)
         return Status::Ok;
-    TRY_SET(const ARG agrees, sendMessage(object, StoreMessage::InitialiseControl, newlyDrawn));
+    const ControlOrigin origin = chosen ? ControlOrigin::Inserted : ControlOrigin::Drawn;
+    TRY_SET(const ARG agrees, sendMessage(object, StoreMessage::InitialiseControl, ARG(origin), toArg(chosen)));
     return agrees ? Status::Ok : Status::CreationRefused;
 }
 
@@ -85,7 +93,7 @@ Status endSizing(OP object, ARG held)
 }
 
 Result<OP> makeAtOnce(THREADREC& thread, ObjectClass objectClass, std::span<const POINT> points,
-                      const OBJATTRS& attributes, bool asks)
+                      const OBJATTRS& attributes, bool asks, const OLEUIINSERTOBJECT* chosen)
 {
     const WithoutUndo unrecorded;
     const POINT16 position = points.empty() ? POINT16() : POINT16{clamp16(points[0].x), clamp16(points[0].y)};
@@ -96,7 +104,7 @@ Result<OP> makeAtOnce(THREADREC& thread, ObjectClass objectClass, std::span<cons
     if (ClassRowOfObject(object).linked)
         TRY(endSizing(object, 0));
     if (asks)
-        TRY(askControl(object));
+        TRY(askControl(object, chosen));
     if (!isAlive(&thread))
         return Status::WrongHandle;
     TRY(selectAlone(thread, object));
@@ -107,7 +115,7 @@ Result<OP> makeAtOnce(THREADREC& thread, ObjectClass objectClass, std::span<cons
 }
 
 Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<const POINT> points,
-                           const OBJATTRS& attributes, bool asks)
+                           const OBJATTRS& attributes, bool asks, const OLEUIINSERTOBJECT* chosen = nullptr)
 {
     TRY_SET(THREADREC* const thread, enterForCreation(handle));
     TRY(checkClass(objectClass));
@@ -122,13 +130,39 @@ Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<cons
 
     const BookLock open(thread->book);
     const HeldLayer loaded = holdLayer(thread->page);
-    TRY_SET(const OP object, makeAtOnce(*thread, objectClass, points, attributes, asks));
+    TRY_SET(const OP object, makeAtOnce(*thread, objectClass, points, attributes, asks, chosen));
     const uint32_t id = scriptedOf(object).id;
     TRY(ask(UndoFlush, thread));
     if (isAlive(thread))
         SelNotifyChanged(thread);
     // The object is there, painted or not: a client that tried again would make another.
     (void)SelSyncScreens(thread);
+    return id;
+}
+
+Result<uint32_t> insertObject(CDBID handle, const OLEUIINSERTOBJECT& chosen, POINT corner, const OBJATTRS& attributes)
+{
+    TRY_SET(THREADREC* const thread, enterForCreation(handle));
+    const SOURCEDESC source{.clsid = std::bit_cast<CLSID>(chosen.classId),
+                            .kind = SourceKind(BRIS_DetermineGUIDType(chosen.classId))};
+    if (source.kind < SourceKind::OldControl || source.kind > SourceKind::Embedded)
+        return Status::CreateObjectFailed;
+    const BookLock open(thread->book);
+    const HeldLayer loaded = holdLayer(thread->page);
+    const OP page = thread->page->record;
+    const CLASSTABLE* const table = ClassTblOfObject(page);
+    if (!ClassEntryByClsid(table, source.clsid, source.kind) && ClassTblSources(table).size() >= mostClassSources)
+        return Status::TooManyExtensions;
+
+    TRY_SET(const Linked linked, ask(ClassTblLinkSource, page, source));
+    AtExit unlink([&] {
+        if (linked == Linked::Done)
+            (void)ask(ClassTblUnlinkSource, page, source);
+    });
+    TRY_SET(const uint16_t number, ask(CdbClassFindEntry, page, source.clsid, source.kind));
+    const POINT corners[] = {corner, {corner.x + insertedSize, corner.y + insertedSize}};
+    TRY_SET(const uint32_t id, newObject(handle, ObjectClass(number), corners, attributes, true, &chosen));
+    unlink.cancel();
     return id;
 }
 
@@ -286,6 +320,12 @@ uint32_t CdbNewObject(STATUS* status, uint16_t handle, ObjectClass objectClass, 
     return answer(status, [&] {
         return newObject(handle, objectClass, {points, points ? pointCount : 0u}, *attributes, ask);
     });
+}
+
+uint32_t CdbInsertObject(STATUS* status, uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
+                         const OBJATTRS* attributes)
+{
+    return answer(status, [&] { return insertObject(handle, *chosen, corner, *attributes); });
 }
 
 ARG CdbSendCreate(STATUS* status, uint16_t handle, uint32_t classOrId, CreateCommand command, ARG first, ARG second)

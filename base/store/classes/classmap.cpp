@@ -5,13 +5,12 @@
 
 #include "base/graphics/transfer.h"
 #include "base/store/inner/classtable.h"
+#include "base/store/insertion.h"
 #include "base/store/sources.h"
 
 using namespace store;
 
 namespace {
-
-constexpr size_t mostSources = 50;
 
 bool writeBytes(XFERSTREAM* stream, const void* bytes, size_t count)
 {
@@ -69,7 +68,7 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
         const bool isFile = wanted.clsid.isNull();
         if (isFile && wanted.sourceName.empty())
             return Status::UnknownClass;
-        if (ClassTblSources(&table).size() >= mostSources)
+        if (ClassTblSources(&table).size() >= mostClassSources)
             return Status::TooManyExtensions;
         // The stream may come from anywhere: it names a file, never a place.
         const std::string file = SourceNameOfPath(wanted.sourceName.c_str());

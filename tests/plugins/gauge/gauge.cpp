@@ -271,6 +271,7 @@ HRESULT DllRegisterServer()
 {
     registerControl(gaugeClass, "Test.Gauge", "GAUGE", "{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0100}");
     enterClassKey("CLSID\\" + StringFromCLSID(gaugeClass), "Gauge Control");
+    enterClassKey(".gauge", "Test.Gauge");
     return S_OK;
 }
 

@@ -1,0 +1,18 @@
+// Objects of other programs that the user has chosen, as new objects of a book.
+#pragma once
+
+#include "base/store/attributes.h"
+
+struct OLEUIINSERTOBJECT;
+
+// Of the libraries, controls and servers that bring classes into one book.
+constexpr size_t mostClassSources = 50;
+
+#pragma GCC visibility push(default)
+
+// As CdbNewObject, with this top left corner. The chosen class is linked to the book, and stays only if the object
+// can be made. CreateObjectFailed: the class has no server; TooManyExtensions.
+uint32_t CdbInsertObject(STATUS* status, uint16_t handle, const OLEUIINSERTOBJECT* chosen, POINT corner,
+                         const OBJATTRS* attributes);
+
+#pragma GCC visibility pop
