@@ -14,8 +14,11 @@ enum class ResourceQuestion : uint16_t {
     ColorDepth = 2,
     HotSpot = 3,
     PaletteSize = 4,
+    ClipMediaType = 5,
+    ClipSourceName = 6,  // as it is stored
     ClipFirst = 7,
     ClipSecond = 8,
+    ClipTimeFormat = 9,
     FontFamily = 10,
     FontStyle = 11,
     FontFullName = 12,

@@ -270,6 +270,10 @@ TEST_CASE("a clip from a file is not yet in the book, and its source is found al
     const RESDATASOURCE data{.block = loose.data};
     must(ask(ResMgrReplace, &clip, &data));
 
+    char source[16] = "";
+    must(ask(ResMgrAsk, &clip, ResourceQuestion::ClipSourceName, std::span<char>(source)));
+    CHECK(std::string(source) == "photo.jpg");
+
     const auto isFound = [&](CLIPSEARCH& search) {
         return must(sendRequest(
                    requestAbout(clip, ResourceRequest::Ask, toArg(ResourceQuestion::ClipSource), toArg(&search))))
