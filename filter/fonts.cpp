@@ -5,7 +5,9 @@
 #include "filter/inner/filters.h"
 
 #include "base/display/embeddedfonts.h"
-#include "platform/font.h"
+#include "common/records.h"
+#include "platform/commondialogs.h"
+#include "platform/fontfile.h"
 
 #include <string>
 
@@ -116,6 +118,55 @@ Result<GlobalBlock> import(std::vector<std::byte> font)
         {bytesOfRecord(head).subspan(sizeof(RESDATAHEADER)), std::as_bytes(std::span(names)), font});
 }
 
+bool isEmbedded(HGLOBAL embeddedFonts, Bytes font)
+{
+    const LockedGlobal list(embeddedFonts);
+    const std::string face = nameOf(font, NameNumber::Family), style = nameOf(font, NameNumber::Style);
+    using Entry = EmbeddedFontList::Entry;
+    for (size_t at = sizeof(EmbeddedFontList); const auto* entry = recordIn<Entry>(list.bytes(), at);
+         at += sizeof(Entry))
+        if (lstrcmpi(face, entry->face) == 0 && lstrcmpi(style, entry->style) == 0)
+            return true;
+    return false;
+}
+
+// The first that the book uses and doesn't carry yet.
+LOGFONT fontToOffer(HGLOBAL usedFonts, HGLOBAL embeddedFonts)
+{
+    constexpr size_t entryBytes = storedSize<FontListEntry>();
+    const LockedGlobal list(usedFonts);
+    for (size_t at = sizeof(uint16_t);
+         const auto face = readRecord<FontListEntry>(partOf(list.bytes(), at, entryBytes)); at += entryBytes) {
+        using enum FontListEntry::Uses;
+        for (const auto use : {Plain, Bold, Italic, BoldItalic}) {
+            LOGFONT font;
+            font.lfWeight = use & (Bold | BoldItalic) ? FW_BOLD : FW_NORMAL;
+            font.lfItalic = (use & (Italic | BoldItalic)) != 0;
+            CopyText(font.lfFaceName, sizeof font.lfFaceName,
+                     {face->faceName, strnlen(face->faceName, sizeof face->faceName)});
+            if (const auto file = face->uses & use ? GetFontData(font) : std::vector<std::byte>();
+                !file.empty() && !isEmbedded(embeddedFonts, file))
+                return font;
+        }
+    }
+    return {};
+}
+
+// One of the machine's fonts, which the user chooses. The call brings the book's lists of the fonts that it uses and
+// that it carries. 0: he wants none, or one that it carries already.
+Result<ARG> importInstalled(const FILTERPARAM& call)
+{
+    const auto usedFonts = HGLOBAL(call.data), embeddedFonts = HGLOBAL(call.first);
+    LOGFONT font = fontToOffer(usedFonts, embeddedFonts);
+    CHOOSEFONT choice{.hwndOwner = call.source,
+                      .lpLogFont = &font,
+                      .Flags = CF_SCREENFONTS | CF_INITTOLOGFONTSTRUCT | CF_FORCEFONTEXIST};
+    if (!ChooseFont(&choice))
+        return 0;
+    std::vector<std::byte> file = GetFontData(font);
+    return isEmbedded(embeddedFonts, file) ? 0 : handOver(import(std::move(file)));
+}
+
 Result<ARG> answerQuestion(const FILTERPARAM& call)
 {
     constexpr std::pair<ResourceQuestion, NameNumber> names[] = {
@@ -143,6 +194,8 @@ Result<ARG> fontFilter(const FILTERPARAM& call)
         TRY_SET(std::vector<std::byte> font, readFile(call));
         return handOver(import(std::move(font)));
     }
+    case FilterMessage::OwnImport:
+        return importInstalled(call);
     case FilterMessage::Export: {
         TRY_SET(const std::vector<std::byte> font, FontFileInResource(call.resource));
         return writeFile(call, {font});

@@ -2,9 +2,12 @@
 
 #include "runtime/services/inner/resourcechooser.h"
 
+#include "base/classes/book.h"
 #include "base/display/resourcerequests.h"
+#include "base/store/classes.h"
 #include "base/store/loaded.h"
 #include "base/store/undo.h"
+#include "common/globalblock.h"
 #include "common/guards.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
@@ -32,6 +35,24 @@ std::optional<Result<ARG>> offerToFilter(HWND dialog, const RESREF& resource, Re
     request.source = dialog;
     const Result<ARG> result = sendRequest(request);
     return result.status() == Status::NotForThisResource ? std::nullopt : std::optional(result);
+}
+
+// Among those of the machine. Cancelled: there is no new one.
+Result<GlobalBlock> chooseFont(HWND dialog, uint16_t book)
+{
+    TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, book));
+    const auto fontList = [&](FontListKind kind) -> Result<GlobalBlock> {
+        TRY_SET(const ARG list,
+                getProperty(BookRecordOfFile(file), Property::FontList, MAKELONG(uint16_t(kind), book)));
+        return GlobalBlock(HGLOBAL(list));
+    };
+    TRY_SET(const GlobalBlock used, fontList(FontListKind::Used));
+    TRY_SET(const GlobalBlock embedded, fontList(FontListKind::Embedded));
+    RESMSG request = requestAbout({.type = ResourceType::Font, .book = book}, ResourceRequest::OwnImport, used.handle(),
+                                  embedded.handle());
+    request.source = dialog;
+    TRY_SET(const ARG data, sendRequest(request));
+    return data ? Result(GlobalBlock(HGLOBAL(data))) : Status::Cancelled;
 }
 
 Result<std::string> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
@@ -72,6 +93,13 @@ std::optional<Status> importPicture(RESREF& resource, const std::string& path, I
 Status ImportResource(HWND dialog, RESREF& resource)
 {
     resource.id = 0;
+    if (resource.type == ResourceType::Font) {
+        TRY_SET(const GlobalBlock font, chooseFont(dialog, resource.book));
+        const RESDATASOURCE source{.block = font.handle()};
+        return ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile,
+                   toArg(&source))
+            .status();
+    }
     if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnImport))
         return own->status();
     TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ImportResourceTitle));
