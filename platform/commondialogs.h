@@ -24,6 +24,8 @@ constexpr uint32_t CDERR_INITIALIZATION = 2, CDERR_FINDRESFAILURE = 6, CDERR_NOH
 constexpr int IDC_FILENAME = 1152, IDC_FILENAMELABEL = 1090, IDC_FILELIST = 1120, IDC_FOLDERLIST = 1121,
               IDC_FOLDERNAME = 1088, IDC_FILETYPE = 1136, IDC_FILETYPELABEL = 1089, IDC_DRIVE = 1137,
               IDC_READONLY = 1040;
+// A file that can't be written is refused.
+constexpr uint32_t OFN_NOREADONLYRETURN = 0x8000;
 
 struct NMHDR {
     HWND hwndFrom = 0;

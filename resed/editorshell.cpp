@@ -118,11 +118,10 @@ int DoOpenFileDB(HWND owner, const char* extension, const char* filter, char* fo
 int DoSaveAsFileDB(HWND owner, const char* extension, const char* filter, char* folder, char* name,
                    uint32_t* filterIndex, const char* title)
 {
-    constexpr uint32_t refusesReadOnly = 0x8000;
     return runFileDialog(GetSaveFileName,
                          {.hwndOwner = owner,
                           .lpstrTitle = title,
-                          .Flags = OFN_OVERWRITEPROMPT | refusesReadOnly,
+                          .Flags = OFN_OVERWRITEPROMPT | OFN_NOREADONLYRETURN,
                           .lpstrDefExt = extension},
                          filter, folder, name, filterIndex);
 }

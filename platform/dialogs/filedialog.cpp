@@ -329,6 +329,8 @@ std::optional<std::string> FileDialog::checked(const std::string& name) const
             return refuse("File not found.\nPlease verify that the correct file name was given.");
         return path;
     }
+    if (has(OFN_NOREADONLYRETURN) && GetFileAttributes(path) & FILE_ATTRIBUTE_READONLY)
+        return refuse("This file is read-only.\nPlease use a different file name.");
     const std::string question = path + " already exists.\nDo you want to replace it?";
     if (purpose_ == Purpose::Save && has(OFN_OVERWRITEPROMPT)
         && MessageBox(window, question.c_str(), GetWindowText(window).c_str(),

@@ -91,6 +91,40 @@ TEST_CASE("a resource goes from a book to a file, and changed back into the book
     CHECK(dataOf({ResourceType::Bitmap, id, book.number()}) == bytesIn(edited));
 }
 
+TEST_CASE("changes count as saved only when they were")
+{
+    FILEMGR* const manager = CreateFileMgr(0, "Editor", EDITS_ICONS, 1);
+    const GlobalBlock block(GlobalAlloc(GHND, 4));
+    const struct {
+        int button;
+        const char* file;
+        int answer;
+    } cases[] = {{IDNO, "a.ico", IDNO}, {IDYES, "none\\a.ico", IDCANCEL}, {IDYES, "a.ico", IDYES}};
+    for (const auto& c : cases) {
+        CAPTURE(c.answer);
+        BOOKARGS place;
+        CopyText(place.path, sizeof place.path, pathInHome(c.file));
+        TestAnswers before = TestAnswer([&](const TestQuestion&) { return c.button; });
+        CHECK(DoSaveChanges(manager, &place, 0, block.handle(), nullptr) == c.answer);
+        CHECK((GetFileAttributes(place.path) != INVALID_FILE_ATTRIBUTES) == (c.answer == IDYES));
+        TestAnswer(std::move(before));
+    }
+    DeleteFileMgr(manager);
+}
+
+TEST_CASE("the dialog for saving refuses a file that is read-only")
+{
+    const std::string locked = pathInHome("locked.ico");
+    REQUIRE(ReplaceFile(locked, [](HANDLE) { return true; }));
+    SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY);
+    TestAnswers before = TestAnswer([](const TestQuestion&) { return IDYES; });
+    const User user{User::types(IDC_FILENAME, locked), User::types(IDC_FILENAME, pathInHome("free.ico"))};
+    char folder[sizeof BOOKARGS::path] = "", name[sizeof BOOKARGS::path] = "";
+    CHECK(DoSaveAsFileDB(0, "ico", "Icons|*.ico|", folder, name, nullptr, nullptr));
+    CHECK(std::string(name) == "free.ico");
+    TestAnswer(std::move(before));
+}
+
 TEST_CASE("a command line names a resource of a book, or changes nothing")
 {
     BOOKARGS place;
