@@ -9,6 +9,8 @@
 #pragma GCC visibility push(default)
 
 bool IsClipOpen(const RESREF& clip);
+// Whether it is a clip that neither scripts nor users get to see.
+bool IsHiddenClip(const RESREF& resource);
 // Serves the media that play, and the messages that wait.
 void YieldToMedia();
 

@@ -3,6 +3,7 @@
 
 #include "platform/clipboard.h"
 #include "base/graphics/transfer.h"
+#include "ole/objectdescriptor.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/routines.h"
@@ -131,8 +132,6 @@ uint32_t DuplicateCommand(const CommandCall& call)
     return ofPage ? ShowNewPage(NewPageOn::SameBackground, viewer) : SendToSelection(ScriptMessage::Make);
 }
 
-uint16_t objectDescriptor() { return uint16_t(RegisterClipboardFormat("Object Descriptor")); }
-
 bool isTextFormat(uint16_t format)
 {
     const bool isPicture = format == CF_DIB || format == CF_BITMAP || format == CF_METAFILEPICT;
@@ -177,7 +176,7 @@ uint32_t PasteCommand(const CommandCall&)
     const std::vector<uint16_t> wanted = IsScriptCommandContext()
         ? std::vector<uint16_t>{own.text, own.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT}
         : std::vector<uint16_t>{own.pageAndBackground, own.page, own.window, own.object,
-                                CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptor()};
+                                CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
     const auto format = std::ranges::find_if(wanted, IsClipboardFormatAvailable);
     return format == wanted.end() ? refuse(ScriptError::ClipboardFailed) : PasteFormat(*format);
 }
@@ -208,7 +207,7 @@ uint16_t askForFormat()
         formats.insert(formats.end(), {own.text, own.richText, CF_TEXT});
     formats.insert(formats.end(), {CF_BITMAP, CF_DIB, CF_METAFILEPICT, own.pageAndBackground, own.page});
     if (!intoText)
-        formats.push_back(objectDescriptor());
+        formats.push_back(objectDescriptorFormat());
     std::vector<PasteOffer> offers;
     for (const uint16_t format : formats)
         offers.push_back({format, nameOfFormat(format)});

@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/clipproperties.h"
+#include "runtime/services/clips.h"
 #include "runtime/shell/storecalls.h"
 
 using interp::environment;
@@ -66,6 +67,17 @@ Result<ARG> answerQuery(const CLIPRESOURCEQUERY& query)
     return 0;
 }
 
+}
+
+bool IsHiddenClip(const RESREF& resource)
+{
+    constexpr uint16_t hiddenMediaType = 13;
+    const Result<HGLOBAL> block = resource.type == ResourceType::Clip
+        ? ask(ResMgrExtract, resource.type, resource.id, resource.book)
+        : Status::NotAClip;
+    const GlobalBlock data(block ? *block : 0);
+    const auto* const clip = recordIn<CLIPDEF>(data.bytes());
+    return clip && clip->mediaType == hiddenMediaType;
 }
 
 std::optional<std::string> FindClipSource(const RESREF& clip)

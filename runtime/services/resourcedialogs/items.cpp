@@ -2,11 +2,10 @@
 
 #include "runtime/services/inner/resourcechooser.h"
 
-#include "base/display/resourcedata.h"
 #include "base/display/resourcerequests.h"
 #include "base/store/arguments.h"
-#include "common/globalblock.h"
 #include "platform/font.h"
+#include "runtime/services/clips.h"
 #include "runtime/shell/messagebox.h"
 #include "util/language.h"
 
@@ -14,7 +13,6 @@ namespace services {
 
 namespace {
 
-constexpr uint16_t hiddenMediaType = 13;
 constexpr int itemMargin = 2;
 constexpr int dialogFontKind = 1;
 
@@ -37,16 +35,6 @@ const TypeRow* findRow(ResourceType type)
 {
     const TypeRow* const row = std::ranges::find(typeRows, type, &TypeRow::type);
     return row == std::end(typeRows) ? nullptr : row;
-}
-
-bool isHidden(const RESREF& resource)
-{
-    const Result<HGLOBAL> block = resource.type == ResourceType::Clip
-        ? ask(ResMgrExtract, resource.type, resource.id, resource.book)
-        : Status::NotAClip;
-    const GlobalBlock data(block ? *block : 0);
-    const auto* const clip = recordIn<CLIPDEF>(data.bytes());
-    return clip && clip->mediaType == hiddenMediaType;
 }
 
 std::string captionOf(const RESREF& resource)
@@ -119,7 +107,7 @@ std::vector<uint16_t> listedResources(ResourceType type, uint16_t book)
         return 1;
     };
     (void)ask(ResMgrEnum, type, book, add, &ids, 0);
-    std::erase_if(ids, [&](uint16_t id) { return isHidden({type, id, book}); });
+    std::erase_if(ids, [&](uint16_t id) { return IsHiddenClip({type, id, book}); });
     return ids;
 }
 

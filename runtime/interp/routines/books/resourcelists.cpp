@@ -8,6 +8,7 @@
 #include "platform/text.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/storerequests.h"
+#include "runtime/services/clips.h"
 #include "runtime/services/resourcedialogs.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerwindows.h"
@@ -15,9 +16,6 @@
 namespace interp {
 
 namespace {
-
-// Scripts never see clips of this kind.
-constexpr uint16_t hiddenMediaType = 13;
 
 struct Clip {
     uint16_t mediaType;
@@ -54,11 +52,7 @@ std::vector<RESREF> resourcesOf(VALUE book, ResourceType type)
 std::vector<RESREF> resourcesForScripts(VALUE book, uint16_t type)
 {
     std::vector<RESREF> resources = resourcesOf(book, ResourceType(type));
-    if (ResourceType(type) == ResourceType::Clip)
-        std::erase_if(resources, [](const RESREF& resource) {
-            const std::optional<Clip> clip = readClip(resource);
-            return !clip || clip->mediaType == hiddenMediaType;
-        });
+    std::erase_if(resources, IsHiddenClip);
     return resources;
 }
 
