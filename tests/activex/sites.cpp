@@ -4,8 +4,12 @@
 #include "activex/inner/members.h"
 #include "activex/inner/site.h"
 #include "base/classes/layer.h"
+#include "base/graphics/graphic.h"
+#include "base/graphics/transfer.h"
+#include "base/store/selection.h"
 #include "base/store/sources.h"
 #include "common/globalblock.h"
+#include "ole/objectdescriptor.h"
 #include "platform/compoundfile.h"
 #include "platform/draw.h"
 #include "platform/transfer.h"
@@ -131,6 +135,27 @@ TEST_CASE("a control that is pasted for a reader shows at once, with the state t
     CHECK(IsWindowVisible(book.site()->objectWindow()));
     book.reopen();
     CHECK(book.getLevel() == 30);
+}
+
+TEST_CASE("an object that another program describes is pasted where it was dropped")
+{
+    GaugeBook book;
+    const ComPtr<IDataObject> offered = new OfferedGauge;
+    REQUIRE(OleSetClipboard(offered.get()) == S_OK);
+    PASTEINFO request{.format = objectDescriptorFormat(), .data = offered.get(), .position = {600, 900}};
+    const OBJATTRS defaults = book.plainAttributes();
+    const auto paste = [&] {
+        return ask(CdbSendSelect, book.instance, SelectCommand::Paste, toArg(&request), toArg(&defaults)).status();
+    };
+    CHECK(paste() == Status::CreateObjectFailed);
+    request.classId = std::bit_cast<decltype(request.classId)>(gaugeClass);
+    CHECK(paste() == Status::Ok);
+    OleSetClipboard(nullptr);
+    book.id++;
+    book.reopen();
+    REQUIRE(book.record());
+    CHECK(book.getLevel() == 30);
+    CHECK(graphicOf(book.record()).bounds.get().top == 900);
 }
 
 TEST_CASE("the stored state is a compound file that other programs read")

@@ -1,8 +1,12 @@
 #include "tests/base/graphics/fullpage.h"
 
+#include "base/classes/containers.h"
+#include "base/classes/viewer.h"
 #include "base/graphics/clipdata.h"
 #include "base/graphics/streams.h"
+#include "base/store/loaded.h"
 #include "common/guards.h"
+#include "platform/clipboard.h"
 #include "platform/test.h"
 
 #include <QDropEvent>
@@ -64,6 +68,32 @@ TEST_CASE("a read may end at the end of a stream, a skip may not")
     CHECK(std::memcmp(must(lockRecord(book.file(), segment)).op(), "segment", 7) == 0);
     CHECK(ask(XferReadWord, &stream).status() == Status::EndOfStream);
     XferCloseRead(&stream);
+}
+
+TEST_CASE("what is cut stays when the clipboard doesn't take it")
+{
+    const TestBook book;
+    book.newObject(ObjectClass::Rectangle, {0, 0, 900, 600});
+    must(ask(CdbSendSelect, book.instance, SelectCommand::SelectAll, 0, 0));
+    const OpenedClipboard byAnother(1);
+    CHECK(ask(CdbSendSelect, book.instance, SelectCommand::Cut, 0, 0).status() == Status::CopyFailed);
+    CHECK(book.send(*book.page(0), StoreMessage::CountMembers) == 1);
+}
+
+TEST_CASE("a viewer is cut and pasted")
+{
+    const TestBook book;
+    const auto viewers = [&] { return BookFindByNumber(book.file())->viewers; };
+    const ARG id = book.send(*book.book(), StoreMessage::NewViewer, ObjectClass::Viewer);
+    const auto made = uint16_t(book.send(*book.book(), StoreMessage::FindMember, FindBy::Id, id));
+    must(setProperty(ObjNearToOP(viewers(), made), Property::Caption, "Title"));
+    must(ask(CdbSendSelect, book.instance, SelectCommand::AddViewer, made, 0));
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Cut, 0, 0));
+    CHECK(book.get(*book.book(), Property::ViewerCount) == 1);
+    PASTEINFO request{.format = uint16_t(RegisterClipboardFormat("VL90 Window"))};
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Paste, toArg(&request), 0));
+    CHECK(must(storedText(ObjNearToOP(viewers(), viewerOf(ObjNearToOP(viewers(), request.viewer)).caption)))
+          == "Title");
 }
 
 TEST_CASE("what another program drops on a page window reaches the client, if a page can take it")

@@ -1,10 +1,12 @@
 // What no script can reach, in a reader that runs: dialogs, and requests as other programs
 // send them. A process has one reader, so all of it happens at its first idle moment.
 
+#include "base/display/resourcedata.h"
 #include "base/display/resourcerequests.h"
 #include "base/objfile/check.h"
 #include "base/store/arguments.h"
 #include "base/store/client.h"
+#include "base/store/loaded.h"
 #include "base/store/sources.h"
 #include "base/value/typecodes.h"
 #include "common/globalblock.h"
@@ -13,6 +15,7 @@
 #include "launch/start/program.h"
 #include "pcode/routinecalls.h"
 #include "platform/draw.h"
+#include "platform/file.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/test.h"
@@ -21,7 +24,9 @@
 #include "runtime/interp/remotecontrol.h"
 #include "runtime/services/authordialogs.h"
 #include "runtime/services/dialogs.h"
+#include "runtime/services/mediapaths.h"
 #include "runtime/services/printsettings.h"
+#include "runtime/services/resourcedialogs.h"
 #include "runtime/shell/notices.h"
 #include "runtime/shell/scriptrequests.h"
 #include "runtime/shell/state.h"
@@ -459,6 +464,60 @@ void checkCacheFileOptions()
     DestroyWindow(status);
 }
 
+void checkSaveForDisc()
+{
+    constexpr int optimize = 100, options = 101, bits32 = 103;
+    const Replaced kept(shell::state.optimizedSave, false);
+    SetTimer(0, 0, 0, [](HWND, uint32_t, uintptr_t timer, uint32_t) {
+        KillTimer(0, timer);
+        const HWND dialog = GetActiveWindow();
+        CHECK(!IsWindowEnabled(GetDlgItem(dialog, options)));
+        click(dialog, optimize);
+        CHECK(IsWindowEnabled(GetDlgItem(dialog, options)));
+        click(dialog, bits32);
+        click(dialog, IDOK);
+    });
+    char path[MAX_PATH] = "disc.exe";
+    OPENFILENAME request{.hInstance = GetRuntimeLocalizedDLL(),
+                         .lpstrFile = path,
+                         .nMaxFile = sizeof path,
+                         .Flags = OFN_ENABLETEMPLATE | OFN_ENABLEHOOK,
+                         .lpfnHook = CDROMSaveAsHook,
+                         .lpTemplateName = "RAZ_COMMON_OPENSAVE_EXE"};
+    CHECK(GetSaveFileName(&request));
+    CHECK((shell::state.optimizedSave && programChoice == ProgramChoice::Bits32));
+}
+
+// Only an author's tools ask these.
+void checkClipQueries()
+{
+    const std::string folder = GetFullPathName("C:" TEST_FOLDER "/../../filter/files");
+    REQUIRE(RunExecuteRequest(0, ("HDMediaPath of this book = \"" + folder + "\"").c_str()));
+    CLIPDEF definition{};
+    definition.isFile = 1;
+    const char source[] = "plain.bmp";
+    auto data = makeResourceData(
+        ResourceType::Clip,
+        {bytesOfRecord(definition).subspan(sizeof definition.header), std::as_bytes(std::span(source))});
+    const PREPAREDRESOURCE prepared[] = {{ResourceType::Clip, "c", data->release()}};
+    const uint16_t book = BookEntryOfVALUE(mainViewer().bookRef)->number;
+    REQUIRE(ImportResourceBatch(book, prepared));
+    const RESREF clip{ResourceType::Clip, uint16_t(std::stoi(valueOf("idNumber of clip \"c\""))), book};
+
+    using enum CLIPRESOURCEQUERY::Kind;
+    const auto answerTo = [&](CLIPRESOURCEQUERY::Kind kind, uint32_t flag) {
+        CLIPRESOURCEQUERY query{&clip, kind, {}, flag};
+        const ARG answer = ClipResourceQuery(&query);
+        CHECK(query.handled);
+        return answer;
+    };
+    const auto found = [&] { return std::string(textOf(&interp::environment, valueIn(answerTo(GetSource, 1)))); };
+    CHECK(found() == "");
+    answerTo(SetSearchHD, 1);
+    CHECK((answerTo(GetSearchHD, 0) == 1 && answerTo(GetSearchCD, 0) == 0));
+    CHECK(found() == CharLower(folder + "\\plain.bmp"));
+}
+
 void checkRemoveExtension()
 {
     constexpr int fileList = 4575, remove = 4578, details = 4579;
@@ -493,6 +552,8 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkRequests();
         checkDialogs();
         checkCacheFileOptions();
+        checkSaveForDisc();
+        checkClipQueries();
         checkRemoveExtension();
         checkLinkedLibrary();
         checkRemoteControl();
