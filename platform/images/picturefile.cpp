@@ -9,6 +9,7 @@
 
 #include <QBuffer>
 #include <QFile>
+#include <QFileInfo>
 #include <QImageReader>
 #include <QPainter>
 #include <QtEndian>
@@ -143,7 +144,8 @@ HGLOBAL ReadPictureFile(std::string_view path)
     if (native.empty())
         return 0;
     QFile file(QString::fromStdString(native));
-    if (!file.open(QIODevice::ReadOnly)) {
+    // Reading a pipe or a device might never end.
+    if (!QFileInfo(file).isFile() || !file.open(QIODevice::ReadOnly)) {
         SetLastError(file.exists() ? ERROR_ACCESS_DENIED : ERROR_FILE_NOT_FOUND);
         return 0;
     }

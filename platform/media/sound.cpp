@@ -38,7 +38,9 @@ size_t Sound::read(std::span<Sample> samples)
 // Adds to what is ready. False: the sound has ended.
 bool Sound::convert(const Frame& frame)
 {
-    if (!frame)
+    // A file may claim one sample to the second, and a few kilobytes of that would fill the memory.
+    constexpr std::chrono::minutes longestFrame(5);
+    if (!frame || frame.end - frame.begin > longestFrame)
         return false;
     AVFrame& from = *frame.data;
     if (const int channels = from.ch_layout.nb_channels; from.ch_layout.order == AV_CHANNEL_ORDER_UNSPEC)
