@@ -6,6 +6,7 @@
 #include "platform/module.h"
 #include "platform/window.h"
 #include "util/runtimewindow.h"
+#include "util/scriptliteral.h"
 
 #include <map>
 
@@ -53,14 +54,6 @@ uint16_t newNumber()
     return last;
 }
 
-std::string literalOf(std::string_view text)
-{
-    std::string literal = "\"";
-    for (const char c : text)
-        literal.append(c == '"' ? 2 : 1, c == '\r' || c == '\n' ? ' ' : c);
-    return literal + '"';
-}
-
 }
 
 int NotificationEntry(HMODULE, uint32_t reason)
@@ -77,7 +70,7 @@ OSSTRING32 vlkTimerStartNew(const char* script, uint32_t milliseconds, uint32_t 
     const uint16_t number = newNumber();
     if (!number || !*script)
         return badMediaRequest;
-    timers[number] = {*object ? "get " + literalOf(object) + "\r\n" + script : script, repeat == 1,
+    timers[number] = {*object ? "get " + scriptLiteral(object) + "\r\n" + script : script, repeat == 1,
                       SetTimer(0, 0, milliseconds, tick)};
     return OSSTRING32_Create(std::to_string(number).c_str(), 0, nullptr);
 }
