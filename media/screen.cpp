@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "media/effects.h"
 #include "platform/image.h"
+#include "platform/input.h"
 #include "platform/text.h"
 #include "platform/window.h"
 
@@ -43,12 +44,12 @@ Screen::Screen(SIZE size, std::string title, Source source, std::function<void()
 {
 }
 
-Screen::~Screen() { DestroyWindow(window_); }
+Screen::~Screen() { dropWindow(); }
 
 void Screen::setParameters(const MPVIDEOPARMS& parameters)
 {
     if (parameters.flags != parameters_.flags || parameters.window != parameters_.window)
-        DestroyWindow(window_);
+        dropWindow();
     parameters_ = parameters;
     if (const RECT place = windowRect(); window_ && isChild()) {
         MoveWindow(window_, place.left, place.top, extentOf(place).cx, extentOf(place).cy, true);
@@ -92,7 +93,10 @@ void Screen::hide(WithEffect effect)
         return;
     if (effect == WithEffect::Yes)
         playEffect(parameters_.postEffect);
-    ShowWindow(window_, SW_HIDE);
+    if (window_ == GetActiveWindow())
+        dropWindow();
+    else
+        ShowWindow(window_, SW_HIDE);
 }
 
 void Screen::redraw()
@@ -121,6 +125,18 @@ LRESULT Screen::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM l
     if (screen && message == WM_DESTROY)
         screen->window_ = 0;
     return DefWindowProc(window, message, wParam, lParam);
+}
+
+// An active one goes later, from the message loop: the window that takes over may run scripts, and those may
+// close the media that is being worked on.
+void Screen::dropWindow()
+{
+    if (window_ && window_ == GetActiveWindow()) {
+        SetWindowLong(window_, GWL_USERDATA, 0);
+        PostMessage(std::exchange(window_, 0), WM_CLOSE, 0, 0);
+    } else {
+        DestroyWindow(window_);
+    }
 }
 
 // In the parent; in a window of its own, from its corner.

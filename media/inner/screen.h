@@ -36,6 +36,7 @@ private:
     static LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
     bool isChild() const { return parameters_.flags == MPVIDEOPARMS::inWindow; }
+    void dropWindow();
     RECT pictureRect() const;
     RECT windowRect() const;
     void draw(HDC context);

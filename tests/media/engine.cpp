@@ -2,6 +2,7 @@
 
 #include "media/effects.h"
 #include "platform/image.h"
+#include "platform/input.h"
 #include "platform/process.h"
 #include "platform/test.h"
 #include "platform/window.h"
@@ -86,6 +87,27 @@ TEST_CASE("frames keep up with the clock over 20 seconds, also after a pause")
     DestroyWindow(clip.window);
     clip.pass(1500);
     CHECK(mpMediaStatus(&clip.block) == MediaState::Stopped);
+}
+
+TEST_CASE("the window that takes over from a clip's own may close the clip")
+{
+    ShownClip clip(makeClip("a.avi", "-c:a pcm_u8"));
+    static MPMEDIABLOCK closing;
+    closing = clip.block;
+    const MPVIDEOPARMS alone;
+    mpSetVideoParms(&clip.block, &alone);
+    mpPlayMedia(&clip.block, noMediaTime, 100, false);
+    const HWND own = mpMediaWindow(&clip.block);
+    SetActiveWindow(own);
+    const WNDPROC closeWhenActive = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) {
+        if (message == WM_ACTIVATE && wParam)
+            mpCloseMedia(&closing);
+        return DefWindowProc(window, message, wParam, lParam);
+    };
+    SetWindowLong(clip.window, GWL_WNDPROC, reinterpret_cast<intptr_t>(closeWhenActive));
+    clip.pass(200);
+    CHECK_FALSE(IsWindow(own));
+    CHECK(mpMediaStatus(&clip.block) == MediaState::NotReady);
 }
 
 TEST_CASE("times as texts")
