@@ -91,6 +91,11 @@ uint16_t mpGetBreakKey(MPAPPHANDLE application)
     return applications.contains(application) ? applications[application].breakKey : 0;
 }
 
+int mpSetAttention(MPAPPHANDLE application, MPATTENTION attention)
+{
+    return set(application, &Application::attention, attention);
+}
+
 int mpSetHDMediaPath(MPAPPHANDLE application, const char* paths)
 {
     return set(application, &Application::hardDiskPaths, paths);

@@ -26,11 +26,19 @@ uintptr_t timer = 0;
 
 void tick(HWND, uint32_t, uintptr_t, uint32_t);
 
+bool anyApplication(bool (*MPATTENTION::*question)())
+{
+    return std::ranges::any_of(applications, [&](const auto& entry) { return (entry.second.attention.*question)(); });
+}
+
 void setTimer()
 {
     // The sound server's clock is not quite ours, so it is looked at again before long.
     constexpr MediaTime longestSleep = 250ms;
-    std::optional<MediaTime> sleep = notices.empty() ? std::nullopt : std::optional(MediaTime());
+    constexpr MediaTime sleepWhileBusy = 50ms;
+    std::optional<MediaTime> sleep;
+    if (!notices.empty())
+        sleep = anyApplication(&MPATTENTION::isBusy) ? sleepWhileBusy : MediaTime();
     for (auto& [handle, media] : openMedia)
         if (media.running)
             sleep = std::clamp(media.player->untilChange(), MediaTime(), sleep.value_or(longestSleep));
@@ -44,7 +52,8 @@ void tick(HWND, uint32_t, uintptr_t, uint32_t)
 {
     for (auto& [handle, media] : openMedia)
         catchUp(media);
-    deliverNotices(0);
+    if (!anyApplication(&MPATTENTION::isBusy))
+        deliverNotices(0);
     setTimer();
 }
 
@@ -60,6 +69,18 @@ void dispatch(const MSG& message)
 {
     TranslateMessage(&message);
     DispatchMessage(&message);
+}
+
+// Waits for one. False: it was the break key, or the end of the program.
+bool serveMessage(uint16_t breakKey)
+{
+    MSG message;
+    if (GetMessage(&message, 0, 0, 0) <= 0)
+        return PostQuitMessage(int(message.wParam)), false;
+    if (message.message == WM_KEYDOWN && message.wParam == breakKey)
+        return false;
+    dispatch(message);
+    return true;
 }
 
 }
@@ -136,17 +157,12 @@ void catchUp(Media& media)
 
 void waitFor(const Request& request)
 {
+    // A farewell is heard to its end.
+    const bool wasEnding = anyApplication(&MPATTENTION::wantsToEnd);
     while (runnerOf(request)) {
-        MSG message;
-        const bool quits = GetMessage(&message, 0, 0, 0) <= 0;
-        Media* const media = runnerOf(request);
-        const bool breaks =
-            media && message.message == WM_KEYDOWN && message.wParam == mpGetBreakKey(media->application);
-        if (quits)
-            PostQuitMessage(int(message.wParam));
-        if (!quits && !breaks) {
-            dispatch(message);
-        } else if (media) {
+        const bool goesOn = serveMessage(mpGetBreakKey(runnerOf(request)->application))
+            && (wasEnding || !anyApplication(&MPATTENTION::wantsToEnd));
+        if (Media* const media = runnerOf(request); media && !goesOn) {
             stopPlaying(*media, RequestState::Aborted);
             rest(*media, media->holds);
         }

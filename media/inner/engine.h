@@ -7,6 +7,7 @@
 //   any media, so it is the last thing that a function does with one.
 #pragma once
 
+#include "media/attention.h"
 #include "media/inner/screen.h"
 #include "media/inner/times.h"
 #include "media/media.h"
@@ -19,6 +20,7 @@ namespace media {
 struct Application {
     std::string hardDiskPaths, cdPaths;
     uint16_t breakKey = 0;
+    MPATTENTION attention;
 };
 
 struct Request {

@@ -1,5 +1,6 @@
 #include "media/media.h"
 
+#include "media/attention.h"
 #include "media/effects.h"
 #include "platform/image.h"
 #include "platform/input.h"
@@ -108,6 +109,21 @@ TEST_CASE("the window that takes over from a clip's own may close the clip")
     clip.pass(200);
     CHECK_FALSE(IsWindow(own));
     CHECK(mpMediaStatus(&clip.block) == MediaState::NotReady);
+}
+
+TEST_CASE("a notification is kept while the application is busy")
+{
+    ShownClip clip(makeClip("a.avi", "-c:a pcm_u8"));
+    static bool isBusy = true;
+    static int told = 0;
+    mpSetAttention(clip.block.application, {.isBusy = [] { return isBusy; }});
+    clip.block.notify = [](MediaCommand, RequestState, MPMEDIA, uint32_t, void*) { ++told; };
+    mpPlayMedia(&clip.block, noMediaTime, 100, false);
+    clip.pass(500);
+    CHECK(told == 0);
+    isBusy = false;
+    clip.pass(100);
+    CHECK(told == 1);
 }
 
 TEST_CASE("times as texts")

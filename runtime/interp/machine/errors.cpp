@@ -11,6 +11,7 @@
 #include "platform/input.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/collect.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/interp/frames.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/errorplace.h"
@@ -87,6 +88,7 @@ void report(bool showNow)
         } else if (ScriptFrameInfoNearest(env.frame, &frame)) {
             // Scripts stay out of it until the user has read why one failed.
             const Replaced suspended(env.suspendMessages, uint32_t{1});
+            const Replaced open(errorBoxIsOpen, true);
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)

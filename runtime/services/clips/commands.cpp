@@ -8,6 +8,7 @@
 #include "runtime/shell/storecalls.h"
 
 #include <memory>
+#include <ranges>
 
 using namespace services;
 
@@ -154,6 +155,7 @@ Status ClipPlay(const ClipRequest& request, const char* from, const char* to, Pl
     OpenClip& row = *findOpenClip(command.media());
     const uint32_t autoClose = row.autoClose || mode == PlayMode::AutoClose ? newSerial() : 0;
     row.autoClose = command.record->autoClose = autoClose;
+    row.closesAtRest = false;
 
     const Status status = play(command, from, to, mode, stage);
     if (const OpenClip* const still = findOpenClip(command.media());
@@ -206,11 +208,13 @@ Status ClipCommandByType(std::string_view typeName, Status (*command)(const Clip
     if (!takesAll && type == MediaType::Unknown)
         return Status::BadResource;
     Status status = Status::MediaNotOpen;
-    for (size_t row = openClips.size(); row-- > 0;) {
-        if (row >= openClips.size())
-            continue;
-        if (MPMEDIABLOCK block = blockOf(openClips[row].media); takesAll || mpMediaType(&block) == type)
-            status = command({openClips[row].clip, true, notify});
+    // A copy, since listeners may open and close clips meanwhile.
+    std::vector<MPMEDIA> all;
+    std::ranges::transform(openClips | std::views::reverse, std::back_inserter(all), &OpenClip::media);
+    for (const MPMEDIA media : all) {
+        MPMEDIABLOCK block = blockOf(media);
+        if (const OpenClip* const row = findOpenClip(media); row && (takesAll || mpMediaType(&block) == type))
+            status = command({row->clip, true, notify});
     }
     return status;
 }

@@ -4,10 +4,12 @@
 
 #include "runtime/services/inner/clips.h"
 
+#include "base/value/heap.h"
 #include "base/value/keywords.h"
 #include "generated/scriptmessage.h"
-#include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/interp.h"
+#include "runtime/interp/needs.h"
 
 #include <memory>
 
@@ -23,11 +25,17 @@ VALUE wordOf(TypeCode type, auto number)
     return text;
 }
 
+// An error ends the listener's script, and not the one that waits for the request.
 void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestState state)
 {
-    TellScripts(*record.notify, ScriptMessage::MmNotify,
-                {valueOfClip(record.clip), wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
-                 wordOf(TypeCode::MediaResult, state)});
+    const HeapSection section(environment.heap);
+    const VALUE arguments[] = {valueOfClip(record.clip),
+                               wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
+                               wordOf(TypeCode::MediaResult, state)};
+    SCRIPTCALLREC call;
+    ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,
+                     ScriptCallRecInit(&call));
+    ResetScriptError();
 }
 
 bool isAtRest(MPMEDIA media)
@@ -47,10 +55,15 @@ void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uin
         ClipDetachStage(media, Stage::Keep);
     if (record->notify)
         tellListener(*record, command, state);
-    if (command != MediaCommand::Play || !isAtRest(media))
+    OpenClip* const row = findOpenClip(media);
+    if (!row)
         return;
-    if (record->autoClose && record->autoClose == findOpenClip(media)->autoClose)
+    if (record->autoClose && record->autoClose == row->autoClose)
+        row->closesAtRest = true;
+    if (!isAtRest(media))
+        return;
+    if (row->closesAtRest)
         closeClip(blockOf(media));
-    else if (!record->autoClose && state == RequestState::Successful)
+    else if (command == MediaCommand::Play && !record->autoClose && state == RequestState::Successful)
         ClipDetachStage(media, Stage::Keep);
 }

@@ -3,7 +3,9 @@
 #include "runtime/services/inner/clips.h"
 
 #include "base/value/references.h"
+#include "media/attention.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
 #include "runtime/shell/state.h"
@@ -78,6 +80,9 @@ bool MediaStartup()
 {
     MediaShutdown();
     application = mpAppCheckin();
+    mpSetAttention(
+        application,
+        {.isBusy = [] { return interp::errorBoxIsOpen; }, .wantsToEnd = [] { return shell::state.exitRequested; }});
     mpSetVolumeMgr(GetVlkIniProfileInt(shell::productSection, "SoundMgr", 1));
     return application != 0;
 }

@@ -6,6 +6,7 @@
 
 #include "base/display/resourcedata.h"
 #include "base/store/store.h"
+#include "base/value/references.h"
 #include "runtime/services/clipcommands.h"
 
 #include <vector>
@@ -15,8 +16,9 @@ namespace services {
 struct OpenClip {
     RESREF clip;
     MPMEDIA media = 0;
-    Reference stage{};       // stays when a stop takes the clip out of it
-    uint32_t autoClose = 0;  // the serial of the play at whose end it closes
+    Reference stage{};          // stays when a stop takes the clip out of it
+    uint32_t autoClose = 0;     // the serial of the play at whose end it closes
+    bool closesAtRest = false;  // that play has ended, but left it paused
     bool isClosing = false;
 };
 
@@ -26,6 +28,7 @@ struct CLIPNOTIFYREC {
     Reference notify;
     bool isStep = false;
     uint32_t autoClose = 0;
+    Reference book{CdbRefVALUE(bookOfResource(clip))};  // its number must outlast the clip's row
 };
 
 // table.cpp
