@@ -29,7 +29,7 @@ bool make(Site& site, OP object, auto create)
 {
     const bool isForReader = !site.isAuthorMode() && !site.isServer();
     askMapping(site);
-    if (!site.close(Saving::No) || !create())
+    if (!site.close() || !create())
         return false;
     if (isForReader) {
         ensureControlState(object).isMadeByReader = true;
@@ -42,8 +42,9 @@ bool make(Site& site, OP object, auto create)
 void handToReader(Site& site, OP object)
 {
     const uint16_t view = site.viewId();
+    (void)site.saveOrReport();
     site.leaveView(Closing::Yes);
-    site.release(Saving::Yes);
+    site.release();
     if (const ComPtr<Site> next = Site::create(object, view)) {
         next->restore();
         next->enterView(view, false, site.mapping(), 0);
@@ -93,7 +94,7 @@ int DoCmdLoad(OP object, STATUS*, uint16_t options, uint16_t view, uint16_t, OCX
     if (const ComPtr<Site> old = Site::find(findControlSite(object))) {
         if (options & PREPARE_FIRST_LOAD || old->viewId() == 0 || view == 0 || old->viewId() == view)
             return 1;
-        old->release(Saving::No);
+        old->release();
     } else if (!(options & PREPARE_FIRST_LOAD)) {
         return 1;
     }
@@ -109,7 +110,7 @@ int DoCmdUnload(OP, STATUS*, uint16_t options, OCXSITE* given)
         return 1;
     ReleaseAllDispatchObjects();
     if (const ComPtr<Site> site = Site::find(given))
-        site->release(Saving::No);
+        site->release();
     return 1;
 }
 
@@ -124,7 +125,7 @@ int DoCmdFree(OP object, STATUS* status, uint16_t, OCXSITE* given)
 int DoCmdSave(OP, STATUS* status, ARG, OCXSITE* given)
 {
     const ComPtr<Site> site = Site::find(given);
-    const Status saved = site ? site->save() : Status::Ok;
+    const Status saved = site ? site->saveOrReport() : Status::Ok;
     // A control that can't save itself keeps its old image, and doesn't keep the book from being saved.
     if (saved != Status::Ok && saved != Status::Failed && saved != Status::CannotCopyObject)
         *status = STATUS(saved);
@@ -135,7 +136,7 @@ int DoCmdWrite(OP object, STATUS* status, XFERSTREAM* stream, OCXSITE* given)
 {
     answer(status, [&]() -> Result<void> {
         if (const ComPtr<Site> site = Site::find(given))
-            TRY(site->save());
+            TRY(site->saveOrReport());
         TRY_SET(const std::vector<std::byte> image, readImage(object));
         const Stored<uint32_t> size = uint32_t(image.size());
         const bool isWritten = host::VLWrStreamBuff(stream, &size, sizeof size, 0)
@@ -175,10 +176,11 @@ int DoCmdGoAuthor(OP object, STATUS*, int toAuthor, OCXSITE* given)
     if (!toAuthor && !site->isEmpty()) {
         handToReader(*site, object);
     } else {
-        // What the reader has done with it is dropped.
-        const bool isClosed = site->close(Saving::No);
+        // What the reader has done with it is dropped. Its storage may hold half of a save that has failed.
+        ensureControlState(object).isMadeByReader = false;
+        const bool isClosed = site->close();
         site->setAuthorMode(toAuthor);
-        if (isClosed && site->LoadFromStorage() && !toAuthor)
+        if (isClosed && site->restore() && !toAuthor)
             site->activateAndShow();
         site->showOrHide();
         site->forgetEventSettings();

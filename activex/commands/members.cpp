@@ -69,11 +69,24 @@ bool withProperty(STATUS* status, OCXSITE* given, auto key, auto work)
     return false;
 }
 
+// What fails may have done half of its work.
+bool noteChange(OCXSITE* given, bool isDone)
+{
+    if (const ComPtr<Site> site = Site::find(given))
+        site->noteChange();
+    return isDone;
+}
+
+bool changeProperty(STATUS* status, OCXSITE* given, auto key, auto work)
+{
+    return noteChange(given, withProperty(status, given, key, work));
+}
+
 bool withMethod(STATUS* status, OCXSITE* given, const char* name, auto work)
 {
     const ComPtr<Site> site = Site::find(given);
     if (const FUNCDESC* const method = findMethod(methodsOf(site), name))
-        return call(status, *site, [&] { return work(*site, *methodsOf(site), *method); });
+        return noteChange(given, call(status, *site, [&] { return work(*site, *methodsOf(site), *method); }));
     *status = STATUS(Status::UnknownControlMember);
     return false;
 }
@@ -162,7 +175,7 @@ VALUE DoGetInstalledProp(OP, STATUS* status, Property number, ARG, ARG, OCXSITE*
 
 int DoSetInstalledProp(OP, STATUS* status, Property number, ARG value, ARG, OCXSITE* given)
 {
-    return withProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
+    return changeProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
         return mayWrite(site, property)
             && site.dispatch.SetPropertyFromScript(callerOf(site), property, {property.typeCode, value}, site.error);
     });
@@ -177,7 +190,7 @@ int DoGetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* resu
 
 int DoSetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* value, OCXSITE* given)
 {
-    return withProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
+    return changeProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
         return mayWrite(site, property) && write(site, property, {value, 1});
     });
 }
@@ -218,7 +231,7 @@ int DoCmdGetPropertyArrayValueVariant(OP, STATUS* status, const char* name, VARI
 int DoCmdSetPropertyArrayValueVariant(OP, STATUS* status, const char* name, int count, VARIANT* arguments,
                                       OCXSITE* given)
 {
-    return withProperty(status, given, std::string_view(name), [&](Site& site, const CPropertyDescriptor& property) {
+    return changeProperty(status, given, std::string_view(name), [&](Site& site, const CPropertyDescriptor& property) {
         return writeIndexed(site, property, {arguments, size_t(count)});
     });
 }

@@ -244,6 +244,7 @@ int DoExitGenericEditMode(OP, ARG, OCXSITE* given)
     return doWith(given, [](Site& site) {
         site.isEditedByAuthor = false;
         site.deactivate(Closing::Yes);
+        (void)site.saveOrReport();
     });
 }
 
@@ -254,7 +255,11 @@ int GetHasPropertyDialog(OP, STATUS*, OCXSITE* given)
 
 int DoCmdCustomPropertyDialog(OP, STATUS*, OCXSITE* given)
 {
-    return with(given, [](Site& site) { return site.doVerb(OLEIVERB_PROPERTIES); });
+    return with(given, [](Site& site) {
+        const bool wasShown = site.doVerb(OLEIVERB_PROPERTIES);
+        (void)site.saveOrReport();
+        return wasShown;
+    });
 }
 
 // Focus and keys

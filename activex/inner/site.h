@@ -16,7 +16,6 @@ struct OCXSITE {};
 
 namespace activex {
 
-enum class Saving : bool { No, Yes };
 // Without closing, an object only gives up its menus and keys.
 enum class Closing : bool { No, Yes };
 
@@ -39,9 +38,9 @@ public:
     static ComPtr<Site> create(OP object, uint16_t view);
     // Null unless it lives.
     static ComPtr<Site> find(OCXSITE* site);
-    // The site stays, with its storage. False: the object refuses.
-    bool close(Saving saving);
-    void release(Saving saving);
+    // Neither saves. After the first the site stays, with its storage. False: the object refuses.
+    bool close();
+    void release();
 
     HRESULT QueryInterface(const IID& wanted, void** object) override;
     IUnknown& controllingObject() override { return *unknown(); }
@@ -77,6 +76,10 @@ public:
 
     // After a failure the book has the image that it had.
     Status save();
+    // The same, and an object that fails is a script error. One that has no way to save itself isn't.
+    Status saveOrReport();
+    // Its state may be another one than the book's image.
+    void noteChange();
 
     // sites/activation.cpp
 
@@ -162,6 +165,7 @@ private:
     bool FinishObject();
     void readReaderVisible();
     ComPtr<IConnectionPoint> eventPoint() const;
+    bool isSavedWithBook();
     Status saveIntoStorage();
 
     void forgetView();
@@ -195,7 +199,6 @@ private:
     std::optional<EventSettings> eventSettings_;
 
     bool isConnected_ = false;
-    bool isUnsavedNew_ = false;  // its storage has nothing to be loaded from
     bool isShown_ = false;
     bool isLeaving_ = false;
     bool isHiddenFromReaders_ = false;

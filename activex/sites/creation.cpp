@@ -126,8 +126,7 @@ bool Site::CreateNew(const GUID& classId)
 {
     if (classId.isNull() || !PrepareSite())
         return false;
-    isUnsavedNew_ = typeDescriptor() && typeDescriptor()->isControl;
-    if (isUnsavedNew_)
+    if (typeDescriptor() && typeDescriptor()->isControl)
         object_ = makeObject(classId, CLSCTX_ALL, clientSite,
                              [&](IUnknown& object) { return initialiseNew(object, *storage_, classId); });
     else
@@ -160,8 +159,6 @@ bool Site::CreateFromData(IDataObject& data)
 
 bool Site::LoadFromStorage()
 {
-    if (isUnsavedNew_)
-        return typeDescriptor() && CreateNew(typeDescriptor()->classId);
     STATSTG facts;
     if (!storage_ || (FAILED(OleDoAutoConvert(storage_.get(), &facts.clsid)) && FAILED(storage_->Stat(&facts))))
         return false;

@@ -80,6 +80,11 @@ void freeImage(OP object)
     data.forgetImage();
 }
 
+bool Site::isSavedWithBook()
+{
+    return !isEmpty() && storage_ && (isServer() || isAuthorMode() || ensureControlState(record_).isMadeByReader);
+}
+
 Status Site::saveIntoStorage()
 {
     const ComPtr<IStorage> storage = storage_;
@@ -88,6 +93,7 @@ Status Site::saveIntoStorage()
     const HRESULT result = GuardedCall([&] {
         return byStream ? saveAsStream(*byStream, *storage) : byStorage ? saveAsStorage(*byStorage, *storage) : E_FAIL;
     });
+    error.SetCode(FAILED(result) && result != E_NOTIMPL ? Failure::InObject : Failure::None);
     if (result != E_NOTIMPL || !isKnownNotToSave(*this))
         return FAILED(result) ? Status::Failed : Status::Ok;
     if (ENVPACKET* const packet = error.GetEnvironment(view_)) {
@@ -99,7 +105,7 @@ Status Site::saveIntoStorage()
 
 Status Site::save()
 {
-    if (isEmpty() || !storage_ || !(isServer() || isAuthorMode() || ensureControlState(record_).isMadeByReader))
+    if (!isSavedWithBook())
         return Status::Ok;
     TRY(saveIntoStorage());
     std::vector<std::byte> image;
@@ -108,8 +114,26 @@ Status Site::save()
     // Looking at a book doesn't change it.
     if (const auto old = readImage(record_); !old || *old != image)
         TRY(replaceImage(record_, image));
-    isUnsavedNew_ = false;
     return Status::Ok;
+}
+
+Status Site::saveOrReport()
+{
+    const Status saved = save();
+    if (saved == Status::Failed)
+        error.ReportForSite(nullptr, view_ ? view_ : host::VLCurrentCDBID(0));
+    return saved;
+}
+
+// A book that isn't marked is not saved at all. In a view, the image can wait for that save or for the
+// leaving; outside one, the page may be let go at any time.
+void Site::noteChange()
+{
+    if (!isSavedWithBook())
+        return;
+    host::VLObjTouch(record_, 0);
+    if (!isShown_)
+        (void)saveOrReport();
 }
 
 }

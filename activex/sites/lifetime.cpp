@@ -37,12 +37,10 @@ ComPtr<Site> Site::create(OP object, uint16_t view)
 
 ComPtr<Site> Site::find(OCXSITE* site) { return living.contains(site) ? static_cast<Site*>(site) : nullptr; }
 
-bool Site::close(Saving saving)
+bool Site::close()
 {
     if (isEmpty())
         return true;
-    if (saving == Saving::Yes)
-        (void)save();
     if (!deactivate(Closing::Yes)) {
         MessageBeep(MB_ICONEXCLAMATION);
         return false;
@@ -55,13 +53,13 @@ bool Site::close(Saving saving)
 }
 
 // Its record goes, so the object can't refuse.
-void Site::release(Saving saving)
+void Site::release()
 {
     const ComPtr<Site> stays = this;
     if (!living.erase(this))
         return;
     isLockedActive = isConnected_ = false;
-    close(saving);
+    close();
     forgetView();
     ReleaseObject();
     storage_.reset();

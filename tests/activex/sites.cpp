@@ -116,6 +116,8 @@ TEST_CASE("a control is the author's to change: the reader gets it active, and h
     CHECK(book.site()->objectWindow() == 0);
     CHECK(book.getLevel() == 50);
 
+    // The only change since the last save.
+    book.save();
     book.setLevel(60);
     book.reopen();
     CHECK(book.getLevel() == 60);
@@ -133,6 +135,15 @@ TEST_CASE("a control that is pasted for a reader shows at once, with the state t
     CHECK(must(sendMessage(book.record(), StoreMessage::InitialisePasted)) == 1);
     OleSetClipboard(nullptr);
     CHECK(IsWindowVisible(book.site()->objectWindow()));
+    book.save();
+
+    // It is the author's once he has had it, as it was last saved whole.
+    book.setLevel(-5);
+    book.save();
+    book.setAuthor(true);
+    CHECK(book.getLevel() == 30);
+    book.setAuthor(false);
+    book.setLevel(70);
     book.reopen();
     CHECK(book.getLevel() == 30);
 }

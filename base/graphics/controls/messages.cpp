@@ -224,6 +224,9 @@ std::optional<ARG> viewMessage(const Control& control, StoreMessage message, ARG
     case EnterView:
         return enterView(control, pointerIn<const WindowOrder>(first), CDBID(second));
     case LeaveView:
+        // A page that nobody shows is let go without a word to its controls. It is left also when this fails.
+        if (STATUS ignored = 0; control.firstView() == CDBID(second))
+            control.call()->DoCmdSave(&ignored, 0, control.site());
         leaveView(control, first, CDBID(second));
         return 0;
     case Draw:

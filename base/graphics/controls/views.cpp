@@ -158,8 +158,6 @@ void leaveView(const Control& control, ARG otherViews, CDBID view)
     const bool losesControl = !isRefused && views[0] == view && control.site();
     const CDBID next = views.size() > 1 ? views[1] : CDBID{0};
     if (losesControl) {
-        if (next)
-            control.call()->DoCmdSave(control.status, 0, control.site());
         control.call()->DoCmdFreezeEvents(control.status, control.site());
         control.call()->DoCmdIUnload(control.status, uint16_t(otherViews), view, isAuthorView(view), next,
                                      control.site());

@@ -68,7 +68,12 @@ public:
     HRESULT GetClassID(GUID* id) override { return *id = gaugeClass, S_OK; }
     HRESULT InitNew() override { return S_OK; }
     HRESULT Load(IStream* stream) override { return stream->Read(&state_, sizeof state_, nullptr); }
-    HRESULT Save(IStream* stream, bool) override { return stream->Write(&state_, sizeof state_, nullptr); }
+    // With a level below 0 it fails when it has written.
+    HRESULT Save(IStream* stream, bool) override
+    {
+        const HRESULT written = stream->Write(&state_, sizeof state_, nullptr);
+        return state_.level < 0 ? E_FAIL : written;
+    }
     HRESULT GetSizeMax(uint64_t* bytes) override { return *bytes = sizeof state_, S_OK; }
 
     HRESULT SetClientSite(IOleClientSite* site) override { return site_ = site, S_OK; }
