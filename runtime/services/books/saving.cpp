@@ -6,6 +6,8 @@
 #include "runtime/services/saving.h"
 
 #include "base/objfile/objfile.h"
+#include "base/store/extension.h"
+#include "base/value/value.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
@@ -182,5 +184,14 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
         reportFailure(status, options.fromScript);
         return false;
     }
-    return overItself || moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), path);
+    if (overItself)
+        return true;
+    // A control that couldn't save itself has left an error, which must outlast the move.
+    const uint16_t code = environment.severity ? environment.code : uint16_t{0};
+    const std::string text(code ? textOf(&environment, environment.text) : "");
+    ResetScriptError();
+    const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), path);
+    if (hasMoved && code)
+        LinkSetEnvironmentPacketError(&environment, code, text.c_str());
+    return hasMoved;
 }
