@@ -69,15 +69,16 @@ void fetchList()
     update.entries = readUpdateList(update.instance, list.path);
 }
 
-// The first is replaced only when the last has come and is genuine: they may need each other.
+// The first is replaced only when the last has come, is genuine and has its backup: they may need each other.
 void replaceFiles()
 {
     std::erase_if(update.entries, [](const UpdateEntry& entry) { return !entry.selected; });
     std::list<TemporaryFile> files;
     for (const UpdateEntry& entry : update.entries)
         DownloadFile(update.instance, entry.source, files.emplace_back(update.instance));
-    for (const UpdateEntry& entry : update.entries) {
+    for (const UpdateEntry& entry : update.entries)
         backUp(update.instance, entry.target);
+    for (const UpdateEntry& entry : update.entries) {
         install(update.instance, files.front(), entry.target);
         files.pop_front();
     }

@@ -117,6 +117,8 @@ TEST_CASE("updates")
              unexpected},
             {"backup is kept", [&] { servers.write("installed/b.BAK", "mine"); }, "Update Canceled by User.",
              "old a,old b,mine"},
+            {"last backup is kept", [&] { servers.write("installed/a.BAK", "mine"); }, "Update Canceled by User.",
+             "old a,old b,old b"},
         };
         for (const auto& c : cases) {
             CAPTURE(c.name);
