@@ -12,9 +12,14 @@
 #include "util/paths.h"
 #include "util/plugin.h"
 
+#include <map>
+
 using namespace store;
 
 namespace {
+
+// By the path of the copy. The history and references as text name a book by that path, also after it was closed.
+std::map<std::string, std::string> urlsOfCopies;
 
 std::optional<Location> findRemote(std::string_view url)
 {
@@ -43,7 +48,9 @@ Result<Location> locateUrl(const std::string& url)
     if (auto loaded = findRemote(url))
         return *loaded;
     TRY_SET(const std::string copy, download(url));
-    return locateFile(copy.c_str(), url);
+    TRY_SET(const Location location, locateFile(copy.c_str(), url));
+    urlsOfCopies[AsciiLower(location.path)] = url;
+    return location;
 }
 
 Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& context)
@@ -52,7 +59,9 @@ Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& contex
     if (*context.url && GetUrlFromContext(name, &context, url, sizeof url))
         if (auto loaded = findRemote(url))
             return *loaded;
-    TRY_SET(const int mustFetch, ask(FileRequiresPluginAPIEx, name, local, uint32_t(sizeof local), 0));
+    // The first book is the browser's own copy.
+    constexpr int preferLocal = 1;
+    TRY_SET(const int mustFetch, ask(FileRequiresPluginAPIEx, name, local, uint32_t(sizeof local), preferLocal));
     if (!mustFetch || findBookByPath(GetFullPathName(local)))
         return locateFile(local);
     // The browser keeps only so many files.
@@ -88,12 +97,13 @@ Result<Location> store::locateBook(const char* name)
         return locateInBrowser(name, process->context);
     if (PathIsURL(name))
         return locateUrl(name);
-    if (process && *process->context.url) {
-        char found[urlSize];
-        TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, found, uint32_t(sizeof found)));
-        return mustFetch ? locateUrl(found) : locateFile(*found ? found : name);
-    }
-    return locateFile(name);
+    if (const auto copy = urlsOfCopies.find(AsciiLower(name)); copy != urlsOfCopies.end())
+        return locateFile(name, copy->second);
+    if (!process || !*process->context.url)
+        return locateFile(name);
+    char place[urlSize];
+    TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, place, uint32_t(sizeof place)));
+    return mustFetch ? locateUrl(place) : locateFile(*place ? place : name);
 }
 
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
@@ -103,7 +113,10 @@ void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
         if (!storeContext.file)
             return Status::WrongState;
         DOWNLOADCONTEXT context;
-        TRY(ask(ObjGetDownloadContext, storeContext.file, &context));
+        // A new book has no file yet, and comes from nowhere.
+        if (const auto got = ask(ObjGetDownloadContext, storeContext.file, &context);
+            !got && got.status() != Status::NoBookFile)
+            return got.status();
         SetTaskDownloadContextPaths(context.url, context.folder);
         return {};
     });

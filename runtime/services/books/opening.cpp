@@ -25,7 +25,6 @@
 #include "runtime/shell/viewerprops.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/config.h"
-#include "util/plugin.h"
 
 using namespace interp;
 using namespace services;
@@ -86,13 +85,6 @@ void applyBookDefaults(VALUE book)
     ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
 }
 
-// While the main book is a remote one, other books are looked for beside its URL.
-void countNamesFrom(const VIEWER& viewer)
-{
-    if (!CdbIsBookRemote(viewer.bookRef) || !ask(ZaCdbSetTaskDownloadContext, viewer.instance))
-        SetTaskDownloadContextPaths(nullptr, nullptr);
-}
-
 // The book is attached, and no page of it shows yet.
 bool setUpForBook(VIEWER& viewer, bool keepMenu)
 {
@@ -103,7 +95,6 @@ bool setUpForBook(VIEWER& viewer, bool keepMenu)
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
     if (isMainViewer(viewer)) {
-        countNamesFrom(viewer);
         applyBookDefaults(viewer.bookRef);
         LoadPrintSettings(viewer.bookRef);
         SetUpMainViewer(keepMenu);
@@ -181,8 +172,9 @@ bool adoptBook(VIEWER& viewer)
     ViewerSetBkgndMode(viewer, true);
     if (!isMainViewer(viewer))
         return true;
+    // The names that a remote book uses count from its URL.
     ARG id = 0;
-    return ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
+    return ask(ZaCdbSetTaskDownloadContext, viewer.instance) && ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
         && MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, id)
         && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
 }
