@@ -174,7 +174,8 @@ bool adoptBook(VIEWER& viewer)
         return true;
     // The names that a remote book uses count from its URL.
     ARG id = 0;
-    return ask(ZaCdbSetTaskDownloadContext, viewer.instance) && ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
+    return ask(ZaCdbSetTaskDownloadContext, viewer.instance)
+        && ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
         && MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, id)
         && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
 }

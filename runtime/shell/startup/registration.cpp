@@ -4,6 +4,7 @@
 #include "platform/clipboard.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/process.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/inner/start.h"
 #include "runtime/shell/messagebox.h"
@@ -114,6 +115,9 @@ bool InitFirstInstance()
 
 bool CreateMainFrameWindow(HWND host)
 {
+    // No window has its parent in another process: the frame stands by itself then.
+    if (uint32_t process = 0; !GetWindowThreadProcessId(host, &process) || process != GetCurrentProcessId())
+        host = 0;
     const uint32_t style = WS_OVERLAPPEDWINDOW | WS_CLIPCHILDREN | (host ? WS_CHILD : 0);
     const HWND frame = CreateWindowEx(0, mainFrameClass, "", style, CW_USEDEFAULT, CW_USEDEFAULT, CW_USEDEFAULT,
                                       CW_USEDEFAULT, host, 0, state.module, nullptr);

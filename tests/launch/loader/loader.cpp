@@ -8,6 +8,7 @@
 #include "platform/test.h"
 #include "tests/base/book.h"
 #include "tests/launch/loader/programs.h"
+#include "tests/net/parts.h"
 
 namespace {
 
@@ -133,4 +134,54 @@ TEST_CASE("the loader starts the reader for the sample, by a path with blanks, a
         CHECK(WaitForSingleObject(process, 120000) == WAIT_OBJECT_0);
         CloseHandle(process);
     }
+}
+
+TEST_CASE("launched by a browser, the reader gets the parts of its book from there")
+{
+    static HWND reader;
+    static int fetched;
+    static std::string book;
+    constexpr size_t partSize = 12 * 1024;
+    book = bookOfPages(100);
+    storeNumber<uint16_t>(&book[book.find("\x03JBO") + 230], partSize / 1024);
+    std::ofstream(inHome("first part.vlk")) << book.substr(0, partSize);
+
+    const auto procedure = [](HWND window, uint32_t message, WPARAM sender, LPARAM lParam) -> LRESULT {
+        if (message == RegisterWindowMessage("RM_SET_VL_HFRAMEWND") && sender)
+            reader = HWND(sender);
+        if (message != WM_COPYDATA)
+            return DefWindowProc(window, message, sender, lParam);
+        const auto* const request = static_cast<const char*>(reinterpret_cast<COPYDATASTRUCT*>(lParam)->lpData);
+        const std::string name = request + 28;
+        const fs::path copy = inHome(Format("copy %d", ++fetched));
+        std::ofstream(copy) << book.substr(std::stoul(name.substr(name.rfind('.') + 1)) * partSize, partSize);
+        const std::string path = drivePath(copy);
+        const uint32_t ready[] = {4, 0, loadNumber<uint32_t>(request + 8), 0, 0, 1, 0, uint32_t(path.size())};
+        const std::string reply = std::string(reinterpret_cast<const char*>(ready), sizeof ready) + path + '\0';
+        const COPYDATASTRUCT data = {0x12345678, uint32_t(reply.size()), reply.data()};
+        return SendMessage(HWND(sender), WM_COPYDATA, window, reinterpret_cast<LPARAM>(&data));
+    };
+    const WNDCLASS description = {.lpfnWndProc = procedure, .lpszClassName = "Browser"};
+    RegisterClass(&description);
+    const HWND browser = CreateWindowEx(0, "Browser", "", 0, 0, 0, 600, 400, 0, 0, 0, nullptr);
+    const auto serveUntil = [](auto condition) {
+        return waitFor([&] {
+            for (MSG message; PeekMessage(&message, 0, 0, 0, PM_REMOVE);)
+                DispatchMessage(&message);
+            return condition();
+        });
+    };
+
+    const std::string line =
+        Format("VLLOAD.EXE /SYS:P /SYS:HP32=0x%X \"%s\"", browser, drivePath(inHome("first part.vlk")));
+    REQUIRE(WinExec(line, SW_SHOWNORMAL) > 32);
+    REQUIRE(serveUntil([] { return GetWindowText(reader).ends_with("first part.vlk"); }));
+    CHECK(fetched > 0);
+    uint32_t number = 0;
+    GetWindowThreadProcessId(reader, &number);
+    const HANDLE process = OpenProcess(number);
+    PostMessage(reader, WM_CLOSE, 0, 0);
+    CHECK(serveUntil([&] { return WaitForSingleObject(process, 0) == WAIT_OBJECT_0; }));
+    CloseHandle(process);
+    DestroyWindow(browser);
 }

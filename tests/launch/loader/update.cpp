@@ -99,7 +99,7 @@ TEST_CASE("updates")
         const std::string refused = "Unable to get 'ftp://", unexpected = "Unexpected Error.";
         const Servers& servers = maker.servers;
         const struct {
-            const char* name;
+            std::string name;
             std::function<void()> prepare;
             std::string lastPage, files = "old a,old b,";
             int leftOut = -1;
