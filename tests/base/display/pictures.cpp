@@ -165,7 +165,7 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
     book.set(*bitmap, Property::FillColor, testKey);
     book.set(*bitmap, Property::UseChromakey, true);
     for (const Reference& picture : {bitmap, drawing})
-        book.send(*picture, StoreMessage::AddClipboardFormats, &take);
+        (void)PictureOfferFormats(&recordOf(picture), take);
     const GlobalBlock dib(offered.at(CF_DIB)), described(offered.at(CF_METAFILEPICT));
     const auto* const metafile = reinterpret_cast<const METAFILEPICT*>(described.bytes().data());
 
