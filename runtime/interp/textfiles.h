@@ -52,6 +52,8 @@ namespace interp {
 inline FileResult fileResult = FileResult::Done;
 
 FileRecord findFileRecord(std::string_view name);
+// The same for one read after the other.
+FileRecord findFileToRead(std::string_view name);
 // Up to that many characters, and no further than the first character of a terminator, which is passed over.
 std::optional<std::string> readFileText(FileRecord file, size_t count, std::optional<std::string_view> terminator);
 size_t readFileBytes(FileRecord file, char* bytes, size_t count);

@@ -6,6 +6,7 @@
 #include "runtime/interp/textfiles.h"
 
 #include "platform/file.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/routines.h"
 #include "util/systemfolders.h"
 
@@ -15,7 +16,7 @@ namespace interp {
 
 namespace {
 
-constexpr size_t bufferBytes = 512, longestText = 65534;
+constexpr size_t bufferBytes = 512, aheadBytes = 32768, longestText = 65534;
 constexpr uint8_t endMark = 26;  // Ctrl-Z
 
 bool fail(FileResult result)
@@ -54,7 +55,8 @@ struct TextFile {
     bool appends = true;
     int64_t start = 0;  // of `ahead` or `unwritten`, in the file
     std::string ahead{}, unwritten{};
-    size_t taken = 0;  // of `ahead`
+    size_t taken = 0;                      // of `ahead`
+    std::string lastName{}, lastFolder{};  // by which a script has found it, and what was current then
 
     int64_t position() const { return start + int64_t(taken + unwritten.size()); }
 
@@ -121,11 +123,21 @@ struct TextFile {
         return character;
     }
 
+    // Nothing when that takes more than a look at what was read ahead.
+    std::optional<std::string_view> takeUpTo(char end)
+    {
+        const size_t found = singleBytes && !isAtEnd ? ahead.find(end, taken) : ahead.npos;
+        if (found == ahead.npos)
+            return {};
+        const size_t first = std::exchange(taken, found + 1);
+        return std::string_view(ahead).substr(first, found - first);
+    }
+
     bool readAhead()
     {
         moveTo(position());
         const Transfer file(path, isReadOnly);
-        char bytes[bufferBytes];
+        char bytes[aheadBytes];
         uint32_t done = 0;
         if (!file || SetFilePointer(*file, start, FILE_BEGIN) < 0 || !ReadFile(*file, bytes, sizeof bytes, &done))
             return breakDown(FileResult::Failed);
@@ -215,6 +227,21 @@ FileRecord findFileRecord(std::string_view name)
     return path.empty() ? 0 : recordOf(path);
 }
 
+FileRecord findFileToRead(std::string_view name)
+{
+    // While bytes wait to be taken, the disk isn't asked what the name means.
+    const std::string folder = GetCurrentDirectory();
+    for (const TextFile& file : files)
+        if (!file.path.empty() && file.taken < file.ahead.size() && file.lastName == name && file.lastFolder == folder)
+            return FileRecord(&file - files.data() + 1);
+    const FileRecord record = findFileRecord(name);
+    if (record) {
+        files[record - 1].lastName = name;
+        files[record - 1].lastFolder = folder;
+    }
+    return record;
+}
+
 std::optional<std::string> readFileText(FileRecord record, size_t count, std::optional<std::string_view> terminator)
 {
     TextFile* file = fileOf(record);
@@ -222,6 +249,9 @@ std::optional<std::string> readFileText(FileRecord record, size_t count, std::op
         return {};
     const int64_t before = file->position();
     std::string text;
+    if (const auto line = count == SIZE_MAX && terminator && !terminator->empty() ? file->takeUpTo(terminator->front())
+                                                                                  : std::nullopt)
+        return std::string(*line);
     for (; count > 0 && !file->isAtEnd; count--) {
         const std::string character = file->nextCharacter();
         if (character.empty() || (terminator && terminator->starts_with(character)))

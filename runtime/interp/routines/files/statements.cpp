@@ -61,7 +61,7 @@ void writeFile(std::string_view name, std::string_view text)
 VALUE readFile(std::string_view name, size_t count, std::optional<std::string_view> terminator)
 {
     std::optional<std::string> text;
-    withReport(name, [&] { text = readFileText(findFileRecord(name), count, terminator); });
+    withReport(name, [&] { text = readFileText(findFileToRead(name), count, terminator); });
     return text ? textValue(*text) : emptyValue;
 }
 
