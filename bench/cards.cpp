@@ -26,7 +26,8 @@ void haveCards(int64_t count)
 {
     if (evaluate("pageCount of this book") == "1")
         run("send background; draw recordField from 0,0 to 4000,600; name of selection = \"made\"\n"
-            "draw recordField from 0,900 to 4000,1500; name of selection = \"shuffled\"; send foreground");
+            "draw recordField from 0,900 to 4000,1500; name of selection = \"shuffled\"; send foreground\n"
+            "text of recordField \"made\" = 100001");
     run("sysLockScreen = true; go to last page; text of recordField \"shuffled\" = \"hay\"\n"
         "step n from pageCount of this book + 1 to "
         + std::to_string(count)

@@ -191,8 +191,10 @@ int HeapFindCDBValue(VALUEHEAP* clientHeap, uint16_t frame, VALUE reference, VAL
     Heap& heap = heapOf(clientHeap);
     FrameState& state = heap.state[frame];
     *out = noValue;
+    // A second slot does no harm; a search through all would, in a handler that meets every page.
+    int nodesToSearch = 8;
     if (frame != 0)
-        for (uint32_t place = state.slotNodes; place; place = Node(heap, place).next())
+        for (uint32_t place = state.slotNodes; place && nodesToSearch-- > 0; place = Node(heap, place).next())
             for (uint32_t i = 0; i < N::slots; i++)
                 if (Node(heap, place).slot(i) == reference)
                     return keep(heap, slotValue(reference, place, i), out);

@@ -22,8 +22,8 @@ namespace {
 
 constexpr size_t longestName = 32;
 
-// By the segment that holds the record, and its id.
-using Key = std::pair<const void*, uint32_t>;
+// By the segment that holds the record, its id, and its layer: a record field has an entry for each page.
+using Key = std::tuple<const void*, uint32_t, ARG>;
 
 Numbered<ObjectEntry> objectOfNumber;
 std::multimap<Key, ObjectEntry*>& objects = *new std::multimap<Key, ObjectEntry*>;
@@ -33,11 +33,15 @@ const void* placeOf(const BookEntry& book, const LAYERENTRY* holder)
     return holder ? static_cast<const void*>(holder) : &book;
 }
 
-Key keyOf(const ObjectEntry& object) { return {placeOf(*object.book, object.holder()), object.id}; }
+Key keyOf(const ObjectEntry& object)
+{
+    return {placeOf(*object.book, object.holder()), object.id, toArg(object.layer)};
+}
 
 auto objectsIn(const void* place, uint32_t firstId = 0, uint32_t lastId = noObjectId)
 {
-    return std::ranges::subrange(objects.lower_bound({place, firstId}), objects.upper_bound({place, lastId}))
+    return std::ranges::subrange(objects.lower_bound({place, firstId, 0}),
+                                 objects.upper_bound({place, lastId, INTPTR_MAX}))
         | std::views::values;
 }
 
@@ -132,7 +136,9 @@ Result<OP> search(OP container, ObjectClass objectClass, ObjectBy by, ARG key)
 
 ObjectEntry* findEntry(const BookEntry& book, LAYERENTRY* layer, ObjectClass objectClass, uint32_t id)
 {
-    for (ObjectEntry* const object : objectsIn(placeOf(book, ObjectEntry::holderOf(layer, objectClass)), id, id))
+    const auto [first, last] =
+        objects.equal_range({placeOf(book, ObjectEntry::holderOf(layer, objectClass)), id, toArg(layer)});
+    for (ObjectEntry* const object : std::ranges::subrange(first, last) | std::views::values)
         if (!object->discarded && object->layer == layer && isOfClass(object->objectClass, objectClass))
             return object;
     return nullptr;
@@ -200,8 +206,8 @@ Result<VALUE> store::referenceOf(BookEntry& book, LAYERENTRY* layer, OP record)
         return Status::Damaged;
     ObjectEntry* object = findEntry(book, layer, classOf(record), idOf(record));
     if (!object) {
-        const auto place =
-            objects.emplace(Key(placeOf(book, ObjectEntry::holderOf(layer, classOf(record))), idOf(record)), nullptr);
+        const auto place = objects.emplace(
+            Key(placeOf(book, ObjectEntry::holderOf(layer, classOf(record))), idOf(record), toArg(layer)), nullptr);
         const auto made = objectOfNumber.make();
         if (!made) {
             objects.erase(place);
@@ -294,7 +300,7 @@ void GraphicRefRevive(const void* anyOfSegment, uint32_t oldId, OP record)
         object->nearOffset = nearOffsetOf(record);
         // A hotword comes back with a new id.
         if (isHotword(object->objectClass) && idOf(record) != oldId) {
-            objects.emplace(Key(keyOf(*object).first, idOf(record)), object);
+            objects.emplace(Key(std::get<0>(keyOf(*object)), idOf(record), toArg(object->layer)), object);
             leaveIndex(*object);
             object->id = idOf(record);
         }
