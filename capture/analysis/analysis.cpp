@@ -37,6 +37,17 @@ struct States {
 
 size_t nameBegins(std::string_view path) { return path.find_last_of("\\/:") + 1; }
 
+bool isPattern(std::string_view path) { return path.find_first_of("*?") != path.npos; }
+
+// Without them an object can't be told from others, nor be given its place.
+bool areNamed(const std::vector<XmlNode>& windows)
+{
+    return std::ranges::all_of(windows, [](XmlNode window) {
+        return window.first("hWnd") && window.first("hParentWnd") && window.first("ClassName")
+            && areNamed(window.all("Window"));
+    });
+}
+
 // A capture may have been moved since it was made.
 std::string findBitmap(const std::string& recorded, const std::string& input)
 {
@@ -44,8 +55,9 @@ std::string findBitmap(const std::string& recorded, const std::string& input)
     std::string current = GetCurrentDirectory();
     if (!current.ends_with('\\'))
         current += '\\';
+    // A letter that the code page lacks has become "?", which as a pattern would find some other image.
     for (const std::string& place : {path, input.substr(0, nameBegins(input)) + name, current + name})
-        if (!name.empty() && isFound(place))
+        if (!name.empty() && !isPattern(place) && isFound(place))
             return utf8OfSystemText(place);
     throw WorkerFailure{"Error: Cannot find bitmap file " + recorded};
 }
@@ -60,6 +72,9 @@ States loadStates(XmlNode top, const std::string& input, const Watcher& watcher)
             states.byId[id.text()].push_back(state);
     if (states.byId.empty())
         throw WorkerFailure{"Could not find any steps in the capture data"};
+    for (const XmlNode state : top.all("MimRec/GetStateEvent"))
+        if (!state.first("ID") || !areNamed(state.all("Window")))
+            throw WorkerFailure{badStates};
     int place = 0;
     for (const XmlNode id : top.all("MimRec/GetStateEvent/ID")) {
         if (!watcher.isRunning())
@@ -72,6 +87,9 @@ States loadStates(XmlNode top, const std::string& input, const Watcher& watcher)
                                        findBitmap(state.text("Image"), input), state.text("FocusWnd")};
         place++;
     }
+    // The last number says how many are written: one that is too low would drop the others without a word.
+    if (states.records.rbegin()->first != states.last)
+        throw WorkerFailure{badStates};
     for (int step = 1; step <= states.last; step++)
         if (!states.records.contains(step))
             throw WorkerFailure{badStates};
@@ -147,7 +165,7 @@ std::optional<size_t> countStates(const std::string& input)
 bool isFound(const std::string& path)
 {
     // Without a pattern the folder needn't be read; it may hold an image for each state.
-    if (path.find_first_of("*?") == path.npos)
+    if (!isPattern(path))
         return !path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES;
     FindData found;
     const HANDLE search = FindFirstFile(path, &found);

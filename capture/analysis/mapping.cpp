@@ -28,6 +28,16 @@ std::string required(XmlNode parent, std::string_view name)
     return child.text();
 }
 
+// What follows the digits, such as an "L", doesn't count. But no damage may read as 0, which fits every window.
+uint32_t maskOf(const std::string& text)
+{
+    size_t used = 0;
+    const auto mask = uint32_t(IntegerOfText(text, 16, &used, Excess::LowBits));
+    if (used == 0 || (mask == 0 && text.find_first_not_of("LlUu \t\r\n", used) != text.npos))
+        throw WorkerFailure{notLoaded};
+    return mask;
+}
+
 void addStyles(StyleMappings& list, const std::vector<XmlNode>& styles, const Watcher& watcher)
 {
     for (const XmlNode style : styles) {
@@ -36,11 +46,7 @@ void addStyles(StyleMappings& list, const std::vector<XmlNode>& styles, const Wa
         if (property == "IGNORE")
             continue;
         required(style, "WIN_Const");
-        size_t digits = 0;
-        const auto mask = uint32_t(IntegerOfText(required(style, "Value"), 16, &digits, Excess::LowBits));
-        if (digits == 0)  // as 0 it would fit every window
-            throw WorkerFailure{notLoaded};
-        list.push_back({mask, property, required(style, "VLK_ObjPropertyValue")});
+        list.push_back({maskOf(required(style, "Value")), property, required(style, "VLK_ObjPropertyValue")});
     }
 }
 
@@ -75,7 +81,7 @@ MappingTable LoadMappingFile(const std::string& file, const Watcher& watcher)
 {
     watcher.stopCheck();
     const XmlDocument document(file);
-    if (!document)
+    if (!document.top().first("Mapping"))
         throw WorkerFailure{notLoaded};
     const XmlNode top = document.top();
     MappingTable table;

@@ -89,10 +89,12 @@ public:
         RegisterClass(&description);
         window_ = CreateWindowEx(0, windowName, windowName, WS_POPUP | WS_DISABLED, 0, 0, 100, 100, 0, 0, 0, nullptr);
         SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
+        mailbox_->window = window_;
     }
     // The worker may be waiting for this thread, so nobody waits for the worker.
     ~Analyzer() override
     {
+        mailbox_->window = 0;
         Abort();
         SetWindowLong(window_, GWL_USERDATA, 0);
         DestroyWindow(window_);
@@ -196,7 +198,7 @@ private:
             return "Analysis stopped. Unable to access map.xml";
         if (files_.output.empty())
             return "Analysis stopped. Output filename required";
-        const std::shared_ptr<Worker> next = Worker::start(window_, files_, worker_);
+        const std::shared_ptr<Worker> next = Worker::start(mailbox_, files_, worker_);
         if (!next)
             return "Failed analysis start. Failure to create thread.";
         worker_ = next;
@@ -255,7 +257,7 @@ private:
     }
 
     // False: it is none of the worker's.
-    bool takeMessage(uint32_t message, WPARAM wParam, const std::string* text)
+    bool takeMessage(uint32_t message, WPARAM wParam)
     {
         switch (message) {
         case UM_ANALYSIS_STARTED:
@@ -263,13 +265,13 @@ private:
         case UM_ANALYSIS_ENDED:
             return raise(AnalyzerEvent::End), true;
         case UM_STEP_TEXT:
-            return raise(AnalyzerEvent::Step, *text), true;
+            return raise(AnalyzerEvent::Step, mailbox_->textOf(UM_STEP_TEXT)), true;
         case UM_ERROR_TEXT:
-            return raise(AnalyzerEvent::ErrorNotify, *text), true;
+            return raise(AnalyzerEvent::ErrorNotify, mailbox_->textOf(UM_ERROR_TEXT)), true;
         case UM_PROGRESS:
             return raise(AnalyzerEvent::MoveProgress, std::array{VariantOfNumber(VT_I2, int16_t(wParam))}), true;
         case UM_CURRENT_OBJECT:
-            return raise(AnalyzerEvent::CurrentObject, *text), true;
+            return raise(AnalyzerEvent::CurrentObject, mailbox_->textOf(UM_CURRENT_OBJECT)), true;
         }
         return false;
     }
@@ -277,7 +279,7 @@ private:
     static LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     {
         auto* const control = reinterpret_cast<Analyzer*>(GetWindowLong(window, GWL_USERDATA));
-        if (control && control->takeMessage(message, wParam, reinterpret_cast<const std::string*>(lParam)))
+        if (control && control->takeMessage(message, wParam))
             return 0;
         return DefWindowProc(window, message, wParam, lParam);
     }
@@ -286,6 +288,7 @@ private:
     ComPtr<ITypeInfo> type_ = TypeInfoOfText(types, IAnalyzer::iid);
     EventSource events_{*unknown(), analyzerEvents};
     HWND window_ = 0;
+    std::shared_ptr<Mailbox> mailbox_ = std::make_shared<Mailbox>();
     AnalysisFiles files_;
     Extent extent_;
     std::shared_ptr<Worker> worker_;  // the last one

@@ -5,10 +5,23 @@
 
 namespace capture {
 
-std::shared_ptr<Worker> Worker::start(HWND window, AnalysisFiles files, std::shared_ptr<Worker> before)
+void Mailbox::put(WorkerMessage message, const std::string& text)
+{
+    const std::lock_guard lock(mutex_);
+    texts_[message] = text;
+}
+
+std::string Mailbox::textOf(WorkerMessage message)
+{
+    const std::lock_guard lock(mutex_);
+    return texts_[message];
+}
+
+std::shared_ptr<Worker> Worker::start(std::shared_ptr<Mailbox> mailbox, AnalysisFiles files,
+                                      std::shared_ptr<Worker> before)
 {
     const auto worker = std::make_shared<Worker>();
-    worker->window_ = window;
+    worker->mailbox_ = std::move(mailbox);
     worker->files_ = std::move(files);
     worker->before_ = std::move(before);
     using Hold = std::shared_ptr<Worker>;
@@ -33,7 +46,7 @@ void Worker::run()
 {
     if (const std::shared_ptr<Worker> before = std::move(before_))
         before->hasEnded_.wait(false);
-    SendMessage(window_, UM_ANALYSIS_STARTED, 0, 0);
+    send(UM_ANALYSIS_STARTED);
     try {
         analyze(files_, *this);
     } catch (const WorkerFailure& failure) {
@@ -43,7 +56,7 @@ void Worker::run()
         tell(UM_ERROR_TEXT, "Error: Unable to load capture xml");
     }
     stop();
-    SendMessage(window_, UM_ANALYSIS_ENDED, 0, 0);
+    send(UM_ANALYSIS_ENDED);
     hasEnded_ = true;
     hasEnded_.notify_all();
 }
@@ -52,6 +65,18 @@ void Worker::change(State from, State to)
 {
     if (state_.compare_exchange_strong(from, to))
         state_.notify_all();
+}
+
+void Worker::tell(WorkerMessage message, const std::string& text)
+{
+    mailbox_->put(message, text);
+    send(message);
+}
+
+void Worker::send(WorkerMessage message, WPARAM wParam)
+{
+    if (const HWND window = mailbox_->window)
+        SendMessage(window, message, wParam, 0);
 }
 
 }

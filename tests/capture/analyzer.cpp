@@ -133,6 +133,15 @@ TEST_CASE_FIXTURE(Analysis, "a control that goes during an event takes its worke
         std::this_thread::yield();
 }
 
+TEST_CASE_FIXTURE(Analysis, "a stranger's message with a number of the worker's does no harm")
+{
+    const HWND window = FindWindow(nullptr, "MimrecAnalysisCtrl");
+    REQUIRE(window);
+    for (const uint32_t message : {WM_USER + 103, WM_USER + 105, WM_USER + 107})
+        SendMessage(window, message, 0, 8);
+    CHECK(trail == ";;;");
+}
+
 TEST_CASE("what can't be analysed is told, once")
 {
     const std::string badStates = "Error in intializing step information.", badMap = "Error loading XML file";
@@ -144,11 +153,17 @@ TEST_CASE("what can't be analysed is told, once")
         {"map.xml", "<Mapping>", "<!DOCTYPE Mapping [<!ENTITY e SYSTEM 'boxes.txt'>]><Mapping>&e;", badMap},
         {"map.xml", "<VLKIgnore/>", "", badMap},
         {"map.xml", ">201<", ">none<", badMap},
+        {"map.xml", ">0x0800<", ">0xO800<", badMap},
+        {"map.xml", "Mapping>", "Other>", badMap},
         {"map.xml", ">combo<", "><", "Could not find Mapping object for ComboBox:"},
         {"map.xml", ">TRUE<", ">tRUE<", "Error: Could not find Mapping object for Edit:second"},
         {"capture.xml", "</MimRec>", "", badStates},
         {"capture.xml", "<ID>2</ID><Image>", "<ID>4</ID><Image>", badStates},
         {"capture.xml", "<ID>2</ID><Image>", "<ID>-1</ID><Image>", badStates},
+        {"capture.xml", "<ID>3</ID><Image>", "<Image>", badStates},
+        {"capture.xml", "<ID>3</ID><Image>", "<ID>three</ID><Image>", badStates},
+        {"capture.xml", "<hWnd>3</hWnd>", "", badStates},
+        {"capture.xml", "a&amp;b", "aЖb", "Error: Cannot find bitmap file Q:\\gone\\a?b.bmp"},
         {"capture.xml", "Image>", "Other>", badStates},
         {"capture.xml", "GetStateEvent>", "Other>", "Could not find any steps in the capture data"},
         {"capture.xml", "a&amp;b", "c", "Error: Cannot find bitmap file Q:\\gone\\c.bmp"},
