@@ -118,6 +118,9 @@ XmlDocument::XmlDocument(std::string_view file)
     if (xmlDoc* const document =
             xmlCtxtReadMemory(parser.get(), bytes.data(), int(bytes.size()), nullptr, nullptr, options))
         document_ = std::shared_ptr<xmlDoc>(document, xmlFreeDoc);
+    // The library hands out what it has when it gives up, and stops at a NUL as if at the end.
+    if (parser->errNo || !parser->nsWellFormed || xmlByteConsumed(parser.get()) != long(bytes.size()))
+        document_.reset();
 }
 
 }
