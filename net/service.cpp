@@ -10,6 +10,7 @@
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/module.h"
+#include "platform/otherprocesses.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "platform/window.h"
@@ -157,6 +158,7 @@ uint32_t StartVlkNet3(HMODULE, uint32_t zero, const char* caller, uint32_t show)
 
     // The store learns of the window last: from then on its requests come.
     ioMessage = RegisterWindowMessage("VlkNet IO Message");
+    RefuseFromOtherProcesses(ioMessage);  // it carries the address of a record
     const BREAKREQUEST request = {&breakFlag, uint32_t(GetVlkIniProfileInt("Debugger", "VLKBreakTimer", 100))};
     breakAddress = StartupVlkBreakThread(&request) ? &breakFlag : nullptr;
     const AtExit shutdown([] {

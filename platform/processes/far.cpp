@@ -16,6 +16,7 @@
 #include "platform/inner/store.h"
 #include "platform/inner/thread.h"
 #include "platform/memory.h"
+#include "platform/otherprocesses.h"
 #include "platform/text.h"
 #include "platform/window.h"
 
@@ -23,6 +24,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <set>
 #include <thread>
 
 namespace platform {
@@ -136,6 +138,25 @@ bool canBeSent(uint32_t message)
                                  : cargoOf(message) != Cargo::None;
 }
 
+// Letters arrive on threads of their own, also while the process ends: it is never destroyed.
+struct Reception {
+    std::mutex mutex;
+    std::set<uint32_t> refused;
+    std::set<const COPYDATASTRUCT*> beingHandled;
+};
+
+Reception& reception()
+{
+    static Reception& only = *new Reception;
+    return only;
+}
+
+auto atReception(const auto& work)
+{
+    const std::lock_guard lock(reception().mutex);
+    return work(reception());
+}
+
 // What has arrived is given to the window as if a thread of this process sent it.
 LRESULT sendHere(const Letter& letter, std::string& bytes, std::string& text)
 {
@@ -147,6 +168,8 @@ LRESULT sendHere(const Letter& letter, std::string& bytes, std::string& text)
         return send(letter.first, letter.second ? LPARAM(bytes.c_str()) : 0);
     case Cargo::Bytes: {
         const COPYDATASTRUCT copy = {uintptr_t(letter.second), uint32_t(bytes.size()), bytes.data()};
+        atReception([&](Reception& r) { r.beingHandled.insert(&copy); });
+        const AtExit forget([&] { atReception([&](Reception& r) { r.beingHandled.erase(&copy); }); });
         return send(letter.first, LPARAM(&copy));
     }
     case Cargo::AnswerText: {
@@ -173,6 +196,8 @@ Answer takeLetter(const Letter& letter, std::string bytes, std::string& text)
         return {0, answer.has_value()};
     }
     if (cargo != Cargo::Conversation && GetParent(letter.window) != 0)
+        return {};
+    if (atReception([&](Reception& r) { return r.refused.contains(letter.message); }))
         return {};
     if (letter.waits)
         return canBeSent(letter.message) ? Answer{sendHere(letter, bytes, text), true} : Answer();
@@ -360,6 +385,16 @@ bool PostFar(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     if (parcel.handedOver)
         GlobalFree(parcel.handedOver);
     return true;
+}
+
+void RefuseFromOtherProcesses(uint32_t message)
+{
+    atReception([&](Reception& r) { r.refused.insert(message); });
+}
+
+bool IsFromOtherProcess(const COPYDATASTRUCT& data)
+{
+    return atReception([&](Reception& r) { return r.beingHandled.contains(&data); });
 }
 
 bool IsDdePartnerAlive(HWND partner)

@@ -27,8 +27,8 @@ int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request);
 // Nothing: a script error.
 std::optional<CDATUM> numberResultOf(VALUE value, ResultKind kind);
 
-// The same requests from another process; the sender is wParam of WM_COPYDATA. Refused in
-// secure mode.
+// The same requests as copied bytes, the only form for another process; the sender is wParam of
+// WM_COPYDATA. In secure mode other processes are refused.
 int HandleExecuteCopyData(HWND receiver, const COPYDATASTRUCT& data);
 int HandleEvaluateCopyData(HWND receiver, HWND sender, const COPYDATASTRUCT& data);
 

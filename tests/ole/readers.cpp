@@ -176,6 +176,18 @@ TEST_CASE("a reader answers what is posted at once in its order, and refuses wha
     heard.clear();
 }
 
+TEST_CASE("a number from another process is never taken for an address")
+{
+    const Reader b("b.vlk");
+    for (const std::string name : {"VLM_EXECUTE", "VLM_EVALUATE", "RM_GET_BOOK_PATH"}) {
+        const uint32_t message = RegisterWindowMessage(name.c_str());
+        CAPTURE(name);
+        CHECK(SendMessage(b.frame, message, 100, 8) == 0);
+        CHECK(!PostMessage(b.frame, message, 100, 8));
+    }
+    CHECK(b.value("6 * 7") == "42");
+}
+
 TEST_CASE("a reader drives another by automation")
 {
     SetClassesValue("Vellumia.Application", "mine");
@@ -209,6 +221,8 @@ TEST_CASE("a reader in secure mode tells nothing, and a partner that dies hangs 
     const std::string other = "system other; other = createAutoObject(\"Vellumia.Application\"); ";
     {
         const Reader b("b.vlk", "/SYS:S");
+        CHECK(!b.run("beep 0"));
+        CHECK(b.value("6 * 7") == "(failed)");
         CHECK(a.outcome("getRemote \"6 * 7\"" + ofB) == "|Failed: No Server" + zeros);
         CHECK(a.outcome(other + "get extRemoteGet(\"6 * 7\") of other; clear sysError") == "|");
     }

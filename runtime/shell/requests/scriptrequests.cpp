@@ -6,6 +6,7 @@
 #include "base/value/convert.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "platform/otherprocesses.h"
 #include "platform/text.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
@@ -72,11 +73,14 @@ int finishRequest(bool ran)
     return !failed;
 }
 
-// Null unless the text behind a head of so many bytes ends within the data.
+// Null unless the text behind a head of so many bytes ends within the data. In secure mode only our own
+// libraries are heard: that is how a book learns of a download's progress.
 const char* textIn(const COPYDATASTRUCT& data, size_t head)
 {
     const auto* const bytes = static_cast<const char*>(data.lpData);
-    if (environment.secureMode || data.cbData <= head || !std::memchr(bytes + head, 0, data.cbData - head))
+    if (environment.secureMode && IsFromOtherProcess(data))
+        return nullptr;
+    if (data.cbData <= head || !std::memchr(bytes + head, 0, data.cbData - head))
         return nullptr;
     return bytes + head;
 }

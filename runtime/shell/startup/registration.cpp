@@ -4,6 +4,7 @@
 #include "platform/clipboard.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/otherprocesses.h"
 #include "platform/process.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/inner/start.h"
@@ -103,6 +104,8 @@ bool registerWindowMessages()
     for (const auto& [message, name] : messages)
         if (state.messages.*message = RegisterWindowMessage(name.c_str()); !(state.messages.*message))
             return false;
+    for (const uint32_t withAddress : {state.messages.execute, state.messages.evaluate, state.messages.getBookPath})
+        RefuseFromOtherProcesses(withAddress);
     return true;
 }
 

@@ -70,7 +70,7 @@ void checkRequests()
         std::string_view reply;
     } cases[] = {
         {CopyDataExecute, "\0\0\0\0send newPage\0"sv, false, 1, ""},
-        {CopyDataExecute, "\0\0\0\0send newPage\0"sv, true, 0, ""},
+        {CopyDataExecute, "\0\0\0\0get 1\0"sv, true, 1, ""},        // from our own process
         {CopyDataExecute, "\0\0\0\0send newPage"sv, false, 0, ""},  // no NUL
         {CopyDataExecute, "\0\0"sv, false, 0, ""},
         {CopyDataExecute, "\0\0\0\0end end\0"sv, false, 0, ""},
