@@ -135,11 +135,7 @@ std::optional<int> handOver(const std::string& ownFile, const std::string& argum
 bool wantsSplash(const std::string& arguments)
 {
     const std::string book = FindBookArgument(arguments).name;
-    if (!book.empty() && book[0] != ' ') {
-        Sleep(10);
-        return false;
-    }
-    return !FindWindow("VlkNet3VL90", nullptr);
+    return (book.empty() || book[0] == ' ') && !FindWindow("VlkNet3VL90", nullptr);
 }
 
 // A failure code, or 0.
