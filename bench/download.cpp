@@ -63,6 +63,7 @@ int main(int argc, char** argv)
     running.write("served/large", "");
     std::filesystem::resize_file(running.folder / "served/large", fileBytes);
     benchmark::Initialize(&argc, argv);
+    setenv("QT_QPA_PLATFORM", "offscreen", 0);
     return PlatformRun(argc, argv,
                        [](HMODULE, const char*, int) { return int(benchmark::RunSpecifiedBenchmarks() == 0); });
 }

@@ -50,7 +50,7 @@ constexpr uint32_t MB_OK = 0, MB_OKCANCEL = 1, MB_YESNOCANCEL = 3, MB_YESNO = 4,
 // task-modal boxes disable all windows of the program, others their owner.
 int MessageBox(HWND owner, const char* text, const char* title, uint32_t flags);
 
-// See commondialogs.h and print.h. ChooseFromList fails with ERROR_CALL_NOT_IMPLEMENTED.
+// See commondialogs.h, listdialog.h and print.h.
 bool GetOpenFileName(OPENFILENAME* request);
 bool GetSaveFileName(OPENFILENAME* request);
 bool ChooseColor(CHOOSECOLOR* request);
