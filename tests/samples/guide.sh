@@ -1,0 +1,33 @@
+#!/usr/bin/env bash
+# guide.sh PROGRAMS: runs the examples of docs/books.md with the programs in that folder.
+#
+# The blocks marked "book" are one text for makebook; guide.txt uses the book that comes of it. Each block marked
+# "script" becomes a scenario: its handlers are the page's script, and the values behind "-->" must come out.
+set -euo pipefail
+programs=$1
+here=$(dirname "$(realpath "$0")")
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+
+awk -v book="$work/hello.txt" '
+    /^```/ && kind == "script" { printf "%s%s> get shown\nresult \"%s\"\n\n", handlers, statements, values }
+    /^```/ {
+        kind = substr($0, 4); handlers = values = ""; statements = "> shown = null\n"
+        if (kind == "script") print "case line-" NR
+        next
+    }
+    kind == "book" { print > book }
+    kind != "script" || $0 == "" { next }
+    /^to / { inHandler = 1; if (handlers == "") handlers = "script this page\n" }
+    inHandler { handlers = handlers "| " $0 "\n"; inHandler = $0 != "end"; next }
+    split($0, halves, / +--> /) == 2 {
+        statements = statements "> get " halves[1] "; put it & \"|\" after shown\n"
+        gsub(/"/, "\\\"", halves[2]); values = values halves[2] "|"
+        next
+    }
+    { statements = statements "> " $0 "\n" }
+' "$here/../../docs/books.md" > "$work/language.txt"
+
+"$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
+sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
+"$programs/scenarios" --jobs 1 "$work/book.txt" "$work/language.txt"
