@@ -1,8 +1,9 @@
 // scenarios [--only TEXT] [--jobs N] FILE...: runs the cases of scenario files, several at
 // a time; with --only those whose name holds the text. Answers 0 when none fails.
 //
-// Every reader is a process of its own: this program once more, started with --drive in
-// the case's folder, with a home and a run-time folder that no other case shares.
+// Every reader is a process of its own in the case's folder, with a home and a run-time
+// folder that no other case shares. It is forked from this one, which has loaded the
+// libraries but never starts them: under the sanitizers, loading costs more than most cases.
 
 #include "tools/sanitizers.h"
 #include "tools/scenarios/driver.h"
@@ -11,11 +12,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cstring>
 #include <fstream>
 #include <iostream>
-#include <mutex>
 #include <thread>
 
 namespace scenarios {
@@ -24,7 +23,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-const fs::path thisProgram = fs::read_symlink("/proc/self/exe");
+char** programArguments;
 
 std::string contentsOf(const fs::path& file)
 {
@@ -54,22 +53,18 @@ public:
     fs::path books() const { return folder_ / "books"; }
     int lineReached() const { return std::atoi(contentsOf(books() / progressFile).c_str()); }
 
-    // Nothing when the program ends with 0; else what it printed, and how it ended.
-    std::optional<std::string> failureOf(std::vector<std::string> command) const
+    // Does the work in a new process. Nothing when that ends with 0; else what it printed, and how it ended.
+    std::optional<std::string> failureOf(const std::function<int()>& work) const
     {
-        const std::string home = folder_ / "home", log = folder_ / "log", current = books();
-        command.insert(command.begin(), {"env", "VELLUMIA_HOME=" + home, "XDG_RUNTIME_DIR=" + home});
-        std::vector<char*> arguments;
-        for (std::string& argument : command)
-            arguments.push_back(argument.data());
-        arguments.push_back(nullptr);
-
+        const std::string home = folder_ / "home", log = folder_ / "log";
         const pid_t process = fork();
         if (process == 0) {
+            setenv("VELLUMIA_HOME", home.c_str(), 1);
+            setenv("XDG_RUNTIME_DIR", home.c_str(), 1);
             const int output = open(log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
-            if (dup2(output, STDOUT_FILENO) >= 0 && dup2(output, STDERR_FILENO) >= 0 && chdir(current.c_str()) == 0)
-                execv("/usr/bin/env", arguments.data());
-            _exit(127);
+            if (dup2(output, STDOUT_FILENO) < 0 || dup2(output, STDERR_FILENO) < 0 || chdir(books().c_str()) != 0)
+                _exit(127);
+            std::exit(work());
         }
         int how = 0;
         if (process < 0 || waitpid(process, &how, 0) < 0)
@@ -85,48 +80,62 @@ private:
     fs::path folder_;
 };
 
+int runBookinfo(const std::string& book)
+{
+    const fs::path program = fs::read_symlink("/proc/self/exe").replace_filename("bookinfo");
+    return execl(program.c_str(), program.c_str(), book.c_str(), nullptr);
+}
+
 std::optional<std::string> failureOf(const Case& c, const Place& place)
 {
-    for (size_t run = 0; run < c.runs.size(); run++) {
-        if (run > 0)
-            if (const auto damage = place.failureOf({thisProgram.parent_path() / "bookinfo", c.runs[run].book}))
-                return "bookinfo refuses " + c.runs[run].book + ":\n" + *damage;
-        if (auto failure = place.failureOf(
-                {thisProgram, "--drive", fs::absolute(c.file), std::to_string(c.line), std::to_string(run)}))
+    for (const Run& run : c.runs) {
+        if (&run != &c.runs.front())
+            if (const auto damage = place.failureOf([&] { return runBookinfo(run.book); }))
+                return "bookinfo refuses " + run.book + ":\n" + *damage;
+        if (auto failure = place.failureOf([&] { return driveReader(run, 1, programArguments); }))
             return failure;
     }
     return std::nullopt;
+}
+
+bool passes(const Case& c, const Place& fixtures, const fs::path& folder)
+{
+    const Place place(folder);
+    fs::copy(fixtures.books(), place.books());
+    const std::optional<std::string> failure = failureOf(c, place);
+    if (failure)  // in one piece: other cases print too
+        std::cout << c.file.string() + ':' + std::to_string(std::max(place.lineReached(), c.line)) + ": " + c.name
+                + '\n' + *failure + '\n'
+                  << std::flush;
+    return !failure;
 }
 
 // How many have failed.
 int runCases(const std::vector<Case>& cases, unsigned jobs, const fs::path& folder)
 {
     const Place fixtures(folder / "fixtures");
-    if (const std::optional<std::string> failure = fixtures.failureOf({thisProgram, "--fixtures"})) {
+    if (const auto failure = fixtures.failureOf([] { return makeFixtures(1, programArguments); })) {
         std::cout << "no empty book could be made:\n" << *failure;
         return int(cases.size());
     }
-    std::atomic<size_t> next = 0;
-    std::mutex printing;
-    int failed = 0;
-    const auto work = [&] {
-        for (size_t index; (index = next++) < cases.size();) {
-            const Case& c = cases[index];
-            const Place place(folder / std::to_string(index));
-            fs::copy(fixtures.books(), place.books());
-            if (const std::optional<std::string> failure = failureOf(c, place)) {
-                const std::lock_guard hold(printing);
-                failed++;
-                std::cout << c.file.string() << ':' << std::max(place.lineReached(), c.line) << ": " << c.name << '\n'
-                          << *failure << std::endl;
-            }
-        }
+    int passed = 0;
+    unsigned running = 0;
+    const auto awaitOne = [&] {
+        int how = 0;
+        passed += wait(&how) > 0 && how == 0;
+        running--;
     };
-    std::vector<std::jthread> workers;
-    for (unsigned job = 0; job < jobs; job++)
-        workers.emplace_back(work);
-    workers.clear();
-    return failed;
+    for (size_t index = 0; index < cases.size(); index++) {
+        if (running == jobs)
+            awaitOne();
+        const pid_t process = fork();
+        if (process == 0)
+            _exit(passes(cases[index], fixtures, folder / std::to_string(index)) ? 0 : 1);
+        running += process > 0;
+    }
+    while (running > 0)
+        awaitOne();
+    return int(cases.size()) - passed;
 }
 
 int runFiles(std::span<char*> arguments)
@@ -144,7 +153,7 @@ int runFiles(std::span<char*> arguments)
         } else if (fs::is_regular_file(argument)) {
             std::ranges::move(readCases(argument), std::back_inserter(cases));
         } else {
-            std::cout << argument << ": there is no such file\n";
+            std::cout << argument << ": there is no such file" << std::endl;
             unreadable++;
         }
     }
@@ -167,19 +176,10 @@ int runFiles(std::span<char*> arguments)
 
 int main(int argc, char** argv)
 {
-    using namespace scenarios;
-    const std::string_view first = argc > 1 ? argv[1] : "";
-    if (first == "--fixtures")
-        return makeFixtures(1, argv);
-    if (first == "--drive" && argc == 5) {
-        for (const Case& c : readCases(argv[2]))
-            if (c.line == std::atoi(argv[3]))
-                return driveReader(c.runs.at(size_t(std::atoi(argv[4]))), 1, argv);
-        return 2;
-    }
     if (argc < 2) {
         std::cerr << "usage: scenarios [--only TEXT] [--jobs N] FILE...\n";
         return 2;
     }
-    return runFiles({argv + 1, size_t(argc - 1)});
+    scenarios::programArguments = argv;
+    return scenarios::runFiles({argv + 1, size_t(argc - 1)});
 }
