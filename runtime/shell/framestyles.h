@@ -27,11 +27,13 @@ constexpr RECT shadowedBorders{2, 2, 14, 14};
 void PaintShadowFrame(HWND window);
 void ShadowFrameNcCalcSize(RECT* rect);
 
-void PaintPaletteCaption(HWND window, bool active);
+// For WM_NCPAINT or WM_NCACTIVATE, whose answer it gives. Only the second has the flag.
+LRESULT PaintPaletteCaption(HWND window, uint32_t message, bool becomesActive);
 void PaletteCaptionNcCalcSize(HWND window, RECT* rect);
 LRESULT PaletteCaptionHitTest(HWND window, POINT screen);
 // These two answer false when the message is used up.
 bool PaletteCaptionButtonDown(HWND window, int hit);
+// For the moves of the mouse, its release, and WM_CANCELMODE.
 bool PaletteCaptionTrack(HWND window, uint32_t message, POINT client);
 
 #pragma GCC visibility pop

@@ -12,7 +12,7 @@
 #include "runtime/services/inner/books.h"
 #include "runtime/services/saving.h"
 #include "runtime/services/systembooks.h"
-#include "runtime/services/windowlink.h"
+#include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerprops.h"
@@ -130,7 +130,7 @@ void releaseStore()
     if (interp::environment.frame == 0)
         ReleaseClosedViewers();
     ZaCdbClearBookRefs();
-    ReleaseWindowLink(viewer.instance);
+    DestroyInPlaceFrame(viewer.instance);
     if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
         VellumiaFatal("books", instanceStays, 1);
     SetCurrentViewer(&viewer);

@@ -10,6 +10,7 @@
 #include "base/value/value.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/keyboard.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/statusbar.h"
@@ -262,10 +263,19 @@ void unselectLayer(VIEWER& viewer)
         StatusBarRefresh(viewer, wholeStatusBar);
 }
 
-bool press(const InputEvent& event, VIEWER& viewer)
+// Nothing is painted while the button is held, so what the object uncovers is painted now.
+void endEditingInPlace(const VIEWER& viewer)
 {
+    const bool wasActive = IsInPlaceActive(viewer.instance);
     STATUS status;
     CdbDeactivateOLEServer(&status, viewer.instance);
+    if (wasActive)
+        UpdateWindow(viewer.hwndClient);
+}
+
+bool press(const InputEvent& event, VIEWER& viewer)
+{
+    endEditingInPlace(viewer);
     if (!move(event, viewer))
         return false;
     if (releaseOf(event.code) == WM_RBUTTONUP)

@@ -6,6 +6,7 @@
 
 #include "runtime/shell/framestyles.h"
 #include "runtime/shell/inner/layout.h"
+#include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerprops.h"
@@ -82,6 +83,8 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     RECT room = roomAboveStatusBar(viewer);
     if (const int height = clientSizeOf(viewer.hwndFrame).cy - room.bottom)
         place(viewer.statusBar.window, {-1, room.bottom}, {room.right + 2, height + 1});
+    const RECT tools = inPlaceBorderSpace(viewer.instance);
+    room = {room.left + tools.left, room.top + tools.top, room.right - tools.right, room.bottom - tools.bottom};
     LayoutTiledViewers(viewer, room);
 
     const SIZE available = notNegative(sizeOf(room));

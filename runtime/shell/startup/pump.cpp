@@ -1,10 +1,9 @@
 // One pass of the main loop: who gets a message, in which order, and what ends with it.
 
-#include "base/store/inplace.h"
 #include "platform/control.h"
 #include "platform/input.h"
-#include "runtime/services/windowlink.h"
 #include "runtime/shell/dde.h"
+#include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
@@ -30,19 +29,18 @@ bool offerToActiveObject(MSG& message, bool passedBack)
 {
     if (!passedBack && message.message != WM_KEYDOWN)
         return false;
-    const ZAOLEINPLACE* const link = WindowLinkOf(mainViewer().instance);
-    const HWND window = link && link->hasActiveObject ? link->activeWindow : 0;
+    const uint16_t instance = mainViewer().instance;
+    const HWND window = IsInPlaceActive(instance) ? GetInPlaceObjectWindow(instance) : 0;
     if (passedBack) {
         message.message = WM_KEYDOWN;
         message.hwnd = window ? window : mainViewer().hwndClient;
     }
     if (passedBack && !window)
         PostMessage(0, state.messages.proxyAcceleratorRespond, NoObjectWindow, 0);
-    if (!window || (message.hwnd != window && !IsChild(window, message.hwnd)))
+    if (!window || !IsInPlaceObjectWindow(message.hwnd, instance))
         return false;
 
-    const Result<ARG> answer = ask(CdbOLE2ForwardTranslateAccelerator, mainViewer().instance, &message);
-    const bool translated = answer && *answer;
+    const bool translated = ForwardInPlaceAccelerator(instance, message);
     if (passedBack)
         PostMessage(window, state.messages.proxyAcceleratorRespond, translated ? Translated : NotTranslated, 0);
     else if (!translated)

@@ -8,7 +8,6 @@
 
 #include "base/display/paint.h"
 #include "base/display/view.h"
-#include "base/store/inplace.h"
 #include "base/store/undo.h"
 #include "base/value/keywords.h"
 #include "platform/input.h"
@@ -156,8 +155,7 @@ void gotFocus(VIEWER& viewer, HWND from)
         return;
     const HWND frame = viewer.hwndFrame;
     const bool wasDisabled = EnableWindow(frame, true);
-    STATUS status;
-    if (!CdbOLE2ForwardSetFocus(&status, viewer.instance))
+    if (!ForwardInPlaceSetFocus(viewer.instance))
         SetFocus(viewer.hwndClient);
     if (wasDisabled)
         EnableWindow(frame, false);
@@ -186,7 +184,7 @@ void applicationActivated(const FrameMessage& message)
     for (VIEWER& viewer : Viewers())
         dispatchMouseEvent(viewer, WM_ACTIVATEAPP, message.wParam, message.lParam);
     for (const VIEWER& viewer : Viewers())
-        CdbOLE2ForwardActivateApp(&status, viewer.instance, active);
+        ForwardInPlaceActivateApp(viewer.instance, active);
 }
 
 void requestExit(HWND frame)
@@ -321,6 +319,7 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
         return 0;
     case WM_LBUTTONUP:
     case WM_MOUSEMOVE:
+    case WM_CANCELMODE:
         if (FrameStyleOf(viewer) == FrameStyle::PaletteCaption && !PaletteCaptionTrack(window, number, pointIn(lParam)))
             return 0;
     }

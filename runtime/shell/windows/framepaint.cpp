@@ -45,9 +45,9 @@ LRESULT paintBorders(const FrameMessage& message, const VIEWER& viewer)
 {
     if (IsIconic(message.window))
         return message.byDefault();
-    if (hasPaletteCaption(viewer)) {
-        PaintPaletteCaption(message.window, GetActiveWindow() == message.window);
-    } else if (FrameStyleOf(viewer) == FrameStyle::Shadowed) {
+    if (hasPaletteCaption(viewer))
+        return PaintPaletteCaption(message.window, WM_NCPAINT, false);
+    if (FrameStyleOf(viewer) == FrameStyle::Shadowed) {
         PaintShadowFrame(message.window);
     } else {
         message.byDefault();
@@ -74,9 +74,7 @@ std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& 
     case WM_NCACTIVATE:
         if (!state.quitting && !hasPaletteCaption(viewer))
             break;
-        if (!state.quitting)
-            PaintPaletteCaption(window, wParam != 0);
-        return 1;
+        return state.quitting ? 1 : PaintPaletteCaption(window, number, wParam != 0);
     case WM_NCCALCSIZE:
         // The new rectangle comes first in either form of the message.
         if (FrameStyleOf(viewer) == FrameStyle::Shadowed)

@@ -7,13 +7,17 @@
 #include "platform/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/state.h"
 #include "util/language.h"
 
 using shell::sizeOf;
 
 namespace {
 
-constexpr int buttonWidth = 14;
+constexpr int buttonWidth = 14, cellHeight = 11;
+
+// Of the bitmap with the buttons. Each is followed by its pressed look.
+enum Cell { CloseCell = 0, MinimiseCell = 2, MaximiseCell = 4, RestoreCell = 6 };
 
 // A context for the frame around the client area.
 class FrameContext {
@@ -59,48 +63,41 @@ RECT captionOf(HWND window)
 
 struct CaptionButton {
     int part;  // as WM_NCHITTEST answers
-    RECT rect;
+    Cell cell;
+    RECT rect;  // with the line below it
 };
 
 // They take their room off the caption.
 std::vector<CaptionButton> buttonsOf(HWND window, RECT& caption)
 {
     std::vector<CaptionButton> buttons;
+    const auto add = [&](int part, Cell cell, LONG left) {
+        buttons.push_back({part, cell, {left, caption.top, left + buttonWidth, caption.top + paletteCaptionHeight}});
+    };
     if (hasStyle(window, WS_SYSMENU)) {
-        buttons.push_back({HTSYSMENU, {caption.left, caption.top, caption.left + buttonWidth, caption.bottom}});
+        add(HTSYSMENU, CloseCell, caption.left);
         caption.left += buttonWidth;
     }
-    for (const auto& [style, part] : {std::pair(WS_MAXIMIZEBOX, HTMAXBUTTON), std::pair(WS_MINIMIZEBOX, HTMINBUTTON)}) {
-        if (hasStyle(window, style)) {
-            buttons.push_back({part, {caption.right - buttonWidth, caption.top, caption.right, caption.bottom}});
-            caption.right -= buttonWidth;
-        }
-    }
+    if (hasStyle(window, WS_MAXIMIZEBOX))
+        add(HTMAXBUTTON, IsZoomed(window) ? RestoreCell : MaximiseCell, caption.right -= buttonWidth);
+    if (hasStyle(window, WS_MINIMIZEBOX))
+        add(HTMINBUTTON, MinimiseCell, caption.right -= buttonWidth);
     return buttons;
 }
 
-void DrawCaptionButton(const FrameContext& context, HWND window, const CaptionButton& button, bool pressed)
+void DrawCaptionButton(HDC context, int cell, int x, int y)
 {
-    RECT rect = button.rect;
-    context.fill(rect, pressed ? COLOR_BTNSHADOW : COLOR_BTNFACE);
-    const int edge = button.part == HTSYSMENU ? rect.right - 1 : rect.left;
-    context.fill({edge, rect.top, edge + 1, rect.bottom}, COLOR_WINDOWFRAME);
-
-    const int x = rect.left + buttonWidth / 2, y = rect.top + 5;
-    const auto arrow = [&](int tip, int direction) {
-        for (int row = 0; row < 3; row++)
-            context.fill({x - row, tip + row * direction, x + row + 1, tip + row * direction + 1}, COLOR_BTNTEXT);
-    };
-    if (button.part == HTSYSMENU) {
-        context.outline({x - 4, y - 1, x + 3, y + 2});
-    } else if (button.part == HTMINBUTTON) {
-        arrow(y + 1, -1);
-    } else if (!IsZoomed(window)) {
-        arrow(y - 1, 1);
-    } else {
-        arrow(y - 3, 1);
-        arrow(y + 3, -1);
-    }
+    constexpr uint32_t resource = 1883;
+    static const HBITMAP cells = LoadBitmap(shell::state.module, resource);
+    POINT sizes[] = {{}, {buttonWidth, cellHeight}};
+    DPtoLP(context, sizes, std::size(sizes));
+    const int width = sizes[1].x - sizes[0].x, height = sizes[1].y - sizes[0].y;
+    const HDC source = CreateCompatibleDC(context);
+    const HGDIOBJ before = SelectObject(source, cells);
+    SetMapMode(source, GetMapMode(context));
+    BitBlt(context, x, y, width, height, source, cell * width, 0, SRCCOPY);
+    SelectObject(source, before);
+    DeleteDC(source);
 }
 
 void drawSizingBorder(const FrameContext& context, int border, bool active)
@@ -131,7 +128,7 @@ void drawTitle(HDC context, std::string title, const RECT& room, bool active)
         title.pop_back();
     SetBkMode(context, TRANSPARENT);
     SetTextColor(context, GetSysColor(active ? COLOR_CAPTIONTEXT : COLOR_INACTIVECAPTIONTEXT));
-    TextOut(context, room.left + (sizeOf(room).cx - extent.cx) / 2, room.top, title.data(), int(title.size()));
+    TextOut(context, room.left + (sizeOf(room).cx - extent.cx) / 2, room.top + 1, title.data(), int(title.size()));
     SelectObject(context, before);
     DeleteObject(font);
 }
@@ -143,14 +140,40 @@ POINT inFrame(HWND window, POINT screen)
     return {screen.x - frame.left, screen.y - frame.top};
 }
 
-// The button that is held down.
-std::optional<CaptionButton> held;
-bool heldLooksPressed = false;
+// The button that is held down, while its window has the mouse.
+struct HeldButton {
+    HWND window;
+    CaptionButton button;
+    bool looksPressed = false;
+};
+std::optional<HeldButton> held;
 
-void showHeld(HWND window, bool pressed)
+void showHeld(bool pressed)
 {
-    if (std::exchange(heldLooksPressed, pressed) != pressed)
-        DrawCaptionButton(FrameContext(window), window, *held, pressed);
+    const CaptionButton& button = held->button;
+    if (std::exchange(held->looksPressed, pressed) != pressed && IsWindow(held->window))
+        DrawCaptionButton(FrameContext(held->window), button.cell + pressed, button.rect.left, button.rect.top);
+}
+
+void letGo()
+{
+    showHeld(false);
+    if (std::exchange(held, {})->window == GetCapture())
+        ReleaseCapture();
+}
+
+std::optional<uint32_t> commandAt(HWND window, POINT screen)
+{
+    switch (SendMessage(window, WM_NCHITTEST, 0, packed(screen))) {
+    case HTSYSMENU:
+        return SC_CLOSE;
+    case HTMINBUTTON:
+        return SC_MINIMIZE;
+    case HTMAXBUTTON:
+        return IsZoomed(window) ? SC_RESTORE : SC_MAXIMIZE;
+    default:
+        return {};
+    }
 }
 
 }
@@ -180,8 +203,9 @@ void ShadowFrameNcCalcSize(RECT* rect)
              rect->bottom - shadowedBorders.bottom};
 }
 
-void PaintPaletteCaption(HWND window, bool active)
+LRESULT PaintPaletteCaption(HWND window, uint32_t message, bool becomesActive)
 {
+    const bool active = message == WM_NCACTIVATE ? becomesActive : GetActiveWindow() == window;
     const FrameContext context(window);
     if (hasStyle(window, WS_THICKFRAME))
         drawSizingBorder(context, borderOf(window), active);
@@ -190,8 +214,9 @@ void PaintPaletteCaption(HWND window, bool active)
     context.fill(caption, active ? COLOR_ACTIVECAPTION : COLOR_INACTIVECAPTION);
     context.fill({caption.left, caption.bottom, caption.right, caption.bottom + 1}, COLOR_WINDOWFRAME);
     for (const CaptionButton& button : buttonsOf(window, caption))
-        DrawCaptionButton(context, window, button, false);
+        DrawCaptionButton(context, button.cell, button.rect.left, button.rect.top);
     drawTitle(context, GetWindowText(window), caption, active);
+    return message == WM_NCACTIVATE && !active;
 }
 
 void PaletteCaptionNcCalcSize(HWND window, RECT* rect)
@@ -210,48 +235,53 @@ LRESULT PaletteCaptionHitTest(HWND window, POINT screen)
     PaletteCaptionNcCalcSize(window, &client);
     if (PtInRect(&client, screen))
         return HTCLIENT;
-    InflateRect(&frame, -borderOf(window), -borderOf(window));
-    if (hasStyle(window, WS_THICKFRAME) && !PtInRect(&frame, screen))
-        return DefWindowProc(window, WM_NCHITTEST, 0, packed(screen));
-    RECT caption = captionOf(window);
-    for (const CaptionButton& button : buttonsOf(window, caption))
-        if (PtInRect(&button.rect, inFrame(window, screen)))
-            return button.part;
+    if (hasStyle(window, WS_THICKFRAME)) {
+        InflateRect(&frame, -borderOf(window), -borderOf(window));
+        if (!PtInRect(&frame, screen))
+            return DefWindowProc(window, WM_NCHITTEST, 0, packed(screen));
+    }
+    // A thin border beside or below the page is no button.
+    if (screen.y >= client.top)
+        return HTCAPTION;
+    if (hasStyle(window, WS_SYSMENU) && screen.x - frame.left < buttonWidth - 1)
+        return HTSYSMENU;
+    for (const auto& [style, part] : {std::pair(WS_MAXIMIZEBOX, HTMAXBUTTON), std::pair(WS_MINIMIZEBOX, HTMINBUTTON)})
+        if (hasStyle(window, style) && screen.x > (frame.right -= buttonWidth))
+            return part;
     return HTCAPTION;
 }
 
 bool PaletteCaptionButtonDown(HWND window, int hit)
 {
     RECT caption = captionOf(window);
-    for (const CaptionButton& button : buttonsOf(window, caption)) {
-        if (button.part == hit) {
-            held = button;
-            heldLooksPressed = false;
-            showHeld(window, true);
-            SetCapture(window);
-            return false;
-        }
-    }
-    return true;
+    const std::vector<CaptionButton> buttons = buttonsOf(window, caption);
+    const auto button = std::ranges::find(buttons, hit, &CaptionButton::part);
+    if (button == buttons.end())
+        return true;
+    if (held)
+        letGo();
+    held = {window, *button};
+    showHeld(true);
+    SetCapture(window);
+    return false;
 }
 
 bool PaletteCaptionTrack(HWND window, uint32_t message, POINT client)
 {
-    if (!held)
+    // Whoever has taken the mouse may have got the release too.
+    if (held && (message == WM_CANCELMODE || GetCapture() != held->window))
+        letGo();
+    if (!held || held->window != window)
         return true;
-    ClientToScreen(window, &client);
-    const bool inside = PtInRect(&held->rect, inFrame(window, client));
-    showHeld(window, inside && message != WM_LBUTTONUP);
-    if (message != WM_LBUTTONUP)
+    POINT screen = client;
+    ClientToScreen(window, &screen);
+    const bool inside = PtInRect(&held->button.rect, inFrame(window, screen));
+    if (message != WM_LBUTTONUP) {
+        showHeld(inside);
         return false;
-
-    const int part = std::exchange(held, {})->part;
-    ReleaseCapture();
-    const uint32_t command = part == HTSYSMENU ? SC_CLOSE
-        : part == HTMINBUTTON                  ? SC_MINIMIZE
-        : IsZoomed(window)                     ? SC_RESTORE
-                                               : SC_MAXIMIZE;
-    if (inside)
-        SendMessage(window, WM_SYSCOMMAND, command, 0);
+    }
+    letGo();
+    if (const std::optional<uint32_t> command = inside ? commandAt(window, screen) : std::nullopt)
+        SendMessage(window, WM_SYSCOMMAND, *command, 0);
     return false;
 }

@@ -21,6 +21,14 @@ void setBorderSpace(ZAOLEINPLACE& record, VIEWER& viewer, const RECT* widths)
         ViewerSyncLayout(viewer);
 }
 
+void takeBackBorderSpace(ZAOLEINPLACE& record, VIEWER& viewer)
+{
+    ViewerSyncLayout(viewer);
+    // An object that tells this before it has stepped back as the active one still had its room in that layout.
+    if (std::exchange(record.border, {}) != RECT() && record.hasActiveObject)
+        ViewerSyncLayout(viewer);
+}
+
 // The groups are File, Edit, Container, Object, Window and Help; every second one is the object's.
 bool insertMenus(VIEWER& viewer, HMENU shared, int32_t* groupWidths)
 {
@@ -44,10 +52,8 @@ ARG InPlaceFrameRequest(ZAOLEINPLACE* record, ARG code, ARG first, ARG second)
         setBorderSpace(*record, *viewer, pointerIn<const RECT>(first));
         return 1;
     case FrameRequest::UIChanged:
-        if (first) {
-            record->border = {};
-            ViewerSyncLayout(*viewer);
-        }
+        if (first)
+            takeBackBorderSpace(*record, *viewer);
         return 1;
     case FrameRequest::GetBorder:
         if (first)
@@ -74,10 +80,53 @@ ZAOLEINPLACE* CreateInPlaceFrame(STATUS* status, uint16_t instance)
     return record ? record : MakeWindowLink(status, instance, InPlaceFrameRequest);
 }
 
+void DestroyInPlaceFrame(uint16_t instance) { ReleaseWindowLink(instance); }
+
+bool IsInPlaceActive(uint16_t instance)
+{
+    const ZAOLEINPLACE* const record = WindowLinkOf(instance);
+    return record && record->hasActiveObject;
+}
+
+HWND GetInPlaceObjectWindow(uint16_t instance)
+{
+    const ZAOLEINPLACE* const record = WindowLinkOf(instance);
+    return record ? record->activeWindow : 0;
+}
+
+bool IsInPlaceObjectWindow(HWND window, uint16_t instance)
+{
+    const HWND own = GetInPlaceObjectWindow(instance);
+    return IsWindow(own) && (window == own || IsChild(own, window));
+}
+
+RECT inPlaceBorderSpace(uint16_t instance)
+{
+    const RECT asked = IsInPlaceActive(instance) ? WindowLinkOf(instance)->border : RECT();
+    return {std::max(asked.left, 0), std::max(asked.top, 0), std::max(asked.right, 0), std::max(asked.bottom, 0)};
+}
+
+bool ForwardInPlaceSetFocus(uint16_t instance)
+{
+    STATUS ignored = 0;
+    return WindowLinkOf(instance) && CdbOLE2ForwardSetFocus(&ignored, instance);
+}
+
+bool ForwardInPlaceAccelerator(uint16_t instance, MSG& message)
+{
+    STATUS ignored = 0;
+    return WindowLinkOf(instance) && CdbOLE2ForwardTranslateAccelerator(&ignored, instance, &message);
+}
+
+void ForwardInPlaceActivateApp(uint16_t instance, bool active)
+{
+    if (WindowLinkOf(instance))
+        (void)ask(CdbOLE2ForwardActivateApp, instance, active);
+}
+
 void ResizeInPlaceBorder(const VIEWER& viewer)
 {
-    const ZAOLEINPLACE* const record = WindowLinkOf(viewer.instance);
-    if (!record || record->borderBusy || !record->hasActiveObject)
+    if (!IsInPlaceActive(viewer.instance) || WindowLinkOf(viewer.instance)->borderBusy)
         return;
     const RECT border = roomAboveStatusBar(viewer);
     (void)ask(CdbOLE2ResizeBorder, viewer.instance, toArg(&border));

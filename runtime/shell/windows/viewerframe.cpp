@@ -7,7 +7,6 @@
 #include "base/store/inplace.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
-#include "runtime/services/windowlink.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/inplaceframe.h"
@@ -62,7 +61,7 @@ void destroy(VIEWER& viewer)
 
     markClosed(viewer);
     ResetViewerResources(viewer);
-    ReleaseWindowLink(viewer.instance);
+    DestroyInPlaceFrame(viewer.instance);
     ZaCdbDestroyInstance(&status, std::exchange(viewer.instance, 0));
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
