@@ -47,6 +47,10 @@ public:
             SetStatusPaneFlag(viewer_, statusPanes[i], false);
         }
         SetWindowText(viewer_.hwndFrame, runtimeText(RuntimeText::PreviewTitle).c_str());
+        // Controls have windows of their own, which would cover the sheet.
+        for (HWND child = GetWindow(viewer_.hwndClient, GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT))
+            if (ShowWindow(child, SW_HIDE))
+                hidden_.push_back(child);
         dress(true);
         statusProcedure = WNDPROC(SetWindowLong(viewer_.statusBar.window, GWL_WNDPROC, intptr_t(FontStatusWndProc)));
     }
@@ -59,6 +63,8 @@ public:
         for (size_t i = 0; i < std::size(statusPanes); i++)
             SetStatusPaneFlag(viewer_, statusPanes[i], panes_[i]);
         dress(false);
+        for (const HWND child : hidden_)
+            ShowWindow(child, SW_SHOWNA);
     }
 
     PreviewFrame(const PreviewFrame&) = delete;
@@ -84,6 +90,7 @@ private:
     const std::string title_;
     RECT place_;
     bool panes_[std::size(statusPanes)];
+    std::vector<HWND> hidden_;
 };
 
 void DrawPreviewBackground(const Sheet& sheet, const RECT& area)
