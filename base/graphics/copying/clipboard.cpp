@@ -16,6 +16,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/store/screen.h"
+#include "base/store/sources.h"
 #include "base/text/engine.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
@@ -139,6 +140,16 @@ Status insertForeign(THREADREC& thread, ClipData& holder, const PASTEINFO& reque
     });
 }
 
+// A class that was linked for an object doesn't stay without it.
+void unlinkNewClasses(OP layer, const SOURCELIST& before)
+{
+    SOURCELIST now;
+    (void)ask(ClassTblListSources, layer, &now);
+    for (const SOURCERECORD& source : now)
+        if (!std::ranges::count(before, source.clsid, &SOURCERECORD::clsid))
+            (void)ask(ClassTblUnlinkSource, layer, SOURCEDESC{.clsid = source.clsid, .kind = source.kind});
+}
+
 // Whatever is selected
 
 Status copySelection(THREADREC& thread, uint32_t pageId)
@@ -216,8 +227,14 @@ Result<void> paste(THREADREC& thread, SelectCommand command, PASTEINFO& request,
     const auto insert = [&](Attempt attempt) {
         return insertForeign(thread, holder, request, defaults ? *defaults : OBJATTRS(), command, attempt);
     };
-    const Status inserted = insert(Attempt::First);
-    return inserted == Status::CreationRefused ? insert(Attempt::Second) : inserted;
+    SOURCELIST linked;
+    TRY(ask(ClassTblListSources, thread.layer()->record, &linked));
+    Status inserted = insert(Attempt::First);
+    if (inserted == Status::CreationRefused)
+        inserted = insert(Attempt::Second);
+    if (inserted != Status::Ok && isEmbedded)
+        unlinkNewClasses(thread.layer()->record, linked);
+    return inserted;
 }
 
 }

@@ -11,6 +11,7 @@
 #include "base/store/attributes.h"
 #include "base/store/classfacts.h"
 #include "base/store/classtable.h"
+#include "base/store/insertion.h"
 #include "base/store/sources.h"
 #include "util/classregistry.h"
 
@@ -18,7 +19,6 @@ namespace graphics {
 
 namespace {
 
-constexpr size_t mostClassEntries = 49;
 constexpr int embeddedSize = 1000;
 
 Result<OH> makePicture(OP layer, ClipData& holder, uint16_t format)
@@ -37,7 +37,9 @@ Result<OH> makePicture(OP layer, ClipData& holder, uint16_t format)
 Result<OH> OleObjectFromDescriptor(OP layer, const GUID& classId, POINT16 position, Attempt attempt)
 {
     const CLASSTABLE* const table = ClassTblOfObject(layer);
-    if (ClassTblEntries(table).size() > mostClassEntries)
+    SOURCELIST sources;
+    TRY(ask(ClassTblListSources, layer, &sources));
+    if (sources.size() >= mostClassSources)
         return Status::TooManyExtensions;
     SOURCEDESC source{.clsid = std::bit_cast<CLSID>(classId)};
     source.kind = SourceKind(BRIS_DetermineGUIDType(classId));

@@ -150,8 +150,9 @@ Result<uint32_t> insertObject(CDBID handle, const OLEUIINSERTOBJECT& chosen, POI
     const BookLock open(thread->book);
     const HeldLayer loaded = holdLayer(thread->page);
     const OP page = thread->page->record;
-    const CLASSTABLE* const table = ClassTblOfObject(page);
-    if (!ClassEntryByClsid(table, source.clsid, source.kind) && ClassTblSources(table).size() >= mostClassSources)
+    SOURCELIST sources;
+    TRY(ask(ClassTblListSources, page, &sources));
+    if (sources.size() >= mostClassSources && !ClassEntryByClsid(ClassTblOfObject(page), source.clsid, source.kind))
         return Status::TooManyExtensions;
 
     TRY_SET(const Linked linked, ask(ClassTblLinkSource, page, source));

@@ -6,6 +6,7 @@
 #include "base/store/insertion.h"
 #include "base/store/screen.h"
 #include "ole/insertableclasses.h"
+#include "ole/objectdescriptor.h"
 #include "platform/clipboard.h"
 #include "platform/listdialog.h"
 #include "runtime/interp/environment.h"
@@ -59,6 +60,16 @@ std::optional<OLEUIINSERTOBJECT> askForObject(HWND owner)
     }
 }
 
+// The object of another program goes by the name of its class.
+std::string shownNameOf(const PasteOffer& offer)
+{
+    ComPtr<IDataObject> data;
+    const bool isObject = offer.format == objectDescriptorFormat() && SUCCEEDED(OleGetClipboard(data.put())) && data;
+    const std::optional<GUID> id = isObject ? describedClass(*data) : std::nullopt;
+    const std::string name = id ? ClassKeyValue(*id, "") : "";
+    return name.empty() ? offer.name : name;
+}
+
 bool refuse(Status reason)
 {
     raiseError(SeverityNumber,
@@ -90,7 +101,7 @@ uint16_t PasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers)
     for (const PasteOffer& offer : offers) {
         if (IsClipboardFormatAvailable(offer.format)) {
             formats.push_back(offer.format);
-            names.push_back(offer.name);
+            names.push_back(shownNameOf(offer));
         }
     }
     const HelpContextKept help;
