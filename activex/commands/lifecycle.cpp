@@ -31,10 +31,9 @@ bool make(Site& site, OP object, auto create)
     askMapping(site);
     if (!site.close() || !create())
         return false;
-    if (isForReader) {
-        ensureControlState(object).isMadeByReader = true;
+    controlDataOf(object).madeInRun = isForReader ? numberOfThisRun() : 0;
+    if (isForReader)
         site.activateAndShow();
-    }
     return true;
 }
 
@@ -42,7 +41,7 @@ bool make(Site& site, OP object, auto create)
 void handToReader(Site& site, OP object)
 {
     const uint16_t view = site.viewId();
-    (void)site.saveOrReport();
+    site.saveOrTell();
     site.leaveView(Closing::Yes);
     site.release();
     if (const ComPtr<Site> next = Site::create(object, view)) {
@@ -122,10 +121,15 @@ int DoCmdFree(OP object, STATUS* status, uint16_t, OCXSITE* given)
     return 0;
 }
 
-int DoCmdSave(OP, STATUS* status, ARG, OCXSITE* given)
+int DoCmdSave(OP, STATUS* status, ARG occasion, OCXSITE* given)
 {
     const ComPtr<Site> site = Site::find(given);
-    const Status saved = site ? site->saveOrReport() : Status::Ok;
+    if (!site)
+        return 1;
+    // The page is left also when this fails, and the scripts of the next one would wipe out an error.
+    if (SaveOccasion(occasion) == SaveOccasion::LeavingView)
+        return site->saveOrTell(), 1;
+    const Status saved = site->saveOrReport();
     // A control that can't save itself keeps its old image, and doesn't keep the book from being saved.
     if (saved != Status::Ok && saved != Status::Failed && saved != Status::CannotCopyObject)
         *status = STATUS(saved);
@@ -177,7 +181,7 @@ int DoCmdGoAuthor(OP object, STATUS*, int toAuthor, OCXSITE* given)
         handToReader(*site, object);
     } else {
         // What the reader has done with it is dropped. Its storage may hold half of a save that has failed.
-        ensureControlState(object).isMadeByReader = false;
+        controlDataOf(object).madeInRun = 0;
         const bool isClosed = site->close();
         site->setAuthorMode(toAuthor);
         if (isClosed && site->restore() && !toAuthor)

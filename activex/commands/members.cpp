@@ -70,23 +70,27 @@ bool withProperty(STATUS* status, OCXSITE* given, auto key, auto work)
 }
 
 // What fails may have done half of its work.
-bool noteChange(OCXSITE* given, bool isDone)
+bool noteChange(STATUS* status, OCXSITE* given, bool isDone)
 {
-    if (const ComPtr<Site> site = Site::find(given))
-        site->noteChange();
-    return isDone;
+    const ComPtr<Site> site = Site::find(given);
+    const Status kept = site ? site->noteChange() : Status::Ok;
+    // A control that has no way to save itself can be used all the same.
+    if (!isDone || kept == Status::Ok || (kept == Status::Failed && site->error.code == Failure::None))
+        return isDone;
+    *status = STATUS(kept);
+    return false;
 }
 
 bool changeProperty(STATUS* status, OCXSITE* given, auto key, auto work)
 {
-    return noteChange(given, withProperty(status, given, key, work));
+    return noteChange(status, given, withProperty(status, given, key, work));
 }
 
 bool withMethod(STATUS* status, OCXSITE* given, const char* name, auto work)
 {
     const ComPtr<Site> site = Site::find(given);
     if (const FUNCDESC* const method = findMethod(methodsOf(site), name))
-        return noteChange(given, call(status, *site, [&] { return work(*site, *methodsOf(site), *method); }));
+        return noteChange(status, given, call(status, *site, [&] { return work(*site, *methodsOf(site), *method); }));
     *status = STATUS(Status::UnknownControlMember);
     return false;
 }

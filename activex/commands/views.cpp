@@ -6,7 +6,6 @@
 #include "activex/inner/object.h"
 #include "activex/inner/site.h"
 #include "base/graphics/handlers.h"
-#include "platform/draw.h"
 #include "platform/input.h"
 #include "platform/text.h"
 
@@ -42,36 +41,13 @@ bool activate(Site& site) { return site.doVerb(site.isAuthorMode() ? OLEIVERB_SH
 
 Closing closingOf(const Site& site) { return site.isServer() ? Closing::Yes : Closing::No; }
 
-// All that an empty site shows.
-void drawOutline(const Site& site, HDC context)
+// A reader's control has a window to draw in. An author's lies above all that is drawn.
+void draw(Site& site, const DRAWPASS* pass, ControlDrawing how)
 {
-    const VIEWMAPPING& mapping = site.mapping();
-    const int before = SaveDC(context);
-    SetMapMode(context, MM_ISOTROPIC);
-    SetWindowExtEx(context, 1, 1, nullptr);
-    SetViewportExtEx(context, mapping.magnification, mapping.magnification, nullptr);
-    SetWindowOrgEx(context, mapping.scrollX, mapping.scrollY, nullptr);
-    RECT box = site.rectangle();
-    OffsetRect(&box, mapping.scrollX, mapping.scrollY);
-    const LONG left = box.left + 1, top = box.top + 1;
-    const LONG right = std::max(left, box.right - 2), bottom = std::max(top, box.bottom - 2);
-    const POINT corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}, {left, top}};
-    Polyline(context, corners, std::size(corners));
-    RestoreDC(context, before);
-}
-
-void draw(Site& site, const DRAWPASS* pass)
-{
-    const HWND window = site.pageWindow();
-    if (!window || !(site.isServer() || site.isAuthorMode()))
-        return;
-    const HDC context = site.isServer() ? host::VLGetHDC(pass, site.viewId()) : GetDC(window);
-    if (site.isEmpty())
-        drawOutline(site, context);
-    else
-        site.draw(context);
-    if (!site.isServer())
-        ReleaseDC(window, context);
+    if (how == ControlDrawing::AsPicture || (site.isServer() && site.pageWindow()))
+        site.draw(host::VLGetHDC(pass, site.viewId()), how);
+    else if (site.isAuthorMode())
+        site.drawInWindow();
 }
 
 void changeFocus(Site& site, bool gains)
@@ -125,9 +101,9 @@ int ResetEventInfo(OP, STATUS*, OCXSITE* given, ARG)
     return doWith(given, [](Site& site) { site.forgetEventSettings(); });
 }
 
-int DoCmdDraw(OP, STATUS*, const DRAWPASS* pass, uint16_t, OCXSITE* given)
+int DoCmdDraw(OP, STATUS*, const DRAWPASS* pass, uint16_t how, OCXSITE* given)
 {
-    with(given, [&](Site& site) { draw(site, pass); });
+    with(given, [&](Site& site) { draw(site, pass, ControlDrawing(how)); });
     return 0;
 }
 
@@ -244,7 +220,7 @@ int DoExitGenericEditMode(OP, ARG, OCXSITE* given)
     return doWith(given, [](Site& site) {
         site.isEditedByAuthor = false;
         site.deactivate(Closing::Yes);
-        (void)site.saveOrReport();
+        site.saveOrTell();
     });
 }
 
@@ -257,7 +233,7 @@ int DoCmdCustomPropertyDialog(OP, STATUS*, OCXSITE* given)
 {
     return with(given, [](Site& site) {
         const bool wasShown = site.doVerb(OLEIVERB_PROPERTIES);
-        (void)site.saveOrReport();
+        site.saveOrTell();
         return wasShown;
     });
 }

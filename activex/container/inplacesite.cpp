@@ -2,12 +2,17 @@
 
 #include "activex/inner/site.h"
 
+#include "activex/inner/library.h"
+
 namespace activex {
 
 HRESULT InPlaceSite::GetWindow(HWND* window)
 {
     *window = site_.pageWindow();
-    return site_.bookObject() ? S_OK : S_FALSE;
+    if (site_.bookObject())
+        return S_OK;
+    reportInternalError("INPSITE", 341);
+    return S_FALSE;
 }
 
 HRESULT InPlaceSite::CanInPlaceActivate() { return site_.bookObject() ? S_OK : S_FALSE; }
@@ -22,6 +27,7 @@ HRESULT InPlaceSite::OnUIActivate()
 {
     if (const ComPtr<InPlaceFrame> frame = site_.frame())
         frame->noteUIActive(true);
+    (void)site_.noteChange();  // nobody tells what the user does to it from now on
     site_.becomeCurrent();
     return S_OK;
 }
@@ -58,8 +64,10 @@ HRESULT InPlaceSite::OnInPlaceDeactivate()
     callOn(site_.as<IOleObject>(), &IOleObject::DoVerb, OLEIVERB_DISCARDUNDOSTATE, &site_.clientSite,
            site_.pageWindow(), &place);
     site_.inPlace.reset();
-    if (site_.isServer())
-        (void)site_.save();
+    if (site_.isServer()) {
+        site_.saveOrTell();
+        site_.repaintNow();
+    }
     return S_OK;
 }
 

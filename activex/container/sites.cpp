@@ -3,6 +3,7 @@
 #include "activex/inner/site.h"
 
 #include "activex/inner/host.h"
+#include "activex/inner/library.h"
 #include "base/graphics/handlers.h"
 #include "base/store/context.h"
 #include "base/store/focus.h"
@@ -32,9 +33,17 @@ IOleContainer& GetContainerObject(uint16_t view)
     return containers[view];
 }
 
+// An object that has been told to let go of its site has no business with it. The number tells the callers apart.
+bool hasObject(const Site& site, int reportedLine)
+{
+    if (!site.bookObject())
+        reportInternalError("ICLISITE", reportedLine);
+    return site.bookObject();
 }
 
-HRESULT ClientSite::SaveObject() { return site_.save() == Status::Ok ? S_OK : E_FAIL; }
+}
+
+HRESULT ClientSite::SaveObject() { return !hasObject(site_, 239) || site_.save() == Status::Ok ? S_OK : E_FAIL; }
 
 HRESULT ClientSite::GetContainer(IOleContainer** container)
 {
@@ -42,9 +51,12 @@ HRESULT ClientSite::GetContainer(IOleContainer** container)
     return *container ? S_OK : E_NOTIMPL;
 }
 
+HRESULT ClientSite::ShowObject() { return hasObject(site_, 389), S_OK; }
+
 HRESULT ClientSite::OnShowWindow(bool shown)
 {
-    site_.setOpenElsewhere(shown);
+    if (hasObject(site_, 422))
+        site_.setOpenElsewhere(shown);
     return S_OK;
 }
 

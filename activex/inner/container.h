@@ -1,5 +1,6 @@
 // The interfaces through which a control reaches its container. All but the frame are members of its site
-// and share the site's count. A control may keep them for longer than its object lives; they do nothing then.
+// and share the site's count. A control may keep them for longer than its object lives; they do nothing then,
+// or report an internal error.
 #pragma once
 
 #include "platform/hosting.h"
@@ -33,7 +34,7 @@ struct ClientSite final : SitePart<IOleClientSite> {
     HRESULT SaveObject() override;
     HRESULT GetMoniker(IUnknown** moniker) override { return *moniker = nullptr, E_NOTIMPL; }
     HRESULT GetContainer(IOleContainer** container) override;
-    HRESULT ShowObject() override { return S_OK; }
+    HRESULT ShowObject() override;
     HRESULT OnShowWindow(bool shown) override;
     HRESULT RequestNewObjectLayout() override { return E_NOTIMPL; }
 };

@@ -19,6 +19,21 @@ namespace activex {
 // Without closing, an object only gives up its menus and keys.
 enum class Closing : bool { No, Yes };
 
+// How large the place is that an object is given with a verb.
+enum class VerbArea { Site, Extent };
+
+// Of a rectangle: all of it, a border inside it, or one that shares only the outermost pixels with it.
+enum class Hatch { Whole = 1, BorderInside, BorderOutside };
+void drawHatch(HDC context, RECT rect, Hatch kind, int width = 0);
+
+// From one picture that an object keeps of itself to another.
+struct AspectChange {
+    uint32_t from = DVASPECT_CONTENT, to = DVASPECT_ICON;
+    HGLOBAL icon = 0;  // a METAFILEPICT
+    bool followsView = false, dropsOld = false;
+};
+enum class AspectChanged { No, Yes, NeedsUpdate };
+
 // Pixels of the screen, and hundredths of a millimetre.
 SIZE himetricOfPixels(SIZE pixels);
 SIZE pixelsOfHimetric(SIZE himetric);
@@ -71,6 +86,7 @@ public:
     bool CreateFromData(IDataObject& data);
     bool LoadFromStorage();
     bool readControlInfo();
+    AspectChanged switchAspect(const AspectChange& change);
 
     // sites/images.cpp
 
@@ -78,8 +94,10 @@ public:
     Status save();
     // The same, and an object that fails is a script error. One that has no way to save itself isn't.
     Status saveOrReport();
+    // Where no script waits for the outcome: the user is told of any failure, unless he knows of it.
+    void saveOrTell();
     // Its state may be another one than the book's image.
-    void noteChange();
+    Status noteChange();
 
     // sites/activation.cpp
 
@@ -87,7 +105,8 @@ public:
     // While an event of the control is being sent, it is only hidden; the rest is made up for by finishLeaving.
     void leaveView(Closing closing);
     void finishLeaving();
-    bool doVerb(int32_t verb);
+    // Without a window, in that of the page.
+    bool doVerb(int32_t verb, VerbArea area = VerbArea::Site, HWND window = 0);
     // Its window goes below the given one, or where the order of objects wants it.
     void activateAndShow(HWND above = 0);
     bool deactivate(Closing closing);
@@ -107,8 +126,10 @@ public:
 
     // sites/placing.cpp
 
-    // Pixels of the page's window.
+    // Pixels of the page's window, as it is scrolled and magnified.
     RECT rectangle() const;
+    // Pixels of the present output, from the page's corner.
+    RECT placeOnPage() const;
     // True: it is another one.
     bool setMapping(const VIEWMAPPING& mapping);
     const VIEWMAPPING& mapping() const { return mapping_; }
@@ -127,7 +148,11 @@ public:
 
     // sites/drawing.cpp
 
-    void draw(HDC context);
+    // The context has the page's corner as its origin.
+    void draw(HDC context, ControlDrawing how);
+    // At once, into the page's window.
+    void drawInWindow();
+    // After it has changed its looks.
     void repaintNow();
     void setOpenElsewhere(bool isOpen);
 
@@ -163,6 +188,7 @@ private:
     bool PrepareSite();
     bool ConnectObject();
     bool FinishObject();
+    bool createFromFile(const OLEUIINSERTOBJECT& chosen);
     void readReaderVisible();
     ComPtr<IConnectionPoint> eventPoint() const;
     bool isSavedWithBook();
@@ -173,6 +199,9 @@ private:
     bool isDrawable();
     bool mayBeUIActive() const;
     void activateUnseen();
+
+    void drawObject(HDC context, HDC device, int times);
+    void drawOutline(HDC context) const;
 
     RECT bounds() const;
     RECT toClient(const RECT& onPage) const;
@@ -203,6 +232,7 @@ private:
     bool isLeaving_ = false;
     bool isHiddenFromReaders_ = false;
     bool isOpenElsewhere_ = false;
+    bool isFailureKnown_ = false;  // of the last save, and nothing has changed since
     bool isDrawing_ = false, isSettingRectangles_ = false, isResizing_ = false;
 };
 

@@ -65,14 +65,18 @@ bool Site::mayBeUIActive() const
         && !(miscStatus() & (OLEMISC_ONLYICONIC | OLEMISC_STATIC | OLEMISC_NOUIACTIVATE));
 }
 
-bool Site::doVerb(int32_t verb)
+bool Site::doVerb(int32_t verb, VerbArea area, HWND window)
 {
-    const HWND window = pageWindow();
+    window = window ? window : pageWindow();
     if (isEmpty() || !window || (verb == OLEIVERB_UIACTIVATE && !mayBeUIActive()))
         return false;
-    const RECT place = rectangle();
+    RECT place = rectangle();
+    const std::optional<SIZE> extent = area == VerbArea::Extent ? extentInPixels() : std::nullopt;
+    if (extent)
+        place = {place.left, place.top, place.left + extent->cx, place.top + extent->cy};
     becomeCurrent();
-    if (SUCCEEDED(callOn(ole_, &IOleObject::DoVerb, verb, &clientSite, window, &place)))
+    if ((extent || area == VerbArea::Site)
+        && SUCCEEDED(callOn(ole_, &IOleObject::DoVerb, verb, &clientSite, window, &place)))
         return true;
     giveUpCurrent();
     return false;

@@ -8,6 +8,7 @@
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "platform/compoundfile.h"
+#include "platform/presentations.h"
 
 namespace activex {
 
@@ -136,8 +137,18 @@ bool Site::CreateNew(const GUID& classId)
 
 bool Site::CreateFromInsertDialog(const OLEUIINSERTOBJECT& chosen)
 {
-    if (chosen.flags & OLEUIINSERTOBJECT::CreateNew)
-        return CreateNew(chosen.classId);
+    if (!(chosen.flags & OLEUIINSERTOBJECT::CreateNew ? CreateNew(chosen.classId) : createFromFile(chosen)))
+        return false;
+    if (!(chosen.flags & OLEUIINSERTOBJECT::AsIcon)
+        || (switchAspect({.icon = chosen.icon}) != AspectChanged::No && save() == Status::Ok))
+        return true;
+    ReleaseObject();
+    storage_.reset();
+    return false;
+}
+
+bool Site::createFromFile(const OLEUIINSERTOBJECT& chosen)
+{
     if (!PrepareSite())
         return false;
     const auto create = chosen.flags & OLEUIINSERTOBJECT::Link ? OleCreateLinkToFile : OleCreateFromFile;
@@ -225,6 +236,20 @@ bool Site::readControlInfo()
     CONTROLINFO info;
     controlInfo = SUCCEEDED(callOn(control, &IOleControl::GetControlInfo, &info)) ? std::optional(info) : std::nullopt;
     return bool(control);
+}
+
+AspectChanged Site::switchAspect(const AspectChange& change)
+{
+    const auto cache = as<IOleCache>();
+    if (FAILED(callOn(cache, &IOleCache::Cache, change.to)))
+        return AspectChanged::No;
+    const bool hasPicture = change.to == DVASPECT_ICON && change.icon
+        && SUCCEEDED(callOn(cache, &IOleCache::SetData, change.to, change.icon));
+    if (change.followsView)
+        callOn(viewObject_, &IViewObject::SetAdvise, change.to, 0, &adviseSink);
+    if (change.dropsOld)
+        callOn(cache, &IOleCache::Uncache, change.from);
+    return hasPicture ? AspectChanged::Yes : AspectChanged::NeedsUpdate;
 }
 
 void Site::readReaderVisible()

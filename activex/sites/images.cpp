@@ -5,8 +5,12 @@
 
 #include "activex/inner/host.h"
 #include "base/value/errors.h"
+#include "platform/choose.h"
 #include "platform/compoundfile.h"
 #include "platform/settings.h"
+#include "platform/text.h"
+#include "util/language.h"
+#include "util/messages.h"
 
 namespace activex {
 
@@ -80,9 +84,12 @@ void freeImage(OP object)
     data.forgetImage();
 }
 
+// A reader's doings are not saved over what the author has left. A control that a script has made has no other
+// author than that script, until the program ends: wherever its page or its book has been meanwhile.
 bool Site::isSavedWithBook()
 {
-    return !isEmpty() && storage_ && (isServer() || isAuthorMode() || ensureControlState(record_).isMadeByReader);
+    return !isEmpty() && storage_
+        && (isServer() || isAuthorMode() || controlDataOf(record_).madeInRun == numberOfThisRun());
 }
 
 Status Site::saveIntoStorage()
@@ -120,20 +127,32 @@ Status Site::save()
 Status Site::saveOrReport()
 {
     const Status saved = save();
+    isFailureKnown_ = saved != Status::Ok;
     if (saved == Status::Failed)
         error.ReportForSite(nullptr, view_ ? view_ : host::VLCurrentCDBID(0));
     return saved;
 }
 
+void Site::saveOrTell()
+{
+    const Status saved = save();
+    const std::string reason = saved == Status::Failed ? error.GetMessageText() : MessageText(uint32_t(saved));
+    if (std::exchange(isFailureKnown_, saved != Status::Ok) || saved == Status::Ok || reason.empty())
+        return;
+    const std::string text = Format("The changes to this %s could not be kept.\n%s",
+                                    typeDescriptor() ? typeDescriptor()->name : "object", reason);
+    MessageBox(0, text.c_str(), LocalizedString(captionText).c_str(), MB_TASKMODAL | MB_ICONEXCLAMATION);
+}
+
 // A book that isn't marked is not saved at all. In a view, the image can wait for that save or for the
 // leaving; outside one, the page may be let go at any time.
-void Site::noteChange()
+Status Site::noteChange()
 {
     if (!isSavedWithBook())
-        return;
+        return Status::Ok;
+    isFailureKnown_ = false;
     host::VLObjTouch(record_, 0);
-    if (!isShown_)
-        (void)saveOrReport();
+    return isShown_ ? Status::Ok : saveOrReport();
 }
 
 }

@@ -67,6 +67,15 @@ RECT Site::toClient(const RECT& onPage) const
     RECT pixels;
     host::VLFixPenRect(&pixels, &onPage, view_);
     OffsetRect(&pixels, -mapping_.scrollX, -mapping_.scrollY);
+    const int zoom = mapping_.magnification;
+    return {pixels.left * zoom, pixels.top * zoom, pixels.right * zoom, pixels.bottom * zoom};
+}
+
+RECT Site::placeOnPage() const
+{
+    const RECT onPage = bounds();
+    RECT pixels;
+    host::VLFixPenRect(&pixels, &onPage, view_);
     return pixels;
 }
 
@@ -128,11 +137,13 @@ std::optional<SIZE> Site::resize(const RECT& pixels)
     if (isResizing_)
         return {};
     const Replaced setting(isSettingRectangles_, true);
-    const SIZE extent = himetricOfPixels(extentOf(pixels));
+    const SIZE shown = extentOf(pixels);
+    const SIZE size = {shown.cx / mapping_.magnification, shown.cy / mapping_.magnification};
+    const SIZE extent = himetricOfPixels(size);
     callOn(ole_, &IOleObject::SetExtent, DVASPECT_CONTENT, &extent);
     setObjectRects(pixels);
     const std::optional<SIZE> taken = extentInPixels();
-    return taken != extentOf(pixels) ? taken : std::nullopt;
+    return taken != size ? taken : std::nullopt;
 }
 
 bool Site::setBounds(const RECT& onPage) { return resize(toClient(onPage)).has_value(); }

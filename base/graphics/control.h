@@ -26,7 +26,8 @@ struct OCXOBJDATA {
     Stored<uint16_t> isCreated;  // 0 while a new control is being made
     uint8_t unused6[2];
     Stored<uint16_t> suspendMessages;
-    uint8_t unused7[56];
+    uint8_t unused7[52];
+    Stored<uint32_t> madeInRun;  // the run of the program in which it was made for a reader; else 0
 
     void forgetImage()
     {
@@ -43,8 +44,15 @@ inline OCXOBJDATA& controlDataOf(OP object) { return *static_cast<OCXOBJDATA*>(C
 struct CONTROLSTATE {
     OCXSITE* site = nullptr;
     std::vector<CDBID> views;  // the control lives in the first; the others wait for it
-    // A reader's doings are not saved over what the author has left. Here he has left nothing.
-    bool isMadeByReader = false;
+};
+
+// Why a control is asked to save itself: the book is saved, or its page may be let go.
+enum class SaveOccasion : ARG { Book = 0, BookAsOtherFile = 1, LeavingView = 2 };
+
+// How it is drawn. For the next two numbers the store draws a placeholder.
+enum class ControlDrawing : uint16_t {
+    InView = 0,
+    AsPicture = 3,  // onto paper or into a bitmap, wherever the control lives
 };
 
 // First argument of StoreMessage::InitialiseControl.
@@ -57,6 +65,7 @@ struct OLEUIINSERTOBJECT {
     uint32_t flags = 0;
     GUID classId = {};
     std::string file = {};
+    HGLOBAL icon = 0;  // a METAFILEPICT, which stays the caller's
 };
 
 #pragma GCC visibility push(default)
@@ -65,5 +74,7 @@ struct OLEUIINSERTOBJECT {
 CONTROLSTATE& ensureControlState(OP object);
 // Null when it has none.
 OCXSITE* findControlSite(OP object);
+// Another one in each run of the program, and never 0.
+uint32_t numberOfThisRun();
 
 #pragma GCC visibility pop

@@ -145,7 +145,10 @@ HRESULT CoGetClassObject(const GUID& classId, uint32_t context, const IID& wante
     if (const ComPtr<IUnknown> own = components().factories.find(id))
         return own->QueryInterface(wanted, factory);
 
-    const std::string file = context & CLSCTX_INPROC_SERVER ? ClassKeyValue(id, "InprocServer32") : "";
+    std::string file = context & CLSCTX_INPROC_SERVER ? ClassKeyValue(id, "InprocServer32") : "";
+    // The library that stands in this process for the objects of another program.
+    if (file.empty() && context & CLSCTX_INPROC_HANDLER)
+        file = ClassKeyValue(id, "InprocHandler32");
     if (file.empty())
         return REGDB_E_CLASSNOTREG;
     const HMODULE library = loadServer(file);

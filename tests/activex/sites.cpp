@@ -6,18 +6,24 @@
 #include "base/classes/layer.h"
 #include "base/graphics/graphic.h"
 #include "base/graphics/transfer.h"
+#include "base/store/insertion.h"
 #include "base/store/selection.h"
 #include "base/store/sources.h"
+#include "base/value/stack.h"
 #include "common/globalblock.h"
 #include "ole/objectdescriptor.h"
 #include "platform/compoundfile.h"
+#include "platform/control.h"
 #include "platform/draw.h"
+#include "platform/test.h"
 #include "platform/transfer.h"
 #include "tests/base/book.h"
+#include "tests/base/value/client.h"
 #include "tests/plugins/gauge/gauge.h"
 #include "util/classregistry.h"
 
 #include <fstream>
+#include <ranges>
 
 using namespace activex;
 
@@ -236,5 +242,130 @@ TEST_CASE("a site answers a control's questions, and is harmless once its object
     CHECK(read() == E_UNEXPECTED);
     CHECK(site->inPlaceSite.OnPosRectChange(&elsewhere) == E_UNEXPECTED);
     CHECK(controlSite->OnFocus(true) == S_OK);
+
+    std::string told;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& box) { return told = box.text, IDOK; });
     CHECK(site->clientSite.SaveObject() == S_OK);
+    TestAnswer(before);
+    CHECK(told.find("'ICLISITE' line 239") != told.npos);
+}
+
+TEST_CASE("what an author does in edit mode or in the control's own dialog is in the book when that ends")
+{
+    GaugeBook book;
+    const auto storedLevel = [&] {
+        const std::vector<std::byte> image = must(readImage(book.record()));
+        ComPtr<IStorage> storage;
+        ComPtr<IStream> stream;
+        int32_t stored = -1;
+        REQUIRE(
+            (StgOpenOnMemory(image, storage.put()) == S_OK && storage->OpenStream("CONTENTS", stream.put()) == S_OK));
+        return stream->Read(&stored, sizeof stored, nullptr), stored;
+    };
+    must(sendMessage(book.record(), StoreMessage::EnterEditMode));
+    CHECK(IsWindowVisible(book.site()->objectWindow()));
+    must(sendMessage(book.record(), StoreMessage::Mnemonic, 'L'));
+    must(sendMessage(book.record(), StoreMessage::LeaveEditMode));
+    CHECK(book.site()->objectWindow() == 0);
+    CHECK(storedLevel() == 60);
+    CHECK(must(sendMessage(book.record(), StoreMessage::ShowControlDialog)) == 1);
+    CHECK(storedLevel() == 77);
+
+    const SIZE inch = {himetricPerInch, himetricPerInch};
+    RECT given;
+    book.site()->as<IOleObject>()->SetExtent(DVASPECT_CONTENT, &inch);
+    REQUIRE(book.site()->doVerb(OLEIVERB_SHOW, VerbArea::Extent));
+    GetClientRect(book.site()->objectWindow(), &given);
+    CHECK(given == RECT{0, 0, 96, 96});
+}
+
+TEST_CASE("an object of another program is inserted anew, as an icon or from a file, but not as a link")
+{
+    GaugeBook book;
+    const HMODULE library = LoadLibrary("GAUGE.DLL");
+    REQUIRE(reinterpret_cast<decltype(&RegisterChart)>(GetProcAddress(library, "RegisterChart"))() == S_OK);
+    const OBJATTRS attributes = book.plainAttributes();
+    const auto insert = [&](uint32_t flags, std::string file = {}) {
+        const OLEUIINSERTOBJECT chosen = {flags, chartClass, file};
+        const Result<uint32_t> id = ask(CdbInsertObject, book.instance, &chosen, POINT{0, 1500}, &attributes);
+        return id ? book.id = *id, Status::Ok : id.status();
+    };
+    const auto barColour = [&] {
+        const HDC context = GetDC(book.window);
+        book.site()->drawInWindow();
+        const COLORREF colour = GetPixel(context, 5, 150);
+        return ReleaseDC(book.window, context), colour;
+    };
+    REQUIRE(insert(OLEUIINSERTOBJECT::CreateNew) == Status::Ok);
+    CHECK(barColour() == RGB(0, 128, 0));
+    REQUIRE(insert(OLEUIINSERTOBJECT::CreateNew | OLEUIINSERTOBJECT::AsIcon) == Status::Ok);
+
+    const std::vector<std::byte> image = must(readImage(book.record()));
+    std::ofstream(std::getenv("VELLUMIA_HOME") + std::string("/blue.bin"))
+        .write(reinterpret_cast<const char*>(image.data()), std::streamsize(image.size()));
+    CHECK(insert(OLEUIINSERTOBJECT::Link, pathInHome("blue.bin")) == Status::CreationRefused);
+    REQUIRE(insert(0, pathInHome("blue.bin")) == Status::Ok);
+    book.reopen();
+    CHECK(barColour() == RGB(0, 0, 255));
+
+    // It is hatched while it is open in a window of its own.
+    book.site()->clientSite.OnShowWindow(true);
+    const HDC context = GetDC(book.window);
+    const auto blackInRow = [&](int left, int y) {
+        return std::ranges::count_if(std::views::iota(left, left + 4), [&](int x) { return !GetPixel(context, x, y); });
+    };
+    CHECK(blackInRow(0, 150) == 1);
+    PatBlt(context, 0, 0, 40, 40, WHITENESS);
+    drawHatch(context, {10, 10, 30, 30}, Hatch::BorderOutside, 4);
+    CHECK(std::array{blackInRow(12, 6), blackInRow(12, 7), blackInRow(12, 10), blackInRow(12, 11)}
+          == std::array<ptrdiff_t, 4>{0, 1, 1, 0});
+    ReleaseDC(book.window, context);
+
+    // Classes that are served as charts, up to the limit.
+    for (size_t classes = 2; classes <= mostClassSources; ++classes) {
+        OLEUIINSERTOBJECT chosen = {OLEUIINSERTOBJECT::CreateNew, chartClass};
+        chosen.classId.Data1 = uint32_t(classes);
+        const std::string key = "CLSID\\" + StringFromCLSID(chosen.classId);
+        enterClassKey(key + "\\ProgID", "Test.Chart" + std::to_string(classes));
+        enterClassKey(key + "\\LocalServer32", "CHART.EXE");
+        enterClassKey(key + "\\TreatAs", StringFromCLSID(chartClass));
+        CHECK(ask(CdbInsertObject, book.instance, &chosen, POINT(), &attributes).status()
+              == (classes < mostClassSources ? Status::Ok : Status::TooManyExtensions));
+    }
+    FreeLibrary(library);
+}
+
+TEST_CASE("a control's members are reached with script values too")
+{
+    GaugeBook book;
+    Client heap;
+    book.client = [&](Notice notice, ARG, ARG) -> ARG {
+        return notice == Notice::GetEnvPacket ? toArg(&heap.packet) : notice != Notice::RefusesControls;
+    };
+    book.setAuthor(false);
+    const OP object = book.record();
+    OCXSITE* const site = findControlSite(object);
+    const auto listOf = [&](const char* item) {
+        VALUE list;
+        REQUIRE((VALUEnewSTACK(&heap.packet, &list, 0) && STACKpush(&heap.packet, list, heap.string(item))));
+        return list;
+    };
+    STATUS status = 0;
+    CHECK(DoSetInstalledProp(object, &status, level, 30, 0, site));
+    CHECK(heap.text(DoCmdCallInstalledMethod(object, &status, "extAmbient", listOf("-707"), site)) == "PageUnits");
+    CHECK(heap.text(DoGetInstalledProp(object, &status, level, 0, 0, site)) == "30");
+    VARIANT valueAndIndex[] = {VariantOfText("two"), VariantOfNumber(VT_I2, 2)};
+    CHECK(DoCmdSetPropertyArrayValueVariant(object, &status, "extMark", 2, valueAndIndex, site));
+    VariantClear(valueAndIndex);
+    CHECK(heap.text(DoCmdGetPropertyArrayValue(object, &status, "extMark", listOf("2"), site)) == "two");
+    CHECK(heap.text(DoGetMethodNames(object, &status, site)).find("extWiden") != std::string::npos);
+    CHECK(status == 0);
+
+    DoGetInstalledProp(object, &status, Property::Name, 0, 0, site);
+    CHECK(status == STATUS(Status::PropertyFailed));
+    DoCmdCallInstalledMethod(object, &status, "extNone", emptyValue, site);
+    CHECK(status == STATUS(Status::UnknownControlMember));
+    DoCmdSetPropertyArrayValue(object, &status, "extMark", emptyValue, site);
+    CHECK(status == STATUS(Status::Failed));
+    book.client = nullptr;
 }

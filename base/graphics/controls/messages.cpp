@@ -193,7 +193,8 @@ std::optional<ARG> lifeMessage(const Control& control, StoreMessage message, ARG
         return 0;
     case AboutToSave:
         byDefault();
-        control.call()->DoCmdSave(status, first != 0, control.site());
+        control.call()->DoCmdSave(status, ARG(first ? SaveOccasion::BookAsOtherFile : SaveOccasion::Book),
+                                  control.site());
         return 0;
     case WriteExtraData:
         byDefault();
@@ -224,9 +225,9 @@ std::optional<ARG> viewMessage(const Control& control, StoreMessage message, ARG
     case EnterView:
         return enterView(control, pointerIn<const WindowOrder>(first), CDBID(second));
     case LeaveView:
-        // A page that nobody shows is let go without a word to its controls. It is left also when this fails.
-        if (STATUS ignored = 0; control.firstView() == CDBID(second))
-            control.call()->DoCmdSave(&ignored, 0, control.site());
+        // A page that nobody shows is let go without a word to its controls.
+        if (control.firstView() == CDBID(second))
+            control.call()->DoCmdSave(status, ARG(SaveOccasion::LeavingView), control.site());
         leaveView(control, first, CDBID(second));
         return 0;
     case Draw:

@@ -16,6 +16,7 @@
 #include "platform/text.h"
 
 #include <map>
+#include <random>
 
 using namespace graphics;
 
@@ -93,11 +94,40 @@ void OCXObjDrawPlaceholder(OP object, DRAWCTX& context)
     Polyline(context.hdc, corners, std::size(corners));
 }
 
+// A view that prints, or makes an image of its page, never gets the control, and must not wait for it.
+bool makesPicture(const DRAWPASS& pass)
+{
+    return !pass.view || pass.view->view->paperDamage || tellView(pass.view->handle, Notice::RefusesControls);
+}
+
+// False: the control can't draw itself there.
+bool drawItself(const Control& control, const DRAWPASS& pass)
+{
+    ControlDrawing how = ControlDrawing::AsPicture;
+    if (!makesPicture(pass)) {
+        const CDBID view = pass.view->handle;
+        listView(control, view);
+        if (!control.livesIn(view) || (isAuthorView(view) && !control.isServer() && mappingOf(view).magnification != 1))
+            return false;
+        how = ControlDrawing::InView;
+    } else if (!control.site() || control.data().hosted == HostedKind::None) {
+        return false;
+    }
+    control.call()->DoCmdDraw(control.status, &pass, uint16_t(how), control.site());
+    return true;
+}
+
 }
 
 CONTROLSTATE& ensureControlState(OP object) { return states[keyOf(object)]; }
 
 OCXSITE* findControlSite(OP object) { return stateOf(object).site; }
+
+uint32_t numberOfThisRun()
+{
+    static const uint32_t number = std::random_device()() | 1;
+    return number;
+}
 
 namespace graphics {
 
@@ -182,14 +212,8 @@ void leaveAllViews(const Control& control)
 
 void drawControl(const Control& control, DRAWPASS& pass, uint16_t how)
 {
-    // The control draws only into its view's window.
-    const CDBID view = pass.view && how != 1 && how != 2 ? pass.view->handle : CDBID{0};
-    listView(control, view);
-    const bool isMagnified = view && isAuthorView(view) && !control.isServer() && mappingOf(view).magnification != 1;
-    if (view == 0 || isMagnified || !control.livesIn(view))
+    if (how == 1 || how == 2 || !drawItself(control, pass))
         OCXObjDrawPlaceholder(control.object, *pass.ctx);
-    else if (control.site())
-        control.call()->DoCmdDraw(control.status, &pass, how, control.site());
 }
 
 }

@@ -7,6 +7,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
+#include "base/store/inplace.h"
 #include "base/store/sources.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -26,6 +27,20 @@ Result<void> flushUndoLogs(const BookEntry& book)
     for (const CDBTHREAD handle : handles)
         if (THREADREC* const thread = findThread(handle))
             TRY(ask(UndoFlush, thread));
+    return {};
+}
+
+// What the user does to an object that is active in place marks no record until the object has saved itself.
+Result<void> askActiveObjects(const BookEntry& book)
+{
+    std::vector<CDBID> views;
+    for (const THREADREC* thread : allThreads())
+        if (thread->book == &book && thread->owner->thread == thread)
+            views.push_back(thread->owner->handle);
+    const SavedContext saved;
+    for (const CDBID view : views)
+        if (const Result<OP> active = ask(InstGetActiveSiteObject, view); active && *active)
+            TRY(sendMessage(*active, StoreMessage::AboutToSave));
     return {};
 }
 
@@ -119,6 +134,8 @@ Result<void> store::saveBook(BookEntry& book, HWND progress, SaveOptions options
     if (book.path.empty())
         return Status::NeverSaved;
     TRY(flushUndoLogs(book));
+    if (!isChanged(book))
+        TRY(askActiveObjects(book));
     if (!isChanged(book))
         return {};
     TRY(prepareSave(book, options, false));

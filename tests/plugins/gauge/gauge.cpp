@@ -1,12 +1,16 @@
 #include "tests/plugins/gauge/gauge.h"
 
 #include "platform/automationobject.h"
+#include "platform/clipboard.h"
 #include "platform/draw.h"
 #include "platform/font.h"
 #include "platform/hosting.h"
 #include "platform/input.h"
+#include "platform/memory.h"
 #include "platform/menu.h"
+#include "platform/presentations.h"
 #include "platform/text.h"
+#include "platform/transfer.h"
 
 #include <cstring>
 #include <stdexcept>
@@ -48,7 +52,7 @@ constexpr char windowClass[] = "TestGauge";
 int living = 0;
 
 class Gauge : public AutomationObject<IConnectionPointContainer, IPersistStreamInit, IOleObject, IViewObject,
-                                      IOleInPlaceObject, IOleInPlaceActiveObject, IOleControl> {
+                                      IOleInPlaceObject, IOleInPlaceActiveObject, IOleControl, ISpecifyPropertyPages> {
 public:
     Gauge() : AutomationObject(TypeInfoOfText(types, members))
     {
@@ -82,6 +86,8 @@ public:
     {
         if (verb == OLEIVERB_HIDE)
             ShowWindow(window_, SW_HIDE);
+        else if (verb == OLEIVERB_PROPERTIES)
+            state_.level = 77;  // as if its user had
         else if (verb != OLEIVERB_DISCARDUNDOSTATE)
             activate(parent, *place, verb != OLEIVERB_INPLACEACTIVATE);
         return S_OK;
@@ -134,16 +140,20 @@ public:
     HRESULT OnFrameWindowActivate(bool) override { return S_OK; }
     HRESULT ResizeBorder(const RECT*, IOleInPlaceUIWindow*, bool) override { return S_OK; }
 
-    HRESULT GetControlInfo(CONTROLINFO*) override { return S_OK; }
-    HRESULT OnMnemonic(MSG*) override { return S_OK; }
+    HRESULT GetControlInfo(CONTROLINFO* info) override
+    {
+        static const HACCEL keys = LoadAccelerators(GetModuleHandle("GAUGE"), 1);
+        return *info = {keys, 1}, S_OK;
+    }
+    HRESULT OnMnemonic(MSG*) override { return state_.level += 10, S_OK; }
     HRESULT OnAmbientPropertyChange(DISPID) override { return S_OK; }
     HRESULT FreezeEvents(bool) override { return S_OK; }
 
-private:
+protected:
     template<class I> ComPtr<I> siteAs() const { return QueryAs<I>(site_.get()); }
     std::string caption() const { return {state_.caption, strnlen(state_.caption, sizeof state_.caption)}; }
 
-    void activate(HWND parent, RECT place, bool withKeys)
+    virtual void activate(HWND parent, RECT place, bool withKeys)
     {
         const auto site = siteAs<IOleInPlaceSite>();
         if (!window_) {
@@ -173,7 +183,7 @@ private:
         return 0;
     }
 
-    void answer(uint32_t message, int16_t character)
+    virtual void answer(uint32_t message, int16_t character)
     {
         const VARIANT zero = VariantOfNumber(VT_I2, 0);
         if (message == WM_LBUTTONDOWN) {
@@ -270,6 +280,115 @@ private:
     SIZE extent_;
 };
 
+// It keeps its state in a storage and has no members. While it is edited it has menus and 20 pixels for tools
+// at the top of the frame, and each click adds 25 to its level.
+class Chart final : public Gauge, public IPersistStorage, public IOleCache {
+public:
+    HRESULT QueryInterface(const IID& wanted, void** object) override
+    {
+        constexpr IID ofControls[] = {IDispatch::iid, IOleControl::iid, IPersistStreamInit::iid,
+                                      IConnectionPointContainer::iid, ISpecifyPropertyPages::iid};
+        if (std::ranges::count(ofControls, wanted))
+            return *object = nullptr, E_NOINTERFACE;
+        if (wanted == IPersistStorage::iid)
+            return GiveOut<IPersistStorage>(this, reinterpret_cast<IPersistStorage**>(object));
+        if (wanted == IOleCache::iid)
+            return GiveOut<IOleCache>(this, reinterpret_cast<IOleCache**>(object));
+        return Gauge::QueryInterface(wanted, object);
+    }
+    uint32_t AddRef() override { return Gauge::AddRef(); }
+    uint32_t Release() override { return Gauge::Release(); }
+
+    HRESULT GetClassID(GUID* id) override { return *id = chartClass, S_OK; }
+    HRESULT InitNew(IStorage*) override { return state_.level = 25, S_OK; }
+    HRESULT Load(IStorage* storage) override
+    {
+        ComPtr<IStream> stream;
+        return SUCCEEDED(storage->OpenStream("Bar", stream.put())) ? Gauge::Load(stream.get()) : E_FAIL;
+    }
+    HRESULT Save(IStorage* storage, bool) override
+    {
+        ComPtr<IStream> stream;
+        storage->CreateStream("Bar", STGM_CREATE, stream.put());
+        return Gauge::Save(stream.get(), true);
+    }
+    HRESULT SaveCompleted(IStorage*) override { return S_OK; }
+    void setLevel(int32_t level) { state_.level = level; }
+
+    // Its icon is blue.
+    HRESULT Cache(uint32_t) override { return state_.tint = RGB(0, 0, 255), S_OK; }
+    HRESULT SetData(uint32_t, HGLOBAL) override { return S_OK; }
+    HRESULT Uncache(uint32_t) override { return S_OK; }
+
+    HRESULT UIDeactivate() override
+    {
+        if (frame_) {
+            frame_->RemoveMenus(menu_);
+            DestroyMenu(menu_);
+        }
+        return Gauge::UIDeactivate();
+    }
+
+private:
+    using Gauge::InitNew, Gauge::Load, Gauge::Save;
+
+    void activate(HWND parent, RECT place, bool) override
+    {
+        if (frame_)
+            return;
+        Gauge::activate(parent, place, true);
+        if (!frame_)
+            return;
+        const RECT tools = {0, 20, 0, 0};
+        std::array<int32_t, 6> groups = {};
+        frame_->InsertMenus(menu_ = CreateMenu(), &groups);
+        frame_->SetMenu(menu_, 0, window_);
+        frame_->SetBorderSpace(&tools);
+    }
+
+    void answer(uint32_t message, int16_t character) override
+    {
+        if (message == WM_PAINT) {
+            Gauge::answer(message, character);
+        } else if (message == WM_LBUTTONDOWN) {
+            state_.level += 25;
+            InvalidateRect(window_, nullptr, false);
+        }
+    }
+
+    HMENU menu_ = 0;
+};
+
+// A chart as its program puts it on the clipboard.
+struct OfferedChart : ComObject<IDataObject> {
+    HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override
+    {
+        if (QueryGetData(format) != S_OK)
+            return DV_E_FORMATETC;
+        medium->tymed = format->tymed;
+        if (format->tymed == TYMED_ISTORAGE)
+            return StgCreateOnMemory(&medium->pstg), OleSave(chart.get(), medium->pstg, false);
+        const OBJECTDESCRIPTOR descriptor = {.clsid = chartClass};
+        medium->hGlobal = GlobalAlloc(GHND, sizeof descriptor);
+        std::memcpy(GlobalLock(medium->hGlobal), &descriptor, sizeof descriptor);
+        return GlobalUnlock(medium->hGlobal), S_OK;
+    }
+    HRESULT QueryGetData(const FORMATETC* asked) override
+    {
+        const auto isAsked = [&](const FORMATETC& own) {
+            return own.cfFormat == asked->cfFormat && own.tymed == asked->tymed;
+        };
+        return std::ranges::any_of(formats, isAsked) ? S_OK : DV_E_FORMATETC;
+    }
+    HRESULT EnumFormatEtc(uint32_t, IEnumFORMATETC** all) override
+    {
+        return CreateFormatEnumerator(formats, nullptr, all);
+    }
+
+    ComPtr<Chart> chart = new Chart;
+    std::vector<FORMATETC> formats = {{.cfFormat = uint16_t(RegisterClipboardFormat("Object Descriptor"))}};
+};
+
 }
 
 HRESULT DllRegisterServer()
@@ -280,8 +399,32 @@ HRESULT DllRegisterServer()
     return S_OK;
 }
 
+int32_t RegisterChart()
+{
+    const std::string id = StringFromCLSID(chartClass), key = "CLSID\\" + id;
+    enterClassKey("Test.Chart\\CLSID", id);
+    enterClassKey(key, "Chart Document");
+    enterClassKey(key + "\\ProgID", "Test.Chart");
+    enterClassKey(key + "\\Insertable", "");
+    for (const char* const server : {"\\LocalServer32", "\\InprocHandler32"})
+        enterClassKey(key + server, GetModuleFileName(GetModuleHandle("GAUGE")));
+    return S_OK;
+}
+
+int32_t OfferChart(int32_t level)
+{
+    const ComPtr<OfferedChart> offer = new OfferedChart;
+    offer->chart->setLevel(level);
+    if (level >= 0)
+        offer->formats.push_back(
+            {.cfFormat = uint16_t(RegisterClipboardFormat("Embedded Object")), .tymed = TYMED_ISTORAGE});
+    return OleSetClipboard(offer.get());
+}
+
 HRESULT DllGetClassObject(const GUID& classId, const IID& wanted, void** factory)
 {
+    if (classId == chartClass)
+        return ComPtr<IClassFactory>(new ClassFactory<Chart>)->QueryInterface(wanted, factory);
     if (classId != gaugeClass)
         return CLASS_E_CLASSNOTAVAILABLE;
     return ComPtr<IClassFactory>(new ClassFactory<Gauge>)->QueryInterface(wanted, factory);

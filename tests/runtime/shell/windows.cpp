@@ -1,12 +1,12 @@
 // What of viewers and their windows needs no book. tests/scenarios/ has the rest.
 
+#include "runtime/shell/inner/windows.h"
 #include "base/classes/pagerequests.h"
 #include "platform/draw.h"
 #include "platform/image.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "runtime/shell/framestyles.h"
-#include "runtime/shell/inner/windows.h"
 #include "runtime/shell/notices.h"
 #include "runtime/shell/pathtext.h"
 #include "runtime/shell/state.h"
@@ -102,12 +102,16 @@ TEST_CASE("a thin caption has its buttons where they are painted, with either bo
         CHECK(frame.pixel(border - 1, 40) == 0);
         CHECK(frame.pixel(1, 30 + border) != 0);
         // The title is too long, and has not been drawn over them.
-        CHECK(std::array{frame.cellAt(border, border), frame.cellAt(right - 28, border), frame.cellAt(right - 14, border)}
-              == std::array{0, 2, 4});
+        CHECK(
+            std::array{frame.cellAt(border, border), frame.cellAt(right - 28, border), frame.cellAt(right - 14, border)}
+            == std::array{0, 2, 4});
 
-        const std::pair<int, int> parts[] = {{edge + 12, HTSYSMENU},         {edge + 13, HTCAPTION},
-                                             {120 - edge - 28, HTCAPTION},   {120 - edge - 27, HTMINBUTTON},
-                                             {120 - edge - 14, HTMINBUTTON}, {120 - edge - 13, HTMAXBUTTON},
+        const std::pair<int, int> parts[] = {{edge + 12, HTSYSMENU},
+                                             {edge + 13, HTCAPTION},
+                                             {120 - edge - 28, HTCAPTION},
+                                             {120 - edge - 27, HTMINBUTTON},
+                                             {120 - edge - 14, HTMINBUTTON},
+                                             {120 - edge - 13, HTMAXBUTTON},
                                              {120, HTNOWHERE}};
         for (const auto& [x, part] : parts)
             CHECK(frame.partAt(x, 8) == part);
