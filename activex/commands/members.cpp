@@ -124,6 +124,15 @@ bool read(Site& site, const CPropertyDescriptor& property, std::span<const VARIA
         && normalize(site, result);
 }
 
+// An author sets no value that he couldn't read back.
+bool mayWriteVariant(Site& site, const CPropertyDescriptor& property)
+{
+    OwnedVariant present;
+    return mayWrite(site, property)
+        && (!site.isAuthorMode() || property.parameterCount > 0 || read(site, property, {}, present)
+            || fail(site, Failure::NotSettableNow, property.name));
+}
+
 // The value comes first.
 bool write(Site& site, const CPropertyDescriptor& property, std::span<VARIANT> arguments)
 {
@@ -135,7 +144,7 @@ bool write(Site& site, const CPropertyDescriptor& property, std::span<VARIANT> a
 
 bool writeIndexed(Site& site, const CPropertyDescriptor& property, std::span<VARIANT> arguments)
 {
-    if (!mayWrite(site, property))
+    if (!mayWriteVariant(site, property))
         return false;
     if (arguments.empty() || (property.parameterCount == 0 && !mayBeCollection(property)))
         return fail(site, Failure::IndexCount, property.name);
@@ -195,7 +204,7 @@ int DoGetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* resu
 int DoSetInstalledPropVariant(OP, STATUS* status, Property number, VARIANT* value, OCXSITE* given)
 {
     return changeProperty(status, given, uint16_t(number), [&](Site& site, const CPropertyDescriptor& property) {
-        return mayWrite(site, property) && write(site, property, {value, 1});
+        return mayWriteVariant(site, property) && write(site, property, {value, 1});
     });
 }
 
