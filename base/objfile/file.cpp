@@ -2,9 +2,12 @@
 
 #include "base/objfile/inner/file.h"
 
+#include "base/objfile/changes.h"
 #include "platform/file.h"
 
 #include <algorithm>
+
+BookChanges bookChanges;
 
 namespace objfile {
 
@@ -148,6 +151,10 @@ Result<void> reserveInBook(ObjFileRecord& file, uint64_t moreBytes)
 
 Result<void> reserveInBook(ObjSegment& segment, uint32_t moreBytes) { return reserveInBook(*segment.file, moreBytes); }
 
-void markChanged(ObjFileRecord& file) { file.state |= OBJ_DIRTY; }
+void markChanged(ObjFileRecord& file)
+{
+    file.state |= OBJ_DIRTY;
+    countChange();
+}
 
 }

@@ -7,6 +7,7 @@
 // - A segment that was given up while somebody held a lock has no slot; its
 //   memory goes with the last lock.
 
+#include "base/objfile/changes.h"
 #include "base/objfile/inner/file.h"
 #include "common/guards.h"
 
@@ -226,6 +227,7 @@ void dropSegment(SegmentSlot& slot)
 {
     if (!slot.segment)
         return;
+    countChangeOfStructure();
     ObjPoolLeave(slot);
     segmentOfSlot[slot.memory] = nullptr;
     delete std::exchange(slot.segment, nullptr);

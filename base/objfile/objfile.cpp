@@ -2,6 +2,7 @@
 
 #include "base/objfile/objfile.h"
 
+#include "base/objfile/changes.h"
 #include "base/objfile/inner/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
@@ -77,6 +78,8 @@ uint16_t ObjGetFileState(STATUS* status, ObjFile file)
 void ObjClearFileDirty(STATUS* status, ObjFile file)
 {
     withFile(status, file, [](ObjFileRecord& open) -> Result<void> {
+        if (open.state & OBJ_DIRTY)
+            countChangeOfStructure();
         open.state &= uint16_t(~OBJ_DIRTY);
         return {};
     });

@@ -7,6 +7,7 @@
 //
 // A failure at any step puts the old book back, and memory is as it was before.
 
+#include "base/objfile/changes.h"
 #include "base/objfile/inner/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
@@ -370,6 +371,7 @@ private:
         file_.bookSpace = std::move(space_);
         file_.unsavedBytes = 0;
         file_.state &= uint16_t(~OBJ_DIRTY);
+        countChangeOfStructure();
         emptyTemporary(file_);
     }
 

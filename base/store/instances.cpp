@@ -5,6 +5,7 @@
 
 #include "base/display/resources.h"
 #include "base/display/view.h"
+#include "base/objfile/changes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "common/guards.h"
@@ -182,6 +183,7 @@ int CdbExclusiveLock(STATUS* status, CDBID handle, int on)
     return answerDone(status, [&] {
         TRY(checkHandle(handle, HandleKind::Either));
         lockHolder = on ? handle : 0;
+        countChangeOfStructure();
         return Status::Ok;
     });
 }

@@ -8,11 +8,13 @@
 #include "base/display/resources.h"
 #include "base/display/view.h"
 #include "base/graphics/transform.h"
+#include "base/objfile/changes.h"
 #include "base/store/classes.h"
 #include "base/store/inner/core.h"
 #include "base/store/inner/references.h"
 #include "base/store/inplace.h"
 #include "base/store/prepare.h"
+#include "common/guards.h"
 #include "platform/input.h"
 #include "platform/window.h"
 
@@ -65,6 +67,10 @@ ARG callClient(const CDBINSTANCE* instance, Notice notice, ARG first, ARG second
     if (!instance || !instance->client)
         return 0;
     const NOTICEBLOCK block{second, instance->window};
+    // The client may do anything, and may read what is half changed.
+    const Replaced anything(bookChanges.onlyValues, false);
+    countChangeOfStructure();
+    const AtExit afterwards(countChangeOfStructure);
     return instance->client(notice, first, &block);
 }
 

@@ -208,6 +208,14 @@ Result<int> get(OP owner, uint16_t list, USERPROPREQ& request)
         return 1;
     }
     const UserPropEntry entry = entryAt(owner, list, *index);
+    if (request.mode == USERPROPREQ::Mode::Place) {
+        if (entry.kind != UserPropKind::Near)
+            return Status::NotSupported;
+        TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleToOP(owner, entry.value)));
+        request.data = block.data();
+        request.length = std::min<uint32_t>(storedBytesFrom(block.data()), lengthBytes + largestNearValue);
+        return 1;
+    }
     if (wantsValue) {
         // A copy: a reference among the values may load pages while it is read.
         TRY_SET(const auto stream, loadUserProp(owner, entry));

@@ -3,6 +3,7 @@
 
 #include "base/store/classes.h"
 
+#include "base/objfile/changes.h"
 #include "base/objfile/streams.h"
 #include "base/store/inner/classtable.h"
 
@@ -19,6 +20,16 @@ ARG callHandler(STATUS* status, const ClassHandlers& handlers, Slot slot, OP rec
         return handlers.message ? handlers.message(status, record, StoreMessage(number), first, second) : 0;
     const PropertyHandler handler = slot == Slot::Get ? handlers.get : handlers.set;
     return handler ? handler(status, record, Property(number), first, second) : 0;
+}
+
+// The messages by which objects and pages are looked for.
+bool changesNothing(StoreMessage message)
+{
+    using enum StoreMessage;
+    constexpr StoreMessage questions[] = {FindPage,    FindLayerPosition, PageNumber,        EnumObjects,
+                                          FindMember,  FindMemberId,      GetMemberPosition, CountMembers,
+                                          ListMembers, HasMethod,         CountOfClass,      HasIndexedProperty};
+    return std::ranges::find(questions, message) != std::end(questions);
 }
 
 ARG sendToLocked(STATUS* status, const Result<RecordLock>& lock, Slot slot, uint16_t number, ARG first, ARG second)
@@ -40,6 +51,8 @@ ARG ObjSendMsgOP(STATUS* status, Slot slot, OP record, uint16_t number, ARG firs
         return 0;
     }
     const ARG result = callHandler(status, row.handlers, slot, record, number, first, second);
+    if (slot == Slot::Set || (slot == Slot::Message && !changesNothing(StoreMessage(number))))
+        countChangeOfValue();
     ObjFlushPendingCloses();
     return result;
 }

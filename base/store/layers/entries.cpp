@@ -10,6 +10,7 @@
 
 #include "base/classes/layer.h"
 #include "base/classes/pagerequests.h"
+#include "base/objfile/changes.h"
 #include "base/store/classes.h"
 #include "base/store/inner/core.h"
 #include "base/store/inner/references.h"
@@ -231,6 +232,7 @@ void store::unloadLayer(LAYERENTRY& layer)
 {
     if (!layer.record)
         return;
+    countChangeOfStructure();
     forPagesOf(layer, unloadLayer);
     layer.unloadStamp = nextObjectId(layer.record);
     LayerPurge(layer.record, &layer);

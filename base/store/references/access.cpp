@@ -7,10 +7,12 @@
 #include "base/classes/root.h"
 #include "base/classes/userproperties.h"
 #include "base/display/paint.h"
+#include "base/objfile/changes.h"
 #include "base/store/classes.h"
 #include "base/store/inner/core.h"
 #include "base/store/instance.h"
 #include "base/value/extended.h"
+#include "common/guards.h"
 
 using namespace store;
 
@@ -91,6 +93,16 @@ bool repaintsAfter(StoreMessage message)
     return !isAmong(message, unseen);
 }
 
+// Setting these leaves the names, order and owners of objects as they are, but for the hotwords of a text.
+bool isOnlyValue(Property property, ObjectClass objectClass)
+{
+    using enum Property;
+    constexpr Property values[] = {UserProperty, Text,    TextRange, Position, Visible, Caption,
+                                   Checked,      Bounds,  Size,      Enabled,  Invert,  FillColor,
+                                   StrokeColor,  RgbFill, RgbStroke, Vertices};
+    return objectClass <= ObjectClass::LastBuiltIn && objectClass != ObjectClass::Ole && isAmong(property, values);
+}
+
 // Without a thread nothing is recorded for undo. A field that knows of no instance keeps no caret in mind.
 void setCaller(CDBINSTANCE* instance, const Target& target)
 {
@@ -127,6 +139,8 @@ Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
         setCaller(instance, target);
         makeCurrent(target);
     }
+    const Replaced kind(bookChanges.onlyValues,
+                        request.slot == Slot::Set && isOnlyValue(Property(request.number), classOf(target.record)));
     const auto result = ask(ObjSendMsgOP, request.slot, target.record, request.number, request.first, request.second);
     if (request.repaints && layer && layer->record) {
         STATUS ignored;  // the damage stays, and the change is made

@@ -1,15 +1,16 @@
-// The answers to the last searches for handlers. One that is asked for again moves a step to
-// the front, and a new one takes the last place: what is sent often stays.
+// The answers to the last searches for handlers. When there are too many, all are forgotten.
 //
 // An entry holds a count of the object that was asked and of the one that answers, so that
 // their references can't come to name others.
 
 #include "base/value/handlercache.h"
 
+#include "base/objfile/changes.h"
 #include "base/value/heap.h"
 #include "base/value/inner/scripts.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 uint32_t handlerGeneration = 1;
 
@@ -17,7 +18,7 @@ namespace value {
 
 namespace {
 
-constexpr size_t cacheEntries = 100;
+constexpr size_t cacheEntries = 1024;
 
 struct Entry {
     uint16_t nameHash, category, mode;
@@ -36,25 +37,24 @@ struct Entry {
     }
 };
 
-std::vector<Entry>& entries()
+using Entries = std::unordered_multimap<uint64_t, Entry>;
+
+Entries& entries()
 {
     // Never destroyed: at the end of the process the store may have gone before it.
-    static auto& inOrder = *new std::vector<Entry>;
-    return inOrder;
+    static auto& byQuestion = *new Entries;
+    return byQuestion;
 }
+
+uint64_t keyOf(const MSGPACKET& question) { return uint64_t{question.searchFrom.word} << 16 | question.nameHash; }
 
 }
 
 const Answer* findCachedAnswer(const MSGPACKET& question)
 {
-    auto entry = std::ranges::find_if(entries(), [&](const Entry& e) { return e.answers(question); });
-    if (entry == entries().end())
-        return nullptr;
-    if (entry != entries().begin()) {
-        std::iter_swap(entry, entry - 1);
-        --entry;
-    }
-    return &entry->answer;
+    const auto [first, last] = entries().equal_range(keyOf(question));
+    const auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second.answers(question); });
+    return found == last ? nullptr : &found->second.answer;
 }
 
 void cacheAnswer(const MSGPACKET& question, Answer answer)
@@ -67,13 +67,13 @@ void cacheAnswer(const MSGPACKET& question, Answer answer)
                 {question.searchList, question.searchCount},
                 question.name,
                 std::move(answer)};
-    if (entries().size() < cacheEntries) {
-        entries().push_back(std::move(entry));
-    } else {
+    Entries forgotten;
+    if (entries().size() >= cacheEntries) {
         // The machine may know the references that are given back now.
         handlerGeneration++;
-        std::swap(entries().back(), entry);
+        forgotten.swap(entries());
     }
+    entries().emplace(keyOf(question), std::move(entry));
 }
 
 }
@@ -83,8 +83,9 @@ using namespace value;
 void HCachePurge()
 {
     handlerGeneration++;
+    countChangeOfStructure();
     // The last count of a layer may bring the store back here.
-    const std::vector<Entry> forgotten = std::exchange(entries(), {});
+    const Entries forgotten = std::exchange(entries(), {});
 }
 
 void HCacheScriptChanged(OP owner)

@@ -4,6 +4,7 @@
 
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/code.h"
+#include "runtime/interp/inner/known.h"
 #include "runtime/interp/needs.h"
 
 #include <bit>
@@ -37,6 +38,7 @@ const Instruction* exitWithoutValue();
 // Makes one instruction of the first ones, as many as it answers. Joined jumps
 // have their target in 16 bits.
 size_t join(std::span<const Instruction> code, Instruction* made);
+size_t joinObjects(std::span<const Instruction> code, Instruction* made);
 bool isJoinedJump(uint16_t op);
 // The same for a calculation, which may take several; 0: none begins here. Results on the
 // way need scratch places, which a handler has unless it fills its part of the stack.
@@ -155,10 +157,10 @@ inline MessageObjects objectsAt(const uint32_t* sp)
 // A property that a script reads or writes, by its compiled name (hash, text).
 // The address of the handler that answers; 0: *value has the answer, or it is
 // set, or an error was recorded. The arguments begin with the value to set.
-Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects, const uint32_t* arguments,
-              uint16_t argumentBytes, VALUE* value);
+Addr32 access(const Instruction* site, uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
+              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value);
 
-// The handler that answered an instruction last, for the same objects.
+// The handler that answered an instruction for these objects.
 struct KnownHandler {
     const Instruction* sender = nullptr;
     uint64_t objects = 0;
@@ -167,11 +169,12 @@ struct KnownHandler {
     Code* code = nullptr;
     uint8_t runMode = 0;
 };
-extern KnownHandler knownHandlers[256];
+extern KnownHandler knownHandlers[1024];
 
-inline KnownHandler& knownHandler(const Instruction* sender)
+inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
 {
-    return knownHandlers[(reinterpret_cast<uintptr_t>(sender) / sizeof *sender) % std::size(knownHandlers)];
+    const uintptr_t place = reinterpret_cast<uintptr_t>(sender) / sizeof *sender + (objects >> 32) * 36 + objects;
+    return knownHandlers[place % std::size(knownHandlers)];
 }
 
 // The system variable that an instruction named last. All are forgotten by raising the epoch.
@@ -188,8 +191,8 @@ VALUE* learnVariable(KnownVariable& known, const Instruction* user, const std::b
 // False: it has to be set in the usual way.
 bool replaceFraction(VALUE held, double number);
 
-// Scripts hold `self` and `target` through slots of their heap. Handlers that call
-// each other share those of the outermost one: its frame outlives theirs.
+// Scripts hold `self` and `target` through slots of their heap. When these get no lasting
+// ones, handlers that call each other share those of the first: its frame outlives theirs.
 struct SharedSlot {
     VALUE reference;     // as the store has it; {}: none
     VALUE value;         // as scripts have it
@@ -198,7 +201,6 @@ struct SharedSlot {
 extern SharedSlot sharedSlots[2];
 extern uint16_t sharedLevel;  // the higher one
 
-inline bool isStoreReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic; }
 // Whether the slot still holds its reference; a collection may have emptied it.
 inline bool isFilled(const VALUEHEAP* heap, const SharedSlot& slot)
 {
@@ -210,18 +212,8 @@ void forgetSharedSlots(uint16_t level);
 // What two script values refer to. The same object may have several values.
 inline uint64_t identity(const VALUEHEAP* heap, MessageObjects objects)
 {
-    const auto reference = [&](VALUE object) {
-        for (const SharedSlot& slot : sharedSlots)
-            if (slot.value == object && slot.reference.word)
-                return slot.reference.word;
-        const KIND kind = kindOf(object);
-        return (kind != KindBook && kind != KindLayer && kind != KindGraphic)
-                || HeapValueToCdbValue(heap, object, &object)
-            ? object.word
-            : 0;
-    };
-    const uint64_t target = reference(objects.target);
-    return target << 32 | (objects.searchFrom == objects.target ? target : reference(objects.searchFrom));
+    const uint64_t target = heldBy(heap, objects.target).word;
+    return target << 32 | (objects.searchFrom == objects.target ? target : heldBy(heap, objects.searchFrom).word);
 }
 
 // After a message was sent: who answers becomes `self`, and the objects that

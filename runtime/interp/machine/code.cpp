@@ -312,7 +312,7 @@ Code* keep(std::unique_ptr<Code> code)
 
 void forgetWhatInstructionsKnow()
 {
-    std::ranges::fill(knownHandlers, KnownHandler());
+    handlerGeneration++;
     variableEpoch++;
 }
 

@@ -36,8 +36,6 @@ std::vector<void (*)(const KeepValue&)>& allRoots()
 
 std::vector<VALUE> keptUntilIdle;
 
-constexpr bool isSlot(VALUE value) { return kindOf(value) >= KindBook && kindOf(value) <= KindGraphic; }
-
 class Marking {
 public:
     explicit Marking(uint16_t firstFrame) : first_(firstFrame)

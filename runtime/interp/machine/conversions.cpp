@@ -143,6 +143,8 @@ uint32_t* convertValue(uint32_t* sp, Instruction i)
     VALUE converted;
     if (!VALUEas(&environment, uint16_t(i.value), &converted, {*sp}))
         return nullptr;
+    if (converted.word == *sp)
+        learnType(uint8_t(i.value), converted);
     *sp = converted.word;
     return sp;
 }

@@ -182,6 +182,7 @@ void AbortToCurrentRecord()
     Environment& env = environment;
     if (!env.record)
         return;
+    forgetSharedSlots(uint16_t(env.record->level + 1));
     while (env.heap->frameCount > env.record->level + 1)
         HeapReleaseFrame(env.heap);
     env.frame = env.record->level;

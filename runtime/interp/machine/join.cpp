@@ -230,7 +230,8 @@ bool isJoinedJump(uint16_t op) { return (op >= OP_UNLESS_WORD_EQUAL && op <= OP_
 
 size_t join(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt : {joinStep, joinArithmetic, joinElement, joinLength, joinText, joinValues, joinCalls})
+    for (const auto attempt :
+         {joinStep, joinObjects, joinArithmetic, joinElement, joinLength, joinText, joinValues, joinCalls})
         if (const size_t used = attempt(code, made))
             return used;
     return 1;

@@ -36,7 +36,7 @@ namespace interp {
 
 Call calls[callLimit];
 Call* topCall = calls;
-KnownHandler knownHandlers[256];
+KnownHandler knownHandlers[1024];
 SharedSlot sharedSlots[2];
 uint16_t sharedLevel = 0;
 Code* runningCode = nullptr;
@@ -251,6 +251,8 @@ inline VALUE valueOf(const Environment& env, unsigned which, VALUE object)
 {
     if (!isStoreReference(object))
         return object;
+    if (const VALUE lasting = findLasting(object); lasting != VALUE())
+        return lasting;
     const SharedSlot& shared = sharedSlots[which];
     return shared.reference == object && isFilled(env.heap, shared) ? shared.value : VALUE();
 }
@@ -413,8 +415,9 @@ inline VALUE* findVariable(const Instruction* user, const Code& code)
 // its handler becomes the receiver.
 IN_THE_LOOP Code* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
 {
-    const KnownHandler& known = knownHandler(sender);
-    if (known.sender != sender || known.generation != handlerGeneration || known.objects != identity(env.heap, objects))
+    const uint64_t receivers = identity(env.heap, objects);
+    const KnownHandler& known = knownHandler(sender, receivers);
+    if (known.sender != sender || known.generation != handlerGeneration || known.objects != receivers)
         return nullptr;
     env.self = known.owner;
     env.target = {uint32_t(known.objects >> 32)};
@@ -430,11 +433,26 @@ void rememberHandler(const Instruction* sender, MessageObjects objects, Addr32 h
     if (env.message.event || isMonitored() || !isStoreReference({uint32_t(receivers)})
         || !isStoreReference({uint32_t(receivers >> 32)}))
         return;
-    // What the system answers for a control needs the member's name, which only the search leaves behind.
-    if (env.runMode == AnsweredBySystem && env.message.category != MessageHandle)
+    // What the system does needs what only the search leaves behind, such as the name of a control's member.
+    if (isOwnCode(handler))
         return;
     if (Code* const code = handler ? codeAt(handler) : nullptr)
-        knownHandler(sender) = {sender, receivers, handlerGeneration, env.self, code, env.runMode};
+        knownHandler(sender, receivers) = {sender, receivers, handlerGeneration, env.self, code, env.runMode};
+}
+
+// The object of an instruction that reads a property.
+inline VALUE subjectOf(const Instruction* ip, const uint32_t* sp, const uint8_t* fp)
+{
+    return ip->a ? load<VALUE>(fp + ip->a) : VALUE{*sp};
+}
+
+bool newDigits(int32_t number, uint32_t* word)
+{
+    char digits[12];
+    VALUE made;
+    const bool isMade = newString(&environment, &made, {digits, std::to_chars(digits, std::end(digits), number).ptr});
+    *word = made.word;
+    return isMade;
 }
 
 }
@@ -1016,6 +1034,8 @@ L_OP_STRING_RESULT:
 L_OP_CONVERT:
     if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
         NEXT;
+    if (isKnownToBe(uint8_t(ip->value), env.heap, {*sp}))
+        NEXT;
     SLOW(convertValue(sp, *ip));
 L_OP_BRIEF_TEXT:
     if (*sp >> 26 == KindInteger) {
@@ -1238,14 +1258,17 @@ L_OP_TEXTS_DIFFER:
 
     // Messages. The first four leave the address of the code that answers, for
     // the call that follows.
+L_OP_FORWARD_NAMED:
+    // It goes on from the level of the loop that waits, if there is one.
+    if (env.idleLevel + 1 == env.frame)
+        env.idleLevel = env.frame;
 L_OP_SEND_NAMED:
+L_OP_SEND_NUMBERED:
     if (const Code* const known = recallHandler(env, ip, objectsAt(sp))) {
         *++sp = known->address;
         NEXT;
     }
-L_OP_SEND_NAMED_BY_VALUE:
-L_OP_SEND_NUMBERED:
-L_OP_FORWARD_NAMED : {
+L_OP_SEND_NAMED_BY_VALUE : {
     save();
     const MessageObjects objects = objectsAt(sp);
     const uint32_t section = HeapEnterCritSect(env.heap);
@@ -1253,7 +1276,7 @@ L_OP_FORWARD_NAMED : {
     HeapLeaveCritSect(env.heap, section);
     if (!after)
         goto failed;
-    if (ip->op == OP_SEND_NAMED)
+    if (ip->op != OP_SEND_NAMED_BY_VALUE)
         rememberHandler(ip, objects, *after);
     sp = after;
     NEXT;
@@ -1291,6 +1314,17 @@ L_OP_ASK : {
     sp[0] = sp[1] = object.word;
 }
 L_OP_SEND_ACCESSOR:
+    if (const KnownUserProperty* const known = recallUserProperty(env.heap, ip, {*sp});
+        known && ip->b() == 0 && sp[0] == sp[1]) {
+        if (VALUE value; (ip->op == OP_ASK || ip->a == MessageGet) && getWord(*known, &value)) {
+            *++sp = value.word;
+            NEXT;
+        }
+        if (ip->op != OP_ASK && ip->a == MessageSet && setWord(*known, {sp[2]})) {
+            sp += 3;
+            NEXT;
+        }
+    }
 L_OP_FORWARD_ACCESSOR : {
     const MessageObjects objects = objectsAt(sp);
     const bool forward = ip->op == OP_FORWARD_ACCESSOR;
@@ -1320,12 +1354,12 @@ L_OP_FORWARD_ACCESSOR : {
     save();
     const uint32_t section = HeapEnterCritSect(env.heap);
     VALUE value = emptyValue;
-    target = access(category, forward, regionBase + code->address + name, objects, arguments, argumentBytes, &value);
+    target =
+        access(ip, category, forward, regionBase + code->address + name, objects, arguments, argumentBytes, &value);
     HeapLeaveCritSect(env.heap, section);
     if (target) {
         noteReceiver(SendResult::Found);
-        if (!forward)
-            rememberHandler(ip, objects, target);
+        rememberHandler(ip, objects, target);
         sp = arguments;
         *--sp = argumentBytes + (category == MessageSet ? 4u : 0u);
         goto call;
@@ -1362,6 +1396,11 @@ L_OP_LOAD_SPECIAL:
             *--sp = object.word;
             NEXT;
         }
+    if (const VALUE object = ip->value < 3 ? findLasting(specialSlot(unsigned(ip->value))) : VALUE();
+        object != VALUE()) {
+        *--sp = object.word;
+        NEXT;
+    }
     SLOW(loadSpecial(sp, *ip));
 L_OP_STORE_SPECIAL:
     SLOW(storeSpecial(sp, *ip));
@@ -1805,6 +1844,65 @@ L_OP_STORE_AS : {
         goto failed;
     store(fp + ip->a, *converted);
     sp = converted + 1;
+    NEXT;
+}
+L_OP_PROPERTY:
+    if (const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), uint32_t(ip->value))) {
+        sp -= ip->a != 0;
+        *sp = known->word;
+        NEXT;
+    }
+    goto plainly;
+L_OP_COPY_OF_PROPERTY:
+    if (const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), uint32_t(ip->value))) {
+        save();
+        uint32_t copy = known->word;
+        if (!copyOwned(&copy, currentFrame))
+            goto failed;
+        sp -= ip->a != 0;
+        *sp = copy;
+        NEXT;
+    }
+    goto plainly;
+L_OP_ITEM_OF_POINT:
+L_OP_ITEM_OF_RECT : {
+    const bool isPoint = ip->op == OP_ITEM_OF_POINT;
+    const uint32_t question = questionOf(Property(ip->b()), isPoint ? Routine::PropGetPoint : Routine::PropGetRect);
+    const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), question);
+    if (!known || (!isPoint && kindOf({known->word}) != KindRect))
+        goto plainly;
+    const int index = ip->c() / 2;
+    const int32_t number = isPoint
+        ? int16_t(known->word >> 16 * index)
+        : load<int32_t>(regionBase + HeapValueToAddress(env.heap, {known->word}) + 4 * index);
+    uint32_t item = makeValue(KindInteger, uint32_t(number)).word;
+    if (ip->c() % 2 == 0) {
+        save();
+        if (uint32_t made; newDigits(number, &made))
+            item = made;
+        else
+            goto failed;
+    }
+    sp -= ip->a != 0;
+    *sp = item;
+    NEXT;
+}
+L_OP_MOVE_OBJECT:
+L_OP_LOAD_OBJECT_TWICE : {
+    uint32_t object = LOCAL(uint32_t);
+    if (!isKnownToBe(uint8_t(ip->b()), env.heap, {object})) {
+        save();
+        uint32_t converted = object;
+        if (!convertValue(&converted, {OP_CONVERT, 0, ip->b()}))
+            goto failed;
+        object = converted;
+    }
+    if (ip->op == OP_MOVE_OBJECT) {
+        store(fp + ip->c(), object);
+        NEXT;
+    }
+    sp -= 2;
+    sp[0] = sp[1] = object;
     NEXT;
 }
 L_OP_LOAD_TWICE:

@@ -2,6 +2,7 @@
 
 #include "runtime/interp/interp.h"
 
+#include "common/guards.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/inner/calls.h"
 
@@ -27,6 +28,7 @@ public:
         VLHeapSaveCritSect(env.heap, &section_);
         const HEAPSECTION none{0, section_.count};
         VLHeapRestoreCritSect(env.heap, &none);
+        countChangeOfValue();  // the store may be in the middle of one
         record.level = env.frame;
         record.previous = env.record;
         record.position = env.position;
@@ -90,6 +92,7 @@ private:
     Call* caller_;
     Code* code_;
     HEAPSECTION section_;
+    const Replaced<bool> anyChange_{bookChanges.onlyValues, false};
     bool fits_ = false;
     bool restored_ = false;
 };

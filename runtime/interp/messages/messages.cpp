@@ -15,13 +15,6 @@ namespace {
 
 const char* nameOf(const std::byte* compiled) { return reinterpret_cast<const char*>(compiled) + 2; }
 
-// Forwarding goes on from the level of the loop that waits, if there is one.
-void raiseIdleLevel()
-{
-    if (environment.idleLevel + 1 == environment.frame)
-        environment.idleLevel = environment.frame;
-}
-
 }
 
 void noteReceiver(SendResult result)
@@ -54,8 +47,6 @@ uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
         found = SendMsgBySymbol(category, ScriptMessage(i.value), packet, objects);
         break;
     default:
-        if (i.op == OP_FORWARD_NAMED)
-            raiseIdleLevel();
         found =
             SendMsgByPcodeName(i.op == OP_FORWARD_NAMED, reinterpret_cast<uint8_t*>(PtrOf(code + uint32_t(i.value))),
                                category, packet, objects);
@@ -69,8 +60,8 @@ uint32_t* findHandler(uint32_t* sp, Instruction i, Addr32 code)
     return sp;
 }
 
-Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObjects objects, const uint32_t* arguments,
-              uint16_t argumentBytes, VALUE* value)
+Addr32 access(const Instruction* site, uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
+              const uint32_t* arguments, uint16_t argumentBytes, VALUE* value)
 {
     MSGPACKET* const packet = &environment.message;
     const bool sets = category == MessageSet;
@@ -84,11 +75,20 @@ Addr32 access(uint16_t category, bool forward, const std::byte* name, MessageObj
     }
     // A list has no handlers, but its objects have properties to set.
     const bool isList = kindOf(objects.target) == KindStack;
-    if (!isList && SendMsgByPcodeName(forward, reinterpret_cast<const uint8_t*>(name), category, packet, objects))
-        return packet->code;
-    if (environment.severity)
-        return 0;
-    if (sets)
+    const bool isFirstAsked = !forward && objects.searchFrom == objects.target && (sets || category == MessageGet);
+    KnownUserProperty* known = isFirstAsked ? recallUserProperty(environment.heap, site, objects.target) : nullptr;
+    if (!known) {
+        if (!isList && SendMsgByPcodeName(forward, reinterpret_cast<const uint8_t*>(name), category, packet, objects))
+            return packet->code;
+        if (environment.severity)
+            return 0;
+        known = isFirstAsked ? learnUserProperty(site, objects.target) : nullptr;
+    }
+    if (known && count == 0 && sets)
+        setUserProperty(*known, objects.target, nameOf(name), values[0]);
+    else if (known && count == 0)
+        *value = getUserProperty(*known, objects.target, nameOf(name));
+    else if (sets)
         PropFallbackSetArgs(objects.searchFrom, nameOf(name), values[0], count, values + 1);
     else
         *value = PropFallbackGetArgs(objects.searchFrom, nameOf(name), count, values);
@@ -120,7 +120,9 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
 
 void forgetSharedSlots(uint16_t level)
 {
-    sharedLevel = 0;
+    if (level <= 1)
+        forgetLastingObjects();
+    sharedLevel = hasLastingObjects();
     for (SharedSlot& slot : sharedSlots) {
         if (slot.level >= level)
             slot = {};
@@ -140,8 +142,9 @@ uint32_t* loadSpecial(uint32_t* sp, Instruction i)
         return nullptr;
     }
     const VALUE object = i.value == viewerSlot ? environment.currentViewer : specialSlot(unsigned(i.value));
-    VALUE value = object;
-    if (isStoreReference(object)) {
+    const VALUE lasting = ensureLasting(object);
+    VALUE value = lasting == VALUE() ? object : lasting;
+    if (isStoreReference(value)) {
         if (!HeapFindCDBValue(environment.heap, environment.frame, object, &value)) {
             raiseError(SeverityNumber, ScriptError::NoMemory);
             return nullptr;

@@ -65,6 +65,22 @@ uint32_t pageCountOf(VALUE container)
     return ZaCdbGetVALUEex(&count, container, Property::PageCount) ? uint32_t(count) : 0;
 }
 
+VALUE searchPage(const Naming& naming)
+{
+    const VALUE container = storeReference(naming.container);
+    const bool isNumber = naming.by == Naming::Number;
+    const std::string text(naming.name);
+    if (isBook(container))
+        return isNumber ? pageOf(container, PageBy::Index, naming.number - 1)
+                        : pageOf(container, PageBy::Name, text.c_str());
+    const int32_t number = isNumber ? int32_t(naming.number) : VALUEatol(text.c_str());
+    if (number == 0 && !text.empty() && text != "0")
+        return pageOfBackground(container, 0, text.c_str());
+    if (number <= 0 || number > UINT16_MAX)
+        return refuse(SeverityNumber, ScriptError::NoPageNumber, number);
+    return pageOfBackground(container, uint16_t(number - 1));
+}
+
 VALUE bookByName(const char* name)
 {
     if (!name || !*name)
@@ -75,22 +91,18 @@ VALUE bookByName(const char* name)
 
 }
 
-VALUE pageById(uint32_t id, VALUE book) { return pageOf(book, PageBy::Id, id); }
+VALUE pageById(uint32_t id, VALUE book)
+{
+    return findNamed({book, ObjectClass::Page, Naming::Id, id}, [&] { return pageOf(book, PageBy::Id, id); });
+}
 
 VALUE pageInContainer(uint32_t numberOrText, VALUE container)
 {
-    container = storeReference(container);
     const bool isNumber = numberOrText != 0 && numberOrText < firstAddress;
-    const std::string text(isNumber ? "" : TextAt(numberOrText, slotBytes).value_or(""));
-    if (isBook(container))
-        return isNumber ? pageOf(container, PageBy::Index, numberOrText - 1)
-                        : pageOf(container, PageBy::Name, text.c_str());
-    const int32_t number = isNumber ? int32_t(numberOrText) : VALUEatol(text.c_str());
-    if (number == 0 && !text.empty() && text != "0")
-        return pageOfBackground(container, 0, text.c_str());
-    if (number <= 0 || number > UINT16_MAX)
-        return refuse(SeverityNumber, ScriptError::NoPageNumber, number);
-    return pageOfBackground(container, uint16_t(number - 1));
+    const Naming naming = isNumber
+        ? Naming{container, ObjectClass::Page, Naming::Number, numberOrText}
+        : Naming{container, ObjectClass::Page, Naming::Name, 0, TextAt(numberOrText, slotBytes).value_or("")};
+    return findNamed(naming, [&] { return searchPage(naming); });
 }
 
 VALUE pageByOrdinal(uint16_t word, VALUE container)
@@ -108,7 +120,9 @@ VALUE pageByOrdinal(uint16_t word, VALUE container)
             index = uint16_t((second * count * 3 + first) % count);
         }
     }
-    return isBook(container) ? pageOf(container, PageBy::Index, index) : pageOfBackground(container, index);
+    return findNamed({container, ObjectClass::Page, Naming::Number, index + 1u}, [&] {
+        return isBook(container) ? pageOf(container, PageBy::Index, index) : pageOfBackground(container, index);
+    });
 }
 
 // From the page on show; at the ends of the book or background it goes round.

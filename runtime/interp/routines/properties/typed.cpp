@@ -6,6 +6,7 @@
 #include "pcode/accessors.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/inner/known.h"
 #include "runtime/interp/properties.h"
 
 namespace {
@@ -36,10 +37,18 @@ template<Routine routine, auto function> struct Numbered;
 template<Routine routine, class R, class... Rest, R (*function)(Property, Rest...)> struct Numbered<routine, function> {
     static R call(uint16_t property, Rest... rest)
     {
-        if (isRoutineOf(Property(property), routine))
-            return function(Property(property), rest...);
-        interp::raiseError(SeverityNumber, ScriptError::Internal);
-        return R();
+        if (!isRoutineOf(Property(property), routine)) {
+            interp::raiseError(SeverityNumber, ScriptError::Internal);
+            return R();
+        }
+        if constexpr (std::is_void_v<R>) {
+            function(Property(property), rest...);
+        } else {
+            const uint64_t changes = bookChanges.all;
+            const R answer = function(Property(property), rest...);
+            interp::learnProperty(rest..., Property(property), routine, calls::word(answer), changes);
+            return answer;
+        }
     }
 };
 

@@ -10,6 +10,7 @@
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
+#include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/random.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/storecalls.h"
@@ -65,11 +66,38 @@ VALUE makeText(std::string_view text)
     return newString(&environment, &value, text) ? value : emptyValue;
 }
 
+std::string_view partIn(std::string_view text, uint32_t range)
+{
+    return text.substr(std::min<size_t>(LOWORD(range), text.size()), HIWORD(range));
+}
+
 uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
 {
+    if (const std::string_view text = knownTextOf(field); !text.empty()) {
+        const std::string_view part = partIn(text, range);
+        if (type == ChunkByte)
+            return uint16_t(part.size());
+        CHUNKLAST last;
+        CdbCHUNKlast(type, part.data(), uint16_t(part.size()), &last);
+        return last.count;
+    }
     ARG count = 0;
     ZaCdbGetVALUEex(&count, field, Property::ChunkCount, type, range);
     return uint16_t(count);
+}
+
+// As the field would answer.
+bool locateIn(std::string_view text, uint32_t wanted, CHUNKRECORD& chunk)
+{
+    const std::string_view part = partIn(text, packedRange(chunk.start, chunk.length));
+    CHUNKFOUND place;
+    const bool found =
+        CdbCHUNKfind(chunk.type, LOWORD(wanted), HIWORD(wanted), part.data(), uint16_t(part.size()), &place);
+    chunk.found = place.found;
+    chunk.start = uint16_t(place.start + (part.data() - text.data()));
+    chunk.length = place.length;
+    chunk.missing = place.missing;
+    return found;
 }
 
 // The part that a preposition means: itself, or the place before or after it.
@@ -130,6 +158,8 @@ int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
             return 0;
         wanted = resolve(last, count);
     }
+    if (const std::string_view text = knownTextOf(field); !text.empty())
+        return locateIn(text, wanted, *chunk);
     ARG answer = 0;
     return ZaCdbGetVALUEex(&answer, field, Property::ChunkPlace, ARG(wanted), reinterpret_cast<ARG>(chunk)) && answer;
 }
@@ -138,8 +168,10 @@ VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
 {
     if (!chunk->length)
         return emptyValue;
+    const uint32_t range = packedRange(chunk->start, chunk->length);
+    if (const std::string_view whole = knownTextOf({chunk->source}); !whole.empty())
+        return makeText(partIn(whole, range));
     ARG text = 0;
-    const ARG range = packedRange(chunk->start, chunk->length);
     if (!ZaCdbGetVALUEex(&text, {chunk->source}, Property::TextRange, reinterpret_cast<ARG>(&environment), range))
         return emptyValue;
     return {uint32_t(text)};

@@ -50,35 +50,37 @@ uint16_t subtractWords(uint16_t a, uint16_t b) { return uint16_t(a - b); }
 uint16_t incrementWord(uint16_t number) { return uint16_t(number + 1); }
 
 // Layers and objects by their id or name, in the book or layer that has them.
-template<class By> VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, By, ARG), VALUE owner,
-                              ObjectClass kind, By how, ARG which)
+template<class By>
+VALUE made(int (*maker)(ENVPACKET*, VALUE*, VALUE, ObjectClass, By, ARG), By how, const Naming& naming)
 {
-    VALUE reference = noValue;
-    maker(&environment, &reference, owner, kind, how, which);
-    return reference;
+    return findNamed(naming, [&] {
+        VALUE reference = noValue;
+        maker(&environment, &reference, naming.container, naming.objectClass, how,
+              naming.by == Naming::Name ? ARG(naming.name.data()) : ARG(naming.number));
+        return reference;
+    });
 }
 
-ARG textArgument(uint32_t address)
+Naming byName(VALUE container, ObjectClass objectClass, uint32_t address)
 {
-    const auto text = TextAt(address, slotBytes);
-    return ARG(text ? text->data() : nullptr);
+    return {container, objectClass, Naming::Name, 0, TextAt(address, slotBytes).value_or(std::string_view())};
 }
 
 VALUE backgroundById(uint32_t id, VALUE book)
 {
-    return made(VALUEnewLAYER, book, ObjectClass::Background, PageBy::BackgroundId, ARG(id));
+    return made(VALUEnewLAYER, PageBy::BackgroundId, {book, ObjectClass::Background, Naming::Id, id});
 }
 VALUE backgroundByName(uint32_t name, VALUE book)
 {
-    return made(VALUEnewLAYER, book, ObjectClass::Background, PageBy::BackgroundName, textArgument(name));
+    return made(VALUEnewLAYER, PageBy::BackgroundName, byName(book, ObjectClass::Background, name));
 }
 VALUE graphicById(uint16_t kind, uint32_t id, VALUE layer)
 {
-    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), ObjectBy::Id, ARG(id));
+    return made(VALUEnewGRAPHIC, ObjectBy::Id, {layer, ObjectClass(kind), Naming::Id, id});
 }
 VALUE graphicByName(uint16_t kind, uint32_t name, VALUE layer)
 {
-    return made(VALUEnewGRAPHIC, layer, ObjectClass(kind), ObjectBy::Name, textArgument(name));
+    return made(VALUEnewGRAPHIC, ObjectBy::Name, byName(layer, ObjectClass(kind), name));
 }
 
 BUILTIN(PushItem, pushItem)

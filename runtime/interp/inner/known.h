@@ -1,0 +1,190 @@
+// What running scripts have found out about objects, so that a loop doesn't ask the store again and again.
+//
+// - An object that scripts meet gets a lasting value: a slot in the frame of the outermost handler,
+//   which serves all handlers under it and keeps the reference from naming anything else.
+// - A name leads to the same object while bookChanges.ofStructure stays.
+// - A property has the same value, and a user property lies at the same place, while bookChanges.all stays.
+// - No handler answers for a user property while handlerGeneration stays.
+// - When the outermost handler ends, its slots go and both counts of changes go up.
+//
+// Only answers are kept that came without an error, of classes that keep all in their records.
+#pragma once
+
+#include "base/objfile/changes.h"
+#include "base/store/numbers.h"
+#include "base/value/handlercache.h"
+#include "common/records.h"
+#include "pcode/routines.h"
+#include "runtime/interp/environment.h"
+#include "runtime/interp/inner/code.h"
+
+#include <string_view>
+
+namespace interp {
+
+constexpr bool isStoreReference(VALUE value) { return kindOf(value) >= KindCdbBook && kindOf(value) <= KindCdbGraphic; }
+constexpr bool isSlot(VALUE value) { return kindOf(value) >= KindBook && kindOf(value) <= KindGraphic; }
+
+// What a slot holds; other values as they are. Damaged code may make that any word, so it serves
+// only to look up what was learned from a checked one.
+__attribute__((no_sanitize("address"))) inline VALUE heldBy(const VALUEHEAP* heap, VALUE value)
+{
+    if (!isSlot(value))
+        return value;
+    const Addr32 address = HeapValueToAddress(heap, value);
+    VALUE held;
+    if (address >= slotBytes)
+        __builtin_memcpy(&held.word, regionBase + address, sizeof held.word);
+    return held;
+}
+
+template<size_t size> constexpr size_t spreadOver(uint64_t key) { return (key * 0x9E3779B97F4A7C15 >> 40) % size; }
+
+// Objects (objects.cpp)
+
+struct LastingObject {
+    VALUE reference, value;
+};
+extern LastingObject lastingObjects[4096];
+
+// References are numbered in turn within each kind.
+inline LastingObject& lastingPlaceOf(VALUE reference)
+{
+    return lastingObjects[(uint16_t(reference.word) * 3u + kindOf(reference)) % std::size(lastingObjects)];
+}
+
+// {}: it has none yet.
+inline VALUE findLasting(VALUE reference)
+{
+    const LastingObject& known = lastingPlaceOf(reference);
+    return known.reference == reference ? known.value : VALUE();
+}
+// {}: it is no reference, no handler runs, or there are too many.
+VALUE ensureLasting(VALUE reference);
+bool hasLastingObjects();
+void forgetLastingObjects();
+
+// Whether all that scripts can ask of it stands in its record, and no code of others has a say.
+bool isSimpleObject(VALUE reference);
+
+// For each type, the classes whose objects are of it without a conversion.
+extern uint64_t classesOfType[256];
+
+inline bool isKnownToBe(uint8_t type, const VALUEHEAP* heap, VALUE value)
+{
+    if (!isSlot(value))
+        return false;
+    const uint32_t objectClass = heldBy(heap, value).word >> 16 & 0x3FF;
+    return objectClass < 64 && classesOfType[type] >> objectClass & 1;
+}
+void learnType(uint8_t type, VALUE value);
+
+// An object or page as a script names it in its container: by a name, or else by a number.
+struct Naming {
+    enum By : uint16_t { Name, Id, Number };
+
+    VALUE container;
+    ObjectClass objectClass;
+    By by;
+    uint32_t number = 0;
+    std::string_view name = {};
+};
+// {}: the store has to look.
+VALUE recallNamed(const Naming& naming);
+void learnNamed(const Naming& naming, VALUE found);
+
+VALUE findNamed(const Naming& naming, auto search)
+{
+    if (const VALUE known = recallNamed(naming); known != VALUE())
+        return known;
+    const uint64_t before = bookChanges.ofStructure;
+    const VALUE found = search();
+    if (bookChanges.ofStructure == before)
+        learnNamed(naming, found);
+    return found;
+}
+
+// Properties (properties.cpp)
+
+// The word is what the property's routine answers. A text or rectangle lies in the outermost frame:
+// whoever keeps or changes it needs a copy.
+struct KnownProperty {
+    uint64_t key = 0;
+    uint64_t changes = 0;
+    uint32_t word = 0;
+};
+extern KnownProperty knownProperties[2048];
+
+constexpr uint32_t questionOf(Property property, pcode::Routine getter)
+{
+    return uint32_t(getter) << 16 | uint16_t(property);
+}
+
+inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, uint32_t question)
+{
+    const uint64_t key = uint64_t{question} << 32 | heldBy(heap, object).word;
+    const KnownProperty& known = knownProperties[spreadOver<std::size(knownProperties)>(key)];
+    return known.key == key && known.changes == bookChanges.all ? &known : nullptr;
+}
+// The count is that from before the store was asked.
+void learnProperty(VALUE object, Property property, pcode::Routine getter, uint32_t word, uint64_t changes);
+
+// The whole text of a field, until the next change; none for other objects and for an empty one.
+std::string_view knownTextOf(VALUE field);
+
+// User properties (userproperties.cpp)
+
+// One that an instruction has read or set, for which no handler answered.
+struct KnownUserProperty {
+    const Instruction* site = nullptr;
+    VALUE object;
+    uint32_t generation = 0;
+    uint64_t changes = 0;        // when the next two were found
+    std::byte* block = nullptr;  // the length of the stored value, then its bytes; null: it has none
+    uint32_t room = 0;
+    uint64_t markedAt = 0;  // bookChanges.ofStructure when a set marked the book as changed
+
+    // The block of a value that is a word: its length and its kind, then the word.
+    static constexpr uint32_t headOf(VALUE word) { return uint32_t{kindOf(word)} << 16 | 6; }
+    static constexpr bool isWord(VALUE value) { return kindOf(value) == KindInteger || kindOf(value) == KindKeyword; }
+};
+extern KnownUserProperty knownUserProperties[2048];
+
+inline KnownUserProperty& userPropertyPlaceOf(const Instruction* site, VALUE reference)
+{
+    return knownUserProperties[spreadOver<std::size(knownUserProperties)>(reinterpret_cast<uintptr_t>(site)
+                                                                          + reference.word * 0x101u)];
+}
+
+inline KnownUserProperty* recallUserProperty(const VALUEHEAP* heap, const Instruction* site, VALUE object)
+{
+    const VALUE reference = heldBy(heap, object);
+    KnownUserProperty& known = userPropertyPlaceOf(site, reference);
+    return known.site == site && known.object == reference && known.generation == handlerGeneration ? &known : nullptr;
+}
+
+// Whole numbers and keywords that replace their like. False: it takes more.
+inline bool getWord(const KnownUserProperty& known, VALUE* value)
+{
+    if (known.changes != bookChanges.all || known.room < 8)
+        return false;
+    value->word = loadNumber<uint32_t>(known.block + 4);
+    return known.isWord(*value) && loadNumber<uint32_t>(known.block) == known.headOf(*value);
+}
+
+inline bool setWord(const KnownUserProperty& known, VALUE value)
+{
+    if (known.changes != bookChanges.all || known.markedAt != bookChanges.ofStructure || known.room < 8
+        || !known.isWord(value) || loadNumber<uint32_t>(known.block) != known.headOf(value))
+        return false;
+    storeNumber<uint32_t>(known.block + 4, value.word);
+    return true;
+}
+
+// After the search for a handler has found none. Null: it has to be made each time.
+KnownUserProperty* learnUserProperty(const Instruction* site, VALUE object);
+// Of any kind. Failures are script errors.
+VALUE getUserProperty(KnownUserProperty& known, VALUE object, const char* name);
+void setUserProperty(KnownUserProperty& known, VALUE object, const char* name, VALUE value);
+
+}

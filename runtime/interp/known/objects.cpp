@@ -1,0 +1,130 @@
+// The objects that running scripts have met, and the names by which they have found them.
+
+#include "runtime/interp/inner/known.h"
+
+#include "runtime/interp/collect.h"
+#include "runtime/interp/inner/calls.h"
+#include "runtime/shell/storecalls.h"
+
+#include <algorithm>
+
+namespace interp {
+
+LastingObject lastingObjects[4096];
+uint64_t classesOfType[256];
+
+namespace {
+
+// Each keeps its page loaded.
+constexpr size_t mostLasting = 1024;
+std::vector<LastingObject*> filled;
+
+const Roots lastingRoots([](const KeepValue& keep) {
+    for (const LastingObject* object : filled)
+        keep(object->value);
+});
+
+constexpr size_t longestName = 32;
+
+struct KnownName {
+    uint64_t changes = 0;
+    uint64_t where = 0;
+    uint32_t number = 0;  // or the length of the name
+    VALUE found;
+    char name[longestName];
+};
+KnownName knownNames[2048];
+
+uint64_t whereOf(const Naming& naming)
+{
+    return uint64_t{naming.by} << 48 | uint64_t(naming.objectClass) << 32
+        | heldBy(environment.heap, naming.container).word;
+}
+
+uint32_t numberOf(const Naming& naming) { return naming.number + uint32_t(naming.name.size()); }
+
+KnownName& placeOf(const Naming& naming, uint64_t where)
+{
+    uint64_t hash = where * 1021 + naming.number;
+    for (const char c : naming.name)
+        hash = hash * 33 + uint8_t(c);
+    return knownNames[spreadOver<std::size(knownNames)>(hash)];
+}
+
+// They come and go with the text of their field.
+bool isHotword(ObjectClass objectClass)
+{
+    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
+}
+
+}
+
+VALUE ensureLasting(VALUE reference)
+{
+    if (!isStoreReference(reference))
+        return {};
+    if (const LastingObject& known = lastingPlaceOf(reference); known.reference != VALUE())
+        return findLasting(reference);
+    VALUE value;
+    if (environment.frame == 0 || environment.heap->frameCount < 2 || filled.size() >= mostLasting
+        || !HeapFindCDBValue(environment.heap, 1, reference, &value))
+        return {};
+    filled.push_back(&(lastingPlaceOf(reference) = {reference, value}));
+    sharedLevel = std::max<uint16_t>(sharedLevel, 1);
+    return value;
+}
+
+bool hasLastingObjects() { return !filled.empty(); }
+
+void forgetLastingObjects()
+{
+    if (filled.empty())
+        return;
+    for (LastingObject* const object : filled)
+        *object = {};
+    filled.clear();
+    countChangeOfStructure();
+}
+
+bool isSimpleObject(VALUE reference)
+{
+    const ObjectClass objectClass = classOfReference(reference);
+    return isStoreReference(reference) && objectClass <= ObjectClass::LastBuiltIn && objectClass != ObjectClass::Ole
+        && objectClass != ObjectClass::Viewer && objectClass != ObjectClass::Stage && !isHotword(objectClass);
+}
+
+void learnType(uint8_t type, VALUE value)
+{
+    const VALUE reference = isSlot(value) ? storeReference(value) : VALUE();
+    if (isStoreReference(reference) && classOfReference(reference) <= ObjectClass::LastBuiltIn)
+        classesOfType[type] |= uint64_t{1} << int(classOfReference(reference));
+}
+
+VALUE recallNamed(const Naming& naming)
+{
+    const uint64_t where = whereOf(naming);
+    const KnownName& known = placeOf(naming, where);
+    if (known.changes != bookChanges.ofStructure || known.where != where || known.number != numberOf(naming))
+        return {};
+    // Too short for a call.
+    for (size_t i = 0; i < naming.name.size(); i++)
+        if (known.name[i] != naming.name[i])
+            return {};
+    return known.found;
+}
+
+void learnNamed(const Naming& naming, VALUE found)
+{
+    if (!isSlot(found) || naming.name.size() > longestName || isHotword(naming.objectClass))
+        return;
+    const uint64_t changes = bookChanges.ofStructure;
+    const VALUE lasting = ensureLasting(storeReference(found));
+    if (lasting == VALUE() || ensureLasting(storeReference(naming.container)) == VALUE())
+        return;
+    const uint64_t where = whereOf(naming);
+    KnownName& known = placeOf(naming, where);
+    known = {changes, where, numberOf(naming), lasting, {}};
+    std::ranges::copy(naming.name, known.name);
+}
+
+}

@@ -1,0 +1,147 @@
+// The values of properties that running scripts have read since the last change to any book.
+
+#include "runtime/interp/inner/known.h"
+
+#include "common/guards.h"
+#include "runtime/interp/collect.h"
+#include "runtime/interp/properties.h"
+#include "runtime/shell/storecalls.h"
+
+using pcode::Routine;
+
+namespace interp {
+
+KnownProperty knownProperties[2048];
+
+namespace {
+
+// The texts and rectangles of the entries that were made at one count of changes.
+struct {
+    uint64_t changes = 0;
+    std::vector<VALUE> values;
+    size_t bytes = 0;
+} kept;
+constexpr size_t mostKeptBytes = 1 << 20, bytesOfEach = 256;
+
+const Roots keptRoots([](const KeepValue& keep) {
+    if (kept.changes == bookChanges.all)
+        std::ranges::for_each(kept.values, keep);
+});
+
+// Others depend on windows, fonts, devices, files or the book that asks.
+bool standsInRecords(Property property, VALUE reference)
+{
+    using enum Property;
+    if (kindOf(reference) == KindCdbBook)
+        return property == PageCount || property == BackgroundCount;
+    switch (property) {
+    case Activated:
+    case BorderStyle:
+    case Bounds:
+    case Caption:
+    case Checked:
+    case DrawDirect:
+    case Enabled:
+    case ExcludeTab:
+    case FieldType:
+    case FillColor:
+    case FontFace:
+    case FontSize:
+    case Highlight:
+    case IdNumber:
+    case Invert:
+    case Layer:
+    case LineStyle:
+    case Name:
+    case Object:
+    case ObjectCount:
+    case PageCount:
+    case PageNumber:
+    case Parent:
+    case Pattern:
+    case Position:
+    case RgbFill:
+    case RgbStroke:
+    case ScriptOwner:
+    case Size:
+    case SkipNavigation:
+    case StrokeColor:
+    case Text:
+    case TextAlignment:
+    case Transparent:
+    case Visible:
+        return true;
+    default:
+        return false;
+    }
+}
+
+// {}: there is no room, or it is of a kind that isn't kept.
+VALUE makeLasting(VALUE value)
+{
+    if (isImmediate(value))
+        return value;
+    if (isSlot(value))
+        return ensureLasting(storeReference(value));
+    if (kindOf(value) != KindString && kindOf(value) != KindRect)
+        return {};
+    if (std::exchange(kept.changes, bookChanges.all) != bookChanges.all) {
+        kept.values.clear();
+        kept.bytes = 0;
+    }
+    if (kept.bytes > mostKeptBytes)
+        return {};
+    const ErrorsOff quietly;
+    const Replaced outermost(environment.frame, uint16_t{1});
+    VALUE copy;
+    if (!VALUEcopy(&environment, &copy, currentFrame, value))
+        return {};
+    kept.values.push_back(copy);
+    kept.bytes += bytesOfEach + (kindOf(copy) == KindString ? VALUEstringLENGTH(&environment, copy) : 0u);
+    return copy;
+}
+
+}
+
+void learnProperty(VALUE object, Property property, Routine getter, uint32_t word, uint64_t changes)
+{
+    const VALUE reference = storeReference(object);
+    const uint32_t question = questionOf(property, getter);
+    if (environment.severity || changes != bookChanges.all || !isSimpleObject(reference)
+        || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, question)
+        || ensureLasting(reference) == VALUE())
+        return;
+    if (pcode::getCfun(getter).result > 0) {
+        word = makeLasting({word}).word;
+        if (word == 0)
+            return;
+    }
+    const uint64_t key = uint64_t{question} << 32 | reference.word;
+    knownProperties[spreadOver<std::size(knownProperties)>(key)] = {key, changes, word};
+}
+
+std::string_view knownTextOf(VALUE field)
+{
+    constexpr uint32_t question = questionOf(Property::Text, Routine::PropGetString);
+    const KnownProperty* known = recallProperty(environment.heap, field, question);
+    const VALUE reference = heldBy(environment.heap, field);
+    if (classOfReference(reference) != ObjectClass::Field && classOfReference(reference) != ObjectClass::RecordField)
+        return {};
+    // A script that changes the field between its looks at it would copy all of the text each time.
+    static uint64_t lastAsked = 0;
+    if (const uint64_t changes = bookChanges.all; !known && std::exchange(lastAsked, changes) == changes
+        && (kept.changes != changes || kept.bytes <= mostKeptBytes) && isSlot(field)
+        && ensureLasting(storeReference(field)) != VALUE()) {
+        const HeapSection section(environment.heap);
+        const ErrorsOff quietly;
+        if (const auto text = getProperty(environment.instance, reference, Property::Text, &environment); text && *text)
+            learnProperty(field, Property::Text, Routine::PropGetString, valueIn(*text).word, changes);
+        known = recallProperty(environment.heap, field, question);
+    }
+    const auto* const text = known && kindOf({known->word}) == KindString
+        ? static_cast<const char*>(HeapFindObject(environment.heap, {known->word}))
+        : nullptr;
+    return text ? std::string_view(text + 2, loadNumber<uint16_t>(text)) : std::string_view();
+}
+
+}
