@@ -102,6 +102,7 @@ struct FUNCDESC {
     TYPEDESC result = {};
     std::vector<PARAMDESC> parameters = {};
     uint16_t flags = 0;
+    std::string help = {};
 };
 
 // A property without functions, or a constant of an enumeration.
@@ -111,6 +112,7 @@ struct VARDESC {
     TYPEDESC type = {};
     uint16_t flags = 0, parameterFlags = 0;
     int32_t value = 0;
+    std::string help = {};
 };
 
 struct IMPLTYPE {
@@ -126,12 +128,15 @@ struct TYPEATTR {
     std::vector<FUNCDESC> functions = {};
     std::vector<VARDESC> variables = {};
     std::vector<IMPLTYPE> interfaces = {};
+    std::string help = {};
 };
 
 struct TLIBATTR {
     std::string name;
     GUID guid = {};
     uint16_t wMajorVerNum = 0, wMinorVerNum = 0;
+    uint32_t lcid = 0;
+    std::string help = {};
 };
 
 #pragma GCC visibility push(default)

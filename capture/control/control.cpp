@@ -11,28 +11,29 @@
 #include "platform/hosting.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/text.h"
 
 namespace capture {
 
 namespace {
 
 constexpr char types[] = R"(
-library MIMRECANALYZERLib {F1839D76-F1C7-4212-84B3-5A850F70EA2F} 1.0
-interface IAnalyzer {3133AE12-516E-457C-B2E7-D6733CFFB022}
-    get 1 MapFile string
-    put 1 MapFile void (path string)
-    get 2 InputFile string
-    put 2 InputFile void (path string)
-    get 3 OutputFile string
-    put 3 OutputFile void (path string)
-    method 7 Start void
-    method 8 Abort void
-    get 9 BlackBoxFile string
-    put 9 BlackBoxFile void (path string)
-    get 10 SimulationStepCount short
-    method 11 Pause void
-    method 12 Resume void
-interface _IAnalyzerEvents {AE623503-E7FB-4C84-814E-DF9D6B048187}
+library MIMRECANALYZERLib {F1839D76-F1C7-4212-84B3-5A850F70EA2F} 1.0 1033 "MimrecAnalyzer 1.0 Type Library"
+interface IAnalyzer {3133AE12-516E-457C-B2E7-D6733CFFB022} "IAnalyzer Interface"
+    get 1 MapFile string                             "property MapFile"
+    put 1 MapFile void (path string)                 "property MapFile"
+    get 2 InputFile string                           "property InputFile"
+    put 2 InputFile void (path string)               "property InputFile"
+    get 3 OutputFile string                          "property OutputFile"
+    put 3 OutputFile void (path string)              "property OutputFile"
+    method 7 Start void                              "method Start"
+    method 8 Abort void                              "method Abort"
+    get 9 BlackBoxFile string                        "property BlackBoxFile"
+    put 9 BlackBoxFile void (path string)            "property BlackBoxFile"
+    get 10 SimulationStepCount short                 "property SimulationStepCount"
+    method 11 Pause void                             "method Pause"
+    method 12 Resume void                            "method Resume"
+interface _IAnalyzerEvents {AE623503-E7FB-4C84-814E-DF9D6B048187} "_IAnalyzerEvents Interface"
     method 1 Progress void (PercentAnalyzed short)
     method 2 Step void (StepInfo string)
     method 3 ErrorNotify void (ErrorMessage string)
@@ -40,7 +41,7 @@ interface _IAnalyzerEvents {AE623503-E7FB-4C84-814E-DF9D6B048187}
     method 5 End void
     method 6 MoveProgress void (FractionDone short)
     method 7 CurrentObject void (szCurrentObject string)
-class Analyzer {920E32D1-7F09-4D58-9AD0-BEBB1E1798CE}
+class Analyzer {920E32D1-7F09-4D58-9AD0-BEBB1E1798CE} "Analyzer Class"
     implements IAnalyzer default
     implements _IAnalyzerEvents default source
 )";
@@ -81,13 +82,15 @@ class Analyzer : public ComObject<IAnalyzer, IConnectionPointContainer, IProvide
 public:
     Analyzer()
     {
+        // Made of an address, so that no other library has it.
+        static const std::string className = Format("ATL:%08X", uint32_t(reinterpret_cast<uintptr_t>(windowName)));
         static const WNDCLASS description{.style = CS_HREDRAW | CS_VREDRAW | CS_DBLCLKS,
                                           .lpfnWndProc = procedure,
                                           .hCursor = LoadCursor(0, IDC_ARROW),
                                           .hbrBackground = COLOR_WINDOW + 1,
-                                          .lpszClassName = windowName};
+                                          .lpszClassName = className.c_str()};
         RegisterClass(&description);
-        window_ = CreateWindowEx(0, windowName, windowName, WS_POPUP | WS_DISABLED, 0, 0, 100, 100, 0, 0, 0, nullptr);
+        window_ = CreateWindowEx(0, className.c_str(), windowName, WS_POPUP | WS_DISABLED, 0, 0, 100, 100, 0, 0, 0, nullptr);
         SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
         mailbox_->window = window_;
     }
@@ -294,12 +297,47 @@ private:
     std::shared_ptr<Worker> worker_;  // the last one
 };
 
+// As a part of another object, which answers and counts for all its interfaces, and alone holds the inner one.
+class AggregatedAnalyzer final : public Analyzer {
+public:
+    explicit AggregatedAnalyzer(IUnknown& outer) : outer_(outer) {}
+
+    IUnknown& inner() { return inner_; }
+
+    HRESULT QueryInterface(const IID& wanted, void** object) override { return outer_.QueryInterface(wanted, object); }
+    uint32_t AddRef() override { return outer_.AddRef(); }
+    uint32_t Release() override { return outer_.Release(); }
+
+private:
+    struct Inner final : IUnknown {
+        explicit Inner(Analyzer& whole) : analyzer(whole) {}
+
+        HRESULT QueryInterface(const IID& wanted, void** object) override
+        {
+            return wanted == IUnknown::iid ? GiveOut(this, reinterpret_cast<IUnknown**>(object))
+                                           : analyzer.Analyzer::QueryInterface(wanted, object);
+        }
+        uint32_t AddRef() override { return analyzer.Analyzer::AddRef(); }
+        uint32_t Release() override { return analyzer.Analyzer::Release(); }
+
+        Analyzer& analyzer;
+    };
+
+    IUnknown& outer_;
+    Inner inner_{*this};
+};
+
 }
 
-HRESULT makeAnalyzer(const IID& wanted, void** object)
+HRESULT makeAnalyzer(IUnknown* outer, const IID& wanted, void** object)
 {
-    const ComPtr<Analyzer> made = new Analyzer;
-    return made->hasWindow() ? made->QueryInterface(wanted, object) : HRESULT(systemFailure | LOWORD(GetLastError()));
+    *object = nullptr;
+    if (outer && wanted != IUnknown::iid)
+        return CLASS_E_NOAGGREGATION;
+    auto* const aggregated = outer ? new AggregatedAnalyzer(*outer) : nullptr;
+    Analyzer* const made = aggregated ? aggregated : new Analyzer;
+    const ComPtr<IUnknown> own = aggregated ? &aggregated->inner() : made->unknown();
+    return made->hasWindow() ? own->QueryInterface(wanted, object) : HRESULT(systemFailure | LOWORD(GetLastError()));
 }
 
 }

@@ -19,7 +19,7 @@ class Factory : public ComObject<IClassFactory> {
 public:
     HRESULT CreateInstance(IUnknown* outer, const IID& wanted, void** object) override
     {
-        return outer ? CLASS_E_NOAGGREGATION : makeAnalyzer(wanted, object);
+        return object ? makeAnalyzer(outer, wanted, object) : E_POINTER;
     }
     HRESULT LockServer(bool lock) override { return LibraryUse::count += lock ? 1 : -1, S_OK; }
 

@@ -81,6 +81,6 @@ private:
 };
 
 // control.cpp: with a count for the caller.
-HRESULT makeAnalyzer(const IID& wanted, void** object);
+HRESULT makeAnalyzer(IUnknown* outer, const IID& wanted, void** object);
 
 }

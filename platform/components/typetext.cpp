@@ -1,6 +1,6 @@
 // The text of a type library. Each line says one thing, and "#" begins a comment:
 //
-//     library Counters {...} 1.0
+//     library Counters {...} 1.0 1033          name, version, and a language if it has one
 //     enum Direction {...}                     an identifier in braces may be left out everywhere
 //         value Up 0
 //     alias Amount long
@@ -16,6 +16,7 @@
 //         implements CounterEvents default source
 //
 // A type is one of simpleTypes, "color", "font", "picture", or any that the text names.
+// The line of a library, a type, a variable or a function may end with a help string in quotes.
 
 #include "platform/inner/typelibrary.h"
 #include "platform/text.h"
@@ -56,7 +57,7 @@ constexpr Named<uint16_t> interfaceMarks[] = {{"default", IMPLTYPEFLAG_FDEFAULT}
 // The words of one line. Reading what isn't there marks it as wrong, and goes on.
 class Line {
 public:
-    explicit Line(std::string_view text) : rest_(text.substr(0, text.find('#'))) {}
+    explicit Line(std::string_view text) : rest_(text) {}
 
     bool isAtEnd() { return peek().empty(); }
     bool isRight() { return !wrong_ && isAtEnd(); }
@@ -93,13 +94,23 @@ public:
         wrong_ |= error != std::errc() || end != text.end();
         return value;
     }
+    std::string help()
+    {
+        const size_t end = peek().starts_with('"') ? rest_.find('"', 1) : rest_.npos;
+        if (end == rest_.npos)
+            return "";
+        return std::string(std::exchange(rest_, rest_.substr(end + 1)).substr(1, end - 1));
+    }
+    bool isAtNumber() { return !isAtEnd() && peek()[0] >= '0' && peek()[0] <= '9'; }
     GUID guid() { return IsGuidText(peek()) ? GuidOfText(word()) : GUID(); }
 
 private:
     std::string_view peek()
     {
         rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r"), rest_.size()));
-        return rest_.substr(0, std::max<size_t>(rest_.find_first_of(" \t\r(),*."), 1));
+        if (rest_.starts_with('#'))
+            rest_ = {};
+        return rest_.substr(0, std::max<size_t>(rest_.find_first_of(" \t\r(),*.#"), 1));
     }
 
     std::string_view rest_;
@@ -141,6 +152,9 @@ private:
         library_.attributes = {std::string(line.word()), line.guid(), uint16_t(line.number())};
         if (line.take("."))
             library_.attributes.wMinorVerNum = uint16_t(line.number());
+        if (line.isAtNumber())
+            library_.attributes.lcid = uint32_t(line.number());
+        library_.attributes.help = line.help();
     }
 
     void beginType(Line& line)
@@ -148,9 +162,14 @@ private:
         current_ = &library_.types[next_++];
         line.word();
         line.guid();
-        if (current_->typekind != TKIND_ALIAS)
-            return;
-        // Of a type above it only, so that no alias leads back to itself.
+        if (current_->typekind == TKIND_ALIAS)
+            readAlias(line);
+        current_->help = line.help();
+    }
+
+    // Of a type above it only, so that no alias leads back to itself.
+    void readAlias(Line& line)
+    {
         const TYPEDESC* meant = &(current_->tdescAlias = readType(line));
         while (meant->lptdesc)
             meant = meant->lptdesc;
@@ -173,11 +192,11 @@ private:
         } else if (kind == TKIND_DISPATCH && line.take("variable")) {
             const DISPID id = line.number();
             current_->variables.push_back(
-                {std::string(line.word()), id, readType(line), line.marks(memberMarks), line.marks(parameterMarks)});
+                {std::string(line.word()), id, readType(line), line.marks(memberMarks), line.marks(parameterMarks), 0, line.help()});
         } else if (const auto how = kind == TKIND_DISPATCH ? line.take(functionKinds) : std::nullopt) {
             const DISPID id = line.number();
             current_->functions.push_back(
-                {std::string(line.word()), id, *how, readType(line), readParameters(line), line.marks(memberMarks)});
+                {std::string(line.word()), id, *how, readType(line), readParameters(line), line.marks(memberMarks), line.help()});
         }
     }
 

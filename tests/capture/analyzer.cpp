@@ -6,6 +6,7 @@
 #include "platform/inner/path.h"
 #include "platform/module.h"
 #include "tests/ole/reader.h"
+#include "util/config.h"
 
 #include <doctest/doctest.h>
 
@@ -70,6 +71,18 @@ TEST_CASE_FIXTURE(Analysis, "a capture becomes its analysis, with events in orde
     waitForEnd();
     CHECK(trail == allEvents);
     CHECK(isWhole());
+}
+
+TEST_CASE_FIXTURE(Analysis, "without their file the black boxes are those of the settings")
+{
+    STATUS status = 0;
+    InitConfig(&status, 0, GetCurrentDirectory().c_str(), 0, nullptr, nullptr);
+    WriteVlkIniProfileString("Simulation Capture", "BlackBoxClasses", "Other,Listed");
+    set("BlackBoxFile", "");
+    call("Start");
+    waitForEnd();
+    CHECK(isWhole());
+    ShutdownConfig();
 }
 
 TEST_CASE_FIXTURE(Analysis, "a script runs a capture through the analyzer, and hears of it")
@@ -194,6 +207,34 @@ TEST_CASE_FIXTURE(Analysis, "paths that lead nowhere are told")
           == "(Error: Unable to write analysis file none\\out.xml;)Analysis stopped. Output filename required;"
              "Analysis stopped. Unable to access map.xml;Analysis stopped. Unable to access file having capture data;"
              "Error: get_SimulationStepCount call failed.Failure to load capture file;");
+}
+
+TEST_CASE("as a part of another object the analyzer lets that one answer and count, and describes itself")
+{
+    struct Outer : ComObject<IUnknown> {
+        HRESULT QueryInterface(const IID& wanted, void** object) override
+        {
+            return wanted == IUnknown::iid ? ComObject::QueryInterface(wanted, object)
+                                           : inner->QueryInterface(wanted, object);
+        }
+        ComPtr<IUnknown> inner;
+    };
+    const size_t before = LiveObjectCount();
+    ComPtr<Outer> outer = new Outer;
+    const auto make = [&](const IID& wanted) {
+        return CoCreateInstance(analyzerClass, outer.get(), CLSCTX_ALL, wanted, outer->inner.putVoid());
+    };
+    CHECK(make(IDispatch::iid) == CLASS_E_NOAGGREGATION);
+    REQUIRE(make(IUnknown::iid) == S_OK);
+    auto analyzer = QueryAs<IAnalyzer>(outer.get());
+    CHECK(QueryAs<IUnknown>(analyzer.get()).get() == outer.get());
+    outer.reset();
+    ComPtr<ITypeInfo> type;
+    analyzer->GetTypeInfo(0, 0, type.put());
+    CHECK(type->GetTypeAttr().help + "/" + type->GetTypeAttr().functions[7].help == "IAnalyzer Interface/method Abort");
+    type.reset();
+    analyzer.reset();
+    CHECK(LiveObjectCount() == before);
 }
 
 TEST_CASE_FIXTURE(Analysis, "the library takes its class out of the registry, and enters it again")
