@@ -7,6 +7,7 @@
 #include "platform/text.h"
 
 #include <cfloat>
+#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
@@ -66,13 +67,26 @@ std::string textOfDate(double date)
     return seconds == 0 ? text : text + Format(" %02d:%02d:%02d", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
+std::string textOfCurrency(int64_t units)
+{
+    std::string text = (units < 0 ? "-" : "") + std::to_string(std::abs(units / currencyUnits))
+        + Format(".%04d", int(std::abs(units % currencyUnits)));
+    text.erase(text.find_last_not_of('0') + 1);
+    return text.ends_with('.') ? text.substr(0, text.size() - 1) : text;
+}
+
 std::optional<Number> dateOfText(const std::string& text)
 {
     unsigned month, day, year, hour = 0, minute = 0, second = 0;
-    const int parts =
-        std::sscanf(text.c_str(), "%2u/%2u/%4u %2u:%2u:%2u", &month, &day, &year, &hour, &minute, &second);
-    if (parts < 3 || hour > 23 || minute > 59 || second > 59)
+    int used = 0;
+    const int parts = std::sscanf(text.c_str(), "%2u/%2u/%4u %n%2u:%2u %n:%2u %n", &month, &day, &year, &used, &hour,
+                                  &minute, &used, &second, &used);
+    const std::string rest = AsciiLower(std::string_view(text).substr(size_t(used)));
+    const bool hasHalfOfDay = parts >= 5 && hour <= 12 && (rest == "am" || rest == "pm");
+    if (parts < 3 || !(rest.empty() || hasHalfOfDay) || hour > 23 || minute > 59 || second > 59)
         return {};
+    if (hasHalfOfDay)
+        hour = hour % 12 + (rest == "pm" ? 12 : 0);
     const std::chrono::year_month_day date = std::chrono::year(int(year)) / int(month) / int(day);
     if (!date.ok())
         return {};
@@ -86,6 +100,11 @@ std::optional<Number> numberOfText(const std::string& text, VARTYPE wanted)
         return dateOfText(text);
     if (wanted == VT_BOOL && (AsciiCompare(text, "true") == 0 || AsciiCompare(text, "false") == 0))
         return AsciiCompare(text, "true") == 0;
+    // A double has too few digits for these.
+    if (Number exact = 0; wanted == VT_I8 || wanted == VT_UI8 || wanted == VT_CY)
+        if (const auto read = std::from_chars(&text[0], &text[text.size()], exact, std::chars_format::fixed);
+            read.ec == std::errc() && !*read.ptr)
+            return exact;
     size_t used = 0;
     const double number = NumberOfText(text, &used);
     if (used == 0 || text.find_first_not_of(" \t", used) != text.npos)
@@ -153,7 +172,9 @@ HRESULT makeText(const VARIANT& value, VARIANT& made)
             return DISP_E_OVERFLOW;
         if (value.vt == VT_DATE)
             text = textOfDate(value.dblVal);
-        else if (value.vt == VT_R4 || value.vt == VT_R8 || value.vt == VT_CY)
+        else if (value.vt == VT_CY)
+            text = textOfCurrency(value.llVal);
+        else if (value.vt == VT_R4 || value.vt == VT_R8)
             text = TextOfNumber(double(*number), 'g', value.vt == VT_R4 ? 7 : 15);
         else
             text = *number < 0 ? std::to_string(int64_t(*number)) : std::to_string(uint64_t(*number));
@@ -208,11 +229,6 @@ HRESULT convert(const VARIANT& value, VARTYPE type, VARIANT& made)
 
 HRESULT VariantChangeType(VARIANT* destination, const VARIANT* source, VARTYPE type)
 {
-    // The commonest change by far: callers send small numbers in 16 bits.
-    if (source->vt == VT_I2 && type == VT_I4) {
-        replaceVariant(*destination, VariantOfNumber(VT_I4, source->iVal));
-        return S_OK;
-    }
     VARIANT value, made;
     if (!followVariant(*source, value))
         return DISP_E_BADVARTYPE;

@@ -6,7 +6,6 @@
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 
-#include <fstream>
 #include <gsf/gsf.h>
 #include <memory>
 
@@ -75,6 +74,15 @@ bool readStorage(GsfInfile* from, IStorage& to, uint64_t& room, int depth)
     return true;
 }
 
+HRESULT readCompoundFile(GsfInput* input, IStorage** storage)
+{
+    const Held<GsfInfile> file(gsf_infile_msole_new(input, nullptr));
+    ComPtr<IStorage> made;
+    StgCreateOnMemory(made.put());
+    auto room = uint64_t(gsf_input_size(input));
+    return file && readStorage(file.get(), *made, room, 0) ? GiveOut(made.get(), storage) : STG_E_DOCFILECORRUPT;
+}
+
 bool writeStream(IStream& from, GsfOutput* to)
 {
     std::vector<std::byte> bytes;
@@ -82,11 +90,12 @@ bool writeStream(IStream& from, GsfOutput* to)
         && (bytes.empty() || gsf_output_write(to, bytes.size(), reinterpret_cast<const guint8*>(bytes.data())));
 }
 
-bool writeStorage(IStorage& from, GsfOutfile* to)
+// What is too deep to be read again isn't written.
+bool writeStorage(IStorage& from, GsfOutfile* to, int depth)
 {
     STATSTG own;
     std::vector<STATSTG> elements;
-    if (FAILED(from.Stat(&own)) || FAILED(from.EnumElements(&elements)))
+    if (FAILED(from.Stat(&own)) || FAILED(from.EnumElements(&elements)) || (depth == deepestStorage && !elements.empty()))
         return false;
     gsf_outfile_msole_set_class_id(GSF_OUTFILE_MSOLE(to), std::bit_cast<ClassBytes>(own.clsid).data());
     return std::ranges::all_of(elements, [&](const STATSTG& element) {
@@ -98,7 +107,7 @@ bool writeStorage(IStorage& from, GsfOutfile* to)
         ComPtr<IStorage> storage;
         const bool isWritten = isStorage
             ? SUCCEEDED(from.OpenStorage(element.name, storage.put()))
-                && writeStorage(*storage, GSF_OUTFILE(child.get()))
+                && writeStorage(*storage, GSF_OUTFILE(child.get()), depth + 1)
             : SUCCEEDED(from.OpenStream(element.name, stream.put())) && writeStream(*stream, child.get());
         return gsf_output_close(child.get()) && isWritten;
     });
@@ -112,18 +121,14 @@ HRESULT StgOpenOnMemory(std::span<const std::byte> bytes, IStorage** storage)
     const Silence silence;
     const Held<GsfInput> input(
         gsf_input_memory_new(reinterpret_cast<const guint8*>(bytes.data()), gsf_off_t(bytes.size()), false));
-    const Held<GsfInfile> file(gsf_infile_msole_new(input.get(), nullptr));
-    ComPtr<IStorage> made;
-    StgCreateOnMemory(made.put());
-    uint64_t room = bytes.size();
-    return file && readStorage(file.get(), *made, room, 0) ? GiveOut(made.get(), storage) : STG_E_DOCFILECORRUPT;
+    return readCompoundFile(input.get(), storage);
 }
 
 HRESULT StgBytes(IStorage* storage, std::vector<std::byte>* bytes)
 {
     const Held<GsfOutput> output(gsf_output_memory_new());
     const Held<GsfOutfile> file(gsf_outfile_msole_new(output.get()));
-    const bool isWritten = writeStorage(*storage, file.get());
+    const bool isWritten = writeStorage(*storage, file.get(), 0);
     if (!gsf_output_close(GSF_OUTPUT(file.get())) || !isWritten)
         return STG_E_MEDIUMFULL;
     const auto* const first =
@@ -135,12 +140,10 @@ HRESULT StgBytes(IStorage* storage, std::vector<std::byte>* bytes)
 HRESULT OleCreateFromFile(const char* file, IOleClientSite* site, IStorage* storage, IUnknown** object)
 {
     *object = nullptr;
-    std::ifstream in(NativePath(file), std::ios::binary);
-    if (!in)
-        return STG_E_FILENOTFOUND;
-    const std::vector<char> bytes(std::istreambuf_iterator<char>(in), {});
+    const Silence silence;
+    const Held<GsfInput> input(gsf_input_stdio_new(NativePath(file).c_str(), nullptr));
     ComPtr<IStorage> source;
-    const HRESULT result = StgOpenOnMemory(std::as_bytes(std::span(bytes)), source.put());
+    const HRESULT result = input ? readCompoundFile(input.get(), source.put()) : STG_E_FILENOTFOUND;
     return FAILED(result) ? result : OleCreateFromStorage(source.get(), site, storage, object);
 }
 

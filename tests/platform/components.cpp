@@ -33,6 +33,11 @@ TEST_CASE("a VARIANT changes its type, or says why not")
         {"TRUE",                VT_BOOL,     S_OK,                "-1"},
         {"2/29/2000 13:05",     VT_DATE,     S_OK,                "02/29/2000 13:05:00"},
         {"12/29/1899 06:00:00", VT_DATE,     S_OK,                "12/29/1899 06:00:00"},
+        {"1/2/2000 3:04:05 PM", VT_DATE,     S_OK,                "01/02/2000 15:04:05"},
+        {"1/2/2000 12:30am",    VT_DATE,     S_OK,                "01/02/2000 00:30:00"},
+        {"1/2/2000 at noon",    VT_DATE,     DISP_E_TYPEMISMATCH, ""},
+        {"9007199254740993",    VT_I8,       S_OK,                "9007199254740993"},
+        {"-1234567890123.4567", VT_CY,       S_OK,                "-1234567890123.4567"},
         {"2/29/1900",           VT_DATE,     DISP_E_TYPEMISMATCH, ""},
         {"1",                   VT_DISPATCH, DISP_E_TYPEMISMATCH, ""},
         // clang-format on
@@ -68,7 +73,7 @@ TEST_CASE("a type library that is wrong is refused")
 {
     for (const char* const lines :
          {"alias A A", "alias A B*\nalias B A", "interface I\nmethod 1 M Unknown", "interface I\nmethod x M void",
-          "interface I\nmethod 1 M void (a long", "class C\nimplements C", "enum E\nmethod 1 M void", "value V 1"}) {
+          "interface I\nmethod 1 M void (a long", "class C\nimplements C", "enum E\nmethod 1 M void", "value V 1", "enum E \"open"}) {
         CAPTURE(std::string(lines));
         ComPtr<ITypeLib> library;
         CHECK(LoadTypeLibFromText(std::string("library L 1.0\n") + lines, library.put()) == TYPE_E_INVDATAREAD);
@@ -112,6 +117,14 @@ TEST_CASE("an object is made by its class's name, saved, made again, and its lib
     CoFreeUnusedLibraries();
     CHECK(!GetModuleHandle("COUNTER"));
     CHECK(LiveObjectCount() == before);
+}
+
+TEST_CASE("a folder is no file of an object")
+{
+    ComPtr<IStorage> storage;
+    ComPtr<IUnknown> object;
+    StgCreateOnMemory(storage.put());
+    CHECK(FAILED(OleCreateFromFile("C:\\", nullptr, storage.get(), object.put())));
 }
 
 TEST_CASE("a font's boldness and weight follow each other")
