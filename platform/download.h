@@ -34,11 +34,24 @@ enum class BindStatus : uint32_t {
     CacheFileNameAvailable = 14
 };
 
+// A download that is under way.
+class IBinding {
+public:
+    // It ends as Aborted, and tells no more progress. False: it is too late, or has been asked before.
+    virtual bool Abort() = 0;
+
+protected:
+    ~IBinding() = default;
+};
+
+// On the calling thread. What is fetched is always the newest version.
 class DownloadCallback {
 public:
-    // On the calling thread. A maximum of 0 is unknown; the text may be a server's.
-    // False stops the download.
-    virtual bool progress(BindStatus status, uint64_t bytes, uint64_t maximum, std::string_view text) = 0;
+    // The binding is good from the one to the other.
+    virtual void startBinding(IBinding& binding) = 0;
+    virtual void stopBinding() = 0;
+    // A maximum of 0 is unknown; the text may be a server's.
+    virtual void progress(BindStatus status, uint64_t bytes, uint64_t maximum, std::string_view text) = 0;
 
 protected:
     ~DownloadCallback() = default;

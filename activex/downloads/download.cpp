@@ -3,6 +3,7 @@
 
 #include "activex/download.h"
 
+#include "common/guards.h"
 #include "common/records.h"
 #include "common/urls.h"
 #include "platform/download.h"
@@ -57,18 +58,16 @@ const char* nameOf(BindStatus status)
     return index < std::size(names) ? names[index] : "unknown status";
 }
 
-class Progress;
-std::map<uint32_t, Progress*> underWay;
-std::atomic<uint32_t> lastId = 0;
-
 class Progress final : public DownloadCallback {
 public:
-    explicit Progress(const DownloadRequest& request) : request_(request) { underWay[id_] = this; }
-    ~Progress() { underWay.erase(id_); }
-    Progress(const Progress&) = delete;
-    Progress& operator=(const Progress&) = delete;
+    Progress(const DownloadRequest& request, uint32_t id) : request_(request), id_(id) {}
 
-    bool progress(BindStatus status, uint64_t bytes, uint64_t maximum, std::string_view text) override
+    bool abort() const { return binding_ && binding_->Abort(); }
+
+    void startBinding(IBinding& binding) override { binding_ = &binding; }
+    void stopBinding() override { binding_ = nullptr; }
+
+    void progress(BindStatus status, uint64_t bytes, uint64_t maximum, std::string_view text) override
     {
         constexpr uintptr_t executeText = 3;
         std::string block(sizeof(uint32_t), '\0');
@@ -77,27 +76,31 @@ public:
             + scriptLiteral(nameOf(status)) + ", " + scriptLiteral(text)
             + Format(", %lu, %lu, %lu to ", uint32_t(bytes), uint32_t(maximum), id_)
             + (*request_.target ? request_.target : "this page");
-        if (const COPYDATASTRUCT data = {executeText, uint32_t(block.size() + 1), block.c_str()}; !isAborted)
-            SendMessage(request_.window, WM_COPYDATA, 0, reinterpret_cast<LPARAM>(&data));
-        return !isAborted;
+        const COPYDATASTRUCT data = {executeText, uint32_t(block.size() + 1), block.c_str()};
+        SendMessage(request_.window, WM_COPYDATA, 0, reinterpret_cast<LPARAM>(&data));
     }
 
-    bool isAborted = false;
-
 private:
-    const DownloadRequest& request_;
-    const uint32_t id_ = ++lastId;
+    const DownloadRequest request_;
+    const uint32_t id_;
+    IBinding* binding_ = nullptr;
 };
+
+// By number: those that are under way, and those that were to be kept.
+std::map<uint32_t, Progress> callbacks;
+std::atomic<uint32_t> lastId = 0;
 
 }
 
 int UrlDownloadEx(DownloadRequest* request)
 {
     request->result = FILE_GENERAL;
-    std::optional<Progress> progress;
-    if (request->flags & DownloadRequest::Notify)
-        progress.emplace(*request);
-    DownloadCallback* const callback = progress ? &*progress : nullptr;
+    const uint32_t id = request->flags & DownloadRequest::Notify ? ++lastId : 0;
+    DownloadCallback* const callback = id ? &callbacks.try_emplace(id, *request, id).first->second : nullptr;
+    const AtExit release([&] {
+        if (!(request->flags & DownloadRequest::KeepCallback))
+            callbacks.erase(id);
+    });
     request->result =
         codeOf(DownloadResult(*request->file ? UrlDownloadToFileA(nullptr, request->url, request->file, 0, callback)
                                              : UrlDownloadToCacheFileA(nullptr, request->url, request->file,
@@ -109,10 +112,8 @@ int UrlDownload(DownloadRequest* request, ARG) { return UrlDownloadEx(request); 
 
 int AbortDownload(uint32_t id)
 {
-    const auto found = underWay.find(id);
-    if (found != underWay.end())
-        found->second->isAborted = true;
-    return found != underWay.end();
+    const auto found = callbacks.find(id);
+    return found != callbacks.end() && found->second.abort();
 }
 
 int UrlDownloadAbort(uint32_t id, ARG) { return AbortDownload(id); }

@@ -159,11 +159,15 @@ TEST_CASE_FIXTURE(Client, "a proxy gets the whole URL, unless the host is exempt
 TEST_CASE("a download in one call tells its progress, and can be stopped at any of them")
 {
     struct Progress : DownloadCallback {
-        bool progress(BindStatus status, uint64_t, uint64_t, std::string_view) override
+        void startBinding(IBinding& started) override { binding = &started; }
+        void stopBinding() override { binding = nullptr; }
+        void progress(BindStatus status, uint64_t, uint64_t, std::string_view) override
         {
             told += std::to_string(int(status)) + " ";
-            return --untilStop != 0;
+            if (--untilStop == 0 && !binding->Abort())
+                told += "too late ";
         }
+        IBinding* binding = nullptr;
         std::string told;
         int untilStop = 0;
     };
@@ -181,9 +185,10 @@ TEST_CASE("a download in one call tells its progress, and can be stopped at any 
     CHECK(servers().contents("copy") == "old");
 
     Progress progress;
+    progress.untilStop = 7;
     char file[MAX_PATH] = {};
     CHECK(UrlDownloadToCacheFileA(nullptr, url.c_str(), file, sizeof file, 0, &progress) == 0);
-    CHECK(progress.told == "1 2 11 13 4 5 14 6 ");
+    CHECK(progress.told == "1 2 11 13 4 5 14 too late 6 ");
     CHECK(std::string_view(file).ends_with("\\sound.wav"));
     CHECK(servers().contents(NativePath(file)) == "new");
 }
@@ -207,6 +212,7 @@ TEST_CASE("a download with notices ends with a code for files")
         char file[MAX_PATH];
         CHECK(BRIS_URLDownloadEx(servers().withPorts(url).c_str(), nullptr, file, sizeof file, 0, window) == code);
     }
+    CHECK(!UrlDownloadAbortEx(2));
     DestroyWindow(window);
 }
 

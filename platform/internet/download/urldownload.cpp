@@ -4,6 +4,7 @@
 
 #include "platform/inet.h"
 
+#include <utility>
 #include <vector>
 
 using namespace platform;
@@ -49,9 +50,20 @@ DownloadResult resultOf(std::span<const std::pair<uint32_t, DownloadResult>> tab
     return DownloadResult::Failure;
 }
 
-class Download {
+class Download final : IBinding {
 public:
-    explicit Download(DownloadCallback* callback) : callback_(callback) {}
+    explicit Download(DownloadCallback* callback) : callback_(callback)
+    {
+        if (callback_)
+            callback_->startBinding(*this);
+    }
+    ~Download()
+    {
+        if (callback_)
+            callback_->stopBinding();
+    }
+    Download(const Download&) = delete;
+    Download& operator=(const Download&) = delete;
 
     // Without a file, into the stored copy.
     DownloadResult run(const char* url, const char* file)
@@ -75,6 +87,7 @@ public:
 
         if (!(file ? ReplaceFile(file, [&](HANDLE to) { return copy(source, to); }) : copy(source, 0)))
             return failed();
+        isComplete_ = true;
         if (const std::optional<UrlCacheEntry> entry = file ? std::nullopt : GetUrlCacheEntryInfo(url))
             tell(BindStatus::CacheFileNameAvailable, storedCopy = entry->file);
         tell(BindStatus::EndDownload, {});
@@ -85,12 +98,18 @@ public:
 
 private:
     // Closing the root ends whatever is running.
+    bool Abort() override
+    {
+        if (isComplete_ || std::exchange(stopped_, true))
+            return false;
+        InternetCloseHandle(root_.release());
+        return true;
+    }
+
     void tell(BindStatus status, std::string_view text)
     {
-        if (!callback_ || stopped_ || callback_->progress(status, bytes_, maximum_, text))
-            return;
-        stopped_ = true;
-        InternetCloseHandle(root_.release());
+        if (callback_ && !stopped_)
+            callback_->progress(status, bytes_, maximum_, text);
     }
 
     bool copy(HINTERNET source, HANDLE file)
@@ -115,7 +134,7 @@ private:
 
     DownloadCallback* const callback_;
     uint64_t bytes_ = 0, maximum_ = 0;
-    bool stopped_ = false;
+    bool stopped_ = false, isComplete_ = false;
     InternetHandle root_{InternetOpen("Vellumia", InternetAccess::Preconfigured, {}, {})};
 };
 
