@@ -9,6 +9,7 @@
 #include "common/records.h"
 #include "pcode/routinecalls.h"
 #include "platform/file.h"
+#include "runtime/interp/inner/extensions.h"
 #include "runtime/interp/inner/linked.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
@@ -60,12 +61,7 @@ std::string folded(std::string name)
     return name;
 }
 
-bool comesFromAfar(const char* name)
-{
-    const PLUGINDATA* const task = GetTaskRemoteData();
-    return std::strstr(name, "://") || (task && task->context.url[0]) || CdbIsBookRemote(mainViewer().bookRef)
-        || CdbIsBookRemote(environment.self);
-}
+bool comesFromAfar(const char* name) { return std::strstr(name, "://") || interp::isScriptFromAfar(); }
 
 // Beside the main viewer's book, or else wherever the system looks.
 std::string placeOf(const char* name)
@@ -265,4 +261,10 @@ void UnloadScriptDlls()
 {
     while (!libraries.empty())
         forget(std::shared_ptr(libraries.front()));
+}
+
+bool interp::isScriptFromAfar()
+{
+    const PLUGINDATA* const task = GetTaskRemoteData();
+    return (task && task->context.url[0]) || CdbIsBookRemote(mainViewer().bookRef) || CdbIsBookRemote(environment.self);
 }

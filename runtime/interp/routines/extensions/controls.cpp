@@ -37,7 +37,7 @@ VALUE createAutoObject(VALUE container, const char* className)
     if (refusedInSecureMode())
         return emptyValue;
     const Reference counted(CdbRefVALUE(target.reference));
-    const VALUE made =
+    const VALUE made = isScriptFromAfar() ? emptyValue :
         CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
     if (made == emptyValue)
         raiseError(SeverityNumber, Status::CreateObjectFailed);
