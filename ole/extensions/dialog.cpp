@@ -29,6 +29,7 @@ constexpr int detailsList = 2000;
 constexpr uint16_t propertiesOf = 1125, firstTypeName = 1126, controlsOf = 1133, tooMany = 1137, stillSelected = 1138,
                    stillSelectedCaption = 1139;
 constexpr size_t mostExtensions = 50;
+constexpr int failed = -1;  // as the dialog's end
 
 struct Details {
     std::string name;
@@ -65,7 +66,7 @@ public:
     {
         const LRESULT line = send(LB_ADDSTRING, 0, name.c_str());
         send(LB_SETITEMDATA, line, number);
-        return int(line);
+        return window ? int(line) : LB_ERR;
     }
 
     const HWND window;
@@ -94,10 +95,15 @@ public:
     void begin(HWND window)
     {
         window_ = window;
-        for (const SOURCERECORD& source : sources_)
-            if (source.kind >= SourceKind::Library)
-                enter(added(), describeExtension(source));
+        for (const SOURCERECORD& source : sources_) {
+            if (source.kind < SourceKind::Library)
+                continue;
+            if (const Extension extension = describeExtension(source); enter(added(), extension) < 0)
+                namesakes_.push_back(extension);
+        }
         fillAvailable();
+        if (hasFailed_)
+            EndDialog(window_, failed);
     }
 
     void command(int item, int notice)
@@ -108,7 +114,7 @@ public:
         else if (item == removeButton || (item == addedList && notice == LBN_DBLCLK))
             removeSelected();
         else if (const List list(window_, item); isList && notice == LBN_SELCHANGE)
-            show(list, list.caret());
+            followCaret(list, item == addedList ? addedAnchor_ : availableAnchor_);
         else if (item == browseButton)
             browse();
         else if (item == detailsButton)
@@ -125,13 +131,15 @@ private:
     List available() const { return {window_, availableList}; }
     List added() const { return {window_, addedList}; }
 
-    // Its line; -1 when a list has the name. No extension of the book is left out for that.
+    // Its line; below 0 when a list has the name, or has no room.
     int enter(const List& list, const Extension& extension)
     {
-        if (list.window != added().window && (available().has(extension.name) || added().has(extension.name)))
+        if (available().has(extension.name) || added().has(extension.name))
             return -1;
         all_.push_back(extension);
-        return list.add(extension.name, all_.size() - 1);
+        const int line = list.add(extension.name, all_.size() - 1);
+        hasFailed_ |= line < 0;
+        return line;
     }
 
     void fillAvailable()
@@ -176,6 +184,20 @@ private:
         SetDlgItemText(window_, referencesText, references.c_str());
         EnableWindow(GetDlgItem(window_, detailsButton),
                      extension && extension->source.kind == SourceKind::Library && list.selection().size() == 1);
+    }
+
+    void followCaret(const List& list, int& anchor)
+    {
+        const int caret = list.caret();
+        if (GetKeyState(VK_CONTROL) < 0) {
+            anchor = caret;
+        } else if (GetKeyState(VK_SHIFT) < 0) {
+            anchor = std::min(anchor, list.count() - 1);
+            list.send(LB_SELITEMRANGE, true, MAKELONG(std::min(anchor, caret), std::max(anchor, caret)));
+        } else {
+            list.selectAlone(anchor = caret);
+        }
+        show(list, caret);
     }
 
     void move(const List& from, std::span<const int> lines, const List& to)
@@ -237,6 +259,9 @@ private:
         std::erase_if(sources_, [](const SOURCERECORD& source) { return source.kind >= SourceKind::Library; });
         for (int line = 0; line < added().count(); ++line)
             sources_.push_back(all_[added().numberAt(line)].source);
+        for (const Extension& extension : namesakes_)
+            if (added().has(extension.name))
+                sources_.push_back(extension.source);
         EndDialog(window_, IDOK);
     }
 
@@ -244,7 +269,11 @@ private:
     SOURCELIST& sources_;
     HWND window_ = 0;
     std::vector<Extension> all_;
+    // Those of the book that share a line with another one. They stay or go with it.
+    std::vector<Extension> namesakes_;
     Details shown_;
+    int availableAnchor_ = 0, addedAnchor_ = 0;
+    bool hasFailed_ = false;
 };
 
 }
