@@ -12,16 +12,16 @@ struct COPYDATASTRUCT;
 // dwData of WM_COPYDATA, and the bytes that go with it.
 enum CopyDataKind : uintptr_t {
     CopyDataExecute = 3,   // u32 quiet, statements, NUL
-    CopyDataEvaluate = 4,  // u32 quiet, u16 ResultKind, an expression, NUL
+    CopyDataEvaluate = 4,  // u32 unused, u16 ResultKind, an expression, NUL
     CopyDataResult = 5,    // sent back to the window that asked
 };
 
 #pragma GCC visibility push(default)
 
 // "VLM_EXECUTE" and "VLM_EVALUATE": 1 when the text ran without an error. No error is
-// pending afterwards. quiet is their wParam: the user isn't asked about changes.
+// pending afterwards. quiet is wParam: the user isn't asked about changes.
 int RunExecuteRequest(uint32_t quiet, const char* text);
-int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request);
+int RunEvaluateRequest(uint32_t, const EVALREQUEST* request);
 
 // A script's result as native code wants it; the kind is no text. A point is one number, x in its upper half.
 // Nothing: a script error.

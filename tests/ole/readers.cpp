@@ -12,6 +12,7 @@
 #include <sys/wait.h>
 
 #include <cstring>
+#include <future>
 
 namespace {
 
@@ -91,6 +92,7 @@ TEST_CASE("two readers converse")
         {"getRemote \"6 * 7\"" + ofB, "42|OK" + zeros},
         {"setRemote \"name of this page\" to \"a; b\"" + ofB + "; getRemote \"name of this page\"" + ofB,
          "a; b|OK" + zeros},
+        {"setRemote \"mark of page \" & ansiToChar(147) & \"a; b\" & ansiToChar(148) to 1" + ofB, "|OK" + zeros},
         {"executeRemote \"send newPage\" application \"Vellumia\" topic \"system\"", "|OK" + zeros},
         {"getRemote \"pageCount of this book\"", "2|OK" + zeros},  // three offers, two of them turned down
         {"getRemote \"own\"" + ofB, "mine|OK" + zeros},
@@ -174,6 +176,50 @@ TEST_CASE("a reader answers what is posted at once in its order, and refuses wha
     PostMessage(server, WM_DDE_TERMINATE, ownWindow(), 0);
     CHECK(comesTrue([&] { return heard.back().message == WM_DDE_TERMINATE && !IsDdePartnerAlive(server); }));
     heard.clear();
+}
+
+TEST_CASE("a reader acknowledges data when it is asked to, and keeps ten conversations at most")
+{
+    // One window for each conversation, named after its topic, which is also its answer to everything.
+    static std::string trail;
+    const WNDCLASS server{
+        .lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+            if (message < WM_DDE_INITIATE || message > WM_DDE_EXECUTE)
+                return DefWindowProc(window, message, wParam, lParam);
+            const auto client = HWND(wParam);
+            const std::string topic = GetWindowText(window);
+            uintptr_t low = 0, item = 0;
+            if (message == WM_DDE_INITIATE && GlobalGetAtomName(HIWORD(lParam)) == topic) {
+                SendMessage(client, WM_DDE_ACK, window, MAKELONG(GlobalAddAtom("Test"), GlobalAddAtom(topic)));
+            } else if (message == WM_DDE_REQUEST && UnpackDDElParam(message, lParam, &low, &item)) {
+                const std::string bytes = "\0\xB0\1\0"s + topic;  // to be acknowledged and freed
+                GlobalBlock data(GlobalAlloc(GHND, bytes.size() + 1));
+                std::memcpy(data.bytes().data(), bytes.data(), bytes.size());
+                PostMessage(client, WM_DDE_DATA, window, PackDDElParam(WM_DDE_DATA, data.release(), item));
+            } else if (message == WM_DDE_ACK && UnpackDDElParam(message, lParam, &low, &item)) {
+                trail += low == DDE_FACK && GlobalDeleteAtom(ATOM(item)) == 0 ? "+" : "?";
+            } else if (message == WM_DDE_TERMINATE) {
+                trail += topic;
+                PostMessage(client, WM_DDE_TERMINATE, window, 0);
+            }
+            return 0;
+        },
+        .lpszClassName = "Server"};
+    RegisterClass(&server);
+    std::vector<HWND> servers;
+    for (int topic = 1; topic <= 11; topic++)
+        servers.push_back(CreateWindowEx(0, "Server", Format("t%d", topic).c_str(), WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr));
+    const Reader a("a.vlk");
+    // This thread is the server meanwhile.
+    auto asked = std::async([&] {
+        return a.run("step n from 1 to 11; getRemote \"busy\" application \"Test\" topic (\"t\" & n);"
+                     "put it after answers of this book; keepRemote application \"Test\" topic (\"t\" & n); end");
+    });
+    REQUIRE(comesTrue([&] { return asked.wait_for(0s) == std::future_status::ready && trail.size() > 11; }));
+    CHECK(a.value("answers of this book") == "t1t2t3t4t5t6t7t8t9t10t11");
+    CHECK(trail == "+++++++++++t1");
+    CHECK(noAtomIsLeft());
+    std::ranges::for_each(servers, DestroyWindow);
 }
 
 TEST_CASE("a number from another process is never taken for an address")

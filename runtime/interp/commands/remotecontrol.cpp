@@ -4,6 +4,7 @@
 
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
+#include "platform/text.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/remotetext.h"
@@ -23,7 +24,12 @@ bool isOneReference(const std::string& name)
 {
     bool isQuoted = false;
     for (size_t at = 0; at < name.size(); at++) {
-        isQuoted ^= name[at] == '"';
+        // The second byte of a letter may look like a quote.
+        if (IsDBCSLeadByte(uint8_t(name[at])) && uint8_t(name[at + 1]) >= ' ') {
+            at++;
+            continue;
+        }
+        isQuoted ^= name[at] == '"' || name[at] == '\x93' || name[at] == '\x94';
         if (uint8_t(name[at]) < ' ' || (!isQuoted && (name[at] == ';' || name.compare(at, 2, "--") == 0))) {
             raiseError(SeverityText, ScriptError::InvalidParameter, name.c_str());
             return false;

@@ -37,7 +37,7 @@ public:
     uint32_t lParam() const;
 
     // Calls with the message that a script means by these numbers. They are taken only where they can't
-    // be pointers: else it is this message as it came, and another one is dropped.
+    // be pointers: else this message keeps those that it came with, and another one is dropped.
     LRESULT passOn(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam,
                    const std::function<LRESULT(const MSG&)>& call);
 

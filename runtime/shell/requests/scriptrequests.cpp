@@ -97,13 +97,10 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
     return finishRequest(RunScriptText(text, SpecialRun::Request, emptyValue));
 }
 
-int RunEvaluateRequest(uint32_t quiet, const EVALREQUEST* request)
+int RunEvaluateRequest(uint32_t, const EVALREQUEST* request)
 {
     if (!request || !request->text || request->kind > ResultKind::String || !takesRequests())
         return 0;
-    std::optional<Replaced<bool>> noQuestions;
-    if (quiet)
-        noQuestions.emplace(state.changesDb, false);
     const HGLOBAL block = CompileScriptText(request->text, 0);
     if (!block)
         return finishRequest(false);

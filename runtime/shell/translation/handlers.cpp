@@ -41,6 +41,9 @@ bool isAnsweredInPlace(uint32_t message)
     return message == WM_GETTEXT || message == WM_GETMINMAXINFO || message == WM_NCCALCSIZE;
 }
 
+// Nothing of this process lies in the first 4 GB.
+bool isAddress(LPARAM parameter) { return parameter > LPARAM{UINT32_MAX}; }
+
 bool takesOnlyNumbers(uint32_t message)
 {
     constexpr std::pair<uint32_t, uint32_t> ranges[] = {
@@ -95,7 +98,7 @@ uint32_t ScriptedMessage::lParam() const
 {
     if (copy_)
         return AddrOf(copy_.bytes().data());
-    const bool isPointer = real_.lParam > LPARAM{UINT32_MAX} && !takesOnlyNumbers(real_.message);
+    const bool isPointer = isAddress(real_.lParam) && !takesOnlyNumbers(real_.message);
     return isPointer ? 0 : uint32_t(real_.lParam);
 }
 
@@ -107,7 +110,15 @@ LRESULT ScriptedMessage::passOn(HWND window, uint32_t message, uint32_t wParam, 
     if (message != real_.message || window != real_.hwnd)
         return 0;
     copyBack();
-    const LRESULT result = call(real_);
+    MSG meant = real_;
+    // Beside an address a number may be the size of what lies there, and a 0 may be a null pointer.
+    if (!isAddress(LPARAM(real_.wParam)) && !isAddress(real_.lParam)) {
+        if (real_.wParam != 0 && wParam != this->wParam())
+            meant.wParam = wParam;
+        if (real_.lParam != 0 && lParam != this->lParam())
+            meant.lParam = LPARAM{lParam};
+    }
+    const LRESULT result = call(meant);
     if (copy_ && isAnsweredInPlace(message))
         std::memcpy(copy_.bytes().data(), pointerIn<const void>(real_.lParam), copy_.bytes().size());
     return result;

@@ -133,6 +133,8 @@ void checkClassicTranslation()
 {
     const WNDCLASS description{
         .lpfnWndProc = [](HWND window, uint32_t message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+            if (message == WM_USER + 7)
+                return LRESULT(10 * wParam + LOWORD(lParam));
             if (message != WM_KEYUP)
                 return DefWindowProc(window, message, wParam, lParam);
             return RunExecuteRequest(0, "put \"window \" after trail of this book");
@@ -171,6 +173,22 @@ void checkClassicTranslation()
         CHECK(valueOf("trail of this book") == c.trail);
     }
     CHECK(GetWindowLong(window, GWL_WNDPROC) == reinterpret_cast<intptr_t>(description.lpfnWndProc));
+
+    // The main frame runs a handler when it is asked to, until the translation is removed.
+    name.bytes()[0] = std::byte('a');
+    call(pcode::Routine::SelectTranslatedWindow, {window});
+    call(pcode::Routine::TranslateMessageClassic, {emptyValue.word, WM_KEYUP, AddrOf(name.bytes().data()), 2, 2});
+    const MSG asked{window, WM_KEYUP, 5, 0, 0, {}};
+    CHECK(SendMessage(shell::state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 7);
+    call(pcode::Routine::UntranslateMessageClassic, {window, WM_KEYUP});
+    CHECK(SendMessage(shell::state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 0);
+
+    // Of a message that only its window knows, a script changes what has come as a number.
+    REQUIRE(RunExecuteRequest(0, Format("script of this page = \"to get c w, m, k, p; k = 8; p = 9; forward; return it; end\";"
+                                        "translateWindowMessage for %u; on 1031 get c return LONG; end", window).c_str()));
+    CHECK(SendMessage(window, WM_USER + 7, 1, 2) == 89);
+    CHECK(SendMessage(window, WM_USER + 7, 1, 0) == 80);
+    CHECK(SendMessage(window, WM_USER + 7, 1, LPARAM{1} << 40) == 10);
     DestroyWindow(window);
 }
 
