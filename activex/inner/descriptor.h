@@ -33,6 +33,10 @@ public:
     bool IsUsable() const { return !classId.isNull() && !name.empty(); }
     bool isServer() const { return kind == SourceKind::OldEmbedded || kind == SourceKind::Embedded; }
 
+    // New bitmaps, or 0. Only servers have an icon.
+    HBITMAP GetIcon() const;
+    HBITMAP GetToolboxBitmap() const;
+
     // For the class's row in a book. There are no messages without an event table.
     std::span<const PropTemplate> propertyTemplates() const { return templates_; }
     std::span<const ClassMessage> messages() const { return messages_; }
@@ -62,6 +66,9 @@ private:
     std::deque<std::vector<StdPropEnum>> choices_;
     std::deque<std::vector<VLXARGINFO>> arguments_;
 };
+
+// The class's key names a library and the number of a bitmap in it, or a picture's file.
+HBITMAP loadToolboxBitmap(const GUID& classId, const char* key);
 
 // Books name a descriptor by a number, their class's own data. It is made of the class and the kind, so it is
 // the same in every run. Holding is counted; 0: the class can't be used.

@@ -1,6 +1,6 @@
 // What needs a live control is swallowed; the rest gets the default handling.
 
-#include "activex/inner/classhandlers.h"
+#include "activex/classhandlers.h"
 
 #include "activex/inner/host.h"
 

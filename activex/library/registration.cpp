@@ -2,16 +2,13 @@
 
 #include "activex/hosting.h"
 
-#include "activex/inner/classhandlers.h"
+#include "activex/classhandlers.h"
 #include "activex/inner/descriptor.h"
 #include "activex/inner/library.h"
-#include "activex/inner/pictures.h"
 #include "base/graphics/control.h"
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
 #include "common/guards.h"
-#include "platform/image.h"
-#include "platform/module.h"
 #include "platform/text.h"
 
 using namespace activex;
@@ -53,24 +50,6 @@ std::string fileOfClass(const GUID& classId)
     return CharUpper(path.substr(path.find_last_of("\\/:") + 1));
 }
 
-// The key names a library and the number of a bitmap in it, or a picture's file.
-HBITMAP loadToolboxBitmap(const GUID& classId, const char* key)
-{
-    constexpr size_t longest = 260;
-    constexpr int noNumber = 0xFFFF;
-    const std::string place = classId.isNull() ? "" : ClassKeyValue(classId, key);
-    if (place.empty() || place.size() > longest)
-        return 0;
-    const size_t comma = place.find(',');
-    const HMODULE library = LoadLibrary(place.substr(0, comma).c_str());
-    if (!library)
-        return loadBitmapFile(place);
-    const HBITMAP bitmap =
-        LoadBitmap(library, uint32_t(comma == place.npos ? noNumber : IntegerOfText(place.substr(comma + 1))));
-    FreeLibrary(library);
-    return bitmap;
-}
-
 }
 
 int VLXinit(STATUS* status, int version, CLASSDESC* desc)
@@ -106,7 +85,7 @@ int OCXInit(STATUS* status, int version, CLASSDESC* desc, const GUID* classId, i
     if (!type->isServer())
         info.behaviours.add(Behaviour::WindowBelow);
     if (type->kind == SourceKind::Embedded)
-        info.toolBitmap = loadToolboxBitmap(id, "ToolboxBitmap");
+        info.toolBitmap = type->GetToolboxBitmap();
 
     const std::string file = fileOfClass(id);
     const Replaced<const char*> named(desc->controlFile, file.empty() ? nullptr : file.c_str());

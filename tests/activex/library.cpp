@@ -9,8 +9,10 @@
 #include "base/display/dib.h"
 #include "common/records.h"
 #include "platform/image.h"
+#include "platform/settings.h"
 #include "platform/test.h"
 #include "platform/window.h"
+#include "util/classkeys.h"
 
 using namespace activex;
 
@@ -75,6 +77,28 @@ TEST_CASE("a control's class tells the store its properties and messages")
     CHECK(type->messages()[*type->messageOf(BookMessage::KeyChar) - 0x8000].name == "KeyChar");
     releaseDescriptor(number);
     CHECK(!findDescriptor(number));
+}
+
+TEST_CASE("a class's keys name its toolbox bitmap and a server's icon")
+{
+    const CounterClass started;
+    const std::string key = "CLSID\\" + StringFromCLSID(counterClass);
+    const CControlTypeDescriptor server(counterClass, SourceKind::Embedded, nullptr);
+    CHECK(server.GetIcon() + server.GetToolboxBitmap() == 0);
+    SetClassesValue(key + "\\ToolboxBitmap", "MIMRECANALYZER.DLL, 101");
+    SetClassesValue(key + "\\DefaultIcon", "VL90ENU1.DLL,40");
+    for (const auto& [bitmap, side] : {std::pair(server.GetToolboxBitmap(), 16), std::pair(server.GetIcon(), 20)}) {
+        BITMAP facts;
+        REQUIRE(GetObject(bitmap, sizeof facts, &facts));
+        CHECK(facts.bmWidth == side);
+        const HDC context = CreateCompatibleDC(0);
+        SelectObject(context, bitmap);
+        CHECK(GetPixel(context, side / 2, side / 2) != GetSysColor(COLOR_BTNFACE));
+        DeleteDC(context);
+        DeleteObject(bitmap);
+    }
+    for (const char* const name : {"\\ToolboxBitmap", "\\DefaultIcon"})
+        RegDeleteKey(HKEY_CLASSES_ROOT, (key + name).c_str());
 }
 
 TEST_CASE("a list becomes an array of its first 20 items")
