@@ -12,6 +12,7 @@ namespace platform {
 
 // One call, fitted to its description. There is an argument for each parameter, the first one first, in the
 // type declared; one for a pointer is a reference, one that was left out the VT_ERROR DISP_E_PARAMNOTFOUND.
+// One that was given for a variant may be changed in place; the others may be the caller's own.
 struct MemberCall {
     DISPID id;
     INVOKEKIND kind;

@@ -22,7 +22,6 @@ struct Bound {
     bool started = false;  // controls only: once in a process
 };
 Bound libraries[size_t(Library::Count)];
-void* functions[size_t(Entry::Count)];  // those that were called
 
 struct Row {
     Library library;
@@ -131,7 +130,7 @@ void releaseLibrary(Library library)
 {
     for (size_t i = 0; i < std::size(rows); i++)
         if (rows[i].library == library)
-            functions[i] = nullptr;
+            boundEntries[i] = nullptr;
     if (const HMODULE module = std::exchange(libraries[size_t(library)].module, 0))
         FreeLibrary(module);
 }
@@ -139,7 +138,7 @@ void releaseLibrary(Library library)
 void* findEntry(Entry entry, [[maybe_unused]] const char* signature)
 {
     const Row& row = rows[size_t(entry)];
-    void*& function = functions[size_t(entry)];
+    void*& function = boundEntries[size_t(entry)];
     if (const HMODULE module = function ? 0 : ensureLibrary(row.library)) {
         function = GetProcAddress(module, row.name);
         assert(fits(signature, GetProcSignature(module, function)));

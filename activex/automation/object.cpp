@@ -23,9 +23,10 @@ CTypeInfoHolder describeByClass(IUnknown* object)
 
 void CAutomationObject::Attach(IUnknown* object)
 {
-    held_ = object ? std::make_shared<Held>(object) : nullptr;
+    held_ = object ? new Held : nullptr;
     if (!object)
         return;
+    held_->object = object;
     const bool hasDispatch = held_->wrapper.AttachUnknown(object, error);
     if (const CTypeInfoHolder type = hasDispatch ? held_->wrapper.GetTypeInfo(error) : describeByClass(object))
         held_->members.emplace(type);
@@ -46,7 +47,7 @@ bool CAutomationObject::HasProperty(std::string_view name) { return HasMethod(na
 
 bool CAutomationObject::SetPropertyVariant(Member member, std::span<VARIANT> arguments)
 {
-    const std::shared_ptr<Held> held = held_;
+    const ComPtr<Held> held = held_;
     if (!held || (!held->members && !dispatch()))
         return fail(member.name.empty() ? Failure::UnknownMember : Failure::NoObject);
     if (arguments.empty())
@@ -62,7 +63,7 @@ bool CAutomationObject::SetPropertyVariant(Member member, std::span<VARIANT> arg
 
 bool CAutomationObject::GetPropertyVariant(Member member, VARIANT& result, std::span<VARIANT> indexes)
 {
-    const std::shared_ptr<Held> held = held_;
+    const ComPtr<Held> held = held_;
     if (!held || (!held->members && !dispatch()))
         return fail(Failure::NoObject);
     return getProperty(*held, member, result, indexes) && (NormalizeVariant(result), true);
@@ -70,18 +71,12 @@ bool CAutomationObject::GetPropertyVariant(Member member, VARIANT& result, std::
 
 bool CAutomationObject::CallMethodVariant(Member member, VARIANT& result, std::span<VARIANT> arguments)
 {
-    const std::shared_ptr<Held> held = held_;
+    const ComPtr<Held> held = held_;
     if (!held || (!held->members && !dispatch()))
         return fail(Failure::UnknownMember);
-    if (!held->members || !callDescribed(*held, member, result, arguments)) {
-        const CAutomationError described = error;
-        if (!mayTryAgain() || !callLate(*held, member, result, arguments)) {
-            // The description knows best what is wrong with a call by name, unless a later way has reached the member.
-            if (held->members && !member.name.empty() && mayTryAgain() && described.code != Failure::UnknownName)
-                error = described;
-            return false;
-        }
-    }
+    if (!(held->members && callDescribed(*held, member, result, arguments))
+        && !callUndescribed(*held, member, result, arguments))
+        return false;
     NormalizeVariant(result);
     return true;
 }
@@ -105,12 +100,13 @@ bool CAutomationObject::fail(Failure failure, std::string_view name)
     return false;
 }
 
-bool CAutomationObject::invokeDescribed(const Held& held, const Invocation& call, std::string_view name)
+bool CAutomationObject::invokeDescribed(const Held& held, DISPID id, INVOKEKIND kind, std::span<VARIANT> arguments,
+                                        VARIANT* result, std::string_view name)
 {
-    if (call.id == DISPID_UNKNOWN)
+    if (id == DISPID_UNKNOWN)
         return fail(Failure::UnknownName, name);
     Outcome outcome;
-    if (!held.members->InvokeMember(held.wrapper.GetDispatch(), call, outcome))
+    if (!held.members->InvokeMember(held.wrapper.GetDispatch(), id, kind, arguments, result, outcome))
         return !error.SetFromHResult(outcome.result, &outcome.exception, name, outcome.badArgument);
     error.SetCode(Failure::None);
     return true;
@@ -125,16 +121,16 @@ bool CAutomationObject::putDescribed(const Held& held, Member member, std::span<
         byValue = property->putId;
         byReference = property->putRefId != DISPID_UNKNOWN ? property->putRefId : byValue;
     }
-    return invokeDescribed(held, {byValue, DISPATCH_PROPERTYPUT, arguments}, member.name)
+    return invokeDescribed(held, byValue, DISPATCH_PROPERTYPUT, arguments, nullptr, member.name)
         || (IsDispatch(arguments[0]) && mayTryAgain()
-            && invokeDescribed(held, {byReference, DISPATCH_PROPERTYPUTREF, arguments}, member.name));
+            && invokeDescribed(held, byReference, DISPATCH_PROPERTYPUTREF, arguments, nullptr, member.name));
 }
 
 bool CAutomationObject::getProperty(const Held& held, Member member, VARIANT& result, std::span<VARIANT> indexes)
 {
     if (held.members) {
         const CPropertyDescriptor* const property = held.members->find(member.name);
-        if (invokeDescribed(held, {property ? property->getId : member.id, DISPATCH_PROPERTYGET, indexes, &result},
+        if (invokeDescribed(held, property ? property->getId : member.id, DISPATCH_PROPERTYGET, indexes, &result,
                             member.name))
             return true;
         if (!held.wrapper.GetDispatch() || !mayTryAgain())
@@ -144,17 +140,35 @@ bool CAutomationObject::getProperty(const Held& held, Member member, VARIANT& re
     return id != DISPID_UNKNOWN && held.wrapper.GetProperty(id, indexes, result, member.name, error);
 }
 
-bool CAutomationObject::callDescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)
+bool CAutomationObject::callDescribed(Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)
 {
     const DISPID id = member.name.empty() ? member.id : held.members->FindMemberId(member.name);
-    const FUNCDESC* function = held.members->FindFunction(id);
-    // Scripts read properties this way too, and that must never reach the function that puts one.
-    if (function && function->invkind != DISPATCH_METHOD && function->invkind != DISPATCH_PROPERTYGET)
-        function = nullptr;
+    const FUNCDESC* const function = held.members->findCallable(id);
+    if (id != DISPID_UNKNOWN && !member.name.empty() && !std::ranges::count(held.known, id, &KnownMember::id))
+        held.known.push_front({std::string(member.name), id, function});
     if (function)
         fitArguments(held.members->typeInfo(), *function, arguments);
-    return invokeDescribed(held, {id, function ? function->invkind : DISPATCH_PROPERTYGET, arguments, &result},
+    return invokeDescribed(held, id, function ? function->invkind : DISPATCH_PROPERTYGET, arguments, &result,
                            member.name);
+}
+
+bool CAutomationObject::callAfterFailure(const Held& held, const KnownMember& member, const Outcome& outcome,
+                                         VARIANT& result, std::span<VARIANT> arguments)
+{
+    error.SetCode(Failure::None);
+    error.SetFromHResult(outcome.result, &outcome.exception, member.name, outcome.badArgument);
+    return callUndescribed(held, member.name.c_str(), result, arguments);
+}
+
+bool CAutomationObject::callUndescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)
+{
+    const CAutomationError described = error;
+    if (mayTryAgain() && callLate(held, member, result, arguments))
+        return true;
+    // The description knows best what is wrong with a call by name, unless a later way has reached the member.
+    if (held.members && !member.name.empty() && mayTryAgain() && described.code != Failure::UnknownName)
+        error = described;
+    return false;
 }
 
 bool CAutomationObject::callLate(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)

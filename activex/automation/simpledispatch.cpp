@@ -35,16 +35,19 @@ DispatchResult resultOf(Failure failure)
     }
 }
 
+DispatchResult tellFailure(const SIMPLEDISPATCH& dispatch, int report, ENVPACKET* packet)
+{
+    if (report)
+        dispatch.error.Report(packet, dispatch.instanceId);
+    return resultOf(dispatch.error.code);
+}
+
 DispatchResult run(SIMPLEDISPATCH* dispatch, int report, ENVPACKET* packet, auto operation)
 {
     if (!dispatch)
         return DispatchResult::Failed;
     dispatch->error.SetCode(Failure::None);
-    if (operation())
-        return DispatchResult::Done;
-    if (report)
-        dispatch->error.Report(packet, dispatch->instanceId);
-    return resultOf(dispatch->error.code);
+    return operation() ? DispatchResult::Done : tellFailure(*dispatch, report, packet);
 }
 
 std::span<VARIANT> spanOf(VARIANT* arguments, int count) { return {arguments, size_t(count)}; }
@@ -175,6 +178,9 @@ DispatchResult CVlkSimpleOLEDispatch_GetPropertyVariantID(SIMPLEDISPATCH* dispat
 DispatchResult CVlkSimpleOLEDispatch_CallMethodVariant(SIMPLEDISPATCH* dispatch, const char* name, VARIANT* result,
                                                        int count, VARIANT* arguments, int report, ENVPACKET* packet)
 {
+    if (const KnownMember* const known = dispatch ? dispatch->findKnown(name) : nullptr)
+        return dispatch->callKnown(*known, *result, spanOf(arguments, count)) ? DispatchResult::Done
+                                                                              : tellFailure(*dispatch, report, packet);
     return run(dispatch, report, packet,
                [&] { return dispatch->CallMethodVariant(name, *result, spanOf(arguments, count)); });
 }

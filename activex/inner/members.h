@@ -69,7 +69,14 @@ struct Outcome {
     uint32_t badArgument = UINT32_MAX;
 };
 
-// Gives the work a copy of the arguments as the object wants them; a put names its new value.
+// The arguments as the object wants them: a put names its new value.
+inline DISPPARAMS parametersOf(uint16_t flags, std::span<VARIANT> lastFirst)
+{
+    const bool isPut = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF) && !lastFirst.empty();
+    return {lastFirst.data(), isPut ? &DISPID_PROPERTYPUT : nullptr, uint32_t(lastFirst.size()), isPut};
+}
+
+// Gives the work those of a copy of the arguments.
 HRESULT withParameters(const Invocation& call, auto work)
 {
     VariantList copies(call.arguments.size());
@@ -79,8 +86,7 @@ HRESULT withParameters(const Invocation& call, auto work)
         else if (const HRESULT copied = VariantCopy(&copies[i], &call.arguments[i]); FAILED(copied))
             return copied;
     }
-    const bool isPut = call.flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF) && copies.size() > 0;
-    DISPPARAMS parameters = {copies.data(), isPut ? &DISPID_PROPERTYPUT : nullptr, uint32_t(copies.size()), isPut};
+    DISPPARAMS parameters = parametersOf(call.flags, copies);
     return work(parameters);
 }
 
@@ -96,13 +102,21 @@ public:
     DISPID FindMemberId(std::string_view name) const;
     // The first with that number, or null.
     const FUNCDESC* FindFunction(DISPID id) const;
+    // The one that a call reaches, or null. Scripts read properties that way too, so it is never one that puts.
+    const FUNCDESC* findCallable(DISPID id) const;
     // The names for scripts of the functions that aren't restricted.
     std::vector<std::string> methodNames() const;
     // "extMove,x,15,y,15"; a method has the type of its result in front.
     std::string describe(const FUNCDESC& function, bool isEvent) const;
 
-    // True when it has succeeded.
-    bool InvokeMember(IDispatch* object, const Invocation& call, Outcome& outcome) const;
+    // True when it has succeeded. The object gets the arguments themselves: they were made for this call.
+    bool InvokeMember(IDispatch* object, DISPID id, INVOKEKIND kind, std::span<VARIANT> lastFirst, VARIANT* result,
+                      Outcome& outcome) const
+    {
+        DISPPARAMS parameters = parametersOf(kind, lastFirst);
+        outcome.result = type_->Invoke(object, id, kind, &parameters, result, &outcome.exception, &outcome.badArgument);
+        return SUCCEEDED(outcome.result);
+    }
 
 protected:
     CTypeInfoHolder type_;

@@ -3,9 +3,10 @@
 #pragma once
 
 #include "activex/inner/wrapper.h"
+#include "common/counted.h"
 #include "util/dispatchresults.h"
 
-#include <memory>
+#include <forward_list>
 
 namespace activex {
 
@@ -16,6 +17,21 @@ struct Member {
 
     std::string_view name;
     DISPID id = DISPID_UNKNOWN;
+};
+
+// A name that a script has called, and what the description has said of it.
+struct KnownMember {
+    std::string name;
+    DISPID id;
+    const FUNCDESC* function;  // null: a variable, which is read
+
+    bool isNamed(const char* wanted) const
+    {
+        for (const char* own = name.c_str(); *own == *wanted; ++own, ++wanted)
+            if (!*own)
+                return true;
+        return false;
+    }
 };
 
 // Operations answer whether they have succeeded, and leave the reason in `error`. Arguments are the last
@@ -34,6 +50,9 @@ public:
     bool GetPropertyVariant(Member member, VARIANT& result, std::span<VARIANT> indexes);
     // What is only a property is read.
     bool CallMethodVariant(Member member, VARIANT& result, std::span<VARIANT> arguments);
+    // The short way of the same, for a member that has been called by that name before.
+    const KnownMember* findKnown(const char* name) const;
+    bool callKnown(const KnownMember& member, VARIANT& result, std::span<VARIANT> arguments);
 
     // Null when there is none.
     IDispatch* dispatch() const { return held_ ? held_->wrapper.GetDispatch() : nullptr; }
@@ -45,26 +64,56 @@ public:
 
 protected:
     // A call holds it too: an event may have the object emptied meanwhile.
-    struct Held {
+    struct Held : Counted<Held> {
         ComPtr<IUnknown> object;
-        CDispatchWrapper wrapper = {};
-        std::optional<CPropertyTable> members = {};
-        std::optional<CMemberTable> events = {};
+        CDispatchWrapper wrapper;
+        std::optional<CPropertyTable> members;
+        std::optional<CMemberTable> events;
+        std::forward_list<KnownMember> known;  // no more than it has members
     };
-    std::shared_ptr<Held> held_;
+    ComPtr<Held> held_;
 
     // Of the class, or with none of the first class in the object's library that has events.
     void findEvents(const GUID& classId);
     bool fail(Failure failure, std::string_view name = {});
 
 private:
-    bool invokeDescribed(const Held& held, const Invocation& call, std::string_view name);
+    bool invokeDescribed(const Held& held, DISPID id, INVOKEKIND kind, std::span<VARIANT> arguments, VARIANT* result,
+                         std::string_view name);
     bool putDescribed(const Held& held, Member member, std::span<VARIANT> arguments);
     bool getProperty(const Held& held, Member member, VARIANT& result, std::span<VARIANT> indexes);
-    bool callDescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
+    bool callDescribed(Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
+    bool callAfterFailure(const Held& held, const KnownMember& member, const Outcome& outcome, VARIANT& result,
+                          std::span<VARIANT> arguments);
+    bool callUndescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
     bool callLate(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
     bool mayTryAgain() const;
 };
+
+inline const KnownMember* CAutomationObject::findKnown(const char* name) const
+{
+    if (held_)
+        for (const KnownMember& member : held_->known)
+            if (member.isNamed(name))
+                return &member;
+    return nullptr;
+}
+
+[[gnu::always_inline]] inline bool CAutomationObject::callKnown(const KnownMember& member, VARIANT& result,
+                                                                std::span<VARIANT> arguments)
+{
+    const ComPtr<Held> held = held_;
+    if (member.function)
+        fitUsualArguments(held->members->typeInfo(), *member.function, arguments);
+    const INVOKEKIND kind = member.function ? member.function->invkind : DISPATCH_PROPERTYGET;
+    Outcome outcome;
+    if (!held->members->InvokeMember(held->wrapper.GetDispatch(), member.id, kind, arguments, &result, outcome)
+        && !callAfterFailure(*held, member, outcome, result, arguments))
+        return false;
+    if (result.vt > VT_R8 && result.vt != VT_BSTR)
+        NormalizeVariant(result);
+    return true;
+}
 
 class ObjectEventSink;
 

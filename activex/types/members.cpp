@@ -27,6 +27,14 @@ const FUNCDESC* CMemberTable::FindFunction(DISPID id) const
     return found != functions().end() ? &*found : nullptr;
 }
 
+const FUNCDESC* CMemberTable::findCallable(DISPID id) const
+{
+    for (const FUNCDESC& function : functions())
+        if (function.memid == id && function.invkind & (DISPATCH_METHOD | DISPATCH_PROPERTYGET))
+            return &function;
+    return nullptr;
+}
+
 std::vector<std::string> CMemberTable::methodNames() const
 {
     std::vector<std::string> names;
@@ -43,15 +51,6 @@ std::string CMemberTable::describe(const FUNCDESC& function, bool isEvent) const
     for (const PARAMDESC& parameter : function.parameters)
         text += Format(",%s,%u", parameter.name, ArgumentTypeCode(*type_, parameter.type));
     return text;
-}
-
-bool CMemberTable::InvokeMember(IDispatch* object, const Invocation& call, Outcome& outcome) const
-{
-    outcome.result = withParameters(call, [&](DISPPARAMS& parameters) {
-        return type_->Invoke(object, call.id, call.flags, &parameters, call.result, &outcome.exception,
-                             &outcome.badArgument);
-    });
-    return SUCCEEDED(outcome.result);
 }
 
 uint16_t CPropertyDescriptor::flags() const

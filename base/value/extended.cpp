@@ -181,5 +181,6 @@ ExtendedObject* extendedObject(const VALUEHEAP* heap, VALUE value)
     if (kindOf(value) != KindExtended || !HeapValidateValue(heap, value))
         return nullptr;
     const uint32_t number = loadNumber<uint32_t>(HeapValueToPointer(heap, value));
-    return number < objects().all.size() ? objects().all[number].get() : nullptr;
+    const Objects& table = objects();
+    return number < table.all.size() ? table.all[number].get() : nullptr;
 }

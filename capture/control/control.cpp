@@ -90,7 +90,8 @@ public:
                                           .hbrBackground = COLOR_WINDOW + 1,
                                           .lpszClassName = className.c_str()};
         RegisterClass(&description);
-        window_ = CreateWindowEx(0, className.c_str(), windowName, WS_POPUP | WS_DISABLED, 0, 0, 100, 100, 0, 0, 0, nullptr);
+        window_ =
+            CreateWindowEx(0, className.c_str(), windowName, WS_POPUP | WS_DISABLED, 0, 0, 100, 100, 0, 0, 0, nullptr);
         SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
         mailbox_->window = window_;
     }

@@ -51,6 +51,8 @@ HRESULT fitArgument(const VARIANT& given, VARTYPE type, VARIANT& argument, VARIA
     return result;
 }
 
+VARIANT leftOut() { return VariantOfNumber(VT_ERROR, DISP_E_PARAMNOTFOUND); }
+
 struct Incoming {
     DispatchTarget& target;
     ITypeInfo& type;
@@ -64,13 +66,30 @@ struct Incoming {
     {
         if (given.cArgs > parameters.size())
             return DISP_E_BADPARAMCOUNT;
+        // Mostly the caller has read the description, and nothing must be made or freed.
+        std::array<VARIANT, 4> lent;
+        if (parameters.size() > lent.size() || given.cNamedArgs > 0)
+            return callWithCopies(kind, parameters);
+        for (uint32_t i = 0; i < parameters.size(); ++i) {
+            const VARIANT* const argument = i < given.cArgs ? &given.rgvarg[given.cArgs - 1 - i] : nullptr;
+            if (argument ? argument->vt != parameters[i].type.vt || argument->vt == VT_ERROR
+                         : !(parameters[i].flags & PARAMFLAG_FOPT))
+                return callWithCopies(kind, parameters);
+            // Field by field, as it has just been written: reading it whole would have to wait for that.
+            lent[i] = argument ? VariantOfNumber(argument->vt, argument->llVal) : leftOut();
+        }
+        return hand(kind, std::span(lent).first(parameters.size()));
+    }
+
+    [[gnu::noinline]] HRESULT callWithCopies(INVOKEKIND kind, std::span<const PARAMDESC> parameters) const
+    {
         VariantList arguments(parameters.size()), spare(parameters.size());
         for (uint32_t i = 0; i < parameters.size(); ++i) {
             const VARIANT* const argument = findArgument(given, i, kind & anyPut && i + 1 == parameters.size());
             if (!argument || (argument->vt == VT_ERROR && argument->scode == DISP_E_PARAMNOTFOUND)) {
                 if (!(parameters[i].flags & PARAMFLAG_FOPT))
                     return argument ? DISP_E_PARAMNOTOPTIONAL : DISP_E_BADPARAMCOUNT;
-                arguments[i] = VariantOfNumber(VT_ERROR, DISP_E_PARAMNOTFOUND);
+                arguments[i] = leftOut();
             } else if (const HRESULT fitted =
                            fitArgument(*argument, passedType(type, parameters[i].type), arguments[i], spare[i]);
                        FAILED(fitted)) {
@@ -79,6 +98,11 @@ struct Incoming {
                 return fitted;
             }
         }
+        return hand(kind, arguments);
+    }
+
+    [[gnu::always_inline]] HRESULT hand(INVOKEKIND kind, std::span<VARIANT> arguments) const
+    {
         OwnedVariant unwanted;
         EXCEPINFO unheard;
         return target.callMember({id, kind, arguments, result ? *result : unwanted, exception ? *exception : unheard});

@@ -191,12 +191,12 @@ private:
                 line.refuse();
         } else if (kind == TKIND_DISPATCH && line.take("variable")) {
             const DISPID id = line.number();
-            current_->variables.push_back(
-                {std::string(line.word()), id, readType(line), line.marks(memberMarks), line.marks(parameterMarks), 0, line.help()});
+            current_->variables.push_back({std::string(line.word()), id, readType(line), line.marks(memberMarks),
+                                           line.marks(parameterMarks), 0, line.help()});
         } else if (const auto how = kind == TKIND_DISPATCH ? line.take(functionKinds) : std::nullopt) {
             const DISPID id = line.number();
-            current_->functions.push_back(
-                {std::string(line.word()), id, *how, readType(line), readParameters(line), line.marks(memberMarks), line.help()});
+            current_->functions.push_back({std::string(line.word()), id, *how, readType(line), readParameters(line),
+                                           line.marks(memberMarks), line.help()});
         }
     }
 

@@ -95,7 +95,8 @@ bool writeStorage(IStorage& from, GsfOutfile* to, int depth)
 {
     STATSTG own;
     std::vector<STATSTG> elements;
-    if (FAILED(from.Stat(&own)) || FAILED(from.EnumElements(&elements)) || (depth == deepestStorage && !elements.empty()))
+    if (FAILED(from.Stat(&own)) || FAILED(from.EnumElements(&elements))
+        || (depth == deepestStorage && !elements.empty()))
         return false;
     gsf_outfile_msole_set_class_id(GSF_OUTFILE_MSOLE(to), std::bit_cast<ClassBytes>(own.clsid).data());
     return std::ranges::all_of(elements, [&](const STATSTG& element) {

@@ -208,7 +208,8 @@ TEST_CASE("a reader acknowledges data when it is asked to, and keeps ten convers
     RegisterClass(&server);
     std::vector<HWND> servers;
     for (int topic = 1; topic <= 11; topic++)
-        servers.push_back(CreateWindowEx(0, "Server", Format("t%d", topic).c_str(), WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr));
+        servers.push_back(
+            CreateWindowEx(0, "Server", Format("t%d", topic).c_str(), WS_POPUP, 0, 0, 0, 0, 0, 0, 0, nullptr));
     const Reader a("a.vlk");
     // This thread is the server meanwhile.
     auto asked = std::async([&] {

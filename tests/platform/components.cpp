@@ -71,9 +71,9 @@ TEST_CASE("a value is stored through a chain of references, and no further than 
 
 TEST_CASE("a type library that is wrong is refused")
 {
-    for (const char* const lines :
-         {"alias A A", "alias A B*\nalias B A", "interface I\nmethod 1 M Unknown", "interface I\nmethod x M void",
-          "interface I\nmethod 1 M void (a long", "class C\nimplements C", "enum E\nmethod 1 M void", "value V 1", "enum E \"open"}) {
+    for (const char* const lines : {"alias A A", "alias A B*\nalias B A", "interface I\nmethod 1 M Unknown",
+                                    "interface I\nmethod x M void", "interface I\nmethod 1 M void (a long",
+                                    "class C\nimplements C", "enum E\nmethod 1 M void", "value V 1", "enum E \"open"}) {
         CAPTURE(std::string(lines));
         ComPtr<ITypeLib> library;
         CHECK(LoadTypeLibFromText(std::string("library L 1.0\n") + lines, library.put()) == TYPE_E_INVDATAREAD);

@@ -46,6 +46,9 @@ enum class Entry {
 HMODULE ensureLibrary(Library library);
 void releaseLibrary(Library library);
 
+// The functions that have been called.
+inline void* boundEntries[size_t(Entry::Count)];
+
 // Null when the library is missing. The letters describe the call that will be
 // made (platform/module.h): it must fit the function.
 void* findEntry(Entry entry, const char* signature);
@@ -54,7 +57,8 @@ template<class Result, class Missing, class... Arguments>
 Result callEntry(Entry entry, Missing missing, Arguments... arguments)
 {
     using Function = Result (*)(Arguments...);
-    if (void* const found = findEntry(entry, SignatureOf<Result, Arguments...>::letters))
+    void* const bound = boundEntries[size_t(entry)];
+    if (void* const found = bound ? bound : findEntry(entry, SignatureOf<Result, Arguments...>::letters))
         return reinterpret_cast<Function>(found)(arguments...);
     return missing();
 }

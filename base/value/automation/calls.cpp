@@ -17,7 +17,7 @@ namespace {
 using Variants = CVariantVALUEUtilities;
 using Values = std::span<const VALUE>;
 
-bool isEventTarget(const char* name)
+inline bool isEventTarget(const char* name)
 {
     return name && (name[0] | 0x20) == 'e' && (name[1] | 0x20) == 'v' && AsciiCompare(name, eventTargetName) == 0;
 }
@@ -61,7 +61,7 @@ public:
             : ACXCVlkSimpleOLEDispatch_GetPropertyVariantID(companion_->dispatch, DISPID_VALUE, &result, count,
                                                             arguments.data(), report_, packet_);
         if (outcome == Done)
-            *out = Variants::VARIANTtoVALUE(packet_, &result, mode_);
+            *out = valueOf(result);
         return outcome;
     }
 
@@ -75,8 +75,7 @@ public:
                 CDBsetPLErr(packet_, SeverityValue, ScriptError::NotAnObject, value);
             return Failed;
         }
-        if ((!isEventTarget(name_) && !Variants::VALUEtoVARIANT(packet_, value, &arguments[0], mode_))
-            || !convertIndexes(indexes, arguments))
+        if ((!isEventTarget(name_) && !convert(value, arguments[0])) || !convertIndexes(indexes, arguments))
             return refuseArguments();
         const VALUE target = {arguments[0].ulVal};
         const int count = int(arguments.size());
@@ -99,7 +98,7 @@ public:
             return getEventTarget(out);
         VariantList arguments(values.size());
         for (size_t i = 0; i < values.size(); ++i)
-            if (!Variants::VALUEtoVARIANT(packet_, values[i], &arguments[values.size() - 1 - i], mode_))
+            if (!convert(values[i], arguments[values.size() - 1 - i]))
                 return refuseArguments();
         OwnedVariant result;
         const int count = int(arguments.size());
@@ -109,11 +108,28 @@ public:
             : ACXCVlkSimpleOLEDispatch_CallMethodVariantID(companion_->dispatch, DISPID_VALUE, &result, count,
                                                            arguments.data(), report_, packet_);
         if (outcome == Done)
-            *out = Variants::VARIANTtoVALUE(packet_, &result, mode_);
+            *out = valueOf(result);
         return outcome;
     }
 
 private:
+    // Small whole numbers, the commonest by far, need no heap either way.
+    bool convert(VALUE value, VARIANT& out) const
+    {
+        if (kindOf(value) != KindInteger)
+            return Variants::VALUEtoVARIANT(packet_, value, &out, mode_);
+        out = variantOfInteger(integerOf(value));
+        return true;
+    }
+
+    VALUE valueOf(const VARIANT& result) const
+    {
+        if (const VALUE small = makeValue(KindInteger, result.ulVal);
+            result.vt == VT_I4 && integerOf(small) == result.lVal)
+            return small;
+        return Variants::VARIANTtoVALUE(packet_, &result, mode_);
+    }
+
     DispatchResult refuseNull() const
     {
         if (report_)
@@ -148,7 +164,7 @@ private:
     ENVPACKET* packet_;
     const char* name_;
     int report_;
-    std::shared_ptr<Companion> companion_;
+    ComPtr<Companion> companion_;
     int mode_ = 0;
 };
 
@@ -217,7 +233,8 @@ int CValExtObj_IsMethod(ENVPACKET*, ExtendedObject* object, const char* name)
     return name && dispatchOf(object) && ACXCVlkSimpleOLEDispatch_HasMethod(dispatchOf(object), name);
 }
 
-VALUE callAutomationMethod(ENVPACKET* packet, ExtendedObject* object, const char* name, Values arguments)
+[[gnu::flatten]] VALUE callAutomationMethod(ENVPACKET* packet, ExtendedObject* object, const char* name,
+                                            Values arguments)
 {
     VALUE result;
     Call(packet, object, name, true).invoke(&result, arguments);

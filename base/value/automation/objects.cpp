@@ -29,7 +29,7 @@ std::unordered_map<IDispatch*, Known>& knownObjects()
     return all;
 }
 
-int newValue(ENVPACKET* packet, VALUE* out, uint16_t frame, uint16_t subType, std::shared_ptr<Companion> companion)
+int newValue(ENVPACKET* packet, VALUE* out, uint16_t frame, uint16_t subType, ComPtr<Companion> companion)
 {
     *out = ValExtObjAlloc(std::make_unique<CValExtObj>(subType, std::move(companion)), packet->heap, frame);
     return *out != noValue;
@@ -156,7 +156,7 @@ int VALUEnewEXTENDED(ENVPACKET* packet, VALUE* out, uint16_t subType, IDispatch*
     IUnknown* const unknown = object ? *object : nullptr;
     SIMPLEDISPATCH* const dispatch = unknown && isAutomation(subType) ? ACXCVlkSimpleOLEDispatch_new(unknown) : nullptr;
     if (isAutomation(subType) && (dispatch || !unknown)
-        && newValue(packet, out, packet->frame, subType, dispatch ? std::make_shared<Companion>(dispatch) : nullptr))
+        && newValue(packet, out, packet->frame, subType, dispatch ? new Companion(dispatch) : nullptr))
         return 1;
     *out = emptyValue;
     return 0;
@@ -168,7 +168,7 @@ VALUE CreateAutomationObject(ENVPACKET* packet, const char* className, uint16_t 
     int isConnected = 0;
     if (!ACXCreateObject(className, instance, eventTarget, &dispatch, &isConnected))
         return emptyValue;
-    const auto companion = std::make_shared<Companion>(dispatch);
+    const ComPtr<Companion> companion = new Companion(dispatch);
     if (isConnected)
         companion->eventTarget = Reference(CdbRefVALUE(eventTarget));
     VALUE made;

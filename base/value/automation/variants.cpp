@@ -137,12 +137,8 @@ int Utilities::boolValueToVariant(ENVPACKET*, VALUE value, VARIANT* variant, int
 int Utilities::integerValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int mode)
 {
     if (kindOf(value) == KindInteger)
-        *variant = VariantOfNumber(VT_I4, integerOf(value));
-    else if (!longValueToVariant(packet, value, variant, mode))
-        return 0;
-    if (variant->lVal == int16_t(variant->lVal))
-        variant->vt = VT_I2;
-    return 1;
+        return put(variant, value::variantOfInteger(integerOf(value)));
+    return longValueToVariant(packet, value, variant, mode) && put(variant, value::variantOfInteger(variant->lVal));
 }
 
 int Utilities::longValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int)

@@ -3,18 +3,18 @@
 
 #include "base/store/store.h"
 #include "base/value/automation.h"
+#include "common/counted.h"
+#include "platform/variant.h"
 #include "util/late.h"
 
 namespace value {
 
 // What the copies of one value share. A call holds it too, for scripts that hear of an event may drop the value.
-class Companion {
+class Companion : public Counted<Companion> {
 public:
     // Takes the library's object over.
     explicit Companion(SIMPLEDISPATCH* dispatch);
     ~Companion();
-    Companion(const Companion&) = delete;
-    Companion& operator=(const Companion&) = delete;
 
     SIMPLEDISPATCH* const dispatch;
     IDispatch* const object;
@@ -23,7 +23,7 @@ public:
 
 class CValExtObj final : public ExtendedObject {
 public:
-    CValExtObj(uint16_t subType, std::shared_ptr<Companion> shared) : companion(std::move(shared)), subType_(subType) {}
+    CValExtObj(uint16_t subType, ComPtr<Companion> shared) : companion(std::move(shared)), subType_(subType) {}
 
     int toString(ENVPACKET* packet, VALUE* out, VALUE) override;
     int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE) override;
@@ -37,7 +37,7 @@ public:
 
     int mode() const { return subType_ == AutomationForwarded; }
 
-    const std::shared_ptr<Companion> companion;  // null: it holds no object
+    const ComPtr<Companion> companion;  // null: it holds no object
 
 private:
     uint16_t subType_;
@@ -49,6 +49,11 @@ constexpr bool isAutomation(uint32_t subType) { return subType == AutomationBoun
 inline CValExtObj* asAutomation(ExtendedObject* object)
 {
     return object && isAutomation(object->subType()) ? static_cast<CValExtObj*>(object) : nullptr;
+}
+
+inline VARIANT variantOfInteger(int32_t number)
+{
+    return VariantOfNumber(number == int16_t(number) ? VT_I2 : VT_I4, number);
 }
 
 // The text of an object without a default property is a number. Null: no object that lives has this one.

@@ -140,6 +140,9 @@ NativeSize nativeSize(uint8_t type)
 
 uint32_t* convertValue(uint32_t* sp, Instruction i)
 {
+    // Before every use of an automation object.
+    if (kindOf({*sp}) == KindExtended && (i.value == TypeCode::Object || i.value == TypeCode::FileObject))
+        return sp;
     VALUE converted;
     if (!VALUEas(&environment, uint16_t(i.value), &converted, {*sp}))
         return nullptr;

@@ -184,8 +184,12 @@ void checkClassicTranslation()
     CHECK(SendMessage(shell::state.mainFrame, ShellTranslated, 0, toArg(&asked)) == 0);
 
     // Of a message that only its window knows, a script changes what has come as a number.
-    REQUIRE(RunExecuteRequest(0, Format("script of this page = \"to get c w, m, k, p; k = 8; p = 9; forward; return it; end\";"
-                                        "translateWindowMessage for %u; on 1031 get c return LONG; end", window).c_str()));
+    REQUIRE(
+        RunExecuteRequest(0,
+                          Format("script of this page = \"to get c w, m, k, p; k = 8; p = 9; forward; return it; end\";"
+                                 "translateWindowMessage for %u; on 1031 get c return LONG; end",
+                                 window)
+                              .c_str()));
     CHECK(SendMessage(window, WM_USER + 7, 1, 2) == 89);
     CHECK(SendMessage(window, WM_USER + 7, 1, 0) == 80);
     CHECK(SendMessage(window, WM_USER + 7, 1, LPARAM{1} << 40) == 10);

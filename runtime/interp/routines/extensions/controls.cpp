@@ -37,8 +37,9 @@ VALUE createAutoObject(VALUE container, const char* className)
     if (refusedInSecureMode())
         return emptyValue;
     const Reference counted(CdbRefVALUE(target.reference));
-    const VALUE made = isScriptFromAfar() ? emptyValue :
-        CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
+    const VALUE made = isScriptFromAfar()
+        ? emptyValue
+        : CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
     if (made == emptyValue)
         raiseError(SeverityNumber, Status::CreateObjectFailed);
     return made;
