@@ -191,7 +191,8 @@ void checkClassicTranslation()
                                  window)
                               .c_str()));
     CHECK(SendMessage(window, WM_USER + 7, 1, 2) == 89);
-    CHECK(SendMessage(window, WM_USER + 7, 1, 0) == 80);
+    const MSG own{window, WM_USER + 7, 1, 0, 0, {}};
+    CHECK(SendMessage(shell::state.mainFrame, ShellTranslated32, 0, toArg(&own)) == 80);
     CHECK(SendMessage(window, WM_USER + 7, 1, LPARAM{1} << 40) == 10);
     DestroyWindow(window);
 }
