@@ -14,6 +14,9 @@ int CxtHelpInit()
     return 1;
 }
 
+// The context holds nothing that would have to be given back.
+void CxtHelpExit() {}
+
 void CxtHelpSetContext(uint16_t id, uint16_t word)
 {
     current.id = id;

@@ -1,6 +1,6 @@
 // The help context: what the user is shown when he asks for help now. Dialogs set
-// their own and put the one before back. The help itself is a file that the desktop
-// opens; while there is none, nothing shows.
+// their own and put the one before back. The help itself is a file. A viewer shows it
+// where one is installed, else the desktop opens it; while there is none, nothing shows.
 #pragma once
 
 #include "common/types.h"
@@ -11,9 +11,13 @@ struct HELPCONTEXT {
     uint16_t kind = 2, id = 0, word = 0;
 };
 
+// What the viewer is asked. The data: a topic's number, a keyword's text.
+enum class HelpCommand : uint32_t { Index = 2, Keyword = 13, Topic = 15, CloseAll = 18, Start = 28, End = 29 };
+
 #pragma GCC visibility push(default)
 
 int CxtHelpInit();
+void CxtHelpExit();
 void CxtHelpSetContext(uint16_t id, uint16_t word);
 void CxtHelpDialogDll(uint16_t dialog);
 void CxtHelpGetContext(HELPCONTEXT* context);
@@ -31,6 +35,12 @@ bool ProcessValidF1();
 
 // As the settings have it, else the usual one. It is cut to the buffer.
 int GetVlkHelpFileName(char* buffer, uint32_t size);
+
+// False: there is no viewer, or it refuses.
+bool WinHelpWrapper(HWND window, const char* file, HelpCommand command, ARG data);
+bool IsHtmlHelpWindow(HWND window);
+// Closes the viewer's windows, if it has been used.
+int UninitializeHtmlHelp();
 
 #pragma GCC visibility pop
 

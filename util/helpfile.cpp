@@ -1,5 +1,5 @@
-// Shows help: the desktop opens the help file with whatever program it has for it. Such a
-// program takes no topic, so the context only decides whether F1 means anything.
+// Shows the help file. Without a viewer the desktop opens it with whatever program it has for it. Such a
+// program takes no topic, so the context then only decides whether F1 means anything.
 
 #include "util/help.h"
 
@@ -34,7 +34,13 @@ bool CxtHelpShowHelp(HWND window)
 {
     constexpr uint32_t lastError = 32;
     const std::string name = helpFileName();
-    return !name.empty() && ShellExecute(window, "open", placed(name), "", "", SW_SHOWNORMAL) > lastError;
+    if (name.empty())
+        return false;
+    const std::string file = placed(name);
+    HELPCONTEXT context;
+    CxtHelpGetContext(&context);
+    return WinHelpWrapper(window, file.c_str(), context.id ? HelpCommand::Topic : HelpCommand::Index, context.word)
+        || ShellExecute(window, "open", file, "", "", SW_SHOWNORMAL) > lastError;
 }
 
 bool CxtHelpShowContextHelp(HWND window, uint16_t id, uint16_t word)

@@ -242,6 +242,7 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
             if (splash && *splash)
                 DestroyWindow(std::exchange(*splash, 0));
             runUntilExit();
+            UninitializeHtmlHelp();
             UnloadScriptDlls();
             releaseScriptRuntime();
         } else {

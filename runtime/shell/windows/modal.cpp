@@ -10,6 +10,7 @@
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
+#include "util/help.h"
 
 using interp::environment;
 
@@ -83,7 +84,7 @@ bool EnableTaskWindows(HWND except, bool enable)
 bool EachTaskWindow(HWND window, LPARAM level)
 {
     auto& collected = *reinterpret_cast<DisabledLevel*>(level);
-    if (window != collected.except && IsWindowEnabled(window) && IsWindowVisible(window))
+    if (window != collected.except && IsWindowEnabled(window) && IsWindowVisible(window) && !IsHtmlHelpWindow(window))
         collected.windows.push_back(window);
     return true;
 }

@@ -11,5 +11,8 @@ int AttachCount();
 double Halve(double number);
 // Has the reader run them.
 int Execute(platform::HWND viewer, const char* statements);
+// A viewer of help files. It works while somebody watches its commands.
+void WatchHelp(std::string* commands);
+platform::HWND ViewHelp(platform::HWND owner, const char* file, uint32_t command, intptr_t data);
 
 #pragma GCC visibility pop
