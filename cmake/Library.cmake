@@ -3,7 +3,8 @@
 #
 # Makes one library of the system out of its folders:
 #   <folder>/**/*.cpp                      its sources, in rooms by topic where there are many
-#   <folder>/exports.def                   what others find in it by name or number at run time
+#   <folder>/exports.def                   what others find in it by name or number at run time: EXPORT(number, function)
+#                                          or EXPORT_AS(number, name, function); number 0 is by name only
 #   <folder>/resources/*.txt               its texts, symbol tables, dialogs ... (tools/resources.cpp tells the format)
 #   <folder>/grammar.y                     a parser made by bison
 #   tests/<folder>/*.cpp                   its tests, one program for each folder
@@ -114,11 +115,12 @@ function(vellumia_module target file entry exports headers resources version res
     endif()
     string(APPEND text "\n#include \"${target}-resources.inc\"\n\nnamespace {\n"
         "#define EXPORT(ordinal, name) platform::exportItem<&::name>(ordinal, #name),\n"
+        "#define EXPORT_AS(ordinal, name, ...) platform::makeExport(ordinal, #name, __VA_ARGS__),\n"
         "const std::vector<platform::ExportItem> moduleExports = {\n")
     foreach(export ${exports})
         string(APPEND text "#include \"${export}\"\n")
     endforeach()
-    string(APPEND text "};\n#undef EXPORT\n\nconst platform::ModuleInfo module = {\n"
+    string(APPEND text "};\n#undef EXPORT\n#undef EXPORT_AS\n\nconst platform::ModuleInfo module = {\n"
         "    .fileName = \"${file}\",\n    .entry = ${entry},\n    .resources = moduleResources,\n"
         "    .exports = moduleExports,\n};\nMODULE(module);\n\n"
         "[[gnu::used, gnu::section(\".vlversion\")]] const char versionTexts[] =${versionTexts};\n}\n")

@@ -17,8 +17,6 @@ public:
     void Set(uint16_t index, void* item);  // nothing behind the end
     int Add(void* item);                   // 0: no memory, nothing has changed
     uint16_t Count() const { return uint16_t(items_.size()); }
-
-protected:
     // Takes an item out; those behind it move up.
     void compress(uint16_t index);
 

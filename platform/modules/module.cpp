@@ -8,6 +8,7 @@
 
 #include "platform/module.h"
 
+#include "platform/exports.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/made.h"
 #include "platform/inner/module.h"
@@ -275,6 +276,12 @@ bool FreeLibrary(HMODULE handle)
         dlclose(module->library);
     }
     return true;
+}
+
+std::span<const ExportItem> ModuleExports(HMODULE handle)
+{
+    const std::shared_ptr<Module> module = moduleOrProgram(handle);
+    return module && module->info ? module->info->exports : std::span<const ExportItem>();
 }
 
 void* GetProcAddress(HMODULE handle, const char* name)

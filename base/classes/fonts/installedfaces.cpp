@@ -1,22 +1,18 @@
 // Finds out whether there is a font of some name, and what kind it is.
 
-#include "base/classes/fonts.h"
+#include "base/classes/installedfaces.h"
 
+#include "base/classes/fonts.h"
 #include "base/store/arguments.h"
-#include "platform/font.h"
 #include "platform/window.h"
 
-namespace {
-
-int takeFirstFont(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
+int EnumFontFaceFunc(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
 {
     FDESC& description = *pointerIn<FDESC>(parameter);
     description.pitchAndFamily = font->elfLogFont.lfPitchAndFamily;
     description.charset = font->elfLogFont.lfCharSet;
     description.style = (description.style & ~FDESC::Scalable) | (type & RASTER_FONTTYPE ? 0 : FDESC::Scalable);
     return 0;
-}
-
 }
 
 int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND window)
@@ -28,7 +24,7 @@ int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND 
             return Status::NoDrawingMemory;
         // Without a name all fonts would be listed.
         const bool found = !description->face().empty()
-            && EnumFontFamilies(screen, description->faceName, takeFirstFont, toArg(description)) == 0;
+            && EnumFontFamilies(screen, description->faceName, EnumFontFaceFunc, toArg(description)) == 0;
         ReleaseDC(window, screen);
         return found;
     });

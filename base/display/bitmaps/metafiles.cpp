@@ -4,10 +4,11 @@
 
 #include "base/display/dibforms.h"
 #include "base/display/inner/rects.h"
+#include "base/display/metafilequeries.h"
+#include "base/store/arguments.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
 #include "common/records.h"
-#include "platform/metafile.h"
 
 namespace {
 
@@ -27,15 +28,6 @@ constexpr F drawingRecords[] = {
     F::ExtTextOut,  F::StretchBits,  F::BitsToDevice};
 
 bool isAmong(std::span<const F> functions, F function) { return std::ranges::count(functions, function) > 0; }
-
-// The visit gets a function and its parameters, and answers whether to go on. False when it has stopped.
-template<class Visit> bool forRecords(HMETAFILE metafile, Visit visit)
-{
-    const auto call = [](HDC, HANDLETABLE*, METARECORD* record, int, LPARAM own) -> int {
-        return (*reinterpret_cast<Visit*>(own))(F(record->rdFunction), parametersOf(*record));
-    };
-    return EnumMetaFile(0, metafile, call, reinterpret_cast<LPARAM>(&visit));
-}
 
 bool stretchesBitmap(F function) { return function == F::StretchBitmap || function == F::StretchPicture; }
 
@@ -121,17 +113,9 @@ Result<std::vector<std::byte>> MetafileToDIB(const METAFILEPICT& picture, const 
 
 std::vector<COLORREF> MetaGetPaletteInfo(HMETAFILE metafile, WhichPalette which)
 {
-    std::vector<COLORREF> colors;
-    forRecords(metafile, [&](F function, std::span<const std::byte> parameters) {
-        if (function == F::CreatePalette)
-            colors = paletteColors(parameters);
-        else if (!stretchesBitmap(function))
-            return true;
-        else if (const Result<DibView> dib = stretchedDib(function, parameters))
-            colors = dib->colors;
-        return which == WhichPalette::Last;
-    });
-    return colors;
+    PaletteQuery query{which, {}};
+    EnumMetaFile(0, metafile, MetaEnumCallback1, toArg(&query));
+    return query.colors;
 }
 
 Result<HPALETTE> MetafileCreatePalette(HMETAFILE metafile)
@@ -148,20 +132,44 @@ Result<HPALETTE> MetafileCreatePalette(HMETAFILE metafile)
 bool MetaHasBitmaps(HMETAFILE metafile)
 {
     bool found = false;
-    forRecords(metafile, [&](F function, auto) { return !(found = isAmong(bitmapRecords, function)); });
+    EnumMetaFile(0, metafile, MetaEnumCallback2, toArg(&found));
     return found;
 }
 
 std::optional<SIZE> MetaPlainBitmapSize(HMETAFILE metafile)
 {
     std::optional<SIZE> size;
-    const bool isPlain = forRecords(metafile, [&](F function, std::span<const std::byte> parameters) {
-        if (function == F::SetWindowOrigin)
-            return parameters.size() >= 4 && loadNumber<uint32_t>(parameters.data()) == 0;
-        if (!stretchesBitmap(function))
-            return !isAmong(drawingRecords, function);
-        const Result<DibView> dib = stretchedDib(function, parameters);
-        return dib && !std::exchange(size, dib->size);
-    });
-    return isPlain ? size : std::nullopt;
+    return EnumMetaFile(0, metafile, GetBitmapInfoEnumMetaProc, toArg(&size)) ? size : std::nullopt;
+}
+
+int MetaEnumCallback1(HDC, HANDLETABLE*, METARECORD* record, int, LPARAM parameter)
+{
+    PaletteQuery& query = *pointerIn<PaletteQuery>(parameter);
+    const F function{record->rdFunction};
+    if (function == F::CreatePalette)
+        query.colors = paletteColors(parametersOf(*record));
+    else if (!stretchesBitmap(function))
+        return true;
+    else if (const Result<DibView> dib = stretchedDib(function, parametersOf(*record)))
+        query.colors = dib->colors;
+    return query.which == WhichPalette::Last;
+}
+
+int MetaEnumCallback2(HDC, HANDLETABLE*, METARECORD* record, int, LPARAM parameter)
+{
+    bool& found = *pointerIn<bool>(parameter);
+    found = isAmong(bitmapRecords, F{record->rdFunction});
+    return !found;
+}
+
+int GetBitmapInfoEnumMetaProc(HDC, HANDLETABLE*, METARECORD* record, int, LPARAM parameter)
+{
+    const F function{record->rdFunction};
+    const std::span<const std::byte> parameters = parametersOf(*record);
+    if (function == F::SetWindowOrigin)
+        return parameters.size() >= 4 && loadNumber<uint32_t>(parameters.data()) == 0;
+    if (!stretchesBitmap(function))
+        return !isAmong(drawingRecords, function);
+    const Result<DibView> dib = stretchedDib(function, parameters);
+    return dib && !std::exchange(*pointerIn<std::optional<SIZE>>(parameter), dib->size);
 }

@@ -3,6 +3,7 @@
 
 #include "base/store/context.h"
 #include "base/store/loaded.h"
+#include "base/text/dropdown.h"
 #include "base/text/inner/combo.h"
 #include "platform/window.h"
 
@@ -67,6 +68,3 @@ private:
 void tellScripts(OP box, ScriptMessage message);
 
 }
-
-LRESULT ComboWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
-LRESULT ComboLBoxWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);

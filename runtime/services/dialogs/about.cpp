@@ -6,6 +6,7 @@
 #include "platform/memory.h"
 #include "platform/module.h"
 #include "runtime/services/inner/dialogs.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/state.h"
 #include "util/language.h"
 
@@ -60,6 +61,17 @@ void moveNoticesUp(HWND dialog)
     SetDlgItemText(dialog, noticesLabel, (notices.substr(second) + notices.substr(0, second)).c_str());
 }
 
+}
+
+}
+
+void AboutDialog(HWND owner)
+{
+    services::runDialog(owner, AboutDialogProc, services::aboutTemplate, nullptr);
+}
+
+using namespace services;
+
 intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
 {
     switch (message) {
@@ -85,13 +97,4 @@ intptr_t AboutDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
         break;
     }
     return 0;
-}
-
-}
-
-}
-
-void AboutDialog(HWND owner)
-{
-    services::runDialog(owner, services::AboutDialogProc, services::aboutTemplate, nullptr);
 }

@@ -9,6 +9,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/passwords.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/pathtext.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -110,28 +111,6 @@ void workOk(HWND dialog, Question& question)
     EndDialog(dialog, 1);
 }
 
-intptr_t PLAskDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    Question* const question = dataOf<Question>(dialog, message, lParam);
-    if (message == WM_INITDIALOG)
-        begin(dialog, question->arguments);
-    if (message != WM_COMMAND)
-        return message == WM_INITDIALOG;  // the entry gets the focus, with all of it selected
-    switch (LOWORD(wParam)) {
-    case IDOK:
-        workOk(dialog, *question);
-        break;
-    case IDCANCEL:
-        EndDialog(dialog, 0);
-        break;
-    case closeEntry:
-        SendMessage(dialog, WM_NEXTDLGCTL, GetDlgItem(dialog, IDOK), 1);
-        enableItem(dialog, entryField, false);
-        break;
-    }
-    return 1;
-}
-
 bool isSamePassword(std::string_view scrambled, std::string_view other)
 {
     return CharLower(UnscramblePassword(scrambled)) == CharLower(UnscramblePassword(other));
@@ -186,4 +165,26 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
     }
     ResetScriptError();  // of a wrong answer before
     return PasswordAnswer::Right;
+}
+
+intptr_t PLAskDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    Question* const question = dataOf<Question>(dialog, message, lParam);
+    if (message == WM_INITDIALOG)
+        begin(dialog, question->arguments);
+    if (message != WM_COMMAND)
+        return message == WM_INITDIALOG;  // the entry gets the focus, with all of it selected
+    switch (LOWORD(wParam)) {
+    case IDOK:
+        workOk(dialog, *question);
+        break;
+    case IDCANCEL:
+        EndDialog(dialog, 0);
+        break;
+    case closeEntry:
+        SendMessage(dialog, WM_NEXTDLGCTL, GetDlgItem(dialog, IDOK), 1);
+        enableItem(dialog, entryField, false);
+        break;
+    }
+    return 1;
 }

@@ -8,6 +8,7 @@
 #include "runtime/interp/characterformat.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/inner/dialogs.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "util/help.h"
@@ -100,19 +101,6 @@ void workApply(HWND dialog, const Choice& choice)
     showChanges();
 }
 
-intptr_t FontDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    Choice& choice = *pointerIn<Choice>(dataOf<CHOOSEFONT>(dialog, message, lParam)->lCustData);
-    if (message == WM_INITDIALOG)
-        fill(dialog, choice);
-    const int command = message == WM_COMMAND ? LOWORD(wParam) : 0;
-    if (command == IDOK || command == IDC_APPLY)
-        choice.position = chosenPosition(dialog);
-    if (command == IDC_APPLY)
-        workApply(dialog, choice);
-    return command == IDC_APPLY || DefHelpHook(dialog, message, wParam, lParam);
-}
-
 bool runFontDialog(HWND owner, CHOOSEFONT& request)
 {
     const ModalScope modal(owner);
@@ -156,4 +144,17 @@ void CharacterDialogFor(HWND owner, CDBID instance, VALUE target)
                        .nSizeMax = mostPoints};
     if (const OneUndoStep step(instance); step && runFontDialog(owner, request))
         ApplyChosenFont(choice, font, request.iPointSize);
+}
+
+intptr_t FontDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    Choice& choice = *pointerIn<Choice>(dataOf<CHOOSEFONT>(dialog, message, lParam)->lCustData);
+    if (message == WM_INITDIALOG)
+        fill(dialog, choice);
+    const int command = message == WM_COMMAND ? LOWORD(wParam) : 0;
+    if (command == IDOK || command == IDC_APPLY)
+        choice.position = chosenPosition(dialog);
+    if (command == IDC_APPLY)
+        workApply(dialog, choice);
+    return command == IDC_APPLY || DefHelpHook(dialog, message, wParam, lParam);
 }

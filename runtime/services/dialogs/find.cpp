@@ -11,6 +11,7 @@
 #include "runtime/interp/search.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/printreport.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -273,6 +274,19 @@ void Search::command(int id, int code)
     }
 }
 
+}
+
+}
+
+void SearchDialog(HWND owner, SearchKind kind)
+{
+    services::Search search;
+    if (!searchState.running)
+        services::runDialog(owner, SearchDialogProc, uint16_t(kind), &search);
+}
+
+using namespace services;
+
 intptr_t SearchDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     Search* const search = dataOf<Search>(dialog, message, lParam);
@@ -283,15 +297,4 @@ intptr_t SearchDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM l
     else if (message == WM_ACTIVATEAPP && wParam && search)
         search->activated();
     return message == WM_INITDIALOG || message == WM_COMMAND;
-}
-
-}
-
-}
-
-void SearchDialog(HWND owner, SearchKind kind)
-{
-    services::Search search;
-    if (!searchState.running)
-        services::runDialog(owner, services::SearchDialogProc, uint16_t(kind), &search);
 }

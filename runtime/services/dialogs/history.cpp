@@ -3,6 +3,7 @@
 #include "runtime/services/commanddialogs.h"
 
 #include "runtime/services/inner/dialogs.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/history.h"
 #include "runtime/shell/viewer.h"
 
@@ -23,6 +24,18 @@ void goToLine(HWND dialog, int line)
     EndDialog(dialog, !shown);
 }
 
+}
+
+}
+
+void HistoryDialog()
+{
+    int shownLine = LB_ERR;
+    services::runDialog(currentViewer().hwndFrame, HistoryDialogProc, services::historyTemplate, &shownLine);
+}
+
+using namespace services;
+
 intptr_t HistoryDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     int* const shownLine = dataOf<int>(dialog, message, lParam);
@@ -40,14 +53,4 @@ intptr_t HistoryDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM 
         goToLine(dialog, id == IDCANCEL || line == *shownLine ? LB_ERR : line);
     }
     return 1;
-}
-
-}
-
-}
-
-void HistoryDialog()
-{
-    int shownLine = LB_ERR;
-    services::runDialog(currentViewer().hwndFrame, services::HistoryDialogProc, services::historyTemplate, &shownLine);
 }

@@ -8,6 +8,7 @@
 #include "runtime/interp/selection.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/measures.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -157,6 +158,24 @@ bool StoreParagraphDialog(HWND dialog, Paragraph& p)
         && ReadMeasureItem(dialog, tabSpacingBox, f.tabSpacing) && writeFormat(p);
 }
 
+}
+
+}
+
+using namespace services;
+
+void ParagraphDialogFor(HWND owner, CDBID instance, VALUE target)
+{
+    if (isOpen)
+        return;
+    const Replaced open(isOpen, true);
+    Paragraph paragraph{target, instance, {}};
+    if (!ReadParagraphFormat(paragraph))
+        return;
+    if (const OneUndoStep step(instance); step)
+        runDialog(owner, ParagraphDialogProc, paragraphTemplate, &paragraph);
+}
+
 intptr_t ParagraphDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     Paragraph* const paragraph = dataOf<Paragraph>(dialog, message, lParam);
@@ -177,22 +196,4 @@ intptr_t ParagraphDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARA
         showChanges();
     }
     return 1;
-}
-
-}
-
-}
-
-using namespace services;
-
-void ParagraphDialogFor(HWND owner, CDBID instance, VALUE target)
-{
-    if (isOpen)
-        return;
-    const Replaced open(isOpen, true);
-    Paragraph paragraph{target, instance, {}};
-    if (!ReadParagraphFormat(paragraph))
-        return;
-    if (const OneUndoStep step(instance); step)
-        runDialog(owner, ParagraphDialogProc, paragraphTemplate, &paragraph);
 }

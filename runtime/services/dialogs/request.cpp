@@ -6,6 +6,7 @@
 #include "common/guards.h"
 #include "platform/font.h"
 #include "runtime/services/inner/dialogs.h"
+#include "runtime/services/procedures.h"
 
 #include <algorithm>
 #include <vector>
@@ -111,23 +112,6 @@ std::string withoutAccessMark(std::string caption)
     return caption;
 }
 
-intptr_t PLRequestDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    Request* const request = dataOf<Request>(dialog, message, lParam);
-    if (message == WM_INITDIALOG)
-        layOut(dialog, *request);
-    if (message != WM_COMMAND)
-        return message == WM_INITDIALOG;
-    const auto pressed = size_t(LOWORD(wParam) == IDOK ? 0 : LOWORD(wParam) - firstButton);
-    if (pressed < request->captions.size()) {
-        request->answer = withoutAccessMark(request->captions[pressed]);
-        EndDialog(dialog, 1);
-    } else if (LOWORD(wParam) == IDCANCEL) {
-        EndDialog(dialog, 0);
-    }
-    return 1;
-}
-
 }
 
 }
@@ -147,4 +131,21 @@ std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS
         request.captions.push_back(runtimeText(RuntimeText::Ok));
     *status = STATUS(runPrompt(PLRequestDialogProc, templateId, &request));
     return request.answer;
+}
+
+intptr_t PLRequestDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    Request* const request = dataOf<Request>(dialog, message, lParam);
+    if (message == WM_INITDIALOG)
+        layOut(dialog, *request);
+    if (message != WM_COMMAND)
+        return message == WM_INITDIALOG;
+    const auto pressed = size_t(LOWORD(wParam) == IDOK ? 0 : LOWORD(wParam) - firstButton);
+    if (pressed < request->captions.size()) {
+        request->answer = withoutAccessMark(request->captions[pressed]);
+        EndDialog(dialog, 1);
+    } else if (LOWORD(wParam) == IDCANCEL) {
+        EndDialog(dialog, 0);
+    }
+    return 1;
 }

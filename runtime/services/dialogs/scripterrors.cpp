@@ -4,6 +4,7 @@
 
 #include "platform/font.h"
 #include "runtime/services/inner/dialogs.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/viewerwindows.h"
 
 namespace services {
@@ -48,16 +49,6 @@ intptr_t ExpandedErrorProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM 
     return (id == cancelButton || id == closeButton || id == IDCANCEL) && EndDialog(dialog, id);
 }
 
-intptr_t HandleRemoveScriptProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    if (message == WM_INITDIALOG) {
-        SetDlgItemText(dialog, deadScriptLabel, pointerIn<const std::string>(lParam)->c_str());
-        return 1;
-    }
-    const int id = message == WM_COMMAND ? LOWORD(wParam) : 0;
-    return (id == removeButton || id == continueButton || id == IDCANCEL) && EndDialog(dialog, id);
-}
-
 }
 
 }
@@ -74,4 +65,14 @@ bool DeadScriptDialog(const std::string& why)
 {
     std::string text = why;
     return runDialog(GetDialogOwnerWindow(), HandleRemoveScriptProc, deadScriptTemplate, &text) == removeButton;
+}
+
+intptr_t HandleRemoveScriptProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_INITDIALOG) {
+        SetDlgItemText(dialog, deadScriptLabel, pointerIn<const std::string>(lParam)->c_str());
+        return 1;
+    }
+    const int id = message == WM_COMMAND ? LOWORD(wParam) : 0;
+    return (id == removeButton || id == continueButton || id == IDCANCEL) && EndDialog(dialog, id);
 }

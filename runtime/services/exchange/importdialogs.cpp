@@ -10,6 +10,7 @@
 #include "runtime/services/filedialogs.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/textrecords.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 #include "util/filedialogs.h"
@@ -68,31 +69,6 @@ void takeTextFormat(HWND dialog)
     EndDialog(dialog, 1);
 }
 
-intptr_t AsciiFormatDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
-{
-    if (message == WM_INITDIALOG) {
-        SendDlgItemMessage(dialog, delimiterEdit, EM_LIMITTEXT, 2, 0);
-        SetDlgItemText(dialog, delimiterEdit, choices.delimiter.c_str());
-        SetDlgItemText(dialog, lengthsEdit, choices.lengths.c_str());
-        checkForm(dialog, choices.form == RecordForm::Fixed);
-        focusEditOfForm(dialog);
-    }
-    if (message != WM_COMMAND)
-        return 0;
-    const int item = LOWORD(wParam);
-    if (item == IDOK) {
-        takeTextFormat(dialog);
-    } else if (item == IDCANCEL) {
-        EndDialog(dialog, 0);
-    } else if (item == fixedButton || item == delimitedButton) {
-        checkForm(dialog, item == fixedButton);
-        focusEditOfForm(dialog);
-    } else if ((item == lengthsEdit || item == delimiterEdit) && HIWORD(wParam) == EN_CHANGE) {
-        checkForm(dialog, item == lengthsEdit);
-    }
-    return 1;
-}
-
 void checkRange(HWND dialog, bool isAll)
 {
     CheckDlgButton(dialog, allButton, isAll);
@@ -116,51 +92,6 @@ void takeBookFormat(HWND dialog)
     choices.lastPage = uint16_t(last);
     choices.withBackground = IsDlgButtonChecked(dialog, backgroundBox);
     EndDialog(dialog, 1);
-}
-
-intptr_t BookFormatDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
-{
-    constexpr WPARAM pageDigits = 5;
-    if (message == WM_INITDIALOG) {
-        for (const int edit : {fromEdit, toEdit})
-            SendDlgItemMessage(dialog, edit, EM_LIMITTEXT, pageDigits, 0);
-        checkRange(dialog, true);
-        return 1;
-    }
-    if (message != WM_COMMAND)
-        return 0;
-    const int item = LOWORD(wParam);
-    const bool isTyped = (item == fromEdit || item == toEdit) && HIWORD(wParam) == EN_CHANGE;
-    if (item == IDOK)
-        takeBookFormat(dialog);
-    else if (item == IDCANCEL)
-        EndDialog(dialog, 0);
-    else if (item == allButton || item == pagesButton || isTyped)
-        checkRange(dialog, item == allButton);
-    return 1;
-}
-
-intptr_t AsciiFileDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    const OPENFILENAME* const request = dataOf<OPENFILENAME>(dialog, message, lParam);
-    if (message != WM_COMMAND || !request)
-        return message == WM_INITDIALOG;
-    FileChoice& choice = *pointerIn<FileChoice>(request->lCustData);
-    const int item = LOWORD(wParam);
-    if (item == IDC_FILETYPE && HIWORD(wParam) == CBN_SELCHANGE) {
-        choice.isBook = choice.direction == TextTransfer::Import
-            && SendDlgItemMessage(dialog, IDC_FILETYPE, CB_GETCURSEL, 0, 0) == 0;
-        choice.request.lpstrDefExt = choice.extension();
-        // When the list has closed and the files of that type show.
-        PostMessage(dialog, WM_COMMAND, formatButton, 0);
-        return 0;
-    }
-    if (item == formatButton)
-        runDialog(dialog, choice.isBook ? BookFormatDlgProc : AsciiFormatDlgProc,
-                  choice.isBook ? bookFormatDialog : textFormatDialog, nullptr);
-    else if (item == IDC_DIALOGHELP)
-        CxtHelpShowHelp(dialog);
-    return item == formatButton || item == IDC_DIALOGHELP;
 }
 
 std::optional<std::string> askForFile(FileChoice& choice)
@@ -230,4 +161,74 @@ bool ImportExportTextCommand(HWND, TextTransfer direction)
     if (!done)
         showFailure(choice.isBook);
     return done;
+}
+
+intptr_t AsciiFormatDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
+{
+    if (message == WM_INITDIALOG) {
+        SendDlgItemMessage(dialog, delimiterEdit, EM_LIMITTEXT, 2, 0);
+        SetDlgItemText(dialog, delimiterEdit, choices.delimiter.c_str());
+        SetDlgItemText(dialog, lengthsEdit, choices.lengths.c_str());
+        checkForm(dialog, choices.form == RecordForm::Fixed);
+        focusEditOfForm(dialog);
+    }
+    if (message != WM_COMMAND)
+        return 0;
+    const int item = LOWORD(wParam);
+    if (item == IDOK) {
+        takeTextFormat(dialog);
+    } else if (item == IDCANCEL) {
+        EndDialog(dialog, 0);
+    } else if (item == fixedButton || item == delimitedButton) {
+        checkForm(dialog, item == fixedButton);
+        focusEditOfForm(dialog);
+    } else if ((item == lengthsEdit || item == delimiterEdit) && HIWORD(wParam) == EN_CHANGE) {
+        checkForm(dialog, item == lengthsEdit);
+    }
+    return 1;
+}
+
+intptr_t BookFormatDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
+{
+    constexpr WPARAM pageDigits = 5;
+    if (message == WM_INITDIALOG) {
+        for (const int edit : {fromEdit, toEdit})
+            SendDlgItemMessage(dialog, edit, EM_LIMITTEXT, pageDigits, 0);
+        checkRange(dialog, true);
+        return 1;
+    }
+    if (message != WM_COMMAND)
+        return 0;
+    const int item = LOWORD(wParam);
+    const bool isTyped = (item == fromEdit || item == toEdit) && HIWORD(wParam) == EN_CHANGE;
+    if (item == IDOK)
+        takeBookFormat(dialog);
+    else if (item == IDCANCEL)
+        EndDialog(dialog, 0);
+    else if (item == allButton || item == pagesButton || isTyped)
+        checkRange(dialog, item == allButton);
+    return 1;
+}
+
+intptr_t AsciiFileDlgHookProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    const OPENFILENAME* const request = dataOf<OPENFILENAME>(dialog, message, lParam);
+    if (message != WM_COMMAND || !request)
+        return message == WM_INITDIALOG;
+    FileChoice& choice = *pointerIn<FileChoice>(request->lCustData);
+    const int item = LOWORD(wParam);
+    if (item == IDC_FILETYPE && HIWORD(wParam) == CBN_SELCHANGE) {
+        choice.isBook = choice.direction == TextTransfer::Import
+            && SendDlgItemMessage(dialog, IDC_FILETYPE, CB_GETCURSEL, 0, 0) == 0;
+        choice.request.lpstrDefExt = choice.extension();
+        // When the list has closed and the files of that type show.
+        PostMessage(dialog, WM_COMMAND, formatButton, 0);
+        return 0;
+    }
+    if (item == formatButton)
+        runDialog(dialog, choice.isBook ? BookFormatDlgProc : AsciiFormatDlgProc,
+                  choice.isBook ? bookFormatDialog : textFormatDialog, nullptr);
+    else if (item == IDC_DIALOGHELP)
+        CxtHelpShowHelp(dialog);
+    return item == formatButton || item == IDC_DIALOGHELP;
 }

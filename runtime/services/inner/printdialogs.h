@@ -3,6 +3,7 @@
 
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/printreport.h"
+#include "runtime/services/procedures.h"
 
 namespace printing {
 
@@ -44,8 +45,7 @@ protected:
 
     HWND window = 0;
 
-private:
-    static intptr_t procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+    friend intptr_t(::PrintingDialogProc)(HWND, uint32_t, WPARAM, LPARAM);
 };
 
 // What Print Pages and Print Report have in common.

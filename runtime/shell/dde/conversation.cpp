@@ -59,31 +59,6 @@ bool Conversation::open()
     return true;
 }
 
-LRESULT Conversation::ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    const auto found = conversations.find(window);
-    if (found == conversations.end())
-        return DefWindowProc(window, message, wParam, lParam);
-    const std::shared_ptr<Conversation> self = found->second;
-    if (message == WM_DESTROY) {
-        self->isClosing_ = true;
-        self->close();
-        self->end();
-    } else if (message == WM_TIMER) {
-        for (const HWND partner : self->partners())
-            if (!IsDdePartnerAlive(partner))
-                PostMessage(window, WM_DDE_TERMINATE, partner, 0);
-    } else if (message >= WM_DDE_TERMINATE && message <= WM_DDE_EXECUTE) {
-        DdeMessage unpacked{message, HWND(wParam)};
-        UnpackDDElParam(message, lParam, &unpacked.low, &unpacked.high);
-        self->receive(unpacked, lParam);
-        FreeDDElParam(message, lParam);
-    } else {
-        return DefWindowProc(window, message, wParam, lParam);
-    }
-    return 0;
-}
-
 bool Conversation::post(HWND receiver, uint32_t message, uintptr_t low, uintptr_t high)
 {
     bool isPosted = false;
@@ -146,8 +121,35 @@ uint16_t flagsOf(HGLOBAL block) { return headOf(block).flags; }
 
 bool RegisterDdeClass()
 {
-    const WNDCLASS description{.lpfnWndProc = shell::Conversation::ddeWndProc,
+    const WNDCLASS description{.lpfnWndProc = ddeWndProc,
                                .hInstance = shell::state.module,
                                .lpszClassName = shell::ddeClass};
     return RegisterClass(&description) != 0;
+}
+
+using namespace shell;
+
+LRESULT ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    const auto found = conversations.find(window);
+    if (found == conversations.end())
+        return DefWindowProc(window, message, wParam, lParam);
+    const std::shared_ptr<Conversation> self = found->second;
+    if (message == WM_DESTROY) {
+        self->isClosing_ = true;
+        self->close();
+        self->end();
+    } else if (message == WM_TIMER) {
+        for (const HWND partner : self->partners())
+            if (!IsDdePartnerAlive(partner))
+                PostMessage(window, WM_DDE_TERMINATE, partner, 0);
+    } else if (message >= WM_DDE_TERMINATE && message <= WM_DDE_EXECUTE) {
+        DdeMessage unpacked{message, HWND(wParam)};
+        UnpackDDElParam(message, lParam, &unpacked.low, &unpacked.high);
+        self->receive(unpacked, lParam);
+        FreeDDElParam(message, lParam);
+    } else {
+        return DefWindowProc(window, message, wParam, lParam);
+    }
+    return 0;
 }

@@ -45,7 +45,7 @@ public:
     bool open();
     HWND window() const { return window_; }
 
-    static LRESULT ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+    friend LRESULT(::ddeWndProc)(HWND, uint32_t, WPARAM, LPARAM);
 
 protected:
     virtual void receive(const DdeMessage& message, LPARAM packed) = 0;

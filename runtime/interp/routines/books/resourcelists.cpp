@@ -7,6 +7,7 @@
 #include "platform/input.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/listings.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/resourcedialogs.h"
@@ -31,12 +32,6 @@ std::optional<Clip> readClip(const RESREF& resource)
         return std::nullopt;
     const auto* const source = reinterpret_cast<const char*>(clip + 1);
     return Clip{clip->mediaType, {source, strnlen(source, data.bytes().size() - sizeof *clip)}};
-}
-
-int ResourceListEnum(const RESREF* resource, void* list, VALUE)
-{
-    static_cast<std::vector<RESREF>*>(list)->push_back(*resource);
-    return 1;
 }
 
 // None after a script error.
@@ -128,4 +123,10 @@ ARG ClipQueryForWindows(const CLIPQUERY* query)
     if (query->kind == CLIPQUERY::Kind::Count)
         return std::ssize(sources);
     return query->kind == CLIPQUERY::Kind::List ? toArg(pushed(sources)) : 0;
+}
+
+int ResourceListEnum(const RESREF* resource, void* list, VALUE)
+{
+    static_cast<std::vector<RESREF>*>(list)->push_back(*resource);
+    return 1;
 }

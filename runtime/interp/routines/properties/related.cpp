@@ -5,6 +5,7 @@
 #include "base/classes/pagerequests.h"
 #include "base/classes/requests.h"
 #include "base/text/selection.h"
+#include "runtime/interp/listings.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -24,12 +25,6 @@ VALUE graphicValue(VALUE container, ObjectClass objectClass, uint32_t id)
 struct ViewerIds : BOOKENUM {
     std::vector<uint32_t> ids;
 };
-
-int EnumWinsForBook(BOOKENUM* found, uint32_t id)
-{
-    static_cast<ViewerIds*>(found)->ids.push_back(id);
-    return 1;
-}
 
 // The text that has the focus in a viewer, with what is selected in it.
 struct FocusText {
@@ -171,4 +166,10 @@ void setSelectedText(const Subject& viewer, const char* text)
         Subject(focus.object).set(Property::TextRange, focus.range(), text);
 }
 
+}
+
+int EnumWinsForBook(BOOKENUM* found, uint32_t id)
+{
+    static_cast<ViewerIds*>(found)->ids.push_back(id);
+    return 1;
 }

@@ -11,6 +11,7 @@
 #include "runtime/interp/properties.h"
 #include "runtime/services/commanddialogs.h"
 #include "runtime/services/preview.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
@@ -304,12 +305,6 @@ std::optional<ARG> BandEditor::answerNotice(Notice notice, ARG first, ARG second
     return 1;
 }
 
-LRESULT HeadFootWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    const auto answer = editor ? editor->answerWindow({window, message, wParam, lParam, 0, {}}) : std::nullopt;
-    return answer ? *answer : DefWindowProc(window, message, wParam, lParam);
-}
-
 }
 
 void EditHeaderFooter(HWND owner, Band band)
@@ -333,4 +328,12 @@ ARG HeaderNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block)
     using printing::editor;
     const std::optional<ARG> answer = editor ? editor->answerNotice(notice, argument, block->second) : std::nullopt;
     return answer ? *answer : PreviewNotifyProc(notice, argument, block);
+}
+
+using namespace printing;
+
+LRESULT HeadFootWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    const auto answer = editor ? editor->answerWindow({window, message, wParam, lParam, 0, {}}) : std::nullopt;
+    return answer ? *answer : DefWindowProc(window, message, wParam, lParam);
 }

@@ -5,6 +5,7 @@
 #include "platform/input.h"
 #include "platform/text.h"
 #include "runtime/interp/needs.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/viewer.h"
 
 namespace printing {
@@ -19,7 +20,7 @@ constexpr bool isButtonOfRange(PageRange range) { return range >= PageRange::Thi
 
 uint16_t Dialog::run(HWND owner, uint16_t templateId)
 {
-    const uint16_t result = services::runDialog(owner, procedure, templateId, this);
+    const uint16_t result = services::runDialog(owner, PrintingDialogProc, templateId, this);
     return result == UINT16_MAX ? 0 : result;
 }
 
@@ -35,24 +36,6 @@ void Dialog::enable(std::initializer_list<int> ids, bool enabled) const
 }
 
 void Dialog::focusOn(int id) const { SendMessage(window, WM_NEXTDLGCTL, item(id), 1); }
-
-intptr_t Dialog::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    Dialog* const dialog = services::dataOf<Dialog>(window, message, lParam);
-    if (!dialog)
-        return 0;
-    if (message == WM_INITDIALOG) {
-        dialog->window = window;
-        return dialog->open();
-    }
-    if (message != WM_COMMAND)
-        return dialog->handle(message, wParam, lParam);
-    if (LOWORD(wParam) == IDCANCEL)
-        EndDialog(window, 0);
-    else
-        dialog->command(LOWORD(wParam), HIWORD(wParam));
-    return 1;
-}
 
 bool RangeDialog::openWith(PageRange stored)
 {
@@ -130,4 +113,24 @@ void RangeDialog::showDevice() const
     SetDlgItemText(window, deviceLabel_, text.c_str());
 }
 
+}
+
+using namespace printing;
+
+intptr_t PrintingDialogProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    Dialog* const dialog = services::dataOf<Dialog>(window, message, lParam);
+    if (!dialog)
+        return 0;
+    if (message == WM_INITDIALOG) {
+        dialog->window = window;
+        return dialog->open();
+    }
+    if (message != WM_COMMAND)
+        return dialog->handle(message, wParam, lParam);
+    if (LOWORD(wParam) == IDCANCEL)
+        EndDialog(window, 0);
+    else
+        dialog->command(LOWORD(wParam), HIWORD(wParam));
+    return 1;
 }

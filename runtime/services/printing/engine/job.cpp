@@ -8,6 +8,7 @@
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/printreport.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
@@ -27,23 +28,6 @@ struct PrintJobState {
     HWND abortDialog = 0;
     bool aborted = false, failed = false, amidSheets = false;
 } job;
-
-intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
-{
-    if (message == WM_INITDIALOG)
-        SetFocus(dialog);
-    else if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL)
-        job.aborted = true;
-    else
-        return 0;
-    return 1;
-}
-
-bool PrintAbortProc(HDC, int)
-{
-    ReadMessagesWhilePrinting(job.abortDialog, job.aborted);
-    return !job.aborted;
-}
 
 void ReportSpoolerError(int answer)
 {
@@ -193,4 +177,23 @@ bool jobIsAmidSheets() { return job.amidSheets; }
 
 bool userCancels(const Sheet& sheet) { return !sheet.isPreview() && !PrintAbortProc(sheet.device, 0); }
 
+}
+
+using namespace printing;
+
+intptr_t AbortDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM)
+{
+    if (message == WM_INITDIALOG)
+        SetFocus(dialog);
+    else if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL)
+        job.aborted = true;
+    else
+        return 0;
+    return 1;
+}
+
+bool PrintAbortProc(HDC, int)
+{
+    ReadMessagesWhilePrinting(job.abortDialog, job.aborted);
+    return !job.aborted;
 }

@@ -14,6 +14,7 @@
 #include "runtime/services/inner/printguides.h"
 #include "runtime/services/inner/printjob.h"
 #include "runtime/services/navigation.h"
+#include "runtime/services/procedures.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/menubar.h"
 #include "runtime/shell/menus.h"
@@ -33,8 +34,6 @@ namespace {
 
 constexpr int borderPixels = 16, linePixels = 16;
 constexpr StatusPane statusPanes[] = {StatusPane::PageNumber, StatusPane::PageButtons, StatusPane::Position};
-
-LRESULT FontStatusWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
 // The main viewer's frame wears what the preview needs for as long as this lives.
 class [[nodiscard]] PreviewFrame {
@@ -440,14 +439,6 @@ void Preview::PreviewMouse(uint32_t message, POINT point)
         StartGuideDrag(point);
 }
 
-LRESULT FontStatusWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
-{
-    if (message != WM_LBUTTONDBLCLK)
-        return CallWindowProc(PreviewFrame::statusProcedure, window, message, wParam, lParam);
-    preview->showPrintDialog();
-    return 1;
-}
-
 // A key sends the command itself, a menu the id of its item.
 ScriptMessage commandOf(uint16_t id)
 {
@@ -539,4 +530,14 @@ LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARA
         return 0;
     }
     return DefWindowProc(window, message, wParam, lParam);
+}
+
+using namespace printing;
+
+LRESULT FontStatusWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
+{
+    if (message != WM_LBUTTONDBLCLK)
+        return CallWindowProc(PreviewFrame::statusProcedure, window, message, wParam, lParam);
+    preview->showPrintDialog();
+    return 1;
 }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "common/types.h"
+#include "platform/font.h"
+
+#pragma GCC visibility push(default)
+
+// For EnumFontFamilies: the FDESC gets pitch, family, character set and Scalable of the first font.
+int EnumFontFaceFunc(const ENUMLOGFONT* font, const TEXTMETRIC* metrics, uint32_t type, LPARAM description);
+
+#pragma GCC visibility pop
