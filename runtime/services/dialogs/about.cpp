@@ -65,10 +65,7 @@ void moveNoticesUp(HWND dialog)
 
 }
 
-void AboutDialog(HWND owner)
-{
-    services::runDialog(owner, AboutDialogProc, services::aboutTemplate, nullptr);
-}
+void AboutDialog(HWND owner) { services::runDialog(owner, AboutDialogProc, services::aboutTemplate, nullptr); }
 
 using namespace services;
 

@@ -121,9 +121,8 @@ uint16_t flagsOf(HGLOBAL block) { return headOf(block).flags; }
 
 bool RegisterDdeClass()
 {
-    const WNDCLASS description{.lpfnWndProc = ddeWndProc,
-                               .hInstance = shell::state.module,
-                               .lpszClassName = shell::ddeClass};
+    const WNDCLASS description{
+        .lpfnWndProc = ddeWndProc, .hInstance = shell::state.module, .lpszClassName = shell::ddeClass};
     return RegisterClass(&description) != 0;
 }
 

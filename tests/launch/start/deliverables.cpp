@@ -7,9 +7,10 @@
 
 TEST_CASE("each library loads, and name and number of an export lead to the same function")
 {
-    for (const char* name : {"VLUTIL", "VLBASE", "VLRUN", "VLCOMP", "VLRESED", "VLFILTER", "VLGRAPH", "VLMEDIA",
-                             "VLMMNOTE", "VLACTX", "VLOLE", "VLINET", "VLNET", "VLWIN", "VLCBT", "VLREG", "VLDLG",
-                             "VLF32", "MimrecAnalyzer", "VL90ENU2", "VLGRFLT", "URLMON", "WININET"}) {
+    for (const char* name :
+         {"VLUTIL",   "VLBASE", "VLRUN",          "VLCOMP",   "VLRESED", "VLFILTER", "VLGRAPH", "VLMEDIA",
+          "VLMMNOTE", "VLACTX", "VLOLE",          "VLINET",   "VLNET",   "VLWIN",    "VLCBT",   "VLREG",
+          "VLDLG",    "VLF32",  "MimrecAnalyzer", "VL90ENU2", "VLGRFLT", "URLMON",   "WININET"}) {
         const std::string file = std::string(name) + ".DLL";
         CAPTURE(file);
         const HMODULE library = LoadLibrary(file.c_str());
@@ -38,11 +39,13 @@ TEST_CASE("exports keep the numbers by which books link them")
         int number;
         const char* name;
     } cases[] = {
+        // clang-format off
         {"VLUTIL", 469, "CopyFile32"},   {"VLUTIL", 323, "VLRegisterClass"}, {"VLUTIL", 161, "cVector::Add"},
         {"VLBASE", 8, "CdbFileOpen"},    {"VLBASE", 109, "VALUEnewSTRING"},  {"VLACTX", 130, "UrlDownloadEx"},
         {"VLOLE", 7, "DataStubSetData"}, {"VLINET", 30, "INetUrlPost"},      {"VLNET", 3, "StartVlkNet3Thread"},
         {"VLWIN", 43, "PopText"},        {"VLCBT", 18, "_PopText@12"},       {"VLREG", 3, "RegistryGetKey"},
         {"VLDLG", 48, "SortList"},       {"VL90ENU2", 3, "IsDBCS"},
+        // clang-format on
     };
     for (const auto& c : cases) {
         CAPTURE(c.library);

@@ -1,0 +1,38 @@
+#!/usr/bin/env bash
+# installed.sh CMAKE BUILD: installs to a temporary prefix and moves that. The commands there make a book, which the
+# reader opens; it goes through the sample. Whatever it loads of ours must come from the prefix.
+set -euo pipefail
+home=$(realpath "$(mktemp -d)")
+trap 'rm -rf "$home"' EXIT
+export VELLUMIA_HOME=$home XDG_RUNTIME_DIR=$home TMPDIR=$home QT_QPA_PLATFORM=offscreen
+"$1" --install "$2" --prefix "$home/first" >/dev/null
+prefix="$home/my programs"
+mv "$home/first" "$prefix"
+PATH=$prefix/bin:$PATH
+cd "$home"
+
+fail() { echo "$*" >&2; exit 1; }
+
+cat >tour.txt <<END
+script of this book =
+| to handle enterApplication
+|   sysSuspend = false
+|   go to page "Sight and sound" of book "C:$prefix/share/vellumia/planets.vlk"
+|   createFile "C:$home/seen"
+|   writeFile mmIsOpen of clip "flight" && sortList("b,a") && (printerFonts("") is not null) to "C:$home/seen"
+|   closeFile "C:$home/seen"
+|   sysChangesDB = false
+|   send exit
+| end
+END
+makebook tour.vlk tour.txt
+bookinfo --check tour.vlk >/dev/null
+LD_DEBUG=files LD_DEBUG_OUTPUT=loaded timeout 120 vellumia tour.vlk
+[ "$(<seen)" = "true a,b true" ] || fail "the tour has seen: $(<seen)"
+
+for library in vlrun vl90enu1 vlplatformmedia vlplatformprinters vldlg; do
+    grep -qF "calling init: $prefix/lib/vellumia/lib$library.so" loaded.* || fail "$library was not loaded from the prefix"
+done
+! grep -F "$2" loaded.* || fail "the reader has used the build folder"
+! find "$prefix" | grep -E '/(test-|bench-|scenarios$|libgauge|libcounter)' || fail "tests have been installed"
+! find "$prefix" -xtype l | grep . || fail "these links lead nowhere"
