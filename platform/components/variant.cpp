@@ -24,21 +24,27 @@ namespace {
 
 using TextLength = uint32_t;  // in bytes
 
-// Such a text is the same in every code page.
-bool isAscii(const auto& text)
+// Unit by unit. True: it is ASCII, which is the same in every code page.
+template<class From, class To> bool copyAsAscii(std::basic_string_view<From> text, To* to)
 {
-    return std::ranges::all_of(text, [](auto unit) { return uint32_t(unit) < 0x80; });
+    From all = 0;
+    for (const From unit : text) {
+        all |= unit;
+        *to++ = To(unit);
+    }
+    return uint32_t(all) < 0x80;
 }
 
-BSTR makeText(const auto& units)
+// Its units are yet to be written.
+BSTR makeText(size_t length)
 {
-    const auto bytes = TextLength(units.size() * sizeof(char16_t));
+    const auto bytes = TextLength(length * sizeof(char16_t));
     auto* const block = static_cast<TextLength*>(std::malloc(sizeof bytes + bytes + sizeof(char16_t)));
     if (!block)
         return nullptr;
     *block = bytes;
     const auto text = reinterpret_cast<BSTR>(block + 1);
-    *std::copy(units.begin(), units.end(), text) = 0;
+    text[length] = 0;
     return text;
 }
 
@@ -106,13 +112,29 @@ bool followVariant(const VARIANT& variant, VARIANT& value)
 
 void replaceVariant(VARIANT& destination, VARIANT value) { const OwnedVariant old = std::exchange(destination, value); }
 
-BSTR SysAllocString(std::u16string_view text) { return makeText(text); }
+BSTR SysAllocString(std::u16string_view text)
+{
+    const BSTR made = makeText(text.size());
+    if (made)
+        std::ranges::copy(text, made);
+    return made;
+}
 
-BSTR SysAllocString(std::string_view text) { return isAscii(text) ? makeText(text) : SysAllocString(Wide(text)); }
+BSTR SysAllocString(std::string_view text)
+{
+    const BSTR made = makeText(text.size());
+    if (!made || copyAsAscii(text, made))
+        return made;
+    SysFreeString(made);
+    return SysAllocString(Wide(text));
+}
 
 std::string SysStringBytes(std::u16string_view text)
 {
-    return isAscii(text) ? std::string(text.begin(), text.end()) : Bytes(text);
+    std::string bytes(text.size(), '\0');
+    if (!copyAsAscii(text, bytes.data()))
+        bytes = Bytes(text);
+    return bytes;
 }
 
 void SysFreeString(BSTR text)

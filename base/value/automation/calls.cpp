@@ -113,9 +113,11 @@ public:
     }
 
 private:
-    // Small whole numbers, the commonest by far, need no heap either way.
+    // The commonest kinds go the short way.
     bool convert(VALUE value, VARIANT& out) const
     {
+        if (isString(value))
+            return (out = VariantOfText(textOf(packet_, value))).bstrVal != nullptr;
         if (kindOf(value) != KindInteger)
             return Variants::VALUEtoVARIANT(packet_, value, &out, mode_);
         out = variantOfInteger(integerOf(value));
