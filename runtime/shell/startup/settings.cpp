@@ -2,9 +2,11 @@
 
 #include "platform/settings.h"
 #include "base/objfile/objfile.h"
+#include "base/store/screen.h"
 #include "base/value/value.h"
 #include "common/result.h"
 #include "platform/file.h"
+#include "platform/font.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/filenames.h"
@@ -13,6 +15,7 @@
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "util/config.h"
+#include "util/language.h"
 #include "util/systemfolders.h"
 
 namespace shell {
@@ -45,12 +48,24 @@ int pageLength(const char* key, int least, int otherwise)
 
 bool offersToSave() { return state.changesDb && !state.launched && !interp::environment.secureMode; }
 
+// The system's own, but not bold, as the language wants it.
 FDESC startFont()
 {
-    constexpr int16_t twelvePoints = -240;
-    FDESC font;
-    font.setFace(runtimeText(RuntimeText::DefaultFace));
-    font.size = twelvePoints;
+    constexpr int stockKind = 16, textKind = 17;
+    const HDC screen = CreateCompatibleDC(0);
+    const HFONT stock = CreateLocalizedFontFromStockFont(stockKind, SYSTEM_FONT);
+    SelectObject(screen, stock);
+    TEXTMETRIC metrics{};
+    GetTextMetrics(screen, &metrics);
+    LOGFONT wanted{.lfHeight = (metrics.tmInternalLeading - metrics.tmHeight) * storeScreen.onePixelY,
+                   .lfWeight = FW_NORMAL,
+                   .lfPitchAndFamily = VARIABLE_PITCH | FF_SWISS};
+    LocalizeLogFont(textKind, &wanted);
+    FDESC font{
+        .size = int16_t(wanted.lfHeight), .pitchAndFamily = wanted.lfPitchAndFamily, .charset = wanted.lfCharSet};
+    font.setFace(GetTextFace(screen));
+    DeleteDC(screen);
+    DeleteObject(stock);
     return font;
 }
 
