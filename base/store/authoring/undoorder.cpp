@@ -95,6 +95,27 @@ Status bringBack(OP object, Contents contents)
     return contents == Contents::Follow ? ObjectEnterContents(object) : Status::Ok;
 }
 
+// A control's window is no part of the page's image: it goes and comes with its object only when told.
+void withdrawWindows(std::span<const OP> objects)
+{
+    const auto leave = [](STATUS*, OH, CDBINSTANCE* instance, void* object) {
+        (void)sendMessage(object, StoreMessage::LeaveView, 0, instance->handle);
+        return 1;
+    };
+    const WithoutUndo unrecorded;
+    for (const OP object : objects)
+        if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))
+            (void)ask(InstEnumLayerViewers, handleOfRecord(object), leave, object);
+}
+
+void placeWindows(std::span<const OP> objects)
+{
+    const WithoutUndo unrecorded;
+    for (const OP object : objects)
+        if (ClassRowOfObject(object).has(Behaviour::PlacesWindow))
+            (void)ask(InstCheckLayerViewers, object);
+}
+
 void adoptMembers(OP container)
 {
     for (const uint16_t member : ContainerOffsets(container))
@@ -147,6 +168,10 @@ struct SavedOrder final : UndoStep {
         if (entry.type == UndoType::Ungroup)
             adoptMembers(taken.front());
         adoptMembers(now);
+        if (contents == Contents::Follow) {
+            withdrawWindows(going);
+            placeWindows(coming);
+        }
         for (const OP object : going)
             takeOut(object, contents);
         for (const OP object : taken)
