@@ -68,7 +68,9 @@ Result<ObjectClass> resolve(CLASSTABLE& table, const ClassMap::Entry& wanted)
         const bool isFile = wanted.clsid.isNull();
         if (isFile && wanted.sourceName.empty())
             return Status::UnknownClass;
-        if (ClassTblSources(&table).size() >= mostClassSources)
+        SOURCELIST sources;
+        TRY(ask(ClassTblListSources, table.record, &sources));
+        if (sources.size() >= mostClassSources)
             return Status::TooManyExtensions;
         // The stream may come from anywhere: it names a file, never a place.
         const std::string file = SourceNameOfPath(wanted.sourceName.c_str());
