@@ -31,7 +31,7 @@ bool make(Site& site, OP object, auto create)
     askMapping(site);
     if (!site.close() || !create())
         return false;
-    controlDataOf(object).madeInRun = isForReader ? numberOfThisRun() : 0;
+    setMadeForReader(object, isForReader);
     if (isForReader)
         site.activateAndShow();
     return true;
@@ -127,7 +127,7 @@ int DoCmdSave(OP, STATUS* status, ARG occasion, OCXSITE* given)
     if (!site)
         return 1;
     // The page is left also when this fails, and the scripts of the next one would wipe out an error.
-    if (SaveOccasion(occasion) == SaveOccasion::LeavingView)
+    if (SaveOccasion(occasion) == SaveOccasion::InPassing)
         return site->saveOrTell(), 1;
     const Status saved = site->saveOrReport();
     // A control that can't save itself keeps its old image, and doesn't keep the book from being saved.
@@ -151,8 +151,9 @@ int DoCmdWrite(OP object, STATUS* status, XFERSTREAM* stream, OCXSITE* given)
 }
 
 // The copy gets its site when it is prepared, which one in a page that nobody loads never is.
-int DoCmdRead(OP object, STATUS* status, XFERSTREAM* stream, ARG, uint16_t, uint16_t, OCXSITE*)
+int DoCmdRead(OP object, STATUS* status, XFERSTREAM* stream, ARG, uint16_t view, uint16_t, OCXSITE*)
 {
+    setMadeForReader(object, !host::VLAuthorMode(0, view, view));
     answer(status, [&]() -> Result<void> {
         Stored<uint32_t> size;
         controlDataOf(object).forgetImage();
@@ -181,7 +182,7 @@ int DoCmdGoAuthor(OP object, STATUS*, int toAuthor, OCXSITE* given)
         handToReader(*site, object);
     } else {
         // What the reader has done with it is dropped. Its storage may hold half of a save that has failed.
-        controlDataOf(object).madeInRun = 0;
+        setMadeForReader(object, false);
         const bool isClosed = site->close();
         site->setAuthorMode(toAuthor);
         if (isClosed && site->restore() && !toAuthor)

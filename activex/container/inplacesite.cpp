@@ -27,7 +27,6 @@ HRESULT InPlaceSite::OnUIActivate()
 {
     if (const ComPtr<InPlaceFrame> frame = site_.frame())
         frame->noteUIActive(true);
-    (void)site_.noteChange();  // nobody tells what the user does to it from now on
     site_.becomeCurrent();
     return S_OK;
 }

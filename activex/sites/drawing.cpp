@@ -129,8 +129,6 @@ void Site::repaintNow()
 void Site::setOpenElsewhere(bool isOpen)
 {
     isOpenElsewhere_ = isOpen;
-    if (isOpen)
-        (void)noteChange();
     repaintNow();
 }
 

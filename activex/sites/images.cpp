@@ -84,12 +84,11 @@ void freeImage(OP object)
     data.forgetImage();
 }
 
-// A reader's doings are not saved over what the author has left. A control that a script has made has no other
-// author than that script, until the program ends: wherever its page or its book has been meanwhile.
+// A reader's doings are not saved over what the author has left. A control that was made for him has no other author,
+// until the program ends.
 bool Site::isSavedWithBook()
 {
-    return !isEmpty() && storage_
-        && (isServer() || isAuthorMode() || controlDataOf(record_).madeInRun == numberOfThisRun());
+    return !isEmpty() && storage_ && (isServer() || isAuthorMode() || isMadeForReader(record_));
 }
 
 Status Site::saveIntoStorage()
@@ -144,15 +143,13 @@ void Site::saveOrTell()
     MessageBox(0, text.c_str(), LocalizedString(captionText).c_str(), MB_TASKMODAL | MB_ICONEXCLAMATION);
 }
 
-// A book that isn't marked is not saved at all. In a view, the image can wait for that save or for the
-// leaving; outside one, the page may be let go at any time.
+// In a view, the image can wait for a save or for the leaving; outside one, the page may be let go at any time.
 Status Site::noteChange()
 {
     if (!isSavedWithBook())
         return Status::Ok;
     isFailureKnown_ = false;
-    host::VLObjTouch(record_, 0);
-    return isShown_ ? Status::Ok : saveOrReport();
+    return ensureControlState(record_).views.empty() ? saveOrReport() : Status::Ok;
 }
 
 }

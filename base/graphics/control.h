@@ -6,6 +6,7 @@
 #include "base/store/classes.h"
 #include "platform/com.h"
 
+struct BookEntry;
 struct OCXSITE;
 
 enum class HostedKind : uint16_t { None = 0, StaticPicture = 1, Other = 2 };
@@ -26,8 +27,7 @@ struct OCXOBJDATA {
     Stored<uint16_t> isCreated;  // 0 while a new control is being made
     uint8_t unused6[2];
     Stored<uint16_t> suspendMessages;
-    uint8_t unused7[52];
-    Stored<uint32_t> madeInRun;  // the run of the program in which it was made for a reader; else 0
+    uint8_t unused7[56];
 
     void forgetImage()
     {
@@ -46,8 +46,12 @@ struct CONTROLSTATE {
     std::vector<CDBID> views;  // the control lives in the first; the others wait for it
 };
 
-// Why a control is asked to save itself: the book is saved, or its page may be let go.
-enum class SaveOccasion : ARG { Book = 0, BookAsOtherFile = 1, LeavingView = 2 };
+// Why a control is asked to save itself.
+enum class SaveOccasion : ARG {
+    Book = 0,
+    BookAsOtherFile = 1,
+    InPassing = 2,  // its page or its book may be let go, and no script waits for the outcome
+};
 
 // How it is drawn. For the next two numbers the store draws a placeholder.
 enum class ControlDrawing : uint16_t {
@@ -74,7 +78,14 @@ struct OLEUIINSERTOBJECT {
 CONTROLSTATE& ensureControlState(OP object);
 // Null when it has none.
 OCXSITE* findControlSite(OP object);
-// Another one in each run of the program, and never 0.
-uint32_t numberOfThisRun();
+// What a user does to a control marks no record. So before a book that isn't marked is taken to be unchanged,
+// those that are in a view save themselves.
+Status askShownControls(BookEntry& book, SaveOccasion occasion);
+
+// Drawn, inserted, pasted or copied for a reader, in this run of the program.
+bool isMadeForReader(OP object);
+void setMadeForReader(OP object, bool isSo);
+// They are that in the other file too.
+void noteControlsSavedAs(const BookEntry& book, const std::string& path);
 
 #pragma GCC visibility pop

@@ -131,6 +131,15 @@ TEST_CASE("a control is the author's to change: the reader gets it active, and h
     const uint16_t image = controlDataOf(book.record()).imageId;
     book.save();
     CHECK(controlDataOf(book.record()).imageId == image);
+
+    // He sets no value that he can't read back.
+    constexpr Property tint{CPropertyTable::firstNumber + 2};
+    VARIANT red = VariantOfNumber(VT_I4, RGB(255, 0, 0));
+    STATUS status = 0;
+    book.setLevel(-1);
+    CHECK(!DoSetInstalledPropVariant(book.record(), &status, tint, &red, book.site().get()));
+    book.setLevel(60);
+    CHECK(DoSetInstalledPropVariant(book.record(), &status, tint, &red, book.site().get()));
 }
 
 TEST_CASE("a control that is pasted for a reader shows at once, with the state that was offered")
@@ -245,9 +254,13 @@ TEST_CASE("a site answers a control's questions, and is harmless once its object
 
     std::string told;
     const TestAnswers before = TestAnswer([&](const TestQuestion& box) { return told = box.text, IDOK; });
-    CHECK(site->clientSite.SaveObject() == S_OK);
+    HWND window = book.window;
+    const auto isTold = [&](const char* text) { return told.find(text) != told.npos; };
+    CHECK((site->clientSite.SaveObject() == S_OK && isTold("'ICLISITE' line 239")));
+    CHECK((site->clientSite.ShowObject() == S_OK && isTold("'ICLISITE' line 389")));
+    CHECK((site->clientSite.OnShowWindow(true) == S_OK && isTold("'ICLISITE' line 422")));
+    CHECK((site->inPlaceSite.GetWindow(&window) == S_FALSE && window == 0 && isTold("'INPSITE' line 341")));
     TestAnswer(before);
-    CHECK(told.find("'ICLISITE' line 239") != told.npos);
 }
 
 TEST_CASE("what an author does in edit mode or in the control's own dialog is in the book when that ends")
@@ -332,6 +345,11 @@ TEST_CASE("an object of another program is inserted anew, as an icon or from a f
         CHECK(ask(CdbInsertObject, book.instance, &chosen, POINT(), &attributes).status()
               == (classes < mostClassSources ? Status::Ok : Status::TooManyExtensions));
     }
+    const ComPtr<IDataObject> offered = new OfferedGauge;
+    PASTEINFO request{.format = objectDescriptorFormat(), .data = offered.get(), .position = {}};
+    request.classId = std::bit_cast<decltype(request.classId)>(chartClass);
+    CHECK(ask(CdbSendSelect, book.instance, SelectCommand::Paste, toArg(&request), toArg(&attributes)).status()
+          == Status::TooManyExtensions);
     FreeLibrary(library);
 }
 

@@ -13,6 +13,7 @@
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/display/view.h"
+#include "base/graphics/control.h"
 #include "base/objfile/format.h"
 #include "base/store/classfacts.h"
 #include "base/store/compaction.h"
@@ -193,6 +194,8 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     switch (property) {
     case Property::IsChanged: {
+        if (BookEntry* const entry = BookFindByNumber(file))
+            TRY(askShownControls(*entry, SaveOccasion::InPassing));
         TRY_SET(const uint16_t state, ask(ObjGetFileState, file));
         return (state & OBJ_DIRTY) != 0;
     }

@@ -193,8 +193,7 @@ std::optional<ARG> lifeMessage(const Control& control, StoreMessage message, ARG
         return 0;
     case AboutToSave:
         byDefault();
-        control.call()->DoCmdSave(status, ARG(first ? SaveOccasion::BookAsOtherFile : SaveOccasion::Book),
-                                  control.site());
+        control.call()->DoCmdSave(status, first, control.site());  // a SaveOccasion
         return 0;
     case WriteExtraData:
         byDefault();
@@ -227,7 +226,7 @@ std::optional<ARG> viewMessage(const Control& control, StoreMessage message, ARG
     case LeaveView:
         // A page that nobody shows is let go without a word to its controls.
         if (control.firstView() == CDBID(second))
-            control.call()->DoCmdSave(status, ARG(SaveOccasion::LeavingView), control.site());
+            control.call()->DoCmdSave(status, ARG(SaveOccasion::InPassing), control.site());
         leaveView(control, first, CDBID(second));
         return 0;
     case Draw:

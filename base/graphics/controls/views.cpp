@@ -16,7 +16,6 @@
 #include "platform/text.h"
 
 #include <map>
-#include <random>
 
 using namespace graphics;
 
@@ -123,10 +122,23 @@ CONTROLSTATE& ensureControlState(OP object) { return states[keyOf(object)]; }
 
 OCXSITE* findControlSite(OP object) { return stateOf(object).site; }
 
-uint32_t numberOfThisRun()
+Status askShownControls(BookEntry& book, SaveOccasion occasion)
 {
-    static const uint32_t number = std::random_device()() | 1;
-    return number;
+    if (const Result<uint16_t> state = ask(ObjGetFileState, book.file); !state || *state & OBJ_DIRTY)
+        return Status::Ok;
+    const BookLock open(&book);
+    const SavedContext saved;
+    // Each is looked up anew: one that saves itself may run a script.
+    for (Key key{book.file, 0};;) {
+        const auto next = states.upper_bound(key);
+        if (next == states.end() || next->first.first != key.first)
+            return Status::Ok;
+        key = next->first;
+        if (next->second.views.empty() || !next->second.site)
+            continue;
+        CtxSetBook(book);
+        TRY(sendMessage(key.first, key.second, StoreMessage::AboutToSave, occasion));
+    }
 }
 
 namespace graphics {

@@ -2,6 +2,7 @@
 
 #include "base/store/creation.h"
 
+#include "base/graphics/control.h"
 #include "base/store/inner/authoring.h"
 
 namespace {
@@ -50,7 +51,9 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
 {
     return answer(status, [&]() -> Result<uint16_t> {
         TRY_SET(const THREADREC* const thread, enterBook(handle));
-        const BookEntry& book = *thread->book;
+        BookEntry& book = *thread->book;
+        const BookLock open(&book);
+        TRY(askShownControls(book, SaveOccasion::InPassing));
         TRY_SET(const uint16_t state, ask(ObjGetFileState, book.file));
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
                         | (book.saveAnswer == SaveAnswer::Discard ? FILE_NOT_TO_BE_SAVED : 0));

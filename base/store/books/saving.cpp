@@ -3,11 +3,11 @@
 #include "base/store/inner/saving.h"
 
 #include "base/display/resourcedata.h"
+#include "base/graphics/control.h"
 #include "base/objfile/format.h"
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
-#include "base/store/inplace.h"
 #include "base/store/sources.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -27,20 +27,6 @@ Result<void> flushUndoLogs(const BookEntry& book)
     for (const CDBTHREAD handle : handles)
         if (THREADREC* const thread = findThread(handle))
             TRY(ask(UndoFlush, thread));
-    return {};
-}
-
-// What the user does to an object that is active in place marks no record until the object has saved itself.
-Result<void> askActiveObjects(const BookEntry& book)
-{
-    std::vector<CDBID> views;
-    for (const THREADREC* thread : allThreads())
-        if (thread->book == &book && thread->owner->thread == thread)
-            views.push_back(thread->owner->handle);
-    const SavedContext saved;
-    for (const CDBID view : views)
-        if (const Result<OP> active = ask(InstGetActiveSiteObject, view); active && *active)
-            TRY(sendMessage(*active, StoreMessage::AboutToSave));
     return {};
 }
 
@@ -118,9 +104,12 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
         TRY(ask(ObjFileSaveAs, book.file, path.c_str(), request.overwrite, compact, currentBookType, 0,
                 request.checkLevel, request.stubKind, icon));
     }
-    if (!toOtherFile)
+    if (!toOtherFile) {
         noteSaved(book);
-    else if (target && !target->file)
+        return {};
+    }
+    noteControlsSavedAs(book, path);
+    if (target && !target->file)
         for (const HeldLayer& layer : holdLayers(target.get()))
             killLayer(*layer);  // they were those of the book that has been replaced
     return {};
@@ -134,8 +123,7 @@ Result<void> store::saveBook(BookEntry& book, HWND progress, SaveOptions options
     if (book.path.empty())
         return Status::NeverSaved;
     TRY(flushUndoLogs(book));
-    if (!isChanged(book))
-        TRY(askActiveObjects(book));
+    TRY(askShownControls(book, SaveOccasion::Book));
     if (!isChanged(book))
         return {};
     TRY(prepareSave(book, options, false));

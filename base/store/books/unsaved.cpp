@@ -4,6 +4,7 @@
 #include "base/store/inner/saving.h"
 
 #include "base/classes/book.h"
+#include "base/graphics/control.h"
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
@@ -38,6 +39,7 @@ bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerB
 // None: the user has cancelled.
 std::optional<SaveAnswer> askAbout(BookEntry& book, QuerySaveCallback query)
 {
+    (void)askShownControls(book, SaveOccasion::InPassing);
     if (!isChanged(book))
         return SaveAnswer::Discard;
     if (book.path.empty())

@@ -24,7 +24,7 @@ library Gauges {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0100} 1.0
 interface IGauge {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0102}
     variable 1 Level long                        # per cent of the bar that is filled
     variable 2 Caption string
-    variable 3 Tint color
+    variable 3 Tint color                        # can't be read while the level is below 0
     variable 4 Anything variant
     get 5 Mark string (number short)
     put 5 Mark void (number short, text string)
@@ -233,6 +233,8 @@ protected:
         case Level:
             return gets ? give(VariantOfNumber(VT_I4, state_.level)) : (state_.level = given[0].lVal, S_OK);
         case Tint:
+            if (gets && state_.level < 0)
+                return E_FAIL;
             return gets ? give(VariantOfNumber(VT_I4, state_.tint)) : (state_.tint = given[0].ulVal, S_OK);
         case Caption:
             if (!gets)
