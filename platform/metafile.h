@@ -96,6 +96,8 @@ struct PlaceableMetafile {
 // Nothing for any other file, and for a frame or an inch that is empty.
 std::optional<PlaceableMetafile> ReadPlaceableMetafile(std::span<const std::byte> file);
 std::vector<std::byte> WritePlaceableMetafile(const PlaceableMetafile& picture);
+// A copy that begins by setting its window, as far as the metafile leaves that to whoever plays it.
+HMETAFILE CopyMetaFileWithWindow(HMETAFILE metafile, const RECT& window);
 
 #pragma GCC visibility pop
 

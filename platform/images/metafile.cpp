@@ -39,6 +39,13 @@ struct PlaceableHeader {
 };
 static_assert(liesInPlace<PlaceableHeader>(22));
 
+struct PointRecord {
+    Stored<uint32_t> words = 5;
+    Stored<MetaFunction> function;
+    Stored<int16_t> y, x;
+};
+static_assert(liesInPlace<PointRecord>(10));
+
 constexpr size_t recordHeadBytes = 6;
 
 thread_local MetafileStage* innermostStage;
@@ -177,6 +184,29 @@ std::vector<std::byte> WritePlaceableMetafile(const PlaceableMetafile& picture)
     header.checksum = checksum;
     std::ranges::copy(picture.metafile, file.begin() + sizeof header);
     return file;
+}
+
+HMETAFILE CopyMetaFileWithWindow(HMETAFILE handle, const RECT& window)
+{
+    const auto metafile = metafiles().get(handle);
+    if (!metafile)
+        return HMETAFILE(refuse(ERROR_INVALID_HANDLE));
+    const auto copy = std::make_shared<Metafile>(*metafile);
+    const auto ensure = [&](MetaFunction function, LONG x, LONG y) {
+        if (!forRecords(*metafile, [&](auto record) { return loadNumber<MetaFunction>(&record[4]) != function; }))
+            return;
+        const auto narrow = [](LONG value) { return int16_t(std::clamp<LONG>(value, INT16_MIN, INT16_MAX)); };
+        const PointRecord record{.function = function, .y = narrow(y), .x = narrow(x)};
+        const auto bytes = std::as_bytes(std::span(&record, 1));
+        copy->insert(copy->begin() + sizeof(Header), bytes.begin(), bytes.end());
+        auto& header = *reinterpret_cast<Header*>(copy->data());
+        header.words = uint32_t(copy->size() / 2);
+        header.longestRecord = std::max(header.longestRecord.get(), record.words.get());
+    };
+    ensure(MetaFunction::SetWindowExtent, window.right - window.left, window.bottom - window.top);
+    if (window.left != 0 || window.top != 0)
+        ensure(MetaFunction::SetWindowOrigin, window.left, window.top);
+    return metafiles().add(copy);
 }
 
 }

@@ -13,18 +13,29 @@
 #include "base/store/prepare.h"
 #include "base/store/stored.h"
 #include "common/globalblock.h"
-#include "platform/image.h"
 #include "platform/input.h"
+#include "platform/metafile.h"
 
 using namespace graphics;
 
 namespace {
 
+// For those who know nothing of the picture's frame.
+Result<HMETAFILE> loadWithWindow(OP picture)
+{
+    TRY_SET(const HMETAFILE stored, loadMetafile(picture));
+    const AtExit free([&] { DeleteMetaFile(stored); });
+    const RECT source = widened(pictureOf(picture).source), bounds = widened(pictureOf(picture).bounds);
+    const HMETAFILE copy = CopyMetaFileWithWindow(
+        stored, IsRectEmpty(&source) ? RECT{0, 0, bounds.right - bounds.left, bounds.bottom - bounds.top} : source);
+    return copy ? Result(copy) : Status::NoMemory;
+}
+
 // As large as its bounds.
 Result<std::vector<std::byte>> playIntoDib(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
-    TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
+    TRY_SET(const HMETAFILE metafile, loadWithWindow(picture));
     const AtExit free([&] { DeleteMetaFile(metafile); });
     const RECT16 source = record.source;
     return MetafileToDIB({record.mapMode, source.right - source.left, source.bottom - source.top, metafile},
@@ -51,7 +62,7 @@ Result<HGLOBAL> metafileForClipboard(OP picture)
     GlobalBlock block(GlobalAlloc(GHND | GMEM_DDESHARE, sizeof(METAFILEPICT)));
     if (!block)
         return Status::NoMemory;
-    TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
+    TRY_SET(const HMETAFILE metafile, loadWithWindow(picture));
     new (block.bytes().data()) METAFILEPICT{MM_ANISOTROPIC, extent.cx, extent.cy, metafile};
     return block.release();
 }

@@ -184,6 +184,29 @@ TEST_CASE("what a picture offers the clipboard makes the same picture again")
     CHECK(must(readBitmapData(resource.bytes())).dib.size == SIZE{100, 50});
 }
 
+TEST_CASE("a drawing that sets no window takes its frame along to the clipboard")
+{
+    TestBook book;
+    TestMetafile file;
+    file.brush(0, 0, 0x000000).add(MetaFunction::Rectangle, {150, 300, 100, 200});
+    const GRAPHICIMPORT source{.metafile = file.make(), .frame = {100, 50, 300, 150}, .unitsPerInch = 192};
+    const Reference drawing = book.object(ObjectClass::Picture, must(tryPlacePicture(book, source)));
+    DeleteMetaFile(source.metafile);
+    GlobalBlock offered;
+    (void)PictureOfferFormats(&recordOf(drawing), [&](uint32_t, HANDLE data) { offered = GlobalBlock(data); });
+    const auto& picture = *reinterpret_cast<const METAFILEPICT*>(offered.bytes().data());
+
+    // Its lower right quarter is black.
+    const HBITMAP bitmap = must(MetafileToBitmap(picture, {0, 0, 1500, 750}));
+    const HDC hdc = CreateCompatibleDC(0);
+    SelectObject(hdc, bitmap);
+    CHECK(std::array{GetPixel(hdc, 47, 40), GetPixel(hdc, 90, 22), GetPixel(hdc, 53, 28), GetPixel(hdc, 97, 47)}
+          == std::array{0xFFFFFFu, 0xFFFFFFu, 0u, 0u});
+    DeleteDC(hdc);
+    DeleteObject(bitmap);
+    DeleteMetaFile(picture.hMF);
+}
+
 TEST_CASE("a pasted metafile that is one bitmap gets its size only from a program that is known to tell it wrong")
 {
     TestBook book;
