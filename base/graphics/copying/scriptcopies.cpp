@@ -149,8 +149,14 @@ Result<int> deletePage(VALUE page, CDBID instance)
 
 Result<int> deleteObject(VALUE reference, CDBID instance)
 {
+    // One that was deleted before is no error; one that can't be reached is.
+    const Status reached = getProperty(0, reference, Property::IdNumber).status();
+    if (reached == Status::NotFound && BookEntryOfVALUE(reference))
+        return 0;
+    TRY(reached);
     const Entered object(reference);
-    if (object.status() != Status::Ok || !groupCanSpare(object.record(), 1))
+    TRY(object.status());
+    if (!groupCanSpare(object.record(), 1))
         return 0;
     THREADREC* const thread = findThread(instance);
     const bool wasSelected = thread && thread->layer() == &object.layer() && !thread->selection.viewers

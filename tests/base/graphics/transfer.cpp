@@ -5,9 +5,12 @@
 #include "base/graphics/clipdata.h"
 #include "base/graphics/streams.h"
 #include "base/store/loaded.h"
+#include "base/graphics/objectcopies.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/test.h"
+#include "tests/base/pictures.h"
+#include "tests/base/value/client.h"
 
 #include <QDropEvent>
 #include <QGuiApplication>
@@ -48,6 +51,18 @@ TEST_CASE("whichever byte of a stream is wrong, the book that reads it stays sou
         CHECK(target.pageCount() == (pasted == Status::Ok ? 2 : 1));
         CHECK(target.findings() == "");
     }
+}
+
+TEST_CASE("deleting passes over what is deleted already, and reports a reference that names nothing")
+{
+    TestBook book;
+    const Reference picture = newPicture(book);
+    Client client;
+    ENVPACKET& packet = client.packet;
+    CHECK(CdbDeleteObjectVALUE(&packet, 0, *picture));
+    CHECK((!CdbDeleteObjectVALUE(&packet, 0, *picture) && packet.severity == 0));
+    CHECK(!CdbDeleteObjectVALUE(&packet, 0, makeValue(KindCdbGraphic, uint32_t(ObjectClass::Picture) << 16 | 999)));
+    CHECK(packet.code == uint16_t(Status::NotFound));
 }
 
 TEST_CASE("a read may end at the end of a stream, a skip may not")
