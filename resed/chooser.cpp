@@ -59,7 +59,7 @@ void fillList(HWND dialog, const Choice& choice)
     if (types.empty()) {
         SendDlgItemMessage(dialog, resourceList, LB_ADDSTRING, 0, 0);
         EnableWindow(GetDlgItem(dialog, IDOK), false);
-    } else {
+    } else if (!textOf(Text::Choose).empty() && !textOf(Text::Or).empty()) {
         SetWindowText(dialog, (textOf(Text::Choose) + types).c_str());
     }
     SendDlgItemMessage(dialog, resourceList, LB_SETCURSEL, 0, 0);

@@ -4,6 +4,7 @@
 
 #include "platform/choose.h"
 #include "platform/control.h"
+#include "platform/input.h"
 
 using namespace resed;
 
@@ -39,9 +40,16 @@ Reply resed::request(FILEMGR& manager, const RESREF& resource, ClientRequest cod
     return {answer, message.result};
 }
 
+int resed::showBox(const FILEMGR& manager, HWND window, const std::string& text, uint32_t style)
+{
+    if (text.empty() || (window && !IsWindow(window)))
+        return MessageBeep(0), 0;
+    return MessageBox(window, text.c_str(), manager.editorName.c_str(), style);
+}
+
 int resed::complain(const FILEMGR& manager, Text text)
 {
-    MessageBox(manager.owner, textOf(text).c_str(), manager.editorName.c_str(), MB_ICONHAND);
+    showBox(manager, manager.owner, textOf(text), MB_ICONHAND);
     return 0;
 }
 

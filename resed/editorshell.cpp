@@ -36,7 +36,7 @@ int runFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME request, std::stri
     std::ranges::replace(filter, '|', '\0');
     filter += '\0';
     request.hInstance = thisModule();
-    request.lpTemplateName = "FILEDIALOG";
+    request.lpTemplateName = "#100";
     request.lpstrFilter = filter.c_str();
     request.nFilterIndex = filterIndex ? *filterIndex : 1;
     request.lpstrFile = path;
@@ -84,7 +84,7 @@ int GetVLCmdLineArgs(const char* commandLine, BOOKARGS* arguments)
     const std::string mark = textOf(Text::CommandLineMark);
     std::string_view rest = commandLine ? commandLine : "";
     const size_t start = rest.find(mark);
-    if (start == rest.npos)
+    if (mark.empty() || start == rest.npos)
         return 0;
     rest.remove_prefix(start + mark.size());
     const std::string_view path = rest.substr(0, rest.find(','));

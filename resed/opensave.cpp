@@ -82,12 +82,12 @@ int replaceInBook(FILEMGR& manager, const BOOKARGS& arguments, HGLOBAL block)
 std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog, bool ofBook, std::string_view before,
                                       const char* extension, uint32_t* filterIndex)
 {
-    if (!ofBook && !(manager.kinds & (EDITS_MENU_BARS | EDITS_ICONS)))
-        return complain(manager, Text::NoFileDialog), std::nullopt;
     const Text filter = ofBook            ? Text::BookFilter
         : manager.kinds & EDITS_MENU_BARS ? Text::MenuBarFilter
                                           : Text::IconFilter;
     const Text title = dialog == DoSaveAsFileDB ? Text::SaveAsTitle : ofBook ? Text::ChooseBookTitle : Text::OpenTitle;
+    if ((!ofBook && !(manager.kinds & (EDITS_MENU_BARS | EDITS_ICONS))) || textOf(filter).empty() || textOf(title).empty())
+        return complain(manager, Text::NoFileDialog), std::nullopt;
     char folder[sizeof BOOKARGS::path], name[sizeof BOOKARGS::path] = "";
     CopyText(folder, sizeof folder, before.substr(0, before.rfind('\\') + 1));
     if (!dialog(manager.owner, extension, textOf(filter).c_str(), folder, name, filterIndex, textOf(title).c_str()))
@@ -179,8 +179,7 @@ int FileSaveAs(FILEMGR* manager, BOOKARGS* arguments, HGLOBAL block, int toBook,
 int DoSaveChanges(FILEMGR* manager, BOOKARGS* arguments, HWND window, HGLOBAL block, const char* name)
 {
     const std::string question = Format(textOf(Text::SaveChanges), captionName(*manager, arguments->type, *arguments));
-    const int button = MessageBox(window ? window : manager->owner, question.c_str(), manager->editorName.c_str(),
-                                  MB_YESNOCANCEL | MB_ICONQUESTION);
+    const int button = showBox(*manager, window ? window : manager->owner, question, MB_YESNOCANCEL | MB_ICONQUESTION);
     return button == IDNO || (button == IDYES && FileSave(manager, arguments, block, window, name)) ? button : IDCANCEL;
 }
 

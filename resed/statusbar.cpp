@@ -94,6 +94,8 @@ LRESULT barProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
 
 MENUSTATUSBAR* CreateMenuStatusBar(HWND parent, const RECT* place, ARG, uint32_t id)
 {
+    if (textOf(Text::Editing).empty() || textOf(Text::MenuLevel).empty() || textOf(Text::Ready).empty())
+        return nullptr;
     WNDCLASS description;
     if (!GetClassInfo(thisModule(), barClass, &description)) {
         description = {.style = CS_HREDRAW | CS_VREDRAW,

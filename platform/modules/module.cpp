@@ -365,6 +365,8 @@ HRSRC FindResource(HMODULE module, int id, int type)
 
 HRSRC FindResource(HMODULE module, const char* name, int type)
 {
+    if (name && *name == '#')
+        return FindResource(module, std::atoi(name + 1), type);
     return findResource(
         module, type, [&](const ResourceItem& item) { return name && item.name && strcasecmp(item.name, name) == 0; });
 }

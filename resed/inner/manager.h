@@ -26,6 +26,8 @@ struct Reply {
 
 // connection.cpp
 Reply request(FILEMGR& manager, const RESREF& resource, ClientRequest code, ARG first = 0, ARG second = 0);
+// The button. 0, with a beep: the text could not be loaded, or the window is gone.
+int showBox(const FILEMGR& manager, HWND window, const std::string& text, uint32_t style);
 // Answers 0, as the caller will.
 int complain(const FILEMGR& manager, Text text);
 

@@ -17,6 +17,8 @@ enum class Text : uint16_t {
     TypeAndId = 73,
     Choose = 74,
     Or = 75,
+    Editing = 100,
+    MenuLevel = 101,
     StoreName = 102,
     CloseBookEntry = 103,
     ConnectEntry = 104,
