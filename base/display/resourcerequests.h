@@ -101,6 +101,7 @@ struct CLIPSEARCH {
     std::string hardDiskPaths, cdPaths;  // as authors write them
     std::string bookFolder;
     std::string found;
+    uint32_t showConfirm = 0;  // the book's, for a filter that asks its user
 };
 
 struct RESTYPEQUERY {

@@ -2,10 +2,21 @@
 // section "Graphic Filters" of the settings names for their extension (filter/graphic/graphicfilter.h).
 #pragma once
 
+#include <string>
+#include <vector>
+
 struct GRAPHICIMPORT;
+
+struct GraphicFilterEntry {
+    std::string description;
+    std::string pattern;  // "*.pcx"
+    std::string library;  // none: read here, or a summary
+};
 
 #pragma GCC visibility push(default)
 
+// As a file dialog lists them: at most 100 kinds of files, then all of these together, then all files.
+std::vector<GraphicFilterEntry> BuildGraphicFilterTable();
 // 0 when the record was filled, else the number of a script error or a filter's own code.
 int LoadGraphicFile(const char* path, GRAPHICIMPORT* import);
 void FreeGraphicImport(GRAPHICIMPORT* import);

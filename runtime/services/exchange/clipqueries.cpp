@@ -5,6 +5,7 @@
 #include "base/display/resourcedata.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
+#include "base/store/classes.h"
 #include "base/value/references.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
@@ -20,9 +21,10 @@ namespace {
 
 std::string textIn(VALUE value) { return std::string(isString(value) ? textOf(&environment, value) : ""); }
 
-std::string bookText(VALUE book, Property property)
+Result<std::string> bookText(VALUE book, Property property)
 {
-    return textIn(valueIn(quietlyGet(book, property, &environment).value_or(0)));
+    TRY_SET(const ARG text, getProperty(environment.instance, book, property, &environment));
+    return textIn(valueIn(text));
 }
 
 Result<ARG> answerAboutFlag(const CLIPRESOURCEQUERY& query)
@@ -80,14 +82,25 @@ bool IsHiddenClip(const RESREF& resource)
     return clip && clip->mediaType == hiddenMediaType;
 }
 
+Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t number)
+{
+    const VALUE book = bookOfResource({.book = number});
+    CLIPSEARCH block;
+    TRY_SET(block.hardDiskPaths, bookText(book, Property::HDMediaPath));
+    TRY_SET(block.cdPaths, bookText(book, Property::CDMediaPath));
+    TRY_SET(block.bookFolder, bookText(book, Property::BookFolder));
+    TRY(getProperty(environment.instance, book, Property::ShowConfirm, &block.showConfirm));
+    return block;
+}
+
 std::optional<std::string> FindClipSource(const RESREF& clip)
 {
-    const VALUE book = bookOfResource(clip);
-    CLIPSEARCH search{bookText(book, Property::HDMediaPath), bookText(book, Property::CDMediaPath),
-                      bookText(book, Property::BookFolder), ""};
+    Result<CLIPSEARCH> search = BuildMediaPathBlock(clip.book);
+    if (!search)
+        return std::nullopt;
     const Result<ARG> missing =
-        sendRequest(requestAbout(clip, ResourceRequest::Ask, toArg(ResourceQuestion::ClipSource), toArg(&search)));
-    return missing && !*missing ? std::optional(search.found) : std::nullopt;
+        sendRequest(requestAbout(clip, ResourceRequest::Ask, toArg(ResourceQuestion::ClipSource), toArg(&*search)));
+    return missing && !*missing ? std::optional(search->found) : std::nullopt;
 }
 
 ARG ClipResourceQuery(CLIPRESOURCEQUERY* query)

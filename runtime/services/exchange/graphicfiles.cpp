@@ -13,6 +13,7 @@
 #include "platform/module.h"
 #include "platform/settings.h"
 #include "runtime/services/dialogs.h"
+#include "runtime/shell/messagebox.h"
 #include "runtime/shell/viewer.h"
 #include "util/config.h"
 #include "util/paths.h"
@@ -22,35 +23,40 @@
 namespace {
 
 constexpr char filterSection[] = "Graphic Filters";
-constexpr size_t mostFilters = 97, longestKeyList = 12900, longestFilterEntry = 129;
-// For extensions of which the settings say nothing.
-constexpr std::string_view ownFilters[] = {"VLGRFLT.DLL,jpg", "VLGRFLT.DLL,jpeg", "VLGRFLT.DLL,gif", "VLGRFLT.DLL,png",
-                                           "VLGRFLT.DLL,pcx"};
+constexpr size_t mostKinds = 100, longestKeyList = 12900, longestFilterEntry = 129;
 constexpr size_t placeableHeaderSize = 22;
+// All but the last are followed by the text of their pattern.
+constexpr RuntimeText bitmapFiles{1072}, dibFiles{1074}, metafiles{1076}, allFiles{1121}, allGraphicFiles{1339};
+// Behind those of the settings, which so may name another library.
+constexpr std::pair<const char*, const char*> ownFilters[] = {{"JPEG (*.jpg)", "VLGRFLT.DLL,jpg"},
+                                                              {"JPEG (*.jpeg)", "VLGRFLT.DLL,jpeg"},
+                                                              {"GIF (*.gif)", "VLGRFLT.DLL,gif"},
+                                                              {"PNG (*.png)", "VLGRFLT.DLL,png"},
+                                                              {"PCX (*.pcx)", "VLGRFLT.DLL,pcx"}};
 
-// Each is a library, a comma and an extension.
-std::vector<std::string> filterEntries()
+GraphicFilterEntry entryOfTexts(RuntimeText description)
 {
-    std::vector<char> keys(longestKeyList);
-    GetBrisIniProfileString(filterSection, nullptr, "", keys.data(), uint32_t(keys.size()));
-    std::vector<std::string> entries;
-    for (const char* key = keys.data(); *key && entries.size() < mostFilters; key += std::strlen(key) + 1) {
-        char entry[longestFilterEntry];
-        if (!GetBrisIniProfileString(filterSection, key, "", entry, sizeof entry))
-            break;
-        entries.push_back(entry);
-    }
-    entries.insert(entries.end(), std::begin(ownFilters), std::end(ownFilters));
-    return entries;
+    return {runtimeText(description), runtimeText(RuntimeText(uint16_t(description) + 1)), ""};
 }
 
-std::optional<std::string> findFilter(std::string_view extension)
+// The setting is a library, a comma and an extension.
+void addFilter(std::vector<GraphicFilterEntry>& table, const char* description, const std::string& setting)
+{
+    if (const size_t comma = setting.find(','); comma != setting.npos && table.size() < mostKinds)
+        table.push_back({description, "*." + setting.substr(comma + 1), setting.substr(0, comma)});
+}
+
+bool MatchFilterPattern(std::string_view ofFile, std::string_view ofEntry)
 {
     const auto matches = [](char given, char wanted) { return wanted == '?' || CharLower(wanted) == given; };
-    for (const std::string& entry : filterEntries())
-        if (const size_t comma = entry.find(',');
-            comma != entry.npos && extension != "*" && std::ranges::equal(extension, entry.substr(comma + 1), matches))
-            return entry.substr(0, comma);
+    return ofFile != "*.*" && std::ranges::equal(ofFile, ofEntry, matches);
+}
+
+std::optional<std::string> findFilter(const std::string& extension)
+{
+    for (const GraphicFilterEntry& entry : BuildGraphicFilterTable())
+        if (!entry.library.empty() && MatchFilterPattern("*." + extension, entry.pattern))
+            return entry.library;
     return std::nullopt;
 }
 
@@ -93,7 +99,7 @@ ScriptError RunGraphicFilter(HMODULE library, const char* path, GRAPHICIMPORT& i
     }
 }
 
-ScriptError ImportThroughFilter(std::string_view extension, const char* path, GRAPHICIMPORT& import)
+ScriptError ImportThroughFilter(const std::string& extension, const char* path, GRAPHICIMPORT& import)
 {
     const std::optional<std::string> name = findFilter(extension);
     if (!name)
@@ -150,6 +156,30 @@ ScriptError load(const char* path, GRAPHICIMPORT& import)
     return ImportThroughFilter(extension, path, import);
 }
 
+}
+
+std::vector<GraphicFilterEntry> BuildGraphicFilterTable()
+{
+    std::vector<GraphicFilterEntry> table;
+    for (const RuntimeText kind : {bitmapFiles, dibFiles, metafiles})
+        table.push_back(entryOfTexts(kind));
+    std::vector<char> keys(longestKeyList);
+    GetBrisIniProfileString(filterSection, nullptr, "", keys.data(), uint32_t(keys.size()));
+    for (const char* key = keys.data(); *key; key += std::strlen(key) + 1) {
+        char setting[longestFilterEntry];
+        if (!GetBrisIniProfileString(filterSection, key, "", setting, sizeof setting))
+            break;
+        addFilter(table, key, setting);
+    }
+    for (const auto& [description, setting] : ownFilters)
+        addFilter(table, description, setting);
+
+    std::string all;
+    for (const GraphicFilterEntry& entry : table)
+        all += (all.empty() ? "" : ";") + entry.pattern;
+    table.push_back({runtimeText(allGraphicFiles), all, ""});
+    table.push_back(entryOfTexts(allFiles));
+    return table;
 }
 
 int LoadGraphicFile(const char* path, GRAPHICIMPORT* import)

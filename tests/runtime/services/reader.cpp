@@ -3,6 +3,7 @@
 
 #include "base/display/resourcedata.h"
 #include "base/display/resourcerequests.h"
+#include "base/graphics/picture.h"
 #include "base/objfile/check.h"
 #include "base/store/arguments.h"
 #include "base/store/client.h"
@@ -24,6 +25,7 @@
 #include "runtime/interp/remotecontrol.h"
 #include "runtime/services/authordialogs.h"
 #include "runtime/services/dialogs.h"
+#include "runtime/services/graphicimport.h"
 #include "runtime/services/mediapaths.h"
 #include "runtime/services/printsettings.h"
 #include "runtime/services/resourcedialogs.h"
@@ -33,6 +35,7 @@
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerprops.h"
 #include "runtime/shell/windowprocs.h"
+#include "util/config.h"
 #include "util/help.h"
 #include "util/language.h"
 #include "util/scriptdialogs.h"
@@ -501,12 +504,12 @@ void checkSaveForDisc()
         click(dialog, IDOK);
     });
     char path[MAX_PATH] = "disc.exe";
-    OPENFILENAME request{.hInstance = GetRuntimeLocalizedDLL(),
+    OPENFILENAME request{.hInstance = shell::state.module,
                          .lpstrFile = path,
                          .nMaxFile = sizeof path,
                          .Flags = OFN_ENABLETEMPLATE | OFN_ENABLEHOOK,
                          .lpfnHook = CDROMSaveAsHook,
-                         .lpTemplateName = "RAZ_COMMON_OPENSAVE_EXE"};
+                         .lpTemplateName = "#767"};
     CHECK(GetSaveFileName(&request));
     CHECK((shell::state.optimizedSave && programChoice == ProgramChoice::Bits32));
 }
@@ -539,6 +542,37 @@ void checkClipQueries()
     answerTo(SetSearchHD, 1);
     CHECK((answerTo(GetSearchHD, 0) == 1 && answerTo(GetSearchCD, 0) == 0));
     CHECK(found() == CharLower(folder + "\\plain.bmp"));
+    {
+        // As between a save under a new name and the viewer's move to it.
+        const Replaced moving(mainViewer().bookRef, noValue);
+        CHECK(found() == CharLower(folder + "\\plain.bmp"));
+    }
+    for (const uint32_t confirms : {0u, 1u}) {
+        REQUIRE(storeSet(mainViewer().bookRef, Property::ShowConfirm, &confirms));
+        CHECK(BuildMediaPathBlock(book)->showConfirm == confirms);
+    }
+}
+
+void checkGraphicFilters()
+{
+    GRAPHICIMPORT picture;
+    const auto load = [&](const char* entry) {
+        WriteBrisIniProfileString("Graphic Filters", "First", entry);
+        std::ofstream("a.PCX") << "none";
+        return ScriptError(LoadGraphicFile("a.PCX", &picture));
+    };
+    CHECK(load("MISSING.DLL,p?x") == ScriptError::CannotLoadFilter);
+    CHECK(load("VLGRAPH.DLL,pcx") == ScriptError::NotAFilter);
+    CHECK(load("MISSING.DLL,pc") == ScriptError::TypeNotInFilter);
+    DeleteFile("a.PCX");
+
+    for (int key = 0; key < 120; key++)
+        WriteBrisIniProfileString("Graphic Filters", Format("Kind %d", key).c_str(), "MISSING.DLL,kkk");
+    const std::vector<GraphicFilterEntry> table = BuildGraphicFilterTable();
+    REQUIRE(table.size() == 102);
+    CHECK((table[2].description == "Windows Metafile (*.wmf)" && table[4].description == "Kind 0"));
+    CHECK(table[100].pattern.starts_with("*.bmp;*.dib;*.wmf;*.pc;*.kkk;"));
+    CHECK(table[101].pattern == "*.*");
 }
 
 void checkRemoveExtension()
@@ -577,6 +611,7 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
         checkCacheFileOptions();
         checkSaveForDisc();
         checkClipQueries();
+        checkGraphicFilters();
         checkRemoveExtension();
         checkLinkedLibrary();
         checkRemoteControl();
