@@ -556,7 +556,8 @@ void ListBox::release()
     pressed_ = false;
     if (GetCapture() == window)
         ReleaseCapture();
-    bool changed = before_.size() != items_.size();
+    // A click on the line that is selected chooses it again: an edit beside the list may say something else by now.
+    bool changed = before_.size() != items_.size() || (selectsOne() && current() != noItem);
     for (size_t i = 0; !changed && i < items_.size(); i++)
         changed = items_[i].selected != before_[i];
     if (changed)

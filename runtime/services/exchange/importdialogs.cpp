@@ -51,9 +51,12 @@ void checkForm(HWND dialog, bool isFixed)
     CheckRadioButton(dialog, fixedButton, delimitedButton, isFixed ? fixedButton : delimitedButton);
 }
 
+// What the user types next takes the place of its text.
+void focusEdit(HWND dialog, int edit) { SendMessage(dialog, WM_NEXTDLGCTL, GetDlgItem(dialog, edit), true); }
+
 void focusEditOfForm(HWND dialog)
 {
-    SetFocus(GetDlgItem(dialog, IsDlgButtonChecked(dialog, fixedButton) ? lengthsEdit : delimiterEdit));
+    focusEdit(dialog, IsDlgButtonChecked(dialog, fixedButton) ? lengthsEdit : delimiterEdit);
 }
 
 void takeTextFormat(HWND dialog)
@@ -85,7 +88,7 @@ void takeBookFormat(HWND dialog)
     const uint32_t last = isAll ? 0 : GetDlgItemInt(dialog, toEdit, nullptr, false);
     if (std::max(first, last) > UINT16_MAX) {
         complain(Status::OutOfRange);
-        SetFocus(GetDlgItem(dialog, first > UINT16_MAX ? fromEdit : toEdit));
+        focusEdit(dialog, first > UINT16_MAX ? fromEdit : toEdit);
         return;
     }
     choices.firstPage = uint16_t(first);

@@ -106,9 +106,7 @@ void Chooser::takeSelection()
     const bool hasFilter = ask(ResMgrQueryInfo, choice.type, &filter) && filter.hasFilter;
     const bool isResource = hasFilter && choice.id != 0;
     const Result<uint32_t> uses = ask(ResMgrGetRefCnt, choice.type, choice.id, choice.book);
-    const bool comesFromFiles = choice.type != ResourceType::Clip && choice.type != ResourceType::Font;
-    enableItem(dialog, importButton, comesFromFiles || line == LB_ERR);
-    enableItem(dialog, replaceButton, isResource && comesFromFiles);
+    enableItem(dialog, replaceButton, isResource);
     enableItem(dialog, removeButton, isResource && uses && *uses == 0);
     if (kind != ChooserKind::Graphic)
         return;
@@ -160,8 +158,13 @@ void Chooser::onCommand(int item, int notice)
         EndDialog(dialog, item != IDCANCEL);
     } else if (item == resourceList && (notice == LBN_SELCHANGE || notice == LBN_SELCANCEL)) {
         takeSelection();
+        // These are imported and replaced only until the user begins to choose among them.
+        if (choice.type == ResourceType::Clip || choice.type == ResourceType::Font)
+            for (const int button : {importButton, replaceButton})
+                enableItem(dialog, button, false);
     } else if (item == typeBox && notice == CBN_SELCHANGE) {
         choice = {types.at(size_t(SendDlgItemMessage(dialog, typeBox, CB_GETCURSEL, 0, 0))), 0, choice.book};
+        enableItem(dialog, importButton, true);
         fillList();
     } else if (item == nameEdit && notice == EN_KILLFOCUS && IsWindowVisible(dialog)) {
         rename();

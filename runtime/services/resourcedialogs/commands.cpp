@@ -16,6 +16,7 @@
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/mediapaths.h"
 #include "runtime/services/resourcedialogs.h"
+#include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 #include "util/help.h"
@@ -55,14 +56,20 @@ Result<GlobalBlock> chooseFont(HWND dialog, uint16_t book)
     return data ? Result(GlobalBlock(HGLOBAL(data))) : Status::Cancelled;
 }
 
-Result<std::string> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
+struct ChosenFile {
+    std::string path;
+    bool interlaced;
+};
+
+Result<ChosenFile> chooseFile(HWND dialog, ResourceType type, RuntimeText title)
 {
     const HelpContextKept help;
     CxtHelpSetContext(importHelp, resourceHelp);
     const std::string caption = runtimeText(title);
-    RESFILECHOICE choice{dialog, type, caption.c_str(), title == RuntimeText::ExportResourceTitle};
+    const bool saves = title == RuntimeText::ExportResourceTitle;
+    RESFILECHOICE choice{dialog, type, caption.c_str(), saves, saves, shell::state.gifInterlaced};
     TRY_SET(const int chosen, ask(ResMgrChooseFile, &choice));
-    return chosen ? Result(choice.path) : Status::Cancelled;
+    return chosen ? Result(ChosenFile{choice.path, choice.interlaced}) : Status::Cancelled;
 }
 
 bool isBook(const std::string& path) { return bool(ask(ObjBookVersion, path.c_str())); }
@@ -88,6 +95,17 @@ std::optional<Status> importPicture(RESREF& resource, const std::string& path, I
     return environment.severity ? (complainOfScriptError(), Status::Cancelled) : Status(status);
 }
 
+Status importFile(RESREF& resource, const std::string& path)
+{
+    const WaitCursor wait;
+    if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::New))
+        return *imported;
+    const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
+    TRY(ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile,
+            toArg(&source)));
+    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, nullptr).status() : Status::Ok;
+}
+
 }
 
 Status ImportResource(HWND dialog, RESREF& resource)
@@ -102,20 +120,15 @@ Status ImportResource(HWND dialog, RESREF& resource)
     }
     if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnImport))
         return own->status();
-    TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ImportResourceTitle));
+    TRY_SET(const ChosenFile choice, chooseFile(dialog, resource.type, RuntimeText::ImportResourceTitle));
+    const std::string& path = choice.path;
     if (isBook(path)) {
         return withResourceOfBook(dialog, path, resource.type, [&](const RESREF& other) {
             TRY_SET(resource.id, ask(ResMgrCopy, resource.book, &other));
             return Status::Ok;
         });
     }
-    const WaitCursor wait;
-    if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::New))
-        return *imported;
-    const RESDATASOURCE source{.path = path.c_str(), .packet = &environment};
-    TRY(ask(ResMgrImport, &resource, resource.book, resource.type, nullptr, ResourceSource::BlockOrFile,
-            toArg(&source)));
-    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, nullptr).status() : Status::Ok;
+    return importFile(resource, path);
 }
 
 Status DuplicateResource(HWND, RESREF& resource)
@@ -125,16 +138,28 @@ Status DuplicateResource(HWND, RESREF& resource)
 
 Status ReplaceResource(HWND dialog, RESREF& resource)
 {
+    if (resource.type == ResourceType::Font) {
+        TRY_SET(const GlobalBlock font, chooseFont(dialog, resource.book));
+        return ask(ResMgrReplaceData, &resource, font.handle()).status();
+    }
     if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnImport))
         return own->status();
     const auto replace = [&](ResourceRequest how, const void* source) {
         return sendRequest(requestAbout(resource, how, toArg(&resource), toArg(source))).status();
     };
-    TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ReplaceResourceTitle));
+    TRY_SET(const ChosenFile choice, chooseFile(dialog, resource.type, RuntimeText::ReplaceResourceTitle));
+    const std::string& path = choice.path;
     if (isBook(path))
         return withResourceOfBook(dialog, path, resource.type, [&](const RESREF& other) {
             return replace(ResourceRequest::ReplaceByOther, &other);
         });
+    if (resource.type == ResourceType::Clip) {
+        // Only a clip of the book can be tried out, and the old one must outlast a file that is no good.
+        RESREF trial{resource.type, 0, resource.book};
+        TRY(importFile(trial, path));
+        const AtExit remove([&] { (void)ask(ResMgrDelete, &trial); });
+        return replace(ResourceRequest::ReplaceByOther, &trial);
+    }
     const WaitCursor wait;
     if (const std::optional<Status> imported = importPicture(resource, path, ImportAs::Replacement))
         return *imported;
@@ -148,8 +173,8 @@ Status ExportResource(HWND dialog, RESREF& resource)
         return complainOfScriptError(), Status::Cancelled;
     if (const auto own = offerToFilter(dialog, resource, ResourceRequest::OwnExport))
         return own->status();
-    TRY_SET(const std::string path, chooseFile(dialog, resource.type, RuntimeText::ExportResourceTitle));
-    const RESEXPORT file{.path = path.c_str()};
+    TRY_SET(const ChosenFile choice, chooseFile(dialog, resource.type, RuntimeText::ExportResourceTitle));
+    const RESEXPORT file{.path = choice.path.c_str(), .interlaced = choice.interlaced};
     return ask(ResMgrExport, &resource, nameOfResource(resource).c_str(), &file).status();
 }
 
