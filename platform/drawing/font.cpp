@@ -96,8 +96,9 @@ Cache& cache()
 
 QString installed(const QString& wanted)
 {
-    for (const QString& family : QFontDatabase::families())
-        if (family.compare(wanted, Qt::CaseInsensitive) == 0)
+    // One that several makers have installed is listed as "Family [Maker]" only.
+    for (const QString& listed : QFontDatabase::families())
+        if (const QString family = listed.left(listed.indexOf(" [")); family.compare(wanted, Qt::CaseInsensitive) == 0)
             return family;
     return {};
 }

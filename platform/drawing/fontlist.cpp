@@ -28,6 +28,16 @@ std::map<std::string, Added>& addedFonts()
     return fonts;
 }
 
+// Each once, without the maker that Qt adds where there are several.
+QStringList allFamilies()
+{
+    QStringList families = QFontDatabase::families();
+    for (QString& family : families)
+        family = family.left(family.indexOf(" ["));
+    families.removeDuplicates();
+    return families;
+}
+
 // Any thread may be choosing a face.
 std::mutex addedFontsLock;
 
@@ -91,7 +101,7 @@ int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM pa
     TEXTMETRIC metrics;
     int answer = 1;
     const bool listsAll = !face || !*face;
-    for (const QString& family : listsAll ? QFontDatabase::families() : QStringList{familyOfFace(face)}) {
+    for (const QString& family : listsAll ? allFamilies() : QStringList{familyOfFace(face)}) {
         // A face that another stands in for is there under its own name.
         std::string name = Bytes(family.toStdU16String());
         if (!listsAll && lstrcmpi(name, face) != 0)
