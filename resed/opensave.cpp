@@ -86,7 +86,8 @@ std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog,
         : manager.kinds & EDITS_MENU_BARS ? Text::MenuBarFilter
                                           : Text::IconFilter;
     const Text title = dialog == DoSaveAsFileDB ? Text::SaveAsTitle : ofBook ? Text::ChooseBookTitle : Text::OpenTitle;
-    if ((!ofBook && !(manager.kinds & (EDITS_MENU_BARS | EDITS_ICONS))) || textOf(filter).empty() || textOf(title).empty())
+    if ((!ofBook && !(manager.kinds & (EDITS_MENU_BARS | EDITS_ICONS))) || textOf(filter).empty()
+        || textOf(title).empty())
         return complain(manager, Text::NoFileDialog), std::nullopt;
     char folder[sizeof BOOKARGS::path], name[sizeof BOOKARGS::path] = "";
     CopyText(folder, sizeof folder, before.substr(0, before.rfind('\\') + 1));

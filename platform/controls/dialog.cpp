@@ -6,6 +6,7 @@
 #include "platform/font.h"
 #include "platform/inner/tree.h"
 #include "platform/module.h"
+#include "platform/process.h"
 
 #include "common/guards.h"
 
@@ -157,6 +158,19 @@ RECT pixelsOf(const Dialog& d, RECT units)
             MulDiv(units.bottom, d.unitY, 8)};
 }
 
+// Over which a dialog without an owner belongs: the user looks there. 0: there is none.
+HWND frontWindow()
+{
+    HWND found = 0;
+    const auto take = [](HWND window, LPARAM result) {
+        if (IsWindowVisible(window) && !IsIconic(window) && !GetWindow(window, GW_OWNER))
+            *reinterpret_cast<HWND*>(result) = window;
+        return !*reinterpret_cast<HWND*>(result);
+    };
+    EnumThreadWindows(GetCurrentThreadId(), take, reinterpret_cast<LPARAM>(&found));
+    return found;
+}
+
 // The template tells the size of the client area; what the frame adds is known
 // only when there is one.
 void placeDialog(const Dialog& d, HWND window, HWND owner, const TemplateLine& line)
@@ -173,8 +187,8 @@ void placeDialog(const Dialog& d, HWND window, HWND owner, const TemplateLine& l
         RECT around = work;
         const bool above = IsWindowVisible(owner) && !IsIconic(owner);
         if ((line.x == 0 && line.y == 0) || line.style & DS_CENTER) {
-            if (above && !(line.style & DS_CENTER))
-                GetWindowRect(owner, &around);
+            if (const HWND below = above ? owner : frontWindow(); below && !(line.style & DS_CENTER))
+                GetWindowRect(below, &around);
             at = {(around.left + around.right - width) / 2, (around.top + around.bottom - height) / 2};
         } else if (above) {
             ClientToScreen(owner, &at);

@@ -3,16 +3,22 @@
 #include <doctest/doctest.h>
 
 #include "common/guards.h"
+#include "platform/choose.h"
 #include "platform/control.h"
+#include "platform/file.h"
 #include "platform/font.h"
 #include "platform/inner/dialog.h"
 #include "platform/input.h"
+#include "platform/listdialog.h"
 #include "platform/module.h"
+#include "platform/print.h"
 #include "platform/test.h"
+#include "platform/text.h"
 
 #include "tests/platform/picture.h"
 
 #include <filesystem>
+#include <set>
 #include <sstream>
 #include <stdexcept>
 
@@ -186,8 +192,71 @@ TEST_CASE("a template that can't be read makes no dialog")
 
 namespace {
 
-// What users would see wrong in a dialog: controls that reach out of it, and texts
-// that are cut off.
+// Tab comes to it, or to a radio button from which the arrows lead to it and to nothing but its like.
+bool isReached(HWND dialog, HWND control)
+{
+    bool hasStop = GetWindowLong(control, GWL_STYLE) & WS_TABSTOP;
+    if (!(dialogCode(control) & DLGC_RADIOBUTTON))
+        return hasStop || dialogCode(control) & DLGC_STATIC;
+    for (HWND next = control; (next = GetNextDlgGroupItem(dialog, next, false)) != control;) {
+        if (!(dialogCode(next) & DLGC_RADIOBUTTON))
+            return false;
+        hasStop = hasStop || GetWindowLong(next, GWL_STYLE) & WS_TABSTOP;
+    }
+    return hasStop;
+}
+
+bool isCutOff(HDC dc, HWND control, const RECT& r)
+{
+    const std::string name = GetWindowText(control), kind = GetClassName(control);
+    const uint32_t style = uint32_t(GetWindowLong(control, GWL_STYLE)), type = style & BS_TYPEMASK;
+    const bool isButton = kind == "Button", isLabel = kind == "Static" && (style & SS_TYPEMASK) <= SS_RIGHT;
+    if (name.empty() || !(isButton || isLabel))
+        return false;
+    RECT needed = {0, 0, r.right - r.left, 0};
+    DrawText(dc, name.c_str(), -1, &needed, DT_CALCRECT | (isButton ? DT_SINGLELINE : DT_WORDBREAK));
+    const int beside = !isButton ? 0 : type <= BS_DEFPUSHBUTTON ? 8 : 18;
+    return needed.right + beside > r.right - r.left || needed.bottom > r.bottom - r.top;
+}
+
+// What users would find wrong in a dialog: controls that reach out of it or cover others, texts that are
+// cut off, and what the keyboard can't reach or tell apart.
+std::string faultsOf(HWND dialog)
+{
+    // "Remove Extension" hides these while others show in their place.
+    const std::set alternates{4580, 4585};
+    std::ostringstream faults;
+    RECT inside;
+    GetClientRect(dialog, &inside);
+    const HDC dc = GetDC(dialog);
+    SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
+    std::set<char> mnemonics;
+    std::vector<std::pair<RECT, bool>> before;  // and whether it is a group
+    for (HWND control = GetWindow(dialog, GW_CHILD); control; control = GetWindow(control, GW_HWNDNEXT)) {
+        const uint32_t style = uint32_t(GetWindowLong(control, GWL_STYLE));
+        if (alternates.contains(GetDlgCtrlID(control)) || (style & (WS_VISIBLE | WS_DISABLED)) != WS_VISIBLE)
+            continue;
+        const std::string name = GetWindowText(control);
+        const auto note = [&](bool isSo, const char* fault) {
+            if (isSo)
+                faults << GetDlgCtrlID(control) << " \"" << name << "\" " << fault << "\n";
+        };
+        RECT r, both;
+        GetWindowRect(control, &r);
+        MapWindowPoints(0, dialog, reinterpret_cast<POINT*>(&r), 2);
+        note(!IsRectEmpty(&r) && !(IntersectRect(&both, &r, &inside) && both == r), "lies outside");
+        note(isCutOff(dc, control, r), "is cut off");
+        note(!isReached(dialog, control), "is out of reach");
+        const size_t mark = name.find('&');
+        note(mark != name.npos && !mnemonics.insert(CharLower(name[mark + 1])).second, "has another's letter");
+        for (const auto& [other, isGroup] : before)
+            note(IntersectRect(&both, &r, &other) && !(isGroup && both == r), "covers another");
+        before.emplace_back(r, GetClassName(control) == "Button" && dialogCode(control) & DLGC_STATIC);
+    }
+    ReleaseDC(dialog, dc);
+    return faults.str();
+}
+
 std::string faultsOf(HMODULE module, const char* text)
 {
     const auto lines = readTemplate(text);
@@ -205,45 +274,19 @@ std::string faultsOf(HMODULE module, const char* text)
     const AtExit destroy([&] { DestroyWindow(owner); });
     const HWND dialog = CreateDialogIndirectParam(
         module, text, owner, [](HWND, uint32_t, WPARAM, LPARAM) -> intptr_t { return 0; }, 0);
-    if (!dialog)
-        return "refused";
-    std::ostringstream faults;
-    RECT inside;
-    GetClientRect(dialog, &inside);
-    const HDC dc = GetDC(dialog);
-    SelectObject(dc, HFONT(SendMessage(dialog, WM_GETFONT, 0, 0)));
-    for (HWND control = GetWindow(dialog, GW_CHILD); control; control = GetWindow(control, GW_HWNDNEXT)) {
-        const std::string name = GetWindowText(control), kind = GetClassName(control);
-        const uint32_t style = uint32_t(GetWindowLong(control, GWL_STYLE)), type = style & BS_TYPEMASK;
-        RECT r, both;
-        GetWindowRect(control, &r);
-        MapWindowPoints(0, dialog, reinterpret_cast<POINT*>(&r), 2);
-        if (!IsRectEmpty(&r) && !(IntersectRect(&both, &r, &inside) && both == r))
-            faults << GetDlgCtrlID(control) << " \"" << name << "\" lies outside\n";
-        const bool isButton = kind == "Button", isLabel = kind == "Static" && (style & SS_TYPEMASK) <= SS_RIGHT;
-        if (name.empty() || !(isButton || isLabel))
-            continue;
-        RECT needed = {0, 0, r.right - r.left, 0};
-        DrawText(dc, name.c_str(), -1, &needed, DT_CALCRECT | (isButton ? DT_SINGLELINE : DT_WORDBREAK));
-        const int beside = !isButton ? 0 : type <= BS_DEFPUSHBUTTON ? 8 : 18;
-        if (needed.right + beside > r.right - r.left || needed.bottom > r.bottom - r.top)
-            faults << GetDlgCtrlID(control) << " \"" << name << "\" is cut off\n";
-    }
-    ReleaseDC(dialog, dc);
-    DestroyWindow(dialog);
-    return faults.str();
+    const AtExit close([&] { DestroyWindow(dialog); });
+    return dialog ? faultsOf(dialog) : "refused";
 }
 
 }
 
-TEST_CASE("in every dialog of the system the controls lie inside and their texts fit")
+TEST_CASE("in every dialog of the system the controls can be seen, read and reached")
 {
-    CHECK(faultsOf(0, sample) == "");
-    CHECK(
-        faultsOf(
-            0,
-            "dialog 0 0 100 50 \"\" font=8,\"MS Shell Dlg\"\nstatic 1 60 9 41 8 \"a\"\nbutton 2 0 0 20 14 \"&Cancel\"")
-        == "1 \"a\" lies outside\n2 \"&Cancel\" is cut off\n");
+    CHECK(faultsOf(0,
+                   "dialog 0 0 100 50 \"\" font=8,\"MS Shell Dlg\"\nstatic 1 60 9 41 8 \"&c\"\n"
+                   "button 2 0 0 20 14 \"&Cancel\" style=0x10000\nedit 3 19 0 20 14 \"\"")
+          == "1 \"&c\" lies outside\n2 \"&Cancel\" is cut off\n2 \"&Cancel\" has another's letter\n"
+             "3 \"\" is out of reach\n3 \"\" covers another\n");
 
     std::vector<HMODULE> modules;
     for (const auto& file :
@@ -264,4 +307,40 @@ TEST_CASE("in every dialog of the system the controls lie inside and their texts
         }
         FreeLibrary(module);
     }
+}
+
+TEST_CASE("the platform's own dialogs are as sound, and Escape ends them")
+{
+    int seen = 0;
+    TestWhenIdle([&] {
+        INFO(GetWindowText(GetActiveWindow()));
+        CHECK(faultsOf(GetActiveWindow()) == "");
+        seen++;
+        TestKey(VK_ESCAPE, true);
+        TestKey(VK_ESCAPE, false);
+    });
+    char path[MAX_PATH] = "";
+    COLORREF customColors[16] = {};
+    LOGFONT face;
+    OPENFILENAME file{.lpstrFile = path, .nMaxFile = sizeof path, .Flags = OFN_SHOWHELP};
+    CHOOSECOLOR color{.lpCustColors = customColors};
+    CHOOSEFONT font{.lpLogFont = &face, .Flags = CF_SCREENFONTS | CF_EFFECTS | CF_APPLY | CF_SHOWHELP};
+    PRINTDLG printer;
+    const BROWSEINFO folder;
+    const CHOOSELIST list;
+    CHECK(!(GetOpenFileName(&file) || ChooseColor(&color) || ChooseFont(&font) || PrintDlg(&printer)));
+    CHECK((SHBrowseForFolder(&folder).empty() && ChooseFromList(&list) == CL_NOTHING));
+    TestWhenIdle(nullptr);
+    CHECK(seen == 6);
+}
+
+TEST_CASE("a dialog without an owner comes over the program's window")
+{
+    const HWND frame = CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 40, 60, 400, 300, 0, 0, 0, nullptr);
+    const HWND dialog = CreateDialogIndirectParam(0, "dialog 0 0 100 50 \"\" style=0x80000000", 0, listening, 0);
+    RECT place;
+    GetWindowRect(dialog, &place);
+    CHECK(place == RECT{140, 160, 340, 260});
+    DestroyWindow(dialog);
+    DestroyWindow(frame);
 }

@@ -1,12 +1,18 @@
 // Stored menu bars, which scripts can't make, and the menus that a bar lends to an object.
 
 #include "runtime/shell/inner/menus.h"
+#include "base/display/resourcedata.h"
 #include "common/records.h"
 #include "platform/menu.h"
+#include "platform/module.h"
+#include "platform/text.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/viewer.h"
 
 #include <doctest/doctest.h>
+
+#include <functional>
+#include <set>
 
 using namespace shell;
 
@@ -115,4 +121,33 @@ TEST_CASE("File and Go are lent to an object that is edited in place, and come b
     CHECK(GetSubMenu(shared, 0) == objects);
     DestroyMenu(shared);
     CHECK(GetMenuItemCount(file) == 0);
+}
+
+TEST_CASE("every line of the system's menus has a letter of its own")
+{
+    constexpr int menuBarType = 700;
+    const HMODULE module = LoadLibrary("VL90ENU1.DLL");
+    for (const int bar : {800, 802, 803}) {
+        const HRSRC found = FindResource(module, bar, menuBarType);
+        const auto* const bytes = static_cast<const std::byte*>(LockResource(LoadResource(module, found)));
+        const auto data = makeResourceData(ResourceType::Menu, {{bytes, SizeofResource(module, found)}},
+                                           RESDATAHEADER::extendedVersion);
+        const auto entries = readMenuDefinition(data->bytes());
+        REQUIRE(entries);
+        auto next = entries->begin();
+        const std::function<void()> checkLevel = [&] {
+            std::set<char> mnemonics;
+            for (bool isLast = false; !isLast;) {
+                const MenuEntry& entry = *next++;
+                INFO(bar, " ", entry.caption);
+                if (const size_t mark = entry.caption.find('&'); !(entry.flags & MF_SEPARATOR))
+                    CHECK((mark != entry.caption.npos && mnemonics.insert(CharLower(entry.caption[mark + 1])).second));
+                if (entry.flags & MF_POPUP)
+                    checkLevel();
+                isLast = entry.flags & MF_END;
+            }
+        };
+        checkLevel();
+    }
+    FreeLibrary(module);
 }
