@@ -8,6 +8,9 @@ namespace graphic {
 
 namespace {
 
+// As for the other formats. Runs unpack to many times the file.
+constexpr int64_t mostPixels = 64 << 20;
+
 struct Color {
     uint8_t red, green, blue;
 };
@@ -80,7 +83,7 @@ std::vector<std::byte> dibOfPcx(std::span<const std::byte> file)
     const int depth = header->bitsPerPlane * header->planes;
     const std::span<const Color> colors = colorsOf(*header, depth, file);
     const bool isTrueColor = depth == 24 && header->planes == 3;
-    if (width <= 0 || height <= 0 || depth == 0 || width * header->bitsPerPlane > header->bytesPerPlane * 8
+    if (width <= 0 || height <= 0 || int64_t{width} * height > mostPixels || depth == 0 || width * header->bitsPerPlane > header->bytesPerPlane * 8
         || (colors.empty() && !isTrueColor))
         return {};
     const size_t lineBytes = size_t{header->bytesPerPlane} * header->planes;

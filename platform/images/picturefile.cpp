@@ -101,6 +101,27 @@ bool hasWholeGifPicture(const QByteArray& data)
     return false;
 }
 
+// Whether its chunks follow each other up to the last. The reader makes room for any length that one claims.
+bool hasWholePngChunks(const QByteArray& data)
+{
+    constexpr qsizetype signature = 8, aroundChunk = 12, kindAt = 4;
+    for (qsizetype at = signature; at + aroundChunk <= data.size();
+         at += aroundChunk + qFromBigEndian<quint32>(data.constData() + at))
+        if (data.mid(at + kindAt, 4) == "IEND")
+            return true;
+    return false;
+}
+
+QImage onWhite(const QImage& image)
+{
+    if (!image.hasAlphaChannel())
+        return image;
+    QImage ground(image.size(), QImage::Format_RGB32);
+    ground.fill(Qt::white);
+    QPainter(&ground).drawImage(0, 0, image);
+    return ground;
+}
+
 uint32_t onWhite(QRgb colour)
 {
     const auto blend = [&](int value) { return uint32_t(value * qAlpha(colour) + 255 * (255 - qAlpha(colour))) / 255; };
@@ -120,13 +141,7 @@ HGLOBAL packImage(QImage image)
         return pack(dib, [&](int y) { return image.constScanLine(dib.height - 1 - y); });
     }
     dib.bits = 24;
-    if (image.hasAlphaChannel()) {
-        QImage ground(image.size(), QImage::Format_RGB32);
-        ground.fill(Qt::white);
-        QPainter(&ground).drawImage(0, 0, image);
-        image = std::move(ground);
-    }
-    image.convertTo(QImage::Format_RGB32);
+    image = onWhite(image).convertToFormat(QImage::Format_RGB32);
     NearestColour none({});
     std::vector<uint8_t> row(dib.rowBytes());
     return pack(dib, [&](int y) {
@@ -162,8 +177,7 @@ HGLOBAL readPictureData(QByteArray data)
     // The reader fills up what is missing of a photograph.
     if (data.startsWith("\xFF\xD8") && data.lastIndexOf("\xFF\xD9") <= data.lastIndexOf("\xFF\xDA"))
         return refused();
-    // Of a cut drawing it complains to the user's terminal.
-    if (data.startsWith("\x89PNG") && !data.contains("IEND"))
+    if (data.startsWith("\x89PNG") && !hasWholePngChunks(data))
         return refused();
     if (data.startsWith("GIF") && !hasWholeGifPicture(data))
         return refused();
@@ -177,9 +191,9 @@ HGLOBAL readPictureData(QByteArray data)
         return refused();
     QImageReader::setAllocationLimit(mostMegabytes);
     QImage image = reader.read();
-    // It had a table of colours, which the reader doesn't hand on.
+    // It had a table of colours, which the reader doesn't hand on. With transparency Qt would make a coarser one.
     if (format == "gif")
-        image.convertTo(QImage::Format_Indexed8, Qt::ThresholdDither | Qt::AvoidDither);
+        image = onWhite(image).convertToFormat(QImage::Format_Indexed8, Qt::ThresholdDither | Qt::AvoidDither);
     return image.isNull() ? refused() : packImage(image);
 }
 

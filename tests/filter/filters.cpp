@@ -159,6 +159,14 @@ TEST_CASE("a large GIF keeps 256 colours exactly and more of them nearly, or tak
     CHECK(Drawn(throughGif(noise, {}), size).worstDeviation(size, noise) == 0);
     CHECK(Drawn(throughGif(noise, {.interlaced = true}), size).worstDeviation(size, noise) == 0);
 
+    // The first of its 256 colours is made transparent: that one becomes white, and the others stay.
+    constexpr size_t tableAt = 13;
+    std::string file = contentsOf(exported(must(book.add(Bitmap, bitmapData(size, noise))), "clear.gif"));
+    const COLORREF first = RGB(uint8_t(file[tableAt]), uint8_t(file[tableAt + 1]), uint8_t(file[tableAt + 2]));
+    file.insert(tableAt + 3 * 256, "!\xF9\4\1\0\0\0\0"s);
+    const auto onWhite = [&](int x, int y) { return noise(x, y) == first ? RGB(255, 255, 255) : noise(x, y); };
+    CHECK(Drawn(must(book.import(Bitmap, fileWith(file))), size).worstDeviation(size, onWhite) == 0);
+
     const PALETTEENTRY two[] = {{0, 0, 0}, {200, 90, 0}};
     const RESCONVERSION from{.source = CreatePalette(two), .form = PictureForm::Handle};
     RESREF palette;
