@@ -71,7 +71,9 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     for (const char* const tag : tags)
         if (const QByteArray bytes = raw.fontTable(tag); !bytes.isEmpty())
             tables.push_back({tag, bytes});
-    const QByteArray file = tables.empty() ? QByteArray() : fileOf(tables);
+    // A font of coloured pictures has the other tables too, and would draw nothing.
+    const bool hasOutlines = !raw.fontTable("glyf").isEmpty() || !raw.fontTable("CFF ").isEmpty();
+    const QByteArray file = hasOutlines ? fileOf(tables) : QByteArray();
     const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
     return {bytes.begin(), bytes.end()};
 }
