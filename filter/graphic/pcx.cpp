@@ -83,8 +83,8 @@ std::vector<std::byte> dibOfPcx(std::span<const std::byte> file)
     const int depth = header->bitsPerPlane * header->planes;
     const std::span<const Color> colors = colorsOf(*header, depth, file);
     const bool isTrueColor = depth == 24 && header->planes == 3;
-    if (width <= 0 || height <= 0 || int64_t{width} * height > mostPixels || depth == 0 || width * header->bitsPerPlane > header->bytesPerPlane * 8
-        || (colors.empty() && !isTrueColor))
+    if (width <= 0 || height <= 0 || int64_t{width} * height > mostPixels || depth == 0
+        || width * header->bitsPerPlane > header->bytesPerPlane * 8 || (colors.empty() && !isTrueColor))
         return {};
     const size_t lineBytes = size_t{header->bytesPerPlane} * header->planes;
     const auto planes = unpack(file.subspan(sizeof *header), header->isPacked, lineBytes * size_t(height));

@@ -509,6 +509,9 @@ void ListBox::press(POINT at, bool twice)
     before_.clear();
     for (const Item& item : items_)
         before_.push_back(item.selected);
+    // A click on the line that is selected chooses it anew: an edit beside the list may say something else by now.
+    if (selectsOne() && !twice)
+        before_[size_t(index)] = false;
     const bool shift = GetKeyState(VK_SHIFT) < 0, control = GetKeyState(VK_CONTROL) < 0;
     const bool toggles = has(LBS_MULTIPLESEL) || control;
     dragSelects_ = selectsOne() || !toggles || !items_[size_t(index)].selected;
@@ -556,8 +559,7 @@ void ListBox::release()
     pressed_ = false;
     if (GetCapture() == window)
         ReleaseCapture();
-    // A click on the line that is selected chooses it again: an edit beside the list may say something else by now.
-    bool changed = before_.size() != items_.size() || (selectsOne() && current() != noItem);
+    bool changed = before_.size() != items_.size();
     for (size_t i = 0; !changed && i < items_.size(); i++)
         changed = items_[i].selected != before_[i];
     if (changed)

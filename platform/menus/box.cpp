@@ -24,7 +24,7 @@ constexpr int textId = 20;
 constexpr int margin = 12, iconSide = 32;
 constexpr SIZE buttonSize = {75, 23};
 constexpr int buttonGap = 6;
-constexpr int titleRoom = 60;  // for the close button, and desktops with larger letters there
+constexpr int titleRoom = 110;  // for an icon and three buttons, which some desktops give every window
 
 struct Button {
     int id;
@@ -170,7 +170,8 @@ void layOut(HWND dialog, const Box& box)
     const std::string shown = withLongWordsBroken(dc, box.text ? box.text : "", text.right);
     SetWindowText(label, shown.c_str());
     DrawText(dc, shown.c_str(), -1, &text, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
-    const int title = textSize(dc, box.title, DT_SINGLELINE | DT_NOPREFIX).cx + titleRoom;
+    // Desktops write titles larger, or bold.
+    const int title = textSize(dc, box.title, DT_SINGLELINE | DT_NOPREFIX).cx * 4 / 3 + titleRoom;
     SelectObject(dc, before);
     ReleaseDC(dialog, dc);
 

@@ -277,8 +277,9 @@ TEST_CASE("the mouse selects by dragging and by double click, and chooses from d
     mouse(13, {{down, {10, 5}}, {move, {10, 32}}, {up, {10, 32}}});
     CHECK(s.notices() == "12:512 13:4 13:1 ");
     CHECK(s.ask(13, LB_GETCURSEL) == 2);
+    // The first is the second half of a double click; the next tells of the same line again.
     mouse(13, {{down, {10, 5}}, {up, {10, 5}}, {down, {10, 5}}, {up, {10, 5}}});
-    CHECK(s.notices() == "13:1 13:2 ");
+    CHECK(s.notices() == "13:1 13:2 13:1 ");
 
     mouse(14, {{down, {50, 5}}, {up, {50, 5}}});
     mouse(0, {{move, {10, 20}}, {down, {10, 20}}, {up, {10, 20}}});
@@ -311,9 +312,11 @@ TEST_CASE("the right button offers what can be done with a field's text")
         uint32_t choice;
         const char *offered, *text;
     } cases[] = {
+        // clang-format off
         {10, WM_CUT, "tcda", "lum"},    {10, EM_SETSEL, "ua", "lum"},
         {10, WM_PASTE, "utcda", "Vel"}, {10, WM_UNDO, "ua", "lum"},
         {11, EM_SETSEL, "a", "abc"},    {11, WM_COPY, "da", "abc"},  // what is secret stays here
+        // clang-format on
     };
     for (const auto& c : cases) {
         choice = c.choice;
