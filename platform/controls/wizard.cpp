@@ -42,6 +42,9 @@ struct Wizard {
             EndDialog(window, -1);
             return;
         }
+        // The page hands the focus on to its control.
+        if (GetNextDlgTabItem(pages[index], 0, false))
+            SetWindowLong(pages[index], GWL_STYLE, GetWindowLong(pages[index], GWL_STYLE) | WS_TABSTOP);
         ShowWindow(pages[current], SW_HIDE);
         current = index;
         ShowWindow(pages[current], SW_SHOW);

@@ -1,6 +1,7 @@
 // The update wizard, against a real FTP server and with signatures that OpenSSL makes.
 
 #include "launch/loader/loader.h"
+#include "platform/input.h"
 #include "platform/settings.h"
 #include "platform/test.h"
 #include "platform/wizard.h"
@@ -70,6 +71,12 @@ std::string runWizard(const std::string& commandLine, int leftOut, int answer)
         for (HWND page = GetTopWindow(wizard); page; page = GetWindow(page, GW_HWNDNEXT))
             if (IsWindowVisible(page) && GetTopWindow(page)) {
                 text = GetWindowText(GetTopWindow(page));
+                if (const HWND list = GetDlgItem(page, 1003)) {
+                    // Tab comes round to it.
+                    SetFocus(GetDlgItem(wizard, PSBTN_CANCEL));
+                    SendMessage(wizard, WM_NEXTDLGCTL, 0, 0);
+                    CHECK(GetFocus() == list);
+                }
                 if (leftOut >= 0)
                     SendDlgItemMessage(page, 1003, LB_SETSEL, 0, leftOut);
             }
