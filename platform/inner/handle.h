@@ -45,11 +45,13 @@ enum class Kind : uint8_t {
     Resource
 };
 
-// What CloseAny and KindOf need of a table without knowing its type.
+// What CloseAny, KindOf and TestHoldings need of a table without knowing its type.
 class AnyTable {
 public:
     virtual bool alive(uint32_t handle) const = 0;
     virtual bool close(uint32_t handle) = 0;
+    // What is given out now: handles; of heaps, their blocks.
+    virtual size_t count() const = 0;
 
 protected:
     explicit AnyTable(Kind kind);
@@ -98,6 +100,11 @@ public:
 
     bool alive(uint32_t handle) const override { return get(handle) != nullptr; }
     bool close(uint32_t handle) override { return remove(handle) != nullptr; }
+    size_t count() const override
+    {
+        std::lock_guard hold(lock_);
+        return entries_.size() - free_.size();
+    }
 
 private:
     struct Entry {

@@ -72,6 +72,11 @@ public:
         return find(handle);
     }
     bool close(uint32_t handle) override { return GlobalFree(handle) == 0; }
+    size_t count() const override
+    {
+        const OwnedLock::Hold hold(blocks.lock);
+        return size_t(std::ranges::count_if(blocks.items, [](const Block& block) { return block.address; }));
+    }
 } blockTable;
 
 uint32_t heapFlags(uint32_t flags) { return flags & GMEM_ZEROINIT ? HEAP_ZERO_MEMORY : 0; }

@@ -456,6 +456,22 @@ public:
     HeapTable() : AnyTable(Kind::Heap) {}
     bool alive(uint32_t handle) const override { return handle && owners[uint16_t(handle)].heap == handle; }
     bool close(uint32_t handle) override { return HeapDestroy(handle); }
+    size_t count() const override
+    {
+        size_t blocks = 0;
+        for (uint32_t slot = 1; slot < owners.size(); slot++) {
+            const HANDLE handle = owners[slot].heap;
+            if (!handle)
+                continue;
+            const Held heap(handle);
+            if (owners[slot].large)
+                blocks++;
+            else
+                for (const uint64_t bits : pageOf(slot << 16)->used)
+                    blocks += size_t(std::popcount(bits));
+        }
+        return blocks;
+    }
 } heapTable;
 
 }
