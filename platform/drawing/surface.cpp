@@ -46,6 +46,9 @@ void ensurePages(const void* start, size_t bytes)
     constexpr uintptr_t page = 4096;
     const uintptr_t first = (reinterpret_cast<uintptr_t>(start) + page - 1) & ~(page - 1);
     const uintptr_t last = (reinterpret_cast<uintptr_t>(start) + bytes) & ~(page - 1);
+    constexpr uintptr_t hugePage = 2 << 20;
+    if (last >= first + 4 * hugePage)  // a printer's sheet
+        madvise(reinterpret_cast<void*>(first), last - first, MADV_HUGEPAGE);
     if (last >= first + 16 * page)
         madvise(reinterpret_cast<void*>(first), last - first, MADV_POPULATE_WRITE);
 }
@@ -184,8 +187,12 @@ void Context::drawn(const Region& area, const std::function<void(QPainter&)>& ca
         surface->dirty |= area.boundingRect();
     else
         surface->dirty |= area;
-    if (surface->dirty.rectCount() > mostPieces)
-        surface->dirty = surface->dirty.boundingRect();
+    if (surface->dirty.rectCount() > mostPieces) {
+        // With room to spare: more pieces are likely to follow, as in a dissolve, and those inside cost nothing.
+        const QRect box = surface->dirty.boundingRect();
+        const int spare = std::min(box.width(), box.height()) / 2;
+        surface->dirty = box.adjusted(-spare, -spare, spare, spare) & surface->rect();
+    }
     if (!surface->page)
         return;
     surface->page->save();

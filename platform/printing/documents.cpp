@@ -23,6 +23,8 @@
 #include <QPdfWriter>
 #include <QProcess>
 
+#include <cstring>
+
 #include <algorithm>
 
 namespace platform {
@@ -31,7 +33,6 @@ namespace {
 
 constexpr int rasterPrinter = 2;
 constexpr int printerRasterCaps = 0x6A81;
-constexpr uint32_t white = 0xFFFFFFFF;
 
 QString qtText(std::string_view bytes) { return QString::fromStdU16String(Wide(bytes)); }
 
@@ -55,7 +56,7 @@ struct Sheet : Surface {
     {
         const QRect used = std::exchange(dirty, {}).boundingRect() & rect();
         for (int y = used.top(); y <= used.bottom(); y++)
-            std::fill_n(row(y) + used.left(), used.width(), white);
+            std::memset(row(y) + used.left(), 0xFF, size_t(used.width()) * sizeof(uint32_t));  // white
     }
 
     std::unique_ptr<Document> takeDocument()

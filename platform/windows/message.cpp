@@ -325,7 +325,7 @@ void waitForArrival(Queue& queue, uint32_t after, uint32_t limit)
 {
     // A test moves the clock: nothing comes by waiting, but the test may run in
     // another thread.
-    if (IsTestClock())
+    if (IsTestClock() && (queue.ui || limit != forEver))
         limit = std::min(limit, 1u);
     if (queue.ui) {
         waitInQt(queue, after, limit);

@@ -460,17 +460,19 @@ TestPicture TestPixels(HWND window)
     const Window* top = w ? &topOf(*w) : nullptr;
     if (!top || !top->surface)
         return picture;
-    QImage shown = top->surface->image.copy();
-    if (const QRect caret = top->native ? caretOn(*top->native) : QRect(); !caret.isEmpty())
-        for (int y = caret.top(); y <= caret.bottom(); y++)
-            for (int x = caret.left(); x <= caret.right(); x++)
-                shown.setPixel(x, y, shown.pixel(x, y) ^ 0xFFFFFF);
-    const QRect place = windowRect(*w) & shown.rect();
+    const QRect place = windowRect(*w) & top->surface->rect();
     picture.width = place.width();
     picture.height = place.height();
-    for (int y = place.top(); y <= place.bottom(); y++)
-        for (int x = place.left(); x <= place.right(); x++)
-            picture.pixels.push_back(shown.pixel(x, y) | 0xFF000000);
+    picture.pixels.resize(size_t(picture.width) * size_t(picture.height));
+    const auto pixelAt = [&](int x, int y) { return &picture.pixels[size_t((y - place.top()) * picture.width + x - place.left())]; };
+    for (int y = place.top(); y <= place.bottom(); y++) {
+        const uint32_t* const row = top->surface->row(y) + place.left();
+        std::transform(row, row + picture.width, pixelAt(place.left(), y), [](uint32_t colour) { return colour | 0xFF000000; });
+    }
+    const QRect caret = top->native ? caretOn(*top->native) & place : QRect();
+    for (int y = caret.top(); y <= caret.bottom(); y++)
+        for (int x = caret.left(); x <= caret.right(); x++)
+            *pixelAt(x, y) ^= 0xFFFFFF;
     return picture;
 }
 
