@@ -197,8 +197,11 @@ bool shell::TrackPeekMessage(MSG* message, VIEWER& viewer)
     constexpr uint32_t pauseMilliseconds = 4;
     if (MakeSyntheticMouseMove(message, &viewer))
         return true;
-    if (PeekMessage(message, viewer.hwndClient, 0, 0, PM_REMOVE) && message->message != WM_PAINT)
-        return true;
+    if (PeekMessage(message, viewer.hwndClient, 0, 0, PM_REMOVE)) {
+        if (message->message != WM_PAINT)
+            return true;
+        DispatchMessage(message);  // else it would come again and again until the release
+    }
     Sleep(pauseMilliseconds);
     *message = madeUp(GetFocus(), WM_TIMER);
     return viewer.ticksWanted && !viewer.closed;
