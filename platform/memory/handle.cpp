@@ -40,6 +40,7 @@ bool CloseAny(uint32_t handle)
 std::map<std::string, size_t> TestHoldings()
 {
     constexpr std::pair<Kind, const char*> kinds[] = {
+        // clang-format off
         {Kind::Block, "global blocks"}, {Kind::Heap, "blocks of heaps"}, {Kind::File, "files"},
         {Kind::Search, "searches"},     {Kind::Context, "contexts"},     {Kind::Pen, "pens"},
         {Kind::Brush, "brushes"},       {Kind::Font, "fonts"},           {Kind::Bitmap, "bitmaps"},
@@ -47,6 +48,7 @@ std::map<std::string, size_t> TestHoldings()
         {Kind::Metafile, "metafiles"},  {Kind::Menu, "menus"},           {Kind::Accelerators, "tables of keys"},
         {Kind::Key, "registry keys"},   {Kind::Printer, "printers"},     {Kind::Resource, "resources"},
         {Kind::Mutex, "mutexes"},       {Kind::Thread, "threads"},
+        // clang-format on
     };
     constexpr size_t slotCount = 65536;
     std::map<std::string, size_t> holdings{{"slots", slotCount - 1 - freeSlotBytes() / slotBytes}};

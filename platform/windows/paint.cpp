@@ -464,10 +464,13 @@ TestPicture TestPixels(HWND window)
     picture.width = place.width();
     picture.height = place.height();
     picture.pixels.resize(size_t(picture.width) * size_t(picture.height));
-    const auto pixelAt = [&](int x, int y) { return &picture.pixels[size_t((y - place.top()) * picture.width + x - place.left())]; };
+    const auto pixelAt = [&](int x, int y) {
+        return &picture.pixels[size_t((y - place.top()) * picture.width + x - place.left())];
+    };
     for (int y = place.top(); y <= place.bottom(); y++) {
         const uint32_t* const row = top->surface->row(y) + place.left();
-        std::transform(row, row + picture.width, pixelAt(place.left(), y), [](uint32_t colour) { return colour | 0xFF000000; });
+        std::transform(row, row + picture.width, pixelAt(place.left(), y),
+                       [](uint32_t colour) { return colour | 0xFF000000; });
     }
     const QRect caret = top->native ? caretOn(*top->native) & place : QRect();
     for (int y = caret.top(); y <= caret.bottom(); y++)
