@@ -3,6 +3,7 @@
 
 #include "base/objfile/inner/file.h"
 
+#include "base/objfile/changes.h"
 #include "common/guards.h"
 
 #include <cstring>
@@ -261,7 +262,11 @@ OP ObjTouch(OP record, int notify)
     const ObjectClass classNumber{classWord(record)};
     const bool tells = notify && classNumber <= ObjectClass::LastBuiltIn && classNumber != ObjectClass::WindowSegment
         && classNumber != ObjectClass::Viewer;
-    if (tells) {
+    // They would only set the same bits again.
+    const bool isToldAlready = segment->toldAt == bookChanges.ofStructure && classNumber != ObjectClass::Resource;
+    if (tells && !isToldAlready) {
+        if (classNumber != ObjectClass::Resource && bookChanges.onlyValues)
+            segment->toldAt = bookChanges.ofStructure;
         STATUS ignored = 0;
         ObjSendPropMsgOP(&ignored, classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord,
                          Property::ExtraBits, -1, 0);

@@ -36,14 +36,18 @@ void copyImageToWindow(CDBINSTANCE& view, HDC hdc, int image, const RECT& pixels
 
 void syncViews(ObjFile file, OH background)
 {
-    if (storeIsSaving || updatesHeld > 0)
+    const auto paints = [&](const CDBINSTANCE* view) {
+        return showsSomething(view) && showsLayer(*view, file, background) && !view->view->paintingHeld;
+    };
+    const auto isDue = [&](const CDBINSTANCE* view) { return paints(view) && !isEmpty(ViewDamageClientBox(*view->view)); };
+    if (storeIsSaving || updatesHeld > 0 || std::ranges::none_of(allInstances(), isDue))
         return;
     // The one in which the change was made comes first.
     std::vector<CDBID> handles = handlesOfAllViews();
     std::ranges::stable_partition(handles, [](CDBID handle) { return findInstance(handle) == storeContext.instance; });
     for (const CDBID handle : handles) {
         CDBINSTANCE* const view = findInstance(handle);
-        if (view && showsLayer(*view, file, background) && !view->view->paintingHeld)
+        if (paints(view))
             ViewRepaint(*view, 0);
     }
 }

@@ -125,6 +125,7 @@ struct ObjSegment {
     bool needsCompaction() const;
     Result<void> compactBanks();
 
+    uint64_t toldAt = 0;  // bookChanges.ofStructure when its layer and book last heard of a change in it
     std::unique_ptr<objfile::SegmentTables> tables;
     mutable objfile::BlockStarts starts;  // belongs to the contents, as `memory` does
     objfile::Arena arena() const { return {memory, starts}; }

@@ -290,6 +290,9 @@ bool hasShape(OP object)
 
 Status record(THREADREC* given, std::span<const Recipe> recipes, OP record, Property property, ARG selector)
 {
+    // As with all that scripts set.
+    if (!given && !storeContext.thread && !storeContext.undoThread)
+        return Status::Ok;
     const auto recipe =
         std::ranges::find_if(recipes, [&](const Recipe& r) { return std::ranges::count(r.properties, property); });
     THREADREC* const thread = recipe == recipes.end() ? nullptr : recorderOf(given, record);

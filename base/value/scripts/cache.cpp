@@ -18,7 +18,7 @@ namespace value {
 
 namespace {
 
-constexpr size_t cacheEntries = 1024;
+constexpr size_t cacheEntries = 4096;
 
 struct Entry {
     uint16_t nameHash, category, mode;

@@ -5,7 +5,7 @@
 // - A name leads to the same object while bookChanges.ofStructure stays.
 // - A property has the same value, and a user property lies at the same place, while bookChanges.all stays.
 // - No handler answers for a user property while handlerGeneration stays.
-// - When the outermost handler ends, its slots go and both counts of changes go up.
+// - When the lasting values are given up, as at the end of that handler, both counts of changes go up.
 //
 // Only answers are kept that came without an error, of classes that keep all in their records.
 #pragma once
@@ -38,19 +38,24 @@ __attribute__((no_sanitize("address"))) inline VALUE heldBy(const VALUEHEAP* hea
     return held;
 }
 
-template<size_t size> constexpr size_t spreadOver(uint64_t key) { return (key * 0x9E3779B97F4A7C15 >> 40) % size; }
+constexpr uint32_t scattered(uint64_t key) { return uint32_t(key * 0x9E3779B97F4A7C15 >> 40); }
+
+// References are numbered in turn within each kind, so objects that are asked the same seldom share a place.
+constexpr uint32_t placeFor(VALUE reference, uint64_t question)
+{
+    return scattered(question) + reference.word * 3 + kindOf(reference);
+}
 
 // Objects (objects.cpp)
 
 struct LastingObject {
     VALUE reference, value;
 };
-extern LastingObject lastingObjects[4096];
+extern LastingObject lastingObjects[16384];
 
-// References are numbered in turn within each kind.
 inline LastingObject& lastingPlaceOf(VALUE reference)
 {
-    return lastingObjects[(uint16_t(reference.word) * 3u + kindOf(reference)) % std::size(lastingObjects)];
+    return lastingObjects[placeFor(reference, 0) % std::size(lastingObjects)];
 }
 
 // {}: it has none yet.
@@ -109,22 +114,28 @@ VALUE findNamed(const Naming& naming, auto search)
 // The word is what the property's routine answers. A text or rectangle lies in the outermost frame:
 // whoever keeps or changes it needs a copy.
 struct KnownProperty {
-    uint64_t key = 0;
+    VALUE object;
+    uint32_t question = 0;
     uint64_t changes = 0;
     uint32_t word = 0;
 };
-extern KnownProperty knownProperties[2048];
+extern KnownProperty knownProperties[8192];
 
 constexpr uint32_t questionOf(Property property, pcode::Routine getter)
 {
     return uint32_t(getter) << 16 | uint16_t(property);
 }
 
+inline KnownProperty& propertyPlaceOf(VALUE reference, uint32_t question)
+{
+    return knownProperties[placeFor(reference, question) % std::size(knownProperties)];
+}
+
 inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, uint32_t question)
 {
-    const uint64_t key = uint64_t{question} << 32 | heldBy(heap, object).word;
-    const KnownProperty& known = knownProperties[spreadOver<std::size(knownProperties)>(key)];
-    return known.key == key && known.changes == bookChanges.all ? &known : nullptr;
+    const VALUE reference = heldBy(heap, object);
+    const KnownProperty& known = propertyPlaceOf(reference, question);
+    return known.object == reference && known.question == question && known.changes == bookChanges.all ? &known : nullptr;
 }
 // The count is that from before the store was asked.
 void learnProperty(VALUE object, Property property, pcode::Routine getter, uint32_t word, uint64_t changes);
@@ -148,12 +159,11 @@ struct KnownUserProperty {
     static constexpr uint32_t headOf(VALUE word) { return uint32_t{kindOf(word)} << 16 | 6; }
     static constexpr bool isWord(VALUE value) { return kindOf(value) == KindInteger || kindOf(value) == KindKeyword; }
 };
-extern KnownUserProperty knownUserProperties[2048];
+extern KnownUserProperty knownUserProperties[8192];
 
 inline KnownUserProperty& userPropertyPlaceOf(const Instruction* site, VALUE reference)
 {
-    return knownUserProperties[spreadOver<std::size(knownUserProperties)>(reinterpret_cast<uintptr_t>(site)
-                                                                          + reference.word * 0x101u)];
+    return knownUserProperties[placeFor(reference, reinterpret_cast<uintptr_t>(site)) % std::size(knownUserProperties)];
 }
 
 inline KnownUserProperty* recallUserProperty(const VALUEHEAP* heap, const Instruction* site, VALUE object)

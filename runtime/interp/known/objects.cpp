@@ -4,20 +4,25 @@
 
 #include "runtime/interp/collect.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/leftpages.h"
 #include "runtime/shell/storecalls.h"
 
 #include <algorithm>
 
 namespace interp {
 
-LastingObject lastingObjects[4096];
+LastingObject lastingObjects[16384];
 uint64_t classesOfType[256];
 
 namespace {
 
 // Each keeps its page loaded.
-constexpr size_t mostLasting = 1024;
+constexpr size_t mostLasting = 4096;
 std::vector<LastingObject*> filled;
+
+// A page that was shown keeps its pictures too.
+constexpr int mostLeftPages = 8;
+int leftPages = 0;
 
 const Roots lastingRoots([](const KeepValue& keep) {
     for (const LastingObject* object : filled)
@@ -33,7 +38,7 @@ struct KnownName {
     VALUE found;
     char name[longestName];
 };
-KnownName knownNames[2048];
+KnownName knownNames[8192];
 
 uint64_t whereOf(const Naming& naming)
 {
@@ -48,7 +53,7 @@ KnownName& placeOf(const Naming& naming, uint64_t where)
     uint64_t hash = where * 1021 + naming.number;
     for (const char c : naming.name)
         hash = hash * 33 + uint8_t(c);
-    return knownNames[spreadOver<std::size(knownNames)>(hash)];
+    return knownNames[scattered(hash) % std::size(knownNames)];
 }
 
 // They come and go with the text of their field.
@@ -78,12 +83,21 @@ bool hasLastingObjects() { return !filled.empty(); }
 
 void forgetLastingObjects()
 {
+    leftPages = 0;
     if (filled.empty())
         return;
     for (LastingObject* const object : filled)
         *object = {};
     filled.clear();
     countChangeOfStructure();
+}
+
+void noteLeftPage()
+{
+    if (filled.empty() || ++leftPages < mostLeftPages)
+        return;
+    forgetLastingObjects();
+    CollectRunningFrame();
 }
 
 bool isSimpleObject(VALUE reference)

@@ -11,7 +11,7 @@ using pcode::Routine;
 
 namespace interp {
 
-KnownProperty knownProperties[2048];
+KnownProperty knownProperties[8192];
 
 namespace {
 
@@ -116,8 +116,7 @@ void learnProperty(VALUE object, Property property, Routine getter, uint32_t wor
         if (word == 0)
             return;
     }
-    const uint64_t key = uint64_t{question} << 32 | reference.word;
-    knownProperties[spreadOver<std::size(knownProperties)>(key)] = {key, changes, word};
+    propertyPlaceOf(reference, question) = {reference, question, changes, word};
 }
 
 std::string_view knownTextOf(VALUE field)

@@ -12,7 +12,7 @@
 
 namespace interp {
 
-KnownUserProperty knownUserProperties[2048];
+KnownUserProperty knownUserProperties[8192];
 
 namespace {
 

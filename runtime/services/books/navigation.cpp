@@ -7,6 +7,7 @@
 
 #include "common/guards.h"
 #include "pcode/routinecalls.h"
+#include "runtime/interp/leftpages.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/inner/books.h"
@@ -74,6 +75,7 @@ bool showInStore(VALUE page, Repaint repaint, VIEWER& viewer)
     ViewerSetBkgndMode(viewer, true);
     viewer.noPageYet = false;
     viewer.firstIdleSent = false;
+    noteLeftPage();
     return true;
 }
 

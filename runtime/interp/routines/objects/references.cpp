@@ -1,6 +1,7 @@
 // References that are put together from their parts: of resources, of classes that only a book knows, and of any
 // object of which a script only wants to know whether it is there.
 
+#include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/references.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/subject.h"
@@ -39,14 +40,20 @@ VALUE findObject(Form form, ObjectClass objectClass, uint32_t key, VALUE contain
         return noValue;
     const ARG which = byId ? ARG(key) : toArg(name->data());
     VALUE object = noValue;
-    if (objectClass == ObjectClass::Book)
+    if (objectClass == ObjectClass::Book) {
         VALUEnewBOOK(&environment, &object, key ? name->data() : nullptr);
-    else if (objectClass == ObjectClass::Background)
-        VALUEnewLAYER(&environment, &object, container, objectClass,
-                      byId ? PageBy::BackgroundId : PageBy::BackgroundName, which);
-    else
-        VALUEnewGRAPHIC(&environment, &object, container, objectClass, byId ? ObjectBy::Id : ObjectBy::Name, which);
-    return object;
+        return object;
+    }
+    const Naming naming =
+        byId ? Naming{container, objectClass, Naming::Id, key} : Naming{container, objectClass, Naming::Name, 0, *name};
+    return findNamed(naming, [&] {
+        if (objectClass == ObjectClass::Background)
+            VALUEnewLAYER(&environment, &object, container, objectClass,
+                          byId ? PageBy::BackgroundId : PageBy::BackgroundName, which);
+        else
+            VALUEnewGRAPHIC(&environment, &object, container, objectClass, byId ? ObjectBy::Id : ObjectBy::Name, which);
+        return object;
+    });
 }
 
 VALUE ObjectRefMake(uint16_t form, uint16_t objectClass, uint32_t key, VALUE container)

@@ -6,6 +6,7 @@
 #include "base/classes/requests.h"
 #include "base/text/selection.h"
 #include "runtime/interp/listings.h"
+#include "runtime/interp/inner/known.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -16,10 +17,12 @@ namespace {
 
 VALUE graphicValue(VALUE container, ObjectClass objectClass, uint32_t id)
 {
-    VALUE value;
-    const bool isMade =
-        !environment.severity && VALUEnewGRAPHIC(&environment, &value, container, objectClass, ObjectBy::Id, id);
-    return isMade ? value : emptyValue;
+    if (environment.severity)
+        return emptyValue;
+    return findNamed({container, objectClass, Naming::Id, id}, [&] {
+        VALUE value;
+        return VALUEnewGRAPHIC(&environment, &value, container, objectClass, ObjectBy::Id, id) ? value : emptyValue;
+    });
 }
 
 struct ViewerIds : BOOKENUM {
