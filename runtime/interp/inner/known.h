@@ -13,6 +13,7 @@
 #include "base/objfile/changes.h"
 #include "base/store/numbers.h"
 #include "base/value/handlercache.h"
+#include "base/value/typecodes.h"
 #include "common/records.h"
 #include "pcode/routines.h"
 #include "runtime/interp/environment.h"
@@ -82,11 +83,11 @@ inline bool isKnownToBe(uint8_t type, const VALUEHEAP* heap, VALUE value)
     const uint32_t objectClass = heldBy(heap, value).word >> 16 & 0x3FF;
     return objectClass < 64 && classesOfType[type] >> objectClass & 1;
 }
-void learnType(uint8_t type, VALUE value);
 
 // An object or page as a script names it in its container: by a name, or else by a number.
 struct Naming {
-    enum By : uint16_t { Name, Id, Number };
+    // Text: "Button id 3 of Page id 0" on the current page, with the type that is wanted in place of a class.
+    enum By : uint16_t { Name, Id, Number, Text };
 
     VALUE container;
     ObjectClass objectClass;
@@ -108,6 +109,15 @@ VALUE findNamed(const Naming& naming, auto search)
         learnNamed(naming, found);
     return found;
 }
+
+// Those that scripts convert to before they use an object.
+constexpr bool isObjectType(int32_t type)
+{
+    return type == TypeCode::Object || type == TypeCode::Objects || type == TypeCode::FileObject
+        || type == TypeCode::FileObjects || type == TypeCode::TextHolder || type == TypeCode::Container;
+}
+// VALUEas that learns, and remembers what a text names: user properties hold objects as texts.
+bool convertToType(uint16_t type, VALUE* out, VALUE value);
 
 // Properties (properties.cpp)
 

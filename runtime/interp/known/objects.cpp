@@ -2,6 +2,7 @@
 
 #include "runtime/interp/inner/known.h"
 
+#include "base/value/convert.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/leftpages.h"
@@ -29,7 +30,7 @@ const Roots lastingRoots([](const KeepValue& keep) {
         keep(object->value);
 });
 
-constexpr size_t longestName = 32;
+constexpr size_t longestName = 48;
 
 struct KnownName {
     uint64_t changes = 0;
@@ -60,6 +61,13 @@ KnownName& placeOf(const Naming& naming, uint64_t where)
 bool isHotword(ObjectClass objectClass)
 {
     return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
+}
+
+void learnType(uint8_t type, VALUE value)
+{
+    const VALUE reference = isSlot(value) ? storeReference(value) : VALUE();
+    if (isStoreReference(reference) && classOfReference(reference) <= ObjectClass::LastBuiltIn)
+        classesOfType[type] |= uint64_t{1} << int(classOfReference(reference));
 }
 
 }
@@ -107,13 +115,6 @@ bool isSimpleObject(VALUE reference)
         && objectClass != ObjectClass::Viewer && objectClass != ObjectClass::Stage && !isHotword(objectClass);
 }
 
-void learnType(uint8_t type, VALUE value)
-{
-    const VALUE reference = isSlot(value) ? storeReference(value) : VALUE();
-    if (isStoreReference(reference) && classOfReference(reference) <= ObjectClass::LastBuiltIn)
-        classesOfType[type] |= uint64_t{1} << int(classOfReference(reference));
-}
-
 VALUE recallNamed(const Naming& naming)
 {
     const uint64_t where = whereOf(naming);
@@ -129,7 +130,7 @@ VALUE recallNamed(const Naming& naming)
 
 void learnNamed(const Naming& naming, VALUE found)
 {
-    if (!isSlot(found) || naming.name.size() > longestName || isHotword(naming.objectClass))
+    if (!isSlot(found) || naming.name.size() > longestName || isHotword(classOfReference(storeReference(found))))
         return;
     const uint64_t changes = bookChanges.ofStructure;
     const VALUE lasting = ensureLasting(storeReference(found));
@@ -139,6 +140,28 @@ void learnNamed(const Naming& naming, VALUE found)
     KnownName& known = placeOf(naming, where);
     known = {changes, where, numberOf(naming), lasting, {}};
     std::ranges::copy(naming.name, known.name);
+}
+
+bool convertToType(uint16_t type, VALUE* out, VALUE value)
+{
+    // What stands in quotes may be the path of a book, which is looked for anew each time.
+    const std::string_view text = isObjectType(type) && isString(value) ? textOf(&environment, value) : "";
+    if (!text.empty() && text.size() <= longestName && text.find('"') == text.npos) {
+        // Scripts may run while a page is loaded, and collect the text.
+        char kept[longestName];
+        std::ranges::copy(text, kept);
+        bool isDone = true;
+        *out = findNamed({environment.currentPage, ObjectClass(type), Naming::Text, 0, {kept, text.size()}}, [&] {
+            isDone = VALUEas(&environment, type, out, value);
+            return *out;
+        });
+        return isDone;
+    }
+    if (!VALUEas(&environment, type, out, value))
+        return false;
+    if (*out == value)
+        learnType(uint8_t(type), value);
+    return true;
 }
 
 }

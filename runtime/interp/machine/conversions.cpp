@@ -144,10 +144,8 @@ uint32_t* convertValue(uint32_t* sp, Instruction i)
     if (kindOf({*sp}) == KindExtended && (i.value == TypeCode::Object || i.value == TypeCode::FileObject))
         return sp;
     VALUE converted;
-    if (!VALUEas(&environment, uint16_t(i.value), &converted, {*sp}))
+    if (!convertToType(uint16_t(i.value), &converted, {*sp}))
         return nullptr;
-    if (converted.word == *sp)
-        learnType(uint8_t(i.value), converted);
     *sp = converted.word;
     return sp;
 }

@@ -19,12 +19,7 @@ bool startsWith(Sequence code, std::initializer_list<int> ops)
     return code.size() >= ops.size() && std::ranges::equal(code.first(ops.size()), ops, {}, &Instruction::op);
 }
 
-bool convertsToObject(Sequence code)
-{
-    constexpr int types[] = {TypeCode::Object,      TypeCode::Objects,    TypeCode::FileObject,
-                             TypeCode::FileObjects, TypeCode::TextHolder, TypeCode::Container};
-    return startsWith(code, {OP_CONVERT}) && std::ranges::count(types, code[0].value);
-}
+bool convertsToObject(Sequence code) { return startsWith(code, {OP_CONVERT}) && isObjectType(code[0].value); }
 
 bool convertsToNumber(Sequence code)
 {

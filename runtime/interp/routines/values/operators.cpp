@@ -12,6 +12,7 @@
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/arithmetic.h"
+#include "runtime/shell/storecalls.h"
 
 using namespace pcode;
 
@@ -87,6 +88,25 @@ bool mayBeNumber(VALUE value)
     return *text;
 }
 
+// Objects are the same when their texts are, which name them by their ids. Nothing: only those can tell.
+std::optional<bool> areSameObjects(VALUE a, VALUE b)
+{
+    if (!isSlot(a) && !isSlot(b))
+        return {};
+    if (a == emptyValue || b == emptyValue)
+        return false;
+    a = storeReference(a);
+    b = storeReference(b);
+    if (!isStoreReference(a) || !isStoreReference(b))
+        return {};
+    if (a == b)
+        return true;
+    CDBQUERY x, y;
+    const bool differ = ask(CdbQueryVALUE, a, &x) && ask(CdbQueryVALUE, b, &y)
+        && (kindOf(a) != kindOf(b) || x.objectId != y.objectId || x.layerId != y.layerId || x.layerClass != y.layerClass);
+    return differ ? std::optional(false) : std::nullopt;
+}
+
 bool areSameNumbers(VALUE a, VALUE b, bool* are)
 {
     constexpr uint16_t real = 40;
@@ -123,6 +143,9 @@ bool areEqual(VALUE a, VALUE b)
 {
     if (const int same = compareAtOnce(a, b); same >= 0)
         return same;
+
+    if (const std::optional<bool> same = areSameObjects(a, b))
+        return *same;
 
     Environment& env = environment;
     const ErrorsOff off;
