@@ -39,7 +39,9 @@ void syncViews(ObjFile file, OH background)
     const auto paints = [&](const CDBINSTANCE* view) {
         return showsSomething(view) && showsLayer(*view, file, background) && !view->view->paintingHeld;
     };
-    const auto isDue = [&](const CDBINSTANCE* view) { return paints(view) && !isEmpty(ViewDamageClientBox(*view->view)); };
+    const auto isDue = [&](const CDBINSTANCE* view) {
+        return paints(view) && !isEmpty(ViewDamageClientBox(*view->view));
+    };
     if (storeIsSaving || updatesHeld > 0 || std::ranges::none_of(allInstances(), isDue))
         return;
     // The one in which the change was made comes first.

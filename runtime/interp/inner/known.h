@@ -110,6 +110,38 @@ VALUE findNamed(const Naming& naming, auto search)
     return found;
 }
 
+// What an instruction OP_OBJECT_NAMED has in `a`. Its value is the number, or the place of the name in its code.
+struct NamedInPlace {
+    static constexpr uint16_t onStack = 3;
+
+    uint16_t container : 2;  // the current book, background or page; or it lies on the stack
+    uint16_t by : 2;
+    uint16_t pushesTwice : 1;
+    uint16_t objectClass : 11;
+};
+
+// What such an instruction has found in a container.
+struct KnownInPlace {
+    const Instruction* site = nullptr;
+    VALUE container, found;
+    uint64_t changes = 0;
+    uint32_t generation = 0;  // of handlers: it goes up before instructions are freed
+};
+extern KnownInPlace knownInPlace[4096];
+
+// {}: the store has to look.
+VALUE learnInPlace(KnownInPlace& known, const Instruction* site, Addr32 code, VALUE container);
+
+inline VALUE recallInPlace(const Instruction* site, const Code& code, VALUE container)
+{
+    KnownInPlace& known =
+        knownInPlace[placeFor(container, reinterpret_cast<uintptr_t>(site)) % std::size(knownInPlace)];
+    if (known.site == site && known.container == container && known.changes == bookChanges.ofStructure
+        && known.generation == handlerGeneration) [[likely]]
+        return known.found;
+    return learnInPlace(known, site, code.address, container);
+}
+
 // Those that scripts convert to before they use an object.
 constexpr bool isObjectType(int32_t type)
 {
@@ -145,7 +177,8 @@ inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, 
 {
     const VALUE reference = heldBy(heap, object);
     const KnownProperty& known = propertyPlaceOf(reference, question);
-    return known.object == reference && known.question == question && known.changes == bookChanges.all ? &known : nullptr;
+    return known.object == reference && known.question == question && known.changes == bookChanges.all ? &known
+                                                                                                       : nullptr;
 }
 // The count is that from before the store was asked.
 void learnProperty(VALUE object, Property property, pcode::Routine getter, uint32_t word, uint64_t changes);

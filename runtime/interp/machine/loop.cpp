@@ -1887,6 +1887,21 @@ L_OP_ITEM_OF_RECT : {
     *sp = item;
     NEXT;
 }
+L_OP_OBJECT_NAMED : {
+    const auto how = std::bit_cast<NamedInPlace>(ip->a);
+    const bool isOnStack = how.container == how.onStack;
+    const VALUE container = isOnStack ? heldBy(env.heap, {*sp})
+        : how.container == 2          ? env.currentPage
+                                      : specialSlot(how.container);
+    const VALUE object = recallInPlace(ip, *code, container);
+    if (object == VALUE())
+        goto plainly;
+    sp += isOnStack;
+    *--sp = object.word;
+    if (how.pushesTwice)
+        *--sp = object.word;
+    NEXT;
+}
 L_OP_MOVE_OBJECT:
 L_OP_LOAD_OBJECT_TWICE : {
     uint32_t object = LOCAL(uint32_t);

@@ -1,9 +1,9 @@
 // References that are put together from their parts: of resources, of classes that only a book knows, and of any
 // object of which a script only wants to know whether it is there.
 
-#include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/references.h"
 #include "pcode/routinecalls.h"
+#include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/shell/storecalls.h"
 

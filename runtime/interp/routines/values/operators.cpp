@@ -103,7 +103,8 @@ std::optional<bool> areSameObjects(VALUE a, VALUE b)
         return true;
     CDBQUERY x, y;
     const bool differ = ask(CdbQueryVALUE, a, &x) && ask(CdbQueryVALUE, b, &y)
-        && (kindOf(a) != kindOf(b) || x.objectId != y.objectId || x.layerId != y.layerId || x.layerClass != y.layerClass);
+        && (kindOf(a) != kindOf(b) || x.objectId != y.objectId || x.layerId != y.layerId
+            || x.layerClass != y.layerClass);
     return differ ? std::optional(false) : std::nullopt;
 }
 
