@@ -21,7 +21,8 @@ constexpr std::string_view outOfReach =
     // This compiler calls none of these.
     "TranslateMessageClassic UntranslateMessageClassic SelectTranslatedWindow LinkLibraryOld PropertyGetByName "
     "PropertySetByName IndexedPropertyGetByName IndexedPropertySetByName NumberBelow Reserved185 Decrement32 "
-    "StackItemPut SubtractWords WindowFromHandle MediaClipOp AnxErrorString";
+    "StackItemPut SubtractWords WindowFromHandle MediaClipOp AnxErrorString StoreImagesTwin "
+    "ExportResourceShort ExportGraphicShort";
 
 void noteCalls(const std::string& statements, std::set<Routine>& reached)
 {

@@ -109,6 +109,11 @@ uint32_t exportGraphic(uint16_t ownColors, const char*, const char* path, uint16
     return 0;
 }
 
+uint32_t exportGraphicShort(const char* unused, const char* path, uint16_t overwrite, VALUE object)
+{
+    return exportGraphic(0, unused, path, overwrite, object);
+}
+
 Status replaceData(const RESREF& source, const RESREF& target)
 {
     if (source.type == ResourceType::Clip && IsClipOpen(source))
@@ -135,6 +140,7 @@ BUILTIN(InstallFontResource, installFont)
 BUILTIN(NewClip, newClip)
 BUILTIN(MediaYield, YieldToMedia)
 BUILTIN(ExportGraphic, exportGraphic)
+BUILTIN(ExportGraphicShort, exportGraphicShort)
 BUILTIN(ReplaceResourceByResource, replaceResource)
 
 }

@@ -90,6 +90,8 @@ void exportResource(uint16_t mode, std::string_view file, VALUE value)
         succeeded(ask(ResMgrExport, &resource, name->c_str(), &to).status());
 }
 
+void exportResourceShort(std::string_view file, VALUE value) { exportResource(0, file, value); }
+
 Status replace(RESREF resource, const char* file)
 {
     TRY(requireClosed(resource));
@@ -127,6 +129,7 @@ BUILTIN(ImportResource, importResource)
 BUILTIN(RemoveResource, removeResource)
 BUILTIN(CopyResource, copyResource)
 BUILTIN(ExportResource, exportResource)
+BUILTIN(ExportResourceShort, exportResourceShort)
 BUILTIN(ReplaceResource, replaceResource)
 BUILTIN(RemoveScript, removeScript)
 

@@ -99,5 +99,6 @@ void storeImages(bool remove, bool ofBackground)
 BUILTIN(Save, save)
 BUILTIN(SaveAs, saveAs)
 BUILTIN(StoreImages, storeImages)
+BUILTIN(StoreImagesTwin, storeImages)
 
 }
