@@ -14,6 +14,7 @@
 #include "platform/text.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 #include <vector>
@@ -82,8 +83,27 @@ struct Text {
 // What a search can look for. Each answers the marks in the eight bytes at a
 // place; those behind the text's end don't count.
 
+// Long stretches are passed in larger steps, where marks are only counted: each is -1 there.
+using Sixteen [[gnu::vector_size(16)]] = signed char;
+
+Sixteen sixteenAt(const char* bytes)
+{
+    Sixteen sixteen;
+    std::memcpy(&sixteen, bytes, sizeof sixteen);
+    return sixteen;
+}
+
+uint32_t countOf(Sixteen marks)
+{
+    const auto halves = std::bit_cast<std::array<uint64_t, 2>>(-marks);
+    return uint32_t((halves[0] + halves[1]) * ones >> 56);
+}
+
 // Commas outside quotes.
 struct Commas {
+    static Sixteen marksAt(const char* bytes) { return sixteenAt(bytes) == ','; }
+    static Sixteen stopsAt(const char* bytes) { return (sixteenAt(bytes) == '"') | (sixteenAt(bytes) == 0); }
+
     uint64_t quoted = 0;  // all ones: the bytes so far end within quotes
 
     uint64_t operator()(const Text&, uint32_t, uint64_t bytes)
@@ -100,6 +120,9 @@ struct Commas {
 };
 
 struct LineEnds {
+    static Sixteen marksAt(const char* bytes) { return (sixteenAt(bytes) == '\r') & (sixteenAt(bytes + 1) == '\n'); }
+    static Sixteen stopsAt(const char* bytes) { return sixteenAt(bytes) == 0; }
+
     uint64_t operator()(const Text& text, uint32_t at, uint64_t bytes) const
     {
         const uint64_t returns = equal(bytes, '\r');
@@ -160,6 +183,20 @@ template<class Marks> Place search(const Text& text, uint32_t from, uint32_t wan
         if (end)
             return {passed, at + uint32_t(std::countr_zero(end)) / 8, last};
     }
+}
+
+// Where the search for so many marks may begin; they become fewer by those in front of that place.
+template<class Marks> uint32_t skipTowards(const Text& text, uint32_t at, uint32_t* wanted)
+{
+    constexpr uint32_t half = sizeof(Sixteen);
+    for (; at + 2 * half < text.size; at += 2 * half) {
+        const char* const bytes = text.bytes + at;
+        const uint32_t count = countOf(Marks::marksAt(bytes) + Marks::marksAt(bytes + half));
+        if (count >= *wanted || countOf(Marks::stopsAt(bytes) | Marks::stopsAt(bytes + half)))
+            break;
+        *wanted -= count;
+    }
+    return at;
 }
 
 uint32_t endOf(const Text& text) { return uint32_t(strnlen(text.bytes, text.size)); }
@@ -224,7 +261,8 @@ void findBetween(const Text& text, uint32_t separator, uint32_t first, uint32_t 
     static Remembered remembered;
     const Remembered::Chunk known = remembered.before(text, first);
     uint32_t start = known.start;
-    if (const uint32_t wanted = first - known.number) {
+    if (uint32_t wanted = first - known.number) {
+        start = skipTowards<Marks>(text, start, &wanted);
         const Place before = search(text, start, wanted, Marks());
         if (before.passed < wanted)
             return report(out, 0, before.at, before.at, wanted - before.passed);

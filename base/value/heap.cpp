@@ -29,14 +29,9 @@ namespace {
 
 constexpr uint32_t firstCommit = 4096, commitStep = 8192;
 constexpr uint32_t smallHeap = 512 * 1024;
-constexpr int lastList = Arena::lists - 1;
 constexpr uint16_t shareableRest = 44;  // less isn't worth a frame's arena
 
 uint16_t number16(const std::byte* at) { return loadNumber<uint16_t>(at); }
-
-constexpr uint32_t blockSize(uint32_t dataSize) { return (dataSize + blockHeader + 1) & ~1u; }
-
-constexpr int listOf(uint32_t size) { return int(std::min<uint32_t>((size - blockHeader) / 2, lastList)); }
 
 void putInList(Arena& a, uint32_t at, uint32_t size)
 {
@@ -45,31 +40,6 @@ void putInList(Arena& a, uint32_t at, uint32_t size)
     storeNumber<uint16_t>(a.page + at + 2, first);
     first = uint16_t(at);
     a.loose = uint16_t(a.loose + size);
-}
-
-inline std::byte* take(std::byte* block, uint32_t size)
-{
-    unpoison(block, size);
-    storeNumber<uint16_t>(block, uint16_t(size | 1));
-    return block;
-}
-
-// A free block of this size, or one at the top; null: neither.
-inline std::byte* takeQuickly(Arena& a, uint32_t size)
-{
-    const int list = listOf(size);
-    if (a.free[list] && list != lastList) {
-        std::byte* const block = a.page + a.free[list];
-        a.free[list] = number16(block + 2);
-        a.loose = uint16_t(a.loose - size);
-        return take(block, size);
-    }
-    if (uint32_t(a.end - a.top) >= size) {
-        std::byte* const block = a.page + a.top;
-        a.top = uint16_t(a.top + size);
-        return take(block, size);
-    }
-    return nullptr;
 }
 
 // A part of a larger free block. Those above 66 bytes are in one list, of which
@@ -330,28 +300,20 @@ std::byte* takeCarefully(Heap& heap, uint16_t frame, uint32_t dataSize)
     return nullptr;
 }
 
-// Says whose block it is; answers the data.
-inline void* begin(std::byte* block, uint16_t kind, uint16_t frameWord)
-{
-    storeNumber<uint16_t>(block + 2, kind);
-    storeNumber<uint16_t>(block + 4, frameWord);
-    return block + blockHeader;
-}
-
 // Apart from VLHeapAlloc, so that the usual case there saves no registers.
 [[gnu::noinline]] void* allocateCarefully(Heap& heap, uint16_t frame, uint16_t kind, uint32_t size)
 {
     std::byte* const block = takeCarefully(heap, frame, size);
     if (!block)
         return nullptr;
-    void* const data = begin(block, kind, frame);
+    void* const data = beginObject(block, kind, frame);
     if (heap.noCollectDepth) {
         if (!protect(heap, AddrOf(block + 2))) {
             VLHeapFree(&heap, data);
             heap.lastError = ScriptError::NoMemory;
             return nullptr;
         }
-        begin(block, kind, frame | protectedBit);
+        beginObject(block, kind, frame | protectedBit);
     }
     return data;
 }
@@ -395,7 +357,8 @@ void endExtendedObjects(Heap& heap, uint16_t frame)
 
 void dropFrame(Heap& heap, uint16_t frame)
 {
-    releaseSlots(heap, frame);
+    if (heap.state[frame].slotNodes)
+        releaseSlots(heap, frame);
     endExtendedObjects(heap, frame);
     Arena& a = heap.arenas[frame];
     while (a.next != frame)
@@ -448,15 +411,19 @@ void* VLHeapAlloc(VALUEHEAP* clientHeap, uint16_t frame, uint16_t kind, uint32_t
 {
     Heap& heap = heapOf(clientHeap);
     assert(frame < heap.frameCount);
-    if (int64_t{size} <= heap.easySize && heap.noCollectDepth == 0) {
-        Arena& a = *heap.state[frame].current;
-        if (std::byte* const block = takeQuickly(a, blockSize(size))) {
-            a.used++;
-            heap.recent = &a;
-            return begin(block, kind, frame);
-        }
+    const bool isProtected = heap.noCollectDepth != 0;
+    VALUE unused;
+    std::byte* const data = isProtected && heap.protectedCount == heap.protectedList.size()
+        ? nullptr
+        : allocateQuickly(heap, frame, kind, size, &unused);
+    if (!data)
+        return allocateCarefully(heap, frame, kind, size);
+    heap.recent = heap.state[frame].current;
+    if (isProtected) {
+        heap.protectedList[heap.protectedCount++] = AddrOf(data - 4);
+        beginObject(data - blockHeader, kind, frame | protectedBit);
     }
-    return allocateCarefully(heap, frame, kind, size);
+    return data;
 }
 
 int VLHeapFree(VALUEHEAP* clientHeap, void* data)

@@ -16,6 +16,7 @@
 #include "base/value/inner/heap.h"
 #include "base/value/inner/kinds.h"
 #include "base/value/inner/numbers.h"
+#include "base/value/quicklists.h"
 #include "base/value/simple.h"
 #include "common/guards.h"
 #include "common/records.h"
@@ -36,6 +37,7 @@ struct [[gnu::packed, gnu::aligned(2)]] Stack {
     uint32_t count;
     Addr32 first;
     Addr32 last;
+    bool isItems;  // known to be the items of its text, one for each element
 };
 
 struct [[gnu::packed, gnu::aligned(2)]] Block {
@@ -54,10 +56,7 @@ Block* blockAt(Addr32 address) { return static_cast<Block*>(PtrOf(address)); }
 
 Stack& stackOf(ENVPACKET* packet, VALUE value) { return *reinterpret_cast<Stack*>(inHeap(packet, value)); }
 
-uint16_t frameOf(const Stack& stack)
-{
-    return loadNumber<uint16_t>(reinterpret_cast<const std::byte*>(&stack) - 2) & frameMask;
-}
+uint16_t frameOf(const Stack& stack) { return frameOfObject(&stack); }
 
 bool isStack(VALUE value) { return kindOf(value) == KindStack; }
 
@@ -84,7 +83,7 @@ Stack* newStack(ENVPACKET* packet, VALUE* out, uint16_t frame, uint32_t capacity
         VLHeapFree(packet->heap, block);
         return nullptr;
     }
-    *stack = {0, AddrOf(block), AddrOf(block)};
+    *stack = {0, AddrOf(block), AddrOf(block), false};
     return stack;
 }
 
@@ -121,6 +120,7 @@ void putOnTop(Stack& stack, Block* block, VALUE value)
 {
     block->words[block->end++] = value.word;
     stack.count++;
+    stack.isItems = false;
 }
 
 struct Place {
@@ -299,9 +299,32 @@ int push(ENVPACKET* packet, Stack& stack, VALUE value)
     }
 }
 
+// Numbers, and texts that leave each comma between the elements as it is. Their text is not too long.
+bool isItems(const VALUEHEAP* heap, Stack& stack)
+{
+    constexpr size_t longestInteger = 9;
+    size_t length = 0;
+    const auto isItem = [&](VALUE element) {
+        if (kindOf(element) != KindString) {
+            length += 1 + (kindOf(element) == KindInteger ? longestInteger : sizeof(NumberText));
+            return isNumber(element) || element == emptyValue;
+        }
+        const auto* const object = static_cast<const char*>(HeapFindObject(heap, element));
+        if (!object)
+            return false;
+        const std::string_view text(object + lengthWord, loadNumber<uint16_t>(object));
+        length += 1 + text.size();
+        return std::ranges::none_of(text, [](char c) { return c == ',' || c == '"' || c == 0; });
+    };
+    if (!stack.isItems)
+        stack.isItems = forEach(stack, isItem) && length <= longestString;
+    return stack.isItems;
+}
+
 int toString(ENVPACKET* packet, VALUE* out, VALUE value)
 {
     std::string text;
+    text.reserve(8 * std::min<size_t>(stackOf(packet, value).count, largestBlock));
     const bool done = forEachFromTop(stackOf(packet, value), [&](VALUE element) {
         if (kindOf(element) == KindString) {
             const auto* const object = static_cast<const char*>(HeapValueToPointer(packet->heap, element));
@@ -352,8 +375,16 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     const Stack& from = stackOf(packet, value);
     VALUE made;
     Stack* const stack = newStack(packet, &made, frame, from.count ? from.count : smallBlock);
-    if (!stack || !forEach(from, [&](VALUE element) { return pushOn(packet, *stack, element); }))
+    const auto add = [&](VALUE element) {
+        Block* const block = blockAt(stack->last);
+        if (kindOf(element) > KindColor || block->end == block->capacity)
+            return pushOn(packet, *stack, element) != 0;
+        putOnTop(*stack, block, element);
+        return true;
+    };
+    if (!stack || !forEach(from, add))
         return 0;
+    stack->isItems = from.isItems;
     *out = made;
     return 1;
 }
@@ -433,6 +464,44 @@ int VALUEnewSTACK(ENVPACKET* packet, VALUE* out, uint16_t count)
 
 uint32_t STACKgetSize(ENVPACKET* packet, VALUE stack) { return isStack(stack) ? stackOf(packet, stack).count : 0; }
 
+int32_t findItemCount(const VALUEHEAP* heap, VALUE list)
+{
+    auto* const stack = static_cast<Stack*>(HeapFindObject(heap, list));
+    return stack && isItems(heap, *stack) ? int32_t(stack->count) : -1;
+}
+
+int32_t findListSize(const VALUEHEAP* heap, VALUE list)
+{
+    const auto* const stack = static_cast<const Stack*>(HeapFindObject(heap, list));
+    return stack ? int32_t(stack->count) : -1;
+}
+
+VALUE findListElement(const VALUEHEAP* heap, VALUE list, uint32_t index)
+{
+    const auto* const stack = static_cast<const Stack*>(HeapFindObject(heap, list));
+    return stack && index < stack->count ? find(*stack, index).get() : emptyValue;
+}
+
+bool pushQuickly(const VALUEHEAP* heap, VALUE list, VALUE element)
+{
+    auto* const stack = static_cast<Stack*>(HeapFindObject(heap, list));
+    Block* const last = stack ? blockAt(stack->last) : nullptr;
+    if (!last || last->end >= last->capacity)
+        return false;
+    putOnTop(*stack, last, element);
+    return true;
+}
+
+VALUE popQuickly(const VALUEHEAP* heap, VALUE list)
+{
+    auto* const stack = static_cast<Stack*>(HeapFindObject(heap, list));
+    Block* const last = stack ? blockAt(stack->last) : nullptr;
+    if (!last || last->end - last->begin < 2)
+        return {};
+    stack->count--;
+    return {last->words[--last->end]};
+}
+
 int STACKelement(ENVPACKET* packet, VALUE* out, VALUE stack, uint32_t index)
 {
     *out = noValue;
@@ -450,6 +519,7 @@ int STACKsetElement(ENVPACKET* packet, VALUE stack, uint32_t index, VALUE value)
     if (!elementOf(packet, stackOf(packet, stack), &element, value))
         return 0;
     find(stackOf(packet, stack), index).set(element);
+    stackOf(packet, stack).isItems = false;
     return 1;
 }
 

@@ -11,19 +11,6 @@ namespace value {
 
 namespace {
 
-constexpr uint32_t lengthWord = 2;
-constexpr uint32_t longestString = heapObjectLimit - 4;
-
-// What stands in front of an object.
-constexpr int frameWordBefore = 2, sizeBefore = blockHeader;
-
-bool isGrowing(const std::byte* object) { return loadNumber<uint16_t>(object - frameWordBefore) & growingBit; }
-void setGrowing(std::byte* object, bool grows)
-{
-    const uint16_t frame = loadNumber<uint16_t>(object - frameWordBefore);
-    storeNumber<uint16_t>(object - frameWordBefore, uint16_t(grows ? frame | growingBit : frame & ~growingBit));
-}
-
 // Damaged code names texts in free memory, and the new one may lie there.
 void put(char* to, std::string_view text)
 {
@@ -31,7 +18,14 @@ void put(char* to, std::string_view text)
         std::memmove(to, text.data(), text.size());
 }
 
-uint32_t roomOf(const std::byte* object) { return (loadNumber<uint16_t>(object - sizeBefore) & ~1u) - blockHeader; }
+// The machine opens a handler's frame only when it must. Until then its texts lie in that of a caller.
+std::byte* newText(ENVPACKET* packet, VALUE* out, uint32_t size)
+{
+    Heap& heap = heapOf(packet->heap);
+    const uint16_t frame = std::min(packet->frame, uint16_t(heap.frameCount - 1));
+    std::byte* const object = heap.noCollectDepth ? nullptr : allocateQuickly(heap, frame, KindString, size, out);
+    return object ? object : static_cast<std::byte*>(newObject(packet, out, frame, KindString, size));
+}
 
 int toString(ENVPACKET*, VALUE* out, VALUE value)
 {
@@ -119,8 +113,7 @@ char* VALUEreserveSTRING(ENVPACKET* packet, VALUE* out, uint32_t length)
         CDBsetPLErr(packet, SeverityNumber, ScriptError::StringTooLong);
         return nullptr;
     }
-    auto* const object =
-        static_cast<std::byte*>(newObject(packet, out, packet->frame, KindString, length + lengthWord + 1));
+    std::byte* const object = newText(packet, out, length + lengthWord + 1);
     if (!object)
         return nullptr;
     storeNumber<uint16_t>(object, uint16_t(length));
@@ -141,10 +134,9 @@ char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, 
         return nullptr;
     }
     const auto size = uint32_t(lengthWord + length + 1);
-    if (!object || !isGrowing(object) || roomOf(object) < size) {
+    if (!object || !isGrowing(object) || roomOfObject(object) < size) {
         VALUE larger;
-        object = static_cast<std::byte*>(
-            newObject(packet, &larger, packet->frame, KindString, std::min(size + spare, heapObjectLimit)));
+        object = newText(packet, &larger, std::min(size + spare, heapObjectLimit));
         if (!object)
             return nullptr;
         put(reinterpret_cast<char*>(object) + lengthWord, old);

@@ -5,6 +5,7 @@
 #include "runtime/interp/inner/calls.h"
 
 #include <bit>
+#include <cmath>
 
 namespace interp {
 
@@ -46,7 +47,7 @@ struct Divide {
         return isOrdinary(quotient) && (quotient != 0 || a == 0);
     }
 };
-// These two leave fractions to their routines, which mind what was lost in rounding.
+// Where what was lost in rounding may matter, these two answer NaN and leave it to their routines.
 struct IntegerDivide {
     static bool whole(int32_t a, int32_t b, int32_t* quotient)
     {
@@ -55,10 +56,11 @@ struct IntegerDivide {
         *quotient = a / b;
         return true;
     }
-    static double real(double, double) { return 0; }
-    static bool complete(double, double, double) { return false; }
+    static double real(double a, double b);
+    static bool complete(double result, double, double) { return isOrdinary(result); }
 };
 struct Modulo : IntegerDivide {
+    static double real(double a, double b);
     // It has the sign of the divisor.
     static bool whole(int32_t a, int32_t b, int32_t* rest)
     {
@@ -82,6 +84,18 @@ inline bool equal(const Number& a, const Number& b)
 {
     return a.isWhole && b.isWhole ? a.integer() == b.integer() : a.asReal() == b.asReal();
 }
+
+// What the routines of these names answer.
+double power(double base, double exponent);
+double rounded(double number, double digits);
+double truncated(double number);
+inline double smaller(double a, double b) { return b < a ? b : a; }
+inline double larger(double a, double b) { return b > a ? b : a; }
+inline int32_t bothBits(int32_t a, int32_t b) { return a & b; }
+inline int32_t eitherBits(int32_t a, int32_t b) { return a | b; }
+inline int32_t differentBits(int32_t a, int32_t b) { return a ^ b; }
+int32_t shiftLeft(int32_t bits, int32_t count);
+int32_t shiftRight(int32_t bits, int32_t count);
 
 // What an operator can do wrong, as the texts are numbered. For functions there is
 // another error, see errors.h.

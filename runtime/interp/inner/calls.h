@@ -39,8 +39,11 @@ const Instruction* exitWithoutValue();
 // have their target in 16 bits.
 size_t join(std::span<const Instruction> code, Instruction* made);
 size_t joinObjects(std::span<const Instruction> code, Instruction* made);
-bool isJoinedJump(uint16_t op);
-// The same for a calculation, which may take several; 0: none begins here. Results on the
+// The same for the end of a loop that counts, which may take two; 0: none begins here.
+size_t joinStep(std::span<const Instruction> code, std::vector<Instruction>& made);
+// One that does the usual cases of this instruction by itself, or the same.
+Instruction specialise(Instruction);
+// The same for an expression, which may take several; 0: none begins here. Results on the
 // way need scratch places, which a handler has unless it fills its part of the stack.
 size_t joinFormula(std::span<const Instruction> code, bool hasScratch, std::vector<Instruction>& made);
 bool leavesRoomForScratch(const Code& code);
@@ -57,10 +60,8 @@ void findAppends(const Code& code, std::vector<Instruction>& instructions, std::
 // Adds the texts on top to the one in a variable.
 uint32_t* append(uint32_t* sp, Instruction, VALUE* variable);
 uint32_t* joinTexts(uint32_t* sp, Instruction);
-// The n-th item, line or word of a text that is in the heap.
+// Narrows a part of a text to its n-th item, line or word.
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number);
-// 1 or 0 when it is plain at once whether two values are the same to a script, else -1.
-int compareAtOnce(VALUE a, VALUE b);
 
 // A number of the script language: whole, or with a fraction. 16 bytes on the
 // stack and in variables.
@@ -120,6 +121,7 @@ struct Effect {
 using Literals = std::array<uint32_t, 3>;
 Effect effectOf(const uint8_t* instruction, const Literals& pushed);
 
+constexpr uint32_t machineStackBytes = 1 << 20;
 // Bytes of the lowest part of the stack that no handler may begin in.
 constexpr uint32_t reservedBytes = 40960;
 
@@ -177,19 +179,23 @@ inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
     return knownHandlers[place % std::size(knownHandlers)];
 }
 
-// The system variable that an instruction named last. All are forgotten by raising the epoch.
-struct KnownVariable {
-    const Instruction* user = nullptr;
-    uint64_t epoch = 0;
-    VALUE* value = nullptr;
-};
-extern KnownVariable knownVariables[512];
-extern uint64_t variableEpoch;
+// Instructions name a system variable by a number that its name keeps for good. 0: it has none.
+uint16_t numberOfVariable(std::string_view name);
+// Where they lie, as far as instructions have asked.
+extern VALUE* knownVariables[INT16_MAX];
+VALUE* learnVariable(uint16_t number);
+// Null: there is none of that name yet. The instruction has the place of its key in b, and the number in c.
+inline VALUE* findVariable(Instruction user)
+{
+    VALUE* const known = knownVariables[uint16_t(user.c())];
+    return known ? known : learnVariable(uint16_t(user.c()));
+}
 
-// Null: there is none of that name yet.
-VALUE* learnVariable(KnownVariable& known, const Instruction* user, const std::byte* key);
-// False: it has to be set in the usual way.
-bool replaceFraction(VALUE held, double number);
+// As the functions of quickvalues.h. False: it has to be done in the usual way.
+bool setVariable(VALUE* variable, VALUE value);
+bool setVariable(VALUE* variable, double number);
+// When the variable holds the text at that address, of which the stack knows only above `rest`.
+bool appendToVariable(VALUE* variable, Addr32 text, std::string_view more, const uint32_t* rest);
 
 // Scripts hold `self` and `target` through slots of their heap. When these get no lasting
 // ones, handlers that call each other share those of the first: its frame outlives theirs.

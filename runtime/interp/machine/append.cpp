@@ -7,7 +7,7 @@
 // grows too.
 
 #include "base/value/convert.h"
-#include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/quickvalues.h"
 
 #include <algorithm>
 #include <bitset>
@@ -218,19 +218,43 @@ private:
     std::span<const uint16_t> places_;
 };
 
-// Behind any address of the region there is a NUL sooner or later.
 std::string_view textAt(Addr32 address)
 {
-    if (address < slotBytes)
-        return {};
-    const auto* const text = reinterpret_cast<const char*>(regionBase + address);
-    return {text, strnlen(text, slotBytes)};
+    const char* const text = charactersAt(address);
+    // Single characters are the pieces of many texts.
+    return {text, !text[0] ? 0 : !text[1] ? 1 : strnlen(text, slotBytes)};
+}
+
+char* put(char* to, std::string_view piece)
+{
+    if (piece.size() == 1)
+        *to = piece[0];
+    else if (!piece.empty())
+        std::memmove(to, piece.data(), piece.size());
+    return to + piece.size();
+}
+
+// Behind the characters that a text in the heap has, for which it has room. A piece may be the text itself.
+void addTo(char* object, std::string_view first, std::string_view second)
+{
+    char* const characters = object + value::lengthWord;
+    char* const end = put(put(characters + load<uint16_t>(object), first), second);
+    *end = 0;
+    store(object, uint16_t(end - characters));
+}
+
+bool growsBy(const char* object, size_t bytes)
+{
+    const size_t length = object ? load<uint16_t>(object) + bytes : 0;
+    return object && value::isGrowing(object) && value::lengthWord + length < value::roomOfObject(object) && length <= value::longestString;
 }
 
 }
 
 void findAppends(const Code& code, std::vector<Instruction>& instructions, std::span<const uint16_t> places)
 {
+    if (!joinsInstructions)
+        return;
     Pushed pushed(code, instructions, places);
     for (Instruction& instruction : instructions)
         if (instruction.op == OP_JOIN_TEXTS)
@@ -262,6 +286,10 @@ uint32_t* append(uint32_t* sp, Instruction i, VALUE* variable)
 {
     Environment& env = environment;
     const std::string_view second = textAt(sp[0]), first = i.b() == 2 ? textAt(sp[1]) : std::string_view();
+    if (char* const object = findText(*variable); growsBy(object, first.size() + second.size())) {
+        addTo(object, first, second);
+        return sp + i.b() + i.c();
+    }
     const auto add = [&] {
         return VALUEappendSTRING(&env, variable, first, second, VALUEstringLENGTHex(&env, *variable) + 2 * spareOfJoin);
     };
@@ -279,13 +307,26 @@ uint32_t* joinTexts(uint32_t* sp, Instruction i)
 {
     Environment& env = environment;
     const std::string_view second = textAt(sp[0]);
-    const bool isDone = !(i.a & JoinHalfDone), isOnto = i.a & JoinOnto;
-    VALUE joined = isOnto ? HeapPointerToValue(env.heap, PtrOf(sp[1] - 2)) : emptyValue;
-    const char* const text =
-        VALUEappendSTRING(&env, &joined, isOnto ? std::string_view() : textAt(sp[1]), second, isDone ? 0 : spareOfJoin);
-    if (!text)
-        return nullptr;
-    *++sp = !isDone ? AddrOf(text) : *text ? joined.word : emptyValue.word;
+    const bool isDone = !(i.a & JoinHalfDone);
+    VALUE joined = i.a & JoinOnto ? HeapPointerToValue(env.heap, PtrOf(sp[1] - value::lengthWord)) : emptyValue;
+    char* object = findText(joined);
+    if (growsBy(object, second.size())) {
+        addTo(object, {}, second);
+    } else {
+        const std::string_view first = textAt(sp[1]);
+        const size_t length = first.size() + second.size();
+        const size_t size = value::lengthWord + length + 1 + (isDone ? 0 : spareOfJoin + length / 2);
+        if (length <= value::longestString)
+            object = reinterpret_cast<char*>(newObjectIn(newestFrame(), KindString, uint32_t(std::min<size_t>(size, heapObjectLimit)), &joined));
+        if (length > value::longestString || !object) {
+            raiseError(SeverityNumber, length > value::longestString ? ScriptError::StringTooLong : ScriptError::NoMemory);
+            return nullptr;
+        }
+        store(object, uint16_t{0});
+        addTo(object, first, second);
+    }
+    value::setGrowing(object, !isDone);
+    *++sp = !isDone ? AddrOf(object) + value::lengthWord : load<uint16_t>(object) ? joined.word : emptyValue.word;
     return sp;
 }
 

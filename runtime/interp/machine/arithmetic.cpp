@@ -29,6 +29,39 @@ double checked(double result)
     return result;
 }
 
+double IntegerDivide::real(double a, double b)
+{
+    const double ratio = a / b;
+    if (!(std::fabs(ratio) < 1e15) || !Divide::complete(ratio, a, b))
+        return NAN;
+    const auto whole = double(int64_t(ratio));
+    return std::fabs(ratio - whole) + 1e-15 >= 1 ? NAN : std::copysign(whole, ratio);
+}
+
+double Modulo::real(double a, double b)
+{
+    const double ratio = a / b;
+    if (!(std::fabs(ratio) < 1e15))
+        return NAN;
+    const auto cut = double(int64_t(ratio));
+    const double rest = a - (cut > ratio ? cut - 1 : cut) * b;
+    // More than the routine takes for nothing, at either end.
+    const double margin = std::fabs(ratio) * 2e-14 * std::max(1.0, std::fabs(b)), part = b < 0 ? -rest : rest;
+    return rest == 0 || (part > margin && std::fabs(b) - part > margin) ? rest : NAN;
+}
+
+double power(double base, double exponent) { return exponent == 2 ? base * base : std::pow(base, exponent); }
+
+// A count below 0 shifts the other way.
+int32_t shiftLeft(int32_t bits, int32_t count)
+{
+    return count < 0 ? bits >> (-uint32_t(count) & 31) : int32_t(uint32_t(bits) << (count & 31));
+}
+int32_t shiftRight(int32_t bits, int32_t count)
+{
+    return count < 0 ? int32_t(uint32_t(bits) << (-uint32_t(count) & 31)) : bits >> (count & 31);
+}
+
 namespace {
 
 // Results look like the first operand.
@@ -111,9 +144,9 @@ Number modulo(Number divisor, Number number)
     return like(number, Number::of(report(rest, a, b)));
 }
 
-Number power(Number exponent, Number base)
+Number checkedPower(Number exponent, Number base)
 {
-    const double a = base.asReal(), b = exponent.asReal(), result = std::pow(a, b);
+    const double a = base.asReal(), b = exponent.asReal(), result = power(a, b);
     if (std::isfinite(a) && std::isfinite(b)) {
         if (std::isnan(result))
             raiseMathError(MathFaultKind::Domain, "pow", a, b);
@@ -147,22 +180,6 @@ template<int32_t (*combine)(int32_t, int32_t)> Number onBits(Number b, Number a)
     return like(a, Number::of(combine(bitsOf(a), bitsOf(b))));
 }
 
-int32_t both(int32_t a, int32_t b) { return a & b; }
-int32_t either(int32_t a, int32_t b) { return a | b; }
-int32_t different(int32_t a, int32_t b) { return a ^ b; }
-int32_t shiftedLeft(int32_t bits, int32_t count) { return int32_t(uint32_t(bits) << (count & 31)); }
-int32_t shiftedRight(int32_t bits, int32_t count) { return bits >> (count & 31); }
-
-// A count below 0 shifts the other way.
-int32_t shiftLeft(int32_t bits, int32_t count)
-{
-    return count < 0 ? shiftedRight(bits, int32_t(-uint32_t(count))) : shiftedLeft(bits, count);
-}
-int32_t shiftRight(int32_t bits, int32_t count)
-{
-    return count < 0 ? shiftedLeft(bits, int32_t(-uint32_t(count))) : shiftedRight(bits, count);
-}
-
 Number bitNot(Number number) { return like(number, Number::of(~bitsOf(number))); }
 
 template<bool (*compare)(const Number&, const Number&)> bool compareNumbers(Number b, Number a)
@@ -185,13 +202,13 @@ BUILTIN(Multiply, calculate<Multiply>)
 BUILTIN(Divide, divide)
 BUILTIN(IntegerDivide, integerDivide)
 BUILTIN(Modulo, modulo)
-BUILTIN(Power, power)
+BUILTIN(Power, checkedPower)
 BUILTIN(Increment, increment)
 BUILTIN(Decrement, decrement)
 BUILTIN(AddLongs, addLongs)
-BUILTIN(BitAnd, onBits<both>)
-BUILTIN(BitOr, onBits<either>)
-BUILTIN(BitXor, onBits<different>)
+BUILTIN(BitAnd, onBits<bothBits>)
+BUILTIN(BitOr, onBits<eitherBits>)
+BUILTIN(BitXor, onBits<differentBits>)
 BUILTIN(BitShiftLeft, onBits<shiftLeft>)
 BUILTIN(BitShiftRight, onBits<shiftRight>)
 BUILTIN(BitNot, bitNot)

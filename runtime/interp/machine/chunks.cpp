@@ -47,43 +47,35 @@ bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
 
 // Scripts ask for item 1, item 2, item 3 ... of a text. While no memory of the heap
 // is used again, a text in it begins as it did, and the search goes on from there.
-struct {
+struct LastChunk {
     Addr32 source = 0;
     uint32_t reuses = 0;
-    uint16_t type = 0, number = 0, start = 0;
-} lastChunk;
+    uint16_t number = 0, start = 0;
+};
+LastChunk lastChunks[ChunkWord + 1];
 
-constexpr bool ends(uint16_t type, char c)
-{
-    return type == ChunkItem ? c == ',' : c == ' ' || c == '\t' || c == '\r' || c == '\n';
-}
+constexpr bool isBlank(char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; }
 
-// The item or word behind the one with which the text begins. False: the search for
-// longer ones has to tell.
-bool findNextShort(uint16_t type, std::string_view text, uint16_t* start, uint16_t* length)
+// An item or word near the beginning of the text. False: the search for longer ones has to tell.
+bool findNear(uint16_t type, std::string_view text, uint16_t number, CHUNKFOUND* found)
 {
-    constexpr size_t shortEnough = 40;
-    if (type != ChunkItem && type != ChunkWord)
+    constexpr size_t nearBytes = 48, nearChunks = 4;
+    if ((type != ChunkItem && type != ChunkWord) || number > nearChunks || text.empty())
         return false;
-    size_t at = 0;
-    const size_t limit = std::min(text.size(), shortEnough);
-    const auto skip = [&] {
-        while (at < limit && !ends(type, text[at]) && text[at] != '"')
+    const size_t limit = std::min(text.size(), nearBytes);
+    for (size_t at = 0;; at++) {
+        while (type == ChunkWord && at < limit && isBlank(text[at]))
             at++;
-        return at == text.size() || (at < limit && text[at] != '"');
-    };
-    if (!skip())
-        return false;
-    do
-        at++;
-    while (type == ChunkWord && at < limit && ends(type, text[at]));
-    if (at >= limit)
-        return false;
-    *start = uint16_t(at);
-    if (!skip())
-        return false;
-    *length = uint16_t(at - *start);
-    return true;
+        const size_t start = at;
+        while (at < limit && (uint8_t(text[at]) > ',' || (text[at] != '"' && text[at] && (type == ChunkItem ? text[at] != ',' : !isBlank(text[at])))))
+            at++;
+        if (at < limit ? text[at] == '"' || text[at] == 0 : at < text.size() || number > 1 || at == start)
+            return false;
+        if (--number == 0) {
+            *found = {.found = 1, .start = uint16_t(start), .length = uint16_t(at - start)};
+            return true;
+        }
+    }
 }
 
 bool isInHeap(Addr32 address)
@@ -101,29 +93,19 @@ bool isPlace(uint16_t ordinal)
     return false;
 }
 
-VALUE newText(std::string_view text)
-{
-    VALUE value;
-    newString(&environment, &value, text);
-    return value;
-}
-
 }
 
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
 {
-    auto& last = lastChunk;
+    LastChunk& last = lastChunks[type];
     const uint32_t reuses = environment.heap->reuses;
-    const bool isKnown = record->source == last.source && record->start == 0 && type == last.type
-        && number >= last.number && reuses == last.reuses && last.start < record->length;
+    const bool isKnown = record->source == last.source && record->start == 0 && number >= last.number && reuses == last.reuses && last.start < record->length;
     const uint16_t skipped = isKnown ? last.start : uint16_t{0};
     const std::string_view part = partOf(*record).substr(skipped);
     CHUNKFOUND found;
-    if (isKnown && number == last.number + 1 && findNextShort(type, part, &found.start, &found.length))
-        found.found = 1;
-    else
-        CdbCHUNKfind(type, uint16_t(isKnown ? number - last.number + 1 : number), 0, part.data(), uint16_t(part.size()),
-                     &found);
+    const auto wanted = uint16_t(isKnown ? number - last.number + 1 : number);
+    if (!findNear(type, part, wanted, &found))
+        CdbCHUNKfind(type, wanted, 0, part.data(), uint16_t(part.size()), &found);
     const bool isWhole = record->start == 0;
     record->type = type;
     record->found = found.found;
@@ -131,7 +113,7 @@ void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
     record->length = found.length;
     record->missing = found.missing;
     if (found.found && isWhole && isInHeap(record->source))
-        last = {record->source, reuses, type, number, record->start};
+        last = {record->source, reuses, number, record->start};
 }
 
 uint32_t* chunk(uint32_t* sp, Instruction i)
@@ -156,7 +138,8 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         return environment.severity ? nullptr : putRecord(sp - recordWords, record);
     }
     case OP_STRING_OF_TEXT: {
-        const VALUE text = newText(partOf(recordAt(sp)));
+        VALUE text;
+        newString(&environment, &text, partOf(recordAt(sp)));
         sp += recordWords - 1;
         *sp = text.word;
         return environment.severity ? nullptr : sp;

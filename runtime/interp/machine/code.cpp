@@ -49,6 +49,9 @@ std::span<const uint8_t> bytesAt(Addr32 address)
 // Routines that the machine has instructions for.
 uint16_t ownInstruction(uint16_t routine)
 {
+    // Loops end at the largest long only by these.
+    if (!joinsInstructions && Routine(routine) != Routine::AddLongs && Routine(routine) != Routine::LongStepReaches)
+        return 0;
     switch (Routine(routine)) {
     case Routine::Add:
         return OP_ADD;
@@ -91,6 +94,16 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_VALUES_DIFFER;
     case Routine::Concatenate:
         return OP_JOIN_TEXTS;
+    case Routine::IsEmpty:
+        return OP_IS_EMPTY;
+    case Routine::IsNotEmpty:
+        return OP_IS_NOT_EMPTY;
+    case Routine::PushItem:
+        return OP_PUSH_ITEM;
+    case Routine::PopItem:
+        return OP_POP_ITEM;
+    case Routine::StackItemGet:
+        return OP_LIST_ITEM;
     case Routine::ArrayGetWord:
         return OP_GET_WORD;
     case Routine::ArrayGetDword:
@@ -110,6 +123,35 @@ uint16_t ownInstruction(uint16_t routine)
     default:
         return 0;
     }
+}
+
+// Where the characters of the name lie that an instruction has behind the code; 0: it has none.
+uint32_t placeOfName(const uint8_t* code, uint32_t at)
+{
+    constexpr uint32_t keyHead = 6, hash = 2;
+    const auto behind = [&](uint32_t operand) { return at + operand + 2 + loadNumber<uint16_t>(code + at + operand); };
+    switch (opcodes[code[at]].operands) {
+    case Operands::FrameAndName:
+        return behind(3) + keyHead;
+    case Operands::FrameOffsetAndName:
+        return behind(5) + keyHead;
+    case Operands::NameAndMode:
+    case Operands::NameModeAndBytes:
+        return behind(1) + hash;
+    default:
+        return 0;
+    }
+}
+
+std::string_view nameAt(const uint8_t* code, uint32_t place) { return reinterpret_cast<const char*>(code) + place; }
+
+size_t lengthWithNames(std::span<const uint8_t> bytes, const CheckedCode& checked)
+{
+    size_t length = checked.length();
+    for (uint32_t at = 0; at < checked.length(); at++)
+        if (const uint32_t name = checked.startsAt(at) ? placeOfName(bytes.data(), at) : 0)
+            length = std::max(length, name + nameAt(bytes.data(), name).size() + 1);
+    return length;
 }
 
 // Jumps keep the place of their target until all instructions are made.
@@ -158,7 +200,8 @@ Instruction translateOne(const uint8_t* code, uint16_t at)
         break;
     case Operands::FrameAndName:
         made.a = int16_t(word(0));
-        made.value = at + 5 + word(2);
+        made.value = Instruction::pair(at + 5 + word(2),
+                                       joinsInstructions ? numberOfVariable(nameAt(code, placeOfName(code, at))) : 0);
         break;
     case Operands::FrameOffsetAndName:
         made.a = int16_t(word(0));
@@ -200,38 +243,75 @@ bool isJump(uint16_t op) { return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) ||
 // Most likely.
 bool endsStatement(uint16_t op)
 {
-    return op == OP_STORE_LOCAL128 || op == OP_STORE_LOCAL_VALUE || op == OP_STORE_SYSVAR || op == OP_JUMP_IF_FALSE;
+    return op == OP_STORE_LOCAL128 || op == OP_STORE_LOCAL_VALUE || op == OP_STORE_SYSVAR || op == OP_JUMP_IF_FALSE
+        || op == OP_STORE_LOCAL32 || op == OP_SET_VALUE || op == OP_CALL_LOCAL;
 }
 
 // Whichever way takes more of the instructions.
 size_t joinFirst(std::span<const Instruction> code, bool hasScratch, std::vector<Instruction>& made)
 {
+    if (const size_t ofStep = joinStep(code, made))
+        return ofStep;
     Instruction single = code[0];
     const size_t used = join(code, &single), before = made.size();
     if (const size_t ofFormula = joinFormula(code, hasScratch, made); ofFormula > used)
         return ofFormula;
     made.resize(before);
-    made.push_back(single);
+    if (single.op != OP_NOTHING)
+        made.push_back(used == 1 ? specialise(single) : single);
     return used;
+}
+
+// A loop goes back to its test, which jumps out. With a copy of the test at its end, each round has one jump less.
+// False: there is no formula that decides.
+bool repeatTest(Code& code, size_t first)
+{
+    std::vector<Instruction>& made = code.instructions;
+    size_t last = first;
+    while (last + 1 < made.size() && code.places[last + 1] == code.places[first])
+        last++;
+    if (last + 1 >= made.size() || made[last].op < firstJumping || made.size() + (last - first) >= 0x4000)
+        return false;
+    const Instruction test = made[last];
+    for (size_t i = first; i < last; i++)
+        made.push_back(Instruction(made[i]));
+    made.push_back({contraryOf(test.op), test.a, Instruction::pair(test.b(), code.places[last + 1])});
+    code.places.resize(made.size(), uint16_t(code.places[first]));
+    made.push_back({OP_JUMP, 0, uint16_t(test.c())});
+    return true;
 }
 
 enum class Form { Joined, Plain };
 
+// The bytes are the code with its names.
 std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, const CheckedCode& checked, Form form)
 {
     auto code = std::make_unique<Code>();
     code->address = address;
     code->bytes.assign(bytes.begin(), bytes.begin() + checked.length());
+    code->named.assign(bytes.begin(), bytes.end());
     code->checked = checked;
     std::vector<Instruction> plain;
     std::vector<uint16_t> places;
     for (uint32_t at = 0; at < checked.length(); at++)
         if (checked.startsAt(at)) {
             places.push_back(uint16_t(at));
-            plain.push_back(translateOne(code->bytes.data(), uint16_t(at)));
+            plain.push_back(translateOne(bytes.data(), uint16_t(at)));
         }
 
+    const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
     findAppends(*code, plain, places);
+
+    // A list that was just made needs no copy, and a text is none.
+    for (size_t i = 1; i < plain.size() && joinsInstructions; i++) {
+        const Instruction& maker = plain[i - 1];
+        if (isTarget(i) || (maker.op != OP_JOIN_TEXTS && (maker.op != OP_CALL_FUNCTION_B || maker.value != int(Routine::ListFromValues))))
+            continue;
+        if (plain[i].op == OP_COPY_IF_SHARED)
+            plain[i].op = OP_NOTHING;
+        else if (plain[i].op == OP_STORE_LOCAL_VALUE)
+            plain[i].op = OP_STORE_LOCAL32;
+    }
 
     // A jump to the end of the handler ends it.
     for (Instruction& jump : plain)
@@ -241,10 +321,9 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
 
     code->index.assign(checked.length(), Code::none);
     std::vector<uint16_t> targets = code->index;  // where jumps to a place go
-    // Joined jumps reach 32768 instructions.
-    const bool joins = form == Form::Joined && joinsInstructions && plain.size() < 0x8000;
+    // Joined jumps reach 32768 instructions, and tests are repeated in the first half of these.
+    const bool joins = form == Form::Joined && joinsInstructions && plain.size() < 0x4000;
     const bool hasScratch = joins && leavesRoomForScratch(*code);
-    const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
     std::vector<Instruction>& made = code->instructions;
     for (size_t i = 0, end = 0; i < plain.size();) {
         targets[places[i]] = uint16_t(made.size());
@@ -255,10 +334,13 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         for (end = std::max(end, i + 1); end < plain.size() && !isTarget(end);)
             end++;
         size_t used = 1;
-        if (joins)
+        // What follows a call tells where its caller stands.
+        const bool goesBack = plain[i].op == OP_JUMP && plain[i].value < places[i] && plain[i - 1].op != OP_CALL_LOCAL
+            && plain[i - 1].op != OP_CALL_LOCAL_WITH_ARGS && plain[i - 1].op != OP_SEND_ACCESSOR;
+        if (!joins)
+            made.push_back(joinsInstructions ? specialise(plain[i]) : plain[i]);
+        else if (!goesBack || !repeatTest(*code, targets[size_t(plain[i].value)]))
             used = joinFirst({&plain[i], end - i}, hasScratch, made);
-        else
-            made.push_back(plain[i]);
         code->places.resize(made.size(), places[i]);
         i += used;
     }
@@ -279,7 +361,7 @@ std::unique_ptr<Code> translateAll(Addr32 address)
     const Result<CheckedCode> checked = checkCode(bytes, origin);
     if (!checked)
         return nullptr;
-    return build(address, bytes, *checked, Form::Joined);
+    return build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
 }
 
 auto holderOf(Addr32 address)
@@ -310,11 +392,7 @@ Code* keep(std::unique_ptr<Code> code)
     return entry.get();
 }
 
-void forgetWhatInstructionsKnow()
-{
-    handlerGeneration++;
-    variableEpoch++;
-}
+void forgetWhatInstructionsKnow() { handlerGeneration++; }
 
 // Forgets what was not used lately and is not running.
 void clean()
@@ -341,10 +419,10 @@ void clean()
 }
 
 #ifdef __SANITIZE_ADDRESS__
-[[gnu::no_sanitize_address]] bool isUnchanged(const Code& code)
+[[gnu::no_sanitize_address]] bool liesAt(Addr32 address, std::span<const uint8_t> bytes)
 {
-    const volatile uint8_t* there = reinterpret_cast<const uint8_t*>(regionBase) + code.address;
-    for (const uint8_t byte : code.bytes)
+    const volatile uint8_t* there = reinterpret_cast<const uint8_t*>(regionBase) + address;
+    for (const uint8_t byte : bytes)
         if (*there++ != byte)
             return false;
     return true;
@@ -357,7 +435,7 @@ Code* translate(Addr32 address)
         return nullptr;
     const auto known = codes.find(address);
     Code* code = known == codes.end() ? nullptr : known->second.get();
-    if (!code || !InRegion(address, code->bytes.size()) || !isUnchanged(*code)) {
+    if (!code || !InRegion(address, code->named.size()) || !liesAt(address, code->named)) {
         if (codes.size() + replaced.size() > cleanAt)
             clean();
         std::unique_ptr<Code> made = translateAll(address);
@@ -372,7 +450,7 @@ Code* translate(Addr32 address)
 Place plainPlace(Code& code, uint32_t place)
 {
     if (!code.plain) {
-        code.plain = build(code.address, code.bytes, code.checked, Form::Plain);
+        code.plain = build(code.address, code.named, code.checked, Form::Plain);
         code.plain->joined = &code;
     }
     return {code.plain.get(), code.plain->at(place)};
@@ -392,7 +470,7 @@ Place findPlace(Addr32 address)
     if (runningCode && runningCode->contains(address))
         return placeIn(*runningCode, address - runningCode->address);
     const auto holder = holderOf(address);
-    if (holder == codes.end() || !isUnchanged(*holder->second))
+    if (holder == codes.end() || !liesAt(holder->first, holder->second->bytes))
         return {};
     return placeIn(*holder->second, address - holder->first);
 }
@@ -495,8 +573,6 @@ bool makeOwnCode()
     add(OP_PROPERTY_REQUEST, 0);
     code.address = uint32_t{ownSlot} << 16;
     std::memcpy(PtrOf(code.address), code.bytes.data(), code.bytes.size());
-    for (unsigned letter = 0; letter < 256; letter++)
-        storeNumber<uint16_t>(PtrOf(textOfLetter(uint8_t(letter))), uint16_t(letter));
     return true;
 }
 

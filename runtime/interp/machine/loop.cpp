@@ -1,7 +1,7 @@
 // The loop that runs compiled scripts.
 //
 // Registers: `ip` the instruction, `sp` the top of the stack, `fp` the frame,
-// `code` what `ip` lies in. Native code never sees them; save() writes down what
+// `code` what `ip` lies in. Native code never sees them; SAVE() writes down what
 // it may ask for.
 //
 // No instruction tests its addresses, and yet damaged code stays in the stack:
@@ -11,23 +11,20 @@
 //   compared with the bounds.
 // - Returning uses what calls.h keeps, not the addresses on the stack.
 
-#include "base/value/array.h"
+#include "base/value/quicklists.h"
 #include "base/value/simple.h"
-#include "common/guards.h"
-#include "common/poison.h"
 #include "pcode/routinecalls.h"
-#include "runtime/interp/inner/arithmetic.h"
+#include "runtime/interp/inner/operands.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/interp/variables.h"
 
 #include <charconv>
-#include <cmath>
 
-// With the sanitizer's checks in each copy, the loop would take minutes to compile.
-#ifdef VELLUMIA_ASAN
-#define IN_THE_LOOP [[gnu::noinline]]
+// In a function of this size the compiler would keep them in memory.
+#if defined(__x86_64__) && !defined(__clang__) && !defined(VELLUMIA_ASAN)
+#define IN_REGISTER(declaration, name) register declaration asm(name)
 #else
-#define IN_THE_LOOP [[gnu::always_inline]] inline
+#define IN_REGISTER(declaration, name) declaration
 #endif
 
 using namespace pcode;
@@ -41,20 +38,13 @@ SharedSlot sharedSlots[2];
 uint16_t sharedLevel = 0;
 Code* runningCode = nullptr;
 double floatingResult = 0;
+Level levels[heapFrames];
 static uint32_t briefText = 0;
 
 namespace {
 
-// Handlers that are running, by level. Most end without ever using their frame
-// in the heap, so it is made when the first native code runs under them.
-struct Level {
-    Addr32 owner = 0;
-    uint32_t callerFrame = 0;
-    uint8_t runMode = 0;  // how the machine was dispatching when it began
-};
-Level levels[heapFrames];
-
-void openFrames(uint16_t upTo)
+// The frames in the heap of handlers that have run without one so far.
+[[gnu::noinline]] void openFrames(uint16_t upTo)
 {
     VALUEHEAP* const heap = environment.heap;
     while (heap->frameCount <= upTo) {
@@ -67,30 +57,16 @@ void openFrames(uint16_t upTo)
     }
 }
 
-template<class T> inline T load(const void* from)
+// What native code may ask for, and the frames up to a level.
+IN_THE_LOOP void tell(uint16_t level, Code* code, const Instruction* ip, uint32_t* sp, const uint8_t* fp)
 {
-    T value;
-    std::memcpy(static_cast<void*>(&value), from, sizeof value);
-    return value;
-}
-
-template<class T> inline void store(void* to, T value) { std::memcpy(to, &value, sizeof value); }
-
-// Numbers move in two halves: reading at once what was just written in pieces makes the processor wait.
-template<> inline Number load<Number>(const void* from)
-{
-    Number number;
-    number.isWhole = load<uint32_t>(from);
-    number.whole = load<int64_t>(static_cast<const std::byte*>(from) + 8);
-    return number;
-}
-
-inline void store(void* to, const Number& number)
-{
-    int64_t half = number.whole;
-    asm("" : "+r"(half));  // or the compiler joins them again
-    store(to, uint64_t{number.isWhole});
-    store(static_cast<std::byte*>(to) + 8, half);
+    Environment& env = environment;
+    if (env.heap->frameCount <= level) [[unlikely]]
+        openFrames(level);
+    env.position = code->addressOf(ip);
+    env.framePointer = AddrOf(fp);
+    env.stack = sp;
+    runningCode = code;
 }
 
 // Room in a record that a frame variable points to. Scripts may only name
@@ -116,10 +92,10 @@ bool copyOwned(uint32_t* word, uint16_t frame)
 }
 
 // Somebody else will hold the text of a variable too. Its place may also hold a number.
-void share(Environment& env, VALUE value)
+inline void share(VALUE value)
 {
-    if (kindOf(value) == KindString && HeapValidateValue(env.heap, value))
-        VALUEshareSTRING(&env, value);
+    if (char* const text = findText(value); text && value::isGrowing(text) && HeapValidateValue(environment.heap, value))
+        value::setGrowing(text, false);
 }
 
 constexpr bool isStack(uint32_t word) { return word >> 26 == KindStack; }
@@ -156,94 +132,39 @@ void lowerIdleLevel()
         environment.idleLevel--;
 }
 
-// Arithmetic as far as there is nothing to report. The routines do the rest.
-
-template<class Op> IN_THE_LOOP bool compute(const Number& a, const Number& b, Number* result)
+// The indexes of an element, whose number lies here and they under it. 0: there are more than two.
+inline uint32_t indexesAt(const uint32_t* count)
 {
-    if (int32_t whole; a.isWhole && b.isWhole && Op::whole(a.integer(), b.integer(), &whole)) [[likely]] {
-        *result = Number::of(whole);
-        return true;
-    }
-    const double x = a.asReal(), y = b.asReal(), real = Op::real(x, y);
-    *result = Number::of(real);
-    return Op::complete(real, x, y);
+    return uint8_t(*count) == 1 ? uint16_t(count[1]) : uint8_t(*count) == 2 ? uint16_t(count[1]) | count[2] << 16 : 0;
 }
 
-template<class Op> IN_THE_LOOP bool compute(const Number& a, const Number& b, void* to)
+// Whether nothing comes behind a part of a text, and nothing is missing in front of it.
+inline bool isAtEnd(const CHUNKRECORD& part)
 {
-    Number result;
-    const bool isDone = compute<Op>(a, b, &result);
-    if (isDone)
-        store(to, result);
-    return isDone;
+    return part.source >= slotBytes && !part.missing && *charactersAt(part.source + part.start + part.length) == 0;
 }
 
-// 0 when it is none.
-inline uint32_t wholeOf(const Number& number) { return number.isWhole ? uint32_t(number.integer()) : 0; }
-
-inline bool areComparable(const Number& a, const Number& b)
+// A native whole number, by the sizes and the check of its conversion.
+inline int64_t nativeWhole(uint32_t word, Instruction conversion)
 {
-    return (a.isWhole && b.isWhole) || (isOrdinary(a.asReal()) && isOrdinary(b.asReal()));
+    const bool hasSign = conversion.value & signedSource;
+    if (conversion.a < longToWord)
+        return hasSign ? int64_t{int16_t(word)} : int64_t{uint16_t(word)};
+    return hasSign ? int64_t{int32_t(word)} : int64_t{word};
 }
 
-// Values that lie in their word alone.
-constexpr bool isPlain(uint32_t value) { return value >> 26 <= KindColor || value >> 26 == KindKeyword; }
-
-// A text in the heap, its length first. Null: the value is none, or leads nowhere.
-// Whoever follows such a value may end the run, so the loop leaves that to others:
-// its registers would not survive it.
-inline const char* findText(const Environment& env, VALUE value)
+// What routines make stays until they return. Between them the machine has no section open.
+inline uint32_t enterSection(VALUEHEAP* heap)
 {
-    return kindOf(value) == KindString ? static_cast<const char*>(HeapFindObject(env.heap, value)) : nullptr;
+    heap->noCollectDepth++;
+    return heap->protectedCount;
 }
-
-// The element of an array on top of the stack, whose number of indexes lies at
-// the given word; null when finding it takes more. Most arrays have one index.
-inline std::byte* elementAt(const Environment& env, const uint32_t* sp, uint32_t countAt, uint32_t bytes)
+inline void leaveSection(VALUEHEAP* heap, uint32_t count)
 {
-    const uint32_t count = uint8_t(sp[countAt]);
-    const uint16_t indexes[] = {uint16_t(sp[countAt + 1]), uint16_t(sp[countAt + 2])};
-    return count >= 1 && count <= 2 ? findArrayElement(&env, {*sp}, bytes, uint16_t(count), indexes) : nullptr;
-}
-
-// Of an array in which an element was found.
-inline bool holdsValues(const Environment& env, uint32_t array)
-{
-    return reinterpret_cast<const ARRAYHEAD*>(regionBase + HeapValueToAddress(env.heap, {array}))->valueElements;
-}
-
-constexpr char folded(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-
-// Without regard to the case of English letters; 0 is the empty text. Behind any
-// address of the region there is a NUL sooner or later.
-inline bool areEqualTexts(Addr32 first, Addr32 second)
-{
-    const auto* a =
-        reinterpret_cast<const char*>(first < slotBytes ? regionBase + textOfLetter(0) : regionBase + first);
-    const auto* b =
-        reinterpret_cast<const char*>(second < slotBytes ? regionBase + textOfLetter(0) : regionBase + second);
-    while (folded(*a) == folded(*b)) {
-        if (*a == 0)
-            return true;
-        ++a;
-        ++b;
-    }
-    return false;
-}
-
-// Whether a text is a literal of the code; -1 when both may be numbers. A literal
-// without digits is none.
-inline int isLiteral(std::string_view text, Addr32 address)
-{
-    const auto* const literal = reinterpret_cast<const char*>(regionBase + address);
-    bool same = true;
-    size_t length = 0;
-    for (; literal[length]; length++) {
-        if (uint8_t(literal[length] - '0') <= 9)
-            return -1;
-        same = same && length < text.size() && folded(literal[length]) == folded(text[length]);
-    }
-    return same && length == text.size();
+    if (heap->protectedCount == count && heap->noCollectDepth)
+        heap->noCollectDepth--;
+    else
+        HeapLeaveCritSect(heap, count);
 }
 
 // `self` or `target` as scripts have it, when no slot has to be made for it; else {}.
@@ -257,43 +178,8 @@ inline VALUE valueOf(const Environment& env, unsigned which, VALUE object)
     return shared.reference == object && isFilled(env.heap, shared) ? shared.value : VALUE();
 }
 
-// Native conversions between whole numbers that fit, or null. convertNative tells
-// what the operands mean.
-inline uint32_t* convertWhole(uint32_t* sp, Instruction i)
-{
-    switch (i.a) {
-    case numberToWord:
-    case numberToLong: {
-        const Number number = load<Number>(sp);
-        int32_t whole = number.integer();
-        if (!number.isWhole) {
-            whole = std::abs(number.real()) < 0x7FFFFFFF ? int32_t(number.real()) : 0;
-            if (whole != number.real())
-                return nullptr;
-        }
-        // Fits every type; or one that is as long and has a sign.
-        const bool positive = (i.value & 3) == 2;
-        if (uint32_t(whole - positive) >= 0x7FFF && (i.a == numberToWord || i.value != 0x83))
-            return nullptr;
-        sp += 3;
-        *sp = uint32_t(whole);
-        return sp;
-    }
-    case longToNumber:
-    case wordToNumber: {
-        const int32_t whole = i.a == longToNumber ? int32_t(*sp) : i.value & 0x80 ? int16_t(*sp) : uint16_t(*sp);
-        if (whole < 0 && !(i.value & 0x80))
-            return nullptr;
-        sp -= 3;
-        store(sp, Number::of(whole));
-        return sp;
-    }
-    default:
-        return nullptr;
-    }
-}
-
 // A loop's counter that would leave 32 bits stays where it is, and the test that follows ends the loop.
+// Only plain instructions mind this.
 bool counterIsAtEnd = false;
 
 inline uint32_t countOn(uint32_t counter, uint32_t by)
@@ -306,123 +192,33 @@ inline uint32_t countOn(uint32_t counter, uint32_t by)
 
 inline bool goesOn(bool isWithinBound) { return !std::exchange(counterIsAtEnd, false) && isWithinBound; }
 
-constexpr bool isSmall(int32_t number) { return number << 6 >> 6 == number; }
-
-// A literal is named by a running handler and a place in its code.
-inline const std::byte* literalOf(VALUE value)
-{
-    return regionBase + levels[value.word >> 16 & (heapFrames - 1)].owner + uint16_t(value.word);
-}
-
-// False: the value is of another kind.
-inline bool findCharacters(const Environment& env, VALUE value, std::string_view* characters)
-{
-    if (const char* const text = findText(env, value))
-        *characters = {text + 2, load<uint16_t>(text)};
-    else if (kindOf(value) == KindLitStr && (value.word >> 16 & (heapFrames - 1)) - 1 < env.frame)
-        *characters = reinterpret_cast<const char*>(literalOf(value));
-    else
-        return false;
-    return true;
-}
-
-// Where a number lies that doesn't fit into its value; null: the value is no such number.
-[[gnu::noinline]] const void* findLargeNumber(VALUE value)
-{
-    if (kindOf(value) == KindLitDbl)
-        return (value.word >> 16 & (heapFrames - 1)) - 1 < environment.frame ? literalOf(value) : nullptr;
-    return kindOf(value) == KindDouble || kindOf(value) == KindLong ? HeapFindObject(environment.heap, value) : nullptr;
-}
-
-IN_THE_LOOP bool numberOf(VALUE value, Number* number)
-{
-    if (kindOf(value) == KindInteger) [[likely]] {
-        *number = Number::of(integerOf(value));
-        return true;
-    }
-    const void* const large = findLargeNumber(value);
-    if (large)
-        *number = kindOf(value) == KindLong ? Number::of(load<int32_t>(large)) : Number::of(load<double>(large));
-    return large;
-}
-
-template<OperandKind kind> IN_THE_LOOP bool fetch(const uint8_t* fp, int16_t operand, Number* number)
-{
-    if constexpr (kind == OperandKind::Value)
-        return numberOf(load<VALUE>(fp + operand), number);
-    *number = kind == OperandKind::Small ? Number::of(int32_t{operand}) : load<Number>(fp + operand);
-    return true;
-}
-
-template<class Op, OperandKind first, OperandKind second>
-IN_THE_LOOP bool computeOperands(const uint8_t* fp, const Instruction* ip, Number* result)
-{
-    Number x, y;
-    return fetch<first>(fp, ip->b(), &x) && fetch<second>(fp, ip->c(), &y) && compute<Op>(x, y, result);
-}
-
-// -1: they can't be compared here. Comparisons were turned round, which is wrong for what is no number.
-template<auto compare, OperandKind first, OperandKind second>
-IN_THE_LOOP int compareOperands(const uint8_t* fp, const Instruction* ip)
-{
-    Number x, y;
-    if (!fetch<first>(fp, ip->a, &x) || !fetch<second>(fp, ip->b(), &y))
-        return -1;
-    return !(x.isWhole && y.isWhole) && std::isunordered(x.asReal(), y.asReal()) ? -1 : compare(x, y);
-}
-
-IN_THE_LOOP void storeResult(uint8_t* fp, const Instruction* ip, const Number& number) { store(fp + ip->a, number); }
 IN_THE_LOOP const void* labelOf(const void* const* labels, const Instruction* ip) { return labels[ip->op]; }
 
-inline bool fitsInValue(const Number& number) { return number.isWhole && isSmall(number.integer()); }
-inline uint32_t smallValueOf(const Number& number) { return makeValue(KindInteger, uint32_t(number.integer())).word; }
-
-// False: it doesn't fit into a word, and is in *boxed instead.
-IN_THE_LOOP bool storeAsValue(void* to, const Number& number, Number* boxed)
-{
-    if (fitsInValue(number))
-        store(to, smallValueOf(number));
-    else
-        store(boxed, number);
-    return fitsInValue(number);
-}
-
-bool newNumber(const Number& number, uint32_t* word)
-{
-    VALUE made;
-    const bool isMade = number.isWhole ? VALUEnewFromLong(&environment, &made, number.integer())
-                                       : VALUEnewFromDouble(&environment, &made, number.real());
-    *word = made.word;
-    return isMade;
-}
-
-bool inCallersFrame(auto make)
-{
-    const Replaced caller(environment.frame, uint16_t(environment.frame - 1));
-    return make();
-}
-
-// Null: there is none of that name yet.
-inline VALUE* findVariable(const Instruction* user, const Code& code)
-{
-    KnownVariable& known = knownVariables[reinterpret_cast<uintptr_t>(user) / sizeof *user % std::size(knownVariables)];
-    if (known.user == user && known.epoch == variableEpoch) [[likely]]
-        return known.value;
-    return learnVariable(known, user, regionBase + code.address + user->value);
-}
+// What each instruction has met last. The loop can go on with it before it has compared the objects.
+struct LastHandler : KnownHandler {
+    const Instruction* start = nullptr;
+};
+LastHandler lastHandlers[512];
 
 // Whether the instruction has sent its message to these objects before, and the answer still holds. Then
 // its handler becomes the receiver.
-IN_THE_LOOP Code* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
+IN_THE_LOOP const LastHandler* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
 {
     const uint64_t receivers = identity(env.heap, objects);
-    const KnownHandler& known = knownHandler(sender, receivers);
-    if (known.sender != sender || known.generation != handlerGeneration || known.objects != receivers)
-        return nullptr;
-    env.self = known.owner;
-    env.target = {uint32_t(known.objects >> 32)};
-    env.runMode = known.runMode;
-    return known.code;
+    const auto fits = [&](const KnownHandler& known) {
+        return known.sender == sender && known.generation == handlerGeneration && known.objects == receivers;
+    };
+    LastHandler& last = lastHandlers[reinterpret_cast<uintptr_t>(sender) / sizeof *sender % std::size(lastHandlers)];
+    if (!fits(last)) [[unlikely]] {
+        const KnownHandler& known = knownHandler(sender, receivers);
+        if (!fits(known))
+            return nullptr;
+        last = {known, known.code->instructions.data()};
+    }
+    env.self = last.owner;
+    env.target = {uint32_t(last.objects >> 32)};
+    env.runMode = last.runMode;
+    return &last;
 }
 
 // Other values than references may come to mean something else without anybody noticing.
@@ -466,64 +262,77 @@ void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
 
 // The instructions of formulas, in the order of their numbers.
 // clang-format off
-#define WITH_OPERANDS(each, op) \
-    each(op, Number, Number) each(op, Number, Value) each(op, Number, Small) \
-    each(op, Value, Number) each(op, Value, Value) each(op, Value, Small)
-#define TO_EACH_PLACE(...) COMPUTING(__VA_ARGS__, Number) COMPUTING(__VA_ARGS__, Value) COMPUTING(__VA_ARGS__, Stack)
-#define BOTH_WAYS(...) JUMPING(__VA_ARGS__, false) JUMPING(__VA_ARGS__, true)
+#define WITH_SECONDS(each, ...) \
+    each(__VA_ARGS__, Number) each(__VA_ARGS__, Value) each(__VA_ARGS__, Long) each(__VA_ARGS__, Small) each(__VA_ARGS__, Real)
+#define WITH_OPERANDS(each, op) WITH_SECONDS(each, op, Number) WITH_SECONDS(each, op, Value) WITH_SECONDS(each, op, Long)
+#define TO_EACH_PLACE(...) \
+    COMPUTING(__VA_ARGS__, Number) COMPUTING(__VA_ARGS__, Long) COMPUTING(__VA_ARGS__, Value) COMPUTING(__VA_ARGS__, Stack)
 #define ALL_COMPUTING \
     WITH_OPERANDS(TO_EACH_PLACE, Add) WITH_OPERANDS(TO_EACH_PLACE, Subtract) WITH_OPERANDS(TO_EACH_PLACE, Multiply) \
     WITH_OPERANDS(TO_EACH_PLACE, Divide) WITH_OPERANDS(TO_EACH_PLACE, IntegerDivide) WITH_OPERANDS(TO_EACH_PLACE, Modulo)
-#define ALL_JUMPING WITH_OPERANDS(BOTH_WAYS, less) WITH_OPERANDS(BOTH_WAYS, notGreater) WITH_OPERANDS(BOTH_WAYS, equal)
+#define WITH_INDEXES(each, element) each(element, Number) each(element, Value) each(element, Long) each(element, Pair)
+#define WITH_ELEMENTS(each) WITH_INDEXES(each, Value) WITH_INDEXES(each, Word) WITH_INDEXES(each, Dword) WITH_INDEXES(each, Number)
+#define ALL_GETTING WITH_ELEMENTS(GETTING)
+#define ALL_SETTING WITH_ELEMENTS(SETTING) WITH_INDEXES(SETTING, Boxed)
+#define WITH_COUNTERS(step) STEPPING(step, Number) STEPPING(step, Value) STEPPING(step, Long) STEPPING(step, Int)
+#define ALL_STEPPING WITH_COUNTERS(Up) WITH_COUNTERS(By) WITH_COUNTERS(ToNumber)
+#define BOTH_WAYS(...) JUMPING(__VA_ARGS__, false) JUMPING(__VA_ARGS__, true)
+#define ALL_JUMPING WITH_OPERANDS(BOTH_WAYS, Less) WITH_OPERANDS(BOTH_WAYS, NotGreater) WITH_OPERANDS(BOTH_WAYS, Equal)
+#define EITHER_WAY(test) TESTING(test, false) TESTING(test, true)
+#define ALL_TESTING EITHER_WAY(IsTrue) EITHER_WAY(IsEmpty) EITHER_WAY(Same) EITHER_WAY(SameAsLiteral) EITHER_WAY(HasText)
+#define FOUR_TIMES(...) __VA_ARGS__ __VA_ARGS__ __VA_ARGS__ __VA_ARGS__
 // clang-format on
 
-uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
+// The sanitizers would take minutes over it. They watch the functions by which it reaches into the heap.
+__attribute__((no_sanitize("address", "undefined"))) uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
 {
+    // clang-format off
+#define X(name) &&L_OP_##name,
+#define COMPUTING(op, first, second, to) &&L_##op##_##first##_##second##_##to,
+#define GETTING(element, index) &&L_get_##element##_##index,
+#define SETTING(element, index) &&L_set_##element##_##index,
+#define STEPPING(step, counter) &&L_##step##_##counter,
+#define JUMPING(comparison, first, second, when) &&L_##comparison##_##first##_##second##_##when,
+#define TESTING(test, when) &&L_##test##_##when,
     static const void* const labels[] = {
 #define OPCODE(number, name, operands, takes, leaves) &&L_##name,
 #include "pcode/opcodes.def"
-#define X(name) &&L_OP_##name,
-        JOINED_INSTRUCTIONS(X)
-#undef X
-#define COMPUTING(op, first, second, to) &&L_##op##_##first##_##second##_##to,
-            ALL_COMPUTING
-#undef COMPUTING
-#define JUMPING(compare, first, second, when) &&L_##compare##_##first##_##second##_##when,
-                ALL_JUMPING
-#undef JUMPING
+        JOINED_INSTRUCTIONS(X) ALL_COMPUTING ALL_GETTING ALL_SETTING FOUR_TIMES(FOUR_TIMES(&&function, &&function,))
+        ALL_STEPPING &&stepByNumber, ALL_JUMPING ALL_TESTING
     };
+#undef X
+#undef COMPUTING
+#undef GETTING
+#undef SETTING
+#undef STEPPING
+#undef JUMPING
+#undef TESTING
+    // clang-format on
     static_assert(std::size(labels) == joinedEnd);
 
     Environment& env = environment;
-    const Instruction* ip = place.next;
-    Code* code = place.code;
+    IN_REGISTER(const Instruction* ip, "rbx") = place.next;
+    IN_REGISTER(uint32_t* sp, "r12") = stack;
+    IN_REGISTER(uint8_t* fp, "r14") = frame;
+    IN_REGISTER(Code* code, "r15") = place.code;
     uint32_t result = emptyValue.word;
     Addr32 target;
     uint32_t words;
     bool wantsValue;
-    Number computed, boxed;  // the second is on its way into the heap
-    bool begun = true;       // whether the instruction that failed was begun
+    double large = 0;   // a number on its way into a script value
+    bool begun = true;  // whether the instruction that failed was begun
 
-    Call* top = topCall;
-
-    const auto saveUpTo = [&](uint16_t frame) {
-        if (env.heap->frameCount <= frame)
-            openFrames(frame);
-        topCall = top;
-        env.position = code->addressOf(ip);
-        env.framePointer = AddrOf(fp);
-        env.stack = sp;
-        runningCode = code;
-    };
-    const auto save = [&] { saveUpTo(env.frame); };
-
+#define SAVE_UP_TO(level) tell(level, code, ip, sp, fp)
+#define SAVE() SAVE_UP_TO(env.frame)
+// Enough for the functions of quickvalues.h.
+#define NOTE() SAVE_UP_TO(env.frame != 0)
 #define GO goto* labelOf(labels, ip)
 #define NEXT \
     do { \
         ++ip; \
         GO; \
     } while (0)
-#define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > env.stackTop - env.stackLimit, 0)
+#define OUTSIDE __builtin_expect(uint32_t(AddrOf(sp) - env.stackLimit) > machineStackBytes, 0)
 #define BROKEN __builtin_expect(env.breakByte->load(std::memory_order_relaxed), 0)
 #define LOCAL(type) load<type>(fp + ip->a)
 #define JUMP_TO(distance) \
@@ -536,12 +345,33 @@ uint32_t run(Place place, uint32_t* sp, uint8_t* fp)
     } while (0)
 #define SLOW(call) \
     do { \
-        save(); \
+        SAVE(); \
         uint32_t* const after = call; \
         if (!after || OUTSIDE) \
             goto failed; \
         sp = after; \
         NEXT; \
+    } while (0)
+
+// The same for what needs no frame of the running handler.
+#define LIGHT(call) \
+    do { \
+        NOTE(); \
+        uint32_t* const after = call; \
+        if (!after) \
+            goto failed; \
+        sp = after; \
+        NEXT; \
+    } while (0)
+// Puts a new value in place of so many words, unless it can't be made here.
+#define MAKE(dropped, make) \
+    do { \
+        NOTE(); \
+        if (const VALUE made = make; made != VALUE()) { \
+            sp += dropped; \
+            *--sp = made.word; \
+            NEXT; \
+        } \
     } while (0)
 
     GO;
@@ -558,7 +388,7 @@ L_OP_LOAD_LOCAL32:
     NEXT;
 L_OP_LOAD_SHARED:
     *--sp = LOCAL(uint32_t);
-    share(env, {*sp});
+    share({*sp});
     NEXT;
 L_OP_LOAD_LOCAL64:
     sp -= 2;
@@ -610,13 +440,15 @@ L_OP_STORE_LOCAL128:
     NEXT;
 L_OP_STORE_LOCAL_VALUE:
     if (isStack(*sp)) {
-        save();
+        SAVE();
         if (!copyOwned(sp, currentFrame))
             goto failed;
     }
     store(fp + ip->a, *sp++);
     NEXT;
 L_OP_INCREMENT_LOCAL:
+    if (LOCAL(int32_t) == INT32_MAX && !code->joined)
+        goto plainly;
     store(fp + ip->a, countOn(LOCAL(uint32_t), 1));
     NEXT;
 
@@ -636,7 +468,7 @@ L_OP_LOAD_OUTER16:
 L_OP_LOAD_OUTER32:
     if (const std::byte* const from = outer(fp, *ip, 4)) {
         *--sp = load<uint32_t>(from);
-        share(env, {*sp});
+        share({*sp});
         NEXT;
     }
     goto failed;
@@ -668,7 +500,7 @@ L_OP_STORE_OUTER16:
     goto failed;
 L_OP_STORE_OUTER_VALUE:
     if (isStack(*sp)) {
-        save();
+        SAVE();
         if (!copyOwned(sp, currentFrame))
             goto failed;
     }
@@ -724,6 +556,8 @@ L_OP_PACK_WORDS:
     ++sp;
     NEXT;
 L_OP_INCREMENT_TOP:
+    if (*sp == INT32_MAX && !code->joined)
+        goto plainly;
     *sp = countOn(*sp, 1);
     NEXT;
 L_OP_AT_LEAST:
@@ -748,7 +582,7 @@ L_OP_JUMP_KEEPING_TRUE:
     ++sp;
     NEXT;
 L_OP_JUMP_TO_OFFSET:
-    save();
+    SAVE();
     target = HeapGetHandler(env.heap, env.frame);
     if (Code* const handler = codeAt(target))
         place = placeIn(*handler, uint16_t(*sp));
@@ -805,16 +639,16 @@ call:
     else
         place = {};
     if (!place.next) {
-        save();
+        SAVE();
         raiseError(SeverityNumber, ScriptError::Internal);
         goto failed;
     }
 callPlace:
-    if (OUTSIDE || BROKEN || top == calls + callLimit - 1)
+    if (OUTSIDE || BROKEN || topCall == calls + callLimit - 1)
         goto overflow;
     ++ip;
     *--sp = code->addressOf(ip);
-    *++top = {ip, code, fp, wantsValue};
+    *++topCall = {ip, code, fp, wantsValue};
     code = place.code;
     ip = place.next;
     GO;
@@ -835,54 +669,53 @@ L_OP_ENTER_ARGS : {
     NEXT;
 }
 L_OP_ENTER:
-    if (top->entered)
+    if (topCall->entered)
         goto unsupported;
     // To a script, too many levels are the same as a stack that is too deep.
     if (AddrOf(sp) - env.stackLimit > reservedBytes && env.frame + 1 < heapFrames) {
         levels[++env.frame] = {code->address, load<uint32_t>(fp), env.runMode};
-        top->entered = true;
+        topCall->entered = true;
         NEXT;
     }
     if (env.suspendStackFull || env.suspend) {
         // Reported here, where one sees who called too often.
-        save();
+        SAVE();
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
         goto failed;
     }
     raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
     goto leave;
-L_OP_RETURN_NUMBER:
-    boxed = LOCAL(Number);
-    if (!top->entered)
+L_OP_RETURN_NUMBER : {
+    const Number number = LOCAL(Number);
+    if (!topCall->entered)
         goto plainly;
-    if (fitsInValue(boxed)) {
-        result = smallValueOf(boxed);
+    if (number.isWhole && isSmall(number.integer())) {
+        result = smallValue(number.integer()).word;
         goto leaveLevel;
     }
-    if (env.frame <= 1)
+    if (topCall->code == &ownCode || env.frame <= 1)
         goto plainly;
-    // Made where it is going, so that this handler needs no frame in the heap.
-    saveUpTo(uint16_t(env.frame - 1));
-    if (uint32_t made; inCallersFrame([&] { return newNumber(boxed, &made); })) {
-        result = made;
-        goto leaveLevel;
-    }
-    goto failed;
+    NOTE();
+    result = newNumberIn(std::min(newestFrame(), uint16_t(env.frame - 1)), number.asReal()).word;
+    if (!result)
+        goto plainly;
+    goto leaveLevel;
+}
 L_OP_LEAVE_VALUE:
-    if (!top->entered)
+    if (!topCall->entered)
         goto unsupported;
     result = *sp;
-    if (std::string_view text;
-        result >> 26 == KindLitStr && env.frame > 1 && findCharacters(env, {result}, &text) && !text.empty()) {
-        saveUpTo(uint16_t(env.frame - 1));
-        VALUE made;
-        if (!inCallersFrame([&] { return newString(&env, &made, text); }))
-            goto failed;
-        result = made.word;
-    } else if (!isPlain(result)) {
+    if (!isPlain({result})) {
+        if (topCall->code != &ownCode && env.frame > 1) {
+            NOTE();
+            if (const VALUE handed = handOver({result}); handed != VALUE()) {
+                result = handed.word;
+                goto leaveLevel;
+            }
+        }
         // It goes on living in the caller's frame. Native code gets one of its own: that of
         // a system variable ends when the variable changes.
-        save();
+        SAVE();
         VALUE copy;
         if (!VALUEcopy(&env, &copy, env.frame > 1 ? uint16_t(env.frame - 1) : globalFrame, {result}))
             goto failed;
@@ -896,7 +729,7 @@ leaveLevel:
     env.frame--;
     goto leaveWithValue;
 L_OP_RETURN_VALUE:
-    if (top->entered)
+    if (topCall->entered)
         goto L_OP_LEAVE_VALUE;
     result = *sp;
 leaveWithValue:
@@ -904,13 +737,13 @@ leaveWithValue:
     words = std::max(uint8_t(words), uint8_t(words >> 8)) / 4u;
     sp = reinterpret_cast<uint32_t*>(fp) + 2 + words;
     *sp = result;
-    ip = top->next;
-    code = top->code;
-    fp = top->frame;
-    --top;
+    ip = topCall->next;
+    code = topCall->code;
+    fp = topCall->frame;
+    --topCall;
     GO;
 L_OP_LEAVE:
-    if (!top->entered)
+    if (!topCall->entered)
         goto unsupported;
     lowerIdleLevel();
     env.runMode = levels[env.frame].runMode;
@@ -919,18 +752,18 @@ L_OP_LEAVE:
     env.frame--;
     goto leave;
 L_OP_RETURN:
-    if (top->entered)
+    if (topCall->entered)
         goto L_OP_LEAVE;
 leave:
     words = load<uint32_t>(fp + 8);
     words = std::max(uint8_t(words), uint8_t(words >> 8)) / 4u;
     sp = reinterpret_cast<uint32_t*>(fp) + 3 + words;
-    ip = top->next;
-    code = top->code;
-    fp = top->frame;
-    if (top->wantsValue)
+    ip = topCall->next;
+    code = topCall->code;
+    fp = topCall->frame;
+    if (topCall->wantsValue)
         *--sp = emptyValue.word;
-    --top;
+    --topCall;
     if (env.severity)
         goto calleeFailed;
     GO;
@@ -938,22 +771,25 @@ leave:
     // Values.
 L_OP_COPY_LITERAL:
     if (const unsigned kind = *sp >> 26; kind == KindLitStr || kind == KindLitDbl) {
-        save();
+        SAVE();
         if (!copyOwned(sp, currentFrame))
             goto failed;
     }
     NEXT;
 L_OP_LITERAL_STRING:
-    *sp = makeValue(KindLitStr, uint32_t{env.frame} << 16 | uint16_t(*sp - code->address)).word;
+    *sp = literalValue(KindLitStr, uint16_t(*sp - code->address)).word;
     NEXT;
 L_OP_LITERAL_DOUBLE:
-    *sp = makeValue(KindLitDbl, uint32_t{env.frame} << 16 | uint16_t(*sp - code->address)).word;
+    *sp = literalValue(KindLitDbl, uint16_t(*sp - code->address)).word;
     NEXT;
 L_OP_COPY_IF_SHARED:
     if (!isStack(*sp))
         NEXT;
 L_OP_COPY_VALUE:
-    save();
+    if (isPlain({*sp}))
+        NEXT;
+    MAKE(1, copyInto(newestFrame(), {*sp}));
+    SAVE();
     if (!copyOwned(sp, currentFrame))
         goto failed;
     NEXT;
@@ -975,7 +811,7 @@ L_OP_CALL_ROUTINE_CALLEE_POPS:
 L_OP_CALL_FUNCTION_CALLEE_POPS:
 L_OP_CALL_FUNCTION_CALLEE_POPS_B:
 callRoutine : {
-    save();
+    SAVE();
     const RoutineFunction function = routineFunctions[size_t(ip->value)];
     if (!function) {
         raiseError(SeverityNumber, ScriptError::Internal);
@@ -984,10 +820,10 @@ callRoutine : {
     // The machine's own arithmetic comes here too.
     const uint16_t op = ip->op > firstJoined ? getCfun(uint16_t(ip->value))->kind : ip->op;
     words = op < OP_CALL_ROUTINE_CALLEE_POPS ? wordsGiven(sp, *ip) : uint32_t(ip->a) / 4;
-    const uint32_t section = HeapEnterCritSect(env.heap);
+    const uint32_t section = enterSection(env.heap);
     RoutineCall call{.stack = sp};
     const uint32_t answer = function(call);
-    HeapLeaveCritSect(env.heap, section);
+    leaveSection(env.heap, section);
     if (env.severity)
         goto failed;
     floatingResult = call.floating;
@@ -999,11 +835,26 @@ callRoutine : {
     NEXT;
 }
 
+L_OP_CALL_LIGHT_ROUTINE:
+L_OP_CALL_LIGHT_FUNCTION : {
+    NOTE();
+    RoutineCall call{.stack = sp};
+    const uint32_t answer = routineFunctions[size_t(ip->value)](call);
+    if (env.severity)
+        goto failed;
+    sp += ip->a / 4;
+    if (ip->op == OP_CALL_LIGHT_FUNCTION)
+        *--sp = answer;
+    if (OUTSIDE)
+        goto overflow;
+    NEXT;
+}
+
     // Functions of linked libraries.
 L_OP_CALL_NATIVE:
 L_OP_CALL_NATIVE_B:
 L_OP_CALL_NATIVE32 : {
-    save();
+    SAVE();
     LinkedCall call{.stack = sp};
     if (!CallLinkedFunction(uint32_t(ip->value), &call)) {
         raiseError(SeverityNumber, ScriptError::Internal);
@@ -1017,7 +868,7 @@ L_OP_CALL_NATIVE32 : {
     NEXT;
 }
 L_OP_NATIVE_FLOAT_RESULT : {
-    save();
+    SAVE();
     VALUE number;
     if (!VALUEnewFromDouble(&env, &number, floatingResult))
         goto failed;
@@ -1025,18 +876,42 @@ L_OP_NATIVE_FLOAT_RESULT : {
     NEXT;
 }
 L_OP_STRING_RESULT:
-    save();
+    SAVE();
     // 0: it went well, and what an earlier one reported stays.
     *sp = *sp ? ExtResultRecordToVALUE(*sp).word : emptyValue.word;
     NEXT;
 
     // Conversions.
+L_OP_STAYS_NUMBER:
+    if (staysNumber({*sp}, ip->a))
+        NEXT;
 L_OP_CONVERT:
     if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
         NEXT;
     if (isKnownToBe(uint8_t(ip->value), env.heap, {*sp}))
         NEXT;
     SLOW(convertValue(sp, *ip));
+L_OP_AS_NUMBER:
+    if (Number number; numberOf({*sp}, &number)) {
+        sp -= 3;
+        store(sp, number);
+        NEXT;
+    }
+    goto L_OP_TO_NATIVE;
+L_OP_AS_WHOLE : {
+    Number number;
+    int32_t whole;
+    if (!numberOf({*sp}, &number) || !wholeOf(number, ip->a, &whole))
+        goto L_OP_TO_NATIVE;
+    *sp = ip->a < AnyDword ? uint16_t(whole) : uint32_t(whole);
+    NEXT;
+}
+L_OP_AS_LOGICAL:
+    if (const int truth = truthOf({*sp}); truth >= 0) {
+        *sp = uint32_t(truth);
+        NEXT;
+    }
+    goto L_OP_TO_NATIVE;
 L_OP_BRIEF_TEXT:
     if (*sp >> 26 == KindInteger) {
         const uint32_t number = briefText++ % briefTexts;
@@ -1046,56 +921,72 @@ L_OP_BRIEF_TEXT:
         *sp = text;
         NEXT;
     }
+L_OP_AS_TEXT:
+    if (const char* const text = findCharacters({*sp}); text || *sp == emptyValue.word) {
+        *sp = AddrOf(text);
+        NEXT;
+    }
+    NOTE();
+    if (const char* const text = findCharacters(newTextOf({*sp}))) {
+        *sp = AddrOf(text);
+        NEXT;
+    }
 L_OP_TO_NATIVE:
-    if (Number number; ip->value == realType && numberOf({*sp}, &number)) {
-        sp -= 3;
-        store(sp, number);
-        NEXT;
-    }
-    if (ip->value == longType && *sp >> 26 == KindInteger) {
-        *sp = uint32_t(integerOf({*sp}));
-        NEXT;
-    }
-    if (ip->value == textType) {
-        const VALUE value{*sp};
-        if (const void* const text = findText(env, value)) {
-            *sp = AddrOf(text) + 2;
-            NEXT;
-        }
-        if (value == emptyValue) {
-            *sp = 0;
-            NEXT;
-        }
-        if (kindOf(value) == KindLitStr) {
-            *sp = AddrOf(literalOf(value));
-            NEXT;
-        }
-    }
     SLOW(toNative(sp, *ip));
-L_OP_FROM_NATIVE32:
-    if ((ip->value == longType && isSmall(int32_t(*sp))) || (ip->value == dwordType && *sp < 0x2000000)) {
-        *sp = makeValue(KindInteger, *sp).word;
+L_OP_VALUE_OF_INT:
+    *sp = smallValue(int16_t(*sp)).word;
+    NEXT;
+L_OP_VALUE_OF_WORD:
+    *sp = smallValue(uint16_t(*sp)).word;
+    NEXT;
+L_OP_VALUE_OF_LOGICAL:
+    *sp = logicalValue(false).word | uint16_t(*sp);
+    NEXT;
+L_OP_VALUE_OF_LONG:
+    if (isSmall(int32_t(*sp)) && (ip->value == longType || int32_t(*sp) >= 0)) {
+        *sp = smallValue(int32_t(*sp)).word;
         NEXT;
     }
+    SLOW(fromNative(sp, {OP_FROM_NATIVE32, 0, ip->value}));
 L_OP_FROM_NATIVE8:
 L_OP_FROM_NATIVE16:
+L_OP_FROM_NATIVE32:
     SLOW(fromNative(sp, *ip));
-L_OP_FROM_NUMBER:
+L_OP_VALUE_OF_NUMBER:
     if (const Number number = load<Number>(sp); number.isWhole && isSmall(number.integer())) {
         sp += 3;
-        *sp = makeValue(KindInteger, uint32_t(number.integer())).word;
+        *sp = smallValue(number.integer()).word;
         NEXT;
     }
+    MAKE(4, newNumberIn(newestFrame(), load<Number>(sp).asReal()));
+    SLOW(fromNumber(sp, {OP_FROM_NUMBER}));
+L_OP_FROM_NUMBER:
 L_OP_FROM_NATIVE64:
 L_OP_FROM_FLOAT:
     SLOW(fromNumber(sp, *ip));
 L_OP_NATIVE_TO_NUMBER:
     SLOW(fetchNativeResult(sp, *ip));
-L_OP_CONVERT_NATIVE:
-    if (uint32_t* const after = convertWhole(sp, *ip)) {
-        sp = after;
+L_OP_NUMBER_TO_WHOLE:
+    if (int32_t whole; wholeOf(load<Number>(sp), rangeOfConversion(ip->a, ip->value), &whole)) {
+        sp += 3;
+        *sp = uint32_t(whole);
         NEXT;
     }
+    goto L_OP_CONVERT_NATIVE;
+L_OP_WHOLE_TO_NUMBER:
+    if (const int64_t whole = nativeWhole(*sp, *ip); whole <= INT32_MAX) {
+        sp -= 3;
+        store(sp, Number::of(int32_t(whole)));
+        NEXT;
+    }
+    goto L_OP_CONVERT_NATIVE;
+L_OP_WHOLE_TO_WHOLE:
+    if (const int64_t whole = nativeWhole(*sp, *ip);
+        whole <= INT32_MAX && wholeRanges[rangeOfConversion(ip->a, ip->value)].contains(int32_t(whole))) {
+        *sp = uint32_t(whole);
+        NEXT;
+    }
+L_OP_CONVERT_NATIVE:
     SLOW(convertNative(sp, *ip));
 L_OP_PUSH_NUMBER_BYTE:
 L_OP_PUSH_NUMBER_WORD:
@@ -1105,68 +996,72 @@ L_OP_PUSH_NUMBER_DWORD:
     NEXT;
 
     // Parts of texts.
-L_OP_TEXT_OF_STRING:
 L_OP_TEXT_OF_OBJECT:
-L_OP_STRING_OF_TEXT:
 L_OP_STRING_OF_OBJECT_TEXT:
 L_OP_CHUNK_B:
-L_OP_CHUNK_RANGE:
 L_OP_CHUNK_RANGE_B:
-L_OP_CHUNK_TARGET:
 L_OP_CHUNK_TARGET_B:
 L_OP_SELECTION_TEXT:
-slowChunk:
     SLOW(chunk(sp, *ip));
-
+L_OP_STRING_OF_TEXT:
+    MAKE(4, newText(partOf(load<CHUNKRECORD>(sp))));
+L_OP_TEXT_OF_STRING:
+L_OP_CHUNK_RANGE:
+L_OP_CHUNK_TARGET:
+anyChunk:
+    LIGHT(chunk(sp, *ip));
 L_OP_CHUNK : {
-    // The n-th character needs no search.
     CHUNKRECORD record = load<CHUNKRECORD>(sp + 1);
-    const uint16_t ordinal = uint16_t(*sp);
-    if (!singleBytes)
-        goto slowChunk;
-    if (ip->value != ChunkCharacter && uint16_t(ordinal - 1) < 0xFFF0) {
+    const auto ordinal = uint16_t(*sp);
+    if (!singleBytes || !isOrdinal(ordinal) || ip->value > ChunkWord)
+        goto anyChunk;
+    if (ip->value != ChunkCharacter)
         findChunk(&record, uint16_t(ip->value), ordinal);
-        ++sp;
-        store(sp, record);
-        NEXT;
-    }
-    if (uint16_t(ordinal - 1) >= record.length)
-        goto slowChunk;
-    record.type = ChunkCharacter;
-    record.found = 1;
-    record.start = uint16_t(record.start + ordinal - 1);
-    record.length = 1;
-    record.missing = 0;
+    else if (ordinal <= record.length)
+        record = {.type = ChunkCharacter, .found = 1, .start = uint16_t(record.start + ordinal - 1), .length = 1, .source = record.source};
+    else
+        goto anyChunk;
     ++sp;
     store(sp, record);
     NEXT;
 }
 L_OP_TEXT_OF_VALUE : {
-    const VALUE value{*sp};
-    CHUNKRECORD record;
-    if (const char* const text = findText(env, value)) {
-        record.length = load<uint16_t>(text);
-        record.source = AddrOf(text) + 2;
-    } else if (value != emptyValue) {
+    std::string_view text;
+    if (!findCharacters({*sp}, &text))
         goto plainly;
-    }
     sp -= 3;
-    store(sp, record);
+    store(sp, CHUNKRECORD{.length = uint16_t(text.size()), .source = AddrOf(text.data())});
     NEXT;
 }
+L_OP_ITEM_OF_VALUE:
+    if (!ip->a)
+        MAKE(1, newPart({*sp}, ChunkItem, ip->value));
+    else if (Number number; numberOfPart({*sp}, ChunkItem, ip->value, &number)) {
+        sp -= 3;
+        store(sp, number);
+        NEXT;
+    }
+    goto plainly;
 L_OP_NATIVE_TEXT : {
-    const std::string_view part = partOf(load<CHUNKRECORD>(sp));
-    if (part.size() > 1)
+    NOTE();
+    const VALUE text = newText(partOf(load<CHUNKRECORD>(sp)));
+    if (text == VALUE())
         goto plainly;
     sp += 3;
-    *sp = part.empty() ? 0 : textOfLetter(uint8_t(part[0]));
+    *sp = AddrOf(findCharacters(text));
     NEXT;
 }
+L_OP_PART_TO_NUMBER:
+    if (Number number; numberOfText(partOf(load<CHUNKRECORD>(sp)), &number)) {
+        store(sp, number);
+        NEXT;
+    }
+    goto plainly;
 L_OP_JOIN_TEXTS:
-    SLOW(joinTexts(sp, *ip));
+    LIGHT(joinTexts(sp, *ip));
 L_OP_APPEND : {
     VALUE text = LOCAL(VALUE);
-    save();
+    SAVE_UP_TO(kindOf(text) == KindString ? env.frame != 0 : env.frame);
     uint32_t* const after = append(sp, *ip, &text);
     if (!after)
         goto failed;
@@ -1174,85 +1069,60 @@ L_OP_APPEND : {
     sp = after;
     NEXT;
 }
+L_OP_APPEND_TO_SYSTEM : {
+    VALUE* const variable = findVariable(*ip);
+    const auto record = load<CHUNKRECORD>(sp + 1);
+    const bool isJoin = ip->a == 1;
+    NOTE();
+    if (!variable || (!isJoin && !isAtEnd(record))
+        || !appendToVariable(variable, isJoin ? sp[1] : record.source, charactersAt(*sp), sp + 1 + ip->a))
+        goto plainly;
+    sp += 1 + ip->a;
+    NEXT;
+}
 L_OP_NOTHING:
+L_OP_STEP_SIZE:
     NEXT;
-L_OP_PART_TO_NUMBER : {
-    // Up to eight digits are a whole number, whatever stands in front of the part.
-    const std::string_view part = partOf(load<CHUNKRECORD>(sp));
-    int32_t number = 0;
-    size_t digits = 0;
-    while (digits < part.size() && uint8_t(part[digits] - '0') <= 9)
-        number = number * 10 + part[digits++] - '0';
-    if (part.empty() || part.size() > 8 || digits < part.size())
-        goto plainly;
-    store(sp, Number::of(number));
-    NEXT;
-}
-L_OP_PART_LENGTH : {
-    const std::string_view part = partOf(load<CHUNKRECORD>(sp));
-    const size_t length = part.empty() ? 0 : strnlen(part.data(), part.size());
-    if (!singleBytes)
-        goto plainly;
-    if (ip->a) {
-        store(sp, Number::of(int32_t(length)));
-    } else {
-        sp += 3;
-        *sp = uint32_t(length);
-    }
-    NEXT;
-}
-L_OP_VALUE_LENGTH : {
-    const VALUE value{*sp};
-    size_t length = 0;
-    if (!singleBytes)
-        goto plainly;
-    if (std::string_view text; findCharacters(env, value, &text)) {
-        length = strnlen(text.data(), text.size());
-    } else if (value != emptyValue) {
-        goto plainly;
-    }
-    if (ip->a) {
-        sp -= 3;
-        store(sp, Number::of(int32_t(length)));
-    } else {
-        *sp = uint32_t(length);
-    }
-    NEXT;
-}
-L_OP_PART_IS : {
-    const int same = isLiteral(partOf(load<CHUNKRECORD>(sp)), code->address + uint32_t(ip->value));
-    if (same < 0)
-        goto plainly;
-    sp += 3;
-    *sp = uint32_t(same);
-    NEXT;
-}
-L_OP_VALUE_IS : {
-    std::string_view text;
-    if (!findCharacters(env, {*sp}, &text))
-        goto plainly;
-    const int same = isLiteral(text, code->address + uint32_t(ip->value));
-    if (same < 0)
-        goto plainly;
-    *sp = uint32_t(same);
-    NEXT;
-}
+
+    // Questions about values.
 L_OP_VALUES_EQUAL:
 L_OP_VALUES_DIFFER : {
-    int same = sp[0] == sp[1];
-    if (sp[0] >> 26 != KindInteger || sp[1] >> 26 != KindInteger) {
-        save();
-        same = compareAtOnce({sp[1]}, {sp[0]});
-    }
+    const int same = areSame({sp[1]}, {sp[0]});
     if (same < 0)
         goto callRoutine;
-    ++sp;
-    *sp = same == (ip->op == OP_VALUES_EQUAL);
+    *++sp = same == (ip->op == OP_VALUES_EQUAL);
     NEXT;
 }
 L_OP_TEXTS_EQUAL:
 L_OP_TEXTS_DIFFER:
-    sp[1] = areEqualTexts(sp[0], sp[1]) == (ip->op == OP_TEXTS_EQUAL);
+    sp[1] = areEqualTexts(charactersAt(sp[0]), charactersAt(sp[1])) == (ip->op == OP_TEXTS_EQUAL);
+    ++sp;
+    NEXT;
+L_OP_IS_EMPTY:
+L_OP_IS_NOT_EMPTY : {
+    const int empty = emptinessOf({*sp});
+    if (empty < 0)
+        goto callRoutine;
+    *sp = empty == (ip->op == OP_IS_EMPTY);
+    NEXT;
+}
+
+    // Lists.
+L_OP_PUSH_ITEM:
+    if (*sp >> 26 != KindInteger || !isStack(sp[1]) || !pushQuickly(env.heap, {sp[1]}, {*sp}))
+        goto callRoutine;
+    ++sp;
+    NEXT;
+L_OP_POP_ITEM:
+    if (const VALUE item = isStack(*sp) ? popQuickly(env.heap, {*sp}) : VALUE(); item != VALUE()) {
+        *sp = item.word;
+        NEXT;
+    }
+    goto callRoutine;
+L_OP_LIST_ITEM:
+    if (!isStack(sp[1]))
+        goto callRoutine;
+    sp[1] = findListElement(env.heap, {sp[1]}, uint16_t(*sp) - 1u).word;
     ++sp;
     NEXT;
 
@@ -1264,12 +1134,12 @@ L_OP_FORWARD_NAMED:
         env.idleLevel = env.frame;
 L_OP_SEND_NAMED:
 L_OP_SEND_NUMBERED:
-    if (const Code* const known = recallHandler(env, ip, objectsAt(sp))) {
-        *++sp = known->address;
+    if (const LastHandler* const known = recallHandler(env, ip, objectsAt(sp))) {
+        *++sp = known->code->address;
         NEXT;
     }
 L_OP_SEND_NAMED_BY_VALUE : {
-    save();
+    SAVE();
     const MessageObjects objects = objectsAt(sp);
     const uint32_t section = HeapEnterCritSect(env.heap);
     uint32_t* const after = findHandler(sp, *ip, code->address);
@@ -1284,12 +1154,12 @@ L_OP_SEND_NAMED_BY_VALUE : {
 L_OP_TELL : {
     const VALUE object = LOCAL(VALUE);
     wantsValue = false;
-    if (Code* const known = recallHandler(env, ip, {object, object})) {
-        place = {known, known->instructions.data()};
+    if (const LastHandler* const known = recallHandler(env, ip, {object, object})) {
+        place = {known->code, known->start};
         *--sp = uint16_t(ip->b());
         goto callPlace;
     }
-    save();
+    SAVE();
     uint32_t objects[] = {object.word, object.word};
     const uint32_t section = HeapEnterCritSect(env.heap);
     const uint32_t* const found =
@@ -1304,8 +1174,8 @@ L_OP_TELL : {
 }
 L_OP_ASK : {
     const VALUE object = LOCAL(VALUE);
-    if (Code* const known = recallHandler(env, ip, {object, object})) {
-        place = {known, known->instructions.data()};
+    if (const LastHandler* const known = recallHandler(env, ip, {object, object})) {
+        place = {known->code, known->start};
         *--sp = uint16_t(ip->b());
         wantsValue = true;
         goto callPlace;
@@ -1345,13 +1215,13 @@ L_OP_FORWARD_ACCESSOR : {
     wantsValue = category == MessageGet;
     if (wantsValue && isStack(objects.target.word))
         goto unanswered;
-    if (Code* const known = recallHandler(env, ip, objects)) {
-        place = {known, known->instructions.data()};
+    if (const LastHandler* const known = recallHandler(env, ip, objects)) {
+        place = {known->code, known->start};
         sp = arguments;
         *--sp = argumentBytes + (wantsValue ? 0u : 4u);
         goto callPlace;
     }
-    save();
+    SAVE();
     const uint32_t section = HeapEnterCritSect(env.heap);
     VALUE value = emptyValue;
     target =
@@ -1377,7 +1247,7 @@ unanswered:
     goto failed;
 L_OP_QUEUE_MESSAGE:
     // Count, queue, name, target, where the search began, arguments.
-    save();
+    SAVE();
     words = uint16_t(*sp) / 4u;
     if (!DeferCall(uint16_t(4 * words), sp[1], textAt(sp[2]), {sp[3]}, reinterpret_cast<VALUE*>(sp + 5)))
         raiseError(SeverityNumber, Status::NoMemory);
@@ -1405,20 +1275,27 @@ L_OP_LOAD_SPECIAL:
 L_OP_STORE_SPECIAL:
     SLOW(storeSpecial(sp, *ip));
 L_OP_LOAD_SYSVAR:
-    if (const VALUE* const variable = findVariable(ip, *code)) {
+    if (const VALUE* const variable = findVariable(*ip)) {
         *--sp = variable->word;
         NEXT;
     }
-    SLOW(systemVariable(sp, false, fp + ip->a, regionBase + code->address + ip->value));
+    SLOW(systemVariable(sp, false, fp + ip->a, regionBase + code->address + uint16_t(ip->b())));
 L_OP_STORE_SYSVAR:
-    if (VALUE* const variable = findVariable(ip, *code); variable && isPlain(variable->word) && isPlain(*sp)) {
-        variable->word = *sp++;
-        NEXT;
+    if (VALUE* const variable = findVariable(*ip)) {
+        if (isPlain(*variable) && isPlain({*sp})) {
+            variable->word = *sp++;
+            NEXT;
+        }
+        NOTE();
+        if (setVariable(variable, VALUE{*sp})) {
+            ++sp;
+            NEXT;
+        }
     }
-    SLOW(systemVariable(sp, true, fp + ip->a, regionBase + code->address + ip->value));
+    SLOW(systemVariable(sp, true, fp + ip->a, regionBase + code->address + uint16_t(ip->b())));
 L_OP_LOAD_SYSVAR_OUTER:
 L_OP_STORE_SYSVAR_OUTER:
-    save();
+    SAVE();
     if (std::byte* const cell = outer(fp, {ip->op, ip->a, ip->b()}, 4))
         SLOW(systemVariable(sp, ip->op == OP_STORE_SYSVAR_OUTER, cell, regionBase + code->address + uint16_t(ip->c())));
     goto failed;
@@ -1430,19 +1307,19 @@ L_OP_NOTIFY:
 L_OP_PROPERTY_REQUEST:
 L_OP_NO_BEHAVIOUR : {
     // The return address and the count word lie on top.
-    save();
+    SAVE();
     const uint32_t section = HeapEnterCritSect(env.heap);
     result = behave(*ip, uint8_t(sp[1]) / 4u, reinterpret_cast<VALUE*>(sp + 2));
     HeapLeaveCritSect(env.heap, section);
     lowerIdleLevel();
     words = std::max(uint8_t(sp[1]), uint8_t(sp[1] >> 8)) / 4u;
     sp += 2 + words;
-    ip = top->next;
-    code = top->code;
-    fp = top->frame;
-    if (top->wantsValue)
+    ip = topCall->next;
+    code = topCall->code;
+    fp = topCall->frame;
+    if (topCall->wantsValue)
         *--sp = result;
-    --top;
+    --topCall;
     if (env.severity)
         goto calleeFailed;
     GO;
@@ -1491,6 +1368,8 @@ L_OP_PREVIOUS_NUMBER:
     ON_STACK(EQUAL, equal)
 #undef ON_STACK
 L_OP_ADD_LONGS:
+    if (int32_t sum; !Add::whole(int32_t(sp[1]), int32_t(sp[0]), &sum) && !code->joined)
+        goto plainly;
     sp[1] = countOn(sp[1], sp[0]);
     ++sp;
     NEXT;
@@ -1514,315 +1393,318 @@ L_OP_NOT:
 
     // Elements of arrays: the array, with SET the new value, the number of indexes
     // and the indexes. With GET_NUMBER the address of the result comes first.
-#define GET(name, bytes, type, good) \
-    L_OP_##name : if (const std::byte* const element = elementAt(env, sp, 1, bytes); element && good) \
+#define GET(name, kind) \
+    L_OP_##name : if (uint32_t found; getElement<ElementKind::kind>({*sp}, indexesAt(sp + 1), uint8_t(sp[1]) == 2, &found) \
+                      && (ElementKind::kind != ElementKind::Value || !isListOrArray({found}))) \
     { \
-        const uint32_t found = load<type>(element); \
-        sp += uint8_t(sp[1]) + 2; \
-        *--sp = found; \
+        sp += uint8_t(sp[1]) + 1; \
+        *sp = found; \
         NEXT; \
     } \
     goto callRoutine;
-    GET(GET_WORD, 2, uint16_t, true)
-    GET(GET_DWORD, 4, uint32_t, !holdsValues(env, *sp))
-    GET(GET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(load<uint32_t>(element)))
+    GET(GET_VALUE, Value)
+    GET(GET_WORD, Word)
+    GET(GET_DWORD, Dword)
 #undef GET
 L_OP_GET_NUMBER:
     words = uint8_t(sp[2]) + 3u;
-    if (const std::byte* const element = elementAt(env, sp + 1, 1, 16); element && *sp == AddrOf(sp + words)) {
-        store(sp + words, load<Number>(element));
-        sp += words;
-        NEXT;
-    }
-    goto callRoutine;
-#define SET(name, bytes, type, good) \
-    L_OP_##name : words = (bytes + 3) / 4 + 1; \
-    if (std::byte* const element = elementAt(env, sp, words, bytes); element && good) { \
-        store(element, load<type>(sp + 1)); \
-        sp += uint8_t(sp[words]) + words + 1; \
+    if (*sp != AddrOf(sp + words) || !getElement<ElementKind::Number>({sp[1]}, indexesAt(sp + 2), uint8_t(sp[2]) == 2, sp + words))
+        goto callRoutine;
+    sp += words;
+    NEXT;
+#define SET(name, kind, size, otherwise) \
+    L_OP_##name: \
+    { \
+        const uint32_t count = uint8_t(sp[size + 1]), indexes = indexesAt(sp + size + 1); \
+        if (!setElement<ElementKind::kind>({*sp}, indexes, count == 2, sp + 1) && !(otherwise)) \
+            goto callRoutine; \
+        sp += size + 2 + count; \
         NEXT; \
-    } \
-    goto callRoutine;
-    SET(SET_WORD, 2, uint16_t, true)
-    SET(SET_DWORD, 4, uint32_t, !holdsValues(env, *sp))
-    SET(SET_NUMBER, 16, Number, true)
-    SET(SET_VALUE, 4, uint32_t, holdsValues(env, *sp) && isPlain(sp[1]))
+    }
+    SET(SET_VALUE, Value, 1, (NOTE(), setElementInHeap({*sp}, indexes, count == 2, ElementKind::Value, sp + 1)))
+    SET(SET_WORD, Word, 1, false)
+    SET(SET_DWORD, Dword, 1, false)
+    SET(SET_NUMBER, Number, 4, false)
 #undef SET
 
-    // Formulas.
+    // Formulas: operators, and what becomes of a result that doesn't fit its place.
 #define COMPUTING(op, first, second, to) \
     L_##op##_##first##_##second##_##to: \
     { \
-        if (!computeOperands<op, OperandKind::first, OperandKind::second>(fp, ip, &computed)) \
-            goto plainly; \
-        RESULT_TO_##to \
+        constexpr bool isPushed = Destination::to == Destination::Stack; \
+        const Computed computed = computeOperands<op, OperandKind::first, OperandKind::second, Destination::to>( \
+            fp, code, ip, isPushed ? static_cast<void*>(sp - 1) : fp + ip->a, &large); \
+        if (computed == Computed::Unusual) \
+            goto unusualOperands; \
+        if (computed == Computed::Large) \
+            goto largeTo##to; \
+        sp -= isPushed; \
+        NEXT; \
     }
-#define RESULT_TO_Number \
-    const void* const next = labelOf(labels, ip + 1); \
-    storeResult(fp, ip++, computed); \
-    goto* next;
-#define RESULT_TO_Value \
-    if (storeAsValue(fp + ip->a, computed, &boxed)) \
-        NEXT; \
-    goto storeBoxed;
-#define RESULT_TO_Stack PUSH_RESULT(0)
-#define PUSH_RESULT(dropped) \
-    if (storeAsValue(sp + dropped - 1, computed, &boxed)) { \
-        sp += dropped - 1; \
-        NEXT; \
-    } \
-    words = dropped; \
-    goto pushBoxed;
     ALL_COMPUTING
 #undef COMPUTING
-storeBoxed:
-    save();
-    if (uint32_t made; newNumber(boxed, &made)) {
+unusualOperands : {
+    Number number;
+    if (!computeUnusual(fp, code, *ip, &number))
+        goto plainly;
+    large = number.asReal();
+    switch (Destination((ip->op - firstComputing) % destinations)) {
+    case Destination::Number:
+        store(fp + ip->a, number);
+        NEXT;
+    case Destination::Long:
+        goto largeToLong;
+    case Destination::Value:
+        goto largeToValue;
+    case Destination::Stack:
+        goto largeToStack;
+    }
+}
+largeToNumber:
+    goto plainly;
+largeToLong:
+    if (int32_t whole; wholeOf(Number::of(large), AnyLong, &whole)) {
+        store(fp + ip->a, whole);
+        NEXT;
+    }
+    goto plainly;
+largeToValue:
+    NOTE();
+    if (const VALUE made = newNumberIn(newestFrame(), large); made != VALUE()) {
         store(fp + ip->a, made);
         NEXT;
     }
-    goto failed;
-pushBoxed:
-    save();
-    if (uint32_t made; newNumber(boxed, &made)) {
-        sp += words;
-        *--sp = made;
-        NEXT;
-    }
-    goto failed;
-#define JUMPING(compare, first, second, when) \
-    L_##compare##_##first##_##second##_##when: \
-    { \
-        const int holds = compareOperands<compare, OperandKind::first, OperandKind::second>(fp, ip); \
-        if (holds < 0) \
-            goto plainly; \
-        if (holds != when) \
+    goto plainly;
+largeToStack:
+    MAKE(0, newNumberIn(newestFrame(), large));
+    goto plainly;
+function : {
+    const Number number =
+        pureFunctions[ip->op - firstFunction].compute(load<Number>(fp + ip->b()), load<Number>(fp + ip->c()));
+    if (!isOrdinary(number))
+        goto plainly;
+    store(fp + ip->a, number);
+    NEXT;
+}
+
+    // Formulas: jumps.
+#define JUMP_IF(taken) \
+    do { \
+        if (!(taken)) \
             NEXT; \
-        if (ip->c() > 0) { \
-            ip += ip->c(); \
-            GO; \
-        } \
-        goto jumpBack; \
+        if (ip->c() <= 0 && (OUTSIDE || BROKEN)) \
+            goto overflow; \
+        ip += ip->c(); \
+        GO; \
+    } while (0)
+#define DECIDING(question, when, otherwise) \
+    { \
+        const int answer = question; \
+        if (answer < 0) \
+            goto otherwise; \
+        JUMP_IF(answer == when); \
     }
+// Comparisons were turned round, which is wrong for what is no number.
+#define JUMPING(comparison, first, second, when) \
+    L_##comparison##_##first##_##second##_##when: \
+    { \
+        constexpr OperandKind x = OperandKind::first, y = OperandKind::second; \
+        if (isWhole<x>(fp, ip->a) && isWhole<y>(fp, ip->b())) \
+            JUMP_IF(holds<Comparison::comparison>(wholeAt<x>(fp, ip->a), wholeAt<y>(fp, ip->b())) == when); \
+        const double a = realAt<x>(fp, code, ip->a), b = realAt<y>(fp, code, ip->b()); \
+        if (std::isunordered(a, b)) \
+            goto unusualComparison; \
+        JUMP_IF(holds<Comparison::comparison>(a, b) == when); \
+    }
+#define TESTING(test, when) L_##test##_##when : DECIDING(testOperands<Test::test>(fp, code, ip), when, plainly)
+#define STEPPING(step, counter) L_##step##_##counter : DECIDING((stepOn<Step::step, CounterKind::counter>(fp, ip)), true, plainly)
     ALL_JUMPING
-#undef JUMPING
-jumpBack:
-    JUMP_TO(ip->c());
+    ALL_TESTING
+    ALL_STEPPING
+unusualComparison:
+    DECIDING(compareUnusual(fp, code, *ip), (ip->op - firstJumping) % 2, plainly)
+stepByNumber : {
+    const Number last = load<Number>(fp + ip->b());
+    if (!isOrdinary(last) || !compute<Add>(LOCAL(Number), load<Number>(fp + ip->b() - 16), fp + ip->a))
+        goto plainly;
+    const bool down = load<uint16_t>(fp + ip->b() - 20) != 0;
+    JUMP_IF(down ? notGreater(last, LOCAL(Number)) : notGreater(LOCAL(Number), last));
+}
+
+    // Formulas: elements.
+#define ELEMENT(index) load<VALUE>(fp + ip->b()), indexAt<IndexKind::index>(fp + ip->c()), IndexKind::index == IndexKind::Pair
+#define GETTING(element, index) \
+    L_get_##element##_##index : if (getElement<ElementKind::element>(ELEMENT(index), fp + ip->a)) NEXT; \
+    goto plainly;
+#define SETTING(element, index) \
+    L_set_##element##_##index : if (setElement<ElementKind::element>(ELEMENT(index), fp + ip->a)) NEXT; \
+    if (ElementKind::element == ElementKind::Value || ElementKind::element == ElementKind::Boxed) { \
+        NOTE(); \
+        if (setElementInHeap(ELEMENT(index), ElementKind::element, fp + ip->a)) \
+            NEXT; \
+    } \
+    goto plainly;
+    ALL_GETTING
+    ALL_SETTING
+#define TWO_INDEXES(name, kind) \
+    L_OP_##name: \
+    { \
+        const uint32_t first = indexAt<kind>(fp + ip->b()), second = indexAt<kind>(fp + ip->c()); \
+        if ((first | second) > UINT16_MAX) \
+            goto plainly; \
+        store(fp + ip->a, first | second << 16); \
+        NEXT; \
+    }
+    TWO_INDEXES(TWO_NUMBERS, IndexKind::Number)
+    TWO_INDEXES(TWO_LONGS, IndexKind::Long)
+
+    // Formulas: constants, variables and conversions.
+L_OP_STORE_CONSTANT:
+    store(fp + ip->a, ip->value);
+    NEXT;
 L_OP_WHOLE_CONSTANT:
     store(fp + ip->a, Number::of(ip->value));
     NEXT;
 L_OP_REAL_CONSTANT:
-    store(fp + ip->a, Number::of(load<double>(code->bytes.data() + ip->value)));
+    storeReal(fp + ip->a, load<double>(code->bytes.data() + ip->value));
     NEXT;
-L_OP_NUMBER_OF_LONG:
-    store(fp + ip->a, Number::of(load<int32_t>(fp + ip->value)));
+L_OP_STORE_LITERAL:
+    store(fp + ip->a, literalValue(KIND(ip->c()), uint16_t(ip->b())));
     NEXT;
-L_OP_SYSTEM_NUMBER : {
-    const VALUE* const variable = findVariable(ip, *code);
-    Number number;
-    if (!variable || !numberOf(*variable, &number))
+L_OP_PUSH_LITERAL:
+    *--sp = literalValue(KIND(ip->a), uint16_t(ip->value)).word;
+    NEXT;
+L_OP_MOVE_VALUE:
+    if (isListOrArray(load<VALUE>(fp + ip->b())))
         goto plainly;
-    store(fp + ip->a, number);
+L_OP_MOVE_WORD:
+    store(fp + ip->a, load<uint32_t>(fp + ip->b()));
+    NEXT;
+L_OP_PUSH_VALUE : {
+    uint32_t value = LOCAL(uint32_t);
+    if (isListOrArray({value}) && (ip->b() || isStack(value))) {
+        SAVE();
+        if (uint32_t copy = value; copyOwned(&copy, currentFrame))
+            value = copy;
+        else
+            goto failed;
+    }
+    *--sp = value;
     NEXT;
 }
-L_OP_SET_SYSTEM_NUMBER : {
-    VALUE* const variable = findVariable(ip, *code);
-    const Number number = LOCAL(Number);
-    if (variable && fitsInValue(number) && isPlain(variable->word)) {
-        variable->word = smallValueOf(number);
+L_OP_SYSTEM_VALUE:
+    if (const VALUE* const variable = findVariable(*ip)) {
+        store(fp + ip->a, *variable);
         NEXT;
     }
-    env.stack = sp;
-    if (variable && !number.isWhole && replaceFraction(*variable, number.real()))
+    goto plainly;
+L_OP_SET_SYSTEM_NUMBER : {
+    VALUE* const variable = findVariable(*ip);
+    const Number number = LOCAL(Number);
+    if (variable && number.isWhole && isSmall(number.integer()) && isPlain(*variable)) {
+        *variable = smallValue(number.integer());
         NEXT;
-    save();
-    if (uint32_t made; newNumber(number, &made)
-        && NamedValueSetByKey(&env.systemVariables, regionBase + code->address + ip->value, {made}))
+    }
+    NOTE();
+    if (variable && setVariable(variable, number.asReal()))
         NEXT;
-    goto failed;
+    goto plainly;
 }
-L_OP_TWO_INDEXES : {
-    const uint32_t first = wholeOf(load<Number>(fp + ip->b())), second = wholeOf(load<Number>(fp + ip->c()));
-    if ((first | second) > UINT16_MAX)
-        goto plainly;
-    store(fp + ip->a, first | second << 16);
+L_OP_LONG_OF_INT:
+    store(fp + ip->a, int32_t{load<int16_t>(fp + ip->b())});
     NEXT;
-}
-L_OP_CELL_VALUE:
-L_OP_ELEMENT_VALUE : {
-    const uint32_t array = load<uint32_t>(fp + ip->b());
-    const bool hasTwo = ip->op == OP_CELL_VALUE;
-    const uint32_t both = hasTwo ? load<uint32_t>(fp + ip->c()) : wholeOf(load<Number>(fp + ip->c()));
-    const uint16_t indexes[] = {uint16_t(both), uint16_t(both >> 16)};
-    const std::byte* const element = hasTwo ? findArrayElement(&env, {array}, 4, 2, indexes)
-        : both <= UINT16_MAX                ? findArrayElement(&env, {array}, 4, 1, indexes)
-                                            : nullptr;
-    Number number;
-    if (!element || !holdsValues(env, array) || !numberOf(load<VALUE>(element), &number))
-        goto plainly;
-    store(fp + ip->a, number);
+L_OP_LONG_OF_WORD:
+    store(fp + ip->a, int32_t{load<uint16_t>(fp + ip->b())});
     NEXT;
-}
-L_OP_ELEMENT_WORD : {
-    const uint32_t whole = wholeOf(load<Number>(fp + ip->c()));
-    const auto index = uint16_t(whole);
-    const std::byte* const element =
-        whole == index ? findArrayElement(&env, load<VALUE>(fp + ip->b()), 2, 1, &index) : nullptr;
-    if (!element)
-        goto plainly;
-    store(fp + ip->a, Number::of(int32_t{load<uint16_t>(element)}));
-    NEXT;
-}
+#define NARROW(name, isNumber) \
+    L_OP_##name: \
+    { \
+        Number number; \
+        int32_t whole; \
+        if (!(isNumber) || !wholeOf(number, ip->c(), &whole)) \
+            goto plainly; \
+        store(fp + ip->a, whole); \
+        NEXT; \
+    }
+    NARROW(NARROW_NUMBER, (number = load<Number>(fp + ip->b()), true))
+    NARROW(NARROW_VALUE, numberOf(load<VALUE>(fp + ip->b()), &number))
+    NARROW(NARROW_LONG, (number = Number::of(load<int32_t>(fp + ip->b())), true))
+
+    // Formulas: parts of texts.
+L_OP_COUNT_PARTS:
+    if (const int32_t count = countParts(load<VALUE>(fp + ip->b()), uint16_t(ip->c())); count >= 0) {
+        store(fp + ip->a, count);
+        NEXT;
+    }
+    goto plainly;
+L_OP_CHARACTER_NUMBER:
+L_OP_ITEM_NUMBER:
+L_OP_LINE_NUMBER:
+L_OP_WORD_NUMBER:
+    if (Number number; numberOfPart(load<VALUE>(fp + ip->b()), ip->op - OP_CHARACTER_NUMBER, load<int32_t>(fp + ip->c()), &number)) {
+        store(fp + ip->a, number);
+        NEXT;
+    }
+    goto plainly;
+L_OP_PUSH_PART:
+    MAKE(0, newPart(load<VALUE>(fp + ip->b()), uint16_t(ip->a), load<int32_t>(fp + ip->c())));
+    goto plainly;
 
 // Other joined instructions.
 #define ON_TOP(name, Op) \
-    L_OP_TOP_##name: \
-    { \
-        if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), &computed)) \
-            goto plainly; \
-        if (ip->a) { \
-            PUSH_RESULT(12) \
-        } \
-        sp += 8; \
-        store(sp, computed); \
-        NEXT; \
-    }
+    L_OP_TOP_##name : if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), sp + 8)) goto plainly; \
+    if (ip->a) \
+        goto topToValue; \
+    sp += 8; \
+    NEXT;
     ON_TOP(ADD, Add)
     ON_TOP(SUBTRACT, Subtract)
     ON_TOP(MULTIPLY, Multiply)
+    ON_TOP(DIVIDE, Divide)
+    ON_TOP(INTEGER_DIVIDE, IntegerDivide)
+    ON_TOP(MODULO, Modulo)
 #undef ON_TOP
-L_OP_STORE_CONSTANT:
-    store(fp + ip->a, ip->value);
-    NEXT;
-L_OP_PUSH_LITERAL:
-    *--sp = makeValue(KIND(ip->a), uint32_t{env.frame} << 16 | uint16_t(ip->value)).word;
-    NEXT;
-L_OP_MOVE_VALUE : {
-    const uint32_t value = load<uint32_t>(fp + ip->b());
-    if (isStack(value))
-        goto plainly;
-    share(env, {value});
-    store(fp + ip->a, value);
-    NEXT;
-}
-L_OP_STEP_LONG : {
-    int32_t next;
-    if (__builtin_add_overflow(LOCAL(int32_t), 1, &next))
-        goto plainly;
-    store(fp + ip->a, next);
-    JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
-}
-L_OP_STEP_BY : {
-    const int32_t bound = load<int32_t>(fp + ip->b());
-    int32_t next;
-    if (__builtin_add_overflow(LOCAL(int32_t), load<int32_t>(fp + ip->b() - 4), &next))
-        goto plainly;
-    store(fp + ip->a, next);
-    JUMP_TO((load<uint16_t>(fp + ip->b() - 8) ? bound <= next : next <= bound) ? ip->c() : 1);
-}
-L_OP_UNLESS_WORD_EQUAL : {
-    const int32_t word = ip->a ? int16_t(*sp) : uint16_t(*sp);
-    ++sp;
-    JUMP_TO(word == ip->b() ? 1 : ip->c());
-}
-// Indexes outside of 1 to 65535 are left to the instructions that complain.
-#define INDEXES(name, index) \
-    L_OP_INDEX_##name: \
-    { \
-        const uint32_t number = index; \
-        if (number - 1 >= 0xFFFF) \
-            goto plainly; \
-        sp -= 2; \
-        sp[1] = number; \
-        sp[0] = 0x101; \
-        store(fp + ip->c(), load<uint32_t>(fp + ip->b())); \
-        NEXT; \
-    } \
-    ELEMENT(GET_WORD_##name, index, 2, uint16_t, true) \
-    ELEMENT(GET_DWORD_##name, index, 4, uint32_t, !holdsValues(env, array)) \
-    ELEMENT(GET_VALUE_##name, index, 4, uint32_t, holdsValues(env, array) && isPlain(load<uint32_t>(element)))
-#define ELEMENT(name, index, bytes, type, good) \
-    L_OP_##name: \
-    { \
-        const uint32_t number = index, array = load<uint32_t>(fp + ip->b()); \
-        const auto small = uint16_t(number); \
-        const std::byte* const element = \
-            number == small ? findArrayElement(&env, {array}, bytes, 1, &small) : nullptr; \
-        if (!element || !(good)) \
-            goto plainly; \
-        *--sp = load<type>(element); \
-        NEXT; \
+topToValue:
+    if (const Number number = load<Number>(sp + 8); number.isWhole && isSmall(number.integer())) {
+        sp += 11;
+        *sp = smallValue(number.integer()).word;
+        NEXT;
     }
-    INDEXES(LONG, LOCAL(uint32_t))
-    INDEXES(NUMBER, wholeOf(LOCAL(Number)))
-#undef ELEMENT
-#undef INDEXES
-#define SET_IN(name, bytes, type, good) \
-    L_OP_##name: \
-    { \
-        const uint32_t array = LOCAL(uint32_t); \
-        const auto index = uint16_t(sp[2]); \
-        std::byte* const element = uint8_t(sp[1]) == 1 ? findArrayElement(&env, {array}, bytes, 1, &index) : nullptr; \
-        if (!element || !(good)) \
-            goto plainly; \
-        store(element, type(*sp)); \
-        sp += 3; \
-        NEXT; \
+    MAKE(12, newNumberIn(newestFrame(), load<Number>(sp + 8).asReal()));
+    goto plainly;
+L_OP_TOP_FOLD:
+    if (Number number; fold(pureFunctions[size_t(ip->value)], {sp, size_t(ip->a)}, &number)) {
+        sp += ip->a;
+        store(sp, number);
+        if (OUTSIDE)
+            goto overflow;
+        NEXT;
     }
-    SET_IN(SET_WORD_IN, 2, uint16_t, true)
-    SET_IN(SET_DWORD_IN, 4, uint32_t, !holdsValues(env, array))
-    SET_IN(SET_VALUE_IN, 4, uint32_t, holdsValues(env, array) && isPlain(*sp))
-#undef SET_IN
-#define PUT(name, index, type) \
-    L_OP_##name: \
-    { \
-        const uint32_t number = index; \
-        const auto small = uint16_t(number); \
-        std::byte* const element = number != small \
-            ? nullptr \
-            : findArrayElement(&env, {load<uint32_t>(fp + ip->b())}, sizeof(type), 1, &small); \
-        if (!element) \
-            goto plainly; \
-        store(element, type(ip->c())); \
-        NEXT; \
-    }
-    PUT(PUT_WORD_LONG, LOCAL(uint32_t), uint16_t)
-    PUT(PUT_DWORD_LONG, LOCAL(uint32_t), uint32_t)
-    PUT(PUT_WORD_NUMBER, wholeOf(LOCAL(Number)), uint16_t)
-    PUT(PUT_DWORD_NUMBER, wholeOf(LOCAL(Number)), uint32_t)
-#undef PUT
-L_OP_STEP_WHOLE : {
-    const Number number = LOCAL(Number);
-    if (!number.isWhole || number.integer() == INT32_MAX)
+    goto plainly;
+L_OP_FILL:
+    for (int i = 0; i < ip->b(); i++)
+        store(fp + ip->a + 4 * i, int32_t{ip->c()});
+    NEXT;
+L_OP_TYPED_ARGUMENT:
+    if (staysNumber(LOCAL(VALUE), ip->b()))
+        NEXT;
+    goto plainly;
+L_OP_STORE_RESULT:
+    if (isListOrArray({*sp}))
         goto plainly;
-    const int32_t next = number.integer() + 1;
-    store(fp + ip->a, Number::of(next));
-    JUMP_TO(next <= load<int32_t>(fp + ip->b()) ? ip->c() : 1);
-}
-L_OP_STEP_NUMBER : {
-    const Number last = load<Number>(fp + ip->b());
-    if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), Number::of(1), fp + ip->a))
-        goto plainly;
-    JUMP_TO(notGreater(LOCAL(Number), last) ? ip->c() : 1);
-}
-L_OP_STEP_NUMBER_BY : {
-    const Number last = load<Number>(fp + ip->b());
-    if (!areComparable(last, last) || !compute<Add>(LOCAL(Number), load<Number>(fp + ip->b() - 16), fp + ip->a))
-        goto plainly;
-    const bool down = load<uint16_t>(fp + ip->b() - 20) != 0;
-    JUMP_TO((down ? notGreater(last, LOCAL(Number)) : notGreater(LOCAL(Number), last)) ? ip->c() : 1);
-}
+    store(fp + ip->a, *sp++);
+    NEXT;
 L_OP_BEGIN : {
     const uint32_t declared = uint32_t(ip->a), count = sp[1];
     const uint32_t variables = uint16_t(ip->b());
     if (uint8_t(count) < declared || AddrOf(sp) - env.stackLimit <= reservedBytes + variables || OUTSIDE
-        || env.frame + 1 >= heapFrames || top->entered)
+        || env.frame + 1 >= heapFrames || topCall->entered)
         goto plainly;
     sp[1] = uint8_t(count) | declared << 8;
     *--sp = AddrOf(fp);
     fp = reinterpret_cast<uint8_t*>(sp);
     levels[++env.frame] = {code->address, *sp, env.runMode};
-    top->entered = true;
+    topCall->entered = true;
     sp -= variables / 4;
     NEXT;
 }
@@ -1838,7 +1720,7 @@ L_OP_STORE_AS : {
     // What the conversion makes is new, and nobody else's.
     if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
         goto plainly;
-    save();
+    SAVE();
     uint32_t* const converted = convertValue(sp, *ip);
     if (!converted)
         goto failed;
@@ -1855,7 +1737,7 @@ L_OP_PROPERTY:
     goto plainly;
 L_OP_COPY_OF_PROPERTY:
     if (const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), uint32_t(ip->value))) {
-        save();
+        SAVE();
         uint32_t copy = known->word;
         if (!copyOwned(&copy, currentFrame))
             goto failed;
@@ -1877,7 +1759,7 @@ L_OP_ITEM_OF_RECT : {
         : load<int32_t>(regionBase + HeapValueToAddress(env.heap, {known->word}) + 4 * index);
     uint32_t item = makeValue(KindInteger, uint32_t(number)).word;
     if (ip->c() % 2 == 0) {
-        save();
+        SAVE();
         if (uint32_t made; newDigits(number, &made))
             item = made;
         else
@@ -1906,7 +1788,7 @@ L_OP_MOVE_OBJECT:
 L_OP_LOAD_OBJECT_TWICE : {
     uint32_t object = LOCAL(uint32_t);
     if (!isKnownToBe(uint8_t(ip->b()), env.heap, {object})) {
-        save();
+        SAVE();
         uint32_t converted = object;
         if (!convertValue(&converted, {OP_CONVERT, 0, ip->b()}))
             goto failed;
@@ -1938,7 +1820,7 @@ plainly:
     ip = place.next;
     GO;
 L_OP_REJOIN:
-    if (const Instruction* const same = code->joined->at(uint32_t(ip->value))) {
+    if (const Instruction* const same = code->joined->at(uint32_t(ip->value)); same && !counterIsAtEnd) {
         code = code->joined;
         ip = same;
         GO;
@@ -1947,7 +1829,7 @@ L_OP_REJOIN:
 
 L_OP_BREAKPOINT:
     // The store puts the true instruction back while we look.
-    save();
+    SAVE();
     {
         CDBbreakpointState(BreakpointMode::Lift);
         Code* const restored = codeAt(code->address);
@@ -1977,14 +1859,14 @@ overflow:
         raiseError(SeverityAbort, ScriptError::None);
     else
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
-    save();
+    SAVE();
     stopRun();
 calleeFailed:
     // The call is over, and its result missing: `ip` is behind it.
     begun = false;
 failed:
     // The stack is as it was before the instruction.
-    save();
+    SAVE();
     {
         const Recovery recovery = recover(code, ip, std::exchange(begun, true), sp, fp);
         if (!recovery.place.next)

@@ -15,7 +15,6 @@ namespace {
 // Code that has been checked moves the stack by less than this between two
 // looks at its bounds, so it never leaves the margins on both sides.
 constexpr uint32_t marginBytes = 1 << 20;
-constexpr uint32_t stackBytes = 1 << 20;
 
 uint16_t stackSlot = 0;
 
@@ -34,7 +33,7 @@ bool startMachine()
 {
     if (stackSlot)
         return true;
-    stackSlot = SlotAlloc(stackBytes + 2 * marginBytes);
+    stackSlot = SlotAlloc(machineStackBytes + 2 * marginBytes);
     if (!stackSlot || !makeOwnCode()) {
         stopMachine();
         return false;
@@ -44,7 +43,7 @@ bool startMachine()
     for (unsigned byte = 0x80; byte < 0x100; byte++)
         singleBytes = singleBytes && !IsDBCSLeadByte(uint8_t(byte));
     environment.stackLimit = (uint32_t{stackSlot} << 16) + marginBytes;
-    environment.stackTop = environment.stackLimit + stackBytes;
+    environment.stackTop = environment.stackLimit + machineStackBytes;
     environment.framePointer = environment.stackTop;
     environment.stack = static_cast<uint32_t*>(PtrOf(environment.stackTop));
     return true;

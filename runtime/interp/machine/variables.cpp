@@ -7,7 +7,7 @@
 #include "common/characters.h"
 #include "common/guards.h"
 #include "common/records.h"
-#include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/quickvalues.h"
 
 #include <cmath>
 #include <unordered_map>
@@ -89,7 +89,43 @@ bool isOnStack(VALUE value)
     return top && std::any_of(top, end, [&](VALUE word) { return word == value || word == text; });
 }
 
-constexpr bool isPlain(VALUE value) { return kindOf(value) <= KindColor || kindOf(value) == KindKeyword; }
+// The same for a text or a number in the heap, from a place of the stack on. A deep stack may hold anything.
+bool mayBeOnStack(const uint32_t* top, VALUE value, const void* object)
+{
+    using Words [[gnu::vector_size(16)]] = uint32_t;
+    constexpr uint32_t deep = 1024;
+    const uint32_t bytes = environment.stackTop - AddrOf(top), text = AddrOf(object) + value::lengthWord;
+    if (bytes > deep)
+        return true;
+    // Above the stack there is a margin.
+    Words found{};
+    for (uint32_t at = 0; at < bytes; at += sizeof(Words)) {
+        Words words;
+        std::memcpy(&words, top + at / sizeof *top, sizeof words);
+        found |= Words(words == value.word) | Words(words == text);
+    }
+    return found[0] | found[1] | found[2] | found[3];
+}
+
+// What a script may still use is left to the collection.
+bool replace(VALUE* variable, VALUE value, const uint32_t* top)
+{
+    if (value == VALUE())
+        return false;
+    const VALUE old = std::exchange(*variable, value);
+    if (void* const object = isPlain(old) ? nullptr : HeapFindObject(environment.heap, old))
+        if (!mayBeOnStack(top, old, object))
+            VLHeapFree(environment.heap, object);
+    return true;
+}
+
+bool isSimple(VALUE value) { return isPlain(value) || (kindOf(value) >= KindString && kindOf(value) <= KindLong); }
+
+// By their numbers, and the other way.
+std::vector<std::string> numberedNames(1);
+std::unordered_map<std::string, uint16_t, FoldedHash, FoldedEqual> numbersOfNames;
+
+void forgetVariables() { std::fill_n(knownVariables, numberedNames.size(), nullptr); }
 
 bool isCurrent(const NamedValues* table, uint32_t handle)
 {
@@ -105,28 +141,64 @@ VALUE* find(NamedValues** table, const void* key, uint32_t* handle)
 
 }
 
-KnownVariable knownVariables[512];
-uint64_t variableEpoch = 1;
+VALUE* knownVariables[INT16_MAX];
 
-VALUE* learnVariable(KnownVariable& known, const Instruction* user, const std::byte* key)
+uint16_t numberOfVariable(std::string_view name)
 {
-    NamedValues* const table = environment.systemVariables;
-    if (!table)
-        return nullptr;
-    const auto found = table->names.find(Key(key).name);
-    if (found == table->names.end())
-        return nullptr;
-    known = {user, variableEpoch, &table->values[found->second]};
-    return known.value;
+    if (const auto known = numbersOfNames.find(name); known != numbersOfNames.end())
+        return known->second;
+    if (numberedNames.size() == std::size(knownVariables))
+        return 0;
+    numberedNames.emplace_back(name);
+    return numbersOfNames[numberedNames.back()] = uint16_t(numberedNames.size() - 1);
 }
 
-bool replaceFraction(VALUE held, double number)
+VALUE* learnVariable(uint16_t number)
 {
-    void* const place = kindOf(held) == KindDouble ? HeapFindObject(environment.heap, held) : nullptr;
-    if (!place || number == std::trunc(number) || isOnStack(held))
-        return false;
-    storeNumber<double>(place, number);
+    NamedValues* const table = environment.systemVariables;
+    if (!table || number == 0)
+        return nullptr;
+    const auto found = table->names.find(numberedNames[number]);
+    return found == table->names.end() ? nullptr : knownVariables[number] = &table->values[found->second];
+}
+
+bool setVariable(VALUE* variable, VALUE value)
+{
+    return *variable == value
+        || (isSimple(*variable) && replace(variable, isPlain(value) ? value : copyInto(0, value), environment.stack));
+}
+
+bool setVariable(VALUE* variable, double number)
+{
+    const bool isFraction = std::fabs(number) >= INT32_MAX || number != int32_t(number);
+    void* const place = isFraction && kindOf(*variable) == KindDouble ? HeapFindObject(environment.heap, *variable) : nullptr;
+    if (!place || mayBeOnStack(environment.stack, *variable, place))
+        return isSimple(*variable) && replace(variable, newNumberIn(0, number), environment.stack);
+    store(place, number);
     return true;
+}
+
+bool appendToVariable(VALUE* variable, Addr32 text, std::string_view more, const uint32_t* rest)
+{
+    char* object = findText(*variable);
+    if (!object || AddrOf(object) + value::lengthWord != text)
+        return false;
+    const size_t before = load<uint16_t>(object), length = before + more.size();
+    if (length == 0 || length > value::longestString)
+        return false;
+    const auto size = uint32_t(value::lengthWord + length + 1);
+    VALUE grown = *variable;
+    if (value::roomOfObject(object) < size || mayBeOnStack(rest, *variable, object)) {
+        std::byte* const larger = newObjectIn(0, KindString, std::min(size + size / 2, heapObjectLimit), &grown);
+        if (!larger)
+            return false;
+        object = static_cast<char*>(std::memcpy(larger, object, value::lengthWord + before));
+    }
+    // What is added may be the old text itself.
+    std::memmove(object + value::lengthWord + before, more.data(), more.size());
+    object[value::lengthWord + length] = 0;
+    store(object, uint16_t(length));
+    return grown == *variable || replace(variable, grown, rest);
 }
 
 uint32_t* systemVariable(uint32_t* sp, bool store, void* cell, const std::byte* key)
@@ -165,7 +237,8 @@ bool NamedValueFind(NamedValues** table, const void* compiledKey, uint32_t* hand
                 return false;
             }
             const VALUE value = initialValue(key.type);
-            variableEpoch++;  // the others may move
+            if (all.values.size() == all.values.capacity())
+                forgetVariables();  // they move
             all.values.push_back(value);
             known = all.names.emplace(key.name, uint16_t(all.values.size() - 1)).first;
         }
@@ -212,7 +285,7 @@ void NamedValueClear(NamedValues* table)
     for (const VALUE value : table->values)
         if (!isPlain(value) && !isOnStack(value))
             VALUEfree(&environment, value);
-    variableEpoch++;
+    forgetVariables();
     table->values.clear();
     table->names.clear();
     table->generation = uint16_t((table->generation + 1) % 0xFFFF);

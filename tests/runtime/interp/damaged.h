@@ -26,13 +26,14 @@ inline bool ranWithWholeRegion(const std::string& testCase)
     return true;
 }
 
-// Ends scripts that run for longer than a moment: from then on every instruction
-// that they come to fails, and a failure ends them.
+// Ends scripts that run for longer than a moment, as the user's break does. Should they not
+// notice, every instruction that they come to fails, and a failure ends them.
 class TimeLimit {
 public:
     TimeLimit()
     {
         used_ = 0;
+        isBroken_ = 0;
         std::signal(SIGVTALRM, endScripts);
         set(moment);
     }
@@ -45,6 +46,8 @@ public:
 private:
     static constexpr int moment = 20'000;  // microseconds of the processor
     static inline volatile int used_ = 0;
+    static inline std::atomic<uint8_t> isBroken_;
+    const Replaced<const std::atomic<uint8_t>*> breakByte_{environment.breakByte, &isBroken_};
 
     static void set(int microseconds)
     {
@@ -64,6 +67,8 @@ private:
             std::fputs("a damaged script never ends\n", stderr);
             std::abort();
         }
+        if (isBroken_.exchange(1) == 0)
+            return;
         const auto endBoth = [](interp::Code* code) {
             end(code);
             end(code ? code->plain.get() : nullptr);

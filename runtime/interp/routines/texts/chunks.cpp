@@ -10,6 +10,7 @@
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
+#include "runtime/interp/inner/joinedtext.h"
 #include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/random.h"
 #include "runtime/interp/needs.h"
@@ -126,18 +127,9 @@ VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* 
     const std::string_view old = textAt(chunk->source);
     const size_t start = std::min<size_t>(chunk->start, old.size());
     const std::string_view part = old.substr(start, chunk->length), after = old.substr(start + part.size());
-    std::string result(old.substr(0, start));
-    if (preposition == After)
-        result += part;
-    result += filler(*chunk);
-    result += text;
-    if (preposition == Before)
-        result += part;
-    result += after;
-    if (result.size() <= 0xFFFF)
-        return makeText(result);
-    raiseError(SeverityNumber, ScriptError::StringTooLong);
-    return emptyValue;
+    const std::string_view before = old.substr(0, start + (preposition == After ? part.size() : 0));
+    const std::string_view behind = preposition == Before ? old.substr(start) : after;
+    return joinedText({before, filler(*chunk), text, behind});
 }
 
 uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkByte, packedRange(0, toTheEnd)); }
@@ -208,7 +200,7 @@ VALUE removeChunk(CHUNKRECORD chunk)
     const uint32_t range = CdbCHUNKremove(chunk.type, text.data(), uint16_t(text.size()), chunk.start, chunk.length);
     const size_t start = std::min<size_t>(uint16_t(range), text.size());
     const size_t end = std::min<size_t>(start + (range >> 16), text.size());
-    return makeText(std::string(text.substr(0, start)).append(text.substr(end)));
+    return joinedText({text.substr(0, start), text.substr(end)});
 }
 
 void clearFieldChunk(CHUNKRECORD chunk)

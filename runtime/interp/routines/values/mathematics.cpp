@@ -21,6 +21,26 @@ using namespace pcode;
 
 namespace interp {
 
+// A multiple of 10 to that power. 267.49999999999997 was meant to be 267.5.
+double rounded(double number, double digits)
+{
+    const double unit = digits != 0 ? std::pow(10, digits) : 1, units = digits != 0 ? number / unit : number;
+    const double whole = std::trunc(units), rest = units - whole;
+    return (std::fabs(rest) > 0.49999999999 ? whole + (rest > 0 ? 1 : -1) : whole) * unit;
+}
+
+// What misses the next whole number by less than its last digit has reached it.
+double truncated(double number)
+{
+    double whole = std::trunc(std::fabs(number));
+    if (const double rest = std::fabs(number) - whole; rest > 0.89) {
+        const int precision = whole <= 0 ? 15 : 15 - int(std::log10(whole));
+        if (precision >= 1 && rest > 1 - std::pow(10, -precision))
+            whole++;
+    }
+    return std::copysign(whole, number);
+}
+
 namespace {
 
 Number like(const Number& first, double result)
@@ -55,28 +75,6 @@ double hyperbolicCosine(double x) { return reportRange("cosh", x, 0, std::cosh(x
 double hyperbolicSine(double x) { return reportRange("sinh", x, 0, std::sinh(x)); }
 double hypotenuse(double a, double b) { return reportRange("hypot", a, b, std::hypot(a, b)); }
 double logarithm(double x, double base) { return std::log(x) / std::log(base); }
-
-// A multiple of 10 to the power n. 267.49999999999997 was meant to be 267.5.
-double round(double x, double n)
-{
-    const double unit = n != 0 ? std::pow(10, n) : 1;
-    double whole;
-    const double rest = std::modf(x / unit, &whole);
-    if (std::fabs(rest) > 0.49999999999)
-        whole += rest > 0 ? 1 : -1;
-    return whole * unit;
-}
-
-// What misses the next whole number by less than its last digit has reached it.
-double truncate(double x)
-{
-    double whole;
-    const double rest = std::modf(std::fabs(x), &whole);
-    const int precision = whole <= 0 ? 15 : 15 - int(std::log10(whole));
-    if (precision >= 1 && precision <= 15 && rest > 1 - std::pow(10, -precision))
-        whole++;
-    return std::copysign(whole, x);
-}
 
 int16_t random(int16_t most)
 {
@@ -122,16 +120,12 @@ template<double (*combine)(double, double)> double combined(VALUE list, size_t* 
     return environment.severity ? 0 : checked(result);
 }
 
-double sumOf(double a, double b) { return a + b; }
-double smaller(double a, double b) { return b < a ? b : a; }
-double larger(double a, double b) { return b > a ? b : a; }
-
 template<double (*combine)(double, double)> Number ofList(VALUE list) { return Number::of(combined<combine>(list)); }
 
 Number average(VALUE list)
 {
     size_t count = 0;
-    const double sum = combined<sumOf>(list, &count);
+    const double sum = combined<Add::real>(list, &count);
     return Number::of(environment.severity ? 0 : sum / double(count));
 }
 
@@ -339,16 +333,16 @@ BUILTIN(NaturalLogarithm, of<std::log>)
 BUILTIN(Absolute, of<std::fabs>)
 BUILTIN(Ceiling, of<std::ceil>)
 BUILTIN(Floor, of<std::floor>)
-BUILTIN(Truncate, of<truncate>)
+BUILTIN(Truncate, of<truncated>)
 BUILTIN(ArcTangent2, ofTwo<std::atan2>)
 BUILTIN(Hypotenuse, ofTwo<hypotenuse>)
 BUILTIN(Logarithm, ofTwo<logarithm>)
 BUILTIN(AnnuityFactor, ofTwo<annuityFactor>)
 BUILTIN(CompoundFactor, ofTwo<compoundFactor>)
-BUILTIN(Round, ofTwo<round>)
+BUILTIN(Round, ofTwo<rounded>)
 BUILTIN(Random, random)
 BUILTIN(Average, average)
-BUILTIN(Sum, ofList<sumOf>)
+BUILTIN(Sum, ofList<Add::real>)
 BUILTIN(Minimum, ofList<smaller>)
 BUILTIN(Maximum, ofList<larger>)
 BUILTIN(PeriodCount, periodCount)

@@ -14,6 +14,7 @@
 #include "runtime/interp/environment.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -189,8 +190,9 @@ Digits decimals(double number, int wanted)
     if (shift > wanted)
         shift = 0;
     char buffer[700];
-    std::snprintf(buffer, sizeof buffer, "%.*f", wanted - shift, number * std::pow(10, shift));
-    std::string text = buffer;
+    const double shifted = shift ? number * std::pow(10, shift) : number;
+    const auto [end, error] = std::to_chars(buffer, std::end(buffer), shifted, std::chars_format::fixed, wanted - shift);
+    std::string text(buffer, error == std::errc() ? end : buffer);
     std::erase(text, '.');
     const auto decimals = size_t(wanted);
     if (text.size() <= decimals)

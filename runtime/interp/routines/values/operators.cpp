@@ -12,6 +12,7 @@
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/arithmetic.h"
+#include "runtime/interp/inner/joinedtext.h"
 #include "runtime/shell/storecalls.h"
 
 using namespace pcode;
@@ -20,25 +21,8 @@ namespace interp {
 
 namespace {
 
-constexpr size_t longestJoined = 65500;
-
-VALUE join(std::string_view first, std::string_view between, std::string_view second)
-{
-    const size_t length = first.size() + between.size() + second.size();
-    if (length > longestJoined) {
-        raiseError(SeverityNumber, ScriptError::StringTooLong);
-        return emptyValue;
-    }
-    VALUE joined = emptyValue;
-    if (length)
-        if (char* to = VALUEreserveSTRING(&environment, &joined, uint32_t(length)))
-            for (const std::string_view part : {first, between, second})
-                to = std::copy(part.begin(), part.end(), to);
-    return joined;
-}
-
-VALUE concatenate(std::string_view second, std::string_view first) { return join(first, "", second); }
-VALUE concatenateWithBlank(std::string_view second, std::string_view first) { return join(first, " ", second); }
+VALUE concatenate(std::string_view second, std::string_view first) { return joinedText({first, second}); }
+VALUE concatenateWithBlank(std::string_view second, std::string_view first) { return joinedText({first, " ", second}); }
 
 const char* orEmpty(const char* text) { return text ? text : ""; }
 
@@ -129,21 +113,14 @@ bool isEmpty(VALUE value)
     return value == emptyValue || (kindOf(value) == KindStack && STACKgetSize(&environment, value) == 0);
 }
 
-int compareAtOnce(VALUE a, VALUE b)
-{
-    if (a == b && (isImmediate(a) || isString(a)))
-        return 1;
-    if (kindOf(a) == KindInteger && kindOf(b) == KindInteger)
-        return 0;
-    if (isString(a) && isString(b) && (!mayBeNumber(b) || !mayBeNumber(a)))
-        return compareTexts(VALUEstringPOINTER(&environment, a), VALUEstringPOINTER(&environment, b)) == 0;
-    return -1;
-}
-
 bool areEqual(VALUE a, VALUE b)
 {
-    if (const int same = compareAtOnce(a, b); same >= 0)
-        return same;
+    if (a == b && (isImmediate(a) || isString(a)))
+        return true;
+    if (kindOf(a) == KindInteger && kindOf(b) == KindInteger)
+        return false;
+    if (isString(a) && isString(b) && (!mayBeNumber(b) || !mayBeNumber(a)))
+        return compareTexts(VALUEstringPOINTER(&environment, a), VALUEstringPOINTER(&environment, b)) == 0;
 
     if (const std::optional<bool> same = areSameObjects(a, b))
         return *same;
