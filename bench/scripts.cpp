@@ -271,6 +271,6 @@ void compareAll(const std::string& wanted, int rounds)
 int main(int argc, char** argv)
 {
     const std::string wanted = argc > 1 ? argv[1] : "";
-    const int rounds = argc > 2 ? std::max(std::atoi(argv[2]), 1) : 5;
+    const int rounds = argc > 2 ? std::max(std::atoi(argv[2]), 1) : 3;
     return driving::runInNewBook(argv, [&] { compareAll(wanted, rounds); }) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -106,7 +106,10 @@ constexpr int combination(int what, OperandKind first, OperandKind second)
 {
     return (what * firstOperands + int(first)) * secondOperands + int(second);
 }
-constexpr OperandKind firstOperandOf(int combination) { return OperandKind(combination / secondOperands % firstOperands); }
+constexpr OperandKind firstOperandOf(int combination)
+{
+    return OperandKind(combination / secondOperands % firstOperands);
+}
 constexpr OperandKind secondOperandOf(int combination) { return OperandKind(combination % secondOperands); }
 constexpr int operationOf(int combination) { return combination / secondOperands / firstOperands; }
 
@@ -144,7 +147,8 @@ constexpr bool isJoinedJump(uint16_t op) { return op >= firstStepping; }
 constexpr uint16_t contraryOf(uint16_t op) { return uint16_t(firstJumping + ((op - firstJumping) ^ 1)); }
 
 // Operands of conversions.
-constexpr int textType = 9, realType = 40, intType = 41, wordType = 42, longType = 44, dwordType = 45, logicalType = 128;
+constexpr int textType = 9, realType = 40, intType = 41, wordType = 42, longType = 44, dwordType = 45,
+              logicalType = 128;
 constexpr int signedCheck = 0x83, signedSource = 0x80;
 constexpr int wordToLong = 1, wordToNumber = 3, longToWord = 4, longToNumber = 7, numberToWord = 12, numberToLong = 13;
 

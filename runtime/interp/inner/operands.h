@@ -72,10 +72,12 @@ template<Destination destination> IN_THE_LOOP Computed deliver(void* to, int32_t
 }
 
 template<class Op, OperandKind first, OperandKind second, Destination destination>
-IN_THE_LOOP Computed computeOperands(const uint8_t* fp, const Code* code, const Instruction* ip, void* to, double* large)
+IN_THE_LOOP Computed computeOperands(const uint8_t* fp, const Code* code, const Instruction* ip, void* to,
+                                     double* large)
 {
     const int16_t x = ip->b(), y = ip->c();
-    if (int32_t whole; isWhole<first>(fp, x) && isWhole<second>(fp, y) && Op::whole(wholeAt<first>(fp, x), wholeAt<second>(fp, y), &whole))
+    if (int32_t whole; isWhole<first>(fp, x) && isWhole<second>(fp, y)
+        && Op::whole(wholeAt<first>(fp, x), wholeAt<second>(fp, y), &whole))
         return deliver<destination>(to, whole, large);
     const double a = realAt<first>(fp, code, x), b = realAt<second>(fp, code, y), real = Op::real(a, b);
     if (!isComplete<Op>(real, a, b)) [[unlikely]]
@@ -162,7 +164,7 @@ template<IndexKind kind> IN_THE_LOOP uint32_t indexAt(const uint8_t* place)
     if (kind == IndexKind::Number)
         return indexOf(load<Number>(place));
     const auto value = load<VALUE>(place);
-    return kind != IndexKind::Value ? value.word
+    return kind != IndexKind::Value    ? value.word
         : kindOf(value) == KindInteger ? uint32_t(integerOf(value))
                                        : indexOfOther(value);
 }
@@ -172,7 +174,8 @@ template<ElementKind kind> IN_THE_LOOP ARRAYHEAD* findArray(VALUE array)
 {
     constexpr bool values = kind == ElementKind::Value || kind == ElementKind::Boxed;
     constexpr uint8_t shift = kind == ElementKind::Word ? 1 : kind == ElementKind::Number ? 4 : 2;
-    auto* const head = static_cast<ARRAYHEAD*>(kindOf(array) == KindArray ? HeapFindObject(environment.heap, array) : nullptr);
+    auto* const head =
+        static_cast<ARRAYHEAD*>(kindOf(array) == KindArray ? HeapFindObject(environment.heap, array) : nullptr);
     return head && head->shift == shift && head->valueElements == values ? head : nullptr;
 }
 

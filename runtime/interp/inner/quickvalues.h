@@ -72,7 +72,10 @@ constexpr bool isLogical(VALUE value) { return (value.word | 1) == logicalValue(
 
 // A literal is named by a running handler and a place in its code.
 constexpr uint16_t levelOfLiteral(VALUE value) { return value.word >> 16 & (heapFrames - 1); }
-inline VALUE literalValue(KIND kind, uint16_t place) { return makeValue(kind, uint32_t{environment.frame} << 16 | place); }
+inline VALUE literalValue(KIND kind, uint16_t place)
+{
+    return makeValue(kind, uint32_t{environment.frame} << 16 | place);
+}
 inline const char* findLiteral(VALUE value)
 {
     const uint16_t level = levelOfLiteral(value);

@@ -246,7 +246,8 @@ void addTo(char* object, std::string_view first, std::string_view second)
 bool growsBy(const char* object, size_t bytes)
 {
     const size_t length = object ? load<uint16_t>(object) + bytes : 0;
-    return object && value::isGrowing(object) && value::lengthWord + length < value::roomOfObject(object) && length <= value::longestString;
+    return object && value::isGrowing(object) && value::lengthWord + length < value::roomOfObject(object)
+        && length <= value::longestString;
 }
 
 }
@@ -317,9 +318,11 @@ uint32_t* joinTexts(uint32_t* sp, Instruction i)
         const size_t length = first.size() + second.size();
         const size_t size = value::lengthWord + length + 1 + (isDone ? 0 : spareOfJoin + length / 2);
         if (length <= value::longestString)
-            object = reinterpret_cast<char*>(newObjectIn(newestFrame(), KindString, uint32_t(std::min<size_t>(size, heapObjectLimit)), &joined));
+            object = reinterpret_cast<char*>(
+                newObjectIn(newestFrame(), KindString, uint32_t(std::min<size_t>(size, heapObjectLimit)), &joined));
         if (length > value::longestString || !object) {
-            raiseError(SeverityNumber, length > value::longestString ? ScriptError::StringTooLong : ScriptError::NoMemory);
+            raiseError(SeverityNumber,
+                       length > value::longestString ? ScriptError::StringTooLong : ScriptError::NoMemory);
             return nullptr;
         }
         store(object, uint16_t{0});

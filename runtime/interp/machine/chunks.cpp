@@ -67,7 +67,9 @@ bool findNear(uint16_t type, std::string_view text, uint16_t number, CHUNKFOUND*
         while (type == ChunkWord && at < limit && isBlank(text[at]))
             at++;
         const size_t start = at;
-        while (at < limit && (uint8_t(text[at]) > ',' || (text[at] != '"' && text[at] && (type == ChunkItem ? text[at] != ',' : !isBlank(text[at])))))
+        while (at < limit
+               && (uint8_t(text[at]) > ','
+                   || (text[at] != '"' && text[at] && (type == ChunkItem ? text[at] != ',' : !isBlank(text[at])))))
             at++;
         if (at < limit ? text[at] == '"' || text[at] == 0 : at < text.size() || number > 1 || at == start)
             return false;
@@ -99,7 +101,8 @@ void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
 {
     LastChunk& last = lastChunks[type];
     const uint32_t reuses = environment.heap->reuses;
-    const bool isKnown = record->source == last.source && record->start == 0 && number >= last.number && reuses == last.reuses && last.start < record->length;
+    const bool isKnown = record->source == last.source && record->start == 0 && number >= last.number
+        && reuses == last.reuses && last.start < record->length;
     const uint16_t skipped = isKnown ? last.start : uint16_t{0};
     const std::string_view part = partOf(*record).substr(skipped);
     CHUNKFOUND found;

@@ -305,7 +305,9 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
     // A list that was just made needs no copy, and a text is none.
     for (size_t i = 1; i < plain.size() && joinsInstructions; i++) {
         const Instruction& maker = plain[i - 1];
-        if (isTarget(i) || (maker.op != OP_JOIN_TEXTS && (maker.op != OP_CALL_FUNCTION_B || maker.value != int(Routine::ListFromValues))))
+        if (isTarget(i)
+            || (maker.op != OP_JOIN_TEXTS
+                && (maker.op != OP_CALL_FUNCTION_B || maker.value != int(Routine::ListFromValues))))
             continue;
         if (plain[i].op == OP_COPY_IF_SHARED)
             plain[i].op = OP_NOTHING;

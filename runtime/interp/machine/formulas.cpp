@@ -158,7 +158,8 @@ private:
     {
         if (!x.isConstant())
             return x;
-        return {OperandKind::Number, emit(x.kind == OperandKind::Small ? OP_WHOLE_CONSTANT : OP_REAL_CONSTANT, x.value)};
+        return {OperandKind::Number,
+                emit(x.kind == OperandKind::Small ? OP_WHOLE_CONSTANT : OP_REAL_CONSTANT, x.value)};
     }
 
     Source asSecond(Source x) { return x.kind == OperandKind::Small && x.value != int16_t(x.value) ? inFrame(x) : x; }
@@ -174,7 +175,8 @@ private:
 
     int numberAt(Source x)
     {
-        return (x.kind == OperandKind::Number || x.isConstant() ? inFrame(x) : compute(Operator::Subtract, x, small(0))).value;
+        return (x.kind == OperandKind::Number || x.isConstant() ? inFrame(x) : compute(Operator::Subtract, x, small(0)))
+            .value;
     }
 
     // Whether it is what the last instruction gives.
@@ -196,7 +198,10 @@ private:
     {
         if (term.form == Constant) {
             const int32_t bits = term.x.value;
-            return narrow(small(isLong ? bits : hasSign ? int16_t(bits) : uint16_t(bits)), hasSign ? AnyLong : AnyDword);
+            return narrow(small(isLong        ? bits
+                                    : hasSign ? int16_t(bits)
+                                              : uint16_t(bits)),
+                          hasSign ? AnyLong : AnyDword);
         }
         if (term.form == Whole)
             return narrow(term.x, term.detail);
@@ -244,7 +249,8 @@ private:
         case OP_LOAD_LOCAL16:
             return push({HalfWord, {OperandKind::Long, i.a}});
         case OP_LOAD_LOCAL32:
-            return push(keptArray_ && keptArray_->place == i.a ? keptArray_->array : Term{Word, {OperandKind::Value, i.a}});
+            return push(keptArray_ && keptArray_->place == i.a ? keptArray_->array
+                                                               : Term{Word, {OperandKind::Value, i.a}});
         case OP_LOAD_SHARED:
             return push({Growing, {OperandKind::Value, i.a}});
         case OP_LOAD_LOCAL128:
@@ -365,11 +371,13 @@ private:
         case OP_TEXTS_EQUAL:
         case OP_TEXTS_DIFFER: {
             const Source literal = pop(NativeLiteral).x;
-            return push(negatedIf(i.op == OP_TEXTS_DIFFER, {Condition, pop(Text).x, literal, testing(Test::HasText, true)}));
+            return push(
+                negatedIf(i.op == OP_TEXTS_DIFFER, {Condition, pop(Text).x, literal, testing(Test::HasText, true)}));
         }
         case OP_IS_EMPTY:
         case OP_IS_NOT_EMPTY:
-            return push(negatedIf(i.op == OP_IS_NOT_EMPTY, {Condition, small(valueAt(pop())), {}, testing(Test::IsEmpty, true)}));
+            return push(negatedIf(i.op == OP_IS_NOT_EMPTY,
+                                  {Condition, small(valueAt(pop())), {}, testing(Test::IsEmpty, true)}));
         case OP_NOT:
             return push(negatedIf(true, popCondition()));
         case OP_GET_VALUE:
@@ -429,7 +437,10 @@ private:
         push({Numeric, result});
     }
 
-    Source applied(int function, int x, int y) { return {OperandKind::Number, emit(uint16_t(firstFunction + function), x, y)}; }
+    Source applied(int function, int x, int y)
+    {
+        return {OperandKind::Number, emit(uint16_t(firstFunction + function), x, y)};
+    }
 
     void callFunction(const Instruction& call)
     {
@@ -445,11 +456,13 @@ private:
     // The values, their number, that they are spread, the list, the function.
     void foldList(const Instruction& call)
     {
-        const Instruction* const address = call.value == int(Routine::ListFromValues) ? take(OP_PUSH_STACK_ADDRESS) : nullptr;
+        const Instruction* const address =
+            call.value == int(Routine::ListFromValues) ? take(OP_PUSH_STACK_ADDRESS) : nullptr;
         const int function = address && address->a == 4 && at_ < code_.size() ? findPureFunction(code_[at_++]) : -1;
         pop(Constant);
         const auto count = size_t(pop(Constant).x.value);
-        if (!require(function >= 0 && pureFunctions[size_t(function)].operands == 0 && count >= 2 && count < terms_.size()))
+        if (!require(function >= 0 && pureFunctions[size_t(function)].operands == 0 && count >= 2
+                     && count < terms_.size()))
             return;
         const size_t first = terms_.size() - count;
         Source result = numberIn(terms_[first]);
@@ -463,7 +476,8 @@ private:
 
     void countParts(Routine routine)
     {
-        constexpr Routine byType[] = {Routine::CharCount, Routine::ItemCount, Routine::TextlineCount, Routine::WordCount};
+        constexpr Routine byType[] = {Routine::CharCount, Routine::ItemCount, Routine::TextlineCount,
+                                      Routine::WordCount};
         const auto type = int(std::ranges::find(byType, routine) - byType);
         require(type <= ChunkWord);
         push({Whole, {OperandKind::Long, emit(OP_COUNT_PARTS, pop(Text).x.value, type)}, {}, AnyLong});
@@ -551,7 +565,10 @@ private:
         if (kind == ElementKind::Number)
             fillRoom({OperandKind::Number, place});
         else
-            push({kind == ElementKind::Value ? Element : kind == ElementKind::Word ? HalfWord : Word, {OperandKind::Value, place}});
+            push({kind == ElementKind::Value      ? Element
+                      : kind == ElementKind::Word ? HalfWord
+                                                  : Word,
+                  {OperandKind::Value, place}});
     }
 
     void setElement(ElementKind kind)
@@ -658,7 +675,8 @@ private:
             require(made_.size() > first_);
             if (term.form == Numeric)
                 return end({OP_LOAD_LOCAL128, int16_t(numberAt(term.x)), 0});
-            return end({OP_LOAD_LOCAL32, int16_t(term.form == Whole ? longAt(narrow(term.x, term.detail)) : term.x.value), 0});
+            return end(
+                {OP_LOAD_LOCAL32, int16_t(term.form == Whole ? longAt(narrow(term.x, term.detail)) : term.x.value), 0});
         }
     }
 

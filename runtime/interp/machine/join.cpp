@@ -34,7 +34,8 @@ size_t joinArithmetic(std::span<const Instruction> code, Instruction* made)
         *made = {.op = uint16_t(OP_TOP_ADD + code[1].op - OP_ADD), .a = asValue};
         return size_t{2} + asValue;
     }
-    if (matches(code, 0, {OP_PUSH_BYTE, OP_PUSH_BYTE, OP_CALL_FUNCTION_B, OP_PUSH_STACK_ADDRESS, OP_CALL_ROUTINE_CALLEE_POPS})
+    if (matches(code, 0,
+                {OP_PUSH_BYTE, OP_PUSH_BYTE, OP_CALL_FUNCTION_B, OP_PUSH_STACK_ADDRESS, OP_CALL_ROUTINE_CALLEE_POPS})
         && code[0].value >= 2 && code[2].value == int(Routine::ListFromValues) && code[3].a == 4) {
         const int function = findPureFunction(code[4]);
         if (function < 0 || pureFunctions[size_t(function)].operands != 0)
@@ -55,7 +56,8 @@ size_t joinVariables(std::span<const Instruction> code, Instruction* made)
     }
     int count = 0;
     while (count < 64 && matches(code, 2 * size_t(count), {OP_PUSH_DWORD, OP_STORE_LOCAL32})
-           && code[2 * size_t(count)].value == int16_t(code[0].value) && code[2 * size_t(count) + 1].a == code[1].a - 4 * count)
+           && code[2 * size_t(count)].value == int16_t(code[0].value)
+           && code[2 * size_t(count) + 1].a == code[1].a - 4 * count)
         count++;
     if (count < 2)
         return 0;
@@ -138,9 +140,23 @@ size_t joinResult(std::span<const Instruction> code, Instruction* made)
 bool isLight(Routine routine)
 {
     using enum Routine;
-    constexpr Routine light[] = {CharCount,  WordCount,  ItemCount, TextlineCount, Offset,          CharToAnsi,
-                                 AnsiToChar, Uppercase,  Lowercase, Contains,      IsIn,            IsNotIn,
-                                 Random,     TextsLess,  TextsNotGreater,          StringChunkRemove, ConcatenateWithBlank};
+    constexpr Routine light[] = {CharCount,
+                                 WordCount,
+                                 ItemCount,
+                                 TextlineCount,
+                                 Offset,
+                                 CharToAnsi,
+                                 AnsiToChar,
+                                 Uppercase,
+                                 Lowercase,
+                                 Contains,
+                                 IsIn,
+                                 IsNotIn,
+                                 Random,
+                                 TextsLess,
+                                 TextsNotGreater,
+                                 StringChunkRemove,
+                                 ConcatenateWithBlank};
     const Cfun& row = getCfun(routine);
     const bool onlyComputes = row.result == -type::Number && (row.flags & CFUN_RESULT_BY_ADDRESS)
         && std::ranges::all_of(row.received(), [](int type) { return type == -type::Number; });
@@ -181,13 +197,18 @@ Instruction specialise(Instruction i)
     case OP_TO_NATIVE:
         return {specialToNative(i.value), rangeOfType(i.value), i.value};
     case OP_CONVERT:
-        return i.value == realType || rangeOfType(i.value) != NoRange ? Instruction{OP_STAYS_NUMBER, rangeOfType(i.value), i.value} : i;
+        return i.value == realType || rangeOfType(i.value) != NoRange
+            ? Instruction{OP_STAYS_NUMBER, rangeOfType(i.value), i.value}
+            : i;
     case OP_CONVERT_NATIVE:
         return as(specialConversion(i.a));
     case OP_FROM_NATIVE32:
         return i.value == longType || i.value == dwordType ? as(OP_VALUE_OF_LONG) : i;
     case OP_FROM_NATIVE16:
-        return i.value == intType ? as(OP_VALUE_OF_INT) : i.value == wordType ? as(OP_VALUE_OF_WORD) : i.value == logicalType ? as(OP_VALUE_OF_LOGICAL) : i;
+        return i.value == intType    ? as(OP_VALUE_OF_INT)
+            : i.value == wordType    ? as(OP_VALUE_OF_WORD)
+            : i.value == logicalType ? as(OP_VALUE_OF_LOGICAL)
+                                     : i;
     case OP_FROM_NUMBER:
         return as(OP_VALUE_OF_NUMBER);
     case OP_CALL_ROUTINE_CALLEE_POPS:

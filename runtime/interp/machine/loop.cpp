@@ -94,7 +94,8 @@ bool copyOwned(uint32_t* word, uint16_t frame)
 // Somebody else will hold the text of a variable too. Its place may also hold a number.
 inline void share(VALUE value)
 {
-    if (char* const text = findText(value); text && value::isGrowing(text) && HeapValidateValue(environment.heap, value))
+    if (char* const text = findText(value);
+        text && value::isGrowing(text) && HeapValidateValue(environment.heap, value))
         value::setGrowing(text, false);
 }
 
@@ -312,9 +313,9 @@ __attribute__((no_sanitize("address", "undefined"))) uint32_t run(Place place, u
 
     Environment& env = environment;
     IN_REGISTER(const Instruction* ip, "rbx") = place.next;
-    IN_REGISTER(uint32_t* sp, "r12") = stack;
-    IN_REGISTER(uint8_t* fp, "r14") = frame;
-    IN_REGISTER(Code* code, "r15") = place.code;
+    IN_REGISTER(uint32_t * sp, "r12") = stack;
+    IN_REGISTER(uint8_t * fp, "r14") = frame;
+    IN_REGISTER(Code * code, "r15") = place.code;
     uint32_t result = emptyValue.word;
     Addr32 target;
     uint32_t words;
@@ -1018,7 +1019,11 @@ L_OP_CHUNK : {
     if (ip->value != ChunkCharacter)
         findChunk(&record, uint16_t(ip->value), ordinal);
     else if (ordinal <= record.length)
-        record = {.type = ChunkCharacter, .found = 1, .start = uint16_t(record.start + ordinal - 1), .length = 1, .source = record.source};
+        record = {.type = ChunkCharacter,
+                  .found = 1,
+                  .start = uint16_t(record.start + ordinal - 1),
+                  .length = 1,
+                  .source = record.source};
     else
         goto anyChunk;
     ++sp;
@@ -1394,8 +1399,9 @@ L_OP_NOT:
     // Elements of arrays: the array, with SET the new value, the number of indexes
     // and the indexes. With GET_NUMBER the address of the result comes first.
 #define GET(name, kind) \
-    L_OP_##name : if (uint32_t found; getElement<ElementKind::kind>({*sp}, indexesAt(sp + 1), uint8_t(sp[1]) == 2, &found) \
-                      && (ElementKind::kind != ElementKind::Value || !isListOrArray({found}))) \
+    L_OP_##name \
+        : if (uint32_t found; getElement<ElementKind::kind>({*sp}, indexesAt(sp + 1), uint8_t(sp[1]) == 2, &found) \
+              && (ElementKind::kind != ElementKind::Value || !isListOrArray({found}))) \
     { \
         sp += uint8_t(sp[1]) + 1; \
         *sp = found; \
@@ -1408,7 +1414,8 @@ L_OP_NOT:
 #undef GET
 L_OP_GET_NUMBER:
     words = uint8_t(sp[2]) + 3u;
-    if (*sp != AddrOf(sp + words) || !getElement<ElementKind::Number>({sp[1]}, indexesAt(sp + 2), uint8_t(sp[2]) == 2, sp + words))
+    if (*sp != AddrOf(sp + words)
+        || !getElement<ElementKind::Number>({sp[1]}, indexesAt(sp + 2), uint8_t(sp[2]) == 2, sp + words))
         goto callRoutine;
     sp += words;
     NEXT;
@@ -1487,7 +1494,7 @@ function : {
     NEXT;
 }
 
-    // Formulas: jumps.
+// Formulas: jumps.
 #define JUMP_IF(taken) \
     do { \
         if (!(taken)) \
@@ -1517,7 +1524,8 @@ function : {
         JUMP_IF(holds<Comparison::comparison>(a, b) == when); \
     }
 #define TESTING(test, when) L_##test##_##when : DECIDING(testOperands<Test::test>(fp, code, ip), when, plainly)
-#define STEPPING(step, counter) L_##step##_##counter : DECIDING((stepOn<Step::step, CounterKind::counter>(fp, ip)), true, plainly)
+#define STEPPING(step, counter) \
+    L_##step##_##counter : DECIDING((stepOn<Step::step, CounterKind::counter>(fp, ip)), true, plainly)
     ALL_JUMPING
     ALL_TESTING
     ALL_STEPPING
@@ -1531,8 +1539,9 @@ stepByNumber : {
     JUMP_IF(down ? notGreater(last, LOCAL(Number)) : notGreater(LOCAL(Number), last));
 }
 
-    // Formulas: elements.
-#define ELEMENT(index) load<VALUE>(fp + ip->b()), indexAt<IndexKind::index>(fp + ip->c()), IndexKind::index == IndexKind::Pair
+// Formulas: elements.
+#define ELEMENT(index) \
+    load<VALUE>(fp + ip->b()), indexAt<IndexKind::index>(fp + ip->c()), IndexKind::index == IndexKind::Pair
 #define GETTING(element, index) \
     L_get_##element##_##index : if (getElement<ElementKind::element>(ELEMENT(index), fp + ip->a)) NEXT; \
     goto plainly;
@@ -1641,7 +1650,8 @@ L_OP_CHARACTER_NUMBER:
 L_OP_ITEM_NUMBER:
 L_OP_LINE_NUMBER:
 L_OP_WORD_NUMBER:
-    if (Number number; numberOfPart(load<VALUE>(fp + ip->b()), ip->op - OP_CHARACTER_NUMBER, load<int32_t>(fp + ip->c()), &number)) {
+    if (Number number;
+        numberOfPart(load<VALUE>(fp + ip->b()), ip->op - OP_CHARACTER_NUMBER, load<int32_t>(fp + ip->c()), &number)) {
         store(fp + ip->a, number);
         NEXT;
     }

@@ -34,7 +34,10 @@ Number smallestOf(double number)
 
 using Digits = char[12];
 
-std::string_view digitsOf(int32_t number, Digits& buffer) { return {buffer, std::to_chars(buffer, std::end(buffer), number).ptr}; }
+std::string_view digitsOf(int32_t number, Digits& buffer)
+{
+    return {buffer, std::to_chars(buffer, std::end(buffer), number).ptr};
+}
 
 // An item of what is made of them: a small number, a text or emptyValue. {}: of something else.
 VALUE findItem(VALUE value, int32_t number)
@@ -237,7 +240,8 @@ bool staysNumber(VALUE value, int16_t range)
 
 bool numberOfPart(VALUE value, uint16_t type, int32_t number, Number* found)
 {
-    if (const VALUE item = type == ChunkItem && !isString(value) && isOrdinal(number) ? findItem(value, number) : VALUE();
+    if (const VALUE item =
+            type == ChunkItem && !isString(value) && isOrdinal(number) ? findItem(value, number) : VALUE();
         kindOf(item) == KindInteger)
         return numberOf(item, found);
     Digits buffer;
@@ -281,10 +285,14 @@ std::byte* newObjectIn(uint16_t frame, KIND kind, uint32_t size, VALUE* value)
     const Number smallest = smallestOf(number);
     if (!smallest.isWhole)
         return newCopyOf(frame, KindDouble, number);
-    return isSmall(smallest.integer()) ? smallValue(smallest.integer()) : newCopyOf(frame, KindLong, smallest.integer());
+    return isSmall(smallest.integer()) ? smallValue(smallest.integer())
+                                       : newCopyOf(frame, KindLong, smallest.integer());
 }
 
-[[gnu::flatten]] VALUE newText(std::string_view text) { return text.empty() ? emptyValue : newTextIn(newestFrame(), text); }
+[[gnu::flatten]] VALUE newText(std::string_view text)
+{
+    return text.empty() ? emptyValue : newTextIn(newestFrame(), text);
+}
 
 VALUE newTextOf(VALUE value)
 {

@@ -25,10 +25,26 @@ struct Counter {
 constexpr Instruction native(int sizes) { return {OP_CONVERT_NATIVE, int16_t(sizes), signedCheck}; }
 
 constexpr Counter counters[] = {
-    {CounterKind::Number, OP_LOAD_LOCAL128, OP_STORE_LOCAL128, {native(numberToLong), native(longToNumber)}, {{none}, {none}}},
-    {CounterKind::Value, OP_LOAD_LOCAL32, OP_STORE_LOCAL32, {{OP_TO_NATIVE, 0, longType}, {OP_FROM_NATIVE32, 0, longType}}, {{OP_TO_NATIVE, 0, realType}, {OP_FROM_NUMBER}}},
-    {CounterKind::Long, OP_LOAD_LOCAL32, OP_STORE_LOCAL32, {{none}, {none}}, {native(longToNumber), native(numberToLong)}},
-    {CounterKind::Int, OP_LOAD_LOCAL16, OP_STORE_LOCAL16, {native(wordToLong), native(longToWord)}, {native(wordToNumber), native(numberToWord)}},
+    {CounterKind::Number,
+     OP_LOAD_LOCAL128,
+     OP_STORE_LOCAL128,
+     {native(numberToLong), native(longToNumber)},
+     {{none}, {none}}},
+    {CounterKind::Value,
+     OP_LOAD_LOCAL32,
+     OP_STORE_LOCAL32,
+     {{OP_TO_NATIVE, 0, longType}, {OP_FROM_NATIVE32, 0, longType}},
+     {{OP_TO_NATIVE, 0, realType}, {OP_FROM_NUMBER}}},
+    {CounterKind::Long,
+     OP_LOAD_LOCAL32,
+     OP_STORE_LOCAL32,
+     {{none}, {none}},
+     {native(longToNumber), native(numberToLong)}},
+    {CounterKind::Int,
+     OP_LOAD_LOCAL16,
+     OP_STORE_LOCAL16,
+     {native(wordToLong), native(longToWord)},
+     {native(wordToNumber), native(numberToWord)}},
 };
 
 class LoopEnd {

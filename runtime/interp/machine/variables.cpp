@@ -171,7 +171,8 @@ bool setVariable(VALUE* variable, VALUE value)
 bool setVariable(VALUE* variable, double number)
 {
     const bool isFraction = std::fabs(number) >= INT32_MAX || number != int32_t(number);
-    void* const place = isFraction && kindOf(*variable) == KindDouble ? HeapFindObject(environment.heap, *variable) : nullptr;
+    void* const place =
+        isFraction && kindOf(*variable) == KindDouble ? HeapFindObject(environment.heap, *variable) : nullptr;
     if (!place || mayBeOnStack(environment.stack, *variable, place))
         return isSimple(*variable) && replace(variable, newNumberIn(0, number), environment.stack);
     store(place, number);

@@ -47,7 +47,8 @@ public:
             return y & ""
             end
             to get result a, b
-            )" + body + R"(put s && t && r && n && k && v && u && m && a && flag && txt && note && list after log
+            )"
+            + body + R"(put s && t && r && n && k && v && u && m && a && flag && txt && note && list after log
             put row[1] && grid[2][i] && reals[i] && w[2] && all[i] && dimensions(longs) && dimensions(rows) after log
             end
             return log
@@ -62,28 +63,34 @@ private:
             choices.remove_prefix(choices.find('|') + 1);
         std::string made;
         for (const char c : choices.substr(0, choices.find('|')))
-            made += c == 'N' ? number(depth) : c == 'T' ? words(depth) : c == 'C' ? condition(depth) : std::string(1, c);
+            made += c == 'N' ? number(depth)
+                : c == 'T'   ? words(depth)
+                : c == 'C'   ? condition(depth)
+                             : std::string(1, c);
         return made;
     }
 
     std::string number(int depth)
     {
         if (depth == 0 || random_() % 4 == 0)
-            return oneOf("a|b|s|t|r|n|k|v|u|m|i|i|w[2]|row[i]|grid[2][i]|grid[i mod 2 + 1][1]|row[i + 1]|reals[i]|all[i]|"
-                         "longs[1]|0|1|2|7|-3|0.5|65536|33554431|2147483647|1e300");
-        return oneOf("(N + N)|(N - N)|(N * N)|(N / N)|(N div N)|(N mod N)|(N + N)|(N mod N)|(N ^ N)|(N bitxor N)|twice(N)|"
-                     "sqrt(N)|abs(N)|floor(N)|round(N)|truncate(N)|max(N, N)|min(twice(N), N, N)|sum(N, N)|row[N]|"
-                     "longs[N]|charcount(T)|itemcount(T)|(item i of spot)|(item 2 of same(spot))|(item i of txt)",
-                     depth - 1);
+            return oneOf(
+                "a|b|s|t|r|n|k|v|u|m|i|i|w[2]|row[i]|grid[2][i]|grid[i mod 2 + 1][1]|row[i + 1]|reals[i]|all[i]|"
+                "longs[1]|0|1|2|7|-3|0.5|65536|33554431|2147483647|1e300");
+        return oneOf(
+            "(N + N)|(N - N)|(N * N)|(N / N)|(N div N)|(N mod N)|(N + N)|(N mod N)|(N ^ N)|(N bitxor N)|twice(N)|"
+            "sqrt(N)|abs(N)|floor(N)|round(N)|truncate(N)|max(N, N)|min(twice(N), N, N)|sum(N, N)|row[N]|"
+            "longs[N]|charcount(T)|itemcount(T)|(item i of spot)|(item 2 of same(spot))|(item i of txt)",
+            depth - 1);
     }
 
     std::string words(int depth)
     {
         if (depth == 0 || random_() % 4 == 0)
             return oneOf("txt|note|list|spot|flag|v|a|u|rows[1][1]|all[i]|null|\"abc\"|\"null\"|\"on\"|\"12.0\"|true");
-        return oneOf("(T & T)|(T & N & T)|same(T)|typed(N, N)|(char i of T)|(item i of T)|(word 2 of T)|(item 4 of txt)|"
-                     "(item (i + m) of T)|(chars 2 to 4 of T)|uppercase(T)|(N)|(C)",
-                     depth - 1);
+        return oneOf(
+            "(T & T)|(T & N & T)|same(T)|typed(N, N)|(char i of T)|(item i of T)|(word 2 of T)|(item 4 of txt)|"
+            "(item (i + m) of T)|(chars 2 to 4 of T)|uppercase(T)|(N)|(C)",
+            depth - 1);
     }
 
     std::string condition(int depth)
@@ -95,7 +102,8 @@ private:
 
     std::string statement()
     {
-        const std::string variable = oneOf("s|t|r|n|k|v|u|m|a|row[1]|grid[2][i]|reals[i]|w[2]|longs[i + 1]|rows[i][i]|all[i]");
+        const std::string variable =
+            oneOf("s|t|r|n|k|v|u|m|a|row[1]|grid[2][i]|reals[i]|w[2]|longs[i + 1]|rows[i][i]|all[i]");
         switch (random_() % 8) {
         case 0:
         case 1:
@@ -103,14 +111,17 @@ private:
         case 2:
             return oneOf("increment |decrement ") + variable + oneOf("| by N");
         case 3:
-            return oneOf("txt = T|note = T|put T after note|note = note & T|put T after txt|all[i] = T|row[1] = T|spot = T|"
-                         "rows[1][1] = T|push N onto list|push T onto spot|pop list into v|put T into item i of txt|"
-                         "put T after item 2 of note|v = T|clear word 1 of txt",
-                         2);
+            return oneOf(
+                "txt = T|note = T|put T after note|note = note & T|put T after txt|all[i] = T|row[1] = T|spot = T|"
+                "rows[1][1] = T|push N onto list|push T onto spot|pop list into v|put T into item i of txt|"
+                "put T after item 2 of note|v = T|clear word 1 of txt",
+                2);
         case 4: {
             const std::string counter = oneOf("r|n|k|v|m|s");
-            return "step " + counter + oneOf(" from 1 to 3| from 3 to 1 by -2| from 1 to b| from 0.5 to 2 by 0.75| from 32766 to 32767|"
-                           " from 2147483646 to 2147483647| from 33554430 to 33554433| from 1 to 4 by charcount(txt) mod 2 + 1")
+            return "step " + counter
+                + oneOf(" from 1 to 3| from 3 to 1 by -2| from 1 to b| from 0.5 to 2 by 0.75| from 32766 to 32767|"
+                        " from 2147483646 to 2147483647| from 33554430 to 33554433| from 1 to 4 by charcount(txt) mod "
+                        "2 + 1")
                 + "\nput " + counter + " after log\nincrement rounds\nif rounds mod 6 = 0\nbreak step\nend\nend";
         }
         default:
@@ -186,7 +197,8 @@ TEST_CASE("a text that a system variable holds grows only while nobody else hold
         log = "a"
         put "b" after log
         return added(log) && log && added(log) & log
-        end)") == "");
+        end)")
+            == "");
     CHECK(run.answer({}) == "ab abc abcabcc");
 }
 
@@ -200,6 +212,7 @@ TEST_CASE("an array keeps the type of its elements in a handler that doesn't kno
         local date days[1]
         send spoil days
         return days[1]
-        end)") == "");
+        end)")
+            == "");
     CHECK(run.answer({}).find("error") != std::string::npos);
 }

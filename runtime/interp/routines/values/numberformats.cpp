@@ -191,7 +191,8 @@ Digits decimals(double number, int wanted)
         shift = 0;
     char buffer[700];
     const double shifted = shift ? number * std::pow(10, shift) : number;
-    const auto [end, error] = std::to_chars(buffer, std::end(buffer), shifted, std::chars_format::fixed, wanted - shift);
+    const auto [end, error] =
+        std::to_chars(buffer, std::end(buffer), shifted, std::chars_format::fixed, wanted - shift);
     std::string text(buffer, error == std::errc() ? end : buffer);
     std::erase(text, '.');
     const auto decimals = size_t(wanted);
