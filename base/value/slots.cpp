@@ -69,9 +69,12 @@ Slot findSlot(const Heap& heap, uint32_t place)
         if (offset + 4 * i < N::endAt || !isLiveBlock(heap, page, start, slotNodeKind))
             return {};
         const uint16_t frame = loadNumber<uint16_t>(base + start - 2) & frameMask;
-        heap.recentNode = uint32_t{page} << 16 | start;
-        heap.recentNodeAt = heap.reuses;
-        return {heap.recentNode, N::slots - i, frame};
+        // One whose slots were emptied may be about to go, with `reuses` counted up already.
+        if (peek32(base + offset) != 0) {
+            heap.recentNode = uint32_t{page} << 16 | start;
+            heap.recentNodeAt = heap.reuses;
+        }
+        return {uint32_t{page} << 16 | start, N::slots - i, frame};
     }
     return {};
 }
@@ -88,6 +91,7 @@ void clear(Heap& heap, const Slot& slot)
     Node node(heap, slot.node);
     const VALUE held = node.slot(slot.index);
     node.setSlot(slot.index, {});
+    heap.recentNodeAt = heap.reuses - 1;
     heap.state[slot.frame].roomyNode = slot.node;
     releaseReference(held);
 }

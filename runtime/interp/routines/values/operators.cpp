@@ -79,12 +79,12 @@ std::optional<bool> areSameObjects(VALUE a, VALUE b)
         return {};
     if (a == emptyValue || b == emptyValue)
         return false;
+    if (const VALUE held = heldBy(environment.heap, a); isStoreReference(held) && held == heldBy(environment.heap, b))
+        return true;
     a = storeReference(a);
     b = storeReference(b);
     if (!isStoreReference(a) || !isStoreReference(b))
         return {};
-    if (a == b)
-        return true;
     CDBQUERY x, y;
     const bool differ = ask(CdbQueryVALUE, a, &x) && ask(CdbQueryVALUE, b, &y)
         && (kindOf(a) != kindOf(b) || x.objectId != y.objectId || x.layerId != y.layerId
