@@ -59,12 +59,13 @@ struct FONTDESC {
     bool fItalic = false, fUnderline = false, fStrikethrough = false;
 };
 
-enum PICTYPE : int16_t { PICTYPE_NONE = 0, PICTYPE_BITMAP = 1, PICTYPE_ICON = 3 };
+enum PICTYPE : int16_t { PICTYPE_NONE = 0, PICTYPE_BITMAP = 1, PICTYPE_METAFILE = 2, PICTYPE_ICON = 3 };
 
 struct PICTDESC {
     PICTYPE picType = PICTYPE_NONE;
     HANDLE handle = 0;
     HPALETTE hpal = 0;
+    SIZE extent = {};  // of a metafile, in 0.01 mm
 };
 
 #pragma GCC visibility push(default)

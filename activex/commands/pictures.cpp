@@ -7,10 +7,11 @@
 #include "base/display/dib.h"
 #include "base/value/automation.h"
 #include "common/globalblock.h"
+#include "common/wholefile.h"
 #include "platform/draw.h"
-#include "platform/file.h"
 #include "platform/hosting.h"
 #include "platform/image.h"
+#include "platform/metafile.h"
 
 #include <cstring>
 
@@ -18,13 +19,26 @@ using namespace activex;
 
 namespace {
 
+PICTDESC describeDrawing(const PlaceableMetafile& drawing)
+{
+    const auto extent = [&](int units) { return MulDiv(std::abs(units), himetricPerInch, int(drawing.unitsPerInch)); };
+    return {PICTYPE_METAFILE,
+            SetMetaFileBitsEx(uint32_t(drawing.metafile.size()), drawing.metafile.data()),
+            0,
+            {extent(drawing.frame.right - drawing.frame.left), extent(drawing.frame.bottom - drawing.frame.top)}};
+}
+
+// Its bytes say what kind it is, whatever its name.
 Result<PICTDESC> describeFile(const char* name)
 {
-    const HANDLE file = CreateFile(name, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
-    if (file == INVALID_HANDLE_VALUE)
-        return Status::BadPath;
-    CloseHandle(file);
-    return PICTDESC{PICTYPE_BITMAP, loadBitmapFile(name)};
+    if (const HBITMAP bitmap = loadBitmapFile(name))
+        return PICTDESC{PICTYPE_BITMAP, bitmap};
+    const auto file = readWholeFile(name);
+    if (!file)
+        return file.status() == Status::OpenFailed ? Status::BadPath : Status::BadResource;
+    if (const std::optional<PlaceableMetafile> drawing = ReadPlaceableMetafile(*file))
+        return describeDrawing(*drawing);
+    return PICTDESC{PICTYPE_ICON, makeIconOfFile(*file)};
 }
 
 Result<PICTDESC> describe(const OCXPICTURE& source)

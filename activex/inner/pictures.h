@@ -15,6 +15,8 @@ enum class IconSize { Normal, Small };
 std::optional<uint16_t> ChooseIconImage(std::span<const std::byte> icon, IconSize size);
 
 HICON MakeIconFromBlob(std::span<const std::byte> icon);
+// The same of the file alone.
+HICON makeIconOfFile(std::span<const std::byte> file);
 HBITMAP MakeBitmapFromBlob(std::span<const std::byte> bitmap);
 // 0 also for a picture without a colour table.
 HPALETTE MakePaletteFromBlob(std::span<const std::byte> bitmap);

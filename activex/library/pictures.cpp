@@ -113,6 +113,13 @@ HICON MakeIconFromBlob(Bytes icon)
     return made;
 }
 
+HICON makeIconOfFile(Bytes file)
+{
+    std::vector<std::byte> icon(sizeof(RESDATAHEADER));
+    icon.insert(icon.end(), file.begin(), file.end());
+    return MakeIconFromBlob(icon);
+}
+
 HBITMAP MakeBitmapFromBlob(Bytes bitmap)
 {
     const Result<DibView> dib = readBitmap(bitmap);

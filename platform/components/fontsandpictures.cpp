@@ -87,15 +87,14 @@ private:
 
 class PictureObject final : public PropertyObject<IID_IPictureDisp> {
 public:
-    PictureObject(const PICTDESC& picture, SIZE pixels, bool own)
+    PictureObject(const PICTDESC& picture, SIZE extent, bool own)
         : PropertyObject(standardType(1)), owned_(own ? picture : PICTDESC())
     {
-        constexpr int pixelsPerInch = 96;
         properties_[Handle] = VariantOfNumber(VT_I4, picture.handle);
         properties_[Palette] = VariantOfNumber(VT_I4, picture.hpal);
         properties_[Type] = VariantOfNumber(VT_I2, picture.picType);
-        properties_[Width] = VariantOfNumber(VT_I4, MulDiv(pixels.cx, himetricPerInch, pixelsPerInch));
-        properties_[Height] = VariantOfNumber(VT_I4, MulDiv(pixels.cy, himetricPerInch, pixelsPerInch));
+        properties_[Width] = VariantOfNumber(VT_I4, extent.cx);
+        properties_[Height] = VariantOfNumber(VT_I4, extent.cy);
     }
     ~PictureObject() override
     {
@@ -103,6 +102,8 @@ public:
             DestroyIcon(owned_.handle);
         if (owned_.picType == PICTYPE_BITMAP)
             DeleteObject(owned_.handle);
+        if (owned_.picType == PICTYPE_METAFILE)
+            DeleteMetaFile(owned_.handle);
         if (owned_.hpal)
             DeleteObject(owned_.hpal);
     }
@@ -112,6 +113,12 @@ private:
 
     PICTDESC owned_;
 };
+
+SIZE extentOfPixels(int width, int height)
+{
+    constexpr int pixelsPerInch = 96;
+    return {MulDiv(width, himetricPerInch, pixelsPerInch), MulDiv(height, himetricPerInch, pixelsPerInch)};
+}
 
 }
 
@@ -125,16 +132,16 @@ HRESULT OleCreatePictureIndirect(const PICTDESC* description, bool own, IDispatc
     if (!description || !picture)
         return E_POINTER;
     *picture = nullptr;
-    SIZE pixels;
+    SIZE extent = description->extent;
     if (description->picType == PICTYPE_ICON) {
-        pixels = {GetSystemMetrics(SM_CXICON), GetSystemMetrics(SM_CYICON)};
+        extent = extentOfPixels(GetSystemMetrics(SM_CXICON), GetSystemMetrics(SM_CYICON));
     } else if (description->picType == PICTYPE_BITMAP) {
         BITMAP bitmap;
         if (!GetObject(description->handle, sizeof bitmap, &bitmap))
             return E_INVALIDARG;
-        pixels = {bitmap.bmWidth, bitmap.bmHeight};
+        extent = extentOfPixels(bitmap.bmWidth, bitmap.bmHeight);
     }
-    return GiveOut(new PictureObject(*description, pixels, own), picture);
+    return GiveOut(new PictureObject(*description, extent, own), picture);
 }
 
 }
