@@ -1,4 +1,4 @@
-// What a script pays for calling a method of an automation object, beside calling a handler of its own
+// What a script pays for using a member of an automation object, beside calling a handler of its own
 // that does the same. Processor time, the best of several turns.
 
 #include "base/value/automation.h"
@@ -7,6 +7,7 @@
 #include "base/store/instance.h"
 #include "net/service.h"
 #include "platform/process.h"
+#include "platform/text.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/needs.h"
@@ -23,7 +24,7 @@ namespace {
 
 constexpr int calls = 200000, turns = 7;
 
-constexpr char script[] = R"(
+constexpr char ownHandlers[] = R"(
 to get addOwn amount
     system total
     total = total + amount
@@ -32,26 +33,57 @@ end
 to get joinOwn one, other
     return one & "+" & other
 end
-to get ownNumber counter, calls
+to get addOwnTimes amount, factor
     system total
-    total = 0
-    step i from 1 to calls; n = addOwn(1) of self; end
-    return n
+    total = total + amount * factor
+    return total
 end
-to get methodNumber counter, calls
-    extCount of counter = 0
-    step i from 1 to calls; n = extAdd(1) of counter; end
-    return n
+to get ownCount
+    system total
+    return total
 end
-to get ownText counter, calls
-    step i from 1 to calls; n = joinOwn("left", "right") of self; end
-    return n
+to set ownCount to amount
+    system total
+    total = amount
 end
-to get methodText counter, calls
-    step i from 1 to calls; n = extJoin("left", "right") of counter; end
-    return n
+to get ownCell row, column
+    system cell
+    return cell
+end
+to set ownCell row, column to what
+    system cell
+    cell = what
 end
 )";
+
+// One statement in both forms, and what must be the same after them.
+struct Use {
+    const char *what, *own, *member, *ownResult = "n", *memberResult = "n";
+};
+constexpr Use uses[] = {
+    {"a number", "n = addOwn(1) of self", "n = extAdd(1) of counter"},
+    {"two texts", R"(n = joinOwn("left", "right") of self)", R"(n = extJoin("left", "right") of counter)"},
+    {"a variant", "n = addOwnTimes(1, 2) of self", "n = extAdd(1, 2) of counter"},
+    {"a real", "n = addOwn(1.25) of self", "n = extAdd(1.25) of counter", "n / 1.25"},
+    {"get", "n = ownCount of self", "n = extCount of counter"},
+    {"set", "ownCount of self = i", "extCount of counter = i", "ownCount of self", "extCount of counter"},
+    {"get cell", "n = ownCell(1, 2) of self", "n = extCell(1, 2) of counter"},
+    {"set cell", R"(ownCell(1, 2) of self = "y")", R"(extCell(1, 2) of counter = "y")", "ownCell(1, 2) of self",
+     "extCell(1, 2) of counter"},
+};
+
+std::string loopOf(const char* name, const char* statement, const char* result)
+{
+    return Format(R"(
+to get %s counter, calls
+    system total, cell
+    total = 0; cell = "x"; extCell(1, 2) of counter = "x"
+    step i from 1 to calls; %s; end
+    return %s
+end
+)",
+                  name, statement, result);
+}
 
 struct Figure {
     double nanoseconds = 1e9;
@@ -69,14 +101,18 @@ void measure(const char* handler, Figure& best)
     best.result = textOf(&environment, result);
 }
 
-bool compare(const char* what, const char* own, const char* method)
+bool compare(const Use& use)
 {
+    const std::string script =
+        ownHandlers + loopOf("own", use.own, use.ownResult) + loopOf("member", use.member, use.memberResult);
+    if (!CompileAndSetScript(environment.currentBook, script.c_str()))
+        return false;
     Figure ofHandler, ofMethod;
     for (int turn = 0; turn < turns; turn++) {
-        measure(own, ofHandler);
-        measure(method, ofMethod);
+        measure("own", ofHandler);
+        measure("member", ofMethod);
     }
-    std::printf("%-10s handler %6.1f ns   method %6.1f ns   %4.2f times\n", what, ofHandler.nanoseconds,
+    std::printf("%-10s handler %6.1f ns   method %6.1f ns   %4.2f times\n", use.what, ofHandler.nanoseconds,
                 ofMethod.nanoseconds, ofMethod.nanoseconds / ofHandler.nanoseconds);
     return !ofMethod.result.empty() && ofMethod.result == ofHandler.result;
 }
@@ -93,8 +129,7 @@ int run(HMODULE, const char*, int)
     environment.instance = CdbCreateInstance(&status, nullptr, 1, 2);
     isRight = isRight && ask(CdbFileNew, environment.instance, &defaults, 0);
     environment.currentBook = CdbCreateBookRef(&status, environment.instance, nullptr);
-    isRight = isRight && CompileAndSetScript(environment.currentBook, script)
-        && compare("a number", "ownNumber", "methodNumber") && compare("two texts", "ownText", "methodText");
+    isRight = isRight && std::ranges::all_of(uses, compare);
     ShutdownScriptRuntime();
     StopVlkNet3Thread();
     if (!isRight)

@@ -9,6 +9,9 @@ namespace activex {
 
 namespace {
 
+// Of one member: with and without its prefix, and in other letters. A script may make up any number.
+constexpr int mostSpellings = 4;
+
 CTypeInfoHolder describeByClass(IUnknown* object)
 {
     const auto provider = QueryAs<IProvideClassInfo>(object);
@@ -116,8 +119,10 @@ bool CAutomationObject::putDescribed(const Held& held, Member member, std::span<
 {
     DISPID byValue = member.id, byReference = member.id;
     if (const CPropertyDescriptor* const property = held.members->find(member.name)) {
-        fillInMissing(arguments[0], property->declaredType);
-        CoerceVariant(arguments[0], held.members->typeInfo(), property->type);
+        if (!fitUsual(arguments[0], property->type.vt)) {
+            fillInMissing(arguments[0], property->declaredType);
+            CoerceVariant(arguments[0], held.members->typeInfo(), property->type);
+        }
         byValue = property->putId;
         byReference = property->putRefId != DISPID_UNKNOWN ? property->putRefId : byValue;
     }
@@ -144,7 +149,8 @@ bool CAutomationObject::callDescribed(Held& held, Member member, VARIANT& result
 {
     const DISPID id = member.name.empty() ? member.id : held.members->FindMemberId(member.name);
     const FUNCDESC* const function = held.members->findCallable(id);
-    if (id != DISPID_UNKNOWN && !member.name.empty() && !std::ranges::count(held.known, id, &KnownMember::id))
+    if (id != DISPID_UNKNOWN && !member.name.empty()
+        && std::ranges::count(held.known, id, &KnownMember::id) < mostSpellings)
         held.known.push_front({std::string(member.name), id, function});
     if (function)
         fitArguments(held.members->typeInfo(), *function, arguments);

@@ -48,16 +48,23 @@ void fillInMissing(VARIANT& variant, VARTYPE wanted);
 // Both for all arguments of a call. One that can't be changed is left for the object to refuse.
 void fitArguments(ITypeInfo& owner, const FUNCDESC& function, std::span<VARIANT> lastFirst);
 
-// The same without a call for the usual arguments: of the types declared, or small numbers, which scripts send in 16 bits.
+// True for the usual values: of the type declared, given for a variant, or small numbers, which scripts send in 16
+// bits. Those are widened.
+inline bool fitUsual(VARIANT& value, VARTYPE declared)
+{
+    if (value.vt == VT_I2 && declared == VT_I4)
+        value = VariantOfNumber(VT_I4, value.iVal);
+    return value.vt == declared || (declared == VT_VARIANT && value.vt != VT_ERROR);
+}
+
+// As fitArguments, but without a call when all are usual.
 inline void fitUsualArguments(ITypeInfo& owner, const FUNCDESC& function, std::span<VARIANT> lastFirst)
 {
     auto parameter = function.parameters.begin();
     for (auto argument = lastFirst.rbegin(); argument != lastFirst.rend(); ++argument, ++parameter) {
         if (parameter == function.parameters.end())
             return;
-        if (argument->vt == VT_I2 && parameter->type.vt == VT_I4)
-            *argument = VariantOfNumber(VT_I4, argument->iVal);
-        else if (argument->vt != parameter->type.vt)
+        if (!fitUsual(*argument, parameter->type.vt))
             return fitArguments(owner, function, lastFirst);
     }
 }

@@ -69,7 +69,7 @@ protected:
         CDispatchWrapper wrapper;
         std::optional<CPropertyTable> members;
         std::optional<CMemberTable> events;
-        std::forward_list<KnownMember> known;  // no more than it has members
+        std::forward_list<KnownMember> known;  // a few for each member at most
     };
     ComPtr<Held> held_;
 

@@ -2,6 +2,7 @@
 
 #include "platform/automationobject.h"
 
+#include "common/guards.h"
 #include "platform/settings.h"
 
 namespace platform {
@@ -53,6 +54,14 @@ HRESULT fitArgument(const VARIANT& given, VARTYPE type, VARIANT& argument, VARIA
 
 VARIANT leftOut() { return VariantOfNumber(VT_ERROR, DISP_E_PARAMNOTFOUND); }
 
+// The object may change a variant in place, so that one must not share anything with the caller's.
+bool canBeLent(VARTYPE given, VARTYPE declared)
+{
+    if (declared == VT_VARIANT)
+        return given <= VT_DATE || given == VT_BOOL;
+    return given == declared && given != VT_ERROR;
+}
+
 struct Incoming {
     DispatchTarget& target;
     ITypeInfo& type;
@@ -68,17 +77,30 @@ struct Incoming {
             return DISP_E_BADPARAMCOUNT;
         // Mostly the caller has read the description, and nothing must be made or freed.
         std::array<VARIANT, 4> lent;
-        if (parameters.size() > lent.size() || given.cNamedArgs > 0)
+        if (parameters.size() > lent.size() || !isInOrder(kind, parameters.size()))
             return callWithCopies(kind, parameters);
         for (uint32_t i = 0; i < parameters.size(); ++i) {
             const VARIANT* const argument = i < given.cArgs ? &given.rgvarg[given.cArgs - 1 - i] : nullptr;
-            if (argument ? argument->vt != parameters[i].type.vt || argument->vt == VT_ERROR
-                         : !(parameters[i].flags & PARAMFLAG_FOPT))
+            if (argument ? !canBeLent(argument->vt, parameters[i].type.vt) : !(parameters[i].flags & PARAMFLAG_FOPT))
                 return callWithCopies(kind, parameters);
             // Field by field, as it has just been written: reading it whole would have to wait for that.
             lent[i] = argument ? VariantOfNumber(argument->vt, argument->llVal) : leftOut();
         }
+        // What the object has made of a variant is ours.
+        const AtExit clear([&] {
+            for (uint32_t i = 0; i < parameters.size(); ++i)
+                if (parameters[i].type.vt == VT_VARIANT && VariantOwnsData(lent[i].vt))
+                    VariantClear(&lent[i]);
+        });
         return hand(kind, std::span(lent).first(parameters.size()));
+    }
+
+    // The new value of a property has a name, but stands where the last argument would.
+    bool isInOrder(INVOKEKIND kind, size_t parameterCount) const
+    {
+        return given.cNamedArgs == 0
+            || (kind & anyPut && given.cNamedArgs == 1 && given.rgdispidNamedArgs[0] == DISPID_PROPERTYPUT
+                && given.cArgs == parameterCount);
     }
 
     [[gnu::noinline]] HRESULT callWithCopies(INVOKEKIND kind, std::span<const PARAMDESC> parameters) const

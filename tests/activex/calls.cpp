@@ -128,6 +128,28 @@ TEST_CASE("an object without a description is asked by name, and again without a
     CVlkSimpleOLEDispatch_delete(dispatch);
 }
 
+TEST_CASE("what an object makes of a variant is freed once, and the caller's stays as it was")
+{
+    ComPtr<ITypeInfo> type;
+    CreateDispTypeInfo({{"Take", 1, DISPATCH_METHOD, {}, {{"any", {VT_VARIANT}}}}}, type.put());
+    ComPtr<IDispatch> object;
+    const CounterClass started;
+    const ComPtr<IDispatch> counter = started.make();
+    const auto replace = [&](const MemberCall& call) {
+        const VARIANT other = VariantOfPointer(VT_DISPATCH, counter.get());
+        return VariantCopy(&call.arguments[0], &other);
+    };
+    REQUIRE(CreateStdDispatch(type.get(), replace, object.put()) == S_OK);
+    for (const VARIANT made : {VariantOfNumber(VT_I2, 7), VariantOfText("7")}) {
+        OwnedVariant given = made;
+        DISPPARAMS parameters = {&given, nullptr, 1};
+        CHECK(object->Invoke(1, IID_NULL, 0, DISPATCH_METHOD, &parameters, nullptr, nullptr, nullptr) == S_OK);
+        CHECK(given.vt == made.vt);
+        counter->AddRef();
+        CHECK(counter->Release() == 1);
+    }
+}
+
 TEST_CASE("the events of a control become messages")
 {
     const Described the(1);

@@ -68,9 +68,12 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
     const auto count = uint16_t(argumentBytes / 4);
     const auto* const values = reinterpret_cast<const VALUE*>(arguments);
     // An automation object has no handlers and is asked for every name, so there is nothing to search.
-    if (kindOf(objects.target) == KindExtended && !sets && !environment.secureMode && !isMonitored()) {
+    if (kindOf(objects.target) == KindExtended && !environment.secureMode && !isMonitored()) {
         ExtendedObject* const object = extendedObject(environment.heap, objects.target);
-        *value = callAutomationMethod(&environment, object, nameOf(name), {values, count});
+        if (sets)
+            setAutomationProperty(&environment, object, nameOf(name), values[0], {values + 1, count});
+        else
+            *value = callAutomationMethod(&environment, object, nameOf(name), {values, count});
         return 0;
     }
     // A list has no handlers, but its objects have properties to set.
