@@ -3,6 +3,7 @@
 #include "tests/inet/client.h"
 
 #include "platform/download.h"
+#include "platform/module.h"
 #include "platform/window.h"
 #include "tests/net/parts.h"
 #include "util/late.h"
@@ -213,6 +214,12 @@ TEST_CASE("a download with notices ends with a code for files")
         CHECK(BRIS_URLDownloadEx(servers().withPorts(url).c_str(), nullptr, file, sizeof file, 0, window) == code);
     }
     CHECK(!UrlDownloadAbortEx(2));
+
+    // A call-back that is kept has no download to abort any more.
+    DownloadRequest kept{.flags = DownloadRequest::Notify | DownloadRequest::KeepCallback, .window = window};
+    servers().withPorts(cases[0].first).copy(kept.url, sizeof kept.url - 1);
+    CHECK(reinterpret_cast<int (*)(DownloadRequest*)>(GetProcAddress(GetModuleHandle("VLACTX"), "UrlDownloadEx"))(&kept));
+    CHECK(!UrlDownloadAbortEx(std::size(cases) + 1));
     DestroyWindow(window);
 }
 

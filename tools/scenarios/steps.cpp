@@ -255,19 +255,18 @@ POINT placeOf(std::string_view text)
 // The pointer goes there first; the reader answers each event before the next one comes.
 void useMouse(std::string_view where, std::initializer_list<uint32_t> events)
 {
-    constexpr std::string_view withShift = " with shift";
-    const bool shift = where.ends_with(withShift);
-    const POINT place = placeOf(where.substr(0, where.size() - (shift ? withShift.size() : 0)));
+    const int held = where.ends_with(" with shift") ? VK_LSHIFT : where.ends_with(" with ctrl") ? VK_LCONTROL : 0;
+    const POINT place = placeOf(held ? where.substr(0, where.rfind(" with ")) : where);
     if (events.size() > 0 && *events.begin() != WM_LBUTTONUP)
         TestClock(longerThanADoubleClick);
-    if (shift)
-        TestKey(VK_LSHIFT, true);
+    if (held)
+        TestKey(held, true);
     if (POINT now; GetCursorPos(&now) && now != place)
         TestMouse(WM_MOUSEMOVE, place.x, place.y);
     for (const uint32_t event : events)
         thenDo([=] { TestMouse(event, place.x, place.y); });
-    if (shift)
-        thenDo([] { TestKey(VK_LSHIFT, false); });
+    if (held)
+        thenDo([=] { TestKey(held, false); });
 }
 
 template<uint32_t... events> void mouse(const Step& step) { useMouse(step.rest, {events...}); }
