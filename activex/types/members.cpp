@@ -73,7 +73,8 @@ const CPropertyDescriptor* CPropertyTable::find(std::string_view name) const
 {
     const DISPID index = findWithoutPrefix(name, [&](std::string_view tried) {
         for (const CPropertyDescriptor& property : properties_)
-            if (property.name.size() == tried.size() && (property.name == tried || AsciiCompare(property.name, tried) == 0))
+            if (property.name.size() == tried.size()
+                && (property.name == tried || AsciiCompare(property.name, tried) == 0))
                 return DISPID(&property - properties_.data());
         return DISPID_UNKNOWN;
     });

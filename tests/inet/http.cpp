@@ -218,7 +218,8 @@ TEST_CASE("a download with notices ends with a code for files")
     // A call-back that is kept has no download to abort any more.
     DownloadRequest kept{.flags = DownloadRequest::Notify | DownloadRequest::KeepCallback, .window = window};
     servers().withPorts(cases[0].first).copy(kept.url, sizeof kept.url - 1);
-    CHECK(reinterpret_cast<int (*)(DownloadRequest*)>(GetProcAddress(GetModuleHandle("VLACTX"), "UrlDownloadEx"))(&kept));
+    CHECK(
+        reinterpret_cast<int (*)(DownloadRequest*)>(GetProcAddress(GetModuleHandle("VLACTX"), "UrlDownloadEx"))(&kept));
     CHECK(!UrlDownloadAbortEx(std::size(cases) + 1));
     DestroyWindow(window);
 }

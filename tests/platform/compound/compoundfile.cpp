@@ -85,6 +85,19 @@ TEST_CASE("a storage comes back from its bytes, also after a change and through 
     CHECK(contentsOf(*copy).at("outer/caf\xe9 70000").size() == 70000);
 }
 
+TEST_CASE("a storage is written only as deep as it is read")
+{
+    ComPtr<IStorage> root, read;
+    StgCreateOnMemory(root.put());
+    ComPtr<IStorage> innermost = root;
+    int depth = 0;
+    for (Bytes bytes; StgBytes(root.get(), &bytes) == S_OK; ++depth) {
+        REQUIRE(StgOpenOnMemory(bytes, read.put()) == S_OK);
+        REQUIRE(ComPtr(innermost)->CreateStorage("inner", 0, innermost.put()) == S_OK);
+    }
+    CHECK(depth == 65);
+}
+
 TEST_CASE("damaged compound files are refused or read, and nothing else happens")
 {
     Bytes good;
