@@ -130,10 +130,10 @@ TEST_CASE("an object without a description is asked by name, and again without a
 
 TEST_CASE("what an object makes of a variant is freed once, and the caller's stays as it was")
 {
+    const CounterClass started;
     ComPtr<ITypeInfo> type;
     CreateDispTypeInfo({{"Take", 1, DISPATCH_METHOD, {}, {{"any", {VT_VARIANT}}}}}, type.put());
     ComPtr<IDispatch> object;
-    const CounterClass started;
     const ComPtr<IDispatch> counter = started.make();
     const auto replace = [&](const MemberCall& call) {
         const VARIANT other = VariantOfPointer(VT_DISPATCH, counter.get());
