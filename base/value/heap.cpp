@@ -411,18 +411,11 @@ void* VLHeapAlloc(VALUEHEAP* clientHeap, uint16_t frame, uint16_t kind, uint32_t
 {
     Heap& heap = heapOf(clientHeap);
     assert(frame < heap.frameCount);
-    const bool isProtected = heap.noCollectDepth != 0;
     VALUE unused;
-    std::byte* const data = isProtected && heap.protectedCount == heap.protectedList.size()
-        ? nullptr
-        : allocateQuickly(heap, frame, kind, size, &unused);
+    std::byte* const data = allocateInSection(heap, frame, kind, size, &unused);
     if (!data)
         return allocateCarefully(heap, frame, kind, size);
     heap.recent = heap.state[frame].current;
-    if (isProtected) {
-        heap.protectedList[heap.protectedCount++] = AddrOf(data - 4);
-        beginObject(data - blockHeader, kind, frame | protectedBit);
-    }
     return data;
 }
 

@@ -36,9 +36,12 @@ int validHeapValue(ENVPACKET* packet, VALUE value) { return HeapValidateValue(pa
 int copyElement(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
 {
     const KIND kind = kindOf(value);
-    if (kind != KindStack && kind != KindArray)
+    // The machine writes over the fraction that an element holds, so nobody else may hold it.
+    if (kind != KindStack && kind != KindArray && kind != KindDouble)
         return VALUEcopy(packet, out, frame ? frame : globalFrame, value);
     *out = noValue;
+    if (kind == KindDouble)
+        return kinds[kind]->copy(packet, frame, out, value);
     const Nesting nesting;
     if (nesting.isTooDeep(1))
         return CDBsetPLErr(packet, SeverityNumber, ScriptError::NoMemory), 0;

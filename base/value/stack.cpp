@@ -22,6 +22,7 @@
 #include "common/records.h"
 #include "util/config.h"
 
+#include <cassert>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -72,13 +73,14 @@ Block* newBlock(ENVPACKET* packet, uint16_t frame, uint32_t capacity)
 
 Stack* newStack(ENVPACKET* packet, VALUE* out, uint16_t frame, uint32_t capacity)
 {
-    const HeapSection section(packet->heap);
+    assert(packet->heap->noCollectDepth);
     *out = noValue;
     // The block first: a collection between the two must not find half a stack.
     Block* const block = newBlock(packet, frame, std::clamp<uint32_t>(capacity, 1, largestBlock));
     if (!block)
         return nullptr;
-    auto* const stack = static_cast<Stack*>(newObject(packet, out, frame, KindStack, sizeof(Stack)));
+    void* const object = allocateInSection(heapOf(packet->heap), frame, KindStack, sizeof(Stack), out);
+    auto* const stack = static_cast<Stack*>(object ? object : newObject(packet, out, frame, KindStack, sizeof(Stack)));
     if (!stack) {
         VLHeapFree(packet->heap, block);
         return nullptr;
@@ -217,6 +219,23 @@ template<class Visit> bool forEachFromTop(const Stack& stack, Visit visit)
     return true;
 }
 
+int newItem(ENVPACKET* packet, VALUE* out, std::string_view text)
+{
+    constexpr size_t shortEnough = 16;
+    std::byte* const object = !text.empty() && text.size() <= shortEnough
+        ? allocateInSection(heapOf(packet->heap), packet->frame, KindString, uint32_t(lengthWord + text.size() + 1),
+                            out)
+        : nullptr;
+    if (!object)
+        return newString(packet, out, text);
+    storeNumber<uint16_t>(object, uint16_t(text.size()));
+    std::byte* to = object + lengthWord;
+    for (const char c : text)
+        *to++ = std::byte(c);
+    *to = {};
+    return 1;
+}
+
 // The last item first, so that the first one ends on the top.
 int pushItems(ENVPACKET* packet, Stack& stack, VALUE value)
 {
@@ -234,7 +253,7 @@ int pushItems(ENVPACKET* packet, Stack& stack, VALUE value)
         const size_t start = i ? ends[i - 1] + 1u : 0;
         Block* const block = roomAtTop(packet, stack);
         VALUE item;
-        if (!block || !newString(packet, &item, text.substr(start, ends[i] - start)))
+        if (!block || !newItem(packet, &item, text.substr(start, ends[i] - start)))
             return 0;
         putOnTop(stack, block, item);
     }
@@ -476,7 +495,7 @@ int32_t findListSize(const VALUEHEAP* heap, VALUE list)
     return stack ? int32_t(stack->count) : -1;
 }
 
-VALUE findListElement(const VALUEHEAP* heap, VALUE list, uint32_t index)
+[[gnu::flatten]] VALUE findListElement(const VALUEHEAP* heap, VALUE list, uint32_t index)
 {
     const auto* const stack = static_cast<const Stack*>(HeapFindObject(heap, list));
     return stack && index < stack->count ? find(*stack, index).get() : emptyValue;

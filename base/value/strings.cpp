@@ -23,7 +23,7 @@ std::byte* newText(ENVPACKET* packet, VALUE* out, uint32_t size)
 {
     Heap& heap = heapOf(packet->heap);
     const uint16_t frame = std::min(packet->frame, uint16_t(heap.frameCount - 1));
-    std::byte* const object = heap.noCollectDepth ? nullptr : allocateQuickly(heap, frame, KindString, size, out);
+    std::byte* const object = allocateInSection(heap, frame, KindString, size, out);
     return object ? object : static_cast<std::byte*>(newObject(packet, out, frame, KindString, size));
 }
 

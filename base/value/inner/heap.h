@@ -35,6 +35,20 @@ bool isLiveBlock(const Heap& heap, uint16_t pageNumber, uint32_t offset, uint16_
 
 bool protect(Heap& heap, Addr32 entry);
 
+// As allocateQuickly, but an open section protects it.
+inline std::byte* allocateInSection(Heap& heap, uint16_t frame, uint16_t kind, uint32_t size, VALUE* value)
+{
+    const bool isProtected = heap.noCollectDepth != 0;
+    if (isProtected && heap.protectedCount == heap.protectedList.size())
+        return nullptr;
+    std::byte* const data = allocateQuickly(heap, frame, kind, size, value);
+    if (data && isProtected) {
+        heap.protectedList[heap.protectedCount++] = AddrOf(data - 4);
+        beginObject(data - blockHeader, kind, frame | protectedBit);
+    }
+    return data;
+}
+
 // Reference slots, for the sweep and for frames that close.
 void sweepSlots(Heap& heap, uint16_t frame);
 void markProtectedSlot(Heap& heap, Addr32 slot, uint16_t frame);

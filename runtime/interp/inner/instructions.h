@@ -28,9 +28,10 @@ namespace interp {
     X(NUMBER_TO_WHOLE) X(WHOLE_TO_NUMBER) X(WHOLE_TO_WHOLE) \
     X(STORE_CONSTANT) X(WHOLE_CONSTANT) X(REAL_CONSTANT)    /* of formulas, into a */ \
     X(STORE_LITERAL)                                        /* ... at b, of the kind c */ \
-    X(SYSTEM_VALUE) X(MOVE_WORD) X(MOVE_VALUE) X(LONG_OF_INT) X(LONG_OF_WORD) \
+    X(SYSTEM_VALUE) X(MOVE_WORD) X(MOVE_VALUE) X(MOVE_ELEMENT) X(LONG_OF_INT) X(LONG_OF_WORD) \
     X(NARROW_NUMBER) X(NARROW_VALUE) X(NARROW_LONG)         /* ... b, a whole number in the range c */ \
     X(TWO_NUMBERS) X(TWO_LONGS)                             /* ... b and c, as the indexes of an element */ \
+    X(LIST_ELEMENT)                                         /* ... element c of the list b */ \
     X(COUNT_PARTS)                                          /* ... of the value b and the type c */ \
     X(CHARACTER_NUMBER) X(ITEM_NUMBER) X(LINE_NUMBER) X(WORD_NUMBER)    /* ... part c of the value b */ \
     X(PUSH_PART)                                            /* the same as a text, of the type a */ \
@@ -57,7 +58,7 @@ namespace interp {
     X(TEXT_OF_VALUE)                                        /* a script value as a text with its length */ \
     X(ITEM_OF_VALUE)                                        /* the same with one of its items taken */ \
     X(NATIVE_TEXT) X(PART_TO_NUMBER)                        /* a part of a text by itself */ \
-    X(JOIN_TEXTS)                                           /* of two native texts */ \
+    X(JOIN_TEXTS) X(JOIN_WITH_BLANK)                        /* of two native texts */ \
     X(APPEND)                                               /* b texts to that in a; see findAppends */ \
     X(APPEND_TO_SYSTEM)                                     /* a text to the one in the a words under it */ \
     X(LOAD_SHARED)                                          /* the text a, which others will hold too */ \

@@ -201,7 +201,10 @@ IN_THE_LOOP std::byte* findElement(ARRAYHEAD& head, uint32_t indexes, bool hasTw
     return findDynamicElement(head, indexes, hasTwo, access);
 }
 
-// Words of 16 bits arrive as 32. A list that is found this way is still the array's.
+// What an array may change where it lies. Whoever keeps such an element takes a copy.
+constexpr bool staysWithArray(VALUE element) { return isListOrArray(element) || kindOf(element) == KindDouble; }
+
+// Words of 16 bits arrive as 32.
 template<ElementKind kind> IN_THE_LOOP bool getElement(VALUE array, uint32_t indexes, bool hasTwo, void* to)
 {
     ARRAYHEAD* const head = findArray<kind>(array);

@@ -196,6 +196,8 @@ VALUE newText(std::string_view text);
 // Of a small number or a logical.
 VALUE newTextOf(VALUE value);
 VALUE newPart(VALUE value, uint16_t type, int32_t number);
+// Of two native texts.
+VALUE joinWithBlank(Addr32 first, Addr32 second);
 // Of a text or a number.
 VALUE copyInto(uint16_t frame, VALUE value);
 // What a script gets from the running handler, which it has called.

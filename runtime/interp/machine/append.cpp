@@ -304,6 +304,21 @@ uint32_t* append(uint32_t* sp, Instruction i, VALUE* variable)
     return done ? sp + i.b() + i.c() : nullptr;
 }
 
+VALUE joinWithBlank(Addr32 first, Addr32 second)
+{
+    const std::string_view a = textAt(first), b = textAt(second);
+    const size_t length = a.size() + 1 + b.size();
+    VALUE joined;
+    std::byte* const object = length <= value::longestString
+        ? newObjectIn(newestFrame(), KindString, uint32_t(value::lengthWord + length + 1), &joined)
+        : nullptr;
+    if (!object)
+        return {};
+    store(object, uint16_t(length));
+    *put(put(put(reinterpret_cast<char*>(object) + value::lengthWord, a), " "), b) = 0;
+    return joined;
+}
+
 uint32_t* joinTexts(uint32_t* sp, Instruction i)
 {
     Environment& env = environment;

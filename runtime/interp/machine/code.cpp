@@ -94,6 +94,8 @@ uint16_t ownInstruction(uint16_t routine)
         return OP_VALUES_DIFFER;
     case Routine::Concatenate:
         return OP_JOIN_TEXTS;
+    case Routine::ConcatenateWithBlank:
+        return OP_JOIN_WITH_BLANK;
     case Routine::IsEmpty:
         return OP_IS_EMPTY;
     case Routine::IsNotEmpty:

@@ -380,6 +380,10 @@ private:
                                   {Condition, small(valueAt(pop())), {}, testing(Test::IsEmpty, true)}));
         case OP_NOT:
             return push(negatedIf(true, popCondition()));
+        case OP_LIST_ITEM: {
+            const int index = longAt(whole(pop(), false, false));
+            return push({Word, {OperandKind::Value, emit(OP_LIST_ELEMENT, valueAt(pop()), index)}});
+        }
         case OP_GET_VALUE:
         case OP_GET_WORD:
         case OP_GET_DWORD:
@@ -632,8 +636,10 @@ private:
             end({OP_STORE_LITERAL, i.a, Instruction::pair(term.x.value, term.detail)});
         } else {
             require(term.form == Word || term.form == Element);
-            const bool mayCopy = term.form == Element || i.op == OP_STORE_LOCAL_VALUE;
-            end({mayCopy ? OP_MOVE_VALUE : OP_MOVE_WORD, i.a, term.x.value});
+            const uint16_t op = term.form == Element ? OP_MOVE_ELEMENT
+                : i.op == OP_STORE_LOCAL_VALUE       ? OP_MOVE_VALUE
+                                                     : OP_MOVE_WORD;
+            end({op, i.a, term.x.value});
         }
     }
 

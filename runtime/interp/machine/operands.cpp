@@ -64,6 +64,18 @@ template<double (*combine)(double, double)> Number ofList(Number x, Number y)
                                           : Number::of(double{NAN});
 }
 
+bool replaceFraction(ARRAYHEAD& head, uint32_t indexes, bool hasTwo, double number)
+{
+    if (!(std::fabs(number) < INT32_MAX) || number == int32_t(number))
+        return false;
+    const std::byte* const element = findElement(head, indexes, hasTwo, Access::Read);
+    const VALUE old = element ? load<VALUE>(element) : noValue;
+    void* const place = kindOf(old) == KindDouble ? HeapFindObject(environment.heap, old) : nullptr;
+    if (place)
+        store(place, number);
+    return place;
+}
+
 constexpr PureFunction functions[] = {
     {Routine::Cosine, 1, ofOne<std::cos>},
     {Routine::Sine, 1, ofOne<std::sin>},
@@ -171,6 +183,9 @@ bool setElementInHeap(VALUE array, uint32_t indexes, bool hasTwo, ElementKind ki
     auto value = load<VALUE>(from);
     if (!head || (head->type != 0 && (head->type != KindString || kind == ElementKind::Boxed || !isString(value))))
         return false;
+    if (replaceFraction(*head, indexes, hasTwo,
+                        kind == ElementKind::Boxed ? load<Number>(from).asReal() : fractionOf(value)))
+        return true;
     const uint16_t frame = value::frameOfObject(head);
     // What lies in the global frame may be a system variable's, which frees it.
     if (kind == ElementKind::Boxed)

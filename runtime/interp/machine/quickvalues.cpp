@@ -169,6 +169,15 @@ int areSameOthers(VALUE a, VALUE b)
     }
     if (a == b && isImmediate(a))
         return 1;
+    if (const VALUE other = first ? b : a; !first != !second) {
+        const char* const text = first ? first : second;
+        if (other == emptyValue)
+            return *text == 0;
+        if (kindOf(other) == KindInteger && !mayBeNumber(text))
+            return 0;
+    }
+    if ((a == emptyValue && kindOf(b) == KindInteger) || (b == emptyValue && kindOf(a) == KindInteger))
+        return 0;
     if (isLogical(a) || isLogical(b)) {
         const int x = truthOf(a), y = truthOf(b);
         return x < 0 || y < 0 ? -1 : x == y;

@@ -75,7 +75,7 @@ private:
         if (depth == 0 || random_() % 4 == 0)
             return oneOf(
                 "a|b|s|t|r|n|k|v|u|m|i|i|w[2]|row[i]|grid[2][i]|grid[i mod 2 + 1][1]|row[i + 1]|reals[i]|all[i]|"
-                "longs[1]|0|1|2|7|-3|0.5|65536|33554431|2147483647|1e300");
+                "(item 1 of list)|longs[1]|0|1|2|7|-3|0.5|65536|33554431|2147483647|1e300");
         return oneOf(
             "(N + N)|(N - N)|(N * N)|(N / N)|(N div N)|(N mod N)|(N + N)|(N mod N)|(N ^ N)|(N bitxor N)|twice(N)|"
             "sqrt(N)|abs(N)|floor(N)|round(N)|truncate(N)|max(N, N)|min(twice(N), N, N)|sum(N, N)|row[N]|"
@@ -87,10 +87,10 @@ private:
     {
         if (depth == 0 || random_() % 4 == 0)
             return oneOf("txt|note|list|spot|flag|v|a|u|rows[1][1]|all[i]|null|\"abc\"|\"null\"|\"on\"|\"12.0\"|true");
-        return oneOf(
-            "(T & T)|(T & N & T)|same(T)|typed(N, N)|(char i of T)|(item i of T)|(word 2 of T)|(item 4 of txt)|"
-            "(item (i + m) of T)|(chars 2 to 4 of T)|uppercase(T)|(N)|(C)",
-            depth - 1);
+        return oneOf("(T & T)|(T && T)|(T & N & T)|same(T)|typed(N, N)|(char i of T)|(item i of T)|(word 2 of T)|(item "
+                     "4 of txt)|"
+                     "(item (i + m) of T)|(chars 2 to 4 of T)|uppercase(T)|(N)|(C)",
+                     depth - 1);
     }
 
     std::string condition(int depth)
@@ -215,4 +215,11 @@ TEST_CASE("an array keeps the type of its elements in a handler that doesn't kno
         end)")
             == "");
     CHECK(run.answer({}).find("error") != std::string::npos);
+}
+
+TEST_CASE("a fraction that was read from an array stays when the element changes")
+{
+    CHECK(resultOf("local x[3], kept\nfill x with a / 2\nx[3] = x[2]\nold = x[1]\npush x[2] onto kept\n"
+                   "x[1] = x[1] + 1\nx[2] = x[2] + 2\nreturn old && kept && x[1] && x[2] && x[3]")
+          == "3.5 3.5 4.5 5.5 3.5");
 }
