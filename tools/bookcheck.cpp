@@ -18,9 +18,7 @@
 
 namespace {
 
-std::string path;
-
-Result<void> listProblems(std::string& lines)
+Result<void> listProblems(const std::string& path, std::string& lines)
 {
     TRY(ask(CdbInit));
     const CDBCLIENTPROC noWindow = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 0; };
@@ -31,8 +29,10 @@ Result<void> listProblems(std::string& lines)
     return ask(ObjListProblems, findThread(instance)->book->file, &lines).status();
 }
 
-int run(HMODULE, const char*, int)
+int run(HMODULE, const char* commandLine, int)
 {
+    const std::string_view given = commandLine;
+    const std::string path(given.starts_with('"') ? given.substr(1, given.size() - 2) : given);
     // Nobody is there to answer a box.
     TestAnswer([](const TestQuestion& question) {
         std::printf("%s\n", question.text.c_str());
@@ -41,7 +41,7 @@ int run(HMODULE, const char*, int)
     if (!StartVlkNet3Thread())
         return 2;
     std::string lines;
-    const Status status = listProblems(lines).status();
+    const Status status = listProblems(path, lines).status();
     StopVlkNet3Thread();
 
     std::erase(lines, '\r');
@@ -61,7 +61,9 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "usage: bookcheck <book>\n");
         return 2;
     }
-    path = "C:" + std::filesystem::absolute(argv[1]).string();
+    // The platform hands it on as a drive path, in the system's code page.
+    std::string book = std::filesystem::absolute(argv[1]);
+    argv[1] = book.data();
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     return PlatformRun(argc, argv, run);
 }

@@ -34,7 +34,10 @@ void work(unsigned seed, int steps, bool withFailures)
     }
     book.goOnWithCopy(true);
     book.close();
-    const Finding finding = inspect(book.path.substr(book.path.rfind('\\') + 1), "--check");
+    // Under a name that the code page spells otherwise than the command line.
+    const std::filesystem::path home = std::getenv("VELLUMIA_HOME");
+    std::filesystem::rename(home / book.path.substr(book.path.rfind('\\') + 1), home / "übrig.vlk");
+    const Finding finding = inspect("übrig.vlk", "--check");
     CHECK_MESSAGE(finding.code == 0, finding.text);
     CHECK(finding.text.find(" *IDTABLE*") != std::string::npos);
 
