@@ -1,7 +1,7 @@
 // Save and Save As.
 //
 // The store only writes a copy under the new name. The viewers then move over to that
-// copy, each to the page it showed, and no script hears of it.
+// copy, each to the page it showed; so do open clips, and no script hears of it.
 
 #include "runtime/services/saving.h"
 
@@ -11,6 +11,7 @@
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
+#include "runtime/services/clips.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/filedialogs.h"
 #include "runtime/services/inner/books.h"
@@ -105,6 +106,8 @@ bool moveViewers(VALUE book, const std::string& path)
         else
             DestroyWindow(moving.viewer->hwndFrame);
     }
+    if (const auto shower = std::ranges::find_if(viewers, &Moving::showsBook); well && shower != viewers.end())
+        MoveOpenClips(book, shower->viewer->bookRef);
     if (ofMainViewer && well)
         PageHistoryRefreshBookPath(before);
     SetCurrentViewer(&currentViewer());

@@ -101,6 +101,16 @@ uint32_t MediaEngineHandle() { return application; }
 
 bool IsClipOpen(const RESREF& clip) { return findOpenClip(clip); }
 
+void MoveOpenClips(VALUE book, VALUE copy)
+{
+    for (OpenClip& row : openClips) {
+        if (bookOfResource(row.clip) == book && book != copy) {
+            row.clip.book = LOWORD(copy.word);
+            row.stage = {};
+        }
+    }
+}
+
 bool ClipOfEngineHandle(ARG handle, RESREF* clip)
 {
     const OpenClip* const row = findOpenClip(MPMEDIA(handle));
