@@ -2,6 +2,7 @@
 
 #include "runtime/services/inner/clips.h"
 
+#include "base/store/files.h"
 #include "base/value/references.h"
 #include "media/attention.h"
 #include "runtime/interp/environment.h"
@@ -105,8 +106,9 @@ void MoveOpenClips(VALUE book, VALUE copy)
 {
     for (OpenClip& row : openClips) {
         if (bookOfResource(row.clip) == book && book != copy) {
-            row.clip.book = LOWORD(copy.word);
             row.stage = {};
+            TesselRefBook(LOWORD(copy.word));
+            TesselDerefBook(std::exchange(row.clip.book, LOWORD(copy.word)));
         }
     }
 }
