@@ -457,7 +457,8 @@ void titleChanged(Window& w)
 {
     if (!w.native)
         return;
-    w.native->setTitle(QString::fromStdU16String(Wide(w.text)));
+    // In place of an empty title Qt would show the name of the program's file.
+    w.native->setTitle(w.text.empty() ? QString(" ") : QString::fromStdU16String(Wide(w.text)));
     const HICON icon = w.icons[1] ? w.icons[1] : w.icons[0] ? w.icons[0] : w.kind->description.hIcon;
     w.native->setIcon(QIcon(QPixmap::fromImage(PictureOf(icon))));
 }
