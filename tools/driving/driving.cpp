@@ -73,7 +73,8 @@ int lastError() { return interp::environment.sysErrorNumber; }
 std::string lastErrorText()
 {
     const std::string_view told = textOf(&interp::environment, interp::environment.sysError);
-    return Format("error %d (%s)", lastError(), toUtf8(told.empty() ? MessageText(lastError()) : told));
+    const std::string text = toUtf8(told.empty() ? MessageText(lastError()) : told);
+    return "error " + std::to_string(lastError()) + (text.empty() ? "" : " (" + text + ")");
 }
 
 std::string fromUtf8(std::string_view text) { return converted(text, CP_UTF8, CP_ACP); }

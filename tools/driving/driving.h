@@ -19,6 +19,8 @@ Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*>
 bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs = nullptr);
 // From such work: more of it, for when the reader has done all that came of this.
 void whenIdleAgain(std::function<void()> work);
+// Called again and again while that work waits: in a pause, or in a dialog that it has opened.
+void whenWorkWaits(std::function<void()> function);
 
 HWND mainFrame();
 

@@ -8,12 +8,15 @@
 #include "compiler/compiler.h"
 #include "platform/file.h"
 #include "platform/test.h"
+#include "platform/window.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/errors.h"
 #include "tools/sanitizers.h"
 #include "util/late.h"
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -24,63 +27,136 @@ namespace fs = std::filesystem;
 namespace {
 
 std::vector<fs::path> texts;
-std::string place;  // "file:line" of the statement under way
+fs::path file;    // under way
+size_t line = 0;  // in it, from 1: where the statement under way begins
 
-[[noreturn]] void fail(const std::string& reason)
+void tell(size_t where, const std::string& what) { std::cerr << file.string() << ':' << where << ": " << what << '\n'; }
+
+[[noreturn]] void fail(size_t where, const std::string& reason)
 {
-    std::cerr << place << ": " << reason << std::endl;
+    tell(where, reason);
     _exit(EXIT_FAILURE);
 }
 
-// Empty when there is none.
-std::string mistakeIn(const std::string& statements)
+// Lines for the compiler, with their numbers in the file.
+struct Source {
+    std::vector<std::string> lines;
+    std::vector<size_t> numbers;
+
+    void add(std::string text, size_t number)
+    {
+        lines.push_back(std::move(text));
+        numbers.push_back(number);
+    }
+
+    std::string joined() const
+    {
+        std::string all;
+        for (const std::string& text : lines)
+            all += text + "\r\n";
+        return all;
+    }
+};
+
+struct Complaint {
+    size_t line;
+    std::string text;
+    bool isAtEnd;  // more lines may mend it
+};
+
+constexpr uint32_t asHandlers = 0, asStatements = 2 | compiler::COMPILE_WRAP;
+
+std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
 {
-    constexpr uint32_t asStatements = 2;
+    const std::string text = fromUtf8(source.joined());
     COMPILECTX context{.packet = &interp::environment};
-    const bool compiles = CompilerCompileText(&context, interp::environment.currentPage, fromUtf8(statements).c_str(),
-                                              asStatements | compiler::COMPILE_WRAP);
-    return compiles ? "" : toUtf8(context.errorText);
+    if (CompilerCompileText(&context, interp::environment.currentPage, text.c_str(), mode))
+        return std::nullopt;
+    const size_t at = context.errorPosition;
+    if (at >= text.size())
+        return Complaint{source.numbers.front(), "What begins here is not complete. Is an \"end\" missing?", true};
+    const std::string word = text.substr(at, std::min<size_t>(context.errorLength, text.find('\r', at) - at));
+    const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
+    const auto linesBefore = size_t(std::count(text.begin(), text.begin() + ptrdiff_t(at), '\n'));
+    return Complaint{source.numbers[linesBefore], toUtf8(where + context.errorText), false};
 }
 
-void run(const std::string& statements)
+// The reader doesn't say where a script that it refuses is wrong, so the quoted texts are compiled again.
+void run(const Source& statement, const std::vector<Source>& quoted)
 {
-    if (!execute(statements))
-        fail(lastErrorText());
+    interp::environment.sysErrorNumber = 0;
+    if (execute(statement.joined())) {
+        if (lastError())  // some commands, those for files above all, only note that they have failed
+            tell(line, "warning: this has left " + lastErrorText());
+        return;
+    }
+    const std::string reason = lastErrorText();
+    if (ScriptError(lastError()) == ScriptError::CompileFailed)
+        for (const Source& script : quoted)
+            if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers))
+                fail(mistake->line, mistake->text);
+    fail(line, reason);
 }
 
-// A statement is as many lines as it takes to compile, up to an empty one. Lines that begin with a bar are a text, which
-// stands at the end of the line before them.
-void runText(const fs::path& path)
+std::vector<std::string> linesOf(const fs::path& path)
 {
     std::ifstream in(path);
-    if (place = path; !in)
-        fail("there is no such file");
-    SetCurrentDirectory(fromUtf8("C:" + path.parent_path().string()));
     std::vector<std::string> lines;
-    for (std::string line; std::getline(in, line);)
-        lines.push_back(line);
-    lines.emplace_back();
+    for (std::string text; std::getline(in, text);)
+        lines.push_back(text.substr(0, text.find_last_not_of('\r') + 1));
+    if (!in.eof())
+        fail(1, "The file can't be read.");
+    if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF"; !lines.empty() && lines[0].starts_with(byteOrderMark))
+        lines[0].erase(0, byteOrderMark.size());
+    return lines;
+}
 
-    std::string statement;
+// What follows the bar that begins a line.
+std::optional<std::string> behindBar(const std::string& text)
+{
+    const size_t bar = text.find_first_not_of(" \t");
+    if (bar == text.npos || text[bar] != '|')
+        return std::nullopt;
+    return text.substr(bar + (text[bar + 1] == ' ' ? 2 : 1));
+}
+
+// A statement is as many lines as it takes to compile. Lines that begin with a bar are a text, which stands at the end
+// of the line before them.
+void runText(const fs::path& path)
+{
+    file = path;
+    const std::vector<std::string> lines = linesOf(path);
+    SetCurrentDirectory(fromUtf8("C:" + path.parent_path().string()));
+
+    Source statement;
+    std::vector<Source> quoted;
     for (size_t at = 0; at < lines.size();) {
-        if (statement.empty())
-            place = path.string() + ":" + std::to_string(at + 1);
-        const bool isLast = lines[at].empty();
-        statement += lines[at++];
-        std::vector<std::string> text;
-        for (; at < lines.size() && lines[at].starts_with('|'); at++)
-            text.push_back(lines[at].substr(lines[at].starts_with("| ") ? 2 : 1));
-        statement += (text.empty() ? "" : " " + literalOf(text)) + "\r\n";
-        if (const std::string mistake = mistakeIn(statement); mistake.empty())
-            run(std::exchange(statement, {}));
-        else if (isLast)
-            fail(mistake);
+        statement.add(lines[at], at + 1);
+        line = statement.numbers.front();
+        Source text;
+        for (at++; at < lines.size() && behindBar(lines[at]); at++)
+            text.add(*behindBar(lines[at]), at + 1);
+        if (!text.lines.empty()) {
+            statement.lines.back() += " " + literalOf(text.lines);
+            quoted.push_back(std::move(text));
+        }
+        const bool hasMore = at < lines.size();
+        if (hasMore && statement.lines.back().ends_with('\\'))
+            continue;
+        if (const std::optional<Complaint> mistake = mistakeIn(statement, asStatements); !mistake)
+            run(std::exchange(statement, {}), std::exchange(quoted, {}));
+        else if (!mistake->isAtEnd || !hasMore)
+            fail(mistake->line, mistake->text);
     }
 }
 
 void fillBook()
 {
-    TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(toUtf8(question.text)); });
+    TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(line, toUtf8(question.text)); });
+    whenWorkWaits([] {
+        if (!IsWindowEnabled(mainFrame()))
+            fail(line, "This opens a dialog, and nobody is there to answer it.");
+    });
     std::ranges::for_each(texts, runText);
 }
 
@@ -88,12 +164,12 @@ void fillBook()
 
 int main(int argc, char** argv)
 {
-    if (argc < 3) {
+    // A text in the book's place would be overwritten.
+    if (argc < 3 || fs::path(argv[1]).extension() == ".txt") {
         std::cerr << "usage: makebook BOOK TEXT...\n";
         return EXIT_FAILURE;
     }
     for (int i = 2; i < argc; i++)
         texts.push_back(fs::absolute(argv[i]));
-    place = argv[1];
     return runInNewBook(argv, fillBook, argv[1]) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -20,6 +20,7 @@ namespace {
 
 std::string newBook;  // a drive path
 std::function<void()> pendingWork;
+std::function<void()> whileWaiting = [] {};
 
 int writeEmptyBook(HMODULE program, const char*, int) { return !writeEmptyBooks(program, {newBook.c_str()}); }
 
@@ -27,7 +28,7 @@ int runReader(HMODULE program, const char*, int show)
 {
     TestWhenIdle([] {
         if (!pendingWork)
-            return;
+            return whileWaiting();
         std::exchange(pendingWork, nullptr)();
         if (!pendingWork
             && !execute("sysSuspendMessages = true; save changes to this book; sysChangesDB = false; send exit")) {
@@ -61,6 +62,8 @@ bool keep(const std::string& made, const std::string& path)
 }
 
 void whenIdleAgain(std::function<void()> work) { pendingWork = std::move(work); }
+
+void whenWorkWaits(std::function<void()> function) { whileWaiting = std::move(function); }
 
 bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs)
 {
