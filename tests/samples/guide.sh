@@ -28,6 +28,18 @@ awk -v book="$work/hello.txt" '
     { statements = statements "> " $0 "\n" }
 ' "$here/../../docs/books.md" > "$work/language.txt"
 
+cp "$here/../../docs/sample.jpg" "$work"
 "$programs/makebook" "$work/hello.vlk" "$work/hello.txt"
 sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
 "$programs/scenarios" --jobs 1 "$work/book.txt" "$work/language.txt"
+
+# refused TEXT COMPLAINT: makebook ends with that complaint, and leaves the old book alone.
+refused() {
+    printf '%b\n' "$1" > "$work/bad.txt"
+    echo old > "$work/bad.vlk"
+    said=$(timeout 60 "$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1) && said="nothing"
+    [[ $said == "$work/bad.txt:$2"* && $(<"$work/bad.vlk") == old ]] || { echo "of '$1' makebook said: $said" >&2; exit 1; }
+}
+refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
+refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
+refused 'request "Well?"' "1: This opens a dialog"
