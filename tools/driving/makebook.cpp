@@ -106,7 +106,8 @@ std::vector<std::string> linesOf(const fs::path& path)
         lines.push_back(text.substr(0, text.find_last_not_of('\r') + 1));
     if (!in.eof())
         fail(1, "The file can't be read.");
-    if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF"; !lines.empty() && lines[0].starts_with(byteOrderMark))
+    if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+        !lines.empty() && lines[0].starts_with(byteOrderMark))
         lines[0].erase(0, byteOrderMark.size());
     return lines;
 }
