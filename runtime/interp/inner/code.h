@@ -9,6 +9,7 @@
 // inside of code that runs leads to that code and to no other.
 #pragma once
 
+#include "common/poison.h"
 #include "common/types.h"
 #include "pcode/block.h"
 #include "platform/memory.h"
@@ -77,7 +78,7 @@ inline constexpr size_t recentCodes = 256;
 extern Code* recent[recentCodes];
 
 // What lay at an address may have been freed since: it can still be read, but the sanitizer must not look.
-#ifdef __SANITIZE_ADDRESS__
+#ifdef VELLUMIA_ASAN
 bool liesAt(Addr32 address, std::span<const uint8_t> bytes);
 #else
 inline bool liesAt(Addr32 address, std::span<const uint8_t> bytes)

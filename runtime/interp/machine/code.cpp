@@ -422,7 +422,7 @@ void clean()
 
 }
 
-#ifdef __SANITIZE_ADDRESS__
+#ifdef VELLUMIA_ASAN
 [[gnu::no_sanitize_address]] bool liesAt(Addr32 address, std::span<const uint8_t> bytes)
 {
     const volatile uint8_t* there = reinterpret_cast<const uint8_t*>(regionBase) + address;

@@ -6,6 +6,7 @@
 #include "runtime/shell/dde.h"
 
 #include <memory>
+#include <utility>
 
 namespace shell {
 

@@ -5,6 +5,7 @@
 #include "common/globalblock.h"
 #include "platform/window.h"
 
+#include <functional>
 #include <string>
 
 namespace shell {

@@ -19,6 +19,7 @@
 #include "util/controlcommands.h"
 
 #include <map>
+#include <memory>
 
 using interp::environment;
 using interp::raiseError;
