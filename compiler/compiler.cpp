@@ -20,6 +20,15 @@ using namespace compiler;
 
 namespace {
 
+size_t readableBytes(Addr32 address, size_t atMost)
+{
+    size_t bytes = 0;
+    for (size_t step = atMost; step > 0; step /= 2)
+        if (bytes + step <= atMost && InRegion(address, bytes + step))
+            bytes += step;
+    return bytes;
+}
+
 HMODULE self = 0;
 
 // Longer texts have places that 16 bits can't tell.
@@ -237,11 +246,8 @@ int CompilerJustSetText(COMPILECTX* context, const char* text, uint32_t flags)
 int CompilerExpandText(EXPANDEDTEXT* result, const void* compressed)
 {
     *result = {};
-    // A damaged text may have no end: it never reaches beyond its slot.
-    const Addr32 address = AddrOf(compressed);
-    const size_t most = slotBytes - address % slotBytes;
-    if (!InRegion(address, 1))
-        return 0;
+    // A damaged text may have no end: it never reaches beyond its block.
+    const size_t most = readableBytes(AddrOf(compressed), slotBytes);
     try {
         const auto script = ExpandScript({static_cast<const uint8_t*>(compressed), most});
         if (!script)

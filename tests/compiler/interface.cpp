@@ -3,6 +3,7 @@
 #include "compile.h"
 
 #include "base/value/heap.h"
+#include "common/globalblock.h"
 #include "compiler/inner/symbols.h"
 #include "compiler/inner/variablelist.h"
 #include "platform/module.h"
@@ -157,6 +158,14 @@ TEST_CASE("a text can be stored without compiling it")
         GlobalFree(expanded.text);
         GlobalFree(context.source);
     }
+}
+
+TEST_CASE("a stored text without an end is not read beyond its block")
+{
+    const GlobalBlock letters(GlobalAlloc(0, 5));
+    std::ranges::fill(letters.bytes(), std::byte{'a'});
+    EXPANDEDTEXT expanded;
+    CHECK(!CompilerExpandText(&expanded, letters.bytes().data()));
 }
 
 TEST_CASE("a property's number tells its name and its type")
