@@ -158,12 +158,16 @@ SIZE shell::ClampViewerSize(const VIEWER& viewer, SIZE frame)
 {
     VIEWERLIMITS limits;
     if (!sendMessage(viewer.instance, viewer.viewerRef, StoreMessage::GetSizeLimits, &limits))
-        return frame;
+        limits = {};
     if (!limits.maximumKind && limits.maximumWidth && limits.maximumHeight)
         frame = {std::min(frame.cx, limits.maximumWidth), std::min(frame.cy, limits.maximumHeight)};
     if (!limits.minimumKind && limits.minimumWidth && limits.minimumHeight)
         frame = {std::max(frame.cx, limits.minimumWidth), std::max(frame.cy, limits.minimumHeight)};
-    return frame;
+    // Each pixel of a window takes memory, also beyond the screen; books and scripts may ask for a thousand million.
+    constexpr int roomForAnyPage = 4096;
+    const SIZE screen = state.display.screen;
+    return {std::min(frame.cx, std::max(screen.cx, roomForAnyPage)),
+            std::min(frame.cy, std::max(screen.cy, roomForAnyPage))};
 }
 
 void shell::restyle(VIEWER& viewer, std::optional<uint16_t> style)

@@ -15,6 +15,7 @@
 #include "runtime/shell/framestyles.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/input.h"
+#include "runtime/shell/inner/layout.h"
 #include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/state.h"
@@ -220,8 +221,8 @@ void tellLimits(const VIEWER& viewer, MINMAXINFO& limits)
         limits.ptMaxTrackSize = {stored.maximumWidth, stored.maximumHeight};
     if (stored.minimumKind)
         limits.ptMinTrackSize = {1, 1};
-    else if (stored.minimumWidth && stored.minimumHeight)
-        limits.ptMinTrackSize = {stored.minimumWidth, stored.minimumHeight};
+    else if (const SIZE least = ClampViewerSize(viewer, {}); least != SIZE{})
+        limits.ptMinTrackSize = {least.cx, least.cy};
 }
 
 void placeChanged(const VIEWER& viewer, const WINDOWPOS& place)
