@@ -6,6 +6,7 @@
 #include "base/objfile/changes.h"
 #include "common/guards.h"
 
+#include <algorithm>
 #include <cstring>
 
 using namespace objfile;
@@ -90,6 +91,12 @@ Result<bool> objfile::mayFree(OP record)
 {
     if (!hooks.send)
         return true;
+    // In a damaged book a record may be one of its own parts.
+    static std::vector<OP> asked;
+    if (std::ranges::find(asked, record) != asked.end())
+        return Status::Damaged;
+    asked.push_back(record);
+    const AtExit answered([] { asked.pop_back(); });
     STATUS status = 0;
     const ARG refused = hooks.send(&status, 0, record, int(StoreMessage::Free), 0, 0);
     if (status)
@@ -236,9 +243,14 @@ int ObjSetNearTag(OP record, uint16_t classNumber)
 {
     if (classWord(record) == classNumber)
         return 1;
+    ObjSegment* const segment = segmentOf(record);
+    const bool isPrincipal = segment && record == segment->memory + principalRecord && segment->mainClass();
+    // Only a damaged offset makes somebody take it for a plain block, and all else in the segment needs it.
+    if (isPrincipal && ObjectClass(classNumber) == ObjectClass::MemoryBlock)
+        return 0;
     storeNumber<uint16_t>(static_cast<std::byte*>(record) - 2, classNumber);
-    if (ObjSegment* const segment = segmentOf(record)) {
-        if (segment->slot && offsetOf(record) == principalRecord)
+    if (segment) {
+        if (segment->slot && record == segment->memory + principalRecord)
             segment->slot->mainClass = classNumber;
         markChanged(*segment);
     }

@@ -2,6 +2,7 @@
 
 #include "base/store/stored.h"
 
+#include "base/store/blocks.h"
 #include "base/store/inner/core.h"
 #include "base/value/value.h"
 
@@ -50,12 +51,12 @@ uint16_t ObjSetNearString(STATUS* status, OP anyOfSegment, uint16_t nearOffset, 
         const std::string copy = copyOf(text);
         if (copy.empty()) {
             if (nearOffset)
-                TRY(ask(ObjFreeNear, anyOfSegment, nearOffset));
+                TRY(ask(FreeNearBlock, anyOfSegment, nearOffset));
             return uint16_t{0};
         }
         const auto size = uint32_t(copy.size() + 1);
         TRY_SET(const uint16_t block,
-                nearOffset ? ask(ObjReallocNear, anyOfSegment, nearOffset, size)
+                nearOffset ? ask(ResizeNearBlock, anyOfSegment, nearOffset, size)
                            : ask(ObjNewNear, anyOfSegment, textTag, size));
         std::memcpy(ObjNearToOP(anyOfSegment, block), copy.c_str(), size);
         return block;

@@ -15,6 +15,7 @@
 #include "base/display/view.h"
 #include "base/graphics/control.h"
 #include "base/objfile/format.h"
+#include "base/store/blocks.h"
 #include "base/store/classfacts.h"
 #include "base/store/compaction.h"
 #include "base/store/context.h"
@@ -420,7 +421,7 @@ Status setPrintBlock(OP book, Stored<uint16_t>& nearOffset, const std::byte* byt
         std::copy_n(bytes, length, reinterpret_cast<std::byte*>(block + 1));
     }
     if (const uint16_t old = std::exchange(nearOffset, made))
-        (void)ask(ObjFreeNear, book, old);
+        (void)ask(FreeNearBlock, book, old);
     touch(book);
     return Status::Ok;
 }

@@ -8,6 +8,7 @@
 #include "base/classes/userproperties.h"
 #include "base/classes/viewer.h"
 #include "base/objfile/format.h"
+#include "base/store/blocks.h"
 #include "base/store/classes.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
@@ -171,7 +172,7 @@ Status classes::upgradeBook(OP record)
     TRY(upgradeUserProperties(record, book.userProperties));
     book.extra = extra;
     if (extra != noNearHandle)
-        TRY(ask(ObjFreeNear, record, oldExtra));
+        TRY(ask(FreeNearBlock, record, oldExtra));
     return Status::Ok;
 }
 

@@ -10,6 +10,7 @@
 #include "base/classes/inner/pagelist.h"
 #include "base/classes/layer.h"
 #include "base/classes/walk.h"
+#include "base/store/blocks.h"
 #include "base/value/pathnames.h"
 #include "common/guards.h"
 #include "util/config.h"
@@ -61,7 +62,7 @@ Status insertInto(OP anyOfSegment, Stored<uint16_t>& nearOffset, Stored<uint16_t
     const auto bytes = uint32_t((count + 1) * sizeof(E));
     TRY_SET(nearOffset,
             nearOffset == 0 ? ask(ObjNewNear, anyOfSegment, uint16_t(ObjectClass::MemoryBlock), bytes)
-                            : ask(ObjReallocNear, anyOfSegment, nearOffset, bytes));
+                            : ask(ResizeNearBlock, anyOfSegment, nearOffset, bytes));
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy_backward(elements + index, elements + count, elements + count + 1);
     elements[index] = element;
@@ -76,7 +77,7 @@ template<class E> void removeFrom(OP anyOfSegment, Stored<uint16_t>& nearOffset,
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy(elements + index + 1, elements + count, elements + index);
     --count;
-    if (const auto smaller = ask(ObjReallocNear, anyOfSegment, nearOffset, uint32_t(count * sizeof(E))))
+    if (const auto smaller = ask(ResizeNearBlock, anyOfSegment, nearOffset, uint32_t(count * sizeof(E))))
         nearOffset = *smaller;
     touchQuietly(anyOfSegment);
 }
@@ -147,8 +148,8 @@ Result<FoundName> findName(const Bucket& bucket, const char* name)
 void freeName(NAMEREC* record)
 {
     if (record->layers != 0)
-        (void)ask(ObjFreeNear, record, record->layers);
-    (void)ask(ObjFreeNear, record, nearOffsetOf(record));
+        (void)ask(FreeNearBlock, record, record->layers);
+    (void)ask(FreeNearBlock, record, nearOffsetOf(record));
 }
 
 Status addToBucket(OP book, OH bucketHandle, const char* name, OH layer)

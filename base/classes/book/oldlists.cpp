@@ -4,6 +4,7 @@
 #include "base/classes/inner/pagelist.h"
 
 #include "base/classes/layer.h"
+#include "base/store/blocks.h"
 #include "common/guards.h"
 
 using namespace classes;
@@ -50,7 +51,7 @@ void freeList(OP book, uint16_t directory)
     STATUS ignored;
     for (const DirectoryEntry& listed : std::span(reinterpret_cast<DirectoryEntry*>(*head + 1), (*head)->count))
         ObjFreeSeg(&ignored, fileOfRecord(book), listed.chunk);
-    ObjFreeNear(&ignored, book, directory);
+    FreeNearBlock(&ignored, book, directory);
 }
 
 // The bit had another meaning then.

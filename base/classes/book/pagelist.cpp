@@ -5,6 +5,7 @@
 
 #include "base/classes/layerrange.h"
 #include "base/classes/walk.h"
+#include "base/store/blocks.h"
 #include "base/store/classes.h"
 #include "base/store/loaded.h"
 #include "base/value/stack.h"
@@ -195,7 +196,7 @@ Status PageList::addChunk(size_t chunkIndex)
         if (capacity >= DirectoryHead::capacityLimit)
             return Status::TooLarge;
         auto& offset = bookOf(book_).list(list_).directory;
-        TRY_SET(offset, ask(ObjReallocNear, book_, offset, directoryBytes(capacity)));
+        TRY_SET(offset, ask(ResizeNearBlock, book_, offset, directoryBytes(capacity)));
         head_ = static_cast<DirectoryHead*>(ObjNearToOP(book_, offset));
         head_->capacity = uint16_t(capacity);
     }

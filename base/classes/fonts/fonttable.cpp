@@ -12,6 +12,7 @@
 #include "base/classes/walk.h"
 #include "base/display/fontcache.h"
 #include "base/objfile/format.h"
+#include "base/store/blocks.h"
 #include "base/store/context.h"
 #include "base/store/stored.h"
 #include "common/guards.h"
@@ -92,7 +93,7 @@ Result<FontTable*> ensureTable(OP book, uint16_t moreIds)
     TRY_SET(const FontIds ids, checkedIdsOf(book));
     const uint32_t needed = uint32_t(ids.size()) + moreIds;
     if (storedBytesFrom(ObjNearToOP(book, record.fontTable)) < FontTable::sizeFor(needed)) {
-        TRY_SET(record.fontTable, ask(ObjReallocNear, book, record.fontTable, FontTable::sizeFor(needed)));
+        TRY_SET(record.fontTable, ask(ResizeNearBlock, book, record.fontTable, FontTable::sizeFor(needed)));
     }
     TRY_SET(FontTable* const table, storedNear<FontTable>(book, record.fontTable));
     table->capacity = uint16_t(std::max<uint32_t>(table->capacity, needed));
@@ -125,7 +126,7 @@ void removeFont(OP book, FontId id)
     const auto removed = std::ranges::remove_if(ids, [&](FontId listed) { return listed == id; });
     static_cast<FontTable*>(ObjNearToOP(book, bookOf(book).fontTable))->count -= std::ssize(removed);
     STATUS ignored;
-    ObjFreeNear(&ignored, book, id);
+    FreeNearBlock(&ignored, book, id);
     touch(book);
 }
 

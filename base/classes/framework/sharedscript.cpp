@@ -2,6 +2,7 @@
 
 #include "base/classes/sharedscript.h"
 
+#include "base/store/blocks.h"
 #include "base/store/stored.h"
 #include "base/value/handlercache.h"
 
@@ -35,5 +36,5 @@ Status freeSharedScript(OP record, Stored<uint16_t>& block)
     TRY_SET(auto* const held, storedNear<StoredResourceRef>(record, block));
     if (held->type == ResourceType::SharedScript && held->storedId != 0)
         TRY(ask(ResMgrReleaseRef, fileOfRecord(record), held->type, held->storedId, 0));
-    return ask(ObjFreeNear, record, std::exchange(block, 0)).status();
+    return ask(FreeNearBlock, record, std::exchange(block, 0)).status();
 }

@@ -3,6 +3,8 @@
 
 #include "base/classes/inner/layers.h"
 
+#include "base/store/blocks.h"
+
 namespace layers {
 
 Status resizeArray(OP table, Stored<uint16_t>& handle, size_t bytes)
@@ -28,12 +30,14 @@ Status arrayToHandle(OP table, Stored<uint16_t>& field, size_t bytes)
     uint16_t handle = noNearHandle;
     if (offset != 0) {
         TRY_SET(const RecordLock array, lockNear(table, offset));
+        if (array.op() == table)
+            return Status::Damaged;
         // Old versions left anything in the class word, and a class would be asked before the block is freed.
         ObjSetNearTag(array.op(), uint16_t(ObjectClass::MemoryBlock));
         if (bytes != 0) {
             TRY_SET(handle, ask(ObjCopyNearToHandle, table, offset, uint32_t(bytes)));
         }
-        (void)ask(ObjFreeNear, table, offset);
+        (void)ask(FreeNearBlock, table, offset);
     }
     field = handle;
     touchQuietly(table);

@@ -3,6 +3,7 @@
 
 #include "base/classes/inner/userproplist.h"
 
+#include "base/store/blocks.h"
 #include "common/guards.h"
 #include "util/config.h"
 
@@ -19,7 +20,7 @@ struct Form {
     int (*free)(STATUS* status, OP anyOfSegment, uint16_t block);
 };
 
-constexpr Form nearForm = {0, ObjNearToOP, ObjNewNear, ObjFreeNear};
+constexpr Form nearForm = {0, ObjNearToOP, ObjNewNear, FreeNearBlock};
 constexpr Form handleForm = {noNearHandle, ObjNearHandleToOP, ObjNewNearHandle, ObjFreeNearHandle};
 
 void freeBlock(OP owner, const Form& form, uint16_t block)

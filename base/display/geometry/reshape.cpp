@@ -8,6 +8,7 @@
 #include "base/display/vertices.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/transform.h"
+#include "base/store/blocks.h"
 
 namespace display {
 namespace {
@@ -170,7 +171,7 @@ Result<void> replaceList(OP object, std::span<const POINT> points)
     auto& block = fieldAt<Stored<uint16_t>>(object, constants.vertexBlock);
     const auto size = uint32_t(points.size() * sizeof(POINT16));
     TRY_SET(block,
-            block ? ask(ObjReallocNear, object, block, size)
+            block ? ask(ResizeNearBlock, object, block, size)
                   : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     fieldAt<Stored<uint16_t>>(object, constants.vertexCount) = uint16_t(points.size());
     storeVertices(object, points);

@@ -10,6 +10,7 @@
 
 #include "base/classes/containers.h"
 #include "base/display/view.h"
+#include "base/store/blocks.h"
 #include "base/store/selection.h"
 #include "util/config.h"
 
@@ -121,9 +122,9 @@ Status GroupSetMembers(OP group, std::span<const GroupMember> members)
     if (record->members == 0 && size != 0) {
         TRY_SET(record->members, ask(ObjNewNear, group, uint16_t(ObjectClass::MemoryBlock), size));
     } else if (size != 0) {
-        TRY_SET(record->members, ask(ObjReallocNear, group, record->members, size));
+        TRY_SET(record->members, ask(ResizeNearBlock, group, record->members, size));
     } else if (record->members != 0) {
-        TRY(ask(ObjFreeNear, group, record->members));
+        TRY(ask(FreeNearBlock, group, record->members));
         record->members = 0;
     }
     record->memberCount = uint16_t(members.size());

@@ -12,6 +12,7 @@
 #include "base/graphics/group.h"
 #include "base/graphics/inner/parts.h"
 #include "base/graphics/transform.h"
+#include "base/store/blocks.h"
 #include "base/value/handlers.h"
 #include "generated/scriptmessage.h"
 #include "util/config.h"
@@ -205,7 +206,7 @@ void GraphicFreeParts(OP object)
     if (VertexList* const vertices = vertexListOf(object)) {
         vertices->count = 0;
         if (vertices->block)
-            ObjFreeNear(&ignored, object, std::exchange(vertices->block, 0));
+            FreeNearBlock(&ignored, object, std::exchange(vertices->block, 0));
     }
     RootReleaseClass(&ignored, object);
 }

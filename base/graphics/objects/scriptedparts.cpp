@@ -8,6 +8,7 @@
 #include "base/classes/layer.h"
 #include "base/classes/userproperties.h"
 #include "base/display/resources.h"
+#include "base/store/blocks.h"
 #include "base/store/stored.h"
 #include "base/value/scripts.h"
 #include "util/config.h"
@@ -79,7 +80,7 @@ Status upgrade(OP object)
     STATUS ignored;
     for (const uint16_t old : {record.name, record.rareData})
         if (old)
-            ObjFreeNear(&ignored, object, old);
+            FreeNearBlock(&ignored, object, old);
     if (record.userProperties)
         UserPropListFree(object, record.userProperties);
     record.name = name;

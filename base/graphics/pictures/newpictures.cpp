@@ -7,6 +7,7 @@
 #include "base/display/pens.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/inner/pictures.h"
+#include "base/store/blocks.h"
 #include "base/store/classes.h"
 #include "base/store/screen.h"
 #include "common/globalblock.h"
@@ -42,7 +43,7 @@ Status giveHeaderAndData(OP picture, Bytes header, Bytes data, size_t colourCoun
     TRY_SET(uint16_t unused, ask(ObjNewNear, picture, uint16_t(ObjectClass::MemoryBlock), uint32_t(header.size())));
     const AtExit freeUnused([&] {
         if (unused)
-            (void)ask(ObjFreeNear, picture, unused);
+            (void)ask(FreeNearBlock, picture, unused);
     });
     TRY(storeShowingWait(picture, data));
     std::ranges::copy(header, static_cast<std::byte*>(ObjNearToOP(picture, unused)));

@@ -12,6 +12,7 @@
 #include "base/graphics/inner/parts.h"
 #include "base/graphics/inner/pictures.h"
 #include "base/store/attributes.h"
+#include "base/store/blocks.h"
 #include "base/store/prepare.h"
 
 using namespace graphics;
@@ -55,7 +56,7 @@ void freePicture(OP picture)
     PictureFreeData(picture);
     if (const std::span<std::byte> block = PictureHeaderBlock(picture);
         !block.empty() && classOf(block.data()) == ObjectClass::MemoryBlock)
-        (void)ask(ObjFreeNear, picture, pictureOf(picture).header);
+        (void)ask(FreeNearBlock, picture, pictureOf(picture).header);
     pictureOf(picture).header = 0;
     GraphicFreeParts(picture);
 }

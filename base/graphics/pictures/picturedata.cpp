@@ -8,6 +8,7 @@
 #include "base/display/bytepacking.h"
 #include "base/display/dibforms.h"
 #include "base/graphics/inner/pictures.h"
+#include "base/store/blocks.h"
 #include "base/store/prepare.h"
 #include "base/store/screen.h"
 #include "base/store/stored.h"
@@ -33,7 +34,7 @@ void freeStoredBytes(OP picture)
         HugeFreeData(&ignored, fileOfRecord(picture), record.data);
     else if (const auto block = storedNear<uint8_t>(picture, record.data);
              block && classOf(*block) == ObjectClass::MemoryBlock)
-        ObjFreeNear(&ignored, picture, record.data);
+        FreeNearBlock(&ignored, picture, record.data);
     record.data = 0;
     record.dataIsHuge = false;
 }

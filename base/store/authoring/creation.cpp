@@ -11,6 +11,7 @@
 #include "base/graphics/control.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/shapes.h"
+#include "base/store/blocks.h"
 #include "base/store/classfacts.h"
 #include "base/store/classtable.h"
 #include "base/store/inner/newobject.h"
@@ -219,7 +220,7 @@ Status dropLastVertex(OP object)
     &block = *fieldAt<Stored<uint16_t>>(object, layout.vertexBlock);
     if (count <= 2)
         return Status::Ok;
-    TRY_SET(block, ask(ObjReallocNear, object, block, uint32_t((count - 1u) * sizeof(POINT16))));
+    TRY_SET(block, ask(ResizeNearBlock, object, block, uint32_t((count - 1u) * sizeof(POINT16))));
     --count;
     GraphicRecalcBounds(object);
     touch(object);

@@ -11,6 +11,7 @@
 #include "base/display/vertices.h"
 #include "base/graphics/handlers.h"
 #include "base/graphics/picture.h"
+#include "base/store/blocks.h"
 #include "base/store/prepare.h"
 #include "base/store/screen.h"
 #include "base/text/records.h"
@@ -88,7 +89,7 @@ Status giveVertices(OP object, std::span<const POINT16> points)
     Word& block = *fieldAt<Word>(object, layout.vertexBlock);
     const auto size = uint32_t(points.size_bytes());
     TRY_SET(block,
-            block ? ask(ObjReallocNear, object, block, size)
+            block ? ask(ResizeNearBlock, object, block, size)
                   : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
     std::ranges::copy(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, block)));
     *fieldAt<Word>(object, layout.vertexCount) = uint16_t(points.size());

@@ -4,6 +4,7 @@
 #include "base/store/inner/classtable.h"
 
 #include "base/classes/properties.h"
+#include "base/store/blocks.h"
 #include "common/guards.h"
 #include "platform/text.h"
 #include "util/names.h"
@@ -78,7 +79,7 @@ void freeBlock(OP anyOfSegment, uint16_t block)
 {
     STATUS ignored;
     if (block)
-        ObjFreeNear(&ignored, anyOfSegment, block);
+        FreeNearBlock(&ignored, anyOfSegment, block);
 }
 
 void freeEntry(const CLASSTABLE& table, CLASSENTRY& entry)
@@ -87,7 +88,7 @@ void freeEntry(const CLASSTABLE& table, CLASSENTRY& entry)
         freeBlock(table.record, entry.uniqueName);
     for (const uint16_t block : {entry.name, entry.sourceName, entry.ownData, entry.clsid, entry.controlFile})
         freeBlock(table.record, block);
-    freeBlock(table.record, nearOffsetOf(&entry));
+    (void)ask(ObjFreeNear, table.record, nearOffsetOf(&entry));
 }
 
 Result<void> fillEntry(const CLASSTABLE& table, CLASSENTRY& entry, const CLASSINFO& info, const CLASSDESC& desc)
@@ -255,7 +256,7 @@ int ClassTblAddSourceName(STATUS* status, CLASSTABLE* table, const char* name)
         ClassTableRecord& stored = storedTable(*table);
         const auto size = uint32_t((stored.sourceCount + 1) * sizeof(uint16_t));
         TRY_SET(stored.sources,
-                stored.sources ? ask(ObjReallocNear, table->record, stored.sources, size)
+                stored.sources ? ask(ResizeNearBlock, table->record, stored.sources, size)
                                : ask(ObjNewNear, table->record, uint16_t(ObjectClass::MemoryBlock), size));
         TRY_SET(const uint16_t text, newText(table->record, name));
         ++stored.sourceCount;

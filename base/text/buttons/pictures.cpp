@@ -8,6 +8,7 @@
 #include "base/display/bitmaps.h"
 #include "base/display/draw.h"
 #include "base/graphics/handlers.h"
+#include "base/store/blocks.h"
 #include "base/store/stored.h"
 #include "util/units.h"
 
@@ -229,7 +230,7 @@ void freePictures(OP button)
         for (const RESSLOT& slot : pictures->slots)
             if (slot.storedId)
                 ResMgrReleaseRef(&ignored, fileOfRecord(button), slot.type, slot.storedId, 0);
-        ObjFreeNear(&ignored, button, buttonOf(button).pictures);
+        FreeNearBlock(&ignored, button, buttonOf(button).pictures);
     }
     buttonOf(button).pictures = 0;
 }

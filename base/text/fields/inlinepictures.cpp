@@ -10,6 +10,7 @@
 #include "base/display/bitmaps.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
+#include "base/store/blocks.h"
 #include "base/store/stored.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/lines.h"
@@ -106,7 +107,7 @@ void wwFreeInlineGraphic(OP holder, uint16_t offset)
         return;
     const RESSLOT graphic = **found;
     wwReleaseInlinePicture(**found);
-    (void)ask(ObjFreeNear, holder, offset);
+    (void)ask(FreeNearBlock, holder, offset);
     if (graphic.storedId)
         (void)ask(ResMgrReleaseRef, fileOfRecord(holder), graphic.type, graphic.storedId, 0);
 }

@@ -6,6 +6,7 @@
 #include "base/classes/containers.h"
 #include "base/classes/layer.h"
 #include "base/graphics/handlers.h"
+#include "base/store/blocks.h"
 #include "base/store/classes.h"
 #include "base/store/context.h"
 #include "base/text/inner/inlinegraphics.h"
@@ -114,13 +115,13 @@ Status wwUpdateHotwordList(OP hotword, bool add)
         const auto size = uint32_t(list.size_bytes() + sizeof(HotwordListEntry));
         TRY_SET(field.hotwordList,
                 list.empty() ? ask(ObjNewNear, owner, plainBlock, size)
-                             : ask(ObjReallocNear, owner, field.hotwordList, size));
+                             : ask(ResizeNearBlock, owner, field.hotwordList, size));
         ++field.hotwordCount;
         hotwordListOf(owner).back() = {scriptedOf(hotword).id, nearOffsetOf(hotword)};
     } else {
         std::shift_left(listed, list.end(), 1);
         if (--field.hotwordCount == 0)
-            (void)ask(ObjFreeNear, owner, std::exchange(field.hotwordList, 0));
+            (void)ask(FreeNearBlock, owner, std::exchange(field.hotwordList, 0));
     }
     touchQuietly(owner);
     return Status::Ok;

@@ -8,6 +8,7 @@
 #include "base/text/engine.h"
 
 #include "base/classes/layer.h"
+#include "base/store/blocks.h"
 #include "base/store/context.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/linetable.h"
@@ -107,7 +108,7 @@ Result<TEXTBLOCK*> wwNewTextBlock()
     *block = {noNearHandle, noNearHandle};
     if (const auto listed = isRecordField() ? ask(PageAddRecordText, current.record->id, current.holder, offset) : 1;
         !listed) {
-        (void)ask(ObjFreeNear, current.holder, offset);
+        (void)ask(FreeNearBlock, current.holder, offset);
         return listed.status();
     }
     blockOffset() = offset;

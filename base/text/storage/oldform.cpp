@@ -4,6 +4,7 @@
 #include "base/text/inner/blocks.h"
 
 #include "base/classes/containers.h"
+#include "base/store/blocks.h"
 #include "util/config.h"
 
 namespace text {
@@ -17,7 +18,7 @@ struct Form {
     int (*free)(STATUS*, OP, uint16_t);
 };
 
-constexpr Form nearForm{0, ObjNearToOP, ObjCopyNearToHandle, ObjFreeNear};
+constexpr Form nearForm{0, ObjNearToOP, ObjCopyNearToHandle, FreeNearBlock};
 constexpr Form handleForm{noNearHandle, ObjNearHandleToOP, ObjCopyHandleToNear, ObjFreeNearHandle};
 
 // Both kinds of block begin with their capacity and their count. The spare byte may be missing.

@@ -5,6 +5,7 @@
 
 #include "base/text/inner/blocks.h"
 
+#include "base/store/blocks.h"
 #include "base/text/inner/caret.h"
 #include "common/guards.h"
 
@@ -167,6 +168,6 @@ void wwFreeTextBlock(STATUS* status, OP holder, uint16_t offset)
             if (*handle != noNearHandle)
                 (void)ask(ObjFreeNearHandle, holder, std::exchange(*handle, noNearHandle).get());
         releaseRuns(holder, gone, {});
-        return ask(ObjFreeNear, holder, offset).status();
+        return ask(FreeNearBlock, holder, offset).status();
     });
 }

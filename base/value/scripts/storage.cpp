@@ -10,6 +10,7 @@
 #include "base/classes/viewer.h"
 #include "base/display/resourcedata.h"
 #include "base/graphics/graphic.h"
+#include "base/store/blocks.h"
 #include "base/store/classes.h"
 #include "base/value/handlercache.h"
 #include "common/guards.h"
@@ -85,7 +86,7 @@ Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes 
     const auto size = uint32_t(writer.out.size());
     const bool hasBlock = old.handle && old.storage == ScriptStorage::Near;
     TRY_SET(const uint16_t offset,
-            hasBlock ? ask(ObjReallocNear, record, old.handle, size)
+            hasBlock ? ask(ResizeNearBlock, record, old.handle, size)
                      : ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), size));
     std::ranges::copy(writer.out, static_cast<std::byte*>(ObjNearToOP(record, offset)));
     touchQuietly(record);
@@ -124,7 +125,7 @@ void freeStorage(OP record, ScriptPlace place)
         return;
     if (place.storage == ScriptStorage::Near) {
         STATUS ignored;
-        ObjFreeNear(&ignored, record, place.handle);
+        FreeNearBlock(&ignored, record, place.handle);
     } else if (place.storage == ScriptStorage::Records) {
         const ObjFile file = fileOfRecord(record);
         if (const Result<uint16_t> source = sourceRecordOf(file, place.handle))
@@ -163,7 +164,7 @@ Result<void> dropSource(OP record, ScriptPlace place)
         // Its size too. What is freed stays in the file, where the text could still be read.
         std::byte* const source = const_cast<std::byte*>(script.source.data()) - sizeBytes;
         std::fill_n(source, sizeBytes + script.source.size(), std::byte{});
-        TRY(ask(ObjReallocNear, record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
+        TRY(ask(ResizeNearBlock, record, place.handle, uint32_t(script.compiled.size() + 2 * sizeBytes)));
     }
     touch(record);
     return {};

@@ -10,6 +10,7 @@
 #include "base/classes/walk.h"
 #include "base/graphics/graphic.h"
 #include "base/objfile/packing.h"
+#include "base/store/blocks.h"
 #include "base/store/classes.h"
 #include "base/store/compaction.h"
 #include "base/store/loaded.h"
@@ -79,7 +80,7 @@ template<class Head> struct Table {
         if (!table.head || count == table.head->capacity) {
             const auto size = uint32_t(sizeof(Head) + (count + growth) * sizeof(Entry));
             TRY_SET(offset,
-                    table.head ? ask(ObjReallocNear, layer, offset, size)
+                    table.head ? ask(ResizeNearBlock, layer, offset, size)
                                : ask(ObjNewNear, layer, uint16_t(ObjectClass::MemoryBlock), size));
             TRY_SET(table.head, storedNear<Head>(layer, offset));
             table.head->capacity = uint16_t(count + growth);
@@ -142,7 +143,7 @@ void freeBlock(OP layer, uint16_t offset)
 {
     STATUS ignored;
     if (offset)
-        ObjFreeNear(&ignored, layer, offset);
+        FreeNearBlock(&ignored, layer, offset);
 }
 
 void freeList(OP layer, uint16_t offset)

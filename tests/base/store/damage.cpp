@@ -1,5 +1,7 @@
 // Books that are damaged, and memory that runs out.
 
+#include "base/graphics/graphic.h"
+#include "base/graphics/shapes.h"
 #include "common/guards.h"
 #include "platform/test.h"
 #include "tests/base/book.h"
@@ -92,4 +94,30 @@ TEST_CASE("whichever byte of a book's records is changed, it is shown or ends wi
     }
     TestAnswer(before);
     CHECK(refused > 20);
+}
+
+TEST_CASE("an object that names another record as its part takes nobody with it")
+{
+    constexpr uint16_t pageOffset = 20, pageHandle = 0;
+    const struct {
+        std::string name;
+        void (*damage)(OP object, OP neighbour);
+    } cases[] = {
+        {"script is itself", [](OP object, OP) { scriptedOf(object).script = nearOffsetOf(object); }},
+        {"script is the page", [](OP object, OP) { scriptedOf(object).script = pageOffset; }},
+        {"vertices are a neighbour", [](OP object, OP other) { vertexListOf(object)->block = nearOffsetOf(other); }},
+        {"rare data are the page", [](OP object, OP) { scriptedOf(object).rareData = pageHandle; }},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.name);
+        const TestBook book;
+        const Reference neighbour = book.newObject(ObjectClass::Ellipse, {0, 0, 300, 300});
+        const OP object = CdbObjectOfVALUE(*book.newObject(ObjectClass::AngledLine, {0, 0, 300, 300}));
+        const OP page = book.enter().page, other = CdbObjectOfVALUE(*neighbour);
+        c.damage(object, other);
+        must(sendMessage(page, StoreMessage::RemoveObject, nearOffsetOf(object)));
+        must(ask(ObjFreeNear, page, nearOffsetOf(object)));
+        CHECK(principalOf(page) == page);
+        CHECK(storedBytesFrom(other) != 0);
+    }
 }
