@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <ctime>
 #include <fstream>
 #include <iostream>
 #include <map>
@@ -248,11 +249,13 @@ int testBook(const uint8_t* data, size_t size)
     fs::remove(folder / "damaged.vlk");
     std::ofstream(folder / "damaged.vlk").write(reinterpret_cast<const char*>(data), std::streamsize(size - 1));
     fs::copy_file(folder / "empty.vlk", folder / "other.vlk", fs::copy_options::overwrite_existing);
+    const clock_t start = std::clock();
     allowScriptsSomeTime();
     if (attempt(R"(go to page 1 of book "damaged.vlk")"))
         work(changes[data[size - 1] % std::size(changes)]);
     goHome();
-    return 0;
+    // Huge pages and fonts are no fault, but their offspring would take all the time: these aren't kept.
+    return std::clock() - start > CLOCKS_PER_SEC / 4 ? -1 : 0;
 }
 
 // For each class of the book on show, a handler that reads the properties which it has.

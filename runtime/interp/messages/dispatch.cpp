@@ -302,12 +302,20 @@ bool MsgLookupHandler(MSGPACKET& packet)
     packet.searchCount = uint16_t(books.size());
     packet.searchList = books.data();
 
+    Reference recompiled;
+    bool wasOwnScript = false;
     for (bool madeRoom = false;;) {
         STATUS status = 0;
         if (CdbScriptSearch(&status, environment.instance, &packet))
             return true;
         const bool lacksRoom = status == Status::NoMemory || status == Status::TableFull;
         if (status == Status::ScriptTooOld) {
+            // In a damaged book the new code may not arrive where the old one is looked for.
+            const Reference before = std::exchange(recompiled, Reference(CdbRefVALUE(packet.handlerOwner)));
+            if (std::exchange(wasOwnScript, packet.ownScript) == bool(packet.ownScript) && *before == *recompiled) {
+                CdbDerefVALUE(std::exchange(packet.handlerOwner, noValue));
+                return raiseError(SeverityNumber, Status::Damaged), false;
+            }
             if (!RecompileObjectScript(packet))
                 return false;
         } else if (lacksRoom && !std::exchange(madeRoom, true)) {
