@@ -10,6 +10,8 @@
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/viewer.h"
 
+#include <utility>
+
 using shell::state;
 
 namespace {
