@@ -4,9 +4,6 @@
 #define DOCTEST_CONFIG_IMPLEMENT
 #include "tests/runtime/interp/damaged.h"
 
-// Scripts may use all of the region, free memory too.
-extern "C" const char* __asan_default_options() { return "detect_odr_violation=0:allow_user_poisoning=0"; }
-
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     static doctest::Context context;

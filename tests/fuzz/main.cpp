@@ -6,12 +6,17 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
+#include <filesystem>
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
-// Two libraries hold a copy of the part that finds books inside programs.
-extern "C" [[gnu::weak]] const char* __asan_default_options() { return "detect_odr_violation=0"; }
-
 extern "C" int LLVMFuzzerRunDriver(int* argc, char*** argv, int (*test)(const uint8_t* data, size_t size));
+
+// Two libraries hold a copy of the part that finds books inside programs.
+#ifdef USES_WHOLE_REGION
+extern "C" const char* __asan_default_options() { return "detect_odr_violation=0:allow_user_poisoning=0"; }
+#else
+extern "C" const char* __asan_default_options() { return "detect_odr_violation=0"; }
+#endif
 
 namespace {
 
@@ -34,6 +39,10 @@ int main(int argc, char** argv)
 {
     argumentCount = argc;
     arguments = argv;
+    // Never the user's own settings. The fuzzer ends the process by itself, so the next run uses the folder again.
+    const auto home = std::filesystem::absolute(argv[0]).concat(".home");
+    std::filesystem::create_directory(home);
+    setenv("VELLUMIA_HOME", home.c_str(), 0);
     setenv("QT_QPA_PLATFORM", "offscreen", 0);
     return platform::PlatformRun(argc, argv, runFuzzer);
 }
