@@ -40,7 +40,8 @@ Status setMembers(OP container, const Offsets& members)
 void adopt(OP container, const Offsets& members)
 {
     for (const uint16_t member : members)
-        scriptedOf(ObjNearToOP(container, member)).owner = nearOffsetOf(container);
+        if (const OP object = ObjectAt(container, member))
+            scriptedOf(object).owner = nearOffsetOf(container);
     if (isGroup(container))
         GroupRecomputeBounds(container);
 }

@@ -187,7 +187,9 @@ Result<ARG> idTableMessage(OP table, StoreMessage message, ARG first, ARG second
 
 std::span<IdEntry> IdTableEntries(OP table)
 {
-    return table ? arrayOf<IdEntry>(table, tableOf(table).entries, tableOf(table).count) : std::span<IdEntry>();
+    if (!storedAt<IDTABLE>(table))
+        return {};
+    return arrayOf<IdEntry>(table, tableOf(table).entries, tableOf(table).count);
 }
 
 IDTABLE* LayerIdTable(OP layer) { return tableAt<IDTABLE>(layer, layerOf(layer).idTable, ObjectClass::IdTable); }

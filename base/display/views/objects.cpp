@@ -2,6 +2,7 @@
 
 #include "base/display/inner/objects.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/layer.h"
 #include "base/graphics/group.h"
 #include "base/text/records.h"
@@ -66,8 +67,8 @@ OP outermostGroup(OP object)
 {
     OP outermost = nullptr;
     for (int depth = 0; depth <= deepestGroup; depth++) {
-        object = ownerOf(object);
-        if (!object || classOf(object) != ObjectClass::Group || !storedAt<GroupRecord>(object))
+        object = ContainerOf(object);
+        if (!isGroup(object))
             break;
         outermost = object;
     }

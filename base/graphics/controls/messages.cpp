@@ -3,6 +3,7 @@
 
 #include "base/graphics/inner/controls.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/requests.h"
 #include "base/classes/walk.h"
 #include "base/display/draw.h"
@@ -85,7 +86,7 @@ void gainFocus(const Control& control, CDBID view)
     if (const OP other = activeObjectIn(view); other && other != control.object)
         control.call()->DoCmdSetActive(0, findControlSite(other), 0);
     const CDBINSTANCE* const instance = findInstance(view);
-    const OP owner = ownerOf(control.object);
+    const OP owner = ContainerOf(control.object);
     if (!(instance && instance->view->focusInvisible && owner && ClassRowOfObject(owner).has(Behaviour::ClipsToView)))
         control.call()->GainFocus(control.status, control.site());
     tellView(view, Notice::WantTicks, 1);

@@ -119,7 +119,8 @@ void placeWindows(std::span<const OP> objects)
 void adoptMembers(OP container)
 {
     for (const uint16_t member : ContainerOffsets(container))
-        scriptedOf(ObjNearToOP(container, member)).owner = nearOffsetOf(container);
+        if (const OP object = ObjectAt(container, member))
+            scriptedOf(object).owner = nearOffsetOf(container);
     if (isGroup(container))
         GroupRecomputeBounds(container);
 }

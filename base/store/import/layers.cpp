@@ -121,8 +121,10 @@ Result<OH> Import::copyLayer(OH layer, OH background)
 
     TRY(copyScript(original, copy, layerOf(copy).script, layerOf(copy).scriptForm));
     TRY(copyResources(resourcesOfLayer(copy)));
-    for (size_t i = 0; i < IdTableCount(copy); i++) {
+    for (size_t i = 0; i < IdTableEntries(LayerIdTable(copy)).size(); i++) {
         const uint16_t offset = IdTableEntries(LayerIdTable(copy))[i].object;
+        if (!ScriptedObjectAt(original, offset) || !ScriptedObjectAt(copy, offset))
+            return Status::Damaged;
         TRY(copyWhatObjectUses(ObjNearToOP(original, offset), ObjNearToOP(copy, offset)));
     }
     for (size_t i = 0; background && i < PageRecordTexts(copy).size(); i++) {
