@@ -1,7 +1,8 @@
 // Books that are damaged, and memory that runs out.
 
+#include "base/display/inner/objects.h"
 #include "base/graphics/graphic.h"
-#include "base/graphics/shapes.h"
+#include "base/graphics/inner/parts.h"
 #include "common/guards.h"
 #include "platform/test.h"
 #include "tests/base/book.h"
@@ -105,7 +106,8 @@ TEST_CASE("an object that names another record as its part takes nobody with it"
     } cases[] = {
         {"script is itself", [](OP object, OP) { scriptedOf(object).script = nearOffsetOf(object); }},
         {"script is the page", [](OP object, OP) { scriptedOf(object).script = pageOffset; }},
-        {"vertices are a neighbour", [](OP object, OP other) { vertexListOf(object)->block = nearOffsetOf(other); }},
+        {"vertices are a neighbour",
+         [](OP object, OP other) { graphics::vertexListOf(object)->block = nearOffsetOf(other); }},
         {"rare data are the page", [](OP object, OP) { scriptedOf(object).rareData = pageHandle; }},
     };
     for (const auto& c : cases) {
@@ -120,4 +122,12 @@ TEST_CASE("an object that names another record as its part takes nobody with it"
         CHECK(principalOf(page) == page);
         CHECK(storedBytesFrom(other) != 0);
     }
+}
+
+TEST_CASE("an owner beyond the end of the page is no group")
+{
+    const TestBook book;
+    const OP object = CdbObjectOfVALUE(*book.newObject(ObjectClass::Ellipse, {0, 0, 300, 300}));
+    scriptedOf(object).owner = 0xF000;
+    CHECK(display::outermostGroup(object) == nullptr);
 }
