@@ -112,9 +112,10 @@ VALUE findNamed(const Naming& naming, auto search)
 
 // What an instruction OP_OBJECT_NAMED has in `a`. Its value is the number, or the place of the name in its code.
 struct NamedInPlace {
-    static constexpr uint16_t onStack = 3;
+    // The first three are numbers of special slots.
+    enum Container : uint16_t { ThisBook, ThisBackground, ThisPage, OnStack };
 
-    uint16_t container : 2;  // the current book, background or page; or it lies on the stack
+    uint16_t container : 2;
     uint16_t by : 2;
     uint16_t pushesTwice : 1;
     uint16_t objectClass : 11;

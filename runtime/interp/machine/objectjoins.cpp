@@ -124,8 +124,8 @@ size_t joinKey(Sequence code, NamedInPlace& how, int32_t& key)
 size_t joinNamed(Sequence code, Instruction* made)
 {
     NamedInPlace how{};
-    const bool inCurrent = code[0].op == OP_LOAD_SPECIAL && code[0].value < NamedInPlace::onStack;
-    how.container = (inCurrent ? code[0].value : NamedInPlace::onStack) & 3;
+    const bool inCurrent = code[0].op == OP_LOAD_SPECIAL && code[0].value <= NamedInPlace::ThisPage;
+    how.container = (inCurrent ? code[0].value : NamedInPlace::OnStack) & 3;
     int32_t key = 0;
     const size_t ofKey = joinKey(code.subspan(inCurrent), how, key);
     if (!ofKey)
