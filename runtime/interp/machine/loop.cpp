@@ -1027,7 +1027,8 @@ L_OP_LOAD_SPECIAL:
             *--sp = object.word;
             NEXT;
         }
-    if (const VALUE object = ip->value <= NamedInPlace::ThisPage ? findLasting(specialSlot(unsigned(ip->value))) : VALUE();
+    if (const VALUE object =
+            ip->value <= NamedInPlace::ThisPage ? findLasting(specialSlot(unsigned(ip->value))) : VALUE();
         object != VALUE()) {
         *--sp = object.word;
         NEXT;
@@ -1214,9 +1215,9 @@ L_OP_ITEM_OF_RECT : {
 L_OP_OBJECT_NAMED : {
     const auto how = std::bit_cast<NamedInPlace>(ip->a);
     const bool isOnStack = how.container == how.OnStack;
-    const VALUE container = isOnStack ? heldBy(env.heap, {*sp})
-        : how.container == how.ThisPage          ? env.currentPage
-                                      : specialSlot(how.container);
+    const VALUE container = isOnStack   ? heldBy(env.heap, {*sp})
+        : how.container == how.ThisPage ? env.currentPage
+                                        : specialSlot(how.container);
     const VALUE object = recallInPlace(ip, *code, container);
     if (object == VALUE())
         goto plainly;
