@@ -126,8 +126,8 @@ TEST_CASE("the list of routines is complete")
         ++kinds[row.kind >= 34 ? 34 : row.kind];
     }
     CHECK(positions
-          == std::map<int, int>{{0, 38}, {1, 184}, {2, 204}, {3, 98}, {4, 50}, {5, 24}, {6, 16}, {7, 9}, {8, 7}});
-    CHECK(kinds == std::map<int, int>{{30, 7}, {31, 1}, {32, 9}, {33, 209}, {34, 404}});
+          == std::map<int, int>{{0, 38}, {1, 184}, {2, 206}, {3, 98}, {4, 51}, {5, 24}, {6, 16}, {7, 9}, {8, 7}});
+    CHECK(kinds == std::map<int, int>{{30, 7}, {31, 1}, {32, 9}, {33, 211}, {34, 405}});
 }
 
 TEST_CASE("a script's arguments are counted without those that the compiler supplies")
@@ -157,6 +157,6 @@ TEST_CASE("a script's arguments are counted without those that the compiler supp
     }
     CHECK(getCfun(Routine::ExpandString).getArgType(0) == type::Value);
     CHECK(getCfun(Routine::ExpandString).getArgType(9) == type::String);
-    CHECK(getCfun(42) == nullptr);
+    CHECK(getCfun(155) == nullptr);
     CHECK(getCfun(760) == nullptr);
 }
