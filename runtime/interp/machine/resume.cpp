@@ -9,10 +9,6 @@ using namespace pcode;
 
 namespace interp {
 
-namespace {
-
-}
-
 Effect effectOf(const uint8_t* at, const Literals& pushed)
 {
     const auto op = Opcode(*at);
@@ -86,6 +82,7 @@ struct Walk {
     int leftByText = 0;   // by leaving a text that a handler runs
     bool jumped = false;  // ... into that handler
     bool needsValue = false;
+    bool wasEvaluated = false;  // the text: `at` is the jump into it, in the middle of a statement
     int texts = 0;  // that were left
     bool isEndless = false;
 
@@ -119,6 +116,11 @@ struct Walk {
                 code = place.code;
                 at = target - code->address;
                 jumped = true;
+                wasEvaluated = at > 0 && code->bytes[at] == OP_DROP_UNDER && code->bytes[at - 1] == OP_JUMP_TO_ADDRESS;
+                if (wasEvaluated) {
+                    at--;
+                    return;
+                }
                 leftByText += 4;
                 continue;
             }
@@ -152,9 +154,9 @@ struct Resumption {
 };
 
 // begun: the failed instruction was, so its statement is over.
-Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBase)
+Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBase, int texts = 0)
 {
-    Walk walk{.code = &code};
+    Walk walk{.code = &code, .texts = texts};
     // The statements begin behind the entry sequence, as the header in front of
     // the code tells.
     if (code.address == codeBase) {
@@ -171,6 +173,12 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
     }
     if (walk.isEndless)
         return {};
+    if (walk.wasEvaluated) {
+        // The statement that wanted its value fails with it. The jump has taken the text's address.
+        Resumption outer = findResumption(*walk.code, walk.at, true, codeBase, walk.texts);
+        outer.dropped += walk.pushed + walk.leftByText - int{sizeof(Addr32)};
+        return outer;
+    }
     return {
         .place = placeIn(*walk.code, walk.at), .dropped = walk.pushed + walk.leftByText, .needsValue = walk.needsValue};
 }

@@ -170,12 +170,25 @@ TEST_CASE("each construct does what it says")
     }
 }
 
-TEST_CASE("a statement that fails behind a text it has evaluated is over")
+TEST_CASE("a statement that fails in or behind a text it has evaluated is over")
 {
-    Run run;
-    environment.suspend = 0;
-    REQUIRE(run.load("to get result a\nx = 9\nx = evaluate(\"a\") & 1 / 0\nreturn x\nend") == "");
-    CHECK(run.answer({integer(7)}) == "9");
+    const struct {
+        std::string statement, result;
+    } cases[] = {
+        {R"(x = evaluate("a") & 1 / 0)", "9"},
+        {R"(x = evaluate("a / 0"))", "9"},
+        {R"(x = x & evaluate("a / 0") & a)", "9"},
+        {R"(x = 5 + evaluate("evaluate(wrong) + 1"))", "9"},
+        {R"(execute "x = 2 + evaluate(wrong); x = x & 7")", "97"},
+        {R"(return "q" & evaluate("a / 0"))", ""},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.statement);
+        Run run;
+        environment.suspend = 0;
+        REQUIRE(run.load("to get result a, wrong\nx = 9\nwrong = \"a / 0\"\n" + c.statement + "\nreturn x\nend") == "");
+        CHECK(run.answer({integer(7)}) == c.result);
+    }
 }
 
 TEST_CASE("statements of the command window answer It, also those that never name it")
