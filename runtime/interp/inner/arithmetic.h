@@ -89,6 +89,8 @@ inline bool equal(const Number& a, const Number& b)
 double power(double base, double exponent);
 double rounded(double number, double digits);
 double truncated(double number);
+// Whole numbers have no -0, and whether a 0 is whole must not turn the angle.
+inline double angleOf(double y, double x) { return std::atan2(y + 0.0, x + 0.0); }
 inline double smaller(double a, double b) { return b < a ? b : a; }
 inline double larger(double a, double b) { return b > a ? b : a; }
 inline int32_t bothBits(int32_t a, int32_t b) { return a & b; }

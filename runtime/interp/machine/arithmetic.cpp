@@ -6,6 +6,7 @@
 #include "runtime/interp/inner/arithmetic.h"
 
 #include "pcode/routinecalls.h"
+#include "platform/text.h"
 #include "runtime/interp/errors.h"
 #include "util/messages.h"
 
@@ -19,6 +20,8 @@ namespace interp {
 void raiseMathError(ArithmeticFault fault)
 {
     constexpr int firstName = 5550;
+    // The processor remembers it, and would give its name to the next one.
+    TakeMathFault();
     raiseError(SeverityText, ScriptError::Error, MessageText(firstName + int(fault)).c_str());
 }
 
@@ -40,6 +43,9 @@ double IntegerDivide::real(double a, double b)
 
 double Modulo::real(double a, double b)
 {
+    // This is no fault, and the processor must not note one.
+    if (b == 0)
+        return NAN;
     const double ratio = a / b;
     if (!(std::fabs(ratio) < 1e15))
         return NAN;

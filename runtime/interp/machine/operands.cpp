@@ -90,7 +90,7 @@ constexpr PureFunction functions[] = {
     {Routine::Truncate, 1, wholeIfItIs<ofOne<truncated>>},
     {Routine::Round, 2, wholeIfItIs<ofTwo<rounded>>},
     {Routine::Power, 2, ofTwo<checkedPower>},
-    {Routine::ArcTangent2, 2, ofTwo<std::atan2>},
+    {Routine::ArcTangent2, 2, ofTwo<angleOf>},
     {Routine::Hypotenuse, 2, ofTwo<std::hypot>},
     {Routine::BitAnd, 2, ofBits<bothBits>},
     {Routine::BitOr, 2, ofBits<eitherBits>},

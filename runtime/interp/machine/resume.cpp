@@ -83,7 +83,7 @@ struct Walk {
     bool jumped = false;  // ... into that handler
     bool needsValue = false;
     bool wasEvaluated = false;  // the text: `at` is the jump into it, in the middle of a statement
-    int texts = 0;  // that were left
+    int texts = 0;              // that were left
     bool isEndless = false;
 
     void statement(uint32_t failed, Addr32 codeBase)

@@ -2,6 +2,7 @@
 
 #include "run.h"
 
+#include "platform/text.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/code.h"
 #include "runtime/interp/variables.h"
@@ -78,6 +79,7 @@ private:
                 "(item 1 of list)|longs[1]|0|1|2|7|-3|0.5|65536|33554431|2147483647|1e300");
         return oneOf(
             "(N + N)|(N - N)|(N * N)|(N / N)|(N div N)|(N mod N)|(N + N)|(N mod N)|(N ^ N)|(N bitxor N)|twice(N)|"
+            "atan2(N, N)|evaluate(\"t / (i - 2)\")|"
             "sqrt(N)|abs(N)|floor(N)|round(N)|truncate(N)|max(N, N)|min(twice(N), N, N)|sum(N, N)|row[N]|"
             "longs[N]|charcount(T)|itemcount(T)|(item i of spot)|(item 2 of same(spot))|(item i of txt)",
             depth - 1);
@@ -156,6 +158,18 @@ TEST_CASE("formulas and quick ways give the results and the errors of the plain 
         CHECK(resultWith(true) == resultWith(false));
     }
     CHECK(ran > 100);
+}
+
+TEST_CASE("an error of the mathematics isn't named after what was computed before")
+{
+    for (const std::string before : {"x = a mod b", "x = a / b"}) {
+        CAPTURE(before);
+        Run run;
+        environment.suspend = 0;
+        TakeMathFault();
+        REQUIRE(run.load("to get result a, b\nlocal long n\n" + before + "\nn = ln(-a)\nreturn sysError\nend") == "");
+        CHECK(run.answer({integer(7), integer(0)}) == "Error: Invalid.");
+    }
 }
 
 TEST_CASE("a fraction that was read from a system variable stays when the variable changes")

@@ -142,6 +142,7 @@ TEST_CASE("functions of numbers")
         {"return ceiling(-1.5) & floor(-1.5) & abs(-1.5)", "-1-21.5"},
         {"return log(8, 2)", "3"},
         {"return round(atan2(1, 0), -5)", "1.5708"},
+        {"x = 0\nreturn atan2(x / -3, -1) > 0 and atan2(x, x / -3) = 0", "true"},
         {"return acos(2)", " error 8022"},
         {"return random(1)", "1"},
         {"return random(0)", " error 8030"},
