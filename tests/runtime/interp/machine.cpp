@@ -333,7 +333,8 @@ TEST_CASE("code that moves while it runs goes on at its new place")
 {
     TestMachine machine;
     Assembler code;
-    code.enter(0).probe(0).to(OP_PUSH_CODE_ADDRESS, "here").label("here").op(OP_LEAVE_VALUE);
+    code.enter(0).probe(0).to(OP_PUSH_CODE_ADDRESS, "here").label("here");
+    code.op(OP_FROM_NATIVE32, {interp::dwordType}).op(OP_LEAVE_VALUE);
     const Addr32 from = machine.load(code), to = machine.load(code);
     const auto length = uint32_t(code.bytes().size() - handlerHeaderBytes);
     machine.linkLibrary();
@@ -342,8 +343,9 @@ TEST_CASE("code that moves while it runs goes on at its new place")
         PcodeRelocate(from, to, length);
     };
     SCRIPTCALLREC record;
-    const VALUE address = PcodeRun(from, ScriptCallRecInit(&record));
-    CHECK(address.word - to < length);
+    VALUE address;
+    REQUIRE(VALUEtoSTRING(&environment, &address, PcodeRun(from, ScriptCallRecInit(&record))));
+    CHECK(std::stoul(std::string(textOf(&environment, address))) - to < length);
 }
 
 TEST_CASE("damaged code never leaves the stack")
