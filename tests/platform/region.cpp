@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <utility>
+#include <vector>
 
 using namespace platform;
 
@@ -74,4 +76,23 @@ TEST_CASE("only what is handed out counts as readable")
     SlotFree(slot);
     CHECK_FALSE(InRegion(start, 1));
     CHECK_FALSE(TextAt(start + 5, 100).has_value());
+}
+
+TEST_CASE("a freed slot that a neighbour has grown into is not given out again")
+{
+    std::vector<uint16_t> held(200);
+    for (uint16_t& slot : held)
+        slot = SlotAlloc(10);
+    const uint16_t run = SlotAlloc(2 * slotBytes);
+    for (int i = 0; i < 5; i++)
+        SlotFree(std::exchange(held[size_t(i)], uint16_t{0}));
+    REQUIRE(SlotResize(run, slotBytes) == run);
+    REQUIRE(SlotResize(run, 2 * slotBytes) == run);
+    for (uint16_t& slot : held) {
+        SlotFree(slot);
+        slot = SlotAlloc(10);
+        REQUIRE(slot != run + 1);
+    }
+    std::ranges::for_each(held, SlotFree);
+    SlotFree(run);
 }
