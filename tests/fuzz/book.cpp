@@ -224,7 +224,8 @@ void work(const char* change)
     for (int page = pages; page > 0 && pages > 1; page--)
         if (attempt("go to page " + std::to_string(page)) && page > 1)
             attempt("send examinePage");
-    attempt("sysOptimizedSave = true");
+    // A book that insists on being saved rightly stays while it can't be.
+    attempt(R"(sysOptimizedSave = true; saveOnClose of this book = "no")");
     change ? attemptAll(change) : useMouseAndKeys();
     checkBook();
     attemptAll(R"(name of this page = "saved"; save changes to this book; save as "compact.vlk", true)");
