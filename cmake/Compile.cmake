@@ -51,11 +51,11 @@ if(LLD)
 endif()
 add_link_options(-Wl,--no-as-needed)
 
-# Most of the time that a file takes to compile goes into the standard library's headers.
+# Most of the time that a file takes to compile goes into the standard library's headers. More may follow the target.
 function(use_standard_header target)
     if(CMAKE_BUILD_TYPE STREQUAL Fuzz)
         return()
     endif()
     target_precompile_headers(${target} PRIVATE <algorithm> <array> <functional> <map> <memory> <optional> <span>
-        <string> <string_view> <unordered_map> <utility> <vector>)
+        <string> <string_view> <unordered_map> <utility> <vector> ${ARGN})
 endfunction()
