@@ -13,6 +13,7 @@
 #include "platform/test.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/errors.h"
+#include "runtime/interp/interp.h"
 #include "runtime/interp/needs.h"
 #include "tools/driving/driving.h"
 
@@ -178,6 +179,8 @@ Figure compileHere()
 
 Figure runHere(const char* text)
 {
+    // As between two clicks: else the results of all earlier runs stay in the heap.
+    CollectRuntimeGarbage();
     if (!CompileAndSetScript(environment.currentBook, text)) {
         ReportPendingScriptError();
         return {};
