@@ -287,8 +287,7 @@ void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
 #define FOUR_TIMES(...) __VA_ARGS__ __VA_ARGS__ __VA_ARGS__ __VA_ARGS__
 // clang-format on
 
-// The sanitizers would take minutes over it. They watch the functions by which it reaches into the heap.
-__attribute__((no_sanitize("address", "undefined"))) uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
+uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
 {
     // clang-format off
 #define X(name) &&L_OP_##name,
