@@ -57,7 +57,7 @@ bool ChooseColor(CHOOSECOLOR* request);
 bool ChooseFont(CHOOSEFONT* request);
 bool PrintDlg(PRINTDLG* request);
 std::string SHBrowseForFolder(const BROWSEINFO* request);
-int ChooseFromList(const CHOOSELIST* request);  // -1
+int ChooseFromList(const CHOOSELIST* request);  // listdialog.h
 // Why the last one answered false; 0 would mean that the user cancelled it.
 uint32_t CommDlgExtendedError();
 
