@@ -32,7 +32,7 @@ using interp::environment;
 
 namespace {
 
-// A file of bench/scripts/, by its sections: "== here", "== lua" and "== tcl" define the function
+// A file below bench/scripts/, by its sections: "== here", "== lua" and "== tcl" define the function
 // `program`; "== page" are statements that prepare the page. The section "here" is the book's script.
 struct Program {
     std::string name;
@@ -42,7 +42,9 @@ struct Program {
 std::vector<Program> readPrograms()
 {
     std::vector<Program> programs;
-    for (const auto& file : std::filesystem::directory_iterator(SCRIPTS_FOLDER)) {
+    for (const auto& file : std::filesystem::recursive_directory_iterator(SCRIPTS_FOLDER)) {
+        if (file.is_directory())
+            continue;
         Program& program = programs.emplace_back(file.path().stem());
         std::ifstream in(file.path());
         for (std::string line, section; std::getline(in, line);) {
