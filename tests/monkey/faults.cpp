@@ -56,6 +56,8 @@ Holdings holdings()
 Holdings holdingsAtRest()
 {
     Holdings all = holdings();
+    // Most are segments, which open books cache by the thousand. A slot that leaks is still there at the reader's end.
+    all.erase("slots");
     const auto& pages = interp::environment.heap->pageTable;
     all["pages of the script heap"] = std::size(pages) - size_t(std::ranges::count(pages, 0));
     all["descriptors"] = size_t(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
