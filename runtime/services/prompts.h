@@ -23,6 +23,8 @@ struct ASKARGS {
 
 #pragma GCC visibility push(default)
 
+// Such texts get templates of their own.
+bool hasDoubleBytes(const char* text);
 // The caption of the button that was pressed. The template tells how many there are.
 std::string RequestPrompt(STATUS* status, uint16_t templateId, const REQUESTARGS& arguments);
 // What was typed; a password scrambled.

@@ -29,11 +29,6 @@ struct Question {
     std::string answer;
 };
 
-bool hasDoubleBytes(const char* text)
-{
-    return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
-}
-
 // Only these come back from scrambling as they were.
 bool suitsPasswords(char c) { return uint8_t(c) >= 'a' || (c >= 'A' && c <= 'Z'); }
 
@@ -128,6 +123,11 @@ void abortWith(RuntimeText reason)
 }
 
 using namespace services;
+
+bool hasDoubleBytes(const char* text)
+{
+    return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
+}
 
 std::string AskPrompt(STATUS* status, const ASKARGS& arguments)
 {

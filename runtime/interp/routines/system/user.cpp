@@ -40,11 +40,6 @@ VALUE askPassword(const char* prompt)
     return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .isPassword = true}), emptyValue);
 }
 
-bool hasDoubleBytes(const char* text)
-{
-    return text && std::ranges::any_of(std::string_view(text), [](char c) { return IsDBCSLeadByte(uint8_t(c)); });
-}
-
 VALUE request(const char* third, const char* second, const char* first, const char* prompt)
 {
     constexpr uint16_t oneButton = 721, forDoubleBytes = 66;
