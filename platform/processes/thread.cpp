@@ -10,6 +10,10 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <mutex>
+#include <optional>
+#include <utility>
+
 namespace platform {
 
 namespace {
@@ -18,6 +22,26 @@ struct Thread {
     uint32_t (*function)(void* argument);
     void* argument;
     Ending started, ended;  // the first with the thread's number
+    std::mutex joining;
+    std::optional<pthread_t> unjoined;
+
+    ~Thread()
+    {
+        if (unjoined)
+            pthread_detach(*unjoined);
+    }
+
+    uint32_t wait(uint32_t milliseconds)
+    {
+        const uint32_t answer = ended.wait(milliseconds);
+        if (answer != WAIT_OBJECT_0)
+            return answer;
+        // Libraries tidy up after a thread later still, and must be done before the process ends.
+        const std::lock_guard hold(joining);
+        if (unjoined)
+            pthread_join(*std::exchange(unjoined, std::nullopt), nullptr);
+        return answer;
+    }
 };
 
 Table<Thread, Kind::Thread>& threads()
@@ -57,7 +81,6 @@ HANDLE CreateThread(uint32_t stackBytes, uint32_t (*function)(void*), void* argu
 
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
     size_t usual = 0;
     pthread_attr_getstacksize(&attributes, &usual);
     if (stackBytes > usual)
@@ -72,6 +95,7 @@ HANDLE CreateThread(uint32_t stackBytes, uint32_t (*function)(void*), void* argu
         return 0;
     }
     given.release();
+    thread->unjoined = started;
     if (threadId) {
         thread->started.wait(INFINITE);
         *threadId = *thread->started.code();
@@ -89,7 +113,7 @@ uint32_t WaitForSingleObject(HANDLE handle, uint32_t milliseconds)
 {
     ShowDrawn();
     if (const auto thread = threads().get(handle))
-        return thread->ended.wait(milliseconds);
+        return thread->wait(milliseconds);
     if (const auto answer = waitForProcess(handle, milliseconds))
         return *answer;
     if (const auto answer = waitForMutex(handle, milliseconds))
