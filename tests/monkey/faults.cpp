@@ -5,6 +5,7 @@
 #include "base/display/paint.h"
 #include "base/store/loaded.h"
 #include "base/value/heap.h"
+#include "platform/clipboard.h"
 #include "platform/holdings.h"
 #include "platform/input.h"
 #include "platform/text.h"
@@ -41,7 +42,7 @@ using Holdings = std::map<std::string, size_t>;
 constexpr int eventsBetweenLooks = 50, eventsOfAStretch = 1000;
 // Of each kind: caches fill, and the clipboard, the history and viewers keep what they have.
 constexpr size_t allowedGrowth = 64;
-// After the reader's end: copies of handlers, what the clipboard has, and a few things that are made once.
+// After the reader's end: copies of handlers, and a few things that are made once.
 constexpr size_t allowedLeftovers = 3;
 const Holdings moreLeftovers = {{"global blocks", 64}, {"blocks of heaps", 64}, {"resources", 16}};
 
@@ -116,6 +117,9 @@ void checkGrowth(int eventsSoFar)
 
 void checkLeftovers()
 {
+    // A page with its pictures may lie there.
+    if (const OpenedClipboard clipboard(0); clipboard)
+        EmptyClipboard();
     for (const auto& [kind, count] : holdings())
         if (count > (moreLeftovers.contains(kind) ? moreLeftovers.at(kind) : allowedLeftovers))
             fail(Format("a leak: the reader leaves %d %s behind", int(count), kind));
