@@ -465,7 +465,7 @@ TestPicture TestPixels(HWND window)
     picture.height = place.height();
     picture.pixels.resize(size_t(picture.width) * size_t(picture.height));
     const auto pixelAt = [&](int x, int y) {
-        return &picture.pixels[size_t((y - place.top()) * picture.width + x - place.left())];
+        return picture.pixels.data() + (y - place.top()) * picture.width + (x - place.left());
     };
     for (int y = place.top(); y <= place.bottom(); y++) {
         const uint32_t* const row = top->surface->row(y) + place.left();
