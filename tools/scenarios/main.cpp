@@ -1,5 +1,5 @@
 // scenarios [--only TEXT] [--jobs N] FILE...: runs the cases of scenario files, several at
-// a time; with --only those whose name holds the text. Answers 0 when none fails.
+// a time; with --only those whose name holds the text. Answers 0 when there are some, and none fails.
 //
 // Every reader is a process of its own in the case's folder, with a home and a run-time
 // folder that no other case shares. It is forked from this one, which has loaded the
@@ -167,7 +167,7 @@ int runFiles(std::span<char*> arguments)
     const int failed = mkdtemp(folder.data()) ? runCases(cases, jobs, folder) : int(cases.size());
     rmdir(folder.c_str());
     std::cout << int(cases.size()) - failed << " passed, " << failed + unreadable << " failed\n";
-    return failed + unreadable == 0 ? 0 : 1;
+    return failed + unreadable == 0 && !cases.empty() ? 0 : 1;
 }
 
 }
