@@ -11,6 +11,7 @@
 #include "common/guards.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
+#include "runtime/services/clips.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/importgraphic.h"
 #include "runtime/services/inner/dialogs.h"
@@ -138,6 +139,8 @@ Status DuplicateResource(HWND, RESREF& resource)
 
 Status ReplaceResource(HWND dialog, RESREF& resource)
 {
+    if (resource.type == ResourceType::Clip && IsClipOpen(resource))
+        return Status::MediaAlreadyOpen;
     if (resource.type == ResourceType::Font) {
         TRY_SET(const GlobalBlock font, chooseFont(dialog, resource.book));
         return ask(ResMgrReplaceData, &resource, font.handle()).status();
