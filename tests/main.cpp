@@ -7,6 +7,7 @@
 #include "platform/process.h"
 #include "platform/test.h"
 #include "tools/sanitizers.h"
+#include "tools/surroundings.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -40,9 +41,7 @@ int main(int argc, char** argv)
         return 2;
     setenv("VELLUMIA_HOME", home.c_str(), 1);
     setenv("XDG_RUNTIME_DIR", home.c_str(), 1);
-    setenv("QT_QPA_PLATFORM", "offscreen", 0);
-    setenv("QT_ENABLE_HIGHDPI_SCALING", "0", 1);
-    setenv("QT_FONT_DPI", "96", 1);
+    useTestSurroundings();
     // Letters of two colours, so that stored pictures hold on every machine.
     std::filesystem::create_directories(home + "/config/Vellumia");
     std::ofstream(home + "/config/Vellumia/platform.ini") << "[Fonts]\nSmooth=0\n";

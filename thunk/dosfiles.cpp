@@ -126,9 +126,7 @@ int findFiles(F32Find& record)
     if (record.noMore)
         return GetLastError() == ERROR_NO_MORE_FILES ? FILE_DONE : FileCodeOfLastError();
 
-    FILETIME local;
-    if (!FileTimeToLocalFileTime(&record.found.lastWrite, &local)
-        || !FileTimeToDosDateTime(&local, &record.dosDate, &record.dosTime))
+    if (!FileTimeToDosDateTime(&record.found.lastWrite, &record.dosDate, &record.dosTime))
         record.dosDate = record.dosTime = 0;
     if (record.mode == F32Find::Mode::FirstOnly)
         endSearch(record);

@@ -10,7 +10,7 @@ build_packages=(
 test_packages=(
     clang-format-16 doctest-dev libbenchmark-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
     pulseaudio pulseaudio-utils libxml2-utils
-    curl openssl python3-pyftpdlib
+    curl openssl python3-pyftpdlib libgsf-bin
 )
 
 # Asks the package manager only when something is missing.

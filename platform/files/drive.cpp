@@ -140,8 +140,6 @@ uint32_t GetDriveType(std::string_view root)
         return DRIVE_REMOTE;
     if (system == "tmpfs" || system == "ramfs")
         return DRIVE_RAMDISK;
-    if (system.isEmpty())
-        return DRIVE_UNKNOWN;
     return isRemovable(*folder) ? DRIVE_REMOVABLE : DRIVE_FIXED;
 }
 

@@ -3,6 +3,7 @@
 
 #include "tests/monkey/monkey.h"
 #include "tools/sanitizers.h"
+#include "tools/surroundings.h"
 
 #include <sys/wait.h>
 #include <unistd.h>
@@ -64,9 +65,7 @@ void furnish(const fs::path& home, const fs::path& book)
 
     for (const char* name : {"VELLUMIA_HOME", "XDG_RUNTIME_DIR", "XDG_CACHE_HOME", "TMPDIR"})
         setenv(name, home.c_str(), 1);
-    setenv("QT_QPA_PLATFORM", "offscreen", 1);
-    setenv("QT_ENABLE_HIGHDPI_SCALING", "0", 1);
-    setenv("QT_FONT_DPI", "96", 1);
+    useTestSurroundings();
 }
 
 // The work answers the exit code.

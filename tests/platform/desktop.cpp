@@ -89,7 +89,8 @@ std::string pathOf(const std::string& program)
 // With a window manager.
 class Desktop {
 public:
-    Desktop() : there_("DISPLAY=:" + server_.line() + " "), manager_("env " + there_ + "openbox")
+    Desktop()
+        : there_("DISPLAY=:" + server_.line() + " "), manager_("env " + there_ + "openbox --config-file " + settings())
     {
         REQUIRE_MESSAGE(there_ != "DISPLAY=: ", "Xvfb is needed");
         for (int tries = 0; run(there_ + "xprop -root _NET_SUPPORTING_WM_CHECK | grep -q '#'") != 0 && tries < 100;
@@ -119,6 +120,14 @@ public:
     }
 
 private:
+    // Its own, with a font that is on every machine: the title bar's height comes from that.
+    std::string settings() const
+    {
+        const std::string file = folder_ + "/openbox.xml";
+        REQUIRE(run("(sed 's/<name>sans</<name>Liberation Sans</' /etc/xdg/openbox/rc.xml >" + file + ')') == 0);
+        return file;
+    }
+
     const std::string folder_ = std::getenv("VELLUMIA_HOME");
     Started server_{"Xvfb -displayfd 1 -screen 0 1024x768x24 -fbdir " + folder_};
     const std::string there_;

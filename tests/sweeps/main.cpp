@@ -9,6 +9,7 @@
 #include "platform/test.h"
 #include "platform/window.h"
 #include "tools/sanitizers.h"
+#include "tools/surroundings.h"
 
 #include <unistd.h>
 
@@ -203,5 +204,6 @@ int main(int argc, char** argv)
         std::cerr << "usage: sweeps NAME\n";
         return EXIT_FAILURE;
     }
+    useTestSurroundings();
     return runInNewBook(argv, [&] { runSweep(*sweep->second); }) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -7,6 +7,7 @@
 
 #include "tools/sanitizers.h"
 #include "tools/scenarios/driver.h"
+#include "tools/surroundings.h"
 
 #include <fcntl.h>
 #include <sys/wait.h>
@@ -160,9 +161,7 @@ int runFiles(std::span<char*> arguments)
     std::erase_if(cases, [&](const Case& c) { return c.name.find(only) == c.name.npos; });
 
     setenv(startFolderVariable, fs::current_path().c_str(), 1);
-    setenv("QT_QPA_PLATFORM", "offscreen", 1);
-    setenv("QT_ENABLE_HIGHDPI_SCALING", "0", 1);
-    setenv("QT_FONT_DPI", "96", 1);
+    useTestSurroundings();
     std::string folder = fs::temp_directory_path() / "vellumia-cases-XXXXXX";
     const int failed = mkdtemp(folder.data()) ? runCases(cases, jobs, folder) : int(cases.size());
     rmdir(folder.c_str());

@@ -191,9 +191,8 @@ int SetFileDate32(const char* name, const char* time, const char* date)
     if (const FileCode code = checkDrive(orEmpty(name)); code != FILE_DONE)
         return code;
     const std::optional<uint16_t> dosTime = dosTimeOf(orEmpty(time)), dosDate = dosDateOf(orEmpty(date));
-    FILETIME local, universal;
-    if (!dosTime || !dosDate || !DosDateTimeToFileTime(*dosDate, *dosTime, &local)
-        || !LocalFileTimeToFileTime(&local, &universal))
+    FILETIME universal;
+    if (!dosTime || !dosDate || !DosDateTimeToFileTime(*dosDate, *dosTime, &universal))
         return FILE_BAD_PARAMETER;
 
     const HANDLE file = CreateFile(name, GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
