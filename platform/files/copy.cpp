@@ -5,6 +5,7 @@
 // has open is never pulled away from under him: what he wrote would be lost.
 
 #include "platform/file.h"
+#include "platform/inner/drive.h"
 #include "platform/inner/file.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
@@ -90,7 +91,7 @@ bool copyContents(int from, int to)
 }
 
 struct Descriptor {
-    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    explicit Descriptor(const std::string& path) : number(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)) {}
     ~Descriptor()
     {
         if (number >= 0)
@@ -107,13 +108,20 @@ bool copyNative(const std::string& from, const std::string& to, bool failIfExist
     struct stat state;
     if (source.number < 0 || fstat(source.number, &state) != 0)
         return failSystem();
-    if (S_ISDIR(state.st_mode))
+    if (!S_ISREG(state.st_mode))  // a device may never end
         return fail(ERROR_ACCESS_DENIED);
     NewFile copy(to);
     if (copy.descriptor() < 0 || !copyContents(source.number, copy.descriptor())
         || !copyMarks(source.number, copy.descriptor()))
         return false;
     return failIfExists ? copy.takeFreeName() : copy.replaceOld();
+}
+
+// "C:\Books" of "C:\Books\", for a folder that needn't be there yet.
+std::string_view withoutLastSeparator(std::string_view path)
+{
+    const size_t end = path.find_last_not_of("\\/");
+    return end == path.npos || path[end] == ':' ? path : path.substr(0, end + 1);
 }
 
 // A name that nobody may have yet.
@@ -253,12 +261,14 @@ bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
 bool MoveFile(std::string_view from, std::string_view to)
 {
     const std::string source = NativePath(from);
-    std::string target = source.empty() ? "" : NativePath(to);
-    if (target.empty())
-        return false;
     struct stat old, taken;
+    if (source.empty())
+        return false;
     if (lstat(source.c_str(), &old) != 0)
         return failSystem();
+    std::string target = NativePath(S_ISDIR(old.st_mode) ? withoutLastSeparator(to) : to);
+    if (target.empty())
+        return false;
     if (!S_ISDIR(old.st_mode) && isInUse(source))
         return fail(ERROR_SHARING_VIOLATION);
     if (lstat(target.c_str(), &taken) == 0) {
@@ -286,7 +296,7 @@ bool DeleteFile(std::string_view path)
 
 bool CreateDirectory(std::string_view path)
 {
-    const std::string native = NativePath(path);
+    const std::string native = NativePath(withoutLastSeparator(path));
     if (native.empty())
         return false;
     return mkdir(native.c_str(), 0777) == 0 || fail(errno == EEXIST ? uint32_t(ERROR_ALREADY_EXISTS) : ErrorOf(errno));
@@ -297,6 +307,8 @@ bool RemoveDirectory(std::string_view path)
     const std::string native = NativePath(path);
     if (native.empty())
         return false;
+    if (driveOf(native).folder == native)
+        return fail(ERROR_ACCESS_DENIED);
     if (rmdir(native.c_str()) == 0)
         return true;
     return fail(errno == ENOTDIR      ? uint32_t(ERROR_DIRECTORY)

@@ -195,8 +195,9 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
         return INVALID_HANDLE_VALUE;
 
     const bool changes = (access & GENERIC_WRITE) || how != OPEN_EXISTING;
-    const int flags = O_CLOEXEC | O_NOCTTY | (changes ? O_RDWR : O_RDONLY) | (how == OPEN_EXISTING ? 0 : O_CREAT)
-        | (how == CREATE_NEW ? O_EXCL : 0);
+    // Opening a pipe would wait for whoever writes into it.
+    const int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | (changes ? O_RDWR : O_RDONLY)
+        | (how == OPEN_EXISTING ? 0 : O_CREAT) | (how == CREATE_NEW ? O_EXCL : 0);
     const int descriptor = open(native.c_str(), flags, 0666);
     if (descriptor < 0 && errno == EEXIST)
         return refuse(ERROR_FILE_EXISTS);
@@ -208,7 +209,7 @@ HANDLE CreateFile(std::string_view path, uint32_t access, uint32_t share, uint32
     if (fstat(descriptor, &state) != 0)
         return refuse(ErrorOf(errno));
     // The superuser is kept from read-only files as everybody is.
-    if (S_ISDIR(state.st_mode) || (changes && !(state.st_mode & 0222)))
+    if (S_ISDIR(state.st_mode) || S_ISFIFO(state.st_mode) || (changes && !(state.st_mode & 0222)))
         return refuse(ERROR_ACCESS_DENIED);
     if (!takeShares(descriptor, access, share))
         return refuse(ERROR_SHARING_VIOLATION);

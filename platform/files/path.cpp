@@ -174,43 +174,9 @@ bool isValidNewName(std::string_view name)
     });
 }
 
-}
-
-bool sameName(std::string_view one, std::string_view other)
+// The last part may be missing.
+std::string findPath(const FullPath& full)
 {
-    const auto isAscii = [](char c) { return uint8_t(c) < 128; };
-    if (std::all_of(one.begin(), one.end(), isAscii) && std::all_of(other.begin(), other.end(), isAscii))
-        return one.size() == other.size() && std::equal(one.begin(), one.end(), other.begin(), [](char a, char b) {
-                   return upperLetter(a) == upperLetter(b);
-               });
-    return QString::fromUtf8(one.data(), qsizetype(one.size()))
-               .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive)
-        == 0;
-}
-
-std::string shownName(const std::string& folder, const std::string& entry)
-{
-    if (folder != FolderPath(Folder::Program) || entry != lowerAscii(entry))
-        return entry;
-    std::string name;
-    if (entry.starts_with("lib") && entry.ends_with(".so")) {
-        name = entry.substr(3, entry.size() - 6) + ".DLL";
-    } else if (entry.find('.') == entry.npos) {
-        struct stat state;
-        const std::string path = folder + "/" + entry;
-        if (stat(path.c_str(), &state) != 0 || !S_ISREG(state.st_mode) || !(state.st_mode & 0111))
-            return entry;
-        name = entry + ".EXE";
-    } else {
-        return entry;
-    }
-    std::transform(name.begin(), name.end(), name.begin(), upperLetter);
-    return name;
-}
-
-std::string NativePath(std::string_view drivePath)
-{
-    const FullPath full = fullPath(drivePath);
     if (full.root.empty())
         return {};
     const std::optional<std::string> root = rootFolder(full.root);
@@ -248,6 +214,53 @@ std::string NativePath(std::string_view drivePath)
             found = part;
         }
         path += "/" + found;
+    }
+    return path;
+}
+
+}
+
+bool sameName(std::string_view one, std::string_view other)
+{
+    const auto isAscii = [](char c) { return uint8_t(c) < 128; };
+    if (std::all_of(one.begin(), one.end(), isAscii) && std::all_of(other.begin(), other.end(), isAscii))
+        return one.size() == other.size() && std::equal(one.begin(), one.end(), other.begin(), [](char a, char b) {
+                   return upperLetter(a) == upperLetter(b);
+               });
+    return QString::fromUtf8(one.data(), qsizetype(one.size()))
+               .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive)
+        == 0;
+}
+
+std::string shownName(const std::string& folder, const std::string& entry)
+{
+    if (folder != FolderPath(Folder::Program) || entry != lowerAscii(entry))
+        return entry;
+    std::string name;
+    if (entry.starts_with("lib") && entry.ends_with(".so")) {
+        name = entry.substr(3, entry.size() - 6) + ".DLL";
+    } else if (entry.find('.') == entry.npos) {
+        struct stat state;
+        const std::string path = folder + "/" + entry;
+        if (stat(path.c_str(), &state) != 0 || !S_ISREG(state.st_mode) || !(state.st_mode & 0111))
+            return entry;
+        name = entry + ".EXE";
+    } else {
+        return entry;
+    }
+    std::transform(name.begin(), name.end(), name.begin(), upperLetter);
+    return name;
+}
+
+std::string NativePath(std::string_view drivePath)
+{
+    const std::string path = findPath(fullPath(drivePath));
+    struct stat state;
+    // A separator at the end says that this is a folder.
+    if (!path.empty() && isSeparator(drivePath.back())
+        && (stat(path.c_str(), &state) != 0 || !S_ISDIR(state.st_mode))) {
+        SetLastError(ERROR_PATH_NOT_FOUND);
+        return {};
     }
     return path;
 }

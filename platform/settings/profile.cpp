@@ -261,7 +261,7 @@ bool sameLetters(std::string_view a, std::string_view b)
 Profile Profile::load(const std::string& nativePath)
 {
     std::string text;
-    const int file = nativePath.empty() ? -1 : open(nativePath.c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = nativePath.empty() ? -1 : open(nativePath.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
     if (file < 0)
         return Profile();
     struct stat state;

@@ -6,6 +6,8 @@
 
 #include <doctest/doctest.h>
 
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -197,6 +199,7 @@ TEST_CASE("a failure has the number that callers tell apart")
     makeFile(file);
     makeFile(locked);
     REQUIRE(SetFileAttributes(locked, FILE_ATTRIBUTE_READONLY | FILE_ATTRIBUTE_ARCHIVE));
+    REQUIRE(mkfifo((folder.native + "/pipe").c_str(), 0600) == 0);
     const auto opened = [](const std::string& path, uint32_t how = OPEN_EXISTING) { return bool(File(path, how)); };
     const struct {
         const char* name;
@@ -208,6 +211,8 @@ TEST_CASE("a failure has the number that callers tell apart")
         {"a drive that isn't there", [&] { return opened("Q:\\a.vlk"); }, ERROR_PATH_NOT_FOUND},
         {"a share that isn't there", [&] { return opened("\\\\server\\share\\a.vlk"); }, ERROR_BAD_NETPATH},
         {"a folder as a file", [&] { return opened(folder.path + "Full"); }, ERROR_ACCESS_DENIED},
+        {"a new file as a folder", [&] { return opened(folder.path + "new\\", CREATE_ALWAYS); }, ERROR_PATH_NOT_FOUND},
+        {"a pipe", [&] { return opened(folder.path + "pipe"); }, ERROR_ACCESS_DENIED},
         {"a read-only file for writing", [&] { return opened(locked); }, ERROR_ACCESS_DENIED},
         {"a new file that exists", [&] { return opened(file, CREATE_NEW); }, ERROR_FILE_EXISTS},
         {"a bad name", [&] { return opened(folder.path + "a?.vlk", CREATE_ALWAYS); }, ERROR_INVALID_NAME},
@@ -215,7 +220,12 @@ TEST_CASE("a failure has the number that callers tell apart")
         {"move to a taken name", [&] { return MoveFile(file, locked); }, ERROR_ALREADY_EXISTS},
         {"copy to a taken name", [&] { return CopyFile(file, locked, true); }, ERROR_FILE_EXISTS},
         {"copy over a read-only file", [&] { return CopyFile(file, locked, false); }, ERROR_ACCESS_DENIED},
+        {"copy into a folder that isn't there", [&] { return CopyFile(file, folder.path + "new/", false); },
+         ERROR_PATH_NOT_FOUND},
+        {"copy a device without an end", [&] { return CopyFile("C:\\dev\\zero", folder.path + "new", false); },
+         ERROR_ACCESS_DENIED},
         {"delete a folder", [&] { return DeleteFile(folder.path + "Full"); }, ERROR_ACCESS_DENIED},
+        {"delete a file as a folder", [&] { return DeleteFile(file + '\\'); }, ERROR_PATH_NOT_FOUND},
         {"delete a read-only file", [&] { return DeleteFile(locked); }, ERROR_ACCESS_DENIED},
         {"make a folder that exists", [&] { return CreateDirectory(folder.path + "full"); }, ERROR_ALREADY_EXISTS},
         {"remove a folder with contents", [&] { return RemoveDirectory(folder.path + "Full"); }, ERROR_DIR_NOT_EMPTY},

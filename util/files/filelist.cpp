@@ -93,7 +93,7 @@ FileCode listFiles(const FileListRequest& request, std::string* list)
 {
     list->clear();
     std::string pattern(request.pattern);
-    if (pattern.ends_with('\\') || pattern.ends_with(':'))
+    if (pattern.ends_with('\\') || pattern.ends_with('/') || pattern.ends_with(':'))
         pattern += "*.*";
 
     FindData file;

@@ -199,8 +199,12 @@ FileCode longForm(std::string_view path, bool allParts, std::string* result)
     const std::string full = GetLongPathName(path);
     if (full.empty())
         return lastFileCode();
-    const std::string_view name = fileNameOf(path);
-    *result = allParts ? full : std::string(path.substr(0, path.size() - name.size())).append(fileNameOf(full));
+    // A separator at the end isn't part of a name.
+    const std::string_view bare = path.substr(0, path.find_last_not_of("\\/") + 1), end = path.substr(bare.size());
+    const std::string_view name = fileNameOf(bare);
+    *result = allParts ? full : std::string(bare.substr(0, bare.size() - name.size())).append(fileNameOf(full));
+    if (!result->ends_with('\\'))
+        result->append(end);
     return FILE_DONE;
 }
 

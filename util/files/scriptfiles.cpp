@@ -114,8 +114,9 @@ int CreateDirectory32(const char* name)
 
 int RemoveDirectory32(const char* name)
 {
-    const FileCode code = checkDrive(orEmpty(name));
-    return code == FILE_DONE ? outcome(RemoveDirectory(name)) : code;
+    if (const FileCode code = checkDrive(orEmpty(name)); code != FILE_DONE)
+        return code;
+    return SameFile(name, GetCurrentDirectory()) ? FILE_CURRENT_FOLDER : outcome(RemoveDirectory(name));
 }
 
 int RemoveFile32(const char* name)

@@ -40,12 +40,12 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
     if (isUrl(name))
         return 0;
     std::string found;
-    const size_t separator = std::string_view(name).find_first_of("\\:");
+    const size_t separator = std::string_view(name).find_first_of("\\/:");
     if (separator == std::string_view::npos) {
         std::string place = basePath ? basePath : "";
-        if (const size_t end = place.find_last_of("\\:"); end != place.npos && end > 0)
+        if (const size_t end = place.find_last_of("\\/:"); end != place.npos && end > 0)
             place.resize(end + 1);
-        if (!place.empty() && place.back() != '\\' && place.back() != ':')
+        if (!place.empty() && std::string_view("\\/:").find(place.back()) == std::string_view::npos)
             place += '\\';
         found = findFile(nullptr, place + name, false);
     } else if (fileExists(name) == FILE_DONE) {
