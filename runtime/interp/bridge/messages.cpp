@@ -124,11 +124,11 @@ VALUE SendScriptMessageByName(VALUE object, const char* name, std::span<const VA
 
 bool TellScripts(VALUE object, ScriptMessage message, std::span<const VALUE> arguments)
 {
-    SendScriptMessage(object, message, arguments);
-    if (!environment.severity)
-        return true;
+    // An error, or "break to system", ends the scripts up to here: whoever tells them goes on.
+    const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
+    const bool wasEnded = SendScriptMessage(object, message, arguments) == noValue || environment.severity;
     ResetScriptError();
-    return false;
+    return !wasEnded;
 }
 
 ARG RunScriptRequest(const SCRIPTREQUEST* request, VIEWER* viewer)
