@@ -11,6 +11,9 @@ namespace interp {
 // does by itself is no answer.
 bool MsgLookupHandler(MSGPACKET& packet);
 
+// "forward" goes on with the shared script of this object when that is where the message is sent to next.
+inline VALUE lastForwarder = noValue;
+
 // The text of a script with this handler in place of the one that was found, or
 // behind all others. noValue: it would be too long, and the error is recorded.
 VALUE ReplaceHandlerInText(std::string_view handler, std::string_view script, const MSGPACKET* found);

@@ -17,9 +17,10 @@ struct ObjectEntry {
     BookEntry* book = nullptr;
     // Counted; without one, for a viewer, the book is. A record field may be named as that of a page.
     LAYERENTRY* layer = nullptr;
-    uint16_t nearOffset = 0;  // 0: to be found by the id
-    bool stale = false;       // the object was deleted, which may be undone
-    bool discarded = false;   // it was never saved, and its id will be another's
+    uint16_t nearOffset = 0;   // 0: to be found by the id
+    bool stale = false;        // the object was deleted, which may be undone
+    uint32_t formerGroup = 0;  // then the id of the group that it was in
+    bool discarded = false;    // it was never saved, and its id will be another's
     uint32_t references = 0;
 
     // In whose segment the record lies.

@@ -78,6 +78,20 @@ uint32_t idOf(OP object)
     return classOf(object) == ObjectClass::Viewer ? viewerOf(object).id : scriptedOf(object).id;
 }
 
+bool isWhole(OP object)
+{
+    const uint32_t size = storedBytesFrom(object);
+    return size >= sizeof(ScriptedRecord) && (classOf(object) != ObjectClass::Viewer || size >= sizeof(VIEWERREC));
+}
+
+// 0: it is in none.
+uint32_t idOfGroupAround(OP object)
+{
+    const bool isDrawn = isWhole(object) && classOf(object) != ObjectClass::Viewer;
+    const OP owner = isDrawn && scriptedOf(object).owner ? ObjNearToOP(object, scriptedOf(object).owner) : nullptr;
+    return owner && classOf(owner) == ObjectClass::Group && isWhole(owner) ? scriptedOf(owner).id.get() : 0;
+}
+
 bool isCalled(OP object, const char* name)
 {
     if (classOf(object) == ObjectClass::Viewer)
@@ -95,12 +109,6 @@ Result<OP> loadHolder(BookEntry& book, LAYERENTRY* layer, ObjectClass objectClas
     }
     TRY(ask(LayerEnsureLoaded, layer, ForDisplay::No));
     return ObjectEntry::holderOf(layer, objectClass)->record;
-}
-
-bool isWhole(OP object)
-{
-    const uint32_t size = storedBytesFrom(object);
-    return size >= sizeof(ScriptedRecord) && (classOf(object) != ObjectClass::Viewer || size >= sizeof(VIEWERREC));
 }
 
 Result<OP> findById(OP holder, ObjectClass objectClass, uint32_t id)
@@ -277,8 +285,10 @@ VALUE CdbCreateGraphicRef(STATUS* status, VALUE container, ObjectClass objectCla
 void GraphicRefMarkStale(const void* anyOfSegment, uint16_t nearOffset)
 {
     for (ObjectEntry* const object : objectsIn(placeOfRecord(anyOfSegment)))
-        if (object->nearOffset == nearOffset)
+        if (object->nearOffset == nearOffset) {
             object->stale = true;
+            object->formerGroup = idOfGroupAround(ObjNearToOP(principalOf(anyOfSegment), nearOffset));
+        }
 }
 
 void GraphicRefMarkStaleOfLayer(const LAYERENTRY* layer) { discardObjectsFrom(*layer->book, layer, 0); }

@@ -9,6 +9,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
+#include "base/store/removedobjects.h"
 #include "base/value/heap.h"
 #include "base/value/references.h"
 
@@ -40,6 +41,26 @@ Result<void> checkOwners(OP layer, uint16_t owner)
         owner = record->owner;
     }
     return {};
+}
+
+VALUE formerParentOfLayer(const LAYERENTRY& layer)
+{
+    return layer.isPage() && !layer.background->isDead() ? LayerNewRefVALUE(layer.background)
+                                                         : BookNewRefVALUE(layer.book);
+}
+
+// Its group, unless that has gone too.
+VALUE formerParentOfObject(const ObjectEntry& object)
+{
+    if (!object.layer)
+        return BookNewRefVALUE(object.book);
+    if (object.layer->isDead())
+        return formerParentOfLayer(*object.layer);
+    const OP holder = object.holder()->record;
+    if (const OP group = holder && object.formerGroup ? LayerFindObject(holder, object.formerGroup) : nullptr)
+        if (const Result<VALUE> reference = referenceOf(*object.book, object.holder(), group))
+            return *reference;
+    return LayerNewRefVALUE(object.layer);
 }
 
 Result<VALUE> parentOfObject(ObjectEntry& object)
@@ -214,6 +235,17 @@ VALUE CdbParentVALUE(STATUS* status, VALUE reference)
         if (layer->isDead())
             return Status::NotFound;
         return layer->isPage() ? LayerNewRefVALUE(layer->background) : BookNewRefVALUE(book);
+    });
+}
+
+VALUE CdbFormerParentVALUE(STATUS* status, VALUE removed)
+{
+    return answerOr(status, noValue, [&]() -> Result<VALUE> {
+        if (const ObjectEntry* const object = findObject(removed))
+            return formerParentOfObject(*object);
+        if (const LAYERENTRY* const layer = LayerEntryOfVALUE(removed))
+            return formerParentOfLayer(*layer);
+        return Status::NotFound;
     });
 }
 

@@ -103,12 +103,14 @@ public:
         if (packet_.mode == SearchUpward && !answer_.owner)
             TRY(askSystemBooks());
         // A page that forwards the message has told them already.
-        if (!startsBehindPage())
+        if (!startsBehindPage() && !startsAmidLayer())
             packet_.event = listeners_.release();
         return std::move(answer_);
     }
 
 private:
+    bool startsAmidLayer() const { return packet_.sharedScriptFirst && kindOf(packet_.searchFrom) == KindCdbLayer; }
+
     bool startsBehindPage() const
     {
         return classOfReference(packet_.searchFrom) == ObjectClass::Background && liesOnPage(packet_.target);
@@ -134,7 +136,8 @@ private:
         for (const VALUE book : books) {
             TRY(askLevel(Reference(CdbRefVALUE(book))));
             if (answer_.owner) {
-                answer_.kind = HandlerInSystemBook;
+                if (answer_.kind != HandlerInSharedScript)
+                    answer_.kind = HandlerInSystemBook;
                 break;
             }
         }

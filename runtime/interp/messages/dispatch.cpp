@@ -261,9 +261,11 @@ void notifyFirst(MSGPACKET& packet, bool found)
 
 bool MsgDispatch(MSGPACKET& packet)
 {
-    // Messages to a resource are answered in the book that holds it.
     const bool toResource = kindOf(packet.searchFrom) == KindResource;
-    if (toResource)
+    if (toResource && packet.searchFrom != packet.target)
+        packet.searchFrom = environment.lastOrphan = lastForwarder;
+    else if (toResource)
+        // A message that is sent to a resource is answered in the book that holds it.
         packet.searchFrom = bookOfResource(VALUEresource(&environment, packet.searchFrom));
     else if (!isNotification(packet.category))
         packet.keepSharedFirst = false;
@@ -272,11 +274,6 @@ bool MsgDispatch(MSGPACKET& packet)
     packet.target = storeReference(packet.target);
 
     const bool found = findAnswer(packet);
-    if (toResource && kindOf(storeReference(environment.self)) == KindCdbLayer) {
-        delete std::exchange(packet.event, nullptr);
-        packet.hashBefore = packet.hashAfter = 0;
-        packet.cacheWord = 0;
-    }
     if (!packet.event)
         return found;
     notifyFirst(packet, found);
@@ -302,11 +299,12 @@ bool SelectExtPropertyStub(MSGPACKET& packet)
 bool MsgLookupHandler(MSGPACKET& packet)
 {
     std::span<const VALUE> books = environment.systemBooks;
-    if (packet.searchFrom == emptyValue && kindOf(environment.lastOrphan) == KindCdbBook) {
+    const bool isAboveBooks = packet.searchFrom == emptyValue;
+    if (isAboveBooks || packet.searchFrom == environment.lastOrphan) {
         const auto from = std::ranges::find(books, std::exchange(environment.lastOrphan, emptyValue));
         if (from != books.end()) {
             books = {from + 1, books.end()};
-            if (books.empty())
+            if (isAboveBooks && books.empty())
                 return false;
         }
     }

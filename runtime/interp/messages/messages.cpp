@@ -87,14 +87,15 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
             return 0;
         known = isFirstAsked ? learnUserProperty(site, objects.target) : nullptr;
     }
+    // However far the message has come, it means the property of the object that it was sent to.
     if (known && count == 0 && sets)
         setUserProperty(*known, objects.target, nameOf(name), values[0]);
     else if (known && count == 0)
         *value = getUserProperty(*known, objects.target, nameOf(name));
     else if (sets)
-        PropFallbackSetArgs(objects.searchFrom, nameOf(name), values[0], count, values + 1);
+        PropFallbackSetArgs(objects.target, nameOf(name), values[0], count, values + 1);
     else
-        *value = PropFallbackGetArgs(objects.searchFrom, nameOf(name), count, values);
+        *value = PropFallbackGetArgs(objects.target, nameOf(name), count, values);
     return 0;
 }
 

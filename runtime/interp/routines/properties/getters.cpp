@@ -9,6 +9,9 @@
 #include "base/value/convert.h"
 #include "base/value/simple.h"
 #include "runtime/interp/bridge.h"
+#include "runtime/interp/dispatch.h"
+#include "runtime/interp/inner/compiling.h"
+#include "runtime/interp/inner/quickvalues.h"
 #include "runtime/interp/objects.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/printsettings.h"
@@ -335,8 +338,11 @@ VALUE PropGetValue(Property property, VALUE object)
     case P::Backdrop:
         return resourceIn(subject, property);
     case P::ScriptOwner: {
-        const VALUE shared = resourceIn(subject, P::SharedScript);
-        return shared == emptyValue && !environment.severity ? ObjectParent(object) : shared;
+        // A message goes from an object's own script to its shared one, and from there to the object above.
+        lastForwarder = subject.reference;
+        const bool isShared = levels[environment.frame].runMode == AnsweredBySharedScript;
+        const VALUE shared = isShared ? emptyValue : sharedScriptOf(subject.reference);
+        return shared == emptyValue ? ObjectParent(object) : shared;
     }
     case P::Parent:
         return ObjectParent(object);

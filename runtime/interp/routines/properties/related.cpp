@@ -4,7 +4,9 @@
 
 #include "base/classes/pagerequests.h"
 #include "base/classes/requests.h"
+#include "base/store/removedobjects.h"
 #include "base/text/selection.h"
+#include "runtime/interp/frames.h"
 #include "runtime/interp/inner/known.h"
 #include "runtime/interp/listings.h"
 #include "runtime/shell/references.h"
@@ -58,6 +60,13 @@ FocusText focusTextOf(const Subject& viewer)
     return text.object != noValue && text.ask(Property::SelectionState, &text.selection) ? text : FocusText();
 }
 
+// Whether it is the one whose handler runs.
+bool isRunning(const Subject& object)
+{
+    ScriptFrame frame;
+    return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == object.reference;
+}
+
 VALUE selectedHotwordsOf(const FocusText& text)
 {
     std::vector<uint32_t> ids;
@@ -75,7 +84,10 @@ VALUE selectedHotwordsOf(const FocusText& text)
 VALUE ObjectParent(VALUE object)
 {
     const Subject subject(object);
-    const auto parent = askReference(CdbParentVALUE, subject.reference);
+    auto parent = askReference(CdbParentVALUE, subject.reference);
+    // An object that has removed itself still forwards to the one that was above it.
+    if (parent.status() == Status::NotFound && isRunning(subject))
+        parent = askReference(CdbFormerParentVALUE, subject.reference);
     if (!parent)
         return raiseError(SeverityNumber, ScriptError::BadObjectReference), noValue;
     if (!*parent) {

@@ -1,0 +1,11 @@
+// What was above an object that is no longer there: a script that has removed its own object still runs.
+#pragma once
+
+#include "common/types.h"
+
+#pragma GCC visibility push(default)
+
+// A new reference of the nearest group, page, background or book around it that is left.
+VALUE CdbFormerParentVALUE(STATUS* status, VALUE removed);
+
+#pragma GCC visibility pop
