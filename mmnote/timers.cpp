@@ -1,4 +1,5 @@
-// Timers that run a script. One whose script still runs, as in a dialog, lets its turns pass.
+// Timers that run a script. One whose script still runs, as in a dialog, lets its turns pass. One whose script has
+// shown an error box stops: at short intervals nobody could close all of them.
 
 #include "mmnote/mmnote.h"
 
@@ -32,13 +33,21 @@ void tick(HWND, uint32_t, uintptr_t id, uint32_t)
     const auto found = std::ranges::find_if(timers, [&](const auto& entry) { return entry.second.ofPlatform == id; });
     if (found == timers.end() || std::exchange(found->second.isRunning, true))
         return;
-    const auto [number, timer] = *found;
-    if (!timer.repeats)
+    const auto [number, running] = *found;
+    const auto turn = TimerTurn(SendMessage(FindRuntimeWindows().main, RegisterWindowMessage(timerMessage), 0,
+                                            reinterpret_cast<LPARAM>(running.script.c_str())));
+    const auto after = timers.find(number);
+    if (after == timers.end())
+        return;
+    Timer& timer = after->second;
+    timer.isRunning = false;
+    if (turn == TimerTurn::ShowedError || (turn == TimerTurn::Done && !timer.repeats)) {
         stop(number);
-    SendMessage(FindRuntimeWindows().main, RegisterWindowMessage("VLM_EXECUTE"), 0,
-                reinterpret_cast<LPARAM>(timer.script.c_str()));
-    if (timers.contains(number))
-        timers[number].isRunning = false;
+    } else if (!timer.repeats) {
+        constexpr uint32_t milliseconds = 100;
+        KillTimer(0, timer.ofPlatform);
+        timer.ofPlatform = SetTimer(0, 0, milliseconds, tick);
+    }
 }
 
 // 0: all are in use.

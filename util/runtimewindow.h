@@ -22,6 +22,17 @@ struct RuntimeWindows {
     HWND firstUnowned = 0;  // of the top-level windows before it
 };
 
+// What has become of a timer's text.
+enum class TimerTurn : uint8_t {
+    Refused,  // the runtime takes no requests now, as while a box is open
+    Done,
+    ShowedError,  // the user has read in a box why it failed
+};
+// lParam is the text, the result a TimerTurn.
+constexpr const char* timerMessage = "VLM_TIMER";
+// lParam is a MSG of a key. 1: it was one of the reader's own, such as Ctrl+C, and is done.
+constexpr const char* readerKeyMessage = "VLM_READER_KEY";
+
 #pragma GCC visibility push(default)
 
 RuntimeWindows FindRuntimeWindows();

@@ -4,12 +4,20 @@
 
 #include "common/types.h"
 #include "platform/window.h"
+#include "util/runtimewindow.h"
 
 using ext::Keys;
 
 namespace {
 
 enum class Served { One, None, Quit };
+
+bool isReadersOwn(const MSG& message)
+{
+    static const uint32_t ask = RegisterWindowMessage(readerKeyMessage);
+    return (message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN)
+        && SendMessage(FindRuntimeWindows().main, ask, 0, reinterpret_cast<LPARAM>(&message));
+}
 
 Served serveOne(Keys keys)
 {
@@ -20,8 +28,11 @@ Served serveOne(Keys keys)
         PostQuitMessage(int(message.wParam));
         return Served::Quit;
     }
-    if (keys == Keys::WithCharacters)
+    if (keys == Keys::WithCharacters) {
+        if (isReadersOwn(message))
+            return Served::One;
         TranslateMessage(&message);
+    }
     DispatchMessage(&message);
     return Served::One;
 }

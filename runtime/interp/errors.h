@@ -25,6 +25,9 @@ enum class ErrorOutcome {
     ShowAndUnwind,
 };
 
+// The message of the pending error moves to where scripts read it.
+void recordError();
+
 // The store's statuses about media, and what devices report under numbers of their own.
 bool isMediaError(uint16_t code);
 ErrorOutcome outcomeOf(const ErrorSituation& error);

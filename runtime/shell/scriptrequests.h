@@ -22,6 +22,8 @@ enum CopyDataKind : uintptr_t {
 // pending afterwards. quiet is wParam: the user isn't asked about changes.
 int RunExecuteRequest(uint32_t quiet, const char* text);
 int RunEvaluateRequest(uint32_t, const EVALREQUEST* request);
+// The same for the text of a timer, which has to know more.
+TimerTurn RunTimerRequest(const char* text);
 
 // A script's result as native code wants it; the kind is no text. A point is one number, x in its upper half.
 // Nothing: a script error.

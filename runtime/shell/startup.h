@@ -29,6 +29,8 @@ int WinMainProxy(HMODULE module, HMODULE previous, char* commandLine, int show, 
 // Takes the next message, waiting for it, and delivers it. A message that is given
 // instead is a key that an object active in place has passed back.
 int PumpMessage(const MSG* given = nullptr);
+// Carries out what the menus have put on a key. False: it means something else.
+bool TakeReaderKey(const MSG& key);
 
 // Closes the books. False: the user or a book has refused, and the reader goes on.
 bool QueryExitRuntime(bool ask, ExitReason reason);

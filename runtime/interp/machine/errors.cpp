@@ -28,23 +28,13 @@ namespace interp {
 
 namespace {
 
-// The message moves to where scripts read it.
-void recordError()
-{
-    Environment& env = environment;
-    if (env.severity > SeverityAbort) {
-        env.sysErrorNumber = env.code;
-        VALUEfree(&env, std::exchange(env.sysError, std::exchange(env.text, emptyValue)));
-    }
-    CDBresetPLErr(&env);
-}
-
 // Nothing is pending while the box is open: messages run below it.
 void show()
 {
     recordError();
     if (errorsStayHidden)
         return;
+    errorBoxesShown++;
     const std::string text(textOf(&environment, environment.sysError));
     MessageBox(0, text.c_str(), MessageText(int(RuntimeText::ErrorTitle)).c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
@@ -103,6 +93,16 @@ void report(bool showNow)
     }
 }
 
+}
+
+void recordError()
+{
+    Environment& env = environment;
+    if (env.severity > SeverityAbort) {
+        env.sysErrorNumber = env.code;
+        VALUEfree(&env, std::exchange(env.sysError, std::exchange(env.text, emptyValue)));
+    }
+    CDBresetPLErr(&env);
 }
 
 bool isMediaError(uint16_t code)

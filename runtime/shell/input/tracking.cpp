@@ -10,6 +10,7 @@
 #include "base/value/value.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/keyboard.h"
 #include "runtime/shell/references.h"
@@ -312,12 +313,21 @@ void releaseUntracked(const InputEvent& event, VIEWER& viewer)
         tellClick(noValue, event, viewer);
 }
 
+// A page whose handler shows an error box isn't asked again before it is entered anew: there would be no end of boxes.
 void tick(VIEWER& viewer)
 {
+    static std::vector<const VIEWER*> failing;
     if (viewer.noPageYet)
         return;
     const bool first = !std::exchange(viewer.firstIdleSent, true);
+    if (first)
+        std::erase(failing, &viewer);
+    else if (std::ranges::count(failing, &viewer))
+        return;
+    const uint32_t boxes = interp::errorBoxesShown;
     SendTrackedMessage(noValue, first ? ScriptMessage::FirstIdle : ScriptMessage::Idle, {}, viewer);
+    if (interp::errorBoxesShown != boxes)
+        failing.push_back(&viewer);
 }
 
 bool idle(const InputEvent& event, VIEWER& viewer)

@@ -9,6 +9,8 @@
 #include "platform/otherprocesses.h"
 #include "platform/text.h"
 #include "runtime/interp/bridge.h"
+#include "runtime/interp/errorbox.h"
+#include "runtime/interp/errors.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/viewer.h"
@@ -63,12 +65,11 @@ bool writeResult(VALUE value, const EVALREQUEST& request)
     return datum.has_value();
 }
 
-// An error that no script has met, such as one of the compiler, is told by sysErrorNumber too.
+// An error that no script has met, such as one of the compiler, is kept for them too.
 int finishRequest(bool ran)
 {
     const bool failed = !ran || environment.severity != 0;
-    if (environment.severity > SeverityAbort)
-        environment.sysErrorNumber = environment.code;
+    recordError();
     ResetScriptError();
     return !failed;
 }
@@ -95,6 +96,15 @@ int RunExecuteRequest(uint32_t quiet, const char* text)
     if (quiet)
         noQuestions.emplace(state.changesDb, false);
     return finishRequest(RunScriptText(text, SpecialRun::Request, emptyValue));
+}
+
+TimerTurn RunTimerRequest(const char* text)
+{
+    if (!text || !takesRequests(state.aboutDialog))
+        return TimerTurn::Refused;
+    const uint32_t boxes = errorBoxesShown;
+    RunExecuteRequest(0, text);
+    return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;
 }
 
 int RunEvaluateRequest(uint32_t, const EVALREQUEST* request)

@@ -54,16 +54,6 @@ bool offerToActiveObject(MSG& message, bool passedBack)
     return false;
 }
 
-bool isAccelerator(const MSG& message)
-{
-    if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN)
-        return false;
-    const HWND frame = state.mainFrame, active = GetActiveWindow();
-    const bool inOtherWindow = active && !ViewerFromWindow(active) && !IsChild(active, frame);
-    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture()
-        && TranslateMainAccelerators(message);
-}
-
 void endScreenLocks()
 {
     if (state.quitting || scriptRuns())
@@ -76,6 +66,16 @@ void endScreenLocks()
 
 }
 
+bool TakeReaderKey(const MSG& message)
+{
+    if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN)
+        return false;
+    const HWND frame = state.mainFrame, active = GetActiveWindow();
+    const bool inOtherWindow = active && !ViewerFromWindow(active) && !IsChild(active, frame);
+    return !inOtherWindow && !IsGoToMode(frame) && IsWindowEnabled(frame) && !IsIconic(frame) && !GetCapture()
+        && TranslateMainAccelerators(message);
+}
+
 int PumpMessage(const MSG* given)
 {
     state.busy = false;
@@ -86,7 +86,7 @@ int PumpMessage(const MSG* given)
     }
     if (offerToActiveObject(message, given != nullptr))
         return 1;
-    if (!isAccelerator(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
+    if (!TakeReaderKey(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
         deliver(message);
     endScreenLocks();
     state.focusWasSet = shell::FocusSet::No;

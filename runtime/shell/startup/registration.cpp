@@ -16,6 +16,7 @@
 #include "runtime/shell/windowprocs.h"
 #include "util/browser.h"
 #include "util/language.h"
+#include "util/runtimewindow.h"
 
 namespace shell {
 
@@ -104,7 +105,8 @@ bool registerWindowMessages()
     for (const auto& [message, name] : messages)
         if (state.messages.*message = RegisterWindowMessage(name.c_str()); !(state.messages.*message))
             return false;
-    for (const uint32_t withAddress : {state.messages.execute, state.messages.evaluate, state.messages.getBookPath})
+    for (const uint32_t withAddress : {state.messages.execute, state.messages.evaluate, state.messages.getBookPath,
+                                       RegisterWindowMessage(timerMessage), RegisterWindowMessage(readerKeyMessage)})
         RefuseFromOtherProcesses(withAddress);
     return true;
 }

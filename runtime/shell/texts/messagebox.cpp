@@ -6,6 +6,7 @@
 #include "platform/input.h"
 #include "platform/memory.h"
 #include "platform/process.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerwindows.h"
@@ -60,6 +61,7 @@ int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments argume
 
     const HWND owner = prepareOwner();
     const bool stopsTheSystem = flags & MB_SYSTEMMODAL;
+    errorBoxesShown += whose == BoxOf::Script;
     const int button = MessageBox(stopsTheSystem ? owner : 0, text->c_str(), title->c_str(),
                                   stopsTheSystem ? flags : flags | MB_TASKMODAL);
     if (whose == BoxOf::Script && scriptRuns())

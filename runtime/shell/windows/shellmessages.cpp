@@ -14,6 +14,7 @@
 #include "runtime/shell/menus.h"
 #include "runtime/shell/notices.h"
 #include "runtime/shell/scriptrequests.h"
+#include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
@@ -86,6 +87,10 @@ std::optional<LRESULT> answerScriptRequest(const FrameMessage& message)
         return RunExecuteRequest(uint32_t(wParam), pointerIn<const char>(lParam));
     if (number == state.messages.evaluate)
         return RunEvaluateRequest(uint32_t(wParam), pointerIn<const EVALREQUEST>(lParam));
+    if (static const uint32_t timer = RegisterWindowMessage(timerMessage); number == timer)
+        return LRESULT(RunTimerRequest(pointerIn<const char>(lParam)));
+    if (static const uint32_t key = RegisterWindowMessage(readerKeyMessage); number == key)
+        return TakeReaderKey(*pointerIn<const MSG>(lParam));
     if (number == state.messages.monitor)
         return MessageMonitorControl(uint32_t(wParam), uint32_t(lParam));
     return {};
