@@ -66,8 +66,7 @@ bool comesFromAfar(const char* name) { return std::strstr(name, "://") || interp
 // Beside the main viewer's book, or else wherever the system looks.
 std::string placeOf(const char* name)
 {
-    const bool isOurs = AsciiLower(name).starts_with("vl") && SplitPath(name).folder.empty();
-    if (isOurs || GetModuleHandle(name))
+    if (GetModuleHandle(name))
         return name;
     const std::string book = bookPathOf(mainViewer().bookRef);
     char path[MAX_PATH];
@@ -95,7 +94,13 @@ std::shared_ptr<LinkedLibrary> findLinked(const char* name)
 
 std::shared_ptr<LinkedLibrary> load(const char* name)
 {
-    const HMODULE module = name && !comesFromAfar(name) ? LoadLibrary(placeOf(name).c_str()) : 0;
+    if (!name || comesFromAfar(name))
+        return nullptr;
+    // No file beside a book takes the place of one of the system's libraries.
+    const bool mayBeOurs = AsciiLower(name).starts_with("vl") && SplitPath(name).folder.empty();
+    HMODULE module = mayBeOurs ? LoadLibrary(name) : 0;
+    if (!module)
+        module = LoadLibrary(placeOf(name).c_str());
     if (!module)
         return nullptr;
     const auto loaded = std::make_shared<LinkedLibrary>(module);

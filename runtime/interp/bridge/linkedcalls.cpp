@@ -73,8 +73,11 @@ char letterOf(uint8_t typeCode)
     }
 }
 
-// By the instruction behind the call. That for a number with a fraction doesn't tell its width, but the
-// compiler does, in the place of the function's number.
+// The result's type stands in the place of the function's number: 0 in old books, else the number of its word in
+// words.def and 1 more, but for FLOAT.
+uint32_t resultType(const uint8_t* call) { return loadNumber<uint32_t>(call + 1); }
+
+// By the instruction behind the call. That for a number with a fraction doesn't tell its width.
 char resultLetter(const uint8_t* call)
 {
     const uint8_t* const next = call + opcodes[OP_CALL_NATIVE32].length();
@@ -82,7 +85,7 @@ char resultLetter(const uint8_t* call)
     case OP_PUSH_DWORD:
         return 'v';
     case OP_ADJUST_STACK:
-        return loadNumber<uint32_t>(call + 1) == TypeCode::Float ? 'f' : 'd';
+        return resultType(call) == TypeCode::Float ? 'f' : 'd';
     case OP_STRING_RESULT:
         return 't';
     case OP_FROM_NATIVE32:
@@ -90,6 +93,70 @@ char resultLetter(const uint8_t* call)
     default:
         return 0;
     }
+}
+
+// What C leaves in the upper bits of a small result means nothing.
+uint32_t cutToType(uint32_t result, uint32_t type)
+{
+    constexpr uint32_t character = 1, byte = 2, word = 4;
+    switch (type) {
+    case character:
+        return uint32_t(int8_t(result));
+    case byte:
+        return uint8_t(result);
+    case word:
+        return uint16_t(result);
+    default:
+        return result;
+    }
+}
+
+// The handler that calls a linked function, as the function's stub finds it on the stack.
+class Caller {
+public:
+    Caller() : stub_(static_cast<const uint32_t*>(PtrOf(environment.framePointer))) {}
+
+    VALUE given(size_t argument) const { return {stub_[headWords + argument]}; }
+
+    // Its variables and parameters that hold the value.
+    std::vector<uint32_t*> holdersOf(VALUE value) const
+    {
+        auto* const frame = static_cast<uint32_t*>(PtrOf(stub_[0]));
+        auto* const begin = const_cast<uint32_t*>(stub_) + headWords + argumentsOf(stub_);
+        std::vector<uint32_t*> holders;
+        for (uint32_t* word = begin; word < frame + headWords + argumentsOf(frame); word++)
+            if ((word < frame || word >= frame + headWords) && *word == value.word)
+                holders.push_back(word);
+        return holders;
+    }
+
+private:
+    static constexpr size_t headWords = 3;  // caller's frame, return address, count word
+    static size_t argumentsOf(const uint32_t* frame)
+    {
+        return std::max(uint8_t(frame[2]), uint8_t(frame[2] >> 8)) / 4u;
+    }
+
+    const uint32_t* stub_;
+};
+
+// A function may write into its text. Only the variable that it was given may change with it, so that one gets
+// a text of its own first; a constant is lent as a copy. Null: memory is short.
+char* lendText(VALUE given, const Caller& caller)
+{
+    Environment& env = environment;
+    const std::string_view text = textOf(&env, given);
+    const std::vector<uint32_t*> holders = caller.holdersOf(given);
+    // That of a system variable or of an element is written where it lies.
+    if (kindOf(given) == KindString && holders.empty())
+        return VALUEstringPOINTER(&env, given);
+    VALUE own;
+    char* const copy = VALUEreserveSTRING(&env, &own, uint32_t(text.size()));
+    if (copy)
+        std::ranges::copy(text, copy);
+    if (copy && kindOf(given) == KindString && holders.size() == 1)
+        *holders[0] = own.word;
+    return copy;
 }
 
 // In every form that the function may want it in.
@@ -156,16 +223,22 @@ bool LinkedFunction::readSignature(const LinkedEntry& entry)
     declared_.insert(declared_.begin(), resultLetter(&code[callAt]));
     actual_ = entry.signature ? entry.signature : declared_;
     std::ranges::replace(actual_, 't', 'p');
+    resultType_ = resultType(&code[callAt]);
     return declared_.find('\0') == declared_.npos;
 }
 
 bool LinkedFunction::call(LinkedCall& call) const
 {
     const uint32_t* words = call.stack;
+    const Caller caller;
     std::vector<NativeValue> arguments;
     for (const char letter : std::string_view(declared_).substr(1)) {
-        const std::optional<NativeValue> argument = takeArgument(letter, words);
+        const VALUE given = caller.given(arguments.size());
+        std::optional<NativeValue> argument = takeArgument(letter, words);
         if (!argument)
+            return false;
+        // A number has become a text that nobody else has. The machine has an empty text as address 0.
+        if (letter == 't' && (isString(given) || !argument->pointer) && !(argument->pointer = lendText(given, caller)))
             return false;
         arguments.push_back(*argument);
     }
@@ -178,8 +251,8 @@ bool LinkedFunction::call(LinkedCall& call) const
     if (declared_[0] == 't')
         call.result = actual_[0] == 'p' ? textResult(*result) : uint32_t(result->integer);
     else
-        call.result =
-            declared_[0] == 'p' && actual_[0] == 'p' ? addressForScripts(result->pointer) : uint32_t(result->integer);
+        call.result = declared_[0] == 'p' && actual_[0] == 'p' ? addressForScripts(result->pointer)
+                                                               : cutToType(uint32_t(result->integer), resultType_);
     return true;
 }
 

@@ -53,6 +53,7 @@ private:
     void* address_ = nullptr;
     std::string declared_;  // letters of CallNative, and t for a text
     std::string actual_;
+    uint32_t resultType_ = 0;
 };
 
 // When no library is left that could know them.

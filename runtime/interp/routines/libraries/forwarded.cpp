@@ -70,6 +70,10 @@ template<> struct Native<-type::Pointer> { using T = Addr32; };
 template<> struct Native<-type::Double>  { using T = double; };
 // clang-format on
 
+// The machine has an empty text as null. To the libraries that would be an argument that nobody gave.
+constexpr const char* neverMissing(const char* text) { return text ? text : ""; }
+template<class T> constexpr T neverMissing(T other) { return other; }
+
 template<size_t size> struct ExportName {
     constexpr ExportName(const char (&name)[size]) { std::copy_n(name, size, text); }
     char text[size];
@@ -87,7 +91,7 @@ struct Forwarder<routine, library, name, R(Parameters...), std::index_sequence<i
     static Answer call(typename Native<getCfun(routine).types[i]>::T... received)
     {
         const auto function = reinterpret_cast<R (*)(Parameters...)>(findFunction(library, name.text));
-        [[maybe_unused]] const std::tuple arguments{received...};
+        [[maybe_unused]] const std::tuple arguments{neverMissing(received)...};
         const auto run = [&] {
             return function(static_cast<Parameters>(std::get<sizeof...(i) - 1 - i>(arguments))...);
         };
