@@ -4,6 +4,7 @@
 
 #include "ext/shared/lists.h"
 #include "platform/input.h"
+#include "platform/memory.h"
 #include "platform/text.h"
 #include "util/scriptresults.h"
 
@@ -32,7 +33,9 @@ OSSTRING32 StringFromRect(int left, int top, int right, int bottom)
 
 int PointFromString(POINT* point, const char* text)
 {
-    if (!point || orEmpty(text).empty())
+    // A script that has linked this may give a block of its own that is too small.
+    const HANDLE heap = GetProcessHeap();
+    if (!point || orEmpty(text).empty() || (HeapValidate(heap, 0, point) && HeapSize(heap, 0, point) < sizeof *point))
         return 0;
     const std::vector<int32_t> numbers = numbersIn(text);
     if (numbers.size() != 2) {

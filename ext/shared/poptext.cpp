@@ -32,6 +32,9 @@ class Paragraph {
 public:
     Paragraph(HDC screen, const char* text, int weight, int fontKind) : text_(orEmpty(text))
     {
+        // A note has no keys to mark, but some authors have written "&&" for one.
+        for (size_t at = 0; (at = text_.find("&&", at)) != text_.npos; at++)
+            text_.erase(at, 1);
         constexpr int points = 10;
         LOGFONT description{
             .lfHeight = -GetDeviceCaps(screen, LOGPIXELSY) * points / 72, .lfWeight = weight, .lfFaceName = "Arial"};
@@ -55,7 +58,7 @@ public:
     void draw(HDC context, uint32_t format)
     {
         const HGDIOBJ before = SelectObject(context, font_);
-        DrawText(context, text_.c_str(), int(text_.size()), &place, format);
+        DrawText(context, text_.c_str(), int(text_.size()), &place, format | DT_NOPREFIX);
         SelectObject(context, before);
     }
 
@@ -110,7 +113,10 @@ std::optional<POINT> screenPointOf(const char* position)
     POINT point;
     if (!PointFromString(&point, position))
         return std::nullopt;
-    const std::string expression = Format("PageUnitsToScreen(\"%d,%d\",this window)", point.x, point.y);
+    // Scripts have no larger points.
+    const std::string expression =
+        Format("PageUnitsToScreen(\"%d,%d\",this window)", std::clamp(point.x, INT16_MIN, INT16_MAX),
+               std::clamp(point.y, INT16_MIN, INT16_MAX));
     if (const auto converted = EvaluateInRuntime(FindRuntimeWindows().main, expression))
         PointFromString(&point, converted->c_str());
     return point;

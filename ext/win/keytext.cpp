@@ -37,8 +37,6 @@ constexpr std::pair<int, std::string_view> keyNames[] = {
 // -1: there is none.
 int keyNamed(std::string_view name)
 {
-    if (name.size() == 1)
-        return VkKeyScan(name[0]);
     if (AsciiCompare(name, "WAIT") == 0)
         return KeyEntry::wait;
     for (const auto& [first, row] : keyNames) {
@@ -78,6 +76,15 @@ private:
         entries_.push_back(entry);
     }
 
+    void type(char character, size_t times)
+    {
+        const int key = VkKeyScan(character);
+        if (key >= 0 || uint8_t(character) < 0x80)
+            return press(key, times);
+        while (times-- && error_ == KeyError::None)
+            append({.character = character});
+    }
+
     void press(int key, size_t times)
     {
         if (key < 0)
@@ -108,7 +115,7 @@ private:
         } else if (first == '{') {
             readBraces();
         } else {
-            press(first == '~' ? VK_RETURN : VkKeyScan(first), 1);
+            first == '~' ? press(VK_RETURN, 1) : type(first, 1);
         }
     }
 
@@ -128,7 +135,9 @@ private:
         const size_t end = rest_.find('}', nameEnd);
         if (end == rest_.npos)
             return fail(KeyError::BraceOpen);
-        const int key = keyNamed(rest_.substr(0, nameEnd));
+        const std::string_view name = rest_.substr(0, nameEnd);
+        const bool isCharacter = name.size() == 1;
+        const int key = isCharacter ? 0 : keyNamed(name);
         const bool isWait = key == KeyEntry::wait;
         const int32_t count = rest_[nameEnd] == ' ' ? IntegerOfText(rest_.substr(nameEnd, end - nameEnd))
             : isWait                                ? usualWait
@@ -138,6 +147,8 @@ private:
             fail(KeyError::NoCount);
         else if (isWait)
             append({KeyEntry::wait, count});
+        else if (isCharacter)
+            type(name[0], size_t(count));
         else
             press(key, size_t(count));
     }

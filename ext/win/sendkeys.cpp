@@ -40,7 +40,9 @@ std::deque<KeyEvent> eventsOf(const std::vector<KeyEntry>& entries)
         events.push_back({isSystems ? (down ? WM_SYSKEYDOWN : WM_SYSKEYUP) : (down ? WM_KEYDOWN : WM_KEYUP), entry});
     };
     for (const KeyEntry& entry : entries) {
-        if (entry.key >= VK_SHIFT && entry.key <= VK_MENU) {
+        if (entry.character) {
+            events.push_back({WM_CHAR, entry});
+        } else if (entry.key >= VK_SHIFT && entry.key <= VK_MENU) {
             held.flip(entry.key);
             if (entry.key == VK_MENU && held[VK_MENU])
                 typedUnderAlt = false;
@@ -66,7 +68,8 @@ LRESULT tellEvent(EVENTMSG& event)
         return delay;
     }
     const auto [message, entry] = playback.events.front();
-    event = {message, MAKEWORD(entry.key, MapVirtualKey(entry.key, 0)), 1, GetTickCount(), 0};
+    const uint32_t key = MAKEWORD(entry.key, MapVirtualKey(entry.key, 0));
+    event = {message, entry.character ? uint8_t(entry.character) : key, 1, GetTickCount(), 0};
     return 0;
 }
 

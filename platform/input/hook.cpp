@@ -99,6 +99,10 @@ std::optional<Input> nextPlayed(Queue& queue)
         input.screen = {LONG(event.paramL), LONG(event.paramH)};
         return input;
     }
+    if (event.message == WM_CHAR) {
+        input.characters = char(event.paramL);
+        return input;
+    }
     const uint32_t key = event.paramL & 0xFF;
     const bool down = event.message == WM_KEYDOWN || event.message == WM_SYSKEYDOWN;
     input.message = down ? WM_KEYDOWN : WM_KEYUP;

@@ -2,6 +2,7 @@
 //
 //     a  A  ~          a character, with Shift where it needs that; Enter
 //     +x  ^x  %x       Shift, Control or Alt held over the next item
+//     ü                one that no key types is sent as it is
 //     (abc)            a group, which is one item
 //     {keyF1}  {+ 3}   a key by its name or any character, so many times
 //     {WAIT 250}       milliseconds; 1000 without a number
@@ -22,6 +23,7 @@ struct KeyEntry {
 
     uint8_t key = 0;
     int32_t milliseconds = 0;
+    char character = 0;  // in place of a key, for one that no key of the layout types
 };
 
 KeyError readKeyText(std::string_view text, std::vector<KeyEntry>* entries);
