@@ -136,10 +136,9 @@ int64_t secondsOf(const Moment& moment)
 {
     using namespace std::chrono;
     const int year = moment.year < 100 ? moment.year + century() : moment.year;
-    int64_t days = 0;
-    if (year >= 1970)
-        days = sys_days(std::chrono::year(cycleYears + year % cycleYears) / moment.month / 1).time_since_epoch().count()
-            + int64_t{year / cycleYears - 1} * cycleDays + moment.day - 1;
+    const int64_t days =
+        sys_days(std::chrono::year(cycleYears + year % cycleYears) / moment.month / 1).time_since_epoch().count()
+        + int64_t{year / cycleYears - 1} * cycleDays + moment.day - 1;
     return days * 86400 + moment.hour * 3600 + moment.minute * 60 + moment.second;
 }
 
@@ -287,6 +286,9 @@ private:
 
     bool readNumber(const Keyword& next, Moment& out)
     {
+        // Days before 1970 are negative.
+        const bool isNegative = next.token == Token::Seconds && which_ == Which::Date && text_.starts_with('-');
+        text_.remove_prefix(isNegative);
         int64_t number = 0;
         size_t digits = 0;
         for (; digits < next.digits && digits < text_.size() && text_[digits] >= '0' && text_[digits] <= '9'; digits++)
@@ -313,15 +315,19 @@ private:
         case Token::Second:
             return keep(out.second, 0, 59);
         case Token::Seconds:
-            if (which_ == Which::Date)
-                setDays(out, number / 86400);
-            else if (number >= 86400)
+            if (which_ == Which::Date) {
+                const std::chrono::seconds seconds(isNegative ? -number : number);
+                const auto days = std::chrono::floor<std::chrono::days>(seconds);
+                setDays(out, days.count());
+                number = (seconds - days).count();
+            } else if (number >= 86400) {
                 return false;
-            out.hour = int(number / 3600 % 24);
+            }
+            out.hour = int(number / 3600);
             out.minute = int(number / 60 % 60);
             out.second = int(number % 60);
             clock24_ = true;
-            return true;
+            return out.year >= 0;
         default:
             if (next.token != Token::Year && number < 100)
                 number += century();

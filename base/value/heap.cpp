@@ -671,7 +671,11 @@ void HeapSweepFrame(VALUEHEAP* clientHeap, uint16_t frame)
 
 void HeapOutOfMemory()
 {
+    constexpr uint32_t grownEnough = 1u << 31;
     malloc_trim(0);
+    // A full frame 0 can't grow, and yet may hold much that nobody uses any more.
+    for (Heap* const heap : allHeaps())
+        heap->globalGrowth = grownEnough;
     askClients();
 }
 

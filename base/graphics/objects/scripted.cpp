@@ -14,6 +14,7 @@
 #include "base/store/undo.h"
 #include "base/value/scripts.h"
 #include "base/value/widgetlists.h"
+#include "common/guards.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 
@@ -74,14 +75,19 @@ Status setScript(OP object, const SCRIPTDATA* script)
     return Status::Ok;
 }
 
-// The layer's lists of who wants to hear of what go by the scripts, changed or not.
-Status outsideWidgetLists(OP object, auto changeScript)
+// The layer's lists of who wants to hear of what go by the scripts, changed or not. Where they have no room for
+// what the new one wants to hear of, the old one stays.
+Status outsideWidgetLists(OP object, auto changeScript, auto takeBack)
 {
     TRY(ask(CdbRemoveFromWidgetLists, object));
     const Status changed = changeScript();
     if (changed == Status::Ok)
         touch(object);
     const Status entered = ask(CdbAddToWidgetLists, object).status();
+    if (changed == Status::Ok && entered != Status::Ok) {
+        (void)takeBack();
+        (void)ask(CdbAddToWidgetLists, object);
+    }
     return changed != Status::Ok ? changed : entered;
 }
 
@@ -89,10 +95,21 @@ Status setOwnProperty(OP object, Property property, ARG first, ARG second)
 {
     TRY(ask(ObjPrepareChange, object, property));
     const auto assign = [&] { return setResource(object, property, int(first), pointerIn<const RESREF>(second)); };
-    if (property == Property::Script)
-        return outsideWidgetLists(object, [&] { return setScript(object, pointerIn<const SCRIPTDATA>(first)); });
-    if (property == Property::SharedScript)
-        return outsideWidgetLists(object, assign);
+    if (property == Property::Script) {
+        const ScriptedRecord& record = scriptedOf(object);
+        SCRIPTDATA old;
+        TRY(ask(CdbGetObjScript, object, ScriptPlace::of(record.script, record.scriptForm), &old));
+        const AtExit freeOld([&] { CdbFreeScriptData(&old); });
+        return outsideWidgetLists(
+            object, [&] { return setScript(object, pointerIn<const SCRIPTDATA>(first)); },
+            [&] { return setScript(object, &old); });
+    }
+    if (property == Property::SharedScript) {
+        RESREF old;
+        const bool hadOne = ask(getResource, object, property, &old).status() == Status::Ok && old.id;
+        return outsideWidgetLists(object, assign,
+                                  [&] { return setResource(object, property, 0, hadOne ? &old : nullptr); });
+    }
 
     TRY_SET(RareData* const rare, ask(GraphicRareEnsure, object));
     if (property == Property::DefaultAllowDrag)

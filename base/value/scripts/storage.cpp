@@ -78,6 +78,10 @@ Result<StoredScript> loadShared(OP record)
     return script;
 }
 
+// The upper half of a segment is for the objects themselves: they have nowhere else to go.
+constexpr uint16_t scriptsEnd = 0x8000;
+
+// Status TooLarge: it has to lie elsewhere.
 Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes source)
 {
     RecordWriter writer;
@@ -85,9 +89,15 @@ Result<ScriptPlace> storeNear(OP record, ScriptPlace old, Bytes compiled, Bytes 
     putCounted(writer, source);
     const auto size = uint32_t(writer.out.size());
     const bool hasBlock = old.handle && old.storage == ScriptStorage::Near;
+    if (hasBlock && old.handle >= scriptsEnd)
+        return Status::TooLarge;
     TRY_SET(const uint16_t offset,
             hasBlock ? ask(ResizeNearBlock, record, old.handle, size)
                      : ask(ObjNewNear, record, uint16_t(ObjectClass::MemoryBlock), size));
+    if (!hasBlock && offset >= scriptsEnd) {
+        TRY(ask(FreeNearBlock, record, offset));
+        return Status::TooLarge;
+    }
     std::ranges::copy(writer.out, static_cast<std::byte*>(ObjNearToOP(record, offset)));
     touchQuietly(record);
     return ScriptPlace{offset, ScriptStorage::Near};
