@@ -69,6 +69,9 @@ extern bool joinsInstructions;
 // Null: damaged, or no code at all.
 Code* translate(Addr32 address);
 
+// Places of instructions that would reach beyond the handler's own part of the stack, which only damaged code has.
+std::vector<uint32_t> findTrespasses(std::span<const uint8_t> code, const pcode::CheckedCode& checked);
+
 // Where the original has an instruction, also when it is part of a joined one.
 Place placeIn(Code& code, uint32_t place);
 // ... without joined instructions.

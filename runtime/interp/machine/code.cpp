@@ -301,6 +301,9 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
             plain.push_back(translateOne(bytes.data(), uint16_t(at)));
         }
 
+    for (const uint32_t at : findTrespasses(bytes, checked))
+        plain[size_t(std::ranges::lower_bound(places, at) - places.begin())] = {.op = OP_UNSUPPORTED_77};
+
     const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
     findAppends(*code, plain, places);
 
