@@ -198,9 +198,10 @@ void Editor::place(RECT screen)
     send(widget(), QResizeEvent(widget().size(), before));
 }
 
+// For any other reason it would forget its selection.
 void Editor::setFocus(bool gained)
 {
-    send(widget(), QFocusEvent(gained ? QEvent::FocusIn : QEvent::FocusOut, Qt::OtherFocusReason));
+    send(widget(), QFocusEvent(gained ? QEvent::FocusIn : QEvent::FocusOut, Qt::ActiveWindowFocusReason));
 }
 
 void Editor::key(int qtKey, Qt::KeyboardModifiers modifiers)
