@@ -28,12 +28,16 @@ std::map<uint32_t, std::string> names;
 
 uint32_t richTextFormat() { return RegisterClipboardFormat("Rich Text Format"); }
 
+uint32_t htmlFormat() { return RegisterClipboardFormat("HTML"); }
+
 uint32_t fileNameFormat() { return RegisterClipboardFormat("FileName"); }
 
 QString mimeTypeOf(uint32_t format)
 {
     if (format == richTextFormat())
         return "text/rtf";
+    if (format == htmlFormat())
+        return "text/html";
     const std::string name = GetClipboardFormatName(format);
     return name.empty() ? QString() : ownPrefix + QString::fromStdU16String(Wide(name)) + '"';
 }
@@ -60,6 +64,12 @@ HGLOBAL blockOf(std::string_view bytes, size_t zerosBehind)
     if (block)
         std::memcpy(block.bytes().data(), bytes.data(), bytes.size());
     return block.release();
+}
+
+// A picture that is copied in a browser comes with markup too, but without a text.
+bool isFormattedHtml(const QMimeData& outside)
+{
+    return outside.hasHtml() && outside.hasText() && !outside.hasFormat("text/rtf");
 }
 
 void exportPicture(QMimeData& outside, const QByteArray& packed)
@@ -112,6 +122,8 @@ void exportFormat(QMimeData& outside, uint32_t format, HGLOBAL data)
         outside.setUrls({QUrl::fromLocalFile(QString::fromStdString(NativePath(bytes.constData())))});
     else if (format == CF_DIB)
         exportPicture(outside, bytes);
+    else if (format == htmlFormat())
+        outside.setHtml(QString::fromStdU16String(Wide(bytes.constData())));
     else
         outside.setData(type, format == richTextFormat() && bytes.endsWith('\0') ? bytes.chopped(1) : bytes);
 }
@@ -122,6 +134,8 @@ std::vector<uint32_t> importableFormats(const QMimeData& outside)
     for (const QString& type : outside.formats())
         if (const uint32_t format = formatOf(type); format && !std::ranges::count(formats, format))
             formats.push_back(format);
+    if (isFormattedHtml(outside))
+        formats.push_back(richTextFormat());
     return formats;
 }
 
@@ -137,6 +151,8 @@ HGLOBAL importFormat(const QMimeData& outside, uint32_t format)
         const QString file = outside.urls().value(0).toLocalFile();
         return file.isEmpty() ? 0 : blockOf(DrivePath(file.toStdString()), 1);
     }
+    if (format == richTextFormat() && isFormattedHtml(outside))
+        return blockOf(richTextOfHtml(outside.html()), 1);
     // Another process may spell the name with other capitals.
     for (const QString& type : outside.formats())
         if (formatOf(type) == format)

@@ -62,6 +62,7 @@ Status wwCopyToClipboard(TextRange range)
     if (const Result<std::string> richText = wwFieldToRtf(clientsPacket(), range, PictureData::Included);
         richText && !richText->empty())
         formats.addBytes(storeFormats.richText, *richText);
+    formats.addBytes(RegisterClipboardFormat("HTML"), wwFieldToHtml(range));
     if (const RESSLOT* const graphic = range.length() == 1 ? wwRunGraphic(wwFindRun(range.from).run()) : nullptr)
         wwSelectionPictures(formats, *graphic);
     return formats.handOver(storeContext.instance->window);

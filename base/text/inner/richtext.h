@@ -15,6 +15,8 @@ enum class PictureData : bool { LeftOut, Included };
 
 // Empty for a field without text. Values of user properties are made in the packet's heap.
 Result<std::string> wwFieldToRtf(ENVPACKET* packet, TextRange range, PictureData data);
+// For programs that know no rich text. Without hotwords and pictures.
+std::string wwFieldToHtml(TextRange range);
 // The whole text, for scripts. TextTooLong when it is more than a value holds.
 Result<VALUE> wwGetRichText(ENVPACKET* packet);
 // In place of the range, all or nothing; answers the number of bytes that the text has got. The lines are stale

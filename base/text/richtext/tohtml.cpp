@@ -1,0 +1,68 @@
+// Writes a part of the current text as HTML.
+
+#include "base/text/inner/richtext.h"
+
+#include "base/text/inner/formats.h"
+
+#include <cstdio>
+
+namespace text {
+
+namespace {
+
+std::string openingOf(const RunFormat& run)
+{
+    const FDESC font = wwGetFontDesc(run.font);
+    const COLORREF color = run.color.value_or(wwField().stroke());
+    // A book may come from anywhere: a face is a name, and no markup.
+    const std::string_view face = font.face().substr(0, font.face().find_first_of("'\"<>&;"));
+    char style[200];
+    std::snprintf(style, sizeof style, "<span style=\"font-family:'%.*s';font-size:%dpt;color:#%02x%02x%02x%s%s%s%s\">",
+                  int(face.size()), face.data(), pointsOf(font), GetRValue(color), GetGValue(color), GetBValue(color),
+                  font.style & FDESC::Bold ? ";font-weight:bold" : "",
+                  font.style & FDESC::Italic ? ";font-style:italic" : "",
+                  font.style & FDESC::Underline       ? ";text-decoration:underline"
+                      : font.style & FDESC::Strikeout ? ";text-decoration:line-through"
+                                                      : "",
+                  font.style & FDESC::Superscript     ? ";vertical-align:super"
+                      : font.style & FDESC::Subscript ? ";vertical-align:sub"
+                                                      : "");
+    return style;
+}
+
+void addEscaped(std::string& html, std::string_view text)
+{
+    for (const char byte : text)
+        switch (byte) {
+        case '<':
+            html += "&lt;";
+            break;
+        case '&':
+            html += "&amp;";
+            break;
+        case '\n':
+            html += "<br>";
+            break;
+        case '\r':
+        case graphicCharacter:
+            break;
+        default:
+            html += byte;
+        }
+}
+
+}
+
+std::string wwFieldToHtml(TextRange range)
+{
+    std::string html = "<div style=\"white-space:pre-wrap\">";
+    for (int from = range.from, run = wwFindRun(from).run(); from < range.to && run < wwRunCount(); run++) {
+        const int to = std::clamp(wwRunEnd(run), from, range.to);
+        html += openingOf(wwRunFormat(run));
+        addEscaped(html, wwTextOf({std::exchange(from, to), to}));
+        html += "</span>";
+    }
+    return html + "</div>";
+}
+
+}
