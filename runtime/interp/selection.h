@@ -22,6 +22,9 @@ std::vector<Reference> SelectionList(VIEWER& viewer);
 
 // To each object that is selected in the current viewer now, until a script fails. False then.
 bool SendToSelection(ScriptMessage message);
+// Before the selected objects go: sends them "Destroy". Scripts may do anything meanwhile; selected are then those of
+// the same objects that are still there. False: a script has failed, or none is left.
+bool AnnounceEndOfSelection();
 
 // For the current viewer. A failure that the user can do something about is shown at once.
 bool RunSelectCommand(SelectCommand command, Argument first = {}, Argument second = {});

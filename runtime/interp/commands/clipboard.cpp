@@ -88,7 +88,7 @@ bool RunSelectionDelete(SelectCommand command)
         ask(ZaCdbSendSelect, viewer.instance, SelectCommand::CountOfClass, toArg(ObjectClass::RecordField), 0);
     if (recordFields && *recordFields && !isConfirmed(RuntimeText::DeleteRecordFields, MB_YESNO))
         return false;
-    return SendToSelection(ScriptMessage::Destroy) && RunSelectCommand(command);
+    return AnnounceEndOfSelection() && RunSelectCommand(command);
 }
 
 // Text that is selected goes before the object that the message names.
@@ -173,10 +173,11 @@ bool PasteFormat(uint16_t format)
 uint32_t PasteCommand(const CommandCall&)
 {
     const shell::ClipboardFormats& own = state.formats;
-    const std::vector<uint16_t> wanted = IsScriptCommandContext()
-        ? std::vector<uint16_t>{own.text, own.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT}
-        : std::vector<uint16_t>{own.pageAndBackground, own.page, own.window, own.object,
-                                CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
+    std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
+                                 CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
+    // A page that has just been turned may have given the focus to a text: that keeps no copied page out.
+    if (IsScriptCommandContext())
+        wanted.insert(wanted.begin(), {own.text, own.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT});
     const auto format = std::ranges::find_if(wanted, IsClipboardFormatAvailable);
     return format == wanted.end() ? refuse(ScriptError::ClipboardFailed) : PasteFormat(*format);
 }

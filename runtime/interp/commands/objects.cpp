@@ -93,7 +93,7 @@ uint32_t UngroupCommand(const CommandCall& call)
     const Reference group = selectArgument(call) ? selected(ObjectClass::Group) : Reference();
     if (!group || (hasScript(*group) && !isConfirmed(RuntimeText::UngroupLosesScript, MB_OKCANCEL)))
         return 0;
-    return SendToSelection(ScriptMessage::Destroy) && RunSelectCommand(SelectCommand::Ungroup);
+    return AnnounceEndOfSelection() && RunSelectCommand(SelectCommand::Ungroup);
 }
 
 uint32_t GroupCommand(const CommandCall& call)

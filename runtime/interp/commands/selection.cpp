@@ -3,6 +3,7 @@
 #include "runtime/interp/selection.h"
 
 #include "runtime/interp/bridge.h"
+#include "runtime/interp/inner/subject.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -49,6 +50,23 @@ bool SendToSelection(ScriptMessage message)
         if (SendScriptMessage(*object, message); environment.severity)
             break;
     return !environment.severity;
+}
+
+bool AnnounceEndOfSelection()
+{
+    VIEWER& viewer = currentViewer();
+    const std::vector<Reference> objects = SelectionList(viewer);
+    if (!SendToSelection(ScriptMessage::Destroy))
+        return false;
+    if (std::ranges::equal(SelectionList(viewer), objects, {}, &Reference::operator*, &Reference::operator*))
+        return true;
+    if (!UnselectAll(viewer))
+        return false;
+    for (const Reference& object : objects)
+        if (CDBQUERY facts;
+            ask(CdbQueryVALUE, *object, &facts) && !SelectObjects(viewer, scriptValue(*object), ClearFirst::No))
+            return false;
+    return viewer.selection.count > 0;
 }
 
 bool RunSelectCommand(SelectCommand command, Argument first, Argument second)
