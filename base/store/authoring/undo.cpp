@@ -10,6 +10,7 @@
 
 #include "base/classes/viewer.h"
 #include "base/graphics/handlers.h"
+#include "base/store/textsteps.h"
 #include "common/guards.h"
 
 using namespace authoring;
@@ -17,12 +18,6 @@ using namespace authoring;
 namespace {
 
 bool suspended = false;
-
-bool isTextEntry(UndoType type)
-{
-    return (type >= UndoType::FirstText && type <= UndoType::LastText) || type == UndoType::MakeHotword
-        || type == UndoType::RemoveHotword || type == UndoType::InsertGraphic;
-}
 
 THREADREC* threadOrCurrent(THREADREC* given)
 {
@@ -71,7 +66,7 @@ void tellState(THREADREC& thread)
 void freeEntry(THREADREC& thread, UNDOENTRY& entry)
 {
     if (const OP record = isAlive(&thread) ? recordOf(thread, entry) : nullptr) {
-        if (isTextEntry(entry.type) && isTextClass(entry.recordClass))
+        if (isTextStep(entry.type) && isTextClass(entry.recordClass))
             (void)sendMessage(record, StoreMessage::FreeTextUndo, &entry);
         else if (auto* const step = dynamic_cast<UndoStep*>(entry.data.get()); step && !entry.playing)
             step->discard(record, entry);
@@ -108,7 +103,7 @@ Status playEntry(THREADREC& thread, UNDOENTRY& entry)
     const OP record = recordOf(thread, entry);
     if (!record)
         return Status::NotFound;
-    if (isTextEntry(entry.type))
+    if (isTextStep(entry.type))
         return sendMessage(record, StoreMessage::PlayTextUndo, &entry).status();
     if (auto* const step = dynamic_cast<UndoStep*>(entry.data.get()))
         return step->play(thread, record, entry);

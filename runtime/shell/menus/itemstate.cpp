@@ -7,6 +7,7 @@
 
 #include "runtime/shell/inner/menus.h"
 
+#include "base/store/textsteps.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
@@ -69,13 +70,18 @@ bool isTextBlocked(const VIEWER& viewer)
     return isTextLocked(viewer) || (viewer.focus.selectsLines && isField(viewer.focus.objectClass));
 }
 
+bool isTextEditable(const VIEWER& viewer)
+{
+    const ObjectClass kind = viewer.focus.objectClass;
+    return !isTextBlocked(viewer)
+        && (kind == ObjectClass::ComboBox
+                ? quietly(ask(CdbGetFocusProp, viewer.instance, Property::Editable, 0, 0)) != 0
+                : isField(kind));
+}
+
 bool mayTakeText(const VIEWER& viewer, ScriptMessage command)
 {
-    const FOCUSINFO& focus = viewer.focus;
-    const bool isEditable = focus.objectClass == ObjectClass::ComboBox
-        ? quietly(ask(CdbGetFocusProp, viewer.instance, Property::Editable, 0, 0)) != 0
-        : isField(focus.objectClass);
-    return !isTextBlocked(viewer) && isEditable && (command == Clear || focus.selectionLength != 0);
+    return isTextEditable(viewer) && (command == Clear || viewer.focus.selectionLength != 0);
 }
 
 // Clear, Copy and Cut.
@@ -96,15 +102,16 @@ bool clipboardHas(std::initializer_list<uint32_t> formats)
 bool mayPaste(const VIEWER& viewer)
 {
     const ClipboardFormats& own = state.formats;
-    if (!mayHoldText(viewer.focus.objectClass))
-        return clipboardHas({own.pageAndBackground, own.page});
-    return !isTextBlocked(viewer)
-        && clipboardHas({own.text, CF_DIB, CF_BITMAP, CF_METAFILEPICT, own.richText, CF_TEXT});
+    if (mayHoldText(viewer.focus.objectClass)
+        && clipboardHas({own.text, CF_DIB, CF_BITMAP, CF_METAFILEPICT, own.richText, CF_TEXT}))
+        return !isTextBlocked(viewer);
+    return clipboardHas({own.pageAndBackground, own.page});
 }
 
 ItemState undoState(const VIEWER& viewer)
 {
-    if (!viewer.selection.undoState)
+    const bool changesText = isTextStep(UndoType(LOWORD(viewer.selection.undoState)));
+    if (!viewer.selection.undoState || (changesText && !isTextEditable(viewer)))
         return {.enabled = false, .caption = RuntimeText::CannotUndoItem};
     return {.caption = asksForRedo(viewer) ? RuntimeText::RedoItem : RuntimeText::UndoItem};
 }
@@ -228,7 +235,7 @@ bool QuickCommandCheck(ScriptMessage command)
 {
     const VIEWER& viewer = currentViewer();
     if (command == Undo || command == Redo)
-        return viewer.selection.undoState && !asksForRedo(viewer);
+        return undoState(viewer).enabled && !asksForRedo(viewer);
     if (command == Paste || command == PasteSpecial)
         return mayPaste(viewer);
     return (command == Clear || command == Copy || command == Cut) && mayTake(viewer, command);

@@ -1,0 +1,10 @@
+// Which steps of undo the text engine records, plays back and frees.
+#pragma once
+
+#include "base/store/undo.h"
+
+constexpr bool isTextStep(UndoType type)
+{
+    return (type >= UndoType::FirstText && type <= UndoType::LastText) || type == UndoType::MakeHotword
+        || type == UndoType::RemoveHotword || type == UndoType::InsertGraphic;
+}
