@@ -69,18 +69,23 @@ void KeyboardClickButton(VIEWER& viewer)
         SendTrackedMessage(*button, ScriptMessage::ButtonClick, arguments, viewer);
 }
 
+// Whether a character comes of a key depends on the desktop for these two. Tab alone moves the focus.
+bool isDeliveredByKeyDown(const Key& key)
+{
+    return key.code == VK_TAB || (key.code == VK_SPACE && key.control && key.shift);
+}
+
 void character(const Key& key, VIEWER& viewer)
 {
     if (key.code == ' ' && viewer.focus.objectClass == ObjectClass::Button)
         KeyboardClickButton(viewer);
-    else if (key.code != '\t')
+    else if (!isDeliveredByKeyDown(key))
         deliver(FocusCommand::Character, key, viewer);
 }
 
 void keyDown(const Key& key, VIEWER& viewer)
 {
-    // These two give no character of their own.
-    if ((key.code == VK_SPACE && key.control && key.shift) || (key.code == VK_TAB && key.control))
+    if (isDeliveredByKeyDown(key) && key.control)
         deliver(FocusCommand::Character, key, viewer);
     else if (key.code == VK_TAB)
         SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
