@@ -3,7 +3,9 @@
 #include "runtime/shell/storecalls.h"
 
 #include "runtime/interp/needs.h"
+#include "runtime/interp/routines.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/viewer.h"
 #include "util/config.h"
 
 namespace {
@@ -60,10 +62,25 @@ Status asSeenBy(CallClass kind, Status status)
     return status;
 }
 
+// A script that goes on behind the box finds the reason in sysError.
+void tellScript(Status reason)
+{
+    if (scriptRuns())
+        interp::setSystemError(CDBformatPLErr(&interp::environment, reason, {}), uint16_t(reason));
+}
+
+void showReason(Status reason)
+{
+    ScriptMessageBox(reason, MB_OK, InScript::Show);
+    tellScript(reason);
+}
+
 bool userWantsRetry(Status reason)
 {
-    if (ScriptMessageBox(reason, MB_RETRYCANCEL | MB_ICONQUESTION, InScript::Show) != IDRETRY)
+    if (ScriptMessageBox(reason, MB_RETRYCANCEL | MB_ICONQUESTION, InScript::Show) != IDRETRY) {
+        tellScript(reason);
         return false;
+    }
     // The box has ended the running script, which is to go on after all.
     if (interp::environment.severity == SeverityAbort)
         ResetScriptError();
@@ -94,6 +111,6 @@ Status ZaCdbCheckStatus(STATUS* status, CallClass kind)
         return userWantsRetry(reason) ? Retry : Failed;
     // Whatever keeps a book from being saved, the user must not take it for done.
     if (isAmong(worthABox, reason) || kind == CallClass::SaveAs || kind == CallClass::CloseBook)
-        ScriptMessageBox(reason, MB_OK, InScript::Show);
+        showReason(reason);
     return Failed;
 }
