@@ -102,6 +102,8 @@ inline ComboBoxRecord& comboBoxOf(OP object) { return *static_cast<ComboBoxRecor
 
 // The holder is the layer in whose segment the block lies.
 
+// Indents and tab spacing become such as the check of a book accepts. The defaults for new fields may be others.
+void wwFitDistances(OP field);
 // With its characters, its runs and all that they hold.
 void wwFreeTextBlock(STATUS* status, OP holder, uint16_t block);
 // Its part in the walk through a book. 0: a failure was reported.

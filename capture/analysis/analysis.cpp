@@ -118,8 +118,9 @@ void writeObjects(States& states, int step, StepAnalyzer& analyzer, AnalysisWrit
 void analyze(const AnalysisFiles& files, Watcher& watcher)
 {
     const MappingTable mapping = LoadMappingFile(files.mapping, watcher);
+    // Before the output is emptied, which may be the same file by mistake.
     const XmlDocument document(files.input);
-    AnalysisWriter writer(files.output, {files.input, files.mapping, files.blackBoxes});
+    AnalysisWriter writer(files.output);
     if (!document)
         throw WorkerFailure{badStates};
     States states = loadStates(document.top(), files.input, watcher);

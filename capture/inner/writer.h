@@ -10,8 +10,7 @@ namespace capture {
 
 class AnalysisWriter {
 public:
-    // Refuses to replace one of the files that it is made from.
-    AnalysisWriter(std::string path, std::initializer_list<std::string> sources);
+    explicit AnalysisWriter(std::string path);
     ~AnalysisWriter();
     AnalysisWriter(const AnalysisWriter&) = delete;
     AnalysisWriter& operator=(const AnalysisWriter&) = delete;
@@ -31,7 +30,7 @@ private:
     [[noreturn]] void fail() const;
 
     std::string path_;
-    HANDLE file_ = INVALID_HANDLE_VALUE;
+    HANDLE file_;
 };
 
 }

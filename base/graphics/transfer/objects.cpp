@@ -246,6 +246,7 @@ private:
         if (field.dropDown != (storedKind == ObjectClass::ComboBox))
             return Status::Damaged;
         TRY_SET(field.font, readFont(stream_));
+        wwFitDistances(object);
         field.layoutStale = true;
         field.layoutComplete = false;
         // As with one that is drawn there, readers don't type into what all pages share.

@@ -19,6 +19,7 @@
 #include "base/store/inner/core.h"
 #include "base/store/inner/references.h"
 #include "base/store/prepare.h"
+#include "base/text/fieldviews.h"
 #include "base/value/handlercache.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -76,6 +77,7 @@ void releaseFile(BookEntry& book)
 void closeFile(BookEntry& book)
 {
     releaseFile(book);
+    wwForgetFieldViews(book);
     STATUS ignored;  // nothing is written
     ObjFileClose(&ignored, std::exchange(book.file, 0), 1);
 }

@@ -9,6 +9,7 @@
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/store/sources.h"
+#include "base/text/fieldviews.h"
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/memory.h"
@@ -109,6 +110,7 @@ Result<void> saveAs(BookEntry& book, const SaveAsRequest& request)
         return {};
     }
     noteControlsSavedAs(book, path);
+    wwNoteFieldsSavedAs(book, path);
     if (target && !target->file)
         for (const HeldLayer& layer : holdLayers(target.get()))
             killLayer(*layer);  // they were those of the book that has been replaced

@@ -38,7 +38,7 @@ void wwMoveLeft(bool byWord)
     const int caret = wwSelection().caret;
     const int position = byWord ? wwWordBoundary(caret, Direction::Left) : wwCharBefore(caret);
     const int line = wwLineOfChar(position);
-    moveCaret(wwField().noWrap ? std::min(position, wwLineTextEnd(line)) : position, line);
+    moveCaret(cutsLines() ? std::min(position, wwLineTextEnd(line)) : position, line);
 }
 
 void wwMoveRight(bool byWord)
@@ -46,7 +46,7 @@ void wwMoveRight(bool byWord)
     const int caret = wwSelection().caret;
     int position = byWord ? wwWordBoundary(caret, Direction::Right) : wwCharAfter(caret);
     // Over the rest of a paragraph, which a field without wrap hides.
-    if (const int line = wwLineOfChar(position); wwField().noWrap && position > wwLineTextEnd(line))
+    if (const int line = wwLineOfChar(position); cutsLines() && position > wwLineTextEnd(line))
         position = line + 1 < wwLineCount() ? wwNextLineStart(line) : wwLineTextEnd(line);
     moveCaret(position, wwLineOfChar(position));
 }

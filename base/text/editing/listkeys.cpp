@@ -63,15 +63,13 @@ void wwListKey(StoreMessage message, uint8_t code)
     }
 
     const int line = std::clamp(typed ? wwFindLineByChar(code, old) : lineForKey(code, old), 0, wwLineCount() - 1);
-    wwSelectCaretLine(line);
-    wwSetTopLine(wwTopLineShowing(line));
-    if (!several && (typed || wwLine(old).selected)) {
+    const bool follows = typed || wwLine(old).selected;
+    wwMoveFocusLine(line);
+    if (!several && follows) {
         if (const int selected = wwFirstSelectedLine(); selected >= 0)
             showSelected(selected, false);
         showSelected(line, true);
     }
-    if (line != old)
-        wwDamageFocusLine(old, line);
 }
 
 }

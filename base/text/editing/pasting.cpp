@@ -115,6 +115,8 @@ Status wwPasteCommand(const PASTEINFO* request)
     const Result<int> inserted = wwPaste(selected, format, data);
     wwMergeRuns();
     wwMarkLayoutStale();
+    // What is typed next looks like what has come.
+    wwEndTyping();
     return inserted ? wwShowCaretAt(selected.from + *inserted) : inserted.status();
 }
 

@@ -11,13 +11,15 @@
 #include "base/store/stored.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
-#include "base/text/inner/lines.h"
+#include "base/text/inner/linetable.h"
 #include "base/text/stylemaps.h"
 #include "util/config.h"
 
 namespace text {
 
 namespace {
+
+constexpr int16_t longestDistance = 32000;
 
 // That of a record field is the page's to convert, load and free.
 OP ownTextBlock(OP field)
@@ -66,9 +68,8 @@ Status checkSettings(const Walk& walk, const FieldRecord& field)
 
 bool hasSoundDistances(const FieldRecord& field)
 {
-    constexpr int longest = 32000;
     const auto [least, most] = std::minmax<int16_t>({field.firstIndent, field.leftIndent, field.rightIndent});
-    return least >= 0 && most <= longest && field.tabSpacing <= longest;
+    return least >= 0 && most <= longestDistance && field.tabSpacing <= longestDistance;
 }
 
 Result<ARG> initialiseField(OP object, const OBJATTRS& attributes, const POINT* corners)
@@ -88,6 +89,7 @@ Result<ARG> initialiseField(OP object, const OBJATTRS& attributes, const POINT* 
     field.spacing = attributes.spacing & 3;
     field.tabType = attributes.decimalTabs;
     field.tabSpacing = attributes.tabSpacing;
+    wwFitDistances(object);
     field.baselines = field.dropDown = false;
     field.layoutStale = field.overlapUnknown = true;
     if (classOf(object) == ObjectClass::Field)
@@ -124,9 +126,7 @@ Status prepareField(OP object, uint16_t options)
     FieldRecord& field = fieldOf(object);
     const OP block = ownTextBlock(object);
     if (options & PREPARE_FIRST_LOAD) {
-        field.lineTable = field.topLine = 0;
-        field.layoutComplete = false;
-        field.layoutStale = field.overlapUnknown = true;
+        loadLines(object);
         if (block)
             wwClearInlinePictures(block);
     }
@@ -147,8 +147,7 @@ Status releaseField(OP field)
     const OP block = ownTextBlock(field);
     if (block)
         wwFreeInlineGraphics(block);
-    wwFreeLineTable(field);
-    fieldOf(field).topLine = 0;
+    unloadLines(field);
 
     TRY(ask(ScriptedObjDowngrade, field));
     if (!block || ask(wwTextBlockToNear, block))
@@ -170,4 +169,12 @@ Status walkField(const Walk& whole)
     return goesOn ? Status::Ok : Status::Damaged;
 }
 
+}
+
+void wwFitDistances(OP object)
+{
+    FieldRecord& field = fieldOf(object);
+    for (Stored<int16_t>* const indent : {&field.firstIndent, &field.leftIndent, &field.rightIndent})
+        *indent = std::clamp<int16_t>(*indent, 0, text::longestDistance);
+    field.tabSpacing = std::min<int16_t>(field.tabSpacing, text::longestDistance);
 }

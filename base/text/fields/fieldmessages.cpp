@@ -15,7 +15,7 @@
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
-#include "base/text/inner/lines.h"
+#include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
 #include "base/text/inner/scrolling.h"
@@ -120,7 +120,8 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
         return [&, then, message] { return then(useClipboard(message, pointerIn<const PASTEINFO>(first))); };
     case DeleteRange:
         return [&, then] {
-            return then(wwChunkRemove(LOWORD(second), wwUnpackRange(uint32_t(first))), {.textChanged = true});
+            const auto remove = [&] { return wwChunkRemove(LOWORD(second), wwUnpackRange(uint32_t(first))); };
+            return then(keepChosenLines(remove), {.textChanged = true});
         };
     case InsertGraphic:
         return [&, then] {

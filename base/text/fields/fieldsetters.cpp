@@ -11,12 +11,13 @@
 #include "base/text/inner/formats.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
-#include "base/text/inner/lines.h"
+#include "base/text/inner/linetable.h"
 #include "base/text/inner/richtext.h"
 #include "base/text/inner/scrolling.h"
 #include "base/text/selection.h"
 #include "base/text/stylemaps.h"
 #include "base/value/chunks.h"
+#include "common/guards.h"
 #include "util/units.h"
 
 #include <algorithm>
@@ -48,6 +49,8 @@ std::string_view textIn(ARG argument) { return argument ? pointerIn<const char>(
 void startOver()
 {
     wwScrollToStart();
+    if (wwIsFocusField())
+        wwSelection().anchor = wwSelection().caret;
     wwFreeLineTable(&wwField());
 }
 
@@ -220,8 +223,15 @@ Result<Outcome> switchHotword()
 
 Status select(uint32_t caretAndAnchor)
 {
-    if (!wwIsFocusField() || wwActsAsList())
+    if (!wwIsFocusField())
         return Status::Ok;
+    if (wwActsAsList()) {
+        // A match of a search: its line shows, and nothing is chosen by that.
+        const auto [from, to] = std::minmax<int>({LOWORD(caretAndAnchor), HIWORD(caretAndAnchor)});
+        if (const int line = wwLineOfChar(from); to <= wwNextLineStart(line))
+            wwMoveFocusLine(line);
+        return Status::Ok;
+    }
     wwEndTyping();
     return wwSetSelection(caretAndAnchor);
 }
@@ -252,16 +262,16 @@ Result<Outcome> setContents(Property property, ARG first, ARG second)
     case P::RichText:
         return unlessFailed(wwRtfToField(wwWholeText(), textIn(first)).status(), newText);
     case P::TextRange:
-        TRY(wwReplaceRange(range, textIn(second)));
+        TRY(keepChosenLines([&] { return wwReplaceRange(range, textIn(second)); }));
         return Outcome{.answer = wwTextLength(), .textChanged = true};
     case P::RangeFontFace:
     case P::RangeFontSize:
     case P::RangeFontStyle:
         return unlessFailed(wwSetRangeFormat(range, *pointerIn<const RANGEFORMAT>(second)), repainted);
-    case P::RangeColor:
-        TRY(wwSetRangeColor(COLORREF(second), range.from, range.length()));
-        wwMergeRuns();
-        return repainted;
+    case P::RangeColor: {
+        const AtExit merge(wwMergeRuns);
+        return unlessFailed(wwSetRangeColor(COLORREF(second), range.from, range.length()), repainted);
+    }
     case P::Graphic:
         return unlessFailed(wwSetCharGraphic(*pointerIn<const RESREF>(first), LOWORD(second)), repainted);
     case P::MakeHotword:

@@ -9,7 +9,7 @@
 #include "base/store/stored.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/hotwords.h"
-#include "base/text/inner/lines.h"
+#include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"
 
@@ -57,7 +57,11 @@ bool haveSameSize(const RECT16& a, const RECT16& b)
 
 Status layOutInNewSize(const RECT16& before)
 {
-    const Status laidOut = wwLayoutLines();
+    // One that has scrolled sideways may show more now.
+    const bool startsOver = scrollsSideways() && wwLine(0).first > 0;
+    const Status laidOut = startsOver ? wwSetFirstVisible(0) : wwLayoutLines();
+    if (startsOver)
+        wwScrollToCaret();
     if (laidOut == Status::Ok)
         return keepListFilled();
     wwField().bounds = before;

@@ -22,6 +22,8 @@ uint16_t hotwordOf(int run) { return run >= 0 && wwRunHotword(run) ? nearOffsetO
 // The first and the last run that have characters of a range, which isn't empty.
 std::pair<int, int> runsOf(TextRange range) { return {wwFindRun(range.from).run(), wwFindRun(range.to - 1).run()}; }
 
+bool splitsLineEnd(int position) { return position > 0 && wwTextOf({position - 1, position + 1}) == "\r\n"; }
+
 void forgetCaretHotword()
 {
     if (wwIsFocusField())
@@ -40,6 +42,7 @@ Result<uint32_t> wwMakeHotword(TextRange range)
 {
     if (range.isEmpty())
         return Status::EmptySelection;
+    range = {range.from - splitsLineEnd(range.from), range.to + splitsLineEnd(range.to)};
     if (wwCountHotwords() >= mostHotwords)
         return Status::TooManyHotwords;
     TRY(wwUndoSnapshot(TextStep::MakeHotword));

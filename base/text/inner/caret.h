@@ -72,6 +72,8 @@ void wwClearSelectedLines(std::span<const uint32_t> lines = {});
 int wwSelectLines(std::span<const uint32_t> lines);
 // Makes it the caret line, with anchor and caret round it. Damages nothing.
 void wwSelectCaretLine(int line);
+// The same, and brings it into view with its frame. The selected lines stay.
+void wwMoveFocusLine(int line);
 VALUE wwSelectedLinesToStack(STATUS* status, ENVPACKET* packet);
 // -1: none.
 int wwFirstSelectedLine();

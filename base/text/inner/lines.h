@@ -27,7 +27,7 @@ struct TextLine {
     int available = 0;
     int used = 0;  // with the blanks at its end
     int ascent = 0, descent = 0;
-    bool hasTab = false, hasTilde = false;
+    bool hasTab = false;
     bool brokenInWord = false;
     bool endsParagraph = false;
     bool overhangs = false;

@@ -3,6 +3,7 @@
 
 #include "base/text/inner/lines.h"
 
+#include <functional>
 #include <vector>
 
 struct LINETABLE {
@@ -25,8 +26,18 @@ LINETABLE* findLineTable(FieldRecord& record, OP holder);
 LINETABLE& ensureLineTable();
 // After a table has come or gone.
 void refreshLineTables();
+// These two need no current text. The field's layer comes into memory, or leaves it.
+void loadLines(OP field);
+void unloadLines(OP field);
+
+bool isList(const FieldRecord& field);
+void forgetChosenLines();
+// Round a change to a part of the text: the lines of a list that stay as they are stay chosen.
+Status keepChosenLines(const std::function<Status()>& change);
 
 bool scrollsSideways();
+// A line that is too long is cut off there. Combo boxes are without wrap too, but scroll.
+bool cutsLines();
 // wwLayoutLines for a text rectangle of another width.
 Status layOutLines(int textWidth);
 

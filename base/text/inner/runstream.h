@@ -8,10 +8,11 @@ struct XFERSTREAM;
 
 namespace text {
 
-Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids);
+// Hotwords of the spare runs, which are in no text now, are used again where their ids come back.
+Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids, std::span<const TextRun> spare = {});
 
 Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword);
-// A hotword of the current text that no run names yet: its near offset.
-Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids);
+// A hotword of the current text that no run names yet, or one of a spare run: its near offset.
+Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare);
 
 }

@@ -15,6 +15,7 @@ enum class TextStep : uint16_t {
     Typing = 20,
     Paste = 21,
     Clear = 22,
+    Replace = 23,
     CharFormat = 24,
     Cut = 28,
     MakeHotword = 50,

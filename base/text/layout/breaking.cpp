@@ -86,14 +86,13 @@ int giveOf(const RunWalker& walker)
 // Characters that go onto the line together, or not at all.
 struct Piece {
     int width = 0, pageWidth = 0;
-    bool hasTab = false, hasTilde = false;
+    bool hasTab = false;
 
     void add(const TextCell& cell)
     {
         width += cell.width;
         pageWidth += cell.pageWidth;
         hasTab |= cell.byte == '\t';
-        hasTilde |= cell.byte == '~';
     }
 };
 
@@ -166,7 +165,6 @@ private:
         line_.end = walker_.position();
         line_.used += piece_.width;
         line_.hasTab |= piece_.hasTab;
-        line_.hasTilde |= piece_.hasTilde;
         line_.overhangs = overhangs_;
         line_.ascent = metrics_.ascent;
         line_.descent = metrics_.descent;

@@ -64,9 +64,9 @@ private:
         const std::string_view all = walker_.text();
         if (field_.singleLine || line.end == line.first)
             return -1;
-        if (field_.noWrap && !line.endsParagraph) {
-            const size_t lineBreak = all.find("\r\n", size_t(line.end));
-            return lineBreak == all.npos ? -1 : int(lineBreak) + 2;
+        if (field_.noWrap && all[size_t(line.end) - 1] != '\n') {
+            const size_t lineBreak = all.find('\n', size_t(line.end));
+            return lineBreak == all.npos ? -1 : int(lineBreak) + 1;
         }
         return size_t(line.end) < all.size() || all.back() == '\n' ? line.end : -1;
     }
@@ -129,6 +129,8 @@ Status relayOutAll()
 }
 
 bool scrollsSideways() { return wwField().singleLine && wwField().scrollsSideways; }
+
+bool cutsLines() { return wwField().noWrap && !scrollsSideways(); }
 
 TextLine wwDefaultLineMetrics()
 {

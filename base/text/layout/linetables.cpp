@@ -1,11 +1,18 @@
 // The line tables of all loaded texts. A record only says that it has one; the table is found by
 // book, layer and id, so that a copy of the record, or one that was saved like that, gets nobody else's.
+//
+// A field has one table at a time, a record field that of one page. What a reader has chosen in a list is kept
+// when the table goes, and is in the next one again.
 
 #include "base/text/inner/linetable.h"
 
 #include "base/classes/layer.h"
+#include "base/store/loaded.h"
 #include "base/store/stored.h"
+#include "base/text/fieldviews.h"
+#include "platform/text.h"
 
+#include <map>
 #include <unordered_map>
 
 namespace text {
@@ -25,7 +32,69 @@ uint32_t pageIdOf(const FieldRecord& record, OP holder)
                                                                                                 : 0;
 }
 
+// Of a field without a line table.
+struct FieldView {
+    std::vector<size_t> chosenLines;
+    uint16_t topLine = 0;  // not 0 only until a copy of the book is shown
+};
+
+// By ids, which a copy of the book has too.
+struct FieldName {
+    ObjectClass layerClass;
+    uint32_t layerId, id, pageId;
+
+    FieldName(const FieldRecord& field, uint32_t ofPage)
+        : layerClass(classOf(principalOf(&field))),
+          layerId(layerOf(principalOf(&field)).id),
+          id(field.id),
+          pageId(ofPage)
+    {
+    }
+    auto operator<=>(const FieldName&) const = default;
+};
+
+using FieldViews = std::map<FieldName, FieldView>;
+std::map<uint32_t, FieldViews> viewsOfBooks;      // by serial number
+std::map<std::string, FieldViews> viewsOfCopies;  // by path; nobody has opened them yet
+
+FieldViews& viewsOf(const BookEntry& book)
+{
+    const auto [views, isNew] = viewsOfBooks.try_emplace(book.serial);
+    if (isNew && !viewsOfCopies.empty())
+        if (auto copy = viewsOfCopies.extract(CharUpper(book.path)))
+            views->second = std::move(copy.mapped());
+    return views->second;
 }
+
+std::vector<size_t> chosenLinesOf(const FieldRecord& field, const LINETABLE& table)
+{
+    std::vector<size_t> chosen;
+    for (size_t line = 0; isList(field) && line < table.lines.size(); line++)
+        if (table.lines[line].selected)
+            chosen.push_back(line);
+    return chosen;
+}
+
+void rememberLines(const FieldRecord& field)
+{
+    const auto table = field.lineTable ? tables.find(keyOf(field)) : tables.end();
+    const BookEntry* const book = BookFindByNumber(fileOfRecord(&field));
+    if (table == tables.end() || !book)
+        return;
+    if (std::vector<size_t> chosen = chosenLinesOf(field, table->second); !chosen.empty())
+        viewsOf(*book)[{field, table->second.pageId}].chosenLines = std::move(chosen);
+}
+
+std::vector<size_t> takeChosenLines(const FieldRecord& field, uint32_t pageId)
+{
+    const BookEntry* const book = BookFindByNumber(fileOfRecord(&field));
+    const auto view = book ? viewsOf(*book).extract({field, pageId}) : FieldViews::node_type();
+    return view ? view.mapped().chosenLines : std::vector<size_t>();
+}
+
+}
+
+bool isList(const FieldRecord& field) { return field.selectsLines && !field.dropDown; }
 
 LINETABLE* findLineTable(FieldRecord& record, OP holder)
 {
@@ -38,12 +107,27 @@ LINETABLE& ensureLineTable()
     assert(!wwContext().addressesItems);
     if (!wwContext().lines) {
         FieldRecord& field = wwField();
-        tables[keyOf(field)] = {{wwDefaultLineMetrics()}, pageIdOf(field, wwHolder())};
+        const uint32_t pageId = pageIdOf(field, wwHolder());
+        rememberLines(field);
+        LINETABLE& table = tables[keyOf(field)] = {{wwDefaultLineMetrics()}, pageId};
+        for (const size_t line : takeChosenLines(field, pageId)) {
+            table.lines.resize(std::max(table.lines.size(), line + 1), wwDefaultLineMetrics());
+            table.lines[line].selected = true;
+        }
         field.lineTable = 1;
         wwMarkLayoutStale();
         refreshLineTables();
     }
     return *wwContext().lines;
+}
+
+void forgetChosenLines()
+{
+    if (LINETABLE* const table = wwContext().lines)
+        for (TextLine& line : table->lines)
+            line.selected = false;
+    else
+        takeChosenLines(wwField(), pageIdOf(wwField(), wwHolder()));
 }
 
 void wwFreeLineTable(OP record)
@@ -56,4 +140,43 @@ void wwFreeLineTable(OP record)
     refreshLineTables();
 }
 
+void unloadLines(OP record)
+{
+    rememberLines(fieldOf(record));
+    wwFreeLineTable(record);
+    fieldOf(record).topLine = 0;
+}
+
+void loadLines(OP record)
+{
+    FieldRecord& field = fieldOf(record);
+    field.lineTable = field.topLine = 0;
+    field.layoutComplete = false;
+    field.layoutStale = field.overlapUnknown = true;
+    const BookEntry* const book = BookFindByNumber(fileOfRecord(record));
+    if (!book)
+        return;
+    FieldViews& views = viewsOf(*book);
+    if (const auto view = views.find({field, 0}); view != views.end())
+        field.topLine = std::exchange(view->second.topLine, 0);
+}
+
+}
+
+using namespace text;
+
+void wwForgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial); }
+
+void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path)
+{
+    FieldViews views = viewsOf(book);
+    LayerEnumerate(nullptr, [&](LAYERENTRY& layer) {
+        if (layer.book != &book || !layer.record)
+            return true;
+        for (const auto& [key, table] : tables)
+            if (const OP field = LayerFindObject(layer.record, uint32_t(key)); field && keyOf(fieldOf(field)) == key)
+                views[{fieldOf(field), table.pageId}] = {chosenLinesOf(fieldOf(field), table), fieldOf(field).topLine};
+        return true;
+    });
+    viewsOfCopies[CharUpper(path)] = std::move(views);
 }

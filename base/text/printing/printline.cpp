@@ -42,7 +42,7 @@ public:
             drawGraphic(character.x, top, *run.graphic);
         } else if (run.format.specialKind) {
             write({across(character.x), down(top)}, wwSpecialText(run.format.specialKind), nullptr);
-        } else if (character.byte == '\t' || character.byte == '\r' || character.byte == '~') {
+        } else if (character.byte == '\t' || character.byte == '\r') {
             flush();
         } else {
             addLetter(character, top);

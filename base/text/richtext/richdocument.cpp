@@ -100,9 +100,24 @@ private:
             format_.hidden = change.hidden;
     }
 
+    bool isAtLineStart() const { return document.pieces.empty() || document.pieces.back().text.ends_with('\n'); }
+
+    // The cells of a row are parted by tabs, and a row ends like a paragraph.
+    std::string withBreaks(const RTFCTX& context)
+    {
+        const bool goesOn = !context.text.empty() || context.breaks & (RTFCTX::Cell | RTFCTX::Par);
+        std::string text = goesOn && std::exchange(cellEnded_, false) ? "\t" + context.text : context.text;
+        if (context.breaks & (RTFCTX::Par | RTFCTX::Row)
+            || (context.breaks & (RTFCTX::Sect | RTFCTX::Page | RTFCTX::Column) && !(text.empty() && isAtLineStart())))
+            text += "\r\n";
+        if (context.breaks & (RTFCTX::Cell | RTFCTX::Row))
+            cellEnded_ = context.breaks & RTFCTX::Cell;
+        return text;
+    }
+
     Status takeText(const RTFCTX& context)
     {
-        const std::string text = context.text + (context.breaks & RTFCTX::Par ? "\r\n" : "");
+        const std::string text = withBreaks(context);
         if (!text.empty()) {
             if (!document.paragraph)
                 document.paragraph = context.paragraph;
@@ -119,10 +134,12 @@ private:
     {
         std::vector<RichPiece>& pieces = document.pieces;
         const bool followsHotword = !document.hotwords.empty() && document.hotwords.back().endPiece == pieces.size();
-        if (piece.format.hidden && !piece.picture && (underlinedFrom_ || followsHotword)) {
+        // Behind a hotword, hidden text tells about that. Any other is no part of what a reader sees.
+        if (piece.format.hidden && !piece.picture) {
             if (underlinedFrom_)
-                document.hotwords.push_back({*std::exchange(underlinedFrom_, std::nullopt), pieces.size()});
-            document.hotwords.back().properties += piece.text;
+                document.hotwords.push_back({*underlinedFrom_, pieces.size()});
+            if (std::exchange(underlinedFrom_, std::nullopt) || followsHotword)
+                document.hotwords.back().properties += piece.text;
             return Status::Ok;
         }
 
@@ -146,6 +163,7 @@ private:
     std::vector<std::optional<COLORREF>> colors_;
     RichFormat base_, format_;
     std::vector<RichFormat> saved_;
+    bool cellEnded_ = false;
     std::optional<size_t> underlinedFrom_;  // the first of the pieces that may become a hotword
     int room_;
 };

@@ -196,7 +196,7 @@ void wwScrollToCaret(Clamp clamp)
     if (!wwIsFocusField() || wwEnsureLayout() != Status::Ok)
         return;
     TEXTSELSTATE& selection = wwSelection();
-    if (clamp == Clamp::ToLine && wwField().noWrap)
+    if (clamp == Clamp::ToLine && cutsLines())
         for (uint16_t* const end : {&selection.caret, &selection.anchor})
             *end = std::min(*end, uint16_t(wwLine(wwLineOfChar(*end)).end));
     wwPlaceCaret(selection.caretLine);

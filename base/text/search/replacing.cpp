@@ -8,6 +8,7 @@
 #include "base/text/inner/combo.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/fieldsearch.h"
+#include "base/text/inner/snapshots.h"
 #include "base/text/replacement.h"
 
 using namespace text;
@@ -30,6 +31,7 @@ Result<int> text::wwReplaceMatch(const REPLACEMENT& replacement)
         return Status::NoFocus;
     const TextRange match = wwSelectedRange();
     wwEndTyping();
+    TRY(wwUndoSnapshot(TextStep::Replace));
     TRY(wwReplaceRange(match, replacement.text));
     const int caret = match.from + int(replacement.text.size());
     TRY(wwSetSelection(MAKELONG(match.from, caret)));

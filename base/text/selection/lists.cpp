@@ -4,9 +4,29 @@
 
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
+#include "base/text/inner/scrolling.h"
 #include "platform/text.h"
 
+#include <algorithm>
+
 namespace text {
+
+namespace {
+
+// Without their line breaks.
+std::vector<std::string_view> textLines(std::string_view text)
+{
+    std::vector<std::string_view> lines;
+    for (size_t end = 0; end != text.npos; text.remove_prefix(std::min(end, text.size() - 1) + 1)) {
+        end = text.find('\n');
+        std::string_view line = text.substr(0, end);
+        line.remove_suffix(line.ends_with('\r'));
+        lines.push_back(line);
+    }
+    return lines;
+}
+
+}
 
 void wwSetLineSelected(int line, bool selected)
 {
@@ -23,10 +43,40 @@ void wwSetLineSelected(int line, bool selected)
 
 void wwClearSelectedLines(std::span<const uint32_t> lines)
 {
-    for (int line = 0; lines.empty() && line < wwLineCount(); line++)
-        wwSetLineSelected(line, false);
+    if (lines.empty())
+        forgetChosenLines();
     for (const uint32_t line : lines)
         wwSetLineSelected(LOWORD(line), false);
+}
+
+Status keepChosenLines(const std::function<Status()>& change)
+{
+    if (!isList(wwField()))
+        return change();
+    TRY(wwEnsureLayout());
+    std::vector<int> chosen;
+    for (int line = 0; line < wwLineCount(); line++)
+        if (wwLine(line).selected)
+            chosen.push_back(line);
+    if (chosen.empty())
+        return change();
+
+    const std::string textBefore(wwText());
+    const std::vector<std::string_view> before = textLines(textBefore);
+    TRY(change());
+    TRY(wwEnsureLayout());
+    const std::vector<std::string_view> now = textLines(wwText());
+    const auto [lastBefore, lastNow] = std::pair(std::ssize(before), std::ssize(now));
+    const auto same = std::ranges::mismatch(before, now).in1 - before.begin();
+    const auto sameAtEnd =
+        std::min(std::mismatch(before.rbegin(), before.rend(), now.rbegin(), now.rend()).first - before.rbegin(),
+                 std::min(lastBefore, lastNow) - same);
+    for (const int line : chosen)
+        if (line < same)
+            wwSetLineSelected(line, true);
+        else if (line >= lastBefore - sameAtEnd)
+            wwSetLineSelected(int(line + lastNow - lastBefore), true);
+    return Status::Ok;
 }
 
 int wwSelectLines(std::span<const uint32_t> lines)
@@ -60,6 +110,15 @@ void wwSelectCaretLine(int line)
     wwSelection().caret = uint16_t(wwNextLineStart(line));
     wwOrderSelection();
     wwPlaceCaret(line);
+}
+
+void wwMoveFocusLine(int line)
+{
+    const int old = wwSelection().caretLine;
+    wwSelectCaretLine(line);
+    wwSetTopLine(wwTopLineShowing(line));
+    if (line != old)
+        wwDamageFocusLine(old, line);
 }
 
 VALUE wwSelectedLinesToStack(STATUS* status, ENVPACKET* packet)

@@ -38,9 +38,8 @@ Status makeRoom(TEXTBLOCK& block, int length)
 void noteChange()
 {
     touch(wwHolder());
-    if (LINETABLE* const table = wwContext().lines; table && wwField().selectsLines && !wwField().dropDown)
-        for (TextLine& line : table->lines)
-            line.selected = false;
+    if (isList(wwField()))
+        forgetChosenLines();
 }
 
 }

@@ -8,6 +8,7 @@
 #include "base/graphics/transfer.h"
 #include "base/store/classes.h"
 #include "base/text/inner/blocks.h"
+#include "base/text/inner/hotwords.h"
 #include "base/value/widgetlists.h"
 #include "common/guards.h"
 
@@ -21,29 +22,37 @@ HotwordRecord withoutParts(HotwordRecord hotword)
     return hotword;
 }
 
-// It has none of its parts yet, and is listed in its layer and its owner.
-Result<HotwordRecord*> makeHotword(const HotwordRecord& model, HotwordIds ids)
+// It has none of its parts yet, and nobody lists it.
+Result<HotwordRecord*> makeHotword(const HotwordRecord& model)
 {
-    const OP holder = wwHolder();
-    uint32_t id = model.id;
-    if (ids == HotwordIds::New || LOWORD(IdTableLookup(LayerIdTable(holder), id)) != 0) {
-        TRY_SET(id, sendMessage(holder, StoreMessage::NewObjectId));
-    }
     const ObjectClass kind =
         classOf(&wwField()) == ObjectClass::RecordField ? ObjectClass::RecordHotword : ObjectClass::Hotword;
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, holder, uint16_t(kind), sizeof(HotwordRecord)));
-    HotwordRecord& hotword = *hotwordAt(holder, offset) = withoutParts(model);
-    hotword.id = id;
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, wwHolder(), uint16_t(kind), sizeof(HotwordRecord)));
+    HotwordRecord& hotword = *hotwordAt(wwHolder(), offset) = withoutParts(model);
     hotword.owner = nearOffsetOf(&wwField());
     hotword.rareData = noNearHandle;
     hotword.pressed = false;
-
-    AtExit undo([&] { wwDestroyHotword(&hotword); });
-    TRY(sendMessage(&hotword, StoreMessage::Initialise));
-    TRY(ask(IdTableInsert, offset, id, holder, nullptr, 0));
-    TRY(wwUpdateHotwordList(&hotword, true));
-    undo.cancel();
     return &hotword;
+}
+
+// In its layer and its owner.
+Status list(HotwordRecord& hotword, HotwordIds ids)
+{
+    const OP holder = wwHolder();
+    if (ids == HotwordIds::New || LOWORD(IdTableLookup(LayerIdTable(holder), hotword.id)) != 0) {
+        TRY_SET(hotword.id, sendMessage(holder, StoreMessage::NewObjectId));
+    }
+    TRY(sendMessage(&hotword, StoreMessage::Initialise));
+    TRY(ask(IdTableInsert, nearOffsetOf(&hotword), hotword.id, holder, nullptr, 0));
+    return wwUpdateHotwordList(&hotword, true);
+}
+
+HotwordRecord* findHotword(std::span<const TextRun> runs, uint32_t id)
+{
+    for (const TextRun& run : runs)
+        if (HotwordRecord* const hotword = hotwordAt(wwHolder(), run.hotword); hotword && hotword->id == id)
+            return hotword;
+    return nullptr;
 }
 
 }
@@ -56,7 +65,7 @@ Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword)
     return XferWriteParts(stream, &hotword);
 }
 
-Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids)
+Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare)
 {
     HotwordRecord model;
     TRY(ask(XferReadWord, stream));  // its class follows from the text that it enters
@@ -64,9 +73,20 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids)
     if (size != sizeof model || !XferRead(stream, &model, sizeof model))
         return Status::EndOfStream;
 
-    TRY_SET(HotwordRecord* const hotword, makeHotword(model, ids));
-    AtExit undo([&] { wwDestroyHotword(hotword); });
+    const HotwordRecord* const present = ids == HotwordIds::Kept ? findHotword(spare, model.id) : nullptr;
+    TRY_SET(HotwordRecord* const hotword, makeHotword(model));
+    AtExit undo([&] {
+        (void)ask(CdbRemoveFromWidgetLists, hotword);
+        wwFreeHotword(hotword);
+    });
+    // Then this one is only made to get past its parts.
+    if (present)
+        hotword->id = noObjectId;
+    else
+        TRY(list(*hotword, ids));
     TRY(XferReadParts(stream, hotword, model));
+    if (present)
+        return nearOffsetOf(present);
     // It had no script when it entered the ID table.
     TRY(ask(CdbAddToWidgetLists, hotword));
     undo.cancel();

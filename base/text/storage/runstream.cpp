@@ -7,6 +7,7 @@
 
 #include "base/graphics/transfer.h"
 #include "base/text/inner/blocks.h"
+#include "base/text/inner/hotwords.h"
 #include "base/text/inner/snapshots.h"
 #include "common/guards.h"
 
@@ -58,11 +59,16 @@ Result<uint16_t> readGraphic(XFERSTREAM* stream)
 // Makes runs for characters that stand in the text already. What they hold goes with it, unless they are taken.
 class RunReader {
 public:
-    RunReader(XFERSTREAM* stream, int position, int count, HotwordIds ids)
-        : stream_(stream), position_(position), count_(count), ids_(ids)
+    RunReader(XFERSTREAM* stream, int position, int count, HotwordIds ids, std::span<const TextRun> spare)
+        : stream_(stream), position_(position), count_(count), ids_(ids), spare_(spare)
     {
     }
-    ~RunReader() { releaseRuns(wwHolder(), runs_, wwRuns()); }
+    ~RunReader()
+    {
+        std::vector<TextRun> kept(spare_.begin(), spare_.end());
+        std::ranges::copy(wwRuns(), std::back_inserter(kept));
+        releaseRuns(wwHolder(), runs_, kept);
+    }
 
     Status read()
     {
@@ -131,9 +137,9 @@ private:
     {
         if (std::exchange(lastHotword_, stored) != stored && stored != 0) {
             const bool known = hotwords_.contains(stored);
-            TRY_SET(const uint16_t hotword, readHotword(stream_, known ? HotwordIds::New : ids_));
+            TRY_SET(const uint16_t hotword, readHotword(stream_, known ? HotwordIds::New : ids_, spare_));
             if (known)
-                wwDestroyHotword(hotwordAt(wwHolder(), hotword));
+                wwFreeHotword(hotwordAt(wwHolder(), hotword));
             else
                 hotwords_[stored] = hotword;
         }
@@ -143,6 +149,7 @@ private:
     XFERSTREAM* stream_;
     int position_, count_;
     HotwordIds ids_;
+    std::span<const TextRun> spare_;
     std::vector<TextRun> runs_;
     std::map<uint16_t, uint16_t> fonts_, hotwords_;
     uint16_t lastHotword_ = 0;
@@ -179,11 +186,11 @@ Status XferWriteItemTable(XFERSTREAM* stream, int from, int to)
     return Status::Ok;
 }
 
-Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids)
+Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids, std::span<const TextRun> spare)
 {
     if (count <= 0)
         return ask(XferReadWord, stream).status();
-    RunReader reader(stream, position, count, ids);
+    RunReader reader(stream, position, count, ids, spare);
     TRY(reader.read());
     // The runs are still those of the text without the new characters.
     if (position > 0 && position + count < wwTextLength())

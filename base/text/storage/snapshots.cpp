@@ -62,6 +62,40 @@ Status recordStep(THREADREC& thread, UndoType type, TextSnapshot snapshot, declt
     return Status::Ok;
 }
 
+// Taken out of the current text, which is empty then. What its runs held and no others hold by the end of this
+// object goes with it: the scripts of hotwords hear of that last.
+class TakenText {
+public:
+    TakenText() : characters_(wwText()), runs_(wwRuns().begin(), wwRuns().end())
+    {
+        wwFreeLineTable(&wwField());
+        makeEmpty();
+    }
+    ~TakenText() { releaseRuns(wwHolder(), runs_, wwRuns()); }
+    TakenText(const TakenText&) = delete;
+
+    std::span<const TextRun> runs() const { return runs_; }
+
+    // In place of what has come meanwhile.
+    void putBack()
+    {
+        makeEmpty();
+        if (wwTextInsert(characters_, 0) == Status::Ok && !runs_.empty()
+            && insertRuns(runs_, 0, int(characters_.size())) == Status::Ok)
+            runs_.clear();
+    }
+
+private:
+    static void makeEmpty()
+    {
+        wwCloseRuns(int(wwRuns().size()), 0);
+        wwTextDelete(wwTextLength(), 0);
+    }
+
+    std::string characters_;
+    std::vector<TextRun> runs_;
+};
+
 void loadPictures()
 {
     if (TEXTBLOCK* const block = wwTextBlock();
@@ -93,10 +127,7 @@ Status wwUndoRestore(UNDOENTRY& entry)
         return Status::Ok;
     wwUndoEndGroup();
     TRY_SET(TextSnapshot present, wwWriteSnapshot());
-    if (const Status read = wwReadSnapshot(step->snapshot); read != Status::Ok) {
-        (void)wwReadSnapshot(present);
-        return read;
-    }
+    TRY(wwReadSnapshot(step->snapshot));
     if (THREADREC* const thread = undoThread())
         TRY(recordStep(*thread, entry.type, std::move(present), UndoRecordChangeEx));
     TRY(wwLayoutLines());
@@ -138,14 +169,18 @@ Status wwReadSnapshot(const TextSnapshot& snapshot)
     std::string characters(head.length, '\0');
     XferRead(&stream, characters.data(), head.length);
 
-    wwFreeLineTable(&wwField());
-    TRY(wwDeleteRange(0, longestText + 1));
-    TRY(wwTextInsert(characters, 0));
-    if (head.length > 0)
-        TRY(readRuns(&stream, 0, head.length, HotwordIds::Kept));
+    TRY(checkEditable());
+    TakenText before;
+    const auto read = [&]() -> Status {
+        TRY(wwTextInsert(characters, 0));
+        return head.length > 0 ? readRuns(&stream, 0, head.length, HotwordIds::Kept, before.runs()) : Status::Ok;
+    };
+    if (const Status failed = read(); failed != Status::Ok) {
+        before.putBack();
+        return failed;
+    }
     wwMergeRuns();
     loadPictures();
-    wwMarkLayoutStale();
     if (wwIsFocusField()) {
         TEXTSELSTATE& selection = wwSelection();
         selection.anchor = head.anchor;

@@ -33,6 +33,8 @@ struct Moving {
     bool showsBook, onPage, bookEntered;
     uint32_t page;
     std::optional<uint32_t> viewerObject;
+    FOCUSINFO focus;
+    Result<ARG> caretAndAnchor;
 };
 
 // The main viewer is the first.
@@ -40,13 +42,28 @@ std::vector<Moving> viewersOf(VALUE book)
 {
     std::vector<Moving> moving;
     for (VIEWER& viewer : Viewers()) {
-        Moving one{&viewer, viewer.bookRef == book, viewer.onPage, viewer.bookEntered, viewer.pageQuery, std::nullopt};
+        Moving one{&viewer,          viewer.bookRef == book,
+                   viewer.onPage,    viewer.bookEntered,
+                   viewer.pageQuery, std::nullopt,
+                   viewer.focus,     ask(CdbGetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{0}, ARG{0})};
         if (CDBQUERY query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book)
             && ask(CdbQueryVALUE, viewer.viewerRef, &query))
             one.viewerObject = query.objectId;
         moving.insert(isMainViewer(viewer) ? moving.begin() : moving.end(), one);
     }
     return moving;
+}
+
+// Whoever types goes on where he was.
+void giveFocusBack(const Moving& moving)
+{
+    const FOCUSINFO& focus = moving.focus;
+    const CDBID instance = moving.viewer->instance;
+    const FocusMode where = focus.layerClass == ObjectClass::Background ? FocusMode::OnBackground : FocusMode::OnPage;
+    if (focus.objectClass != ObjectClass::MemoryBlock
+        && ask(CdbSetFocus, instance, where, ARG{focus.id}, uint16_t(focus.level)) && moving.caretAndAnchor
+        && !focus.selectsLines)
+        (void)ask(CdbSetFocusProp, instance, Property::CaretAndAnchor, *moving.caretAndAnchor, ARG{0});
 }
 
 bool showPageAgain(const Moving& moving)
@@ -64,7 +81,11 @@ bool showPageAgain(const Moving& moving)
     viewer.bookEntered = moving.bookEntered;
     if (lost)
         RuntimeMessageBox(RuntimeText::MovedToFirstPage, MB_ICONEXCLAMATION);
-    return lost || moving.onPage || ViewerSwitchLayer(true, false, viewer);
+    if (!lost && !moving.onPage && !ViewerSwitchLayer(true, false, viewer))
+        return false;
+    if (!lost)
+        giveFocusBack(moving);
+    return true;
 }
 
 bool moveTo(const std::string& path, const Moving& moving)

@@ -117,11 +117,15 @@ std::optional<Reference> insertPage(VALUE book, ARG background, int position)
                                                                         : std::nullopt;
 }
 
-bool isEmptyBook(const VIEWER& viewer)
+// The only page of an empty book is used; any other book gets a new one.
+bool goToFirstPage(VIEWER& viewer, ARG background)
 {
-    return viewer.onPage && storeGet(viewer.bookRef, Property::PageCount) == 1
+    if (viewer.onPage && storeGet(viewer.bookRef, Property::PageCount) == 1
         && storeSend(viewer.bkgndRef, StoreMessage::CountMembers) == 0
-        && storeSend(viewer.pageRef, StoreMessage::CountMembers) == 0;
+        && storeSend(viewer.pageRef, StoreMessage::CountMembers) == 0)
+        return true;
+    const std::optional<Reference> page = insertPage(viewer.bookRef, background, viewer.pageIndex + 1);
+    return page && ViewerGoToObject(**page, viewer);
 }
 
 bool fillPage(VALUE page, const FieldIds& ids, const TextRecord& record)
@@ -136,34 +140,30 @@ bool fillPage(VALUE page, const FieldIds& ids, const TextRecord& record)
     return true;
 }
 
-// The first record goes to the only page of an empty book, else each to a page of its own behind the one on show.
-// That one stays on show until all are in, for scripts that hear of a new page may go elsewhere.
 bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& reader)
 {
-    const std::optional<ARG> background = storeGet(viewer.pageRef, Property::BackgroundHandle);
+    std::optional<ARG> background = storeGet(viewer.pageRef, Property::BackgroundHandle);
+    if (!background || !goToFirstPage(viewer, *background))
+        return false;
+    // The scripts that heard of the new page may have gone elsewhere.
+    background = storeGet(viewer.pageRef, Property::BackgroundHandle);
     std::optional<FieldIds> ids = background ? recordFieldsOf(viewer.bkgndRef) : std::nullopt;
-    if (!ids)
+    std::optional<TextRecord> record = reader.next();
+    if (!ids || !record)
+        return ids.has_value();
+
+    // Only the first record makes fields.
+    if (record->size() > ids->size()
+        && !makeFields(viewer, layout, std::max(record->size(), layout.widths.size()), *ids))
         return false;
-    int position = viewer.pageIndex + 1;
-    const bool usesPage = isEmptyBook(viewer);
-    const std::optional<Reference> first = usesPage ? findPage(viewer.bookRef, PageBy::Index, viewer.pageIndex)
-                                                    : insertPage(viewer.bookRef, *background, position++);
-    if (!first)
+    if (!fillPage(viewer.pageRef, *ids, *record))
         return false;
-    if (std::optional<TextRecord> record = reader.next()) {
-        // Only the first record makes fields.
-        if (record->size() > ids->size()
-            && !makeFields(viewer, layout, std::max(record->size(), layout.widths.size()), *ids))
+    for (int position = viewer.pageIndex + 1; (record = reader.next()); position++) {
+        const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
+        if (!page || !fillPage(**page, *ids, *record))
             return false;
-        if (!fillPage(**first, *ids, *record))
-            return false;
-        for (; (record = reader.next()); position++) {
-            const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
-            if (!page || !fillPage(**page, *ids, *record))
-                return false;
-        }
     }
-    return usesPage || ViewerGoToObject(**first, viewer);
+    return true;
 }
 
 std::optional<TextRecord> recordOf(VALUE page, const FieldIds& ids)
@@ -227,11 +227,13 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
         CloseFileRecord(opened);
         RequestMouseSync();
     });
-    std::string text;
-    for (uint16_t byte; (byte = ReadFileByte(opened)) != noFileByte;)
-        text += char(byte);
-    const bool readFailed = interp::fileResult != FileResult::Done;
-    RecordReader reader(layout, text);
+    bool readFailed = false;
+    RecordReader reader(layout, [&]() -> std::optional<char> {
+        if (const uint16_t byte = ReadFileByte(opened); byte != noFileByte)
+            return char(byte);
+        readFailed = interp::fileResult != FileResult::Done;
+        return std::nullopt;
+    });
     if (!importRecords(currentViewer(), layout, reader))
         return false;
     if (readFailed)

@@ -18,10 +18,9 @@ namespace printing {
 
 namespace {
 
-// A condition may name what some pages don't have, or compare a number or a date where a field has none.
-constexpr ScriptError meaningNoMatch[] = {ScriptError::NoObjectNamed,  ScriptError::ValueNotValidHere,
-                                          ScriptError::IdOfOtherClass, ScriptError::BadObjectReference,
-                                          ScriptError::NotANumber,     ScriptError::NotADate};
+// A condition may name what some pages don't have.
+constexpr ScriptError meaningNoMatch[] = {ScriptError::NoObjectNamed, ScriptError::ValueNotValidHere,
+                                          ScriptError::IdOfOtherClass, ScriptError::BadObjectReference};
 
 std::optional<uint32_t> backgroundIdOf(VALUE page)
 {

@@ -1,0 +1,15 @@
+// Which lines of a list are chosen outlasts the unloading of its page: until its text changes, or the book closes.
+#pragma once
+
+#include <string>
+
+struct BookEntry;
+
+#pragma GCC visibility push(default)
+
+// The book closes.
+void wwForgetFieldViews(const BookEntry& book);
+// Whoever opens the copy next finds its fields as they are in the book now, also how far they are scrolled.
+void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path);
+
+#pragma GCC visibility pop
