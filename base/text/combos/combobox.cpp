@@ -73,6 +73,7 @@ void dropList(OP box)
 Result<ARG> initialise(OP object, ARG attributes, ARG corners)
 {
     ComboBoxRecord& box = comboBoxOf(object);
+    wwFitDistances(object);
     box.scrollsSideways = box.singleLine = box.layoutStale = box.overlapUnknown = true;
     box.disabled = false;
     box.lineCount = defaultLineCount;
@@ -202,6 +203,14 @@ Result<ARG> answerMessage(OP object, Message message, ARG first, ARG second)
         return replaceInItems(object, *pointerIn<const SEARCHCTX>(first));
     case InsertGraphic:
         return Status::NotSupported;
+    case CutText:
+    case ClearText:
+    case PasteText:
+    case PlayTextUndo: {
+        const Result<ARG> done = asField();
+        followLine(object);
+        return done;
+    }
 
     case FocusChange:
         return changeComboBoxFocus(object, first, second);

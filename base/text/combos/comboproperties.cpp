@@ -191,7 +191,9 @@ Result<ARG> change(OP object, Property property, ARG first, ARG second)
         TRY(setSorted(object, first != 0));
         return 1;
     case P::DropDownItems:
+        closeList(object, TellFocus::Yes);
         TRY(storeItems(object, first ? pointerIn<const char>(first) : ""));
+        followLine(object);
         return 1;
     case P::LineCount:
         if (first < 1 || first > mostListLines)

@@ -44,6 +44,15 @@ std::string sorted(std::string_view text)
     return joined;
 }
 
+// False: it is that already.
+bool noteItem(OP box, int item)
+{
+    if (std::exchange(comboBoxOf(box).selectedItem, int16_t(item)) == item)
+        return false;
+    touch(box);
+    return true;
+}
+
 }
 
 std::string itemTextOf(OP box)
@@ -100,18 +109,23 @@ Status showInLine(OP box, const std::string& text)
     return Status::Ok;
 }
 
-void selectItemOfLine(OP box)
+void selectItemOfLine(OP box) { noteItem(box, findItem(box, lineTextOf(box))); }
+
+void followLine(OP box)
 {
-    const auto item = int16_t(findItem(box, lineTextOf(box)));
-    if (std::exchange(comboBoxOf(box).selectedItem, item) != item)
-        touch(box);
+    const std::string line = lineTextOf(box);
+    const std::vector<std::string> items = itemsOf(box);
+    const size_t selected = size_t(comboBoxOf(box).selectedItem.get());
+    if (selected < items.size() && items[selected] == line)
+        return;
+    const int item = findItem(box, line);
+    noteItem(box, item != noItem && items[size_t(item)].size() == line.size() ? item : noItem);
 }
 
 void announceItem(OP box, int item, const std::string& text)
 {
-    if (std::exchange(comboBoxOf(box).selectedItem, int16_t(item)) == item)
+    if (!noteItem(box, item))
         return;
-    touch(box);
     OBJECTEVENT event{uint16_t(ScriptMessage::SelectChange), {}, toArg(text.c_str()), std::ssize(text)};
     InstNotifyClient(storeContext.instance, Notice::ObjectEvent, box, &event);
 }

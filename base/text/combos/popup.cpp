@@ -135,6 +135,7 @@ bool dropDown(const std::shared_ptr<Popup>& popup, OP box)
         button = wwScrollBarRect();
     }
     popup->buttonOnScreen = onScreen(button);
+    popup->lineBefore = lineTextOf(box);
     const uint16_t index = GdiRegFindFree(gdiRegistry);
     if (!index || !makeWindows(*popup, placeOfList(box, font, popup->editsItems), comboBoxOf(box).scrollable))
         return false;

@@ -37,12 +37,17 @@ int selectedItem(const Popup& popup)
 
 int currentOrSelected(const Popup& popup) { return currentItem(popup) >= 0 ? currentItem(popup) : selectedItem(popup); }
 
+void showText(const Popup& popup, const std::string& text)
+{
+    const PopupContext context(popup);
+    if (context.box() && showInLine(context.box(), text) == Status::Ok)
+        (void)SelSyncScreens(storeContext.thread);
+}
+
 void showItem(const Popup& popup, int item)
 {
-    const std::string text = textOfItem(popup, item);
-    const PopupContext context(popup);
-    if (context.box() && !text.empty() && showInLine(context.box(), text) == Status::Ok)
-        (void)SelSyncScreens(storeContext.thread);
+    if (const std::string text = textOfItem(popup, item); !text.empty())
+        showText(popup, text);
 }
 
 // An empty item is no choice.
@@ -69,7 +74,7 @@ void cancel(Popup& popup)
 {
     if (popup.editsItems)
         return closePopup(popup, TellFocus::Yes);
-    showItem(popup, std::max(selectedItem(popup), 0));
+    showText(popup, popup.lineBefore);
     leaveList(popup, noItem);
 }
 
@@ -81,8 +86,10 @@ void hearChild(Popup& popup, int code)
     } else if (code == LBN_SELCHANGE) {
         showItem(popup, currentItem(popup));
     } else if (code == LBN_KILLFOCUS) {
-        // Without a choice, what was typed stays.
-        leaveList(popup, currentItem(popup) == selectedItem(popup) ? noItem : currentItem(popup));
+        // The list begins on some item. Unless the user has moved, that is no choice of his.
+        const PopupContext context(popup);
+        const bool moved = context.box() && lineTextOf(context.box()) != popup.lineBefore;
+        leaveList(popup, moved ? currentItem(popup) : noItem);
     }
 }
 
@@ -166,6 +173,13 @@ bool takeMouse(Popup& popup, uint32_t message, WPARAM keys, LPARAM place)
     return message == WM_MOUSEMOVE;
 }
 
+// The list closes with its choice, and the page does what the key is for.
+void passOn(Popup& popup, uint32_t message, WPARAM key, LPARAM flags)
+{
+    leaveList(popup, currentOrSelected(popup));
+    PostMessage(popup.pageWindow, message, key, flags);
+}
+
 // False: the child gets it too.
 bool takeKey(Popup& popup, uint32_t message, WPARAM key, LPARAM flags)
 {
@@ -175,9 +189,8 @@ bool takeKey(Popup& popup, uint32_t message, WPARAM key, LPARAM flags)
     }
     if (popup.editsItems)
         return false;
-    if (key == VK_TAB) {
-        leaveList(popup, currentOrSelected(popup));
-        PostMessage(popup.pageWindow, WM_KEYDOWN, VK_TAB, flags);
+    if (key == VK_TAB || message == WM_SYSCHAR) {
+        passOn(popup, message, key, flags);
         return true;
     }
     const ARG modifiers = (GetKeyState(VK_SHIFT) < 0 ? MK_SHIFT : 0) | (GetKeyState(VK_CONTROL) < 0 ? MK_CONTROL : 0);
@@ -243,7 +256,7 @@ LRESULT ComboLBoxWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lP
     const std::shared_ptr<Popup> popup = popupOfWindow(window);
     if (!popup)
         return DefWindowProc(window, message, wParam, lParam);
-    const bool isKey = message == WM_KEYDOWN || message == WM_CHAR;
+    const bool isKey = message == WM_KEYDOWN || message == WM_CHAR || message == WM_SYSCHAR;
     const bool isMouse = message == WM_MOUSEMOVE || message == WM_LBUTTONDOWN || message == WM_LBUTTONUP;
     if (isKey && (!popup->isOpen() || takeKey(*popup, message, wParam, lParam)))
         return 0;

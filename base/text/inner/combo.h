@@ -34,6 +34,8 @@ std::string lineTextOf(OP box);
 // Leaves the selected item alone: it is what scripts have been told last.
 Status showInLine(OP box, const std::string& text);
 void selectItemOfLine(OP box);
+// Unless the line still shows the selected item, that is the first which is all of the line's text, or none.
+void followLine(OP box);
 // Makes it the selected item and, if it wasn't, tells the scripts of the current instance. They may do anything.
 void announceItem(OP box, int item, const std::string& text);
 // A box that can't be typed in shows the focus by the highlight of its line.

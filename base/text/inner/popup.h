@@ -33,6 +33,7 @@ struct Popup {
     // The press that has dropped it goes on, and hasn't reached the list yet.
     bool pressHeld = false;
     RECT buttonOnScreen;
+    std::string lineBefore;  // what Escape brings back
 
     bool isOpen() const { return registryIndex != 0; }
 };
