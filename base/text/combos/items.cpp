@@ -20,10 +20,13 @@ constexpr std::string_view separator = "\r\n";
 std::vector<std::string> split(std::string_view text)
 {
     std::vector<std::string> items;
+    // Those of a file of this platform have no CR between them.
     while (!text.empty()) {
-        const size_t length = std::min(text.find(separator), text.size());
-        items.emplace_back(text.substr(0, length));
-        text.remove_prefix(std::min(length + separator.size(), text.size()));
+        const size_t length = std::min(text.find('\n'), text.size());
+        std::string_view item = text.substr(0, length);
+        item.remove_suffix(item.ends_with('\r'));
+        items.emplace_back(item);
+        text.remove_prefix(std::min(length + 1, text.size()));
     }
     return items;
 }
