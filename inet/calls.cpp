@@ -223,10 +223,12 @@ OSSTRING32 INetGetRemoteErrorCode()
 OSSTRING32 INetGetCurrentFile(const char* alias, const char* localFile, const char* overwrite)
 {
     return serveObject<CINetConnection>(alias, [&](CINetConnection& connection) {
-        if (auto* const ftp = dynamic_cast<CINetFtpConnection*>(&connection))
-            ftp->getFile(std::string(ftp->currentFile()), given(localFile), overwriteArgument(overwrite));
-        else
-            objectAs<CINetUrlConnection>(connection).GetFile(given(localFile), overwriteArgument(overwrite));
+        const Overwrite mayOverwrite = overwriteArgument(overwrite);
+        auto* const ftp = dynamic_cast<CINetFtpConnection*>(&connection);
+        if (!ftp)
+            objectAs<CINetUrlConnection>(connection).GetFile(given(localFile), mayOverwrite);
+        else if (ftp->hasCurrentFile())
+            ftp->getFile(std::string(ftp->currentFile()), given(localFile), mayOverwrite);
     });
 }
 
@@ -263,8 +265,10 @@ OSSTRING32 INetPutFile(const char* alias, const char* localFile, const char* rem
 
 OSSTRING32 INetPutCurrentFile(const char* alias, const char* localFile)
 {
-    return serveObject<CINetFtpConnection>(
-        alias, [&](auto& ftp) { ftp.putFile(given(localFile), std::string(ftp.currentFile())); });
+    return serveObject<CINetFtpConnection>(alias, [&](auto& ftp) {
+        if (ftp.hasCurrentFile())
+            ftp.putFile(given(localFile), std::string(ftp.currentFile()));
+    });
 }
 
 OSSTRING32 INetIsFileCurrent(const char* alias, const char* remoteFile, const char* localFile)

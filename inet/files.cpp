@@ -24,6 +24,9 @@ void CINetFile::seek(int32_t distance, uint32_t from)
         status.set(Outcome::SeekNeedsCache);
     if (from == FILE_END)
         status.set(Outcome::SeekFromEnd);
+    // The handle is the connection's, which uses it for a download of its own.
+    if (GetHandle() && mode_ == Mode::Closed)
+        status.set(Outcome::OwnsFileObject);
     if (status.failed())
         return;
     SetLastError(0);

@@ -79,11 +79,14 @@ std::string CINetFtpConnection::currentUrl()
     return combined.value_or("");
 }
 
+bool CINetFtpConnection::hasCurrentFile()
+{
+    return (!currentFile_.empty() && currentFile_ != "*") || status.set(Outcome::NoCurrentFile);
+}
+
 std::optional<FindData> CINetFtpConnection::currentFileInfo()
 {
-    if (currentFile_.empty() || currentFile_ == "*") {
-        status.set(Outcome::NoCurrentFile);
-    } else if (!currentFileInfo_) {
+    if (hasCurrentFile() && !currentFileInfo_) {
         if (const std::vector<FindData> found = search(currentFile_); !found.empty())
             currentFileInfo_ = found.front();
     }

@@ -9,6 +9,12 @@ namespace inet {
 
 namespace {
 
+uint16_t usualPortOf(const std::string& scheme)
+{
+    const std::optional<URL_COMPONENTS> url = InternetCrackUrl(scheme + "://host", 0);
+    return url ? url->port : 0;
+}
+
 uint32_t flagsOf(const UrlObject& url) { return (url.escape ? ICU_ESCAPE : 0) | (url.decode ? ICU_DECODE : 0); }
 
 }
@@ -55,7 +61,11 @@ bool CINetUrlConnection::Open()
         | (cacheMode_ == CacheMode::Never ? INTERNET_FLAG_NO_CACHE_WRITE : 0) | (reload_ ? INTERNET_FLAG_RELOAD : 0)
         | (secure_ ? INTERNET_FLAG_SECURE : 0);
     const std::string url = url_.text;  // a notification may set another
-    return finishOpening(InternetOpenUrl(session, url, flags, context()), flags, withoutLogin(url));
+    if (!finishOpening(InternetOpenUrl(session, url, flags, context()), flags, withoutLogin(url)))
+        return false;
+    if (!checkResponse(ResponseInfo::of(GetHandle())))
+        closeHandle();
+    return !status.failed();
 }
 
 void CINetUrlConnection::setUrl(const std::string& url)
@@ -93,10 +103,17 @@ CINetObject::Pointer CINetUrlConnection::makeOwnedObject(const std::string& type
 std::vector<PropertyTable> CINetUrlConnection::propertyTables()
 {
     URL_COMPONENTS& parts = url_.parts;
+    const auto setScheme = [&parts](const std::string& scheme) {
+        if (AsciiCompare(scheme, parts.scheme) == 0)
+            return;
+        if (parts.port == usualPortOf(parts.scheme))
+            parts.port = usualPortOf(scheme);
+        parts.scheme = scheme;
+    };
     std::vector<PropertyTable> tables = CINetConnection::propertyTables();
     tables.push_back({
         {Word::Url, [this] { return url_.text; }, std::bind_front(&CINetUrlConnection::setUrl, this)},
-        caselessProperty(Word::UrlScheme, parts.scheme),
+        {Word::UrlScheme, [&parts] { return parts.scheme; }, setScheme},
         caselessProperty(Word::UrlHost, parts.host),
         portProperty(Word::UrlPort, parts.port),
         textProperty(Word::UrlUserName, parts.userName),

@@ -74,6 +74,7 @@ enum class InternetStatus : uint32_t {
     ConnectionClosed = 51,
     HandleCreated = 60,
     HandleClosing = 70,
+    Waiting = 90,           // ten times a second, while nothing comes
     RequestComplete = 100,  // number: 1 when it went well; error
     Redirect = 110          // text: where to
 };

@@ -245,7 +245,7 @@ bool NormalizeVariant(VARIANT& variant)
         return ChangeVariantType(variant, VT_UI4);
     default:
         return (variant.vt <= VT_UNKNOWN && variant.vt != VT_VARIANT) || (variant.vt >= VT_I1 && variant.vt <= VT_UI8)
-            || variant.vt == VT_HRESULT || variant.vt == VT_BLOB;
+            || variant.vt == VT_HRESULT || variant.vt == VT_BLOB || variant.vt == VARTYPE(VT_ARRAY | VT_VARIANT);
     }
 }
 

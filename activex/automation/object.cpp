@@ -59,9 +59,11 @@ bool CAutomationObject::SetPropertyVariant(Member member, std::span<VARIANT> arg
         return true;
     if (!held->wrapper.GetDispatch() || !mayTryAgain())
         return false;
+    const CAutomationError described = error;
     fillInMissing(arguments[0], VT_VARIANT);
     const DISPID id = member.name.empty() ? member.id : held->wrapper.GetMemberId(member.name, error);
-    return id != DISPID_UNKNOWN && held->wrapper.PutPropertyEitherWay(id, id, arguments, member.name, error);
+    return (id != DISPID_UNKNOWN && held->wrapper.PutPropertyEitherWay(id, id, arguments, member.name, error))
+        || failAsDescribed(*held, member, described);
 }
 
 bool CAutomationObject::GetPropertyVariant(Member member, VARIANT& result, std::span<VARIANT> indexes)
@@ -125,6 +127,8 @@ bool CAutomationObject::putDescribed(const Held& held, Member member, std::span<
         }
         byValue = property->putId;
         byReference = property->putRefId != DISPID_UNKNOWN ? property->putRefId : byValue;
+        if (byValue == DISPID_UNKNOWN && byReference != DISPID_UNKNOWN && !IsDispatch(arguments[0]))
+            return fail(Failure::TypeMismatch, member.name);
     }
     return invokeDescribed(held, byValue, DISPATCH_PROPERTYPUT, arguments, nullptr, member.name)
         || (IsDispatch(arguments[0]) && mayTryAgain()
@@ -169,9 +173,12 @@ bool CAutomationObject::callAfterFailure(const Held& held, const KnownMember& me
 bool CAutomationObject::callUndescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments)
 {
     const CAutomationError described = error;
-    if (mayTryAgain() && callLate(held, member, result, arguments))
-        return true;
-    // The description knows best what is wrong with a call by name, unless a later way has reached the member.
+    return (mayTryAgain() && callLate(held, member, result, arguments)) || failAsDescribed(held, member, described);
+}
+
+// The description knows best what is wrong with a call by name, unless a later way has reached the member.
+bool CAutomationObject::failAsDescribed(const Held& held, Member member, const CAutomationError& described)
+{
     if (held.members && !member.name.empty() && mayTryAgain() && described.code != Failure::UnknownName)
         error = described;
     return false;

@@ -27,6 +27,7 @@ void askMapping(Site& site)
 // In a reader's view a control shows at once.
 bool make(Site& site, OP object, auto create)
 {
+    const Replaced making(site.isBeingMade, true);
     const bool isForReader = !site.isAuthorMode() && !site.isServer();
     askMapping(site);
     if (!site.close() || !create())

@@ -34,6 +34,14 @@ HACCEL frameAccelerators()
     return table;
 }
 
+bool leaveToBook(MSG& message)
+{
+    const bool isBooks = IsAccelerator(frameAccelerators(), &message, nullptr);
+    if (isBooks)
+        message.hwnd = 0;
+    return isBooks;
+}
+
 HWND pageWindowOf(uint16_t view)
 {
     const auto window = HWND(host::VLSendInst(view, Notice::GetInstanceWindow, 0, 0, view));
@@ -123,7 +131,7 @@ void InPlaceFrame::withdraw(OP object)
 
 bool InPlaceFrame::ForwardAccelerator(MSG* message) const
 {
-    return callOn(active_, &IOleInPlaceActiveObject::TranslateAccelerator, message) == S_OK;
+    return callOn(active_, &IOleInPlaceActiveObject::TranslateAccelerator, message) == S_OK || leaveToBook(*message);
 }
 
 HWND InPlaceFrame::FocusActiveObject() const

@@ -99,13 +99,7 @@ HRESULT ControlSite::TransformCoords(POINT* himetric, POINTF* container, uint32_
     return S_OK;
 }
 
-HRESULT ControlSite::TranslateAccelerator(MSG* message, uint32_t)
-{
-    if (!IsAccelerator(frameAccelerators(), message, nullptr))
-        return S_FALSE;
-    message->hwnd = 0;
-    return S_OK;
-}
+HRESULT ControlSite::TranslateAccelerator(MSG* message, uint32_t) { return leaveToBook(*message) ? S_OK : S_FALSE; }
 
 HRESULT ControlSite::OnFocus(bool gotFocus)
 {

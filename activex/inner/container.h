@@ -202,6 +202,8 @@ private:
 
 // The keys that are the book's, also while a control has the focus.
 HACCEL frameAccelerators();
+// True: the message is one of them, and has lost its window.
+bool leaveToBook(MSG& message);
 constexpr uint32_t frameAcceleratorCount = 73;
 
 // 0 when it has none.

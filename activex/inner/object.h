@@ -86,6 +86,7 @@ private:
     bool callAfterFailure(const Held& held, const KnownMember& member, const Outcome& outcome, VARIANT& result,
                           std::span<VARIANT> arguments);
     bool callUndescribed(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
+    bool failAsDescribed(const Held& held, Member member, const CAutomationError& described);
     bool callLate(const Held& held, Member member, VARIANT& result, std::span<VARIANT> arguments);
     bool mayTryAgain() const;
 };

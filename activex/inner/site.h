@@ -173,6 +173,8 @@ public:
     bool isLockedActive = false;
     bool isEditedByAuthor = false;
     bool isLoading = false;
+    // The record isn't ready for scripts yet, so the events of a control that is being made are dropped.
+    bool isBeingMade = false;
     bool isChangingFocus = false;
 
 private:

@@ -111,6 +111,7 @@ std::optional<GUID> describedClass(IDataObject& data, uint16_t format)
 
 bool Site::restore()
 {
+    const Replaced making(isBeingMade, true);
     const auto image = readImage(record_);
     if (image && image->empty())
         return typeDescriptor() && CreateNew(typeDescriptor()->classId);

@@ -125,7 +125,10 @@ Site::EventSettings Site::eventSettings()
     return eventSettings_.value_or(EventSettings());
 }
 
-bool Site::dropsEvents() { return !isConnected_ || freezeCount_ > 0 || isAuthorMode() || eventSettings().isSuspended; }
+bool Site::dropsEvents()
+{
+    return !isConnected_ || isBeingMade || freezeCount_ > 0 || isAuthorMode() || eventSettings().isSuspended;
+}
 
 void Site::freezeEvents()
 {

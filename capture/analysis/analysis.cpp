@@ -118,9 +118,8 @@ void writeObjects(States& states, int step, StepAnalyzer& analyzer, AnalysisWrit
 void analyze(const AnalysisFiles& files, Watcher& watcher)
 {
     const MappingTable mapping = LoadMappingFile(files.mapping, watcher);
-    // Before the output is emptied, which may be the same file by mistake.
     const XmlDocument document(files.input);
-    AnalysisWriter writer(files.output);
+    AnalysisWriter writer(files.output, {files.input, files.mapping, files.blackBoxes});
     if (!document)
         throw WorkerFailure{badStates};
     States states = loadStates(document.top(), files.input, watcher);

@@ -3,12 +3,18 @@
 #include "capture/inner/analysis.h"
 #include "capture/inner/texts.h"
 #include "platform/file.h"
+#include "platform/text.h"
 
 namespace capture {
 
-AnalysisWriter::AnalysisWriter(std::string path)
-    : path_(std::move(path)), file_(CreateFile(path_, GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS))
+AnalysisWriter::AnalysisWriter(std::string path, std::initializer_list<std::string> sources) : path_(std::move(path))
 {
+    const std::string target = GetFullPathName(path_);
+    if (std::ranges::any_of(sources, [&](const std::string& source) {
+            return !source.empty() && lstrcmpi(GetFullPathName(source), target) == 0;
+        }))
+        fail();
+    file_ = CreateFile(path_, GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS);
     if (file_ == INVALID_HANDLE_VALUE)
         fail();
 }

@@ -10,7 +10,8 @@ namespace capture {
 
 class AnalysisWriter {
 public:
-    explicit AnalysisWriter(std::string path);
+    // Refuses to replace one of the files that it is made from.
+    AnalysisWriter(std::string path, std::initializer_list<std::string> sources);
     ~AnalysisWriter();
     AnalysisWriter(const AnalysisWriter&) = delete;
     AnalysisWriter& operator=(const AnalysisWriter&) = delete;
@@ -30,7 +31,7 @@ private:
     [[noreturn]] void fail() const;
 
     std::string path_;
-    HANDLE file_;
+    HANDLE file_ = INVALID_HANDLE_VALUE;
 };
 
 }

@@ -112,8 +112,8 @@ void printFile(TextJob& job, HANDLE file)
 
 int printDocument(const char* setup, HWND owner, int showsAbortDialog, const std::function<void(TextJob&)>& print)
 {
-    if (StartDocument(owner, setup, 0, showsAbortDialog) != 1)
-        return PrintNotStarted;
+    if (const int started = StartDocument(owner, setup, 0, showsAbortDialog); started != 1)
+        return started == PrintCancelled ? PrintCancelled : PrintNotStarted;
     const std::shared_ptr<TextJob> job = openJob;
     print(*job);
     if (EndDocument(owner) != PrintNotEnded)

@@ -30,8 +30,9 @@ int startDocument(TextJob& job, const std::string& name, HWND owner, AbortDialog
     if (SetAbortProc(job.printer, PrintAbortProc) <= 0)
         return PrintNoAbortProcedure;
     const std::string shortName = name.substr(0, TextJob::longestName);
+    const auto failed = [&](PrintFailure reason) { return job.cancelled ? PrintCancelled : reason; };
     if (const DOCINFO document{shortName.c_str()}; StartDoc(job.printer, &document) <= 0)
-        return PrintNotStarted;
+        return failed(PrintNotStarted);
     if (dialog != AbortDialog::None)
         job.dialog = CreateDialogParam(GetRuntimeLocalizedDLL(), "PRINTDLG", owner, PrintAbortDlg, 0);
     if (dialog == AbortDialog::Hidden)
@@ -41,7 +42,7 @@ int startDocument(TextJob& job, const std::string& name, HWND owner, AbortDialog
         job.disabledOwner = IsWindow(owner) && !EnableWindow(owner, false) ? owner : 0;
     }
     job.position = job.top;
-    return StartPage(job.printer) > 0 ? 1 : PrintNoFirstPage;
+    return StartPage(job.printer) > 0 ? 1 : failed(PrintNoFirstPage);
 }
 
 }

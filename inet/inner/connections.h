@@ -121,7 +121,7 @@ private:
     ResponseInfo remoteInfo();
 
     UrlObject url_;
-    bool secure_ = false;
+    bool secure_ = false, downloading_ = false;
 };
 
 class CINetFtpConnection : public CINetConnection {
@@ -133,6 +133,7 @@ public:
     void Close() override;
 
     const std::string& currentFile() const { return currentFile_; }
+    bool hasCurrentFile();
     FtpTransferType transferType() const { return transferType_; }
     std::string currentUrl();
     std::optional<FindData> currentFileInfo();

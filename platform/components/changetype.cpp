@@ -5,6 +5,7 @@
 #include "platform/inner/variant.h"
 #include "platform/settings.h"
 #include "platform/text.h"
+#include "platform/time.h"
 
 #include <cfloat>
 #include <charconv>
@@ -75,16 +76,28 @@ std::string textOfCurrency(int64_t units)
     return text.ends_with('.') ? text.substr(0, text.size() - 1) : text;
 }
 
+// A year of two digits is of this century, as in the dates of scripts.
+unsigned wholeYear(unsigned year)
+{
+    SYSTEMTIME now;
+    GetLocalTime(&now);
+    return year < 100 ? now.wYear / 100 * 100 + year : year;
+}
+
 std::optional<Number> dateOfText(const std::string& text)
 {
     unsigned month, day, year, hour = 0, minute = 0, second = 0;
-    int used = 0;
-    const int parts = std::sscanf(text.c_str(), "%2u/%2u/%4u %n%2u:%2u %n:%2u %n", &month, &day, &year, &used, &hour,
-                                  &minute, &used, &second, &used);
-    const std::string rest = AsciiLower(std::string_view(text).substr(size_t(used)));
-    const bool hasHalfOfDay = parts >= 5 && hour <= 12 && (rest == "am" || rest == "pm");
-    if (parts < 3 || !(rest.empty() || hasHalfOfDay) || hour > 23 || minute > 59 || second > 59)
+    int dateEnd = 0, end = 0;
+    if (std::sscanf(text.c_str(), "%2u/%2u/%4u%n", &month, &day, &year, &dateEnd) < 3
+        && std::sscanf(text.c_str(), "%4u-%2u-%2u%n", &year, &month, &day, &dateEnd) < 3)
         return {};
+    const std::string time = AsciiLower(std::string_view(text).substr(size_t(dateEnd)));
+    const int parts = std::sscanf(time.c_str(), " %n%2u:%2u %n:%2u %n", &end, &hour, &minute, &end, &second, &end);
+    const std::string rest = time.substr(size_t(end));
+    const bool hasHalfOfDay = parts >= 2 && hour <= 12 && (rest == "am" || rest == "pm");
+    if (!(rest.empty() || hasHalfOfDay) || hour > 23 || minute > 59 || second > 59)
+        return {};
+    year = wholeYear(year);
     if (hasHalfOfDay)
         hour = hour % 12 + (rest == "pm" ? 12 : 0);
     const std::chrono::year_month_day date = std::chrono::year(int(year)) / int(month) / int(day);

@@ -65,27 +65,6 @@ uint32_t keepAttributes(const std::string& path, uint32_t attributes, bool folde
     return errno == ENOTSUP ? uint32_t(ERROR_NOT_SUPPORTED) : ErrorOf(errno);
 }
 
-// "*" any letters, "?" one. Both texts are folded already.
-bool matches(std::u16string_view pattern, std::u16string_view name)
-{
-    size_t p = 0, n = 0, star = pattern.npos, resume = 0;
-    while (n < name.size()) {
-        if (p < pattern.size() && pattern[p] == '*') {
-            star = p++;
-            resume = n;
-        } else if (p < pattern.size() && (pattern[p] == '?' || pattern[p] == name[n])) {
-            p++;
-            n++;
-        } else if (star != pattern.npos) {
-            p = star + 1;
-            n = ++resume;
-        } else {
-            return false;
-        }
-    }
-    return pattern.find_first_not_of(u'*', p) == pattern.npos;
-}
-
 std::u16string folded(const std::string& utf8) { return QString::fromStdString(utf8).toCaseFolded().toStdU16String(); }
 
 // Names are listed when the search begins, the rest is looked up when each is met.
@@ -120,6 +99,26 @@ Table<Search, Kind::Search>& searches()
 
 }
 
+bool MatchesPattern(std::u16string_view name, std::u16string_view pattern)
+{
+    size_t p = 0, n = 0, star = pattern.npos, resume = 0;
+    while (n < name.size()) {
+        if (p < pattern.size() && pattern[p] == '*') {
+            star = p++;
+            resume = n;
+        } else if (p < pattern.size() && (pattern[p] == '?' || pattern[p] == name[n])) {
+            p++;
+            n++;
+        } else if (star != pattern.npos) {
+            p = star + 1;
+            n = ++resume;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of(u'*', p) == pattern.npos;
+}
+
 HANDLE FindFirstFile(std::string_view pattern, FindData* found)
 {
     const size_t separator = pattern.find_last_of("\\/:");
@@ -141,7 +140,7 @@ HANDLE FindFirstFile(std::string_view pattern, FindData* found)
         if (name == "." || name == "..")
             continue;
         std::string shown = shownName(search->folder, name);
-        if (matches(wanted, folded(shown)))
+        if (MatchesPattern(folded(shown), wanted))
             search->names.emplace_back(std::move(shown), name);
     }
     closedir(entries);

@@ -16,6 +16,9 @@ std::string DrivePath(std::string_view nativePath);
 // Native folder, without a separator at its end.
 std::string FolderPath(Folder folder);
 
+// "*" stands for any letters, "?" for one. Letter case counts.
+bool MatchesPattern(std::u16string_view name, std::u16string_view pattern);
+
 #pragma GCC visibility pop
 
 }

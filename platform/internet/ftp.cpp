@@ -2,11 +2,13 @@
 //
 // libcurl logs in again when it has lost the connection, and the server is then back in the
 // first directory. So the current directory is kept here, and every name is sent in full.
+//
+// Names travel in UTF-8. A server that lists others gets its own bytes back.
 
+#include "platform/inner/path.h"
+#include "platform/inner/wide.h"
 #include "platform/internet/inner/listing.h"
 #include "platform/internet/inner/transfer.h"
-
-#include <fnmatch.h>
 
 namespace platform {
 
@@ -27,12 +29,13 @@ struct FtpConnection : Node {
         return 0;
     }
 
+    // As the server writes it.
     std::string pathOf(std::string_view name) const
     {
         return (name.starts_with('/')          ? ""
                     : directory.ends_with('/') ? directory
                                                : directory + "/")
-            + std::string(name);
+            + (namesAreUtf8 ? nameForServer(name) : std::string(name));
     }
 
     // Null with the last error set. The node is the one whose call-back hears of it.
@@ -125,7 +128,8 @@ struct FtpConnection : Node {
 
     URL_COMPONENTS server;
     bool passive = false;
-    std::string directory;
+    std::string directory;  // as the server writes it
+    bool namesAreUtf8 = true;
     std::shared_ptr<Line> line = std::make_shared<Line>();  // null once it is closed
 };
 
@@ -143,14 +147,9 @@ struct Search : Node {
     std::deque<FindData> entries;
 };
 
-bool matches(const std::string& name, std::string_view pattern)
+bool matches(std::string_view name, std::string_view pattern)
 {
-    if (pattern.empty() || pattern == "*.*")
-        return true;
-    std::string plain;  // only "*" and "?" are special
-    for (const char c : pattern)
-        plain += c == '[' || c == '\\' ? std::string{'\\', c} : std::string{c};
-    return fnmatch(plain.c_str(), name.c_str(), 0) == 0;
+    return pattern.empty() || pattern == "*.*" || MatchesPattern(Wide(name), Wide(pattern));
 }
 
 bool runOnName(HINTERNET handle, const char* command, std::string_view name)
@@ -182,8 +181,8 @@ HINTERNET openForReading(const std::shared_ptr<FtpConnection>& connection, const
 {
     const auto body = std::make_shared<Body>(InternetHandleType::FtpFile, connection, context);
     const URL_COMPONENTS& server = connection->server;
-    body->url =
-        *InternetCreateUrl({.scheme = server.scheme, .host = server.host, .port = server.port, .path = path}, 0);
+    body->url = *InternetCreateUrl(
+        {.scheme = server.scheme, .host = server.host, .port = server.port, .path = nameFromServer(path)}, 0);
     body->makeTransfer = [&body = *body, connection, path, type] {
         return connection->fileTransferFor(body, path, type);
     };
@@ -246,15 +245,18 @@ HINTERNET FtpFindFirstFile(HINTERNET handle, std::string_view pattern, FindData*
     if (hasLineEnd(pattern))
         return failure(ERROR_INVALID_PARAMETER);
     const std::string path = connection->pathOf(pattern);
-    const size_t nameAt = path.rfind('/') + 1;
-    const std::optional<std::string> listing = connection->listing(path.substr(0, nameAt));
+    const std::optional<std::string> listing = connection->listing(path.substr(0, path.rfind('/') + 1));
     if (!listing)
         return failure(replyCodeIn(lastResponse()) == notAvailableReply ? ERROR_NO_MORE_FILES : GetLastError());
 
     const auto search = std::make_shared<Search>(InternetHandleType::FtpSearch, connection, context);
-    for (FindData& entry : entriesOfListing(*listing))
-        if (matches(entry.name, std::string_view(path).substr(nameAt)))
+    const std::string_view wanted = pattern.substr(pattern.rfind('/') + 1);
+    for (FindData& entry : entriesOfListing(*listing)) {
+        connection->namesAreUtf8 &= isUtf8(entry.name);
+        entry.name = nameFromServer(entry.name);
+        if (matches(entry.name, wanted))
             search->entries.push_back(std::move(entry));
+    }
     InternetHandle searching(enter(search));
     return InternetFindNextFile(searching, found) ? searching.release() : 0;
 }
@@ -274,7 +276,7 @@ bool InternetFindNextFile(HINTERNET handle, FindData* found)
 std::optional<std::string> FtpGetCurrentDirectory(HINTERNET handle)
 {
     const std::shared_ptr<FtpConnection> connection = find<FtpConnection>(handle);
-    return connection ? std::optional(connection->directory) : std::nullopt;
+    return connection ? std::optional(nameFromServer(connection->directory)) : std::nullopt;
 }
 
 bool FtpSetCurrentDirectory(HINTERNET handle, std::string_view name)

@@ -89,8 +89,8 @@ std::string urlFor(const URL_COMPONENTS& address)
     return *InternetCreateUrl({.scheme = address.scheme,
                                .host = bareIpv6 ? "[" + host + "]" : host,
                                .port = address.port,
-                               .path = escaped(address.path),
-                               .extraInfo = escaped(address.extraInfo)},
+                               .path = escaped(nameForServer(address.path)),
+                               .extraInfo = escaped(nameForServer(address.extraInfo))},
                               0);
 }
 
@@ -318,6 +318,8 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
             lastTraffic = Clock::now();
         else if (limit.count() != 0 && Clock::now() - lastTraffic >= limit)
             end(ERROR_INTERNET_TIMEOUT);
+        if (traffic_ == before)
+            node_.report({InternetStatus::Waiting});
         if (!reached() && !ended_)
             curl_multi_poll(line_->multi, nullptr, 0, pollMilliseconds, nullptr);
     }

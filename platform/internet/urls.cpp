@@ -2,6 +2,7 @@
 
 #include "platform/internet/inner/urls.h"
 
+#include "platform/inner/wide.h"
 #include "platform/internet/inner/handles.h"
 
 #include <charconv>
@@ -15,6 +16,8 @@ namespace {
 // In a name or password, these would end it, and send the rest to another host.
 constexpr std::string_view marksBehindLogin = "/\\?#";
 constexpr std::string_view unsafeMarks = "\"<>^`{|}";
+// Decoded, they would part what they are a piece of.
+constexpr std::string_view partingMarks = "%#?&=+/\\;:";
 
 uint16_t usualPort(std::string_view scheme)
 {
@@ -49,6 +52,30 @@ struct Pieces {
     }
     std::string joined() const { return scheme + authority + path + extraInfo; }
 };
+
+// "%C3%9C" is one letter. Escapes of no letter stay, and those of what would part the text.
+std::string withReadableLetters(std::string_view text)
+{
+    constexpr size_t longestLetter = 3;
+    std::string result;
+    while (!text.empty()) {
+        size_t taken = 1;
+        std::string letter(text.substr(0, taken));
+        for (size_t bytes = 1; letter == "%" && bytes <= longestLetter; ++bytes) {
+            const std::string utf8 = decoded(text.substr(0, 3 * bytes));
+            const std::string name = nameFromServer(utf8);
+            const bool isPlain =
+                bytes == 1 && utf8[0] >= ' ' && utf8[0] <= '~' && partingMarks.find(utf8[0]) == partingMarks.npos;
+            if (utf8.size() == bytes && (isPlain || name != utf8)) {
+                letter = name;
+                taken = 3 * bytes;
+            }
+        }
+        result += letter;
+        text.remove_prefix(taken);
+    }
+    return result;
+}
 
 // Of a path that begins with "/".
 std::string withoutDots(std::string_view path)
@@ -98,6 +125,23 @@ std::string internet::decoded(std::string_view text)
     return result;
 }
 
+bool internet::isUtf8(std::string_view text)
+{
+    std::u16string wide(text.size(), 0);
+    wide.resize(text.empty() ? 0
+                             : size_t(MultiByteToWideChar(CP_UTF8, 0, text.data(), int(text.size()), wide.data(),
+                                                          int(wide.size()))));
+    return wide.find(u'\xFFFD') == wide.npos;
+}
+
+std::string internet::nameForServer(std::string_view name) { return isUtf8(name) ? std::string(name) : Utf8(name); }
+
+std::string internet::nameFromServer(std::string_view name)
+{
+    std::string text = FromUtf8(name);
+    return Utf8(text) == name ? text : std::string(name);
+}
+
 bool internet::hasLineEnd(std::string_view text)
 {
     return text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
@@ -128,7 +172,7 @@ std::optional<std::string> InternetCanonicalizeUrl(std::string_view url, uint32_
     std::string text = pieces.joined();
     if (flags & ICU_DECODE) {
         const size_t behindLogin = pieces.scheme.size() + (pieces.authority.rfind('@') + 1);
-        text = text.substr(0, behindLogin) + decoded(text.substr(behindLogin));
+        text = text.substr(0, behindLogin) + withReadableLetters(std::string_view(text).substr(behindLogin));
     }
     return flags & ICU_NO_ENCODE ? text : escaped(text, unsafeMarks);
 }

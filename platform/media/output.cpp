@@ -1,5 +1,5 @@
-// Sound on its way to the server. Writes block, so a thread makes them; after each it sets the clock by
-// what has been heard. Where there is no sound, or no more, the clock runs on by itself.
+// Sound on its way to the server. A thread sends it as the server takes it, and sets the clock by what has been
+// heard. Where there is no sound, or no more, the clock runs on by itself.
 
 #include "platform/media/inner/output.h"
 
@@ -7,26 +7,94 @@
 #include "platform/settings.h"
 #include "platform/text.h"
 
-#include <pulse/simple.h>
+#include <pulse/pulseaudio.h>
 
 namespace platform {
 
 namespace {
 
-using Connection = std::unique_ptr<pa_simple, decltype(&pa_simple_free)>;
-
 MediaTime now() { return std::chrono::milliseconds(ClockTime()); }
 
 bool isSilenced() { return IsTestClock() || AsciiCompare(GetProfileString("Sound", "Device", ""), "none") == 0; }
 
-Connection connect()
-{
-    constexpr uint32_t serversChoice = UINT32_MAX, tenthOfASecond = Sample::perSecond / 10 * sizeof(Sample);
-    const pa_sample_spec form = {PA_SAMPLE_S16NE, Sample::perSecond, 2};
-    const pa_buffer_attr buffer = {serversChoice, tenthOfASecond, serversChoice, serversChoice, serversChoice};
-    return {pa_simple_new(nullptr, "Vellumia", PA_STREAM_PLAYBACK, nullptr, "Clip", &form, nullptr, &buffer, nullptr),
-            pa_simple_free};
-}
+// A stream to the server. The server or its device may stand still for as long as it likes; whoever waits for it
+// here goes on as soon as `stop` is asked for, since the user-interface thread waits for that.
+class Server {
+public:
+    explicit Server(std::stop_token stop) : stop_(std::move(stop)) {}
+
+    bool connect()
+    {
+        constexpr uint32_t serversChoice = UINT32_MAX, tenthOfASecond = Sample::perSecond / 10 * sizeof(Sample);
+        const pa_sample_spec form = {PA_SAMPLE_S16NE, Sample::perSecond, 2};
+        const pa_buffer_attr buffer = {serversChoice, tenthOfASecond, serversChoice, serversChoice, serversChoice};
+        constexpr auto timing =
+            pa_stream_flags_t(PA_STREAM_INTERPOLATE_TIMING | PA_STREAM_AUTO_TIMING_UPDATE | PA_STREAM_ADJUST_LATENCY);
+        context_.reset(loop_ ? pa_context_new(pa_mainloop_get_api(loop_.get()), "Vellumia") : nullptr);
+        if (!context_ || pa_context_connect(context_.get(), nullptr, PA_CONTEXT_NOFLAGS, nullptr) < 0
+            || !wait([&] { return pa_context_get_state(context_.get()) == PA_CONTEXT_READY; }))
+            return false;
+        stream_.reset(pa_stream_new(context_.get(), "Clip", &form, nullptr));
+        return stream_ && pa_stream_connect_playback(stream_.get(), nullptr, &buffer, timing, nullptr, nullptr) >= 0
+            && wait([&] { return pa_stream_get_state(stream_.get()) == PA_STREAM_READY; });
+    }
+
+    bool write(std::span<const Sample> samples)
+    {
+        return wait([&] { return pa_stream_writable_size(stream_.get()) > 0; })
+            && pa_stream_write(stream_.get(), samples.data(), samples.size_bytes(), nullptr, 0, PA_SEEK_RELATIVE) >= 0;
+    }
+
+    // Between what was written and what is heard. Nothing: the server hasn't told yet.
+    std::optional<MediaTime> latency()
+    {
+        pa_usec_t time = 0;
+        int isNegative = 0;
+        if (pa_stream_get_latency(stream_.get(), &time, &isNegative) < 0)
+            return std::nullopt;
+        return isNegative ? MediaTime() : MediaTime(std::min<pa_usec_t>(time, INT32_MAX));
+    }
+
+    void drain()
+    {
+        const Part<pa_operation, pa_operation_unref> drained(pa_stream_drain(stream_.get(), nullptr, nullptr));
+        wait([&] { return !drained || pa_operation_get_state(drained.get()) != PA_OPERATION_RUNNING; });
+    }
+
+private:
+    template<class T, void (*free)(T*)> using Part = std::unique_ptr<T, decltype([](T* part) { free(part); })>;
+
+    static void leave(pa_context* context)
+    {
+        pa_context_disconnect(context);
+        pa_context_unref(context);
+    }
+    static void end(pa_stream* stream)
+    {
+        pa_stream_disconnect(stream);
+        pa_stream_unref(stream);
+    }
+
+    // False: it was told to stop, or the server is gone.
+    bool wait(auto happened)
+    {
+        constexpr int longestSleep = 20'000;  // microseconds
+        while (!stop_.stop_requested() && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
+               && (!stream_ || pa_stream_get_state(stream_.get()) != PA_STREAM_FAILED)) {
+            if (happened())
+                return true;
+            if (pa_mainloop_prepare(loop_.get(), longestSleep) < 0 || pa_mainloop_poll(loop_.get()) < 0
+                || pa_mainloop_dispatch(loop_.get()) < 0)
+                return false;
+        }
+        return false;
+    }
+
+    const std::stop_token stop_;
+    const Part<pa_mainloop, pa_mainloop_free> loop_{pa_mainloop_new()};
+    Part<pa_context, leave> context_;
+    Part<pa_stream, end> stream_;
+};
 
 void amplify(std::span<Sample> samples, int thousandths)
 {
@@ -63,8 +131,8 @@ void Output::setClock(MediaTime heard, MediaTime limit)
 
 void Output::send(std::stop_token stop, Sound& sound, const std::atomic<int>& volume)
 {
-    const Connection server = connect();
-    if (!server)
+    Server server(stop);
+    if (!server.connect())
         return setClock(from_, until_);
     sound.seek(from_);
     const int64_t all = samplesIn(until_) - samplesIn(from_);
@@ -74,17 +142,16 @@ void Output::send(std::stop_token stop, Sound& sound, const std::atomic<int>& vo
         const std::span room(buffer, size_t(std::min(all - sent, std::ssize(buffer))));
         const std::span samples = room.first(sound.read(room));
         amplify(samples, volume);
-        if (samples.empty() || pa_simple_write(server.get(), buffer, samples.size_bytes(), nullptr) < 0)
+        if (samples.empty() || !server.write(samples))
             break;
         sent += std::ssize(samples);
         const MediaTime written = from_ + timeOfSamples(sent);
-        const pa_usec_t latency = std::min<pa_usec_t>(pa_simple_get_latency(server.get(), nullptr), INT32_MAX);
-        heard = std::max(heard, written - MediaTime(latency));
+        if (const std::optional<MediaTime> latency = server.latency())
+            heard = std::max(heard, written - *latency);
         setClock(heard, written);
     }
     setClock(heard, until_);
-    if (!stop.stop_requested())
-        pa_simple_drain(server.get(), nullptr);
+    server.drain();
 }
 
 }

@@ -193,6 +193,15 @@ TEST_CASE("what can't be analysed is told, once")
     }
 }
 
+TEST_CASE_FIXTURE(Analysis, "a capture isn't replaced by its own analysis")
+{
+    set("OutputFile", ".\\Capture.xml");
+    call("Start");
+    waitForEnd();
+    CHECK(trail == "(Error: Unable to write analysis file .\\Capture.xml;)");
+    CHECK(contentsOf("capture.xml") == sample("capture.xml"));
+}
+
 TEST_CASE_FIXTURE(Analysis, "paths that lead nowhere are told")
 {
     set("OutputFile", "none\\out.xml");

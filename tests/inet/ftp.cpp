@@ -162,6 +162,7 @@ TEST_CASE("lines of listings")
         {"-r--r--r-- 1 may 12 Feb  3  2001 a b", "a b 12 1 2001-2-3 0:0"},
         {"lrwxrwxrwx 1 a b 7 Feb  3  2001 .link -> /etc/x", ".link 7 130 2001-2-3 0:0"},
         {"02-03-01  04:05PM  <DIR>  a b", "a b 0 16 2001-2-3 16:5"},
+        {"02-03-01  12:05AM  5  a b", "a b 5 128 2001-2-3 0:5"},
         {"total 12", ""},
         {"type=file;size=1; D:outside", ""},
         {"type=file;size=1; ../outside", ""},
@@ -177,4 +178,27 @@ TEST_CASE("lines of listings")
         }
         CHECK(found == expected);
     }
+}
+
+TEST_CASE_FIXTURE(FtpClient, "what is told of a file follows its name and its server")
+{
+    servers().write("served/one", "1");
+    servers().write("served/two", "22");
+    logIn();
+    const auto sizeOf = [](const char* name) {
+        set("c", "currentFile", name);
+        said(INetNewObject("f", "c", "ftpFile"));
+        const std::string size = get("f", "remoteVersionSize");
+        said(INetDestroyObject("f"));
+        return size;
+    };
+    CHECK(sizeOf("one") == "1");
+    CHECK(sizeOf("two") == "2");
+    CHECK(said(INetDeleteFile("c", "two")) == "ok");
+    CHECK(sizeOf("two") == "-29");
+    set("c", "currentFile", "");
+    CHECK(said(INetGetCurrentFile("c", local("copy").c_str(), "true")) == "-17");
+    CHECK(said(INetPutCurrentFile("c", local("served/one").c_str())) == "-17");
+    set("c", "serverName", "127.0.0.9");
+    CHECK(get("c", "fileList") == "-4");
 }

@@ -85,6 +85,9 @@ TEST_CASE_FIXTURE(Client, "a download that fails leaves the local file as it was
           == "wininet.dll error (0x2ee3),  ERROR_INTERNET_EXTENDED_ERROR, The server reported an error.\r\n;File not "
              "found");
     CHECK(said(INetGetCurrentFile("u", local("copy").c_str(), "f")) == "-28");
+    said(INetNewObject("f", "u", "urlFile"));
+    CHECK(read(10) == "-4");
+    CHECK(errors() == "12003 404");
 }
 
 TEST_CASE_FIXTURE(Client, "notifications come in order, and hold neither a server's quotes nor a password")

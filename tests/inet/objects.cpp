@@ -116,6 +116,14 @@ TEST_CASE_FIXTURE(Client, "URLs are combined, and built again from their parts")
     CHECK(get("u", "URL") == "http://h/a/b/c?q#f");
     said(INetSetUrlFromParts("u"));
     CHECK(get("u", "URL") == "http://h/new%20one?q#f");
+    // A port that nobody has chosen goes with its scheme.
+    for (const auto& [url, secured] :
+         {std::pair("http://h/a", "https://h/a"), {"http://h:8080/a", "https://h:8080/a"}}) {
+        set("u", "URL", url);
+        set("u", "urlScheme", "https");
+        said(INetSetUrlFromParts("u"));
+        CHECK(get("u", "URL") == secured);
+    }
 }
 
 TEST_CASE_FIXTURE(Client, "the entry for 16-bit callers")

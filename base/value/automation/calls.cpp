@@ -2,6 +2,7 @@
 
 #include "base/value/inner/automation.h"
 
+#include "base/store/instance.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "base/value/variants.h"
@@ -79,9 +80,10 @@ public:
             return refuseArguments();
         const VALUE target = {arguments[0].ulVal};
         const int count = int(arguments.size());
+        // Events come through the main viewer's instance, which is the first: the present viewer may close.
         const DispatchResult outcome = name_
             ? ACXCVlkSimpleOLEDispatch_SetPropertyVariant(companion_->dispatch, name_, count, arguments.data(), report_,
-                                                          packet_, packet_->instance)
+                                                          packet_, allInstances().front()->handle)
             : ACXCVlkSimpleOLEDispatch_SetPropertyVariantID(companion_->dispatch, DISPID_VALUE, count, arguments.data(),
                                                             report_, packet_);
         if (outcome == Done && isEventTarget(name_))

@@ -41,22 +41,40 @@ int putText(VARIANT* variant, const char* text)
     return put(variant, VariantOfText(text ? text : "")) && variant->bstrVal;
 }
 
-// The elements between commas, the first one first.
-std::optional<std::string> textOfArray(ENVPACKET* packet, VALUE array)
+// The elements as texts, but for those without a value. Null after an error.
+SAFEARRAY* safeArrayOf(ENVPACKET* packet, VALUE array)
 {
     ARRAYINFO info;
     if (!ValueArrayInfo(packet, array, &info) || info.sizes.size() != 1)
-        return {};
-    std::string all;
+        return nullptr;
+    OwnedVariant made = VariantOfPointer(VARTYPE(VT_ARRAY) | VT_VARIANT, SafeArrayCreate(0, info.sizes[0]));
     for (uint32_t number = 1; number <= info.sizes[0]; ++number) {
         const auto index = uint16_t(number);
         VALUE element, text = emptyValue;
         if (!ValueArrayGetValue(packet, &element, array, 1, &index)
             || (element != noValue && !VALUEtoSTRING(packet, &text, element)))
-            return {};
-        all.append(number > 1 ? "," : "").append(textOf(packet, text));
+            return nullptr;
+        const OwnedVariant copy = text == emptyValue ? VARIANT() : VariantOfText(textOf(packet, text));
+        SafeArrayPutElement(made.parray, int32_t(number) - 1, &copy);
     }
-    return all;
+    return std::exchange(made.parray, nullptr);
+}
+
+int arrayOf(ENVPACKET* packet, VALUE* out, const SAFEARRAY* array, int mode)
+{
+    const int32_t first = SafeArrayGetLBound(array), count = SafeArrayGetUBound(array) - first + 1;
+    const auto size = uint16_t(count);
+    if (size != count || !VALUEnewArray(packet, out, 0, sizeof(VALUE), 1, &size))
+        return 0;
+    for (int32_t i = 0; i < count; ++i) {
+        const auto index = uint16_t(i + 1);
+        OwnedVariant element;
+        SafeArrayGetElement(array, first + i, &element);
+        const VALUE value = Utilities::VARIANTtoVALUE(packet, &element, mode);
+        if (!ValueArraySet(packet, *out, 1, &index, &value))
+            return 0;
+    }
+    return 1;
 }
 
 bool isScriptValue(const VLXARGINFO& type) { return type.type == VLXARGINFO::scriptValue; }
@@ -162,8 +180,7 @@ int Utilities::stringValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* var
 
 int Utilities::stackValueToVariant(ENVPACKET* packet, VALUE value, VARIANT* variant, int)
 {
-    const std::optional<std::string> text = textOfArray(packet, value);
-    SAFEARRAY* const array = text ? GetSafeArray(text->c_str()) : nullptr;
+    SAFEARRAY* const array = safeArrayOf(packet, value);
     return array && put(variant, VariantOfPointer(VARTYPE(VT_ARRAY) | VT_VARIANT, array));
 }
 
@@ -263,6 +280,12 @@ VALUE Utilities::VARIANTtoVALUE(ENVPACKET* given, const VARIANT* variant, int mo
     }
     case VT_R8:
         return made(VALUEnewDOUBLE(packet, &value, variant->dblVal));
+    case VT_I8:
+        return made(VALUEnewDOUBLE(packet, &value, double(variant->llVal)));
+    case VT_UI8:
+        return made(VALUEnewDOUBLE(packet, &value, double(variant->ullVal)));
+    case VARTYPE(VT_ARRAY | VT_VARIANT):
+        return made(arrayOf(packet, &value, variant->parray, mode));
     case VT_BSTR:
         return made(newString(packet, &value, SysStringBytes(variant->bstrVal).c_str()));
     case VT_DISPATCH:

@@ -1,9 +1,11 @@
-// Downloads in one call, with notices of their progress.
+// Downloads in one call, with notices of their progress. These also come while a server is silent: they are the only
+// moments in which a script can abort.
 
 #include "platform/internet/download/urldownload.h"
 
 #include "platform/inet.h"
 
+#include <chrono>
 #include <utility>
 #include <vector>
 
@@ -11,7 +13,12 @@ using namespace platform;
 
 namespace {
 
-constexpr uint32_t pieceBytes = 256 * 1024;
+using Clock = std::chrono::steady_clock;
+
+constexpr uint32_t pieceBytes = 4096, bytesOfAWrite = 64 * pieceBytes;
+constexpr std::chrono::milliseconds betweenNotices(100), whileWaiting(500);
+// A server that sends a byte now and then would hold the reader for ever.
+constexpr std::chrono::seconds longestForAPiece(60);
 
 constexpr std::pair<uint32_t, DownloadResult> resultsOfErrors[] = {
     {ERROR_INVALID_PARAMETER, DownloadResult::InvalidUrl},
@@ -69,9 +76,7 @@ public:
     DownloadResult run(const char* url, const char* file)
     {
         InternetSetStatusCallback(root_, [](HINTERNET, void* self, const InternetEvent& event) {
-            for (const auto& [status, told] : toldEvents)
-                if (status == event.status)
-                    static_cast<Download*>(self)->tell(told, event.text);
+            static_cast<Download*>(self)->hear(event);
         });
         const uint32_t flags = file ? INTERNET_FLAG_NO_CACHE_WRITE : INTERNET_FLAG_NEED_FILE;
         const HINTERNET source = InternetOpenUrl(root_, url ? url : "", flags, this);
@@ -106,35 +111,63 @@ private:
         return true;
     }
 
+    void hear(const InternetEvent& event)
+    {
+        for (const auto& [status, told] : toldEvents)
+            if (status == event.status)
+                tell(told, event.text);
+        if (Clock::now() - lastPiece_ > longestForAPiece) {
+            isTooSlow_ = true;
+            InternetCloseHandle(root_.release());
+        } else if (event.status == InternetStatus::Waiting && Clock::now() - lastTold_ > whileWaiting) {
+            tell(lastStatus_, {});
+        }
+    }
+
     void tell(BindStatus status, std::string_view text)
     {
+        lastTold_ = Clock::now();
+        lastStatus_ = status;
         if (callback_ && !stopped_)
             callback_->progress(status, bytes_, maximum_, text);
     }
 
     bool copy(HINTERNET source, HANDLE file)
     {
-        std::vector<char> buffer(pieceBytes);
-        uint32_t count = 0;
-        while (InternetReadFile(source, buffer.data(), pieceBytes, &count)) {
-            if (count == 0)
-                return true;
-            if (file && !WriteFile(file, buffer.data(), count, &count))
-                break;
+        std::vector<char> buffer(bytesOfAWrite + pieceBytes);
+        uint64_t toldBytes = 0;
+        for (uint32_t gathered = 0, count = 0, written = 0;
+             InternetReadFile(source, &buffer[gathered], pieceBytes, &count);) {
+            lastPiece_ = Clock::now();
             bytes_ += count;
-            tell(BindStatus::Downloading, {});
+            gathered += count;
+            const bool isEnd = count == 0;
+            if (isEnd || gathered >= bytesOfAWrite)
+                if (const uint32_t all = std::exchange(gathered, 0);
+                    file && !WriteFile(file, buffer.data(), all, &written))
+                    return false;
+            if (bytes_ != toldBytes && (isEnd || Clock::now() - lastTold_ > betweenNotices)) {
+                toldBytes = bytes_;
+                tell(BindStatus::Downloading, {});
+            }
+            if (isEnd)
+                return !stopped_;
         }
         return false;
     }
 
     DownloadResult failed() const
     {
-        return stopped_ ? DownloadResult::Aborted : resultOf(resultsOfErrors, GetLastError());
+        return stopped_  ? DownloadResult::Aborted
+            : isTooSlow_ ? DownloadResult::ConnectionTimeout
+                         : resultOf(resultsOfErrors, GetLastError());
     }
 
     DownloadCallback* const callback_;
     uint64_t bytes_ = 0, maximum_ = 0;
-    bool stopped_ = false, isComplete_ = false;
+    bool stopped_ = false, isComplete_ = false, isTooSlow_ = false;
+    Clock::time_point lastPiece_ = Clock::now(), lastTold_ = lastPiece_;
+    BindStatus lastStatus_ = BindStatus::FindingResource;
     InternetHandle root_{InternetOpen("Vellumia", InternetAccess::Preconfigured, {}, {})};
 };
 

@@ -11,6 +11,10 @@ namespace platform::internet {
 std::string escaped(std::string_view text, std::string_view further = {});
 // %00 stays: it would end the text.
 std::string decoded(std::string_view text);
+bool isUtf8(std::string_view text);
+// A name in the system code page as servers and browsers write it, and back. What isn't theirs stays as it is.
+std::string nameForServer(std::string_view name);
+std::string nameFromServer(std::string_view name);
 bool hasLineEnd(std::string_view text);
 // The pieces between any of the separators, without empty ones.
 std::vector<std::string_view> piecesOf(std::string_view text, std::string_view separators);

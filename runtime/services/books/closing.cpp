@@ -129,6 +129,8 @@ void releaseStore()
     SetSystemBooks(emptyValue);
     if (interp::environment.frame == 0)
         ReleaseClosedViewers();
+    // Those that the user has decided about already aren't asked about again.
+    ZaCdbMultiSave(true, MultiSave::Close);
     ZaCdbClearBookRefs();
     DestroyInPlaceFrame(viewer.instance);
     if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
@@ -168,7 +170,7 @@ CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)
 
 bool QueryEndSession()
 {
-    if (!settleBooks(MultiSave::OfModule)) {
+    if (!settleBooks(MultiSave::All)) {
         ResetScriptError();
         return false;
     }

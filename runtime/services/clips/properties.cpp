@@ -264,8 +264,8 @@ Status setRangePoint(ClipDefinition& definition, Property which, const std::stri
     return whenOpen(definition.clip, [&](MPMEDIABLOCK& block) {
         stored.timeFormat = uint16_t(mpMediaTimeformat(&block));
         TRY(keep(definition.timeFormat()));
-        isBegin ? mpSetBeginPoint(&block, stored.beginPoint) : mpSetEndPoint(&block, stored.endPoint);
-        return Status::Ok;
+        const int taken = isBegin ? mpSetBeginPoint(&block, stored.beginPoint) : mpSetEndPoint(&block, stored.endPoint);
+        return taken ? Status::Ok : Status::BadMediaTime;
     });
 }
 

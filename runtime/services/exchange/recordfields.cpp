@@ -117,15 +117,11 @@ std::optional<Reference> insertPage(VALUE book, ARG background, int position)
                                                                         : std::nullopt;
 }
 
-// The only page of an empty book is used; any other book gets a new one.
-bool goToFirstPage(VIEWER& viewer, ARG background)
+bool isEmptyBook(const VIEWER& viewer)
 {
-    if (viewer.onPage && storeGet(viewer.bookRef, Property::PageCount) == 1
+    return viewer.onPage && storeGet(viewer.bookRef, Property::PageCount) == 1
         && storeSend(viewer.bkgndRef, StoreMessage::CountMembers) == 0
-        && storeSend(viewer.pageRef, StoreMessage::CountMembers) == 0)
-        return true;
-    const std::optional<Reference> page = insertPage(viewer.bookRef, background, viewer.pageIndex + 1);
-    return page && ViewerGoToObject(**page, viewer);
+        && storeSend(viewer.pageRef, StoreMessage::CountMembers) == 0;
 }
 
 bool fillPage(VALUE page, const FieldIds& ids, const TextRecord& record)
@@ -140,30 +136,34 @@ bool fillPage(VALUE page, const FieldIds& ids, const TextRecord& record)
     return true;
 }
 
+// The first record goes to the only page of an empty book, else each to a page of its own behind the one on show.
+// That one stays on show until all are in, for scripts that hear of a new page may go elsewhere.
 bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& reader)
 {
-    std::optional<ARG> background = storeGet(viewer.pageRef, Property::BackgroundHandle);
-    if (!background || !goToFirstPage(viewer, *background))
-        return false;
-    // The scripts that heard of the new page may have gone elsewhere.
-    background = storeGet(viewer.pageRef, Property::BackgroundHandle);
+    const std::optional<ARG> background = storeGet(viewer.pageRef, Property::BackgroundHandle);
     std::optional<FieldIds> ids = background ? recordFieldsOf(viewer.bkgndRef) : std::nullopt;
-    std::optional<TextRecord> record = reader.next();
-    if (!ids || !record)
-        return ids.has_value();
-
-    // Only the first record makes fields.
-    if (record->size() > ids->size()
-        && !makeFields(viewer, layout, std::max(record->size(), layout.widths.size()), *ids))
+    if (!ids)
         return false;
-    if (!fillPage(viewer.pageRef, *ids, *record))
+    int position = viewer.pageIndex + 1;
+    const bool usesPage = isEmptyBook(viewer);
+    const std::optional<Reference> first = usesPage ? findPage(viewer.bookRef, PageBy::Index, viewer.pageIndex)
+                                                    : insertPage(viewer.bookRef, *background, position++);
+    if (!first)
         return false;
-    for (int position = viewer.pageIndex + 1; (record = reader.next()); position++) {
-        const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
-        if (!page || !fillPage(**page, *ids, *record))
+    if (std::optional<TextRecord> record = reader.next()) {
+        // Only the first record makes fields.
+        if (record->size() > ids->size()
+            && !makeFields(viewer, layout, std::max(record->size(), layout.widths.size()), *ids))
             return false;
+        if (!fillPage(**first, *ids, *record))
+            return false;
+        for (; (record = reader.next()); position++) {
+            const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
+            if (!page || !fillPage(**page, *ids, *record))
+                return false;
+        }
     }
-    return true;
+    return usesPage || ViewerGoToObject(**first, viewer);
 }
 
 std::optional<TextRecord> recordOf(VALUE page, const FieldIds& ids)
@@ -227,13 +227,11 @@ bool TextFileImport(const std::string& file, const RecordLayout& layout)
         CloseFileRecord(opened);
         RequestMouseSync();
     });
-    bool readFailed = false;
-    RecordReader reader(layout, [&]() -> std::optional<char> {
-        if (const uint16_t byte = ReadFileByte(opened); byte != noFileByte)
-            return char(byte);
-        readFailed = interp::fileResult != FileResult::Done;
-        return std::nullopt;
-    });
+    std::string text;
+    for (uint16_t byte; (byte = ReadFileByte(opened)) != noFileByte;)
+        text += char(byte);
+    const bool readFailed = interp::fileResult != FileResult::Done;
+    RecordReader reader(layout, text);
     if (!importRecords(currentViewer(), layout, reader))
         return false;
     if (readFailed)

@@ -1,4 +1,5 @@
-// The two forms of records in a text file. A record ends with CR; only the LF right behind that is no character.
+// The two forms of records in a text file. A record ends with CR; only the LF right behind that is no character. In a
+// file of this platform, which has no CR, it ends with LF.
 
 #include "runtime/services/inner/textrecords.h"
 
@@ -55,6 +56,23 @@ std::optional<RecordLayout> parseWidths(std::string_view text, TextTransfer dire
     return layout;
 }
 
+// Files of other programs are mostly UTF-8, which no text of the code page with letters beyond ASCII is by chance.
+std::string inCodePage(std::string_view text)
+{
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    constexpr char16_t unreadable = u'\xFFFD';
+    const std::string_view marked = text.substr(text.starts_with(mark) ? mark.size() : 0);
+    std::u16string wide(marked.size(), 0);
+    wide.resize(
+        size_t(MultiByteToWideChar(CP_UTF8, 0, marked.data(), int(marked.size()), wide.data(), int(wide.size()))));
+    if (wide.empty() || wide.find(unreadable) != wide.npos)
+        return std::string(text);
+    std::string converted(2 * wide.size(), 0);
+    converted.resize(
+        size_t(WideCharToMultiByte(CP_ACP, 0, wide.data(), int(wide.size()), converted.data(), int(converted.size()))));
+    return converted;
+}
+
 std::string quoted(std::string_view text)
 {
     std::string result{quote};
@@ -79,6 +97,12 @@ std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, 
     return form == RecordForm::Fixed ? parseWidths(text, direction) : parseDelimiter(text);
 }
 
+RecordReader::RecordReader(const RecordLayout& layout, std::string_view text)
+    : layout_(layout), text_(inCodePage(text)), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
+{
+    advance();
+}
+
 std::optional<TextRecord> RecordReader::next()
 {
     if (!byte_)
@@ -86,13 +110,16 @@ std::optional<TextRecord> RecordReader::next()
     TextRecord record = layout_.isFixed() ? readFixed() : readDelimited();
     if (byte_)
         advance();
-    if (byte_ == '\n')
+    if (lineEnd_ == '\r' && byte_ == '\n')
         advance();
     return record;
 }
 
 void RecordReader::takeCharacter(std::string& field)
 {
+    // Within quotes. Fields part their lines with both.
+    if (byte_ == '\n' && lineEnd_ == '\n')
+        field += '\r';
     for (int bytes = IsDBCSLeadByte(uint8_t(*byte_)) ? 2 : 1; bytes > 0 && byte_; bytes--, advance())
         field += *byte_;
 }
@@ -111,7 +138,7 @@ void RecordReader::takeQuoted(std::string& field)
 TextRecord RecordReader::readDelimited()
 {
     TextRecord record(1);
-    while (byte_ && byte_ != '\r') {
+    while (!atLineEnd()) {
         if (byte_ == quote) {
             takeQuoted(record.back());
         } else if (byte_ == layout_.delimiter.front()) {
@@ -129,12 +156,12 @@ TextRecord RecordReader::readFixed()
     TextRecord record;
     for (const int width : layout_.widths) {
         record.emplace_back();
-        for (int count = 0; count < width && byte_ && byte_ != '\r'; count++)
+        for (int count = 0; count < width && !atLineEnd(); count++)
             takeCharacter(record.back());
-        if (!byte_ || byte_ == '\r')
+        if (atLineEnd())
             break;
     }
-    while (byte_ && byte_ != '\r')
+    while (!atLineEnd())
         advance();
     return record;
 }

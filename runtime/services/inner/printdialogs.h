@@ -20,6 +20,8 @@ bool DefineWhereDialog(HWND owner, std::span<const ReportField> fields, HWND whe
 void EditHeaderFooter(HWND owner, Band band);
 // In the main viewer's window, until the user closes it.
 void RunPreview();
+// A preview that is open follows settings that a script has changed.
+void refreshPreview();
 
 // A dialog as an object that lives while it is open.
 class Dialog {

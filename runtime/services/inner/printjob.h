@@ -32,13 +32,9 @@ public:
     MouseSetAside(const MouseSetAside&) = delete;
     MouseSetAside& operator=(const MouseSetAside&) = delete;
 
-    // False: a script of the page has refused.
-    explicit operator bool() const { return !refused_; }
-
 private:
     VIEWER* viewer_;
     ViewerMode before_;
-    bool refused_;
 };
 
 }

@@ -3,7 +3,6 @@
 
 #include "runtime/services/commanddialogs.h"
 
-#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -22,29 +21,31 @@ struct RecordLayout {
 };
 
 using TextRecord = std::vector<std::string>;
-// Answers nothing at the end.
-using ByteSource = std::function<std::optional<char>()>;
 
 // Of a delimiter or a list of widths, as the user writes them. Nothing: see the script error.
 std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, TextTransfer direction);
 
 class RecordReader {
 public:
-    RecordReader(const RecordLayout& layout, ByteSource source) : layout_(layout), source_(std::move(source)) {}
+    // The text is all of the file.
+    RecordReader(const RecordLayout& layout, std::string_view text);
 
     // At least one field; nothing behind the last record.
     std::optional<TextRecord> next();
 
 private:
-    void advance() { byte_ = source_(); }
+    void advance() { byte_ = next_ < text_.size() ? std::optional(text_[next_++]) : std::nullopt; }
+    bool atLineEnd() const { return !byte_ || byte_ == lineEnd_; }
     void takeCharacter(std::string& field);
     void takeQuoted(std::string& field);
     TextRecord readDelimited();
     TextRecord readFixed();
 
     const RecordLayout& layout_;
-    ByteSource source_;
-    std::optional<char> byte_ = source_();
+    const std::string text_;
+    const char lineEnd_;
+    size_t next_ = 0;
+    std::optional<char> byte_;
 };
 
 // With its line end. Fields beyond the widths are left out.

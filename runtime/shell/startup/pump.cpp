@@ -25,8 +25,8 @@ void deliver(const MSG& message)
     DispatchMessage(&message);
 }
 
-// An object that is active in place sees its keys before the accelerators do. True: the
-// message has been dealt with.
+// An object that is active in place sees its keys before the accelerators and the page do. True: the message has been
+// dealt with.
 bool offerToActiveObject(MSG& message, bool passedBack)
 {
     if (!passedBack && message.message != WM_KEYDOWN)
@@ -47,7 +47,11 @@ bool offerToActiveObject(MSG& message, bool passedBack)
         PostMessage(window, state.messages.proxyAcceleratorRespond, translated ? Translated : NotTranslated, 0);
     else if (!translated)
         deliver(message);
-    return true;
+    // One that is the book's has lost its window.
+    if (message.hwnd)
+        return true;
+    message.hwnd = mainViewer().hwndClient;
+    return false;
 }
 
 void endScreenLocks()

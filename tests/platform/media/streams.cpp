@@ -132,4 +132,19 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
     CHECK(timeOfSamples(std::ssize(heard)) < 850ms);
     CHECK(std::abs(hertzOf(heard) - 880) < 20);
     CHECK(std::abs(std::ranges::max(heard, {}, &Sample::left).left - 8192) < 100);
+
+    // A server that stands still doesn't hold up whoever stops the play, or begins another.
+    player->seek(0s);
+    player->play(3s);
+    await([&] { return player->position() > 100ms; });
+    kill(server, SIGSTOP);
+    std::this_thread::sleep_for(300ms);
+    for (int plays = 0; plays < 2; ++plays) {
+        const auto before = std::chrono::steady_clock::now();
+        player->pause();
+        CHECK(std::chrono::steady_clock::now() - before < 1s);
+        player->play(3s);
+        std::this_thread::sleep_for(100ms);
+    }
+    kill(server, SIGCONT);
 }

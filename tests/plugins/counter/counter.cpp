@@ -31,6 +31,8 @@ interface ICounter {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0002}
     method 12 Fail void (how short)                      # counts, then fails: 1 with an exception record, 2 by throwing
     method 13 Sum long (numbers variant)                 # of an array
     method 14 Secret void restricted
+    variable 15 Day date
+    variable 16 Big int64
 interface CounterEvents {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0003}
     method 1 Announced void (text string, isEven bool, source object, answer long*)
     method -600 Click void
@@ -42,7 +44,23 @@ class Counter {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0001}
 )";
 constexpr IID members = GuidOfText("{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0002}");
 constexpr IID events = GuidOfText("{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0003}");
-enum : DISPID { Count = 1, Caption, Anything, Tint, Way, Living, Cell, Partner, Add, Join, Announce, Fail, Sum };
+enum : DISPID {
+    Count = 1,
+    Caption,
+    Anything,
+    Tint,
+    Way,
+    Living,
+    Cell,
+    Partner,
+    Add,
+    Join,
+    Announce,
+    Fail,
+    Sum,
+    Day = 15,
+    Big
+};
 
 int living = 0;
 
@@ -100,7 +118,7 @@ private:
         case Sum:
             return sum(given[0], call.result);
         default:
-            return call.id <= Partner ? access(call, plain_[size_t(call.id)]) : S_OK;
+            return call.id <= Partner || call.id >= Day ? access(call, plain_[size_t(call.id)]) : S_OK;
         }
     }
 
@@ -136,7 +154,7 @@ private:
         return S_OK;
     }
 
-    VariantList plain_{Partner + 1}, cells_{6};
+    VariantList plain_{Big + 1}, cells_{6};
     EventSource events_{*unknown(), events};
 };
 

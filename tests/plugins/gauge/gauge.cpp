@@ -34,6 +34,7 @@ interface IGauge {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0102}
     method 9 Ambient variant (id long)
     method 10 Widen void (pixels long)           # asks its container for the room
     method 11 Borrow string                      # the frame's menus, while it gets the keys; tells what it got
+    method 12 TellSizes void (on bool)           # all gauges raise Changed when they get a size
 interface GaugeEvents {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0103}
     method 1 Changed void (level long, answer long*)
     method -600 Click void
@@ -45,11 +46,12 @@ class Gauge {5C0D7E10-63A1-4B52-9F0E-7A41C0DE0101}
 )";
 constexpr IID members = GuidOfText("{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0102}");
 constexpr IID events = GuidOfText("{5C0D7E10-63A1-4B52-9F0E-7A41C0DE0103}");
-enum : DISPID { Level = 1, Caption, Tint, Anything, Mark, Living, Raise, Fail, Ambient, Widen, Borrow };
+enum : DISPID { Level = 1, Caption, Tint, Anything, Mark, Living, Raise, Fail, Ambient, Widen, Borrow, TellSizes };
 constexpr DISPID changed = 1;
 constexpr char windowClass[] = "TestGauge";
 
 int living = 0;
+bool tellsSizes = false;
 
 class Gauge : public AutomationObject<IConnectionPointContainer, IPersistStreamInit, IOleObject, IViewObject,
                                       IOleInPlaceObject, IOleInPlaceActiveObject, IOleControl, ISpecifyPropertyPages> {
@@ -93,7 +95,13 @@ public:
         return S_OK;
     }
     HRESULT GetUserClassID(GUID* id) override { return GetClassID(id); }
-    HRESULT SetExtent(uint32_t, const SIZE* extent) override { return extent_ = *extent, S_OK; }
+    HRESULT SetExtent(uint32_t, const SIZE* extent) override
+    {
+        extent_ = *extent;
+        int32_t answer = 0;
+        const VARIANT told = VariantOfPointer(VARTYPE(VT_BYREF) | VT_I4, &answer);
+        return tellsSizes ? events_.raise(changed, std::array{VariantOfNumber(VT_I4, state_.level), told}) : S_OK;
+    }
     HRESULT GetExtent(uint32_t, SIZE* extent) override { return *extent = extent_, S_OK; }
     HRESULT Advise(IAdviseSink*, uint32_t*) override { return E_NOTIMPL; }
     HRESULT Unadvise(uint32_t) override { return E_NOTIMPL; }
@@ -261,6 +269,8 @@ protected:
             const RECT wider = {place_.left, place_.top, place_.right + given[0].lVal, place_.bottom};
             return siteAs<IOleInPlaceSite>()->OnPosRectChange(&wider);
         }
+        case TellSizes:
+            return tellsSizes = given[0].boolVal != 0, S_OK;
         case Borrow:
             return frame_ ? give(VariantOfText(borrowFromFrame())) : E_FAIL;
         default:

@@ -80,8 +80,9 @@ Status drawBand(const Sheet& sheet, Band band)
     if (!text)
         return Status::NoMemory;
     TRY_SET(const int height, text.measure(**field, widthOf(place), false));
-    if (band == Band::Footer && height > heightOf(place))
-        OffsetRect(&place, 0, height - heightOf(place));
+    // Up over the page, for below it the paper ends.
+    if (band == Band::Footer)
+        place.top = std::max(std::min(place.top, place.bottom - height), 0);
     ReportCell cell;
     cell.bounds = place;
     return text.DrawReportCell(**field, cell);

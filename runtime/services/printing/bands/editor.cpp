@@ -60,6 +60,7 @@ private:
     void setFocusLevel(FocusLevel level) const;
     ARG tellField(FocusCommand command, ARG first, ARG second = modifiers()) const;
     void insert(BandItem item) const;
+    void clear() const;
     void asViewer(const std::function<void()>& work);
     bool keyDown(const MSG& key);
     void mouse(const MSG& event);
@@ -72,6 +73,7 @@ private:
     Reference field_;
     HWND edit_ = 0;
     FOCUSINFO focus_;
+    uint32_t undoState_ = 0;
     ARG lastMove_ = 0;  // what the field answered, and wants back with each tick
 };
 
@@ -132,10 +134,18 @@ void BandEditor::command(int id, int)
     if (id == pageButton || id == timeButton || id == dateButton)
         insert(id == pageButton ? BandItem::PageNumber : id == timeButton ? BandItem::Time : BandItem::Date);
     else if (id == clearButton)
-        asViewer([&] { PropSetString(Property::Text, "", *field_); });
+        clear();
     else if (id == characterButton || id == paragraphButton)
         asViewer(
             [&] { (id == characterButton ? CharacterDialogFor : ParagraphDialogFor)(window, *view_, emptyValue); });
+}
+
+// As the user would, so that he can undo it.
+void BandEditor::clear() const
+{
+    constexpr uint32_t fromStartToEnd = 0xFFFF0000;
+    (void)ask(CdbSetFocusProp, *view_, Property::CaretAndAnchor, ARG{fromStartToEnd}, ARG{0});
+    tellField(FocusCommand::ClearText, 0, 0);
 }
 
 void BandEditor::setFocusLevel(FocusLevel level) const
@@ -170,6 +180,7 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced instance(viewer.instance, *view_);
         const Replaced focus(viewer.focus, focus_);
         const Replaced cached(viewer.focusCached, true);
+        const Replaced undo(viewer.selection.undoState, undoState_);
         const Replaced focusRef(viewer.focusRef, *field_);
         const Replaced<HWND> page(viewer.hwndClient, edit_);  // so that the page window paints nothing of it
         const Replaced<uint32_t> quiet(interp::environment.suspendMessages, 1);
@@ -296,6 +307,8 @@ std::optional<ARG> BandEditor::answerNotice(Notice notice, ARG first, ARG second
 {
     if (notice == Notice::FocusChanged)
         focus_ = *pointerIn<const FOCUSINFO>(first);
+    else if (notice == Notice::UndoChanged)
+        undoState_ = uint32_t(first);
     else if (notice == Notice::SetCaret && edit_)
         showCaret(pointIn(first), {LOWORD(second), HIWORD(second)});
     else if (notice == Notice::Paint && edit_ && !pointerIn<const PAINTREC>(first)->hdc)

@@ -30,8 +30,10 @@ bool PrintCommand(VIEWER& viewer, PrintKind kind)
 
     for (HWND owner = viewer.hwndFrame;; owner = mainViewer().hwndFrame) {
         const PrintChoice choice = (kind == PrintKind::Pages ? PrintPagesDialog : PrintReportDialog)(owner);
-        if (choice == PrintChoice::Cancel || viewer.closed || (!mouse && !mouse.emplace(viewer)))
+        if (choice == PrintChoice::Cancel || viewer.closed)
             return false;
+        if (!mouse)
+            mouse.emplace(viewer);
         if (choice == PrintChoice::Print) {
             const WaitCursor wait;
             UpdateWindow(viewer.hwndClient);

@@ -13,7 +13,7 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
-#include "runtime/services/inner/printreport.h"
+#include "runtime/services/inner/printdialogs.h"
 #include "runtime/shell/messagebox.h"
 
 #include <algorithm>
@@ -319,6 +319,8 @@ void PrinterSetProperty(STATUS* status, SystemProperty property, VALUE value)
             return setPrinterName(interp::textOfValue(value).substr(0, longestPrinterName));
         followCurrentBook();
         TRY(change(property, value));
-        return SavePrintSettings();
+        TRY(SavePrintSettings());
+        refreshPreview();
+        return Status::Ok;
     });
 }

@@ -18,9 +18,10 @@ namespace printing {
 
 namespace {
 
-// A condition may name what some pages don't have.
-constexpr ScriptError meaningNoMatch[] = {ScriptError::NoObjectNamed, ScriptError::ValueNotValidHere,
-                                          ScriptError::IdOfOtherClass, ScriptError::BadObjectReference};
+// A condition may name what some pages don't have, or compare a number or a date where a field has none.
+constexpr ScriptError meaningNoMatch[] = {ScriptError::NoObjectNamed,  ScriptError::ValueNotValidHere,
+                                          ScriptError::IdOfOtherClass, ScriptError::BadObjectReference,
+                                          ScriptError::NotANumber,     ScriptError::NotADate};
 
 std::optional<uint32_t> backgroundIdOf(VALUE page)
 {

@@ -21,15 +21,21 @@ Status mayPrint() { return mouse && !jobIsAmidSheets() ? Status::Ok : Status::No
 
 }
 
-MouseSetAside::MouseSetAside(VIEWER& viewer)
-    : viewer_(&viewer), before_(viewer.editMode), refused_(SetViewerMode(viewer, ViewerMode::None) == refusesToLeave)
+// The focus stays where it is: whoever prints while he types goes on behind his last letter.
+MouseSetAside::MouseSetAside(VIEWER& viewer) : viewer_(&viewer), before_(viewer.editMode)
 {
+    dispatchMouseEvent(viewer, MouseStop);
+    viewer.editMode = ViewerMode::None;
 }
 
 MouseSetAside::~MouseSetAside()
 {
-    if (FindViewerSlot(viewer_) && !viewer_->closed && viewer_->editMode != before_)
-        SetViewerMode(*viewer_, before_);
+    if (!FindViewerSlot(viewer_) || viewer_->closed || viewer_->editMode == before_)
+        return;
+    viewer_->editMode = before_;
+    // A page that scripts have gone to meanwhile has no tracking yet.
+    const bool isTracked = viewer_->mouse.state != MouseTracking::State::Start;
+    dispatchMouseEvent(*viewer_, isTracked ? MouseActivate : MouseStart);
 }
 
 SpoolerState StartScriptSpooler()
@@ -37,7 +43,8 @@ SpoolerState StartScriptSpooler()
     std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Printing);
     if (!printer)
         return SpoolerState::NoJob;
-    if (mouse.emplace(currentViewer()) && PrintJobStart(std::move(printer), currentViewer().hwndFrame))
+    mouse.emplace(currentViewer());
+    if (PrintJobStart(std::move(printer), currentViewer().hwndFrame))
         return SpoolerState::Open;
     mouse.reset();
     return SpoolerState::FailedToStart;

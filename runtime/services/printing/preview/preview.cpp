@@ -110,6 +110,7 @@ public:
     void LayoutPreview();
     void ResetPrinterDC();
     void PaintPreview();
+    bool isPainting() const { return painting_; }
     void ScrollPreview(int bar, int code, int thumb);
     void PreviewMouse(uint32_t message, POINT point);
 
@@ -447,6 +448,13 @@ ScriptMessage commandOf(uint16_t id)
     return ScriptMessage{item == bar->items.end() ? id : item->second.symbol};
 }
 
+}
+
+// A condition that changes them runs amid each painting.
+void refreshPreview()
+{
+    if (preview && !preview->isPainting())
+        preview->LayoutPreview();
 }
 
 void RunPreview()

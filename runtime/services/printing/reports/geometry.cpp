@@ -21,24 +21,32 @@ int scaledWidth(const ReportField& field, float factor)
     return int(std::clamp(factor * float(field.column.width()), 1.f, float{INT16_MAX}));
 }
 
+// Columns without a width stay hidden, unless none has one.
 void fitColumns(const RECT& area)
 {
-    const int count = int(settings.fields.size()), room = widthOf(area);
-    int sum = 0;
-    for (const ReportField& field : settings.fields)
-        sum += field.column.width();
-    if (sum <= count)
+    std::vector<ReportField*> shown;
+    for (ReportField& field : settings.fields)
+        if (field.isShown())
+            shown.push_back(&field);
+    if (shown.empty()) {
         settings.gutterWidth = 0;
-    const auto gutters = [&] { return (count - 1) * settings.gutterWidth; };
-    while (gutters() && gutters() >= room)
+        for (ReportField& field : settings.fields)
+            shown.push_back(&field);
+    }
+    const int gaps = int(shown.size()) - 1, room = widthOf(area);
+    while (gaps * settings.gutterWidth >= std::max(room, 1))
         settings.gutterWidth /= 2;
+    int sum = 0;
+    for (const ReportField* const field : shown)
+        sum += field->column.width();
 
-    const float factor = factorFor(room - gutters(), sum);
+    const float factor = factorFor(room - gaps * settings.gutterWidth, sum);
     int x = area.left;
     for (ReportField& field : settings.fields) {
-        const int width = scaledWidth(field, factor);
+        const bool isShown = std::ranges::count(shown, &field);
+        const int width = isShown ? scaledWidth(field, factor) : 1;
         field.column = ShortRect::of({x, area.top, x + width, area.bottom});
-        if (width > 1)
+        if (isShown)
             x += width + settings.gutterWidth;
     }
 }
@@ -61,6 +69,9 @@ void fitGroups(const RECT& area)
         s.gutterWidth /= 2;
         s.labelWidth /= 2;
     }
+    // The texts get a third at least.
+    while (labels() > gutters() && 3 * (room - gutters() - labels()) < room)
+        s.labelWidth /= 2;
 
     const int width = scaledWidth(first, factorFor(room - labels() - gutters(), s.groupsAcross * first.column.width()));
     if (s.groupWidth)
