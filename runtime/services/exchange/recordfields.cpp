@@ -144,24 +144,23 @@ bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& rea
     std::optional<FieldIds> ids = background ? recordFieldsOf(viewer.bkgndRef) : std::nullopt;
     if (!ids)
         return false;
+    std::optional<TextRecord> record = reader.next();
+    if (!record)
+        return true;
     int position = viewer.pageIndex + 1;
     const bool usesPage = isEmptyBook(viewer);
     const std::optional<Reference> first = usesPage ? findPage(viewer.bookRef, PageBy::Index, viewer.pageIndex)
                                                     : insertPage(viewer.bookRef, *background, position++);
-    if (!first)
-        return false;
-    if (std::optional<TextRecord> record = reader.next()) {
-        // Only the first record makes fields.
-        if (record->size() > ids->size()
+    // Only the first record makes fields.
+    if (!first
+        || (record->size() > ids->size()
             && !makeFields(viewer, layout, std::max(record->size(), layout.widths.size()), *ids))
+        || !fillPage(**first, *ids, *record))
+        return false;
+    for (; (record = reader.next()); position++) {
+        const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
+        if (!page || !fillPage(**page, *ids, *record))
             return false;
-        if (!fillPage(**first, *ids, *record))
-            return false;
-        for (; (record = reader.next()); position++) {
-            const std::optional<Reference> page = insertPage(viewer.bookRef, *background, position);
-            if (!page || !fillPage(**page, *ids, *record))
-                return false;
-        }
     }
     return usesPage || ViewerGoToObject(**first, viewer);
 }
