@@ -882,6 +882,8 @@ L_OP_STRING_RESULT:
     SAVE();
     // 0: it went well, and what an earlier one reported stays.
     *sp = *sp ? ExtResultRecordToVALUE(*sp).word : emptyValue.word;
+    if (env.severity)
+        goto failed;
     NEXT;
 
 #include "runtime/interp/machine/loop-values.inc"

@@ -81,6 +81,17 @@ bool refuseUnanswered(const MSGPACKET& packet)
     return false;
 }
 
+// Nobody has to hear how a download goes on.
+bool answerDownload(MSGPACKET& packet)
+{
+    if (AsciiCompare(packet.name, "UrlDownloadProgress") != 0)
+        return false;
+    packet.code = propertyStub();
+    packet.codeValid = true;
+    environment.runMode = AnsweredBySystem;
+    return true;
+}
+
 // A window message that was sent to scripts has a default of its own. Its handler
 // reaches it by forwarding, whatever name the message has there.
 ScriptMessage translatedMessage()
@@ -104,7 +115,7 @@ bool answerBySystem(MSGPACKET& packet)
             return false;
         packet.symbol = isKnown ? ScriptMessage(found) : translatedMessage();
         if (packet.symbol == ScriptMessage::None)
-            return packet.category == MessageHandle && refuseUnanswered(packet);
+            return packet.category == MessageHandle && (answerDownload(packet) || refuseUnanswered(packet));
     }
     if (packet.symbol == ScriptMessage::TranslatedMessage) {
         env.translating16 = 0;

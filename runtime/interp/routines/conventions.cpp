@@ -44,7 +44,7 @@ void reportExtensionError(int32_t number, std::string_view text)
 
 std::string takeText(Addr32 text)
 {
-    const std::string copy(TextAt(text, slotBytes).value_or(""));
+    const std::string copy(TextAt(text, SIZE_MAX).value_or(""));
     if (text)
         HeapFree(GetProcessHeap(), 0, PtrOf(text));
     return copy;

@@ -87,10 +87,14 @@ DOWNLOADCONTEXT* ownDownloads()
 void notifyOfDownloads(S, ARG on)
 {
     DOWNLOADCONTEXT* const context = ownDownloads();
-    if (context && on && !context->notifyWindow)
+    if (!context)
+        return;
+    // Whoever downloads something tells that window, if there is one.
+    if (on && !context->notifyWindow)
         CreateDownloadNotifyWindow();
-    if (context)
-        context->flags = on ? context->flags | notifiesOfDownloads : context->flags & ~notifiesOfDownloads;
+    else if (!on)
+        context->notifyWindow = 0;
+    context->flags = on ? context->flags | notifiesOfDownloads : context->flags & ~notifiesOfDownloads;
 }
 
 ARG pageUnitsPerPixel(S)
