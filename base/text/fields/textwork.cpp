@@ -13,6 +13,8 @@
 #include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"
 
+#include <algorithm>
+
 namespace text {
 
 namespace {
@@ -42,9 +44,10 @@ Status finish(const Outcome& outcome)
 void refreshFocus(OP field, uint16_t cause, const Outcome& outcome)
 {
     const Property property{cause};
-    // A selection means nothing once other characters lie under it.
-    const bool replaced =
-        property == Property::Text || property == Property::TextRange || property == Property::RichText;
+    // A selection means nothing once other characters lie under it, or it doesn't show any more.
+    constexpr Property replacing[] = {Property::Text, Property::TextRange, Property::RichText, Property::FieldType,
+                                      Property::SingleLine};
+    const bool replaced = std::ranges::count(replacing, property) != 0;
     if (outcome.textChanged)
         FocusRefreshForText(field, replaced);
     FocusRefreshForObject(field, property, outcome.answer);

@@ -7,6 +7,7 @@
 #include "base/text/inner/linetable.h"
 
 #include "base/classes/layer.h"
+#include "base/classes/requests.h"
 #include "base/store/loaded.h"
 #include "base/store/stored.h"
 #include "base/text/fieldviews.h"
@@ -170,12 +171,21 @@ void wwForgetFieldViews(const BookEntry& book) { viewsOfBooks.erase(book.serial)
 void wwNoteFieldsSavedAs(const BookEntry& book, const std::string& path)
 {
     FieldViews views = viewsOf(book);
-    LayerEnumerate(nullptr, [&](LAYERENTRY& layer) {
-        if (layer.book != &book || !layer.record)
-            return true;
-        for (const auto& [key, table] : tables)
-            if (const OP field = LayerFindObject(layer.record, uint32_t(key)); field && keyOf(fieldOf(field)) == key)
-                views[{fieldOf(field), table.pageId}] = {chosenLinesOf(fieldOf(field), table), fieldOf(field).topLine};
+    const auto note = [&](OP object) {
+        if (classOf(object) != ObjectClass::Field && classOf(object) != ObjectClass::RecordField)
+            return false;
+        const FieldRecord& field = fieldOf(object);
+        // That of a record field is in the texts of its pages.
+        if (classOf(object) == ObjectClass::Field && field.topLine != 0)
+            views[{field, 0}].topLine = field.topLine;
+        if (const auto table = tables.find(keyOf(field)); field.lineTable && table != tables.end())
+            views[{field, table->second.pageId}].chosenLines = chosenLinesOf(field, table->second);
+        return false;
+    };
+    LayerEnumerate(&book, [&](LAYERENTRY& layer) {
+        STATUS ignored;
+        if (layer.record)
+            forEachObject(&ignored, layer.record, {.skipHotwords = true}, note);
         return true;
     });
     viewsOfCopies[CharUpper(path)] = std::move(views);

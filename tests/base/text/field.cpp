@@ -4,6 +4,7 @@
 
 #include "base/classes/containers.h"
 #include "base/classes/requests.h"
+#include "platform/clipboard.h"
 #include "tests/base/walker.h"
 
 namespace {
@@ -87,6 +88,15 @@ TEST_CASE("whichever allocation fails, an edit is made whole or the text stays")
                 break;
         }
     }
+}
+
+TEST_CASE("text that is cut stays when the clipboard doesn't take it")
+{
+    const FieldBook book("one two");
+    book.select(0, 3);
+    const OpenedClipboard byAnother(1);
+    CHECK(!ask(CdbSendFocus, book.instance, FocusCommand::CutText, ARG{0}, 0));
+    CHECK(book.text() == "one two");
 }
 
 TEST_CASE("a field that is freed gives back its fonts and its hotwords")
