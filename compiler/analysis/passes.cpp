@@ -270,10 +270,11 @@ VariableDescriptor* VariableNode::find(CompileUnit& unit)
     return variable;
 }
 
-bool VariableNode::readsListItem() const
+bool VariableNode::readsListItem() const { return namesItem() && !isStoreTarget() && !chunksDone; }
+
+bool VariableNode::namesItem() const
 {
-    return chunks && chunks->kind == kind::Items && !chunks->to && !chunks->sibling
-        && (chunks->from || int16_t(chunks->index) > 0) && !isStoreTarget() && !chunksDone;
+    return chunks && chunks->kind == kind::Items && !chunks->to && !chunks->sibling && (chunks->from || chunks->index);
 }
 
 void VariableNode::setType(int type)

@@ -32,14 +32,6 @@ bool takesAll(const EmitContext& emitter, const RangeExpression& chunk)
     return isNumber(emitter, chunk.from, 1) && isNumber(emitter, chunk.to, allCharacters);
 }
 
-void pushIndex(EmitContext& emitter, const RangeExpression& chunk)
-{
-    if (chunk.from)
-        chunk.from->generate(emitter);
-    else
-        emitter.pushSmallInteger(chunk.index);
-}
-
 void generateAll(EmitContext& emitter, Expression* list)
 {
     for (; list; list = list->sibling)
@@ -101,6 +93,14 @@ void callWith(EmitContext& emitter, const Cfun& routine, Expression* arguments, 
 {
     const unsigned bytes = emitArgs(routine, emitter, arguments);
     callRoutine(emitter, routine, bytes, routine.result, wanted);
+}
+
+void pushIndex(EmitContext& emitter, const RangeExpression& chunk)
+{
+    if (chunk.from)
+        chunk.from->generate(emitter);
+    else
+        emitter.pushSmallInteger(chunk.index);
 }
 
 void duplicate(EmitContext& emitter, unsigned bytes)

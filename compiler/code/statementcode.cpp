@@ -159,11 +159,36 @@ void format(EmitContext& emitter, const AssignStatement& statement, int type)
     callRoutine(emitter, *environ->routine, 0, environ->routine->result, type);
 }
 
+// Puts the value into an element of a list, or without one takes the element out. False: the target is no such thing.
+bool changeListItem(EmitContext& emitter, Reference& target, Expression* value)
+{
+    auto* const list = as<VariableNode>(&target);
+    if (!list || list->declaredType != type::Stack || !list->namesItem())
+        return false;
+    // One without a value becomes an empty list.
+    loadVariable(emitter, *list->variable, type::Stack);
+    emitter.convert(type::Value, type::Stack);
+    duplicate(emitter, valueBytes);
+    if (value) {
+        value->requested = type::Value;
+        value->generate(emitter);
+    } else {
+        emitter.emit(OP_PUSH_DWORD, ::noValue.word);
+    }
+    pushIndex(emitter, *list->chunks);
+    emitter.recordExpression(list->chunks->source);
+    callRoutine(emitter, Routine::StackItemPut);
+    list->emitSet(emitter, Store::Plain);
+    return true;
+}
+
 }
 
 void AssignStatement::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
+    if (kind == kind::Put && !modifier && changeListItem(emitter, *target, value))
+        return;
     const bool writesChunk = isChunkStore(), isPut = isPlainPut(), modifies = modifiesChunk();
     const bool counts = kind == kind::Increment || kind == kind::Decrement;
     if (modifier)
@@ -273,6 +298,8 @@ void ClearStatement::generate(EmitContext& emitter)
         return;
     }
     auto& what = *static_cast<Reference*>(operands);
+    if (changeListItem(emitter, what, nullptr))
+        return;
     if (what.chunks && what.isTextValue()) {
         pushObjectText(emitter, what);
         callRoutine(emitter, Routine::FieldChunkClear);

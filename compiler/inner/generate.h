@@ -47,6 +47,8 @@ void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLab
 // --- Texts and their parts. On the stack a text that is taken apart is a record of
 // 16 bytes: what holds it, and which part is meant.
 
+// The number of a single part.
+void pushIndex(EmitContext& emitter, const RangeExpression& chunk);
 // Narrow the record to what the chunks name.
 void emitChunks(EmitContext& emitter, const Expression& text);
 void discardChunks(EmitContext& emitter, const Expression& text);

@@ -388,7 +388,8 @@ struct VariableNode final : Reference {
     VariableNode(Span source, std::string_view name) : Reference(nodeClass, source, 547, type::Void), name(name) {}
 
     VariableDescriptor* find(CompileUnit& unit);
-    // One item and nothing else: a list answers it without becoming text.
+    // One item and nothing else: of a list that is an element, without any text being made.
+    bool namesItem() const;
     bool readsListItem() const;
     // Its variable got a type of its own.
     void setType(int type);

@@ -135,6 +135,9 @@ Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, ui
 // The stack has left its bounds: nothing on it can be trusted.
 [[noreturn]] void stopRun();
 
+// With the type of a text: it is made only for its items to be counted.
+constexpr int32_t countsItems = 0x100;
+
 // Instructions that are a function of their own get the top of the stack and
 // answer the new one, or null with a script error recorded.
 uint32_t* convertValue(uint32_t* sp, Instruction);

@@ -184,6 +184,8 @@ constexpr bool isOrdinal(int32_t number) { return number >= 1 && number < 0xFFF0
 bool numberOfPart(VALUE value, uint16_t type, int32_t number, Number* found);
 // -1: counting takes more.
 int32_t countParts(VALUE value, uint16_t type);
+// Of a list; -1: it leads nowhere.
+int32_t countItems(VALUE list);
 
 // Making. The heap may collect meanwhile, so the loop has told where it stands. {}: not here.
 

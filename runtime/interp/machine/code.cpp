@@ -240,6 +240,11 @@ Instruction translateOne(const uint8_t* code, uint16_t at)
     return made;
 }
 
+bool isCallOf(const Instruction& i, Routine routine)
+{
+    return (i.op == OP_CALL_LIGHT_FUNCTION || i.op == OP_CALL_FUNCTION_CALLEE_POPS) && i.value == int(routine);
+}
+
 bool isJump(uint16_t op) { return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE; }
 
 // Most likely.
@@ -351,6 +356,11 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         code->places.resize(made.size(), places[i]);
         i += used;
     }
+    // Of a list, the items are counted that it has, and not those of its text.
+    for (size_t i = 0; i + 1 < made.size(); i++)
+        if (Instruction& text = made[i];
+            code->bytes[code->places[i]] == OP_TO_NATIVE && isCallOf(made[i + 1], Routine::ItemCount))
+            text = {OP_TO_NATIVE, 0, text.value | countsItems};
     for (size_t i = 0; i < code->instructions.size(); i++) {
         Instruction& jump = code->instructions[i];
         if (isJump(jump.op))

@@ -6,6 +6,7 @@
 #include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/quickvalues.h"
 
 #include <cmath>
 
@@ -161,6 +162,17 @@ uint32_t* toNative(uint32_t* sp, Instruction i)
     }
     if (VALUE text; type == CodeText && isNumber(value)) {
         if (!VALUEtoSTRING(&environment, &text, value))
+            return nullptr;
+        *sp = AddrOf(VALUEstringPOINTER(&environment, text));
+        return sp;
+    }
+    if (i.value & countsItems && kindOf(value) == KindStack) {
+        const auto count = size_t(std::max(countItems(value), 0));
+        std::string items(count, ',');
+        if (count)
+            items[0] = 'x';
+        VALUE text;
+        if (!newString(&environment, &text, items))
             return nullptr;
         *sp = AddrOf(VALUEstringPOINTER(&environment, text));
         return sp;

@@ -258,13 +258,17 @@ bool numberOfPart(VALUE value, uint16_t type, int32_t number, Number* found)
     return findPart(value, type, number, buffer, &part) && numberOfText(part, found);
 }
 
+int32_t countItems(VALUE list)
+{
+    // A single element may be empty, and then it is no item.
+    const int32_t count = findListSize(environment.heap, list);
+    return count == 1 && emptinessOf(findListElement(environment.heap, list, 0)) ? 0 : count;
+}
+
 int32_t countParts(VALUE value, uint16_t type)
 {
-    if (kindOf(value) == KindStack && type == ChunkItem) {
-        // A single element may be empty, and then it is no item.
-        const int32_t count = findItemCount(environment.heap, value);
-        return count == 1 && emptinessOf(findListElement(environment.heap, value, 0)) ? 0 : count;
-    }
+    if (kindOf(value) == KindStack && type == ChunkItem)
+        return countItems(value);
     Digits buffer;
     std::string_view text;
     if (!findWhole(value, buffer, &text))

@@ -236,13 +236,34 @@ void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
 VALUE itemOfList(uint16_t place, VALUE list)
 {
     VALUE item;
+    place = resolve(place, uint16_t(STACKgetSize(&environment, list)));
     if (place == 0 || place > STACKgetSize(&environment, list))
         return emptyValue;
     return STACKelement(&environment, &item, list, place - 1u) ? item : emptyValue;
 }
 
+// The others move up.
+void removeItem(uint16_t place, VALUE list)
+{
+    const HeapSection section(environment.heap);
+    std::vector<VALUE> before(place, noValue);
+    for (VALUE& item : before)
+        STACKpop(&environment, list, &item);
+    before.pop_back();
+    for (auto item = before.rbegin(); item != before.rend(); ++item)
+        STACKpushOne(&environment, list, *item);
+}
+
+// Without an item the one that is there goes.
 void putItem(uint16_t place, VALUE item, VALUE list)
 {
+    const uint32_t size = STACKgetSize(&environment, list);
+    place = resolve(place, uint16_t(size));
+    if (item == noValue) {
+        if (place != 0 && place <= size)
+            removeItem(place, list);
+        return;
+    }
     if (place == 0) {
         raiseError(SeverityNumber, Status::OutOfRange);
         return;
