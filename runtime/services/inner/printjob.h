@@ -35,6 +35,7 @@ public:
 private:
     VIEWER* viewer_;
     ViewerMode before_;
+    bool wasActive_;
 };
 
 }

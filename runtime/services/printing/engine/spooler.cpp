@@ -22,7 +22,8 @@ Status mayPrint() { return mouse && !jobIsAmidSheets() ? Status::Ok : Status::No
 }
 
 // The focus stays where it is: whoever prints while he types goes on behind his last letter.
-MouseSetAside::MouseSetAside(VIEWER& viewer) : viewer_(&viewer), before_(viewer.editMode)
+MouseSetAside::MouseSetAside(VIEWER& viewer)
+    : viewer_(&viewer), before_(viewer.editMode), wasActive_(viewer.ticksWanted)
 {
     dispatchMouseEvent(viewer, MouseStop);
     viewer.editMode = ViewerMode::None;
@@ -34,8 +35,10 @@ MouseSetAside::~MouseSetAside()
         return;
     viewer_->editMode = before_;
     // A page that scripts have gone to meanwhile has no tracking yet.
-    const bool isTracked = viewer_->mouse.state != MouseTracking::State::Start;
-    dispatchMouseEvent(*viewer_, isTracked ? MouseActivate : MouseStart);
+    if (viewer_->mouse.state == MouseTracking::State::Start)
+        dispatchMouseEvent(*viewer_, MouseStart);
+    else if (wasActive_)
+        dispatchMouseEvent(*viewer_, MouseActivate);
 }
 
 SpoolerState StartScriptSpooler()
