@@ -174,7 +174,7 @@ std::optional<std::string> InternetCanonicalizeUrl(std::string_view url, uint32_
         const size_t behindLogin = pieces.scheme.size() + (pieces.authority.rfind('@') + 1);
         text = text.substr(0, behindLogin) + withReadableLetters(std::string_view(text).substr(behindLogin));
     }
-    return flags & ICU_NO_ENCODE ? text : escaped(text, unsafeMarks);
+    return flags & ICU_NO_ENCODE ? text : escaped(nameForServer(text), unsafeMarks);
 }
 
 std::optional<URL_COMPONENTS> InternetCrackUrl(std::string_view url, uint32_t flags)
@@ -226,7 +226,7 @@ std::optional<std::string> InternetCreateUrl(const URL_COMPONENTS& parts, uint32
     if (hasAuthority && !parts.path.empty() && !parts.path.starts_with('/'))
         url += '/';
     const std::string rest = parts.path + parts.extraInfo;
-    return url + (flags & ICU_ESCAPE ? escaped(rest, unsafeMarks) : rest);
+    return url + (flags & ICU_ESCAPE ? escaped(nameForServer(rest), unsafeMarks) : rest);
 }
 
 std::optional<std::string> InternetCombineUrl(std::string_view base, std::string_view relative, uint32_t flags)
