@@ -92,6 +92,9 @@ TEST_CASE("a control is called with the values of scripts")
     CHECK(error.lastResult == CO_E_ERRORINDLL);
     REQUIRE(call("Add", {number(0)}));
     CHECK((out.type == ArgumentType::Long && out.value == 1));  // it has failed once only
+    // Each argument gets its own declared type.
+    REQUIRE(call("Add", {client.string("2"), client.string("3")}));
+    CHECK(out.value == 7);
 }
 
 TEST_CASE("an object without a description is asked by name, and again without a result")
