@@ -80,7 +80,7 @@ private:
     {
         constexpr int longestSleep = 20'000;  // microseconds
         while (!stop_.stop_requested() && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
-               && (!stream_ || pa_stream_get_state(stream_.get()) != PA_STREAM_FAILED)) {
+               && (!stream_ || PA_STREAM_IS_GOOD(pa_stream_get_state(stream_.get())))) {
             if (happened())
                 return true;
             if (pa_mainloop_prepare(loop_.get(), longestSleep) < 0 || pa_mainloop_poll(loop_.get()) < 0
