@@ -15,6 +15,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/store/prepare.h"
+#include "base/text/engine.h"
 #include "base/text/records.h"
 #include "base/value/handlercache.h"
 #include "base/value/value.h"
@@ -135,6 +136,8 @@ bool mayCopy(VALUE object, VALUE target)
 // The book tells its clients.
 Result<int> deletePage(VALUE page, CDBID instance)
 {
+    if (wwIsInMidChange(nullptr))
+        return Status::Protected;
     TRY_SET(const ARG number, getProperty(0, page, Property::IdNumber));
     if (PageInAnyView(LayerEntryOfVALUE(page)))
         return 0;
@@ -156,6 +159,8 @@ Result<int> deleteObject(VALUE reference, CDBID instance)
     TRY(reached);
     const Entered object(reference);
     TRY(object.status());
+    if (wwIsInMidChange(object.record()))
+        return Status::Protected;
     if (!groupCanSpare(object.record(), 1))
         return 0;
     THREADREC* const thread = findThread(instance);
@@ -226,6 +231,8 @@ Result<int> copyProperties(VALUE source, VALUE destination)
     TRY_SET(const GlobalBlock block, streamOf(source));
     const Entered target(destination);
     TRY(target.status());
+    if (wwIsInMidChange(target.record()))
+        return Status::Protected;
     TRY(XferReadObjectProps(target.layer(), target.record(), block.handle()));
     target.repaint();
     return 1;
