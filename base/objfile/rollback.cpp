@@ -12,6 +12,7 @@
 #include "base/objfile/inner/rollback.h"
 
 #include "base/objfile/inner/file.h"
+#include "platform/companionfile.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -47,10 +48,7 @@ struct RangeHeader {
 // A file that is closed at the end of the scope, with a sum of what went through.
 class SummedFile {
 public:
-    SummedFile(const std::string& path, uint32_t access, uint32_t how)
-        : file_(CreateFile(path, access, FILE_SHARE_READ, how))
-    {
-    }
+    explicit SummedFile(HANDLE file) : file_(file) {}
     ~SummedFile()
     {
         if (file_ != INVALID_HANDLE_VALUE)
@@ -106,8 +104,9 @@ private:
     uint64_t sum_ = 1;
 };
 
-// Beside the book; a book in a folder that takes no new file has its place among
-// the user's own files.
+// Beside the book. One in a folder that takes no new file, or on a disk without room, has its place
+// among the user's own files. Both go by the book's own name: whoever opens it by another, through a
+// link, must find them too.
 std::string pathBeside(const std::string& book) { return book + ".undo"; }
 
 std::string pathElsewhere(const std::string& book)
@@ -214,11 +213,11 @@ std::vector<Range> tidy(std::vector<Range> ranges, uint64_t bookBytes)
     return tidied;
 }
 
-Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackHeader header,
+Result<void> write(const std::string& path, HANDLE book, BookLocatorReader& reader, RollbackHeader header,
                    const std::vector<Range>& ranges)
 {
     // Always a new one: in a folder that many use, the old one may be a link to anything.
-    SummedFile file(path, GENERIC_READ | GENERIC_WRITE, CREATE_NEW);
+    SummedFile file(CreateCompanionFile(path, book));
     if (!file)
         return Status::OpenFailed;
     TRY(file.write(writeRecord(header)));
@@ -239,53 +238,61 @@ Result<void> write(const std::string& path, BookLocatorReader& reader, RollbackH
 
 }
 
-Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_t bookBytes, uint32_t base,
+Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                      const StoredHeader& after, std::vector<Range> ranges)
 {
+    const uint32_t base = book.base;
     RollbackHeader header = {.bookBytes = bookBytes, .base = base, .after = after};
     TRY(reader.read(base, header.before.data(), headerBytes));
     ranges.push_back({base, headerBytes});
     ranges = tidy(std::move(ranges), bookBytes);
     header.ranges = uint32_t(ranges.size());
 
-    forgetOld(book);
-    if (GetFileAttributes(pathElsewhere(book)) != INVALID_FILE_ATTRIBUTES)
+    forgetOld(book.path);
+    const std::string name = PathBehindLinks(book.path);
+    if (GetFileAttributes(pathElsewhere(name)) != INVALID_FILE_ATTRIBUTES)
         return Status::WriteFailed;
-    for (const std::string& path : {pathBeside(book), pathElsewhere(book)}) {
-        const auto done = write(path, reader, header, ranges);
+    Status reason = Status::WriteFailed;
+    for (const std::string& path : {pathBeside(name), pathElsewhere(name)}) {
+        const auto done = write(path, book.file, reader, header, ranges);
         if (done)
             return done;
-        if (done.status() != Status::OpenFailed) {
-            DeleteFile(path);
-            return done;
-        }
+        if (done.status() == Status::OpenFailed)
+            continue;
+        DeleteFile(path);
+        reason = done.status();
+        if (reason != Status::DiskFull)
+            break;
     }
-    return Status::WriteFailed;
+    return reason;
 }
 
 void forgetOld(const std::string& book)
 {
-    DeleteFile(pathBeside(book));
-    DeleteFile(pathElsewhere(book));
+    const std::string name = PathBehindLinks(book);
+    DeleteFile(pathBeside(name));
+    DeleteFile(pathElsewhere(name));
 }
 
 Result<void> undoBrokenSave(const std::string& book, ObjFileStream* open)
 {
     std::optional<SummedFile> closed;
-    for (const std::string& path : {pathElsewhere(book), pathBeside(book)}) {
+    const std::string name = PathBehindLinks(book);
+    for (const std::string& path : {pathElsewhere(name), pathBeside(name)}) {
         if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
             continue;
         if (!open && !closed)
-            closed.emplace(book, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING);
+            closed.emplace(CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING));
         // Somebody may be saving it right now. One that can't be written comes to no harm.
         if (closed && !*closed)
             return GetLastError() == ERROR_SHARING_VIOLATION ? Status::OpenFailed : Status::Ok;
         bool isUseless = false;
         {
-            SummedFile file(path, GENERIC_READ, OPEN_EXISTING);
+            const HANDLE handle = open ? open->file : closed->handle();
+            // Somebody else's could make any book of this one. The book itself tells that its save was cut short.
+            SummedFile file(OpenCompanionFile(path, handle));
             if (!file)
                 continue;
-            const HANDLE handle = open ? open->file : closed->handle();
             // The file service knows where the handle stood.
             const int64_t place = SetFilePointer(handle, 0, FILE_CURRENT);
             const auto undone = undoWith(file, handle);

@@ -307,7 +307,7 @@ private:
         for (const Write& write : writes_)
             ranges.push_back(write.range);
         StreamReader book(book_);
-        return keepOld(book_.path, book, uint64_t(bookBytes_), book_.base, stored(header_), std::move(ranges));
+        return keepOld(book_, book, uint64_t(bookBytes_), stored(header_), std::move(ranges));
     }
 
     Result<void> writeAll()
@@ -370,6 +370,7 @@ private:
         file_.cachedEnd = 0;  // a copy of its beginning is out of date
         file_.bookSpace = std::move(space_);
         file_.unsavedBytes = 0;
+        file_.isBackedUp = false;
         file_.state &= uint16_t(~OBJ_DIRTY);
         countChangeOfStructure();
         emptyTemporary(file_);
@@ -397,8 +398,11 @@ Result<void> saveInPlace(ObjFileRecord& file)
     if (!(file.state & OBJ_DIRTY))
         return ObjFileExists(file.book.get()) ? Status::Ok : Status::ReadFailed;
     TRY(findAgain(file));
-    STATUS ignored;  // without a backup, which the user hears about, a save is still better than none
-    ObjNetFlushDirty(&ignored, file.book.get(), 1);
+    // One for each state of the file: a save that fails and is tried again must not push the older ones out.
+    if (!std::exchange(file.isBackedUp, true)) {
+        STATUS ignored;  // without a backup, which the user hears about, a save is still better than none
+        ObjNetFlushDirty(&ignored, file.book.get(), 1);
+    }
     const FreeSpace* const space = bookSpace(file);
     return space ? Save(file, *space).run() : Status::ReadFailed;
 }

@@ -20,7 +20,7 @@ struct Range {
 
 // What the save is about to overwrite, the header among it. It is on the disk when
 // this answers. The new header tells later whether the save was complete.
-Result<void> keepOld(const std::string& book, BookLocatorReader& reader, uint64_t bookBytes, uint32_t base,
+Result<void> keepOld(const ObjFileStream& book, BookLocatorReader& reader, uint64_t bookBytes,
                      const StoredHeader& after, std::vector<Range> ranges);
 // The save is complete.
 void forgetOld(const std::string& book);

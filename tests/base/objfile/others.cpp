@@ -6,6 +6,9 @@
 #include "common/guards.h"
 #include "platform/test.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <fstream>
 
 namespace fs = std::filesystem;
@@ -164,6 +167,60 @@ TEST_CASE("a link in the place of the rollback file leads a save to nobody's wor
     book.newSegment(5, "page");
     CHECK(book.save());
     CHECK(contentsOf(testPath("victim")) == "somebody's work");
+}
+
+TEST_CASE("a book that was half saved through a link is mended by its own name")
+{
+    const Store store;
+    Book book("real.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    const Model old = book.model;
+    book.close(1);
+    fs::permissions(home() / "real.vlk", fs::perms(0600));
+    fs::create_directories(home() / "desk");
+    fs::create_symlink(home() / "real.vlk", home() / "desk/link.vlk");
+    const std::string path = std::exchange(book.path, testPath("desk\\link.vlk"));
+    book.open();
+    book.write(record, "new");
+    saveHalf(book);
+    CHECK(fs::status(undoBeside("real.vlk")).permissions() == fs::perms(0600));
+    book.path = path;
+    book.open();
+    CHECK(book.holds(old));
+}
+
+TEST_CASE("what others put in the place of the rollback file is neither believed nor waited for")
+{
+    const Store store;
+    Book book("shared.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    book.write(record, "new");
+    saveHalf(book);
+    const fs::path undo = undoBeside("shared.vlk");
+    const std::string halfSaved = contentsOf(book.path);
+    int warnings = 0;
+    const TestAnswers before = TestAnswer([&](const TestQuestion& question) {
+        warnings += question.text.starts_with("The most recent save was interrupted.");
+        return question.usual;
+    });
+    const auto openAsItIs = [&] {
+        warnings = 0;
+        book.open();
+        CHECK(warnings == 1);
+        CHECK(contentsOf(book.path) == halfSaved);
+        book.close(1);
+    };
+    if (geteuid() == 0) {
+        REQUIRE(chown(undo.c_str(), 65534, 65534) == 0);
+        openAsItIs();
+    }
+    fs::remove(undo);
+    REQUIRE(mkfifo(undo.c_str(), 0666) == 0);
+    openAsItIs();
+    fs::remove(undo);
+    TestAnswer(before);
 }
 
 TEST_CASE("a rollback file of another version of the book changes nothing")

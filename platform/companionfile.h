@@ -1,0 +1,26 @@
+// Files that are kept beside another for a while, as the way back of a save beside its book. In a
+// folder that many use, anybody can put a file of that name there.
+#pragma once
+
+#include "platform/types.h"
+
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+#pragma GCC visibility push(default)
+
+// The path of the file itself, when links lead to it; else the same path.
+std::string PathBehindLinks(std::string_view path);
+
+// Both answer INVALID_HANDLE_VALUE with the last error set.
+
+// To read a plain file of the user's own or of whoever owns the other; error 5 for any else.
+HANDLE OpenCompanionFile(std::string_view path, HANDLE other);
+// A new one, which those may read who may read the other. Error 80: there is a file.
+HANDLE CreateCompanionFile(std::string_view path, HANDLE other);
+
+#pragma GCC visibility pop
+
+}
