@@ -132,6 +132,8 @@ void UndoRecordOrder(THREADREC* thread, UndoType type, std::unique_ptr<UndoData>
 void UndoBeginGroup(STATUS* status, THREADREC* thread);
 void UndoEndGroup(STATUS* status, THREADREC* thread);
 void UndoFlush(STATUS* status, THREADREC* thread);
+// Whether a log has objects that were taken from that background.
+bool UndoMayBringBack(OP background);
 // For all threads. Answers how it was.
 bool UndoSuspend(bool suspended);
 

@@ -4,11 +4,12 @@
 // Between calls:
 // - A page's list ascends by the ids of the record fields.
 // - A record field points into the segment of the held page, or nowhere.
-// - A page may keep texts of record fields that are gone, until it is held again.
+// - A page may keep texts of record fields that are gone, until it is held again and undo can't bring them back.
 
 #include "base/classes/inner/layers.h"
 
 #include "base/store/blocks.h"
+#include "base/store/undo.h"
 #include "base/text/records.h"
 
 #include <algorithm>
@@ -51,6 +52,14 @@ Status setTexts(OP page, const std::vector<uint16_t>& texts)
     touchQuietly(page);
     return Status::Ok;
 }
+
+// A held page that keeps such texts for undo differs from its background, and is not to be gone through at each call.
+struct KeptForUndo {
+    ObjFile file = 0;
+    uint16_t page = 0;
+    uint32_t changes = 0;  // of the background's record fields
+    friend bool operator==(const KeptForUndo&, const KeptForUndo&) = default;
+} keptForUndo;
 
 OP findRecordField(OP background, uint32_t id)
 {
@@ -176,12 +185,16 @@ void BackgroundSyncRecordFields(STATUS* status, OP background, OP page, uint16_t
             return {};
         }
         BackgroundRecord& record = backgroundOf(background);
+        const bool isHeld = record.heldPage == pageSegment;
         const bool sameFields = layerOf(page).recordFieldChanges == record.recordFieldChanges;
-        if (sameFields && (record.heldPage == pageSegment || record.recordFieldCount == 0))
+        const KeptForUndo now = {fileOfRecord(page), pageSegment, record.recordFieldChanges};
+        if (sameFields ? isHeld || record.recordFieldCount == 0 : isHeld && keptForUndo == now)
             return {};
 
         takeTextsAway(background);
-        if (!sameFields)
+        if (!sameFields && UndoMayBringBack(background))
+            keptForUndo = now;
+        else if (!sameFields)
             TRY(dropOrphanedTexts(background, page));
         for (const uint16_t offset : PageRecordTexts(page))
             if (RecordTextBlock* const text = textAt(page, offset))

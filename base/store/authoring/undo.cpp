@@ -18,6 +18,8 @@ using namespace authoring;
 namespace {
 
 bool suspended = false;
+// Its entries are out of its log meanwhile.
+const THREADREC* playingBack = nullptr;
 
 THREADREC* threadOrCurrent(THREADREC* given)
 {
@@ -162,6 +164,7 @@ Status playBack(THREADREC& thread)
         return Status::Ok;
     const InThread current(thread);
     storeContext.undoThread = &thread;
+    const Replaced<const THREADREC*> playing(playingBack, &thread);
     auto entries = std::exchange(thread.undo.entries, {});
     const Status played = playEntries(thread, entries);
     if (played != Status::Ok) {
@@ -299,6 +302,18 @@ void UndoFlush(STATUS* status, THREADREC* given)
     thread->undo.blocked = false;
     emptyLog(*thread);
     tellState(*thread);
+}
+
+bool UndoMayBringBack(OP background)
+{
+    using enum UndoType;
+    const auto hasTaken = [](const UNDOENTRY& entry) {
+        return entry.onBackground && (entry.type == Cut || entry.type == Clear || entry.type == PasteUndone);
+    };
+    return std::ranges::any_of(allThreads(), [&](const THREADREC* thread) {
+        return thread->background && thread->background->record == background
+            && (thread == playingBack || std::ranges::any_of(thread->undo.entries, hasTaken));
+    });
 }
 
 bool UndoSuspend(bool on) { return std::exchange(suspended, on); }
