@@ -1,7 +1,8 @@
 // The list of what a thread has selected, and the notice that tells its client.
 //
 // Between calls:
-// - No object is listed twice, and those of one container are in its drawing order.
+// - No object is listed twice, nor beside the group in which it lies; those of one container are in its drawing
+//   order.
 // - An object leaves the list before it leaves its layer.
 
 #include "base/store/inner/authoring.h"
@@ -22,6 +23,14 @@ OP groupAround(OP object)
 {
     const OP owner = ContainerOf(object);
     return isGroup(owner) ? owner : nullptr;
+}
+
+bool liesIn(OP object, OP group)
+{
+    OP around = object ? groupAround(object) : nullptr;
+    for (int depth = 0; around && around != group && depth <= deepestGroup; depth++)
+        around = groupAround(around);
+    return group && around == group;
 }
 
 // In front of the first listed object that its container doesn't have behind it.
@@ -93,7 +102,12 @@ Status authoring::addToSelection(THREADREC& thread, uint16_t offset, GroupRule r
 
     if (selection.layerItself || selection.viewers)
         selection = {};
-    return SelContains(&thread, offset) ? Status::Ok : insertInOrder(selection.objects, object);
+    // A group stands for what is in it, which would else be moved or copied twice.
+    const auto isAround = [&](uint16_t other) { return liesIn(object, ObjectAt(layer, other)); };
+    if (SelContains(&thread, offset) || std::ranges::any_of(selection.objects, isAround))
+        return Status::Ok;
+    std::erase_if(selection.objects, [&](uint16_t other) { return liesIn(ObjectAt(layer, other), object); });
+    return insertInOrder(selection.objects, object);
 }
 
 OP ViewLayerOfSelection(THREADREC* thread) { return thread && thread->layer() ? thread->layer()->record : nullptr; }

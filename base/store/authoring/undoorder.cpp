@@ -116,6 +116,13 @@ void placeWindows(std::span<const OP> objects)
             (void)ask(InstCheckLayerViewers, object);
 }
 
+Status addInFront(OP layer, std::span<const OP> objects)
+{
+    std::vector<uint16_t> members = ContainerOffsets(layer);
+    std::ranges::transform(objects, std::back_inserter(members), nearOffsetOf);
+    return LayerSetMembers(layer, members, members.size());
+}
+
 void adoptMembers(OP container)
 {
     for (const uint16_t member : ContainerOffsets(container))
@@ -147,11 +154,14 @@ struct SavedOrder final : UndoStep {
     {
         TRY_SET(const auto taken, objectsOf(now, without(before, after)));
         TRY_SET(const auto added, objectsOf(now, without(after, before)));
-        TRY(checkUntouched(now, entry.type, added));
-        TRY_SET(auto wayBack, ask(UndoSaveOrder, &thread, now));
-
         const bool regroups = entry.type == UndoType::Group || entry.type == UndoType::Ungroup;
         const Contents contents = regroups ? Contents::Stay : Contents::Follow;
+        // What was taken from a layer that others have changed since comes back in front of all.
+        const Status untouched = checkUntouched(now, entry.type, added);
+        const bool inFront = untouched != Status::Ok && !regroups && added.empty() && isLayer(now);
+        TRY(inFront ? Status::Ok : untouched);
+        TRY_SET(auto wayBack, ask(UndoSaveOrder, &thread, now));
+
         const std::span<const OP> coming = entry.type == UndoType::Group ? std::span<const OP>() : taken,
                                   going = entry.type == UndoType::Ungroup ? std::span<const OP>() : added;
         AtExit giveUp([&] {
@@ -162,8 +172,11 @@ struct SavedOrder final : UndoStep {
             TRY(bringBack(object, contents));
         for (const OP object : added)
             InvalidateObject(object);
-        TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder,
-                        order.handle(), thread.owner->handle));
+        if (inFront)
+            TRY(addInFront(now, taken));
+        else
+            TRY(sendMessage(now, isGroup(now) ? StoreMessage::RestoreMembers : StoreMessage::RestoreDrawingOrder,
+                            order.handle(), thread.owner->handle));
         giveUp.cancel();
 
         if (entry.type == UndoType::Ungroup)
@@ -178,7 +191,7 @@ struct SavedOrder final : UndoStep {
         for (const OP object : taken)
             InvalidateObject(object);
         if (isAlive(&thread))
-            thread.selection = selection;
+            thread.selection = inFront ? SELECTIONLIST() : selection;
 
         if (wayBack)
             UndoRecordOrder(&thread, opposite(entry.type), std::move(wayBack));
