@@ -94,8 +94,9 @@ bool selectEach(VIEWER& viewer, VALUE list)
         return false;
     const auto goesWithFirst = [&](VALUE value) {
         const Subject object(value), first(objects->front());
+        const auto hasSame = [&](Same what) { return CdbSameVALUEP(object.reference, first.reference, what) != 0; };
         return object.isInStore()
-            && (object.reference == first.reference || CdbSameVALUEP(object.reference, first.reference, Same::Parent));
+            && (object.reference == first.reference || hasSame(Same::Layer) || hasSame(Same::Parent));
     };
     if (!std::ranges::all_of(*objects, goesWithFirst))
         return refuseToSelect(list);
