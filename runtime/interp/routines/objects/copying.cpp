@@ -17,15 +17,52 @@ namespace interp {
 
 namespace {
 
+// The record field as the page shows it, or as it was named when it isn't on that page's background. Of a
+// background alone it shows nothing.
+Reference shownOn(const Subject& page, const Subject& recordField)
+{
+    const Result<Reference> layer = askReference(CdbLayerOfVALUE, recordField.reference);
+    const Result<Reference> background = askReference(CdbParentVALUE, page.reference);
+    if (!layer || !background)
+        return {};
+    const bool isNamedOnPage = classOfReference(**layer) == ObjectClass::Page;
+    const Result<Reference> own =
+        isNamedOnPage ? askReference(CdbParentVALUE, **layer) : Reference(CdbRefVALUE(**layer));
+    CDBQUERY facts;
+    if (own && CdbSameVALUEP(**own, **background, Same::Layer) && ask(CdbQueryVALUE, recordField.reference, &facts))
+        if (auto shown = askReference(CdbCreateGraphicRef, page.reference, ObjectClass::RecordField, ObjectBy::Id,
+                                      facts.objectId))
+            return std::move(*shown);
+    return isNamedOnPage ? Reference(CdbRefVALUE(recordField.reference)) : Reference();
+}
+
+// A record field becomes a field on a page, and brings along the text that is read there.
+bool bringTexts(const Subject& page, const Subject& from, const Subject& copy)
+{
+    if (from.objectClass() == ObjectClass::Group) {
+        const auto members = elementsOf(objectsOf(from)), copies = elementsOf(objectsOf(copy));
+        for (size_t i = 0; members && copies && i < std::min(members->size(), copies->size()); i++)
+            if (!bringTexts(page, Subject((*members)[i]), Subject((*copies)[i])))
+                return false;
+    }
+    if (from.objectClass() != ObjectClass::RecordField || copy.objectClass() != ObjectClass::Field)
+        return !environment.severity;
+    const Reference shown = shownOn(page, from);
+    const std::optional<std::string> text = shown ? asText(valueOr(Subject(*shown).get(Property::RichText))) : "";
+    return text && (text->empty() || copy.set(Property::RichText, text->c_str()));
+}
+
 VALUE copyObject(VALUE destination, VALUE value)
 {
     const Subject object(value), target(destination);
     if (object.objectClass() == ObjectClass::Page && target.objectClass() != ObjectClass::Page)
-        return noValue;
+        return emptyValue;
     const Reference copy(CdbCopyObjectVALUE(&environment, 0, environment.instance, object.reference, target.reference));
     if (!copy || environment.severity)
         return noValue;
     const VALUE result = scriptValue(*copy);
+    if (target.objectClass() == ObjectClass::Page && !bringTexts(target, object, Subject(result)))
+        return noValue;
     if (!environment.severity && !object.isViewer())
         TellScripts(*copy, ScriptMessage::Make);
     return result;
@@ -106,7 +143,7 @@ VALUE moveObject(VALUE destination, VALUE value)
     if (kindOf(object.reference) == KindCdbGraphic && CdbSameVALUEP(object.reference, target.reference, Same::Layer))
         return moveWithinLayer(object, target) ? value : emptyValue;
     const VALUE copy = copyObject(destination, value);
-    if (copy == noValue || environment.severity)
+    if (copy == noValue || copy == emptyValue || environment.severity)
         return emptyValue;
     deleteObject(value);
     return copy;
