@@ -187,6 +187,7 @@ struct CLASSTABLE {
     ObjFile file = 0;
     std::vector<HMODULE> modules;  // of extensions, each loaded once for this table
     std::vector<LoadedSource> loadedSources;
+    bool hasLostSources = false;  // when it was loaded, by the user's wish
 
     // Null when no class has the number.
     const CLASSROW* find(ObjectClass number) const

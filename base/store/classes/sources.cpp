@@ -136,6 +136,7 @@ Result<Unlinked> unlinkSource(CLASSTABLE& table, const SOURCEDESC& source)
         return isSystemBook(table, source.file) ? Unlinked::SystemBookInUse : Unlinked::InUse;
     TRY(askInstances(table));
     removeSource(table, source);
+    (void)askInstances(table);  // whoever keeps a list of system books sees that it has gone
     return Unlinked::Done;
 }
 
@@ -209,6 +210,7 @@ Result<void> store::linkAgain(CLASSTABLE& table)
     }
     for (const std::string& name : unwanted)
         removeSource(table, {name.c_str()});
+    table.hasLostSources = !unwanted.empty();
     for (const SOURCERECORD& source : listSources(table))
         if (source.kind >= SourceKind::OldControl)
             TRY(ask(LinkActiveXClass, source.clsid, source.kind, 0));
@@ -227,7 +229,10 @@ int LinkAllSourcesFrom(STATUS* status, OP from, OP into)
             const BookEntry* const book = BookFindByNumber(table->file);
             if (book && book->isRemote && source.kind != SourceKind::SystemBook)
                 return Status::ExtensionsNotAllowed;
-            TRY(ask(ClassTblLinkSource, into, wanted));
+            const auto linked = ask(ClassTblLinkSource, into, wanted);
+            // What is gone, and has nothing in the book, is no reason to refuse its pages.
+            if (!linked && (linked.status() != Status::NotFound || hasObjects(*table, describe(source))))
+                return linked.status();
         }
         return Status::Ok;
     });

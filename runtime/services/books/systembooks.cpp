@@ -1,4 +1,5 @@
-// The list of system books.
+// The list of system books: those that sysBooks was given, and those that the books on show bring along. The
+// latter go with their book.
 //
 // Each active book is counted and locked once, so that it stays open although nobody shows
 // it. A new list is loaded whole before the old one is touched.
@@ -26,7 +27,7 @@ namespace {
 using Names = std::vector<std::string>;
 using Books = std::vector<Reference>;
 
-Names activeNames;
+Names givenNames, activeNames;
 // Goes up with every list that is asked for; loading one may run scripts that ask for another.
 unsigned listsAsked = 0;
 // The active books have heard "LinkSysBook". They don't before the first page shows.
@@ -40,15 +41,12 @@ std::string tidied(std::string_view text)
     return name.erase(0, name.find_first_not_of(' '));
 }
 
-// With the bound system books of the loaded books.
 std::optional<Names> namesIn(VALUE list)
 {
     const HeapSection kept(environment.heap);
     VALUE stack;
     if (!VALUEnewSTACK(&environment, &stack, 0)
         || (list != emptyValue && !VALUEconvert(&environment, KindStack, &stack, list)))
-        return std::nullopt;
-    if (!state.quitting && !CdbAddBoundSysBooks(&environment, &stack, nullptr))
         return std::nullopt;
     Names names;
     for (uint32_t index = 0; kindOf(stack) == KindStack && index < STACKgetSize(&environment, stack); index++) {
@@ -58,6 +56,40 @@ std::optional<Names> namesIn(VALUE list)
         if (std::string name = tidied(textOf(&environment, text)); !name.empty())
             names.push_back(std::move(name));
     }
+    return names;
+}
+
+VALUE listOf(const Names& names)
+{
+    VALUE list = emptyValue;
+    if (!names.empty() && !VALUEnewSTACK(&environment, &list, 0))
+        return emptyValue;
+    for (const std::string& name : names)
+        if (VALUE text; !newString(&environment, &text, name) || !STACKpushFront(&environment, list, text))
+            return emptyValue;
+    return list;
+}
+
+std::optional<Names> withBoundBooks(const Names& given)
+{
+    const HeapSection kept(environment.heap);
+    VALUE list = listOf(given);
+    if (!state.quitting && !CdbAddBoundSysBooks(&environment, &list, nullptr))
+        return std::nullopt;
+    return namesIn(list);
+}
+
+// A script that writes back what it has read from sysBooks gives none of those that a book brings.
+std::optional<Names> namesGivenIn(VALUE list)
+{
+    std::optional<Names> names = namesIn(list);
+    const std::optional<Names> bound = withBoundBooks({});
+    if (!names || !bound)
+        return std::nullopt;
+    const auto isAmong = [](const Names& names, const std::string& name) {
+        return std::ranges::any_of(names, [&](const std::string& other) { return lstrcmpi(other, name) == 0; });
+    };
+    std::erase_if(*names, [&](const std::string& name) { return isAmong(*bound, name) && !isAmong(givenNames, name); });
     return names;
 }
 
@@ -121,6 +153,18 @@ void install(Books books)
     }
 }
 
+bool activate(const Names& given, const Names& names)
+{
+    const unsigned asked = ++listsAsked;
+    std::optional<Books> books = load(names);
+    if (books && asked == listsAsked) {
+        givenNames = given;
+        activeNames = names;
+        install(std::move(*books));
+    }
+    return books.has_value();
+}
+
 }
 
 namespace services {
@@ -141,33 +185,23 @@ void relinkSystemBooks()
 
 bool SetSystemBooks(VALUE list)
 {
-    const unsigned asked = ++listsAsked;
-    const std::optional<Names> names = namesIn(list);
-    std::optional<Books> books = names ? load(*names) : std::nullopt;
-    if (books && asked == listsAsked) {
-        activeNames = *names;
-        install(std::move(*books));
-    }
-    return books.has_value();
+    const std::optional<Names> given = namesGivenIn(list);
+    const std::optional<Names> names = given ? withBoundBooks(*given) : std::nullopt;
+    return names && activate(*given, *names);
 }
 
 VALUE SystemBooksList()
 {
     const HeapSection kept(environment.heap);
-    VALUE list = emptyValue;
-    if (!activeNames.empty() && !VALUEnewSTACK(&environment, &list, 0))
-        return emptyValue;
-    for (const std::string& name : activeNames)
-        if (VALUE text; !newString(&environment, &text, name) || !STACKpushFront(&environment, list, text))
-            return emptyValue;
-    return list;
+    return listOf(activeNames);
 }
 
 bool BoundSystemBooksChanged(uint32_t flags)
 {
-    const HeapSection kept(environment.heap);
-    if (!(flags & addBoundSystemBooks) || namesIn(SystemBooksList()) == activeNames
-        || SetSystemBooks(SystemBooksList()))
+    if (!(flags & addBoundSystemBooks))
+        return true;
+    const std::optional<Names> names = withBoundBooks(givenNames);
+    if (names == activeNames || (names && activate(Names(givenNames), *names)))
         return true;
     if (flags & reportSystemBookFailure)
         ReportPendingScriptError();
