@@ -114,8 +114,12 @@ bool isSavedUnasked(const VIEWER& viewer)
 SaveAnswer settleChanges(VIEWER& viewer)
 {
     std::optional<SaveAnswer> answer = needsSaving(viewer) ? standingAnswer(viewer) : SaveAnswer::Unchanged;
-    if (!answer) {
-        const SaveKind kind = fileStatusOf(viewer) & OBJ_READ_ONLY ? SaveKind::ReadOnly : SaveKind::Writable;
+    // What is open of a remote book is a copy that nobody sees again.
+    const bool isRemote = CdbIsBookRemote(viewer.bookRef);
+    if (!answer || (answer == SaveAnswer::Save && isRemote)) {
+        const SaveKind kind = isRemote             ? SaveKind::Remote
+            : fileStatusOf(viewer) & OBJ_READ_ONLY ? SaveKind::ReadOnly
+                                                   : SaveKind::Writable;
         answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
     }
     if (answer == SaveAnswer::Save)

@@ -27,6 +27,8 @@ void save(VALUE object)
     const VALUE book = storeReference(object);
     if (IsMainBookUntitled() && CdbSameVALUEP(book, mainViewer().bookRef, Same::Book))
         raiseError(SeverityNumber, ScriptError::BookIsUntitled);
+    else if (CdbIsBookRemote(book))
+        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
     else
         succeeded(CheckPassword(book, PasswordCheck::Save) ? ask(SaveBookByValue, book).status() : Status::Failed);
 }
