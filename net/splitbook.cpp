@@ -104,10 +104,11 @@ private:
         return record.localPath;
     }
 
-    // A copy may appear a moment after it was announced. A server that takes its time to fail isn't asked again.
+    // A copy that a host writes may appear a moment after it was announced. A server is asked once.
     HANDLE open(const std::string& name) const
     {
-        constexpr uint32_t moreTries = 50, patience = 5000;
+        constexpr uint32_t patience = 5000;
+        const uint32_t moreTries = host_ ? 50 : 0;
         if (name.empty())
             return INVALID_HANDLE_VALUE;
         const uint32_t start = GetTickCount();

@@ -72,6 +72,8 @@ void ImportGraphicCommand(const char* file)
         raiseError(SeverityText, ScriptError::LargeObjectsFull, file);
     else if (placed == Status::BeyondLimits)
         raiseError(SeverityText, ScriptError::BitmapTooLarge, file);
+    else if (placed == Status::DiskFull)
+        raiseError(SeverityNumber, placed);
     else if (placed != Status::Ok)
         reportOutcome(interp::Outcome::Cancel);
 }
