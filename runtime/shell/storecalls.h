@@ -110,7 +110,8 @@ std::optional<ARG> quietlyGet(VALUE object, Property property, Argument first = 
 // Counted references. Without a path: the instance's own book.
 int ZaCdbCreateBookRef(VALUE* out, CDBID instance, const char* path);
 int ZaCdbCreateBkgndRef(VALUE* out, VALUE page);
-// Closes the books that nobody shows, and asks about their changes.
+// Closes the books that nobody shows. One that a script has changed stays as it is, and is asked about when the
+// reader ends.
 int ZaCdbClearBookRefs();
 
 // On the layer that the current viewer shows. *out is its id.

@@ -72,17 +72,19 @@ std::string savePasswordOf(const BookEntry& book)
     return password;
 }
 
-// NotAsked: it takes a question, and there is nobody to ask.
+// NotAsked: it isn't the time to settle changes.
 SaveAnswer decide(BookEntry& book, SaveBookCallback query)
 {
     const SaveOnClose setting = bookOf(book.record).saveOnClose;
-    if (!isChanged(book) || book.isScratch || book.isSystemBook || book.path.empty() || setting == SaveOnClose::No)
+    if (!isChanged(book))
+        return SaveAnswer::Discard;
+    if (!query)
+        return SaveAnswer::NotAsked;
+    if (book.isScratch || book.isSystemBook || book.path.empty() || setting == SaveOnClose::No)
         return SaveAnswer::Discard;
     const SaveKind kind = saveKindOf(book);
     if (setting == SaveOnClose::Yes && kind == SaveKind::Writable)
         return SaveAnswer::Save;
-    if (!query)
-        return SaveAnswer::NotAsked;
     const BookLock lock(&book);
     return query(book.path.c_str(), kind, savePasswordOf(book).c_str()) ? SaveAnswer::Save : SaveAnswer::Discard;
 }

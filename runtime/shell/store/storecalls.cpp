@@ -9,10 +9,12 @@
 #include "common/guards.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/state.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/config.h"
 
 using namespace interp;
+using shell::state;
 
 namespace {
 
@@ -132,7 +134,7 @@ int ZaCdbClearBookRefs()
 {
     STATUS status = 0;
     // No second box can be shown, and its silence would count as a no.
-    const SaveBookCallback question = IsMessageBoxOpen() ? nullptr : ZaCdbSaveBook;
+    const SaveBookCallback question = !state.quitting || IsMessageBoxOpen() ? nullptr : ZaCdbSaveBook;
     ZaCdbCallRetry(&status, CdbClearBookRefs, CallClass::General, question);
     return succeeded(status);
 }

@@ -178,7 +178,7 @@ TEST_CASE("a changed book that nobody shows is saved as it or the user says, and
         // clang-format off
         {SaveOnClose::Yes, askUser, 0, false, false, 2},   {SaveOnClose::No, askUser, 1, false, false, 1},
         {SaveOnClose::Ask, askUser, 1, true, false, 2},    {SaveOnClose::System, askUser, 0, true, false, 1},
-        {SaveOnClose::Ask, nullptr, 0, false, true, 2},
+        {SaveOnClose::No, nullptr, 0, false, true, 2},
         // clang-format on
     };
     TestBook book;
