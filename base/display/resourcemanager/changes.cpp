@@ -198,7 +198,14 @@ void ResMgrDelete(STATUS* status, const RESREF* resource)
 {
     answer(status, [&]() -> Result<void> {
         TRY_SET(const Place place, placeOf(*resource));
-        TRY(sendToTable(place.file, place.type, StoreMessage::DeleteResource, place.id));
+        const auto remove = [&] { return sendToTable(place.file, place.type, StoreMessage::DeleteResource, place.id); };
+        auto removed = remove();
+        // The only ones that use it may be deleted objects, which undo keeps.
+        if (const OP book = BookRecordOfFile(place.file); book && removed.status() == Status::ResourceInUse) {
+            TRY(sendMessage(book, StoreMessage::DiscardUndoLogs));
+            removed = remove();
+        }
+        TRY(removed);
         tellViewers(place);
         return {};
     });
