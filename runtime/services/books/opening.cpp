@@ -6,6 +6,7 @@
 #include "runtime/services/books.h"
 
 #include "base/classes/book.h"
+#include "base/objfile/format.h"
 #include "common/guards.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
@@ -129,6 +130,14 @@ bool fallBackTo(const std::string& before, VIEWER& viewer)
     return succeeded(Status::Failed);
 }
 
+// Whether there is room for one, while the old book can still stay.
+void tryNewBook(STATUS* status)
+{
+    STATUS ignored;
+    if (const ObjFile file = ObjFileNewTemp(status, currentBookType))
+        ObjFileClose(&ignored, file, 1);
+}
+
 CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)
 {
     // Unless it is the same: then it is to be read again, without the changes that the user drops.
@@ -212,6 +221,11 @@ bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
         return succeeded(Status::Failed);
 
     const bool hadBook = viewer.bookRef != noValue;
+    STATUS room = 0;
+    if (!wanted && hadBook)
+        ZaCdbCallRetry(&room, tryNewBook, CallClass::NewBook);
+    if (room != Status::Ok)
+        return succeeded(Status::Failed);
     const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
     const bool keepMenu = hadBook && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
     if (const CloseOutcome outcome = takeOldBookOut(*wanted, viewer); outcome != CloseOutcome::Closed)
