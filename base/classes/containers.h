@@ -19,6 +19,12 @@ inline bool isLayer(const void* record)
 
 inline bool isGroup(const void* record) { return record && classOf(record) == ObjectClass::Group; }
 
+// Scripts know only one kind.
+constexpr bool isHotword(ObjectClass objectClass)
+{
+    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
+}
+
 #pragma GCC visibility push(default)
 
 // The drawn object that begins there, as large as its class needs; null when there is none.
@@ -33,6 +39,10 @@ std::vector<uint16_t> ContainerOffsets(OP container);
 Result<std::vector<OP>> ContainerObjects(OP container);
 // The layer's list from now on, with room for that many. A failure changes nothing.
 Status LayerSetMembers(OP layer, std::span<const uint16_t> members, size_t capacity);
+
+// All in its ID table: members of groups and hotwords too. To those in the page's texts of record fields no
+// container leads, since their fields lie on the background.
+std::vector<OP> ScriptedObjectsOf(OP layer);
 
 // The answer to a message that both kinds of container answer alike; nothing for any other.
 std::optional<Result<ARG>> ContainerMessage(OP container, StoreMessage message, ARG first, ARG second);

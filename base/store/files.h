@@ -67,6 +67,9 @@ void CdbFileClose(STATUS* status, CDBID handle, int discard);
 void CdbFileSave(STATUS* status, WhichBook book, HWND progress, SaveOptions options);
 // A copy: the open book stays bound to its own file.
 void CdbFileSaveAs(STATUS* status, WhichBook book, const SaveAsRequest& request);
+// All references that lead into the instance's book lead into that copy of it from now on. The instance
+// keeps the old file until it closes it.
+void CdbFollowCopy(STATUS* status, CDBID handle, const char* path);
 // Length + 1. Status 18 for a new book or a short buffer.
 int CdbFilePath(STATUS* status, WhichBook book, char* buffer, int size);
 int CdbFileMerge(STATUS* status, CDBID handle, const MERGEREQUEST* request);
@@ -80,13 +83,13 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
 
 // A new reference of the book with that path, or with null of the instance's own.
 VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path);
-// Closes the books that nobody shows. Without a call-back, those that need a question stay.
+// Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 // The counts of the media engine.
 void TesselRefBook(uint16_t entry);
 void TesselDerefBook(uint16_t entry);
 
-// Adds the bound system books of a class table (or null) and of all loaded books to a list.
+// Adds the bound system books of a class table (or null) and of all books that somebody uses to a list.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
 int CdbAttachBreakAddress(void** address);
 // Lets the process find files as the instance's book does.

@@ -4,7 +4,8 @@
 // An entry outlives what it stands for: a book's file may be closed and opened
 // again, a layer's record may be let go when memory is short, or be deleted. Ask
 // BookEnsureOpen or LayerEnsureLoaded before using the records of one that is not
-// current.
+// current. When a book is saved under another name, its numbers go over to the
+// entries of the copy; pointers stay with the old file.
 #pragma once
 
 #include "base/objfile/objfile.h"
@@ -14,6 +15,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 struct CLASSTABLE;
 
@@ -38,9 +40,12 @@ struct BookEntry {
     CLASSTABLE* classes = nullptr;
     BookStamps stamps;
 
-    uint16_t locks = 0;       // its users, and calls at work: it stays open
-    uint16_t users = 0;       // threads that have it, and clients that have locked it
-    uint32_t references = 0;  // the entry stays
+    uint16_t locks = 0;                    // its users, and calls at work: it stays open
+    uint16_t users = 0;                    // threads that have it, and clients that have locked it
+    uint16_t namedUsers = 0;               // of the users, those clients: they know its number
+    uint32_t references = 0;               // the entry stays
+    uint32_t named = 0;                    // of the references, those by its number
+    std::vector<uint16_t> furtherNumbers;  // of a book that it has replaced, and that was referred to
     CDBID editor = 0;
     SaveAnswer saveAnswer = SaveAnswer::NotAsked;
 
@@ -54,6 +59,7 @@ struct BookEntry {
     bool isSystemBook = false;
     bool isRemote = false;
     bool paletteChanged = false;
+    bool isNamedByValues = false;  // by resources that scripts know: the entry stays to the end
 };
 
 constexpr uint16_t unknownIndex = 0xFFFF;
@@ -69,6 +75,7 @@ struct LAYERENTRY {
     bool mustAskIndex = false;
     bool prepared = false;  // for display
     uint32_t references = 0;
+    uint32_t named = 0;  // of these, the ones by its number
 
     // The next object id: at the last load or save, and when it was unloaded.
     uint32_t stamp = 0, unloadStamp = 0;
@@ -105,8 +112,9 @@ int BookEnsureOpen(STATUS* status, BookEntry* book);
 void BookIncLock(BookEntry* book);
 void BookDecLock(BookEntry* book);
 void BookAddRef(BookEntry* book);
-VALUE BookNewRefVALUE(BookEntry* book);
 void BookReleaseRef(BookEntry* book);
+// Counts a reference by its number, which CdbDerefVALUE gives back.
+VALUE BookNewRefVALUE(BookEntry* book);
 
 // Layers
 
@@ -121,8 +129,8 @@ int LayerEnsureLoaded(STATUS* status, LAYERENTRY* layer, ForDisplay display);
 // Makes its records the current page and background; there is no page with a background.
 int SetupLayerState(STATUS* status, LAYERENTRY* layer);
 void LayerAddRef(LAYERENTRY* layer);
-VALUE LayerNewRefVALUE(LAYERENTRY* layer);
 void LayerReleaseRef(LAYERENTRY* layer);
+VALUE LayerNewRefVALUE(LAYERENTRY* layer);
 // Backgrounds first, then pages, until the visitor answers false. Null: of all books.
 void LayerEnumerate(const BookEntry* book, const std::function<bool(LAYERENTRY&)>& visit);
 // Unloads what nobody shows or works on.

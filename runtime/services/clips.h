@@ -11,8 +11,6 @@
 bool IsClipOpen(const RESREF& clip);
 // Whether it is a clip that neither scripts nor users get to see.
 bool IsHiddenClip(const RESREF& resource);
-// After Save As: the open clips of a book become those of its copy, and leave the old one's stages.
-void MoveOpenClips(VALUE book, VALUE copy);
 // Serves the media that play, and the messages that wait.
 void YieldToMedia();
 

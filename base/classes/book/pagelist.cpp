@@ -55,7 +55,7 @@ Result<VALUE> listLayers(OP book, ENVPACKET* packet, LayerList list, uint32_t ba
         return emptyValue;
     LAYERCOLLECTION request{
         shapeOf(list).layerClass, BookNewRefVALUE(entry), noValue, packet, range.start, range.count, background};
-    const AtExit release([&] { BookReleaseRef(entry); });
+    const Reference counted(request.book);
     if (!VALUEnewSTACK(packet, &request.stack, 0))
         return Status::NoMemory;
     AtExit undo([&] { VALUEfree(packet, request.stack); });

@@ -20,11 +20,6 @@ namespace {
 
 int groupsEntered = 0;
 
-bool isHotword(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
-}
-
 // The least that code for all classes reads of such a record; 0: it doesn't belong on a layer.
 size_t leastSize(ObjectClass objectClass)
 {
@@ -245,6 +240,15 @@ OP ContainerOf(OP object)
         return isLayer(layer) ? layer : nullptr;
     const OP owner = ObjectAt(object, scriptedOf(object).owner);
     return isGroup(owner) ? owner : nullptr;
+}
+
+std::vector<OP> ScriptedObjectsOf(OP layer)
+{
+    std::vector<OP> objects;
+    for (const IdEntry& entry : IdTableEntries(LayerIdTable(layer)))
+        if (const OP object = LayerFindObject(layer, entry.id))
+            objects.push_back(object);
+    return objects;
 }
 
 std::vector<uint16_t> ContainerOffsets(OP container)

@@ -27,16 +27,6 @@ Status take(OP object, ENVPACKET* packet, const ObjectFilter& filter)
     return isDone ? Status::Ok : Status::NoMemory;
 }
 
-// They lie on the page, but their fields on the background: no container leads to them.
-Status takeRecordHotwords(OP page, ENVPACKET* packet, const ObjectFilter& filter)
-{
-    const auto entries = IdTableEntries(LayerIdTable(page));
-    for (const IdEntry& entry : std::vector(entries.begin(), entries.end()))
-        if (const OP object = LayerFindObject(page, entry.id); object && classOf(object) == ObjectClass::RecordHotword)
-            TRY(take(object, packet, filter));
-    return Status::Ok;
-}
-
 Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
 {
     if (isRunning)
@@ -50,7 +40,9 @@ Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
     TRY(walked);
     TRY(taken);
     if (wantsHotwords && classOf(container) == ObjectClass::Page)
-        TRY(takeRecordHotwords(container, packet, filter));
+        for (const OP object : ScriptedObjectsOf(container))
+            if (classOf(object) == ObjectClass::RecordHotword)
+                TRY(take(object, packet, filter));
     return 1;
 }
 

@@ -8,6 +8,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/value/heap.h"
+#include "base/value/references.h"
 #include "common/guards.h"
 
 using namespace resmgr;
@@ -121,7 +122,7 @@ FilterError ResMgrCloseBook(uint16_t book, SaveBookCallback askToSave)
 {
     return codeOf([&]() -> Result<int> {
         TRY(ask(ResMgrOpenBookFile, book));
-        BookReleaseRef(*bookEntryOf(book));
+        CdbDerefVALUE(bookOfResource({.book = book}));
         return ask(CdbClearBookRefs, askToSave);
     });
 }

@@ -61,7 +61,7 @@ void ResMgrLaunchEditor(STATUS* status, const RESMSG* request)
         TRY_SET(const std::string argument, argumentFor(*request, book->path));
         if (WinExec(program + argument, SW_SHOW) < lowestStarted)
             return Status::EditorNotStarted;
-        BookAddRef(book);  // the editor was told its number
+        BookNewRefVALUE(book);  // the editor was told its number
         return {};
     });
 }

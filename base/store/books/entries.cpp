@@ -3,7 +3,7 @@
 // Between calls:
 // - No two entries stand for one file.
 // - An entry goes when it is closed and has neither locks nor references.
-// - Opening a book doesn't change it.
+// - Opening a book doesn't change it, unless the user gives up a file that it is linked to and that has gone.
 
 #include "base/store/inner/books.h"
 
@@ -42,6 +42,8 @@ void freeWhenUnused(BookEntry& book)
     if (book.references != 0 || book.locks != 0 || book.file != 0)
         return;
     std::erase(books, &book);
+    for (const uint16_t number : book.furtherNumbers)
+        bookOfNumber.eraseFurther(number);
     bookOfNumber.erase(book.number);
 }
 
@@ -148,6 +150,8 @@ Result<void> open(BookEntry& book)
             InstallBookFonts(&ignored, book.number);
         return {};
     }));
+    if (std::exchange(book.classes->hasLostSources, false))
+        touchQuietly(book.classes->record);
     close.cancel();
     return {};
 }
@@ -184,6 +188,32 @@ std::vector<HeldBook> store::holdAllBooks()
 }
 
 BookEntry* store::findBook(uint16_t number) { return bookOfNumber.find(number); }
+
+void store::releaseNamed(BookEntry& book)
+{
+    book.named -= book.named != 0;
+    BookReleaseRef(&book);
+}
+
+Result<void> store::passNumber(BookEntry& from, BookEntry& to)
+{
+    if (to.named == 0) {
+        bookOfNumber.exchange(from, to);
+    } else {
+        to.furtherNumbers.reserve(to.furtherNumbers.size() + 1);
+        TRY_SET(const uint16_t number, bookOfNumber.passOn(from, to));
+        to.furtherNumbers.push_back(number);
+    }
+    for (const auto count : {&BookEntry::references, &BookEntry::named})
+        to.*count += from.named;
+    from.references -= std::exchange(from.named, 0);
+    for (const auto count : {&BookEntry::locks, &BookEntry::users, &BookEntry::namedUsers})
+        to.*count = uint16_t(to.*count + from.namedUsers);
+    for (const auto count : {&BookEntry::locks, &BookEntry::users})
+        from.*count = uint16_t(from.*count - from.namedUsers);
+    from.namedUsers = 0;
+    return {};
+}
 
 BookEntry* store::findBookByPath(const std::string& path)
 {
@@ -362,8 +392,11 @@ void BookAddRef(BookEntry* book)
 
 VALUE BookNewRefVALUE(BookEntry* book)
 {
+    if (!book)
+        return noValue;
     BookAddRef(book);
-    return book ? makeReference(KindCdbBook, ObjectClass::Book, book->number) : noValue;
+    book->named++;
+    return makeReference(KindCdbBook, ObjectClass::Book, book->number);
 }
 
 void BookReleaseRef(BookEntry* book)
@@ -374,6 +407,10 @@ void BookReleaseRef(BookEntry* book)
     freeWhenUnused(*book);
 }
 
-void TesselRefBook(uint16_t entry) { BookAddRef(findBook(entry)); }
+void TesselRefBook(uint16_t entry) { BookNewRefVALUE(findBook(entry)); }
 
-void TesselDerefBook(uint16_t entry) { BookReleaseRef(findBook(entry)); }
+void TesselDerefBook(uint16_t entry)
+{
+    if (BookEntry* const book = findBook(entry))
+        releaseNamed(*book);
+}

@@ -172,5 +172,7 @@ VALUE CdbCreateBookRef(STATUS* status, CDBID handle, const char* path)
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table)
 {
     const auto add = [&](const CLASSTABLE* from) { return !from || ClassTblAddLoadedSources(packet, list, from); };
-    return add(table) && std::ranges::all_of(loadedBooks(), add, &BookEntry::classes);
+    // Not those of a book that is open only because a call or a reference has opened it.
+    const auto addOf = [&](const BookEntry* book) { return book->users == 0 || add(book->classes); };
+    return add(table) && std::ranges::all_of(loadedBooks(), addOf);
 }

@@ -22,6 +22,10 @@ HeldBook holdBook(BookEntry* book);
 // All of them, for a walk during which any may close.
 std::vector<HeldBook> holdAllBooks();
 BookEntry* findBook(uint16_t number);
+// One count of its number.
+void releaseNamed(BookEntry& book);
+// Whoever knows the one by its number knows the other from now on, and counts there.
+Result<void> passNumber(BookEntry& from, BookEntry& to);
 // The path is a full one.
 BookEntry* findBookByPath(const std::string& path);
 
@@ -63,6 +67,9 @@ std::vector<HeldLayer> holdLayers(const BookEntry* book);
 void unloadLayer(LAYERENTRY& layer);
 void killLayer(LAYERENTRY& layer);
 uint32_t nextObjectId(OP layer);
+void releaseNamed(LAYERENTRY& layer);
+// To one that nobody knows by its number yet.
+void passNumber(LAYERENTRY& from, LAYERENTRY& to);
 
 // In the current book (layers/lists.cpp). Without a page to start from in the key, `shown` is that page.
 Result<HeldLayer> findPage(BookEntry& book, PageBy by, ARG key, LAYERENTRY* shown, ForDisplay display);

@@ -19,14 +19,9 @@ public:
     // A new record and its number.
     Result<std::pair<Record*, uint16_t>> make()
     {
-        if (count_ == highest)
-            return Status::TableFull;
-        do
-            last_ = last_ % highest + 1;
-        while (records_[last_]);
-        records_[last_] = new Record();
-        count_++;
-        return std::pair(records_[last_], last_);
+        TRY_SET(const uint16_t number, findFree());
+        records_[number] = new Record();
+        return std::pair(records_[number], number);
     }
 
     void erase(uint16_t number)
@@ -35,7 +30,38 @@ public:
         count_--;
     }
 
+    // Whoever knows the one by its number knows the other from now on, and the other way round.
+    void exchange(Record& one, Record& other)
+    {
+        std::swap(records_[one.number], records_[other.number]);
+        std::swap(one.number, other.number);
+    }
+    // The number names the other besides its own, and the one gets a new number.
+    Result<uint16_t> passOn(Record& one, Record& other)
+    {
+        TRY_SET(const uint16_t fresh, findFree());
+        records_[fresh] = &one;
+        records_[one.number] = &other;
+        return std::exchange(one.number, fresh);
+    }
+    void eraseFurther(uint16_t number)
+    {
+        records_[number] = nullptr;
+        count_--;
+    }
+
 private:
+    Result<uint16_t> findFree()
+    {
+        if (count_ == highest)
+            return Status::TableFull;
+        do
+            last_ = last_ % highest + 1;
+        while (records_[last_]);
+        count_++;
+        return last_;
+    }
+
     // Not freed at the end of the process: clients give references back until then.
     Record* records_[highest + 1] = {};
     uint16_t last_ = 0, count_ = 0;

@@ -8,6 +8,8 @@
 #include "base/store/stored.h"
 #include "base/value/value.h"
 
+#include <functional>
+
 namespace store {
 
 struct ObjectEntry {
@@ -47,6 +49,8 @@ Result<VALUE> referenceOf(BookEntry& book, LAYERENTRY* layer, OP record);
 Result<OP> resolveObject(ObjectEntry& object);
 // For a layer that is again as its file has it; null: the book's viewers.
 void discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId);
+// Whoever knows them knows those of the copy from now on. Answers null for a layer that the copy doesn't have.
+void moveObjects(BookEntry& book, BookEntry& copy, const std::function<LAYERENTRY*(const LAYERENTRY&)>& copyOf);
 void unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset);
 
 // What a reference leads to. The record is good while the entries stay loaded.

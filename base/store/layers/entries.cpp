@@ -27,20 +27,20 @@ namespace {
 
 // A script may hold all pages of a large book, so those that live are kept sorted: by book, then by
 // the number of their segment, and by class and id.
-using Index = std::map<uint64_t, LAYERENTRY*>;
+using Index = std::map<std::pair<uint32_t, uint64_t>, LAYERENTRY*>;
 
 Numbered<LAYERENTRY> layerOfNumber;
 Index& bySegment = *new Index;
 Index& byId = *new Index;
 
-uint64_t keyOf(const BookEntry& book, uint64_t within) { return uint64_t{book.number} << 48 | within; }
+Index::key_type keyOf(const BookEntry& book, uint64_t within) { return {book.serial, within}; }
 
-uint64_t idKeyOf(const BookEntry& book, ObjectClass layerClass, uint32_t id)
+Index::key_type idKeyOf(const BookEntry& book, ObjectClass layerClass, uint32_t id)
 {
     return keyOf(book, uint64_t(layerClass) << 32 | id);
 }
 
-LAYERENTRY* findIn(const Index& index, uint64_t key)
+LAYERENTRY* findIn(const Index& index, Index::key_type key)
 {
     const auto found = index.find(key);
     return found == index.end() ? nullptr : found->second;
@@ -258,6 +258,20 @@ uint32_t store::nextObjectId(OP layer)
     return table ? table->nextId.get() : 0;
 }
 
+void store::releaseNamed(LAYERENTRY& layer)
+{
+    layer.named -= layer.named != 0;
+    LayerReleaseRef(&layer);
+}
+
+void store::passNumber(LAYERENTRY& from, LAYERENTRY& to)
+{
+    layerOfNumber.exchange(from, to);
+    to.references += from.named;
+    to.named = from.named;
+    from.references -= std::exchange(from.named, 0);
+}
+
 LAYERENTRY* LayerEntryOfVALUE(VALUE reference)
 {
     if (kindOf(reference) == KindCdbLayer)
@@ -303,8 +317,11 @@ void LayerAddRef(LAYERENTRY* layer)
 
 VALUE LayerNewRefVALUE(LAYERENTRY* layer)
 {
+    if (!layer)
+        return noValue;
     LayerAddRef(layer);
-    return layer ? makeReference(KindCdbLayer, layer->layerClass(), layer->number) : noValue;
+    layer->named++;
+    return makeReference(KindCdbLayer, layer->layerClass(), layer->number);
 }
 
 void LayerReleaseRef(LAYERENTRY* layer)

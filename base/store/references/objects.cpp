@@ -6,10 +6,12 @@
 
 #include "base/store/inner/references.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/layer.h"
 #include "base/classes/requests.h"
 #include "base/classes/viewer.h"
 #include "base/graphics/graphic.h"
+#include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/value/pathnames.h"
 
@@ -62,12 +64,6 @@ void leaveIndex(const ObjectEntry& object)
     objects.erase(place);
 }
 
-bool isHotword(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
-}
-
-// Scripts know only one kind of hotword.
 bool isOfClass(ObjectClass actual, ObjectClass wanted)
 {
     return actual == wanted || (isHotword(actual) && isHotword(wanted));
@@ -171,8 +167,13 @@ Result<VALUE> findInLayer(BookEntry& book, LAYERENTRY* layer, ObjectClass object
     // The hotwords of a field are found through its text.
     if (layer && isHotword(objectClass))
         makeCurrent({&book, layer, holder});
-    TRY_SET(const OP object, search(holder, objectClass, by, key));
-    return referenceOf(book, layer, object);
+    auto object = search(holder, objectClass, by, key);
+    if (object.status() == Status::NotFound && isHotword(objectClass) && layer && layer->isPage() && key)
+        for (const OP other : ScriptedObjectsOf(holder))
+            if (!object && classOf(other) == ObjectClass::RecordHotword && isCalled(other, pointerIn<const char>(key)))
+                object = other;
+    TRY(object);
+    return referenceOf(book, layer, *object);
 }
 
 Result<VALUE> findInObject(VALUE container, ObjectClass objectClass, ObjectBy by, ARG key)
@@ -253,6 +254,25 @@ void store::discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, u
 {
     for (ObjectEntry* const object : objectsIn(placeOf(book, layer), firstId))
         object->discarded = true;
+}
+
+void store::moveObjects(BookEntry& book, BookEntry& copy, const std::function<LAYERENTRY*(const LAYERENTRY&)>& copyOf)
+{
+    const auto all = objects | std::views::values;
+    for (ObjectEntry* const object : std::vector(all.begin(), all.end())) {
+        LAYERENTRY* const layer = object->layer && object->book == &book ? copyOf(*object->layer) : nullptr;
+        if (object->book != &book || !layer != !object->layer)
+            continue;
+        const HeldBook oldBook(object->layer ? nullptr : &book);
+        const HeldLayer oldLayer(object->layer);
+        leaveIndex(*object);
+        object->book = &copy;
+        object->layer = layer;
+        object->nearOffset = 0;
+        LayerAddRef(layer);
+        BookAddRef(layer ? nullptr : &copy);
+        objects.emplace(keyOf(*object), object);
+    }
 }
 
 void store::unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset)

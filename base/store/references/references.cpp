@@ -182,18 +182,22 @@ VALUE CdbRefVALUE(VALUE reference)
 
 void CdbDerefVALUE(VALUE reference)
 {
-    if (kindOf(reference) == KindCdbBook)
-        BookReleaseRef(BookEntryOfVALUE(reference));
-    else if (kindOf(reference) == KindCdbLayer)
-        LayerReleaseRef(LayerEntryOfVALUE(reference));
-    else if (ObjectEntry* const object = findObject(reference))
+    if (ObjectEntry* const object = findObject(reference)) {
         releaseObject(*object);
+    } else if (LAYERENTRY* const layer = LayerEntryOfVALUE(reference)) {
+        releaseNamed(*layer);
+    } else if (BookEntry* const book = BookEntryOfVALUE(reference)) {
+        releaseNamed(*book);
+    }
 }
 
 void CdbLockVALUE(VALUE book, int lock)
 {
-    if (BookEntry* const entry = kindOf(book) == KindCdbBook ? BookEntryOfVALUE(book) : nullptr)
-        (lock ? addUser : removeUser)(*entry);
+    BookEntry* const entry = kindOf(book) == KindCdbBook ? BookEntryOfVALUE(book) : nullptr;
+    if (!entry)
+        return;
+    entry->namedUsers = uint16_t(lock ? entry->namedUsers + 1 : entry->namedUsers - (entry->namedUsers != 0));
+    (lock ? addUser : removeUser)(*entry);
 }
 
 int CdbSameVALUEP(VALUE a, VALUE b, Same what)

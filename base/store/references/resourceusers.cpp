@@ -52,7 +52,12 @@ private:
     Status searchLayer(OP layer)
     {
         TRY(addIf(resourcesOfLayer(layer), layer));
-        return searchMembers(layer);
+        TRY(searchMembers(layer));
+        // Of both kinds, which no container lists.
+        for (const OP object : ScriptedObjectsOf(layer))
+            if (isHotword(classOf(object)))
+                TRY(addIf(resourcesOfObject(object), object));
+        return Status::Ok;
     }
 
     Status searchMembers(OP container)

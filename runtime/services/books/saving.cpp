@@ -1,7 +1,8 @@
 // Save and Save As.
 //
-// The store only writes a copy under the new name. The viewers then move over to that
-// copy, each to the page it showed; so do open clips, and no script hears of it.
+// The store only writes a copy under the new name. All that scripts and the runtime remember
+// of the book then means that copy, and the viewers move over to it, each to the page it showed.
+// No script hears of it.
 
 #include "runtime/services/saving.h"
 
@@ -11,7 +12,6 @@
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
-#include "runtime/services/clips.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/filedialogs.h"
 #include "runtime/services/inner/books.h"
@@ -109,9 +109,8 @@ bool moveTo(const std::string& path, const Moving& moving)
     return !moving.showsBook || showPageAgain(moving);
 }
 
-bool moveViewers(VALUE book, const std::string& path)
+bool moveViewers(VALUE book, const std::string& before, const std::string& path)
 {
-    const std::string before = bookPathOf(book);
     const bool ofMainViewer = book == mainViewer().bookRef;
     const std::vector<Moving> viewers = viewersOf(book);
     for (const Moving& moving : viewers)
@@ -127,8 +126,6 @@ bool moveViewers(VALUE book, const std::string& path)
         else
             DestroyWindow(moving.viewer->hwndFrame);
     }
-    if (const auto shower = std::ranges::find_if(viewers, &Moving::showsBook); well && shower != viewers.end())
-        MoveOpenClips(book, shower->viewer->bookRef);
     if (ofMainViewer && well)
         PageHistoryRefreshBookPath(before);
     SetCurrentViewer(&currentViewer());
@@ -178,7 +175,7 @@ bool SaveViewerBook(VIEWER& viewer)
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());
     STATUS status = 0;
-    if (ZaCdbFileStatus(&status, viewer.instance) & OBJ_READ_ONLY)
+    if (ZaCdbFileStatus(&status, viewer.instance) & OBJ_READ_ONLY || CdbIsBookRemote(viewer.bookRef))
         status = STATUS(Status::ReadOnly);
     else if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
         return false;
@@ -214,7 +211,11 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     const uint16_t code = environment.severity ? environment.code : uint16_t{0};
     const std::string text(code ? textOf(&environment, environment.text) : "");
     ResetScriptError();
-    const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), path);
+    if (const Status status = ask(CdbFollowCopy, viewer.instance, path.c_str()).status(); status != Status::Ok) {
+        reportFailure(status, options.fromScript);
+        return false;
+    }
+    const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), own, path);
     if (hasMoved && code)
         LinkSetEnvironmentPacketError(&environment, code, text.c_str());
     return hasMoved;

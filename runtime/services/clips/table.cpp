@@ -102,17 +102,6 @@ uint32_t MediaEngineHandle() { return application; }
 
 bool IsClipOpen(const RESREF& clip) { return findOpenClip(clip); }
 
-void MoveOpenClips(VALUE book, VALUE copy)
-{
-    for (OpenClip& row : openClips) {
-        if (bookOfResource(row.clip) == book && book != copy) {
-            row.stage = {};
-            TesselRefBook(LOWORD(copy.word));
-            TesselDerefBook(std::exchange(row.clip.book, LOWORD(copy.word)));
-        }
-    }
-}
-
 bool ClipOfEngineHandle(ARG handle, RESREF* clip)
 {
     const OpenClip* const row = findOpenClip(MPMEDIA(handle));

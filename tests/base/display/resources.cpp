@@ -164,7 +164,7 @@ TEST_CASE("an editor gets the book's path in one argument, and no shell sees it"
     std::ifstream arguments(told);
     CHECK(std::string(std::istreambuf_iterator<char>(arguments), {})
           == "-x\n-VL300" + path + "," + std::to_string(book.number()) + ",2,104\n");
-    BookReleaseRef(book.thread().book);
+    TesselDerefBook(book.thread().book->number);
 }
 
 TEST_CASE("a program without an instance adds a resource to a book, which is saved when it closes")
