@@ -10,6 +10,7 @@
 #include "base/objfile/objfile.h"
 #include "base/store/numbers.h"
 #include "base/value/errors.h"
+#include "base/value/storedreferences.h"
 #include "common/characters.h"
 #include "common/stored.h"
 
@@ -75,9 +76,13 @@ int UserPropEnumText(STATUS* status, ENVPACKET* packet, OP owner, uint16_t list,
 
 // Sets all that a drawn object or a hotword has, through the class of the target.
 int UserPropCopyToObject(STATUS* status, OP target, OP source);
+// A stream tells the book of each reference; what reads it as its own is what lies near the owner of the
+// properties, and comes along or doesn't (StoredReference::near).
 int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list);
 // noNearHandle for an empty list too.
 uint16_t UserPropReadStream(STATUS* status, XFERSTREAM* stream, OP owner);
+// Changes what the properties name. One that finds no room stays as it is.
+void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReference& edit);
 
 // Walk::userProperties, for those who have no Walk.
 int UserPropWalkRefs(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context);

@@ -8,6 +8,7 @@
 #include "util/numbers.h"
 
 #include <array>
+#include <map>
 
 namespace platform {
 struct IDataObject;
@@ -21,8 +22,9 @@ struct XFERSTREAM {
     RESREMAP* remap = nullptr;  // while reading
     std::byte* data = nullptr;  // the block, locked while the stream is open
     uint32_t position = 0;
-    uint32_t limit = 0;           // writing: the room that there is; reading: the length
-    ClassMap* classes = nullptr;  // while reading
+    uint32_t limit = 0;                           // writing: the room that there is; reading: the length
+    ClassMap* classes = nullptr;                  // while reading
+    std::map<uint32_t, uint32_t> objectIds = {};  // of the objects read so far: the new ones by the old
 };
 
 // First argument of SelectCommand::Paste and of the message PasteText.

@@ -279,6 +279,110 @@ private:
     std::span<const std::byte> in_;
 };
 
+// Writes a stored array again, with other elements.
+class Rewriter {
+public:
+    Rewriter(std::span<const std::byte> in, const StoredHead& head, const EditStored& edit)
+        : in_(in), head_(head), edit_(edit)
+    {
+    }
+
+    // Empty: it is damaged.
+    std::vector<std::byte> write()
+    {
+        const size_t start = storedSize<StoredHead>() + head_.dimensions * storedSize<StoredSize>();
+        if (in_.size() < start)
+            return {};
+        out_.assign(in_.begin(), in_.begin() + ptrdiff_t(start));
+        const Ring ring = copyRow(head_.head, uint32_t(in_.size()), 0);
+        StoredHead head = head_;
+        head.head = ring.first;
+        head.tail = ring.last;
+        std::ranges::copy(writeRecord(head), out_.begin());
+        return good_ ? std::move(out_) : std::vector<std::byte>();
+    }
+
+private:
+    struct Ring {
+        uint32_t first = 0, last = 0;
+    };
+
+    bool isLast(uint32_t level) const { return !head_.dynamic || level + 1 == head_.dimensions; }
+
+    Ring copyRow(uint32_t offset, uint32_t limit, uint32_t level)
+    {
+        std::vector<uint32_t> places;
+        std::vector<StoredBlock> blocks;
+        for (uint32_t at = offset; good_;) {
+            if (at > limit || limit - at < blockHeader) {
+                good_ = false;
+                break;
+            }
+            const StoredBlock block = *readRecord<StoredBlock>(in_.subspan(at, blockHeader));
+            const uint32_t end = block.next == offset ? limit : block.next;
+            places.push_back(uint32_t(out_.size()));
+            blocks.push_back(block);
+            copyBlock(at + blockHeader, block.count, end, level);
+            if (block.next == offset)
+                break;
+            at = block.next;
+        }
+        for (size_t i = 0; good_ && i < blocks.size(); i++) {
+            blocks[i].next = places[i + 1 == places.size() ? 0 : i + 1];
+            blocks[i].previous = i ? places[i - 1] : places.back();
+            std::ranges::copy(writeRecord(blocks[i]), out_.begin() + places[i]);
+        }
+        return places.empty() ? Ring() : Ring{places.front(), places.back()};
+    }
+
+    void copyBlock(uint32_t elements, uint32_t count, uint32_t end, uint32_t level)
+    {
+        const uint32_t bytes = count * (isLast(level) ? head_.elementSize : sizeof(uint32_t));
+        if (end < elements || end > in_.size() || bytes > end - elements) {
+            good_ = false;
+            return;
+        }
+        const size_t copied = out_.size() + blockHeader;
+        const auto from = in_.begin() + elements;
+        out_.resize(copied);
+        out_.insert(out_.end(), from, from + bytes);
+        std::vector<uint32_t> offsets(count);
+        std::memcpy(offsets.data(), in_.data() + elements, bytes);
+        for (size_t i = 0; i < count && good_; i++) {
+            if (offsets[i] == 0)
+                continue;
+            // Each ends where the next one begins.
+            const auto next = std::find_if(offsets.begin() + ptrdiff_t(i) + 1, offsets.end(), std::identity());
+            const uint32_t limit = next == offsets.end() ? end : *next;
+            good_ = offsets[i] >= elements + bytes && offsets[i] <= limit && limit <= end;
+            if (!good_)
+                return;
+            auto place = uint32_t(out_.size());
+            if (isLast(level))
+                std::ranges::copy(edit_(in_.subspan(offsets[i], limit - offsets[i])), std::back_inserter(out_));
+            else
+                place = copyRow(offsets[i], limit, level + 1).first;
+            storeNumber<uint32_t>(&out_[copied + i * sizeof place], place);
+        }
+    }
+
+    std::span<const std::byte> in_;
+    const StoredHead head_;
+    const EditStored& edit_;
+    std::vector<std::byte> out_;
+    bool good_ = true;
+};
+
+}
+
+std::vector<std::byte> editArrayElements(std::span<const std::byte> body, const EditStored& edit)
+{
+    const auto head = readRecord<StoredHead>(body);
+    const Nesting nesting;
+    const bool holdsValues =
+        head && head->valueElements && head->elementSize == sizeof(uint32_t) && !nesting.isTooDeep();
+    std::vector<std::byte> edited = holdsValues ? Rewriter(body, *head, edit).write() : std::vector<std::byte>();
+    return edited.empty() ? std::vector(body.begin(), body.end()) : edited;
 }
 
 uint32_t arrayStreamSize(ENVPACKET* packet, VALUE value)

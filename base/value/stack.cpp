@@ -455,7 +455,7 @@ const Kind stack = {.toString = toString,
                     .copy = copy,
                     .validate = validHeapValue,
                     .streamSize = textStreamSize,
-                    .load = loadText,
+                    .load = loadReferences<true>,
                     .store = storeText,
                     .mark = mark,
                     .free = free};

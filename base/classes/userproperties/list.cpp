@@ -8,6 +8,8 @@
 
 #include "base/classes/inner/answer.h"
 #include "base/classes/inner/scriptlist.h"
+#include "base/store/loaded.h"
+#include "base/value/storedreferences.h"
 #include "common/guards.h"
 #include "platform/text.h"
 
@@ -110,18 +112,27 @@ Status ensureRoom(OP owner, uint16_t& list)
     return Status::Ok;
 }
 
-Status remove(OP owner, uint16_t list, const USERPROPREQ& request)
+// Whether there was one.
+Result<bool> remove(OP owner, uint16_t list, const USERPROPREQ& request)
 {
     TRY_SET(const auto index, findIndex(owner, list, request.name, request.hash));
     if (!index)
-        return Status::Ok;
+        return false;
     TRY_SET(const auto entries, userPropEntries(owner, list));
     const UserPropEntry gone = entries[*index];
     std::ranges::copy(entries.subspan(*index + 1), entries.begin() + ptrdiff_t(*index));
     --headOf(owner, list).count;
     freeValue(owner, gone);
     freeBlock(owner, gone.name);
-    return Status::Ok;
+    return true;
+}
+
+const BookEntry* holderOf(OP owner) { return BookFindByNumber(fileOfRecord(owner)); }
+
+VALUE loadValue(ENVPACKET* packet, OP owner, std::span<const std::byte> stream)
+{
+    const Replaced holder(bookOfStoredValues, holderOf(owner));
+    return VALUEloadFromStream(packet, stream);
 }
 
 // In the form of a stored string: its kind, its length, the text and a NUL.
@@ -139,8 +150,9 @@ Result<std::vector<std::byte>> streamOfText(std::span<const std::byte> buffer)
 }
 
 // No bytes: there is nothing to keep.
-Result<std::vector<std::byte>> streamOf(const USERPROPREQ& request)
+Result<std::vector<std::byte>> streamOf(OP owner, const USERPROPREQ& request)
 {
+    const Replaced holder(bookOfStoredValues, holderOf(owner));
     if (request.value == noValue && request.data)
         return streamOfText({static_cast<const std::byte*>(request.data), request.length});
     std::vector<std::byte> stream;
@@ -153,17 +165,21 @@ Result<std::vector<std::byte>> streamOf(const USERPROPREQ& request)
     return stream;
 }
 
-Result<void> set(OP owner, uint16_t& list, const USERPROPREQ& request)
+// Whether that has changed the list.
+Result<bool> set(OP owner, uint16_t& list, const USERPROPREQ& request)
 {
     if (!request.name || !*request.name)
         return Status::BadValue;
     std::vector<std::byte> stream;
     std::span value(static_cast<const std::byte*>(request.data), request.data ? request.length : 0);
     if (request.mode != USERPROPREQ::Mode::Bytes) {
-        TRY_SET(stream, streamOf(request));
+        TRY_SET(stream, streamOf(owner, request));
         value = stream;
     }
-    return value.empty() ? remove(owner, list, request) : storeUserProp(owner, list, request.name, request.hash, value);
+    if (value.empty())
+        return remove(owner, list, request);
+    TRY(storeUserProp(owner, list, request.name, request.hash, value));
+    return true;
 }
 
 Result<std::span<std::byte>> nearBytes(OP owner, const UserPropEntry& entry)
@@ -217,9 +233,9 @@ Result<int> get(OP owner, uint16_t list, USERPROPREQ& request)
         return 1;
     }
     if (wantsValue) {
-        // A copy: a reference among the values may load pages while it is read.
+        // A copy: making the value may take the memory of the page.
         TRY_SET(const auto stream, loadUserProp(owner, entry));
-        request.value = VALUEloadFromStream(request.packet, stream);
+        request.value = loadValue(request.packet, owner, stream);
         return 1;
     }
     TRY_SET(const uint32_t length, lengthOf(owner, entry));
@@ -252,7 +268,7 @@ Result<bool> tellText(ENVPACKET* packet, OP owner, UserPropEntry entry, UserProp
     if (isSystemProperty(name))
         return true;
     TRY_SET(const auto stream, loadUserProp(owner, entry));
-    const VALUE value = VALUEloadFromStream(packet, stream);
+    const VALUE value = loadValue(packet, owner, stream);
     if (value == noValue || value == emptyValue)
         return true;
     const AtExit freeValue([&] { VALUEfree(packet, value); });
@@ -345,8 +361,10 @@ ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property
 
 ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first)
 {
-    list = UserPropSet(status, owner, list, pointerIn<const USERPROPREQ>(first));
-    if (*status == Status::Ok)
+    uint16_t handle = list;
+    const bool hasChanged = answer(status, [&] { return set(owner, handle, *pointerIn<const USERPROPREQ>(first)); });
+    list = handle;
+    if (hasChanged)
         touch(owner);
     return 0;
 }

@@ -6,10 +6,13 @@
 
 #include "base/classes/inner/userproplist.h"
 
+#include "base/classes/containers.h"
 #include "base/graphics/graphic.h"
 #include "base/graphics/transfer.h"
 #include "base/store/classes.h"
+#include "base/store/loaded.h"
 #include "common/guards.h"
+#include "platform/text.h"
 
 #include <algorithm>
 
@@ -22,6 +25,37 @@ using Bytes = std::vector<std::byte>;
 Status writeBlock(XFERSTREAM* stream, const void* bytes, size_t count)
 {
     return XferWriteBlock(stream, bytes, uint32_t(count)) ? Status::Ok : Status::NoMemory;
+}
+
+// What the ids of a layer mean is known to its own book only.
+void nameFromOutside(OP owner, StoredReference& reference)
+{
+    const BookEntry* const book = BookFindByNumber(fileOfRecord(owner));
+    if (!book || !reference.book.empty())
+        return;
+    reference.book = book->path;
+    const OP layer = principalOf(owner);
+    if (!isLayer(layer))
+        return;
+    using enum StoredReference::Near;
+    const auto background = classOf(layer) == ObjectClass::Page
+        ? lockRecord(book->file, pageOf(layer).background, ObjectClass::Background)
+        : Status::NotFound;
+    if (reference.isOn(classOf(layer), layerOf(layer).id))
+        reference.near = OwnLayer;
+    else if (background && reference.isOn(ObjectClass::Background, layerOf(background->op()).id))
+        reference.near = OwnBackground;
+}
+
+void nameFromInside(const BookEntry* book, StoredReference& reference)
+{
+    if (book && reference.near == StoredReference::Near::Elsewhere && lstrcmpi(reference.book, book->path) == 0)
+        reference.book.clear();
+}
+
+Bytes edited(std::string_view name, const Bytes& value, const EditReference& edit)
+{
+    return isSystemProperty(name) ? value : editReferences(value, edit);
 }
 
 Result<void> write(XFERSTREAM* stream, OP owner, uint16_t list)
@@ -37,11 +71,21 @@ Result<void> write(XFERSTREAM* stream, OP owner, uint16_t list)
         TRY_SET(const std::string_view name, userPropName(owner, entry));
         TRY(writeBlock(stream, name.data(), name.size() + 1));
         TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleToOP(owner, entry.value)));
-        TRY(writeBlock(stream, block.data(), block.size()));
+        Bytes head(block.begin(), block.end());
+        TRY_SET(const Bytes stored, loadUserProp(owner, entry));
+        Bytes value = edited(name, stored, [&](StoredReference& reference) { nameFromOutside(owner, reference); });
         if (entry.kind == UserPropKind::Huge) {
-            TRY_SET(const Bytes data, loadUserProp(owner, entry));
-            TRY(writeBlock(stream, data.data(), data.size()));
+            reinterpret_cast<UserPropHuge*>(head.data())->size = uint32_t(value.size());
+        } else {
+            if (value.size() > UINT16_MAX)
+                value = stored;
+            storeNumber<uint16_t>(head.data(), uint16_t(value.size()));
+            head.resize(sizeof(uint16_t));
+            head.insert(head.end(), value.begin(), value.end());
         }
+        TRY(writeBlock(stream, head.data(), head.size()));
+        if (entry.kind == UserPropKind::Huge)
+            TRY(writeBlock(stream, value.data(), value.size()));
     }
     return {};
 }
@@ -104,7 +148,9 @@ Result<uint16_t> read(XFERSTREAM* stream, OP owner)
     AtExit undo([&] { (void)ask(UserPropDeleteAll, owner, list); });
     for (const UserPropKind kind : kinds) {
         TRY_SET(const std::string name, readName(stream));
-        TRY_SET(const Bytes value, readValue(stream, kind));
+        TRY_SET(const Bytes given, readValue(stream, kind));
+        const BookEntry* const book = BookFindByNumber(fileOfRecord(owner));
+        const Bytes value = edited(name, given, [&](StoredReference& reference) { nameFromInside(book, reference); });
         TRY(storeUserProp(owner, list, name, uint16_t(nameHash(name)), value));
     }
     undo.cancel();
@@ -120,7 +166,13 @@ Result<int> copy(OP target, OP source)
             return 1;
         TRY_SET(const std::string_view stored, userPropName(source, entries[i]));
         const std::string name(stored);
-        TRY_SET(const Bytes value, loadUserProp(source, entries[i]));
+        TRY_SET(Bytes value, loadUserProp(source, entries[i]));
+        if (const BookEntry* const from = BookFindByNumber(fileOfRecord(source));
+            fileOfRecord(target) != fileOfRecord(source))
+            value = edited(name, value, [&](StoredReference& reference) {
+                if (from && reference.book.empty())
+                    reference.book = from->path;
+            });
         const auto request = USERPROPREQ::ofBytes(name.c_str(), value.data(), value.size());
         TRY(setProperty(target, Property::UserProperty, &request));
     }
@@ -138,6 +190,27 @@ int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list)
     STATUS status;
     answer(&status, [&] { return write(stream, owner, list); });
     return status == Status::Ok;
+}
+
+void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReference& edit)
+{
+    for (size_t i = 0;; i++) {
+        const auto entries = userPropEntries(owner, list);
+        if (!entries || i >= entries->size())
+            return;
+        const UserPropEntry entry = (*entries)[i];
+        const auto stored = userPropName(owner, entry);
+        const auto value = loadUserProp(owner, entry);
+        if (!stored || !value)
+            continue;
+        const std::string name(*stored);
+        if (const Bytes changed = edited(name, *value, edit); changed != *value) {
+            uint16_t handle = list;
+            (void)storeUserProp(owner, handle, name, entry.hash, changed);
+            list = handle;
+            touchQuietly(owner);
+        }
+    }
 }
 
 uint16_t UserPropReadStream(STATUS* status, XFERSTREAM* stream, OP owner)

@@ -199,6 +199,7 @@ private:
         } else if (arrival_ == Arrival::Pasted || groupsAround > 0) {
             TRY_SET(const ARG id, sendMessage(layer_, StoreMessage::NewObjectId));
             scriptedOf(object).id = uint32_t(id);
+            stream_->objectIds[scriptedOf(stored.data()).id] = uint32_t(id);
         }
         return Status::Ok;
     }
@@ -342,6 +343,7 @@ Result<std::vector<OP>> XferReadObjects(OP layer, HGLOBAL block, Arrival arrival
             TRY_SET(const OP object, XferReadObject(stream, layer, arrival));
             objects.push_back(object);
         }
+        settleReferences(objects, stream->objectIds);
         return Status::Ok;
     }));
     giveUp.cancel();

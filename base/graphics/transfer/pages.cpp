@@ -259,7 +259,7 @@ OH findBackground(ObjFile file, uint32_t number)
     return page ? pageOf(page->op()).background.get() : 0;
 }
 
-Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
+Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste, bool& isNew)
 {
     TRY_SET(const bool sameBook, comesFrom(stream, *BookFindByNumber(made.file)));
     TRY_SET(const uint32_t number, ask(XferReadLong, stream));
@@ -273,6 +273,7 @@ Status readBackground(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
     TRY_SET(const RecordLock background, lockRecord(made.file, made.background));
     if (paste)
         paste->madeBackground = true;
+    isNew = true;
     return readLayer(stream, backgroundOf(background.op()));
 }
 
@@ -282,8 +283,9 @@ Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
     const PageAlone alone{flag != 0};
     const SavedContext saved;
     storeContext.thread = nullptr;
+    bool isNewBackground = false;
     if (alone == PageAlone::No) {
-        TRY(readBackground(stream, made, paste));
+        TRY(readBackground(stream, made, paste, isNewBackground));
     } else if (storeContext.background) {
         made.background = handleOfRecord(storeContext.background);
         made.backgroundNumber = layerOf(storeContext.background).id;
@@ -303,6 +305,9 @@ Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
     storeContext.background = background.op();
     const AtExit letGo([&] { (void)ask(BackgroundSyncRecordFields, background.op(), nullptr, 0, 1); });
     TRY(readRecordTexts(stream, alone));
+    if (isNewBackground)
+        settleReferences(background.op(), nullptr);
+    settleReferences(page.op(), isNewBackground ? background.op() : nullptr);
     return 1;
 }
 

@@ -7,6 +7,7 @@
 #include "base/store/inner/import.h"
 
 #include "base/classes/containers.h"
+#include "base/classes/userproperties.h"
 #include "base/classes/walk.h"
 #include "base/display/storedimages.h"
 #include "base/graphics/handlers.h"
@@ -14,6 +15,7 @@
 #include "base/store/inner/core.h"
 #include "base/text/button.h"
 #include "base/value/scripts.h"
+#include "platform/text.h"
 
 #include <map>
 
@@ -134,6 +136,30 @@ Result<OH> Import::copyLayer(OH layer, OH background)
     }
     touchQuietly(copy);
     return handle;
+}
+
+void Import::noteCopy(ObjectClass objectClass, uint32_t number, uint32_t numberOfCopy)
+{
+    copies_[StoredReference::partOf(objectClass, number)] = numberOfCopy;
+}
+
+void Import::settle(OP owner, Stored<uint16_t>& userProperties, const std::string& ownBook) const
+{
+    UserPropEditReferences(owner, userProperties, [&](StoredReference& reference) {
+        const std::string& book = reference.book.empty() ? ownBook : reference.book;
+        const auto copy =
+            reference.owner && lstrcmpi(book, source.path) == 0 ? copies_.find(*reference.owner) : copies_.end();
+        reference.book = copy != copies_.end() || lstrcmpi(book, target.path) == 0 ? "" : book;
+        if (copy != copies_.end())
+            reference.owner->id = copy->second;
+    });
+}
+
+void Import::settleReferences(OP layer)
+{
+    settle(layer, layerOf(layer).userProperties, source.path);
+    for (const OP object : ScriptedObjectsOf(layer))
+        settle(object, scriptedOf(object).userProperties, source.path);
 }
 
 Status Import::copyResources(const ResourcePlaces& places)

@@ -120,6 +120,10 @@ public:
             TRY(enlist(page, LayerList::Pages, position++));
         if (withViewers)
             TRY(import_.copyViewers());
+        for (const LAYERCREATION& background : newBackgrounds_)
+            TRY(settleReferences(background.background));
+        for (const LAYERCREATION& page : newPages_)
+            TRY(settleReferences(page.page));
         import_.keep();
         return Status::Ok;
     }
@@ -127,10 +131,18 @@ public:
 private:
     ObjFile file() const { return import_.target.file; }
 
+    Status settleReferences(OH layer)
+    {
+        TRY_SET(const RecordLock lock, lockRecord(file(), layer));
+        import_.settleReferences(lock.op());
+        return Status::Ok;
+    }
+
     Status copyBackground(OH original, uint32_t number)
     {
         TRY_SET(const OH copy, import_.copyLayer(original));
         TRY_SET(const RecordLock lock, lockRecord(file(), copy));
+        import_.noteCopy(ObjectClass::Background, layerOf(lock.op()).id, number);
         layerOf(lock.op()).id = number;
         backgroundOf(lock.op()).pageCount = 0;
         touchQuietly(lock.op());
@@ -148,6 +160,7 @@ private:
         TRY_SET(const RecordLock background, lockRecord(file(), under, ObjectClass::Background));
         TRY_SET(const OH copy, import_.copyLayer(original.layer, under));
         TRY_SET(const RecordLock page, lockRecord(file(), copy));
+        import_.noteCopy(ObjectClass::Page, layerOf(page.op()).id, number);
         layerOf(page.op()).id = number;
         if (onBackground) {
             TRY_SET(const RecordLock old, lockRecord(sourceFile, oldBackground, ObjectClass::Background));

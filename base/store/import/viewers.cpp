@@ -70,6 +70,10 @@ Status Import::copyViewers()
         if (viewer->id != bookOf(source.record).mainViewer && std::ranges::none_of(present, isNamesake))
             TRY(copyViewer(viewer));
     }
+    TRY_SET(const auto viewers, viewersOf(target));
+    for (VIEWERREC* const viewer : viewers)
+        if (std::ranges::none_of(present, [&](const VIEWERREC* old) { return old->id == viewer->id; }))
+            settle(viewer, viewer->userProperties, target.path);
     return Status::Ok;
 }
 
@@ -89,7 +93,16 @@ Status Import::copyViewer(OP viewer)
         TRY_SET(const std::string_view text, storedText(ObjNearToOP(viewer, original.*field)));
         TRY_SET(copy->*field, ask(ObjSetNearString, copy, copy->*field, text.data()));
     }
+    // Most name their page by its id.
+    if (const auto page = storedText(ObjNearToOP(copy, copy->defaultPage)); page && !page->empty())
+        for (const auto& [part, number] : copies_)
+            if (lstrcmpi(part.text(), *page) == 0) {
+                const std::string text = StoredReference::Part{part.word, number}.text();
+                TRY_SET(copy->defaultPage, ask(ObjSetNearString, copy, copy->defaultPage, text.c_str()));
+                break;
+            }
     TRY(copyUserProperties(*copy, original));
+    noteCopy(ObjectClass::Viewer, original.id, copy->id);
     if (original.script != 0) {
         TRY_SET(const ScriptPlace place,
                 ask(CdbCopyObjScript, copy, viewer, ScriptPlace::of(original.script, original.scriptForm)));

@@ -5,8 +5,11 @@
 #include "base/display/resourcetransfer.h"
 #include "base/store/inner/resourceplaces.h"
 #include "base/store/loaded.h"
+#include "base/value/storedreferences.h"
+#include "common/stored.h"
 
 #include <functional>
+#include <map>
 
 namespace store {
 
@@ -26,6 +29,10 @@ public:
     Result<OH> copyLayer(OH layer, OH background = 0);
     // Those with a name that no viewer of the target has. Never the main one.
     Status copyViewers();
+    // What was copied, with its number in the target. References in it that lead to what was copied too stay
+    // among the copies; others go on leading into the source.
+    void noteCopy(ObjectClass objectClass, uint32_t number, uint32_t numberOfCopy);
+    void settleReferences(OP layer);
 
     BookEntry& source;
     BookEntry& target;
@@ -38,6 +45,9 @@ private:
     Status copyWhatObjectUses(OP original, OP copy);
     Status copyViewer(OP original);
 
+    void settle(OP owner, Stored<uint16_t>& userProperties, const std::string& ownBook) const;
+
+    std::map<StoredReference::Part, uint32_t> copies_;
     std::vector<std::function<void()>> undo_;
     RESREMAP resources_;
 };

@@ -6,6 +6,8 @@
 #include "common/records.h"
 
 #include <algorithm>
+#include <functional>
+#include <vector>
 
 namespace value {
 
@@ -51,6 +53,10 @@ template<class Visit> void forEachPiece(const ARRAYROW* row, uint32_t from, uint
         from += count;
     }
 }
+
+// The stored form of an array with other elements in it. What is damaged stays as it is.
+using EditStored = std::function<std::vector<std::byte>(std::span<const std::byte> element)>;
+std::vector<std::byte> editArrayElements(std::span<const std::byte> body, const EditStored& edit);
 
 // Whether the elements are VALUEs.
 bool areValues(uint16_t type, uint32_t elementSize);

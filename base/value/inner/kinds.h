@@ -64,6 +64,10 @@ uint32_t textStreamSize(ENVPACKET*, VALUE value);
 VALUE loadText(ENVPACKET*, std::span<const std::byte> body);
 int storeText(ENVPACKET*, VALUE value, std::span<std::byte> body);
 
+// The same for references, and for lists in which there may be some: they were stored seen from the book that
+// holds them.
+template<bool isList> VALUE loadReferences(ENVPACKET*, std::span<const std::byte> body);
+
 // A new object in that frame, and its value. Null, noValue and error 8058 or 8191
 // when the heap has no room for it.
 void* newObject(ENVPACKET*, VALUE* out, uint16_t frame, KIND kind, uint32_t size);

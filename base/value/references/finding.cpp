@@ -69,11 +69,15 @@ Reference findLayer(ENVPACKET* packet, VALUE book, ObjectClass layerClass, PageB
 {
     if (isByName(by) && !key)
         return fail(packet, ScriptError::BadObjectReference);
-    if (layerClass == ObjectClass::Page && by == PageBy::Name)
-        if (const int32_t number = VALUEatol(pointerIn<const char>(key)))
-            return findLayer(packet, book, layerClass, PageBy::Index, ARG{number} - 1);
+    const int32_t number =
+        layerClass == ObjectClass::Page && by == PageBy::Name ? VALUEatol(pointerIn<const char>(key)) : 0;
+    if (number != 0)
+        if (Result<Reference> page = askPage(referenceIn(packet, book), PageBy::Index, ARG{number} - 1))
+            return std::move(*page);
 
     Result<Reference> layer = askPage(referenceIn(packet, book), by, key);
+    if (number != 0 && layer.status() == Status::NotFound)
+        return fail(packet, ScriptError::NoPageNumber, int64_t{number});
     if (layer && layerClass == ObjectClass::Background)
         layer = askReference(CdbCreateBkgndRef, **layer);
     if (layer)
@@ -128,8 +132,13 @@ int slotFor(ENVPACKET* packet, VALUE* out, const Reference& reference)
     return reference && VALUEfromCDBvalue(packet, out, *reference);
 }
 
+// The value has only the number of the book, which is no longer the book's once its entry has gone.
 int newResource(ENVPACKET* packet, VALUE* out, uint16_t frame, const RESREF& resource)
 {
+    if (BookEntry* const book = BookEntryOfVALUE(bookOfResource(resource)); book && !book->isNamedByValues) {
+        book->isNamedByValues = true;
+        BookNewRefVALUE(book);
+    }
     const std::vector<std::byte> bytes = writeRecord(ResourceValue{resource});
     return newObject(packet, out, frame, KindResource, bytes.data(), uint32_t(bytes.size()));
 }

@@ -79,7 +79,7 @@ template<uint16_t form, Parser parse, ScriptError error> constexpr Kind slotKind
     .copy = copySlot,
     .validate = validSlot,
     .streamSize = textStreamSize,
-    .load = loadText,
+    .load = loadReferences<false>,
     .store = storeText,
     .mark = markSlot,
     .free = freeSlot,
@@ -88,7 +88,7 @@ template<uint16_t form, Parser parse, ScriptError error> constexpr Kind slotKind
 template<uint16_t form> constexpr Kind referenceKind = {
     .toString = nameOf<form>,
     .streamSize = textStreamSize,
-    .load = loadText,
+    .load = loadReferences<false>,
     .store = storeText,
     .free = freeReference,
 };
@@ -136,7 +136,7 @@ const Kind resource = {
     .copy = copyResource,
     .validate = validHeapValue,
     .streamSize = textStreamSize,
-    .load = loadText,
+    .load = loadReferences<false>,
     .store = storeText,
 };
 

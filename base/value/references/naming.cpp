@@ -5,6 +5,7 @@
 
 #include "base/store/classfacts.h"
 #include "base/store/loaded.h"
+#include "base/value/storedreferences.h"
 #include "platform/text.h"
 #include "util/names.h"
 
@@ -30,11 +31,13 @@ std::string nameOf(VALUE reference, uint16_t form)
     return form & NameWithNames && getProperty(0, reference, Property::Name, name, sizeof name) ? name : "";
 }
 
+// "" for the one that the text is stored in.
 std::string bookText(VALUE anyOfBook)
 {
-    STATUS status;
+    STATUS status = 0;
     char path[bookPathSize] = "";
-    CdbQueryFilePath(&status, anyOfBook, path);
+    if (!bookOfStoredValues || BookEntryOfVALUE(anyOfBook) != bookOfStoredValues)
+        CdbQueryFilePath(&status, anyOfBook, path);
     return wordOf(ReferenceWord::Book) + quoted(status ? "" : path);
 }
 
@@ -83,7 +86,7 @@ int describe(ENVPACKET* packet, VALUE* out, VALUE value, uint16_t form, VALUE re
 {
     *out = noValue;
     VALUE inBook = referenceIn(packet, value);
-    bool namesBook = form & NameWithBook;
+    bool namesBook = form & NameWithBook || bookOfStoredValues;
     std::string text;
     switch (kindOf(inBook)) {
     case KindCdbBook:

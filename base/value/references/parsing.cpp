@@ -147,16 +147,17 @@ Reference parseLayer(ENVPACKET* packet, std::string_view text, VALUE defaultBook
     const Reference book = which ? takeOwningBook(packet, words, defaultBook, instance) : Reference();
     if (!book)
         return {};
+    const ObjectClass layerClass = isPage ? ObjectClass::Page : ObjectClass::Background;
     VALUE layer;
-    if (!isPage) {
-        const PageBy by = which->id ? PageBy::BackgroundId : PageBy::BackgroundName;
-        CDBValueNewLayerRef(packet, &layer, *book, ObjectClass::Background, by, which->key());
-    } else if (const std::optional<int32_t> number = pageNumberIn(packet, which->name)) {
-        CDBValueNewLayerRef(packet, &layer, *book, ObjectClass::Page, PageBy::Index, ARG{*number} - 1);
-    } else {
-        CDBValueNewLayerRef(packet, &layer, *book, ObjectClass::Page, which->id ? PageBy::Id : PageBy::Name,
-                            which->key());
+    if (const std::optional<int32_t> number = isPage ? pageNumberIn(packet, which->name) : std::nullopt) {
+        const ErrorsOff namesMayBeNumbers;
+        if (CDBValueNewLayerRef(packet, &layer, *book, layerClass, PageBy::Index, ARG{*number} - 1))
+            return Reference(layer);
     }
+    const PageBy by = isPage ? which->id ? PageBy::Id : PageBy::Name
+        : which->id          ? PageBy::BackgroundId
+                             : PageBy::BackgroundName;
+    CDBValueNewLayerRef(packet, &layer, *book, layerClass, by, which->key());
     return Reference(layer);
 }
 

@@ -6,6 +6,9 @@
 #include "runtime/interp/inner/known.h"
 
 #include "base/classes/userproperties.h"
+#include "base/store/loaded.h"
+#include "base/value/storedreferences.h"
+#include "common/guards.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/shell/storecalls.h"
@@ -73,6 +76,7 @@ VALUE getUserProperty(KnownUserProperty& known, VALUE object, const char* name)
         return emptyValue;
     const size_t length = loadNumber<uint16_t>(known.block);
     std::memcpy(stream, known.block + lengthBytes, length);
+    const Replaced<const BookEntry*> holder(bookOfStoredValues, BookEntryOfVALUE(known.object));
     return VALUEloadFromStream(&environment, {stream, length});
 }
 

@@ -1,0 +1,54 @@
+// References as user properties keep them, in the words of scripts:
+//
+//     Button id 3 of Page id 2 of Book ""
+//
+// Book "" is the book that holds the property, whatever its file is called by now. Who reads the property gets
+// the words that name the same object from where he is.
+#pragma once
+
+#include "base/store/numbers.h"
+#include "common/types.h"
+
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+struct BookEntry;
+struct ENVPACKET;
+
+// In what a script value was stored, or in a list or array of it.
+struct StoredReference {
+    struct Part {
+        std::string word;  // of its class or type
+        uint32_t id = 0;
+
+        std::string text() const { return word + " id " + std::to_string(id); }
+        friend auto operator<=>(const Part&, const Part&) = default;
+    };
+
+    // Where the object lies, seen from the one that has the property. Transfer streams tell it, for the ids
+    // there mean nothing to the reader.
+    enum class Near : uint8_t { Elsewhere, OwnLayer, OwnBackground };
+
+    std::optional<Part> object;  // on a page or background
+    std::optional<Part> owner;   // that, or a viewer or resource; none for a book
+    std::string book;            // its path
+    Near near = Near::Elsewhere;
+
+    bool isOn(ObjectClass layerClass, uint32_t id) const { return owner == partOf(layerClass, id); }
+
+    static Part partOf(ObjectClass objectClass, uint32_t id);
+};
+using EditReference = std::function<void(StoredReference&)>;
+
+#pragma GCC visibility push(default)
+
+// The book from which values are loaded, or for which they are stored: set it meanwhile.
+extern const BookEntry* bookOfStoredValues;
+
+#pragma GCC visibility pop
+
+// A stored value with other references in it.
+std::vector<std::byte> editReferences(std::span<const std::byte> stored, const EditReference& edit);
