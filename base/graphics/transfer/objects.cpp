@@ -12,6 +12,7 @@
 #include "base/graphics/group.h"
 #include "base/graphics/inner/parts.h"
 #include "base/graphics/picture.h"
+#include "base/store/builtins.h"
 #include "base/store/classfacts.h"
 #include "base/store/classmap.h"
 #include "base/text/button.h"
@@ -32,14 +33,17 @@ bool hasText(ObjectClass kind)
 
 bool isPicture(ObjectClass kind) { return kind == ObjectClass::PaintObject || kind == ObjectClass::Picture; }
 
-// The placeholder of a control can't put its state into a stream, nor take it from one.
+// A placeholder doesn't know what else the object has in its book. A copy would own the same.
 Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
 {
     const CLASSROW* const row = ClassTblOfObject(anyOfBook)->find(kind);
     if (!row || !(row->has(Behaviour::Graphic) || row->linked) || row->constants.instanceSize < sizeof(GraphicRecord))
         return Status::Damaged;
     TRY_SET(const SourceKind source, ask(CdbLinkedClassIndex, anyOfBook, kind));
-    if (source >= SourceKind::OldControl && !row->isControl)
+    const bool isPlaceholder = source >= SourceKind::OldControl
+        ? !row->isControl
+        : source == SourceKind::Library && row->handlers.message == LinkDefSend;
+    if (isPlaceholder)
         return Status::CannotCopyObject;
     return row->constants;
 }
