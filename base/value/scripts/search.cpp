@@ -131,6 +131,7 @@ private:
 
     Status askSystemBooks()
     {
+        skipsOwnScript_ = false;
         // A book that is opened again for this may change the list.
         const std::vector books(packet_.searchList, packet_.searchList + packet_.searchCount);
         for (const VALUE book : books) {
