@@ -3,9 +3,12 @@
 
 #include "runtime/interp/bridge.h"
 
+#include "platform/text.h"
 #include "runtime/interp/collect.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 
 #include <algorithm>
@@ -20,6 +23,9 @@ struct Deferred {
     VALUE target = noValue;
     VIEWER* viewer = nullptr;  // current when it was put off; null when that has gone
     std::vector<VALUE> arguments = {};
+    uint64_t number = ++lastNumber;
+
+    static inline uint64_t lastNumber = 0;
 };
 
 std::deque<Deferred> queues[3];
@@ -37,6 +43,16 @@ const Roots waiting([](const KeepValue& keep) {
             std::ranges::for_each(call.arguments, keep);
         }
 });
+
+// A handler that sends itself its message again, and then fails with a box, would never let the user go.
+void forgetRepetitions(const Deferred& failed, uint64_t since)
+{
+    for (auto& queue : queues)
+        std::erase_if(queue, [&](const Deferred& call) {
+            return call.number > since && lstrcmpi(call.name, failed.name) == 0
+                && storeReference(call.target) == storeReference(failed.target);
+        });
+}
 
 bool copyToKeep(VALUE* out, VALUE value)
 {
@@ -76,11 +92,15 @@ int RunOneDeferred(DeferredQueue queue)
     queueOf(queue).pop_front();
     // The arguments are safe as those of any message.
     keepUntilIdle(call.target);
+    const uint64_t lastBefore = Deferred::lastNumber;
+    const uint32_t boxes = errorBoxesShown;
     {
         const CurrentViewerKept before;
         SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
         SendScriptMessageByName(call.target, call.name.c_str(), call.arguments);
     }
+    if (errorBoxesShown != boxes)
+        forgetRepetitions(call, lastBefore);
     if (!environment.severity)
         return 1;
     ResetScriptError();
