@@ -8,6 +8,7 @@
 
 #include "base/value/typecodes.h"
 #include "pcode/block.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/needs.h"
 #include "util/resultblocks.h"
 
@@ -118,7 +119,32 @@ public:
 
     VALUE given(size_t argument) const { return {stub_[headWords + argument]}; }
 
-    // Its variables and parameters that hold the value.
+    // The variable or parameter that was given, which holds this value. Null: none does.
+    uint32_t* holderOf(VALUE value)
+    {
+        const std::vector<uint32_t*> holders = holdersOf(value);
+        if (holders.size() < 2)
+            return holders.empty() ? nullptr : holders[0];
+        // The call has loaded it last, but for those of the arguments before it.
+        const Place after = findPlace(stub_[1]);
+        std::vector<uint32_t*> loaded;
+        for (uint32_t at = 0, end = after.next ? after.code->placeOf(after.next) : 0; at < end;) {
+            const uint8_t* const instruction = &after.code->bytes[at];
+            auto* const word = static_cast<uint32_t*>(PtrOf(stub_[0] + uint32_t(loadNumber<int16_t>(instruction + 1))));
+            if (*instruction == OP_LOAD_LOCAL32 && std::ranges::count(holders, word))
+                loaded.push_back(word);
+            at += opcodes[*instruction].length();
+        }
+        return loaded.size() > shared_ ? loaded[loaded.size() - ++shared_] : holders[0];
+    }
+
+private:
+    static constexpr size_t headWords = 3;  // caller's frame, return address, count word
+    static size_t argumentsOf(const uint32_t* frame)
+    {
+        return std::max(uint8_t(frame[2]), uint8_t(frame[2] >> 8)) / 4u;
+    }
+
     std::vector<uint32_t*> holdersOf(VALUE value) const
     {
         auto* const frame = static_cast<uint32_t*>(PtrOf(stub_[0]));
@@ -130,32 +156,26 @@ public:
         return holders;
     }
 
-private:
-    static constexpr size_t headWords = 3;  // caller's frame, return address, count word
-    static size_t argumentsOf(const uint32_t* frame)
-    {
-        return std::max(uint8_t(frame[2]), uint8_t(frame[2] >> 8)) / 4u;
-    }
-
     const uint32_t* stub_;
+    size_t shared_ = 0;  // arguments so far whose value several variables hold
 };
 
 // A function may write into its text. Only the variable that it was given may change with it, so that one gets
 // a text of its own first; a constant is lent as a copy. Null: memory is short.
-char* lendText(VALUE given, const Caller& caller)
+char* lendText(VALUE given, Caller& caller)
 {
     Environment& env = environment;
     const std::string_view text = textOf(&env, given);
-    const std::vector<uint32_t*> holders = caller.holdersOf(given);
+    uint32_t* const variable = kindOf(given) == KindString ? caller.holderOf(given) : nullptr;
     // That of a system variable or of an element is written where it lies.
-    if (kindOf(given) == KindString && holders.empty())
+    if (kindOf(given) == KindString && !variable)
         return VALUEstringPOINTER(&env, given);
     VALUE own;
     char* const copy = VALUEreserveSTRING(&env, &own, uint32_t(text.size()));
     if (copy)
         std::ranges::copy(text, copy);
-    if (copy && kindOf(given) == KindString && holders.size() == 1)
-        *holders[0] = own.word;
+    if (copy && variable)
+        *variable = own.word;
     return copy;
 }
 
@@ -230,7 +250,7 @@ bool LinkedFunction::readSignature(const LinkedEntry& entry)
 bool LinkedFunction::call(LinkedCall& call) const
 {
     const uint32_t* words = call.stack;
-    const Caller caller;
+    Caller caller;
     std::vector<NativeValue> arguments;
     for (const char letter : std::string_view(declared_).substr(1)) {
         const VALUE given = caller.given(arguments.size());
