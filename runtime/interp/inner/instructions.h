@@ -166,7 +166,7 @@ constexpr WholeRange wholeRanges[] = {{0, 65535},     {0, 32767},     {1, 65535}
 // Of OP_CONVERT_NATIVE to 2 or 4 bytes.
 constexpr int16_t rangeOfConversion(int sizes, int check)
 {
-    return int16_t((sizes >> 2 == 0 || (sizes & 3) == 0 ? AnyWord : AnyDword) + (check & 3));
+    return int16_t(((sizes & 3) == 0 ? AnyWord : AnyDword) + (check & 3));
 }
 constexpr int16_t rangeOfType(int type)
 {

@@ -402,7 +402,7 @@ uint32_t* convertNative(uint32_t* sp, Instruction i)
             return nullptr;
         whole = wantsSign ? int64_t{rounded} : int64_t{uint32_t(rounded)};
     }
-    if (!checkRange(whole, from == 0 || to == 0 ? 2 : 4, check))
+    if (!checkRange(whole, to == 0 ? 2 : 4, check))
         return nullptr;
     *--sp = uint32_t(whole);
     return sp;
