@@ -1,9 +1,10 @@
 // After a script error: where the script goes on, or that it ends.
 //
 // Statements leave the stack as they found it, so the next one begins where the
-// bytes pushed so far are gone again.
+// bytes pushed so far are gone again. A loop whose bounds or condition fail is over.
 
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/failedloops.h"
 
 using namespace pcode;
 
@@ -88,14 +89,13 @@ struct Walk {
 
     void statement(uint32_t failed, Addr32 codeBase)
     {
-        Literals literals{};
-        int depth = 0;
+        Pushed stack;
         const Code* const failedIn = code;
         pushed = 0;
         needsValue = false;
         for (;;) {
             if (code == failedIn && !jumped && at == failed)
-                pushed = depth;
+                pushed = stack.bytes;
             const uint8_t* const here = code->bytes.data() + at;
             const uint8_t op = *here;
             if (op == OP_END || op == OP_LEAVE || op == OP_RETURN)
@@ -107,7 +107,7 @@ struct Walk {
             const uint32_t next = at + opcodes[op].length();
             if (op == OP_JUMP_TO_OFFSET || (op == OP_JUMP_TO_ADDRESS && code->bytes[next] == OP_END)) {
                 // The end of a text: on in the handler that runs it.
-                const Addr32 target = op == OP_JUMP_TO_OFFSET ? codeBase + literals[0] : literals[0];
+                const Addr32 target = op == OP_JUMP_TO_OFFSET ? codeBase + stack.literals[0] : stack.literals[0];
                 const Place place = findPlace(target);
                 // Texts run inside each other, but damaged ones lead back to themselves.
                 isEndless = ++texts > heapFrames;
@@ -124,13 +124,7 @@ struct Walk {
                 leftByText += 4;
                 continue;
             }
-            if (op == OP_PUSH_BYTE || op == OP_PUSH_WORD || op == OP_PUSH_DWORD)
-                literals = {uint32_t(op == OP_PUSH_BYTE       ? here[1]
-                                         : op == OP_PUSH_WORD ? loadNumber<uint16_t>(here + 1)
-                                                              : loadNumber<uint32_t>(here + 1)),
-                            literals[0], literals[1]};
-            const Effect effect = effectOf(here, literals);
-            depth += effect.leaves - effect.takes;
+            stack.pass(here);
             at = next;
             if (op == OP_JUMP) {
                 // A "return" jumps to the end of the handler with its value.
@@ -141,7 +135,7 @@ struct Walk {
                 }
                 return;
             }
-            if (depth <= 0)
+            if (stack.bytes <= 0)
                 return;
         }
     }
@@ -165,8 +159,9 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
         if (body <= failed && code.checked.startsAt(body))
             walk.at = body;
     }
+    uint32_t before = 0;
     for (;;) {
-        const uint32_t before = walk.at;
+        before = walk.at;
         walk.statement(failed, codeBase);
         if (walk.isEndless || walk.jumped || walk.at > failed || (walk.at == failed && !begun) || walk.at == before)
             break;
@@ -179,6 +174,8 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
         outer.dropped += walk.pushed + walk.leftByText - int{sizeof(Addr32)};
         return outer;
     }
+    if (const uint32_t end = walk.jumped || walk.needsValue ? 0 : endOfFailedLoop(code, before, walk.at))
+        walk.at = end;
     return {
         .place = placeIn(*walk.code, walk.at), .dropped = walk.pushed + walk.leftByText, .needsValue = walk.needsValue};
 }
@@ -201,6 +198,10 @@ Recovery recover(Code* code, const Instruction* ip, bool begun, uint32_t* sp, ui
         if (env.idleLevel == env.frame)
             stopRun();
         return {};
+    }
+    if (const auto loop = begun ? finishedLoop(*code, code->placeOf(ip), sp, fp) : std::nullopt) {
+        CDBresetPLErr(&env);
+        return {placeIn(*code, loop->end), sp + loop->words};
     }
     {
         const HeapSection section(env.heap);
