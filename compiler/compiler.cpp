@@ -65,10 +65,12 @@ int fail(COMPILECTX* context, const CompileError& error)
     context->errorNumber = uint16_t(error.number);
     context->errorPosition = error.source.start;
     context->errorLength = error.source.length;
-    if (!error.text.empty())
-        context->errorText[error.text.copy(context->errorText, sizeof context->errorText - 1)] = 0;
+    char text[sizeof context->errorText] = "";
+    loadErrorText(uint16_t(error.number), text);
+    if (error.number == Mistake::WordOfLanguage)
+        std::snprintf(context->errorText, sizeof text, text, error.text.c_str(), error.text.c_str());
     else
-        loadErrorText(uint16_t(error.number), context->errorText);
+        std::snprintf(context->errorText, sizeof text, "%s", error.text.empty() ? text : error.text.c_str());
     if (error.number == Mistake::Internal)
         OutputDebugString(
             ("compiler: doesn't know how to go on at " + std::to_string(error.source.start) + "\r\n").c_str());
@@ -141,7 +143,7 @@ Block compressed(std::string_view text, bool marked, uint16_t* size)
 {
     const std::optional<std::vector<uint8_t>> stream = CompressScript(text, marked);
     if (!stream)
-        throw std::bad_alloc();
+        throw CompileError{Mistake::ScriptTooLarge};
     *size = uint16_t(stream->size());
     return Block(std::as_bytes(std::span(*stream)));
 }
@@ -167,6 +169,8 @@ void handOut(const Compilation& compilation, COMPILECTX* context)
     made.source = source.take();
     made.debugTable = debugTable.take();
     made.variableTable = GlobalLock(variables.take());
+    made.hiddenPosition = compilation.hiddenFunction.start;
+    made.hiddenLength = compilation.hiddenFunction.length;
     made.packet = context->packet;
     made.handler = context->handler;
     *context = made;
@@ -238,6 +242,8 @@ int CompilerJustSetText(COMPILECTX* context, const char* text, uint32_t flags)
     try {
         context->source = compressed(source, flags & COMPILE_OLD_NAMES, &context->sourceSize).take();
         return 1;
+    } catch (const CompileError& error) {
+        return fail(context, error);
     } catch (const std::bad_alloc&) {
         return fail(context, {Mistake::NoMemory});
     }

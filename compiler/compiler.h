@@ -62,6 +62,10 @@ struct COMPILECTX {
     uint16_t errorLength = 0;
     char errorText[90] = "";
 
+    // Of one that does: the name of its first function that nobody can call, for the language has one of that name.
+    uint16_t hiddenPosition = 0;
+    uint16_t hiddenLength = 0;  // 0: there is none
+
     // From the caller.
     ENVPACKET* packet = nullptr;                        // of the running scripts; may be null
     const compiler::RunningHandler* handler = nullptr;  // with COMPILE_IN_HANDLER

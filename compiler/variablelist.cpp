@@ -18,7 +18,7 @@ constexpr uint32_t readVariable = 2, writeVariable = 5;
 
 VALUE systemValue(ENVPACKET* packet, const NamedVariable& variable)
 {
-    const std::string key = systemVariableKey(valueType(variable.record.type).numeric(), variable.name);
+    const std::string key = systemVariableKey(variable.record.type, variable.name);
     uint32_t handle = 0xFFFFFFFF;
     const HEAPCALLBACK client = HeapCallbackOf(packet->heap);
     return {client ? uint32_t(client(readVariable, ARG(key.data()), ARG(&handle))) : emptyValue.word};
@@ -79,7 +79,7 @@ bool setVariable(ENVPACKET* packet, const NamedVariable& variable, std::byte* ce
     const auto code = uint16_t(valueType(record.type).code);
     if (record.storage() == Storage::System) {
         const HEAPCALLBACK client = HeapCallbackOf(packet->heap);
-        return client && client(writeVariable, ARG(systemVariableKey(0, variable.name).data()), value.word);
+        return client && client(writeVariable, ARG(systemVariableKey(type::Value, variable.name).data()), value.word);
     }
 
     std::byte* const cell = cells + record.slot;

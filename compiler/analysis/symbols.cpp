@@ -4,6 +4,7 @@
 #include "compiler/inner/symbols.h"
 
 #include "base/value/heap.h"
+#include "compiler/inner/conversions.h"
 #include "compiler/inner/unit.h"
 #include "pcode/routines.h"
 
@@ -51,11 +52,8 @@ StoredVariable recordOf(const VariableDescriptor& v)
 
 LiteralEntry& systemKey(EmitContext& emitter, VariableDescriptor& v)
 {
-    if (!v.key) {
-        const int id = std::abs(v.type);
-        const int kind = valueType(id).numeric() ? 1 : id == type::Bool ? 2 : id == type::Point ? 3 : 0;
-        v.key = &emitter.literal(systemVariableKey(kind, v.name), false);
-    }
+    if (!v.key)
+        v.key = &emitter.literal(systemVariableKey(v.type, v.name), false);
     return *v.key;
 }
 
@@ -102,24 +100,10 @@ void initialise(EmitContext& emitter, VariableDescriptor& v)
         emitAccess(emitter, v, storeOf(4));
         return;
     }
-    if (v.type < 0) {
-        switch (v.nativeBytes) {
-        case 2:
-            emitter.emit(OP_PUSH_BYTE, 0);
-            break;
-        case 8:
-            emitter.emit(OP_PUSH_QWORD, 0);
-            break;
-        case 16:
-            emitter.emit(OP_PUSH_NUMBER_BYTE, 0);
-            break;
-        default:
-            emitter.emit(OP_PUSH_DWORD, 0);
-        }
+    if (v.type < 0 || v.declared) {
+        pushFirstValue(emitter, v.type);
     } else {
-        if (v.declared) {
-            emitter.emit(OP_PUSH_DWORD, emptyValue.word);
-        } else if (v.outer) {
+        if (v.outer) {
             // The code goes before the variable does.
             emitter.emit(OP_PUSH_POOL_ADDRESS, emitter.literal(v.name, true));
             emitter.convert(-type::String, type::String);
@@ -135,8 +119,15 @@ void initialise(EmitContext& emitter, VariableDescriptor& v)
 
 }
 
-std::string systemVariableKey(int kind, std::string_view name)
+std::string systemVariableKey(int type, std::string_view name)
 {
+    const int id = std::abs(type);
+    const int kind = id == type::Color ? 4
+        : id == type::RgbColor         ? 5
+        : valueType(id).numeric()      ? 1
+        : id == type::Bool             ? 2
+        : id == type::Point            ? 3
+                                       : 0;
     std::string key(6, '\0');
     const uint32_t hash = variableNameHash(name);
     key[0] = char(kind);
@@ -221,14 +212,13 @@ void loadVariable(EmitContext& emitter, VariableDescriptor& v, int wanted)
     int type = v.type;
     if (v.isSystem()) {
         emitSystem(emitter, v, OP_LOAD_SYSVAR, OP_LOAD_SYSVAR_OUTER);
-        if (!v.isArray())
+        if (!v.isArray() && !beginsAsNull(type))
             emitter.convert(type::Value, type);
     } else {
         emitAccess(emitter, v, loadOf(v.nativeBytes));
-        // A local can hold any value, whatever it was declared for.
-        if (v.isLocal() && type >= 0 && type != type::Stack && type != type::String && type != type::Array)
-            type = type::Value;
     }
+    if (beginsAsNull(type))
+        type = type::Value;
     if (wanted != type::Void)
         emitter.convert(type, wanted);
 }

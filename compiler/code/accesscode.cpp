@@ -493,11 +493,11 @@ void ElementReference::emitGet(EmitContext& emitter, ResultUse result)
         drop(emitter, declaredType < 0 ? stackBytes(declaredType) : valueBytes);
         return;
     }
-    if (declaredType >= 0)
+    if (declaredType >= 0 && !beginsAsNull(declaredType))
         emitter.convert(type::Value, declaredType);
     if (modified && byAddress)
         emitter.emit(OP_DUPLICATE, numberBytes);
-    emitter.convert(declaredType, produced());
+    emitter.convert(beginsAsNull(declaredType) ? +type::Value : declaredType, produced());
 }
 
 void ElementReference::emitSet(EmitContext& emitter, Store)

@@ -36,12 +36,16 @@ template<class Fits> void leaveTo(EmitContext& emitter, Span source, Way way, Fi
 {
     Scope* target = emitter.unit.scope;
     const Scope* outermostWindow = nullptr;
+    bool leavesSpooler = false;
     for (; target && !fits(*target); target = target->outer) {
         if (target->kind == Scope::Kind::In)
             outermostWindow = target;
+        leavesSpooler |= target->kind == Scope::Kind::Spooler;
     }
     if (!target || (way == Way::Continue && !target->isLoop))
         throw CompileError{Mistake::NoEnclosingStructure, source};
+    if (leavesSpooler)
+        callRoutine(emitter, Routine::EndSpooler);
     if (outermostWindow)
         restoreWindow(emitter, *outermostWindow);
     emitter.emit(OP_JUMP, way == Way::Exit ? target->exit : target->next);
@@ -399,7 +403,7 @@ void SpoolerBlock::generate(EmitContext& emitter)
 {
     emitter.recordStatement(source);
     callRoutine(emitter, Routine::StartSpooler);
-    generateStatements(body, emitter);
+    generateBody(emitter);
     callRoutine(emitter, Routine::EndSpooler);
 }
 

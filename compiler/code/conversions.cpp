@@ -61,6 +61,32 @@ void EmitContext::convertExternalResult(int from, int to)
     convert(from, to);
 }
 
+void pushFirstValue(EmitContext& emitter, int type)
+{
+    const ValueTypeDescriptor& described = valueType(type);
+    const bool isNative = described.numeric() || described.family == TypeClass::Enumeration || type == type::Point;
+    if (type >= 0 && !isNative) {
+        emitter.emit(OP_PUSH_DWORD, emptyValue.word);
+        if (type == type::Stack)
+            emitter.convert(type::String, type::Stack);
+        return;
+    }
+    switch (described.bytes) {
+    case 2:
+        emitter.emit(OP_PUSH_BYTE, 0);
+        break;
+    case 8:
+        emitter.emit(OP_PUSH_QWORD, 0);
+        break;
+    case 16:
+        emitter.emit(OP_PUSH_NUMBER_BYTE, 0);
+        break;
+    default:
+        emitter.emit(OP_PUSH_DWORD, 0);
+    }
+    emitter.convert(-std::abs(type), type);
+}
+
 int commonType(int a, int b)
 {
     const ValueTypeDescriptor& type = valueType(a);

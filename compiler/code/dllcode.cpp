@@ -45,8 +45,9 @@ struct Stub {
             emit(OP_TO_NATIVE, codeOf(parameters[n]));
         }
         functionAt = uint8_t(code.size() + 1);
-        // Nothing else in the code tells a result of 4 bytes from one of 8.
-        emit(OP_CALL_NATIVE32, result == Float ? codeOf(result) : 0);
+        // Until the function's number stands there: how wide its result is, which nothing else in the code tells. 0
+        // in older books.
+        emit(OP_CALL_NATIVE32, result == Float ? codeOf(result) : result + 1u);
         switch (result) {
         case Nothing:
             emit(OP_PUSH_DWORD, emptyValue.word);

@@ -17,9 +17,9 @@ constexpr uint32_t codeLimit = 65500;
 constexpr uint32_t debugLimit = 8100;
 constexpr int frameLimit = 32764;
 
-[[noreturn]] void tooLarge() { throw CompileError{Mistake::ScriptTooLarge}; }
-
 }
+
+void failTooLarge() { throw CompileError{Mistake::ScriptTooLarge}; }
 
 EmitContext::EmitContext(CompileUnit& unit)
     : unit(unit),
@@ -75,7 +75,7 @@ void EmitContext::checkDistances() const
         const OpcodeInfo& info = opcodes[code[at]];
         at += info.length();
         if (info.operands == Operands::Label && at + size_t(loadNumber<int16_t>(&code[at - 2])) >= code.size())
-            tooLarge();
+            failTooLarge();
     }
 }
 
@@ -171,7 +171,7 @@ void EmitContext::pushContinuation()
 void EmitContext::checkFrame() const
 {
     if (frameBytes_ > frameLimit)
-        tooLarge();
+        failTooLarge();
 }
 
 int EmitContext::allocateScalar()
@@ -312,7 +312,7 @@ void EmitContext::finishHandler(std::string_view name, uint8_t kind, Span source
     emit(OP_END, offset() + 3u);
     writeLiterals();
     if (code_.tooLong() || debug_.tooLong())
-        throw std::bad_alloc();
+        failTooLarge();
     checkDistances();
 
     if (compilation.flags & COMPILE_VARIABLES && !compilation.handlers.count())

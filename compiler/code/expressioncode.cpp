@@ -126,6 +126,27 @@ unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists)
     return unsigned(all.size());
 }
 
+bool isNull(const Expression& value)
+{
+    return value.isConstant() && value.source.length && static_cast<const LiteralExpression&>(value).literal.isNull();
+}
+
+void pushNull(EmitContext& emitter, int type)
+{
+    emitter.emit(OP_PUSH_DWORD, emptyValue.word);
+    emitter.convert(type::Value, type);
+}
+
+void convertUnlessNull(EmitContext& emitter, int type)
+{
+    CodeLabel behind;
+    emitter.emit(OP_DUPLICATE, valueBytes);
+    callRoutine(emitter, Routine::IsEmpty, valueBytes);
+    emitter.emit(OP_JUMP_IF_TRUE, behind);
+    emitter.convertValue(type);
+    emitter.place(behind);
+}
+
 void emitChunks(EmitContext& emitter, const Expression& text)
 {
     const bool inObject = text.isTextValue();
@@ -285,6 +306,8 @@ void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLab
     if (comparison && !comparison->chunks && comparesNumbers(*comparison)) {
         emitEqual(emitter, *comparison);
         outcome ^= comparison->kind == kind::NotEqual;
+    } else if (isNull(*condition)) {
+        pushNull(emitter, condition->requested);
     } else {
         condition->generate(emitter);
     }
@@ -347,7 +370,14 @@ void LogicalExpression::generate(EmitContext& emitter)
 
 void LogicalExpression::generateDiscard(EmitContext& emitter)
 {
-    discardAll(emitter, operands);
+    if (kind == kind::Not) {
+        operands->generateDiscard(emitter);
+    } else {
+        CodeLabel behind;
+        jumpWhen(emitter, operands, kind == kind::Or, behind);
+        operands->sibling->generateDiscard(emitter);
+        emitter.place(behind);
+    }
     discardChunks(emitter, *this);
 }
 

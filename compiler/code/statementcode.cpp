@@ -19,8 +19,11 @@ const Cfun& routineOf(const Statement& statement)
 
 void call(EmitContext& emitter, const Statement& statement, const Cfun& routine)
 {
+    constexpr unsigned leavesWord = OP_CALL_FUNCTION_CALLEE_POPS_B;
     const unsigned bytes = emitArgs(routine, emitter, statement.operands);
     emitCall(routine, statement, emitter, bytes, type::Void, ResultUse::Wanted);
+    if (routine.kind == leavesWord && !(routine.flags & CFUN_CONTINUES_IN_TEXT))
+        drop(emitter, valueBytes);
 }
 
 // The password becomes the first one of those that are tried; the system keeps ten,
@@ -121,6 +124,27 @@ void assignArray(EmitContext& emitter, AssignStatement& statement)
     drop(emitter, valueBytes);
 }
 
+// Null empties a variable of any declared type.
+void generatePut(EmitContext& emitter, AssignStatement& statement)
+{
+    const Reference& target = *statement.target;
+    Expression& value = *statement.value;
+    const int type = target.declaredType;
+    const bool isVariable = target.isVariable() || target.is == NodeClass::Element;
+    const TypeClass family = valueType(type).family;
+    if (isVariable && isNull(value)) {
+        pushFirstValue(emitter, type);
+    } else if (isVariable && beginsAsNull(type) && !value.isConstant() && !value.isImplicitObject()) {
+        value.requested = type::Value;
+        value.generate(emitter);
+        convertUnlessNull(emitter, type);
+    } else if (isNull(value) && (family == TypeClass::Integer || family == TypeClass::Enumeration)) {
+        pushNull(emitter, value.requested);
+    } else {
+        value.generate(emitter);
+    }
+}
+
 // A value that lives in a system variable may change while the local one is in use.
 bool copiesSystemValue(const AssignStatement& statement)
 {
@@ -198,7 +222,7 @@ void AssignStatement::generate(EmitContext& emitter)
             assignArray(emitter, *this);
             return;
         }
-        const bool passesOn = value->isUserProperty() && target->isUserProperty();
+        const bool passesOn = value->isUserProperty() && !value->chunks && target->isUserProperty();
         value->requested = passesOn ? int16_t(type::Array) : target->declaredType;
         storeType = passesOn ? int16_t(type::Value) : target->declaredType;
     } else if (value && !value->requested) {
@@ -231,9 +255,12 @@ void AssignStatement::generate(EmitContext& emitter)
         callRoutine(emitter, Routine::PushItem);
         break;
     case kind::Put:
-        value->generate(emitter);
-        if (writesChunk)
+        if (writesChunk) {
+            value->generate(emitter);
             type = -type::String;
+        } else {
+            generatePut(emitter, *this);
+        }
         break;
     case kind::Pop:
         callRoutine(emitter, Routine::PageHistoryPopInto);
@@ -310,6 +337,10 @@ void ClearStatement::generate(EmitContext& emitter)
     } else if (what.isVariable() && what.declaredType == type::Array) {
         emitter.emit(OP_PUSH_DWORD, emptyValue.word);
         what.emitSet(emitter, Store::Plain);
+    } else if (what.isVariable() || what.is == NodeClass::Element) {
+        what.emitContainer(emitter);
+        pushFirstValue(emitter, what.declaredType);
+        what.emitSet(emitter, Store::Plain);
     } else {
         what.emitContainer(emitter);
         emitter.emit(OP_PUSH_DWORD, what.declaredType < 0 ? 0 : emptyValue.word);
@@ -357,9 +388,8 @@ enum : uint16_t { TwoPoints = 70, ThreePoints = 71, ManyPoints = 72 };
 void checkPoints(Compilation& compilation, const DrawStatement& statement, unsigned count)
 {
     ENVPACKET* const packet = compilation.values();
-    VALUE shape;
-    if (!VALUEnewKEYWORD(packet, &shape, 136, statement.shape))
-        throw CompileError{Mistake::NoMemory, statement.source};
+    // Made by hand: the store may be looking at another book, which doesn't know the class.
+    const VALUE shape = ::makeValue(KindKeyword, uint32_t{136} << 16 | statement.shape);
     const auto is = [&](uint16_t type) {
         CDATUM datum;
         const bool converted = VALUEasC(packet, type, &datum, shape);
@@ -481,7 +511,10 @@ void ArrayDeclStatement::generate(EmitContext& emitter)
     if (!count) {
         // A parameter: the caller may have given anything.
         emitter.emit(OP_LOAD_LOCAL32, uint16_t(variable.slot));
-        emitter.convert(type::Value, variable.type);
+        if (beginsAsNull(variable.type))
+            convertUnlessNull(emitter, variable.type);
+        else
+            emitter.convert(type::Value, variable.type);
         storeVariable(emitter, variable, Store::Plain);
         return;
     }

@@ -20,6 +20,12 @@ constexpr bool isObjectType(int id)
     return valueType(id).family == TypeClass::Object && id != type::Point && id != -type::Point;
 }
 
+// Those of which a variable holds nothing at first, and may again. The others begin with an empty list, 0, false or
+// a point.
+constexpr bool beginsAsNull(int id) { return isObjectType(id) && id != type::Stack && id != type::Array; }
+// What a variable holds at first comes on the stack.
+void pushFirstValue(EmitContext& emitter, int type);
+
 // For the debugger: the native value of a variable as text, and any value with
 // arrays described ("Fixed Long Array[3][4]"). emptyValue when that fails.
 VALUE nativeCellText(ENVPACKET* packet, int type, const std::byte* cell);

@@ -65,6 +65,9 @@ struct DebugRecord {
 };
 static_assert(sizeof(DebugRecord) == 8);
 
+// Raises 33274.
+[[noreturn]] void failTooLarge();
+
 // Items in a row that grow in the arena, up to a limit that offsets can tell.
 template<class T> class CodeBuffer {
 public:
@@ -101,7 +104,7 @@ private:
     {
         const uint32_t most = limit_ + 16;
         if (length_ + n > most)
-            throw std::bad_alloc();
+            failTooLarge();
         if (!keep_) {
             // Everything is written to the same place.
             data_ = static_cast<T*>(arena_->allocate(16 * sizeof(T)));

@@ -41,6 +41,14 @@ void duplicate(EmitContext& emitter, unsigned bytes);
 enum class Lists : bool { Shared, Copied };
 unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists);
 
+// The constant null as the script has it. Where a value of a type is needed, it is refused when the script runs,
+// like the null of a variable.
+bool isNull(const Expression& value);
+void pushNull(EmitContext& emitter, int type);
+
+// On top: becomes a value of the type, unless it is null.
+void convertUnlessNull(EmitContext& emitter, int type);
+
 // Jumps when the condition has this outcome, else goes on.
 void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLabel& target);
 

@@ -18,6 +18,7 @@ namespace compiler {
 
 struct Node;
 struct RunningHandler;
+struct VariableDescriptor;
 
 enum class Storage : uint8_t { Parameter = 0, Local = 1, System = 2 };
 
@@ -25,10 +26,11 @@ enum class Storage : uint8_t { Parameter = 0, Local = 1, System = 2 };
 struct VariableReference {
     VariableReference* next = nullptr;  // in the same group
     Node* node = nullptr;
-    int16_t type = 0;            // asked for; -String when parts of the text are
-    bool store = false;          // writes the variable
-    bool forcesValue = false;    // an argument of a handler or user property
-    bool readsListItem = false;  // one item, nothing else
+    const VariableDescriptor* copied = nullptr;  // stored as it is, and has no type yet
+    int16_t type = 0;                            // asked for; -String when parts of the text are
+    bool store = false;                          // writes the variable
+    bool forcesValue = false;                    // an argument of a handler or user property
+    bool readsListItem = false;                  // one item, nothing else
 };
 
 // References that follow each other in the same block.
@@ -58,6 +60,7 @@ struct VariableDescriptor {
     int16_t slot = 0;
     ReferenceGroup* firstGroup = nullptr;
     ReferenceGroup* lastGroup = nullptr;
+    int16_t storedType = 0;   // of all that a local without a type can get
     int16_t elementType = 0;  // of arrays
     Node* dimensions = nullptr;
     uint16_t dimensionCount = 0;
@@ -123,9 +126,9 @@ constexpr uint32_t variableNameHash(std::string_view name)
     return hash << 16 | (8121 - hash % 8121);
 }
 
-// How the machine finds a system variable. Kind: what a new one holds, 1 a number,
-// 2 false, 3 a point, 0 "no value".
-std::string systemVariableKey(int kind, std::string_view name);
+// How the machine finds a system variable. Its first byte tells what a new one holds: 1 a number, 2 false, 3 a point,
+// 4 and 5 a colour, 0 "no value".
+std::string systemVariableKey(int type, std::string_view name);
 
 // --- Variable tables as they are stored with a handler: u16 size, u16 count, the
 // records, then the names.

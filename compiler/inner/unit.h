@@ -27,7 +27,7 @@ struct Node;  // of the syntax tree
 struct CompileError {
     Mistake number = Mistake::None;
     Span source = {};
-    std::string text = {};  // ValueNotUsable: why the value can't be converted
+    std::string text = {};  // ValueNotUsable: why the value can't be converted; WordOfLanguage: the word
 };
 
 // What a statement inside a block can leave or continue. The block's node has it.
@@ -59,6 +59,7 @@ struct Compilation {
     HandlerArea handlers;                  // finished ones
     std::vector<std::byte> variableTable;  // with COMPILE_VARIABLES
     CompileUnit* unit = nullptr;           // the innermost open one
+    Span hiddenFunction = {};              // by one of the language
 
     // Begins a unit inside the open one, or ends the innermost.
     CompileUnit& open(uint32_t mode);

@@ -74,6 +74,10 @@ VALUE initialValue(uint8_t type)
         VALUEnewPOINT(&environment, &point, 0, 0);
         return point;
     }
+    case 4:
+        return makeValue(KindColor, 0);
+    case 5:
+        return makeValue(KindRgbColor, 0);
     default:
         return emptyValue;
     }

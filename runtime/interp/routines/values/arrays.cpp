@@ -320,7 +320,7 @@ std::optional<TypedElement> TypedElement::of(VALUE array, VALUE value)
     *word = value.word;
     if (!head.valueElements) {
         word = toNative(word, {OP_TO_NATIVE, 0, head.type});
-    } else if (head.type != 0) {
+    } else if (head.type != 0 && value != emptyValue) {
         VALUE converted;
         word = VALUEas(&env, head.type, &converted, value) ? word : nullptr;
         if (word)
