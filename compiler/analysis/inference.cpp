@@ -1,6 +1,8 @@
-// Types of the locals that have none: taken from what a handler stores in them and
-// where it reads them. A native type spares the machine the script values; where
-// uses disagree the variable stays one.
+// Types of the locals that have none: taken from what a handler stores in them, and
+// then from where it reads them. A native type spares the machine the script values;
+// where uses disagree the variable stays one.
+//
+// A text stays a text, for "01067" and 1067 are not the same to a reader.
 
 #include "compiler/inner/conversions.h"
 #include "compiler/inner/nodes.h"
@@ -10,21 +12,79 @@ namespace compiler {
 
 namespace {
 
+bool isInferred(const VariableDescriptor& variable)
+{
+    return variable.isLocal() && !variable.imported && !variable.typed && !variable.isArray();
+}
+
+// Its own name is what it holds at first.
+bool keepsName(const VariableDescriptor& variable) { return !variable.declared && !variable.firstGroup->first->store; }
+
+bool holds(int id, int other)
+{
+    const auto boundsOf = [](const ValueTypeDescriptor& type) {
+        const int64_t half = type.bytes == 2 ? INT16_MAX : INT32_MAX;
+        return std::pair(type.range == Range::Signed ? -half - 1 : 0,
+                         type.range == Range::Signed || type.range == Range::NonNegative ? half : 2 * half + 1);
+    };
+    const auto [least, most] = boundsOf(valueType(id));
+    const auto [otherLeast, otherMost] = boundsOf(valueType(other));
+    return least <= otherLeast && most >= otherMost;
+}
+
+// The type of a variable that gets values of both.
+int join(int type, int other)
+{
+    if (type == type::Void || other == type::Void)
+        return type + other;
+    const int a = std::abs(type), b = std::abs(other);
+    if (a == b || valueType(a).family != TypeClass::Integer || valueType(b).family != TypeClass::Integer)
+        return commonType(type, other);
+    for (const int color : {+type::Color, +type::RgbColor})
+        if (a == color || b == color)
+            return type::Value;
+    for (const int id : {a, b, +type::Long})
+        if (holds(id, a) && holds(id, b))
+            return -id;
+    return -type::Number;
+}
+
+// What the variables can get, also by way of each other.
+void findStoredTypes(const CompileUnit& unit)
+{
+    std::vector<std::pair<VariableDescriptor*, const VariableDescriptor*>> copies;
+    for (VariableDescriptor& variable : unit.variables) {
+        if (!isInferred(variable) || !variable.firstGroup)
+            continue;
+        variable.storedType = keepsName(variable) ? type::Value : type::Void;
+        for (const ReferenceGroup* group = variable.firstGroup; group; group = group->next) {
+            for (const VariableReference* use = group->first; use; use = use->next) {
+                if (use->copied)
+                    copies.emplace_back(&variable, use->copied);
+                else if (use->store)
+                    variable.storedType = int16_t(join(variable.storedType, use->type));
+            }
+        }
+    }
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (const auto& [to, from] : copies) {
+            const auto type = int16_t(join(to->storedType, from->storedType));
+            changed |= std::exchange(to->storedType, type) != type;
+        }
+    }
+}
+
 class Inference {
 public:
     // Of a variable that was used somewhere.
     int typeOf(const VariableDescriptor& variable)
     {
-        // Its own name is what it holds at first.
-        const bool keepsName = !variable.declared && !variable.firstGroup->first->store;
-        forcesValue_ = keepsName;
-        int type = keepsName ? type::Value : type::Void;
+        forcesValue_ = keepsName(variable);
+        int type = forcesValue_ ? type::Value : type::Void;
         for (ReferenceGroup* group = variable.firstGroup; group && type != type::Value; group = group->next) {
             group->type = int16_t(typeOf(*group));
-            if (type == type::Void)
-                type = group->type;
-            else if (group->type != type::Void)
-                type = commonType(type, group->type);
+            type = join(type, group->type);
             if (forcesValue_)
                 type = type::Value;
         }
@@ -50,13 +110,9 @@ private:
                 countRead(use->readsListItem ? +type::Stack : use->type);
                 continue;
             }
-            // A text that is read as something else right away was meant to be that.
-            int type = use->type;
-            const bool isText = valueType(type).family == TypeClass::String;
-            changesInLoop_ |= isText && group.inLoop;
-            if (isText && use->next && !use->next->store)
-                type = use->next->type;
-            stored = stored == type::Void ? type : commonType(stored, type);
+            const int type = use->copied ? use->copied->storedType : use->type;
+            changesInLoop_ |= valueType(type).family == TypeClass::String && group.inLoop;
+            stored = join(stored, type);
         }
         return stored == -type::String ? +type::String : stored;
     }
@@ -120,10 +176,12 @@ private:
 
 void inferTypes(CompileUnit& unit)
 {
+    if (unit.infersTypes)
+        findStoredTypes(unit);
     for (VariableDescriptor& variable : unit.variables) {
         if (!variable.isLocal() || variable.imported)
             continue;
-        if (!variable.typed && !variable.isArray()) {
+        if (isInferred(variable)) {
             const bool known = unit.infersTypes && variable.firstGroup;
             setType(variable, known ? Inference().typeOf(variable) : +type::Value);
         }

@@ -521,6 +521,8 @@ bool AssignStatement::visit(const Pass& pass)
     target->visit(pass, stored, Use::Store);
     if (pass.checks() && isChunkStore())
         target->requested = -type::String;
+    if (pass.checks() && isPlainPut() && stored == type::Void && target->isVariable() && value->isVariable())
+        static_cast<VariableNode*>(target)->entry.copied = static_cast<VariableNode*>(value)->variable;
     visitNode(third, pass, -type::String);
     return false;
 }
