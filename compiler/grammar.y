@@ -189,7 +189,7 @@ block_statement:
 | "do" EOL statement_list "until" expression {
     $$.statement = p.build.doStatement($1.span, p.statements($3), $5.expression, $4.span);
   }
-| "step" IDENTIFIER "from" expression "to" expression opt_by EOL statement_list end_step {
+| "step" counter "from" expression "to" expression opt_by EOL statement_list end_step {
     $$.statement = p.build.stepStatement($1.span, $2.span, $4.expression, $6.expression, $7.expression,
         p.statements($9), $10.span);
   }
@@ -216,6 +216,7 @@ block_statement:
     $$.statement = p.build.linkDllStatement($1.span, $2.expression, p.statements($5), ExtendSpan($6.span, $8.span));
   }
 ;
+counter: IDENTIFIER { p.tokens.noteAssigned($1.span); $$ = $1; };
 opt_then: %empty | "then";
 opt_by: %empty { $$ = {}; } | "by" expression { $$ = $2; };
 blank_lines: %empty | blank_lines EOL;
@@ -641,7 +642,7 @@ by_case: %empty { $$ = {}; } | "by" "case" { $$.number = 2; };
 as_word: %empty { $$ = {}; } | "as" "word" { $$.number = 1; };
 locate: %empty { $$ = {}; } | "locateonly" { $$.number = 32; };
 place: "into" { $$.number = 0; } | "before" { $$.number = 1; } | "after" { $$.number = 2; };
-format_type: %empty { $$ = {}; } | "number" | "date" | "time";
+format_type: %empty { $$ = {}; $$.number = kind::FormatNumber; } | "number" | "date" | "time";
 draw_keys:
   %empty                        { $$ = {}; }
 | "with" "shift"                { $$.number = 521; }
@@ -743,7 +744,11 @@ named_reference:
   }
 | PROPERTY_NAME "of" expression     { $$ = p.property($1.span, $1.number, $3.expression); }
 | RESOURCE_TYPE "of" expression     { $$ = p.resourceProperty($1, $3.expression); }
-| IDENTIFIER                        { $$ = p.node($1.span, p.build.variableReference($1.span)); }
+| IDENTIFIER {
+    if (p.assignable)
+        p.tokens.noteAssigned($1.span);
+    $$ = p.node($1.span, p.build.variableReference($1.span));
+  }
 | IDENTIFIER "of" expression        { $$ = p.userProperty($1.span, $1.span, {}, $3); }
 | IDENTIFIER subscripts "of" expression {
     $$ = p.userProperty(ExtendSpan($1.span, $2.span), $1.span, $2, $4);
@@ -1099,6 +1104,18 @@ bool yyexpect(const yypstate& parser, int token)
     return expected;
 }
 
+bool yybegins(const yypstate& parser, int token, int second)
+{
+    Walk walk(parser);
+    int action;
+    while (!(action = walk.action(symbols[size_t(token)])) && walk.ownRule())
+        walk.reduce(walk.ownRule());
+    if (action <= 0)
+        return false;
+    walk.push(action);
+    return walk.action(symbols[size_t(second)]) > 0;
+}
+
 namespace compiler {
 
 void (*parserTrace)(const char* text) = nullptr;
@@ -1124,15 +1141,24 @@ void Parser::parse()
     default: token.number = token::StartScript;
     }
     const int start = token.number;
+    Token before = token, beforeThat = token;
+    const auto push = [&](const Symbol& symbol) {
+        try {
+            const int status = yypush_parse(state_, symbols[size_t(token.number)], &symbol, *this);
+            return status && status != YYPUSH_MORE ? throw CompileError{Mistake::Syntax, token.span} : status;
+        } catch (const CompileError& error) {
+            if (error.source == token.span && (error.number == Mistake::Syntax || error.number == Mistake::NotAssignable))
+                refuseWord(beforeThat, before);
+            throw;
+        }
+    };
     for (;;) {
         const Symbol symbol{token.span, token.value, {}};
         if (parserTrace && token.number != start)
             traceToken(*state_, token.number);
-        const int status = yypush_parse(state_, symbols[size_t(token.number)], &symbol, *this);
-        if (status == 0)
+        if (push(symbol) == 0)
             return;
-        if (status != YYPUSH_MORE)
-            throw CompileError{Mistake::Syntax, token.span};
+        beforeThat = std::exchange(before, token);
         token = tokens.NextToken();
     }
 }

@@ -119,6 +119,9 @@ private:
 
     void countRead(int type)
     {
+        // A copy takes whatever there is.
+        if (type == type::Void)
+            return;
         const int id = std::abs(type);
         if (!reads_[size_t(id)]++)
             readTypes_[size_t(readTypeCount_++)] = uint8_t(id);

@@ -102,18 +102,16 @@ void initialise(EmitContext& emitter, VariableDescriptor& v)
     }
     if (v.type < 0 || v.declared) {
         pushFirstValue(emitter, v.type);
+    } else if (v.outer) {
+        // The code goes before the variable does.
+        emitter.emit(OP_PUSH_POOL_ADDRESS, emitter.literal(v.name, true));
+        emitter.convert(-type::String, type::String);
     } else {
-        if (v.outer) {
-            // The code goes before the variable does.
-            emitter.emit(OP_PUSH_POOL_ADDRESS, emitter.literal(v.name, true));
-            emitter.convert(-type::String, type::String);
-        } else {
-            emitter.emit(OP_PUSH_CODE_ADDRESS, emitter.literal(v.name, true));
-            emitter.emit(OP_LITERAL_STRING);
-        }
-        if (v.type == type::Stack)
-            emitter.convert(type::String, type::Stack);
+        emitter.emit(OP_PUSH_CODE_ADDRESS, emitter.literal(v.name, true));
+        emitter.emit(OP_LITERAL_STRING);
     }
+    if (v.type == type::Stack && !v.declared)
+        emitter.convert(type::String, type::Stack);
     storeVariable(emitter, v, Store::Plain);
 }
 

@@ -44,7 +44,6 @@ enum : uint16_t {
     Decrement = 342,
     Push = 481,
     Pop = 614,
-    FormatPlain = 0,
     FormatNumber = 427,
     FormatDate = 340,
     FormatTime = 539,

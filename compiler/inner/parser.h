@@ -143,6 +143,7 @@ public:
     Symbol defaultWindow();
 
 private:
+    void refuseWord(const Token& beforeThat, const Token& before) const;
     std::string_view text(Span span) const { return compilation_.text(span); }
     VariableDescriptor describe(Span name, int type, const Dimensions& dimensions) const;
 
@@ -150,6 +151,7 @@ private:
     ObjectNames& objects_;
     std::vector<Expression*> expressions_;
     std::vector<Statement*> statements_;
+    std::vector<const VariableDescriptor*> declaredAgain_;
 };
 
 }

@@ -8,6 +8,8 @@ struct yypstate;  // the parser's stacks
 
 // Whether the parser would take this token of tokens.def next.
 bool yyexpect(const yypstate& parser, int token);
+// Whether it would take this token, and the second one as the beginning of what belongs to it.
+bool yybegins(const yypstate& parser, int token, int second);
 
 namespace compiler {
 

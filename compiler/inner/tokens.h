@@ -5,6 +5,7 @@
 #include "compiler/inner/scanner.h"
 
 #include <array>
+#include <vector>
 
 namespace compiler {
 
@@ -38,6 +39,8 @@ enum : int16_t {
     ResourceType = 621,
     Comparison = 688,
 
+    Background = 317,
+    Book = 320,
     Conditions = 334,
     Do = 345,
     Break = 359,
@@ -47,10 +50,13 @@ enum : int16_t {
     In = 390,
     Is = 396,
     MenuBar = 407,
+    My = 419,
+    New = 422,
     Of = 430,
     Equal = 450,
     Not = 462,
     Or = 464,
+    Page = 469,
     Pages = 470,
     Step = 528,
     To = 541,
@@ -71,11 +77,15 @@ struct Token {
 class TokenMapper {
 public:
     TokenMapper(Compilation& compilation, ObjectNames& objects, const yypstate& parser)
-        : scanner_(compilation, objects, parser), parser_(parser)
+        : compilation_(compilation), scanner_(compilation, objects, parser), parser_(parser)
     {
     }
 
     Token NextToken();
+
+    // Names that a handler has assigned: they go before the classes of objects.
+    void noteAssigned(Span name) { assigned_.push_back(compilation_.text(name)); }
+    void forgetAssigned() { assigned_.clear(); }
 
     void nextIsName() { scanner_.nextIsName(); }
     void readDllTypes(bool on) { scanner_.readsDllTypes = on; }
@@ -83,6 +93,7 @@ public:
 private:
     bool canTake(int token) const { return yyexpect(parser_, token); }
 
+    Token mapNext();
     RawToken ReadRawToken();
     RawToken readAhead();
     void PushBackToken(const RawToken& token);
@@ -92,14 +103,19 @@ private:
     Token property(const RawToken& raw);
     Token word(const RawToken& raw);
 
+    bool isVariable(const RawToken& raw, int keyword);
+    bool isParameter(const RawToken& raw);
     Token name(const RawToken& raw);
     Token pages(const RawToken& raw);
     Token comparison(const RawToken& raw);
     void checkObject();
     void findPrinterPages();
 
+    Compilation& compilation_;
     Scanner scanner_;
     const yypstate& parser_;
+    std::vector<std::string_view> assigned_;
+    int16_t previous_ = token::EndOfLine;
     std::array<RawToken, 4> pushedBack_;
     uint8_t pushed_ = 0;
     bool ended_ = false;

@@ -3,6 +3,7 @@
 
 #include "compiler/inner/parser.h"
 #include "compiler/inner/numbers.h"
+#include "compiler/inner/vocabulary.h"
 
 #include <cstdlib>
 
@@ -27,6 +28,12 @@ constexpr int asText = uint16_t(-type::String), asNumber = uint16_t(-type::Numbe
 
 constexpr int nullConstant = 1;
 
+bool declaresSame(const VariableDescriptor& a, const VariableDescriptor& b)
+{
+    return a.storage == b.storage && a.type == b.type && a.elementType == b.elementType
+        && a.dimensionCount == b.dimensionCount;
+}
+
 template<class T> std::span<T const> take(std::vector<T>& stack, int count)
 {
     const size_t first = stack.size() - size_t(count);
@@ -35,6 +42,37 @@ template<class T> std::span<T const> take(std::vector<T>& stack, int count)
     return taken;
 }
 
+}
+
+// --- Mistakes
+
+// At a token that can't stand there: a word of the language was meant as a name.
+void Parser::refuseWord(const Token& beforeThat, const Token& before) const
+{
+    const auto isKeyword = [&](const Token& word) {
+        const Meanings& known = findWord(text(word.span));
+        return word.number != token::Identifier && (known.command >= 0 || known.constant >= 0);
+    };
+    const auto refuse = [&](const Token& word) {
+        throw CompileError{Mistake::WordOfLanguage, word.span, std::string(text(word.span))};
+    };
+    const auto beginsLine = [](const Token& behind) {
+        return behind.number == token::EndOfLine || behind.number == token::StartStatements;
+    };
+    const auto comesBeforeName = [&](const Token& word) {
+        constexpr std::string_view words[] = {"local", "system", "into", "step", "increment", "decrement", "to"};
+        const std::string_view name = text(word.span);
+        return std::ranges::any_of(words, [&](std::string_view other) { return sameName(name, other); })
+            || (findSign(name).length == name.size() && name != ")");
+    };
+    if (isKeyword(before)
+        && ((text(token.span) == "=" && beginsLine(beforeThat))
+            || (token.number == token::EndOfLine && comesBeforeName(beforeThat))))
+        refuse(before);
+    const size_t behind = compilation_.source.find_first_not_of(' ', size_t{token.span.start} + token.span.length);
+    const bool isAssigned = behind != std::string_view::npos && compilation_.source[behind] == '=';
+    if (isKeyword(token) && (beginsLine(before) ? isAssigned : comesBeforeName(before)))
+        refuse(token);
 }
 
 // --- Lists
@@ -70,6 +108,9 @@ Expressions Parser::of(Operands operands)
 
 void Parser::beginHandler(Span first, uint16_t kind, Span name)
 {
+    if (kind == kind::ToGet && !compilation_.hiddenFunction.length && findWord(text(name)).function >= 0)
+        compilation_.hiddenFunction = name;
+    tokens.forgetAssigned();
     build.beginHandler(ExtendSpan(first, name), kind, name);
     newValue = false;
 }
@@ -119,14 +160,23 @@ void Parser::declareParameter(Span name, int type, const Dimensions& dimensions)
 
 void Parser::declareVariable(Span name, const Dimensions& dimensions)
 {
-    const VariableDescriptor* const known = build.findVariable(name);
-    if (known && known->storage != Storage::Parameter)
-        throw CompileError{Mistake::VariableRedeclared, name};
     VariableDescriptor variable = describe(name, declaredType ? declaredType : type::Value, dimensions);
     variable.storage = storage;
     variable.typed = declaredType != 0;
     if (variable.isSystem())
         variable.type = int16_t(std::abs(variable.type));
+    if (const VariableDescriptor* const known = build.findVariable(name)) {
+        if (known->storage == Storage::Parameter && variable.isSystem())
+            throw CompileError{Mistake::ParameterRedeclared, name};
+        if (known->storage != Storage::Parameter) {
+            // A text may say again what its handler or earlier texts have said.
+            if (!known->imported || !declaresSame(*known, variable) || std::ranges::count(declaredAgain_, known))
+                throw CompileError{Mistake::VariableRedeclared, name};
+            declaredAgain_.push_back(known);
+            expressions(dimensions.count.bounded ? dimensions.count : Symbol{});
+            return;
+        }
+    }
     if (variable.isLocal() && dimensions.fixed && !dimensions.count.bounded)
         throw CompileError{Mistake::FixedArrayWithoutBounds, name};
     build.declare(variable, dimensions.count.bounded ? expressions(dimensions.count) : Expressions{}, Passing::None);

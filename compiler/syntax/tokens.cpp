@@ -46,6 +46,52 @@ void TokenMapper::PushBackToken(const RawToken& token)
 
 Token TokenMapper::NextToken()
 {
+    const Token next = mapNext();
+    previous_ = next.number;
+    return next;
+}
+
+// "line" may be a variable of the handler, where it could be the class of objects too. The class takes what
+// tells which object is meant: line "a", line id 3, page n.
+bool TokenMapper::isVariable(const RawToken& raw, int keyword)
+{
+    const std::string_view name = compilation_.text(raw.span);
+    const CompileUnit* const unit = compilation_.unit;
+    if (previous_ == token::New || !canTake(token::Identifier)
+        || (!(unit && unit->find(name))
+            && std::ranges::none_of(assigned_, [&](std::string_view other) { return sameName(name, other); })))
+        return false;
+    const RawToken next = readAhead();
+    PushBackToken(next);
+    switch (next.kind) {
+    case RawToken::End:
+    case RawToken::EndOfLine:
+        return true;
+    case RawToken::Sign:
+        return next.value != findSign("(").token;
+    case RawToken::Command:
+        return !yybegins(parser_, keyword, next.value);
+    case RawToken::Word:
+        return next.value >= 0 && !yybegins(parser_, keyword, next.value);
+    default:
+        return false;
+    }
+}
+
+// Parameters go before the properties of `self`.
+bool TokenMapper::isParameter(const RawToken& raw)
+{
+    const VariableDescriptor* const known =
+        compilation_.unit ? compilation_.unit->find(compilation_.text(raw.span)) : nullptr;
+    if (!known || known->storage != Storage::Parameter || previous_ == token::My || !canTake(token::Identifier))
+        return false;
+    const RawToken next = readAhead();
+    PushBackToken(next);
+    return !(next.kind == RawToken::Word && next.value == token::Of);
+}
+
+Token TokenMapper::mapNext()
+{
     const RawToken raw = ReadRawToken();
     const bool afterPrinterStyle = printerStyle_;
     const auto as = [&](int number) { return Token{int16_t(number), raw.value, raw.span}; };
@@ -85,6 +131,8 @@ Token TokenMapper::NextToken()
         printerStyle_ = afterPrinterStyle;
         return word(raw);
     case RawToken::ObjectClass:
+        if (isVariable(raw, token::ObjectClass))
+            return {token::Identifier, -1, raw.span};
         checkObject();
         return as(token::ObjectClass);
     case RawToken::DllType:
@@ -148,7 +196,9 @@ Token TokenMapper::command(const RawToken& raw)
             }
         }
         PushBackToken(next);
-    } else if (!canTake(raw.value)) {
+    } else if (!canTake(raw.value)
+               || ((raw.value == token::Page || raw.value == token::Book || raw.value == token::Background)
+                   && isVariable(raw, raw.value))) {
         return {token::Identifier, raw.value, raw.span};
     }
     return {int16_t(raw.value), raw.value, raw.span};
@@ -156,6 +206,8 @@ Token TokenMapper::command(const RawToken& raw)
 
 Token TokenMapper::property(const RawToken& raw)
 {
+    if (isParameter(raw))
+        return {token::Identifier, -1, raw.span};
     if (raw.value == numberOf(Property::Pages))
         return pages(raw);
     if (raw.value == numberOf(Property::AutoClose) && canTake(token::AutoClose))
@@ -193,6 +245,8 @@ Token TokenMapper::word(const RawToken& raw)
     case ConstantWord::Constant:
         return {token::Constant, otherwise.number, raw.span};
     case ConstantWord::Property:
+        if (isParameter(raw))
+            return {token::Identifier, raw.value, raw.span};
         return {token::PropertyName, otherwise.number, raw.span};
     default:
         return {token::Identifier, raw.value, raw.span};

@@ -296,7 +296,7 @@ TEST_CASE("what the machine can't count is refused")
              s.emitter().emit(OP_JUMP, top);
              s.listing();
          }},
-        {"code of 64 KB", 33266, [](Script& s, auto fill) { fill(s.emitter(), 65600); }},
+        {"code of 64 KB", 33274, [](Script& s, auto fill) { fill(s.emitter(), 65600); }},
         {"a block of 65379 bytes", 0,
          [](Script& s, auto fill) {
              fill(s.emitter(), 65379 - 22 - 29 - 3 - 5);

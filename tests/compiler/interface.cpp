@@ -119,7 +119,7 @@ TEST_CASE("every mistake has a text, also where only readers are installed")
 {
     const HMODULE library = GetModuleHandle("VLCOMP.DLL");
     REQUIRE(library);
-    for (uint32_t number = 33266; number <= 33306; number++) {
+    for (uint32_t number = 33266; number <= 33307; number++) {
         CAPTURE(number);
         const std::string text = LoadString(library, number);
         CHECK(!text.empty());

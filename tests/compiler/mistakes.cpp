@@ -31,6 +31,7 @@ std::string mistakeIn(const std::string& script, uint32_t flags = 1)
 TEST_CASE("every mistake is found where it is")
 {
     static constexpr int neverFromScripts[] = {
+        33266,                       // no memory
         33277, 33278, 33290,         // the compiler's own mistakes
         33279, 33280, 33282, 33295,  // numbers that nothing has
     };
@@ -51,10 +52,13 @@ TEST_CASE("every mistake is found where it is")
                       "\xE9"
                       "a")
              + "\nend",
-         "33266 at 0 <>"},
+         "33274 at 0 <>"},
         // Sentences
         {"to handle a", "end otherName", "33267 at 16 <otherName>"},
         {"to handle a", "put 3 into\nend", "33284 at 22 <>"},
+        {"to handle a", "last = 5\nend", "33307 at 12 <last>"},
+        {"to handle a", "put 3 into words\nend", "33307 at 23 <words>"},
+        {"to handle a b", "system b\nend", "33300 at 21 <b>"},
         {"to handle a", "put 3 into 5\nend", "33284 at 23 <5>"},
         {"to handle a", "put (3\nend", "33267 at 18 <>"},
         {"to handle a", "play\nend", "33267 at 16 <>"},
@@ -128,7 +132,7 @@ TEST_CASE("every mistake is found where it is")
         check(std::string(header) + "\n" + body, 1, mistake);
     check("break", 2, "33270 at 0 <break>");
 
-    for (int number = 33266; number <= 33306; number++) {
+    for (int number = 33266; number <= 33307; number++) {
         CAPTURE(number);
         CHECK(found.contains(number));
     }

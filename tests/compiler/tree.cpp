@@ -98,8 +98,13 @@ TEST_CASE("a local gets the type that fits what is stored in it and where it is 
         {"n = 5\nm = n + 1", "m -29, n -29"},
         {"n = 5\nn = \"five\"", "n 1"},
         {"s = \"a\"", "s 1"},
+        // "05" isn't the same as 5.
+        {"s = \"05\"\nbeep s", "s 1"},
+        {"m = n\nn = 5\nbeep m", "m 1, n 1"},
+        {"n = 5\nm = n\nbeep m", "m -31, n -31"},
+        {"n = \"a\"\nm = n\nm = 5\nbeep m\nbeep n", "m 1, n 1"},
         {"s = \"a,b\"\nput item 2 of s", "s 3"},
-        {"s = \"a,b\"\nput last item of s", "s 1"},
+        {"s = \"a,b\"\nput last item of s", "s 3"},
         {"n = 5\nput f(n)", "n 1"},
         {"f(n) of self = 5\nn = 6", "n 1"},
         // Holds its own name before it is assigned.

@@ -44,7 +44,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
             expect(flags & COMPILE_OLD_NAMES || expanded(made.source) == text);
         }
     } else {
-        expect(made.errorNumber >= 33266 && made.errorNumber <= 33306 && made.errorNumber != 33277
+        expect(made.errorNumber >= 33266 && made.errorNumber <= 33307 && made.errorNumber != 33277
                && made.errorText[0]);
         expect(!made.block && !made.source && !made.debugTable && !made.variableTable);
         expect(flags & COMPILE_OLD_NAMES || size_t{made.errorPosition} + made.errorLength <= text.size());

@@ -66,19 +66,28 @@ struct Complaint {
 
 constexpr uint32_t asHandlers = 0, asStatements = 2 | compiler::COMPILE_WRAP;
 
+size_t lineAt(const Source& source, const std::string& text, size_t position)
+{
+    return source.numbers[size_t(std::count(text.begin(), text.begin() + ptrdiff_t(position), '\n'))];
+}
+
 std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
 {
     const std::string text = fromUtf8(source.joined());
     COMPILECTX context{.packet = &interp::environment};
-    if (CompilerCompileText(&context, interp::environment.currentPage, text.c_str(), mode))
+    if (CompilerCompileText(&context, interp::environment.currentPage, text.c_str(), mode)) {
+        if (context.hiddenLength)
+            tell(lineAt(source, text, context.hiddenPosition),
+                 "warning: '" + text.substr(context.hiddenPosition, context.hiddenLength)
+                     + "' is a function of the language, which is called instead of this one");
         return std::nullopt;
+    }
     const size_t at = context.errorPosition;
     if (at >= text.size())
         return Complaint{source.numbers.front(), "What begins here is not complete. Is an \"end\" missing?", true};
     const std::string word = text.substr(at, std::min<size_t>(context.errorLength, text.find('\r', at) - at));
     const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
-    const auto linesBefore = size_t(std::count(text.begin(), text.begin() + ptrdiff_t(at), '\n'));
-    return Complaint{source.numbers[linesBefore], toUtf8(where + context.errorText), false};
+    return Complaint{lineAt(source, text, at), toUtf8(where + context.errorText), false};
 }
 
 // The reader doesn't say where a script that it refuses is wrong, so the quoted texts are compiled again.
@@ -88,6 +97,8 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     if (execute(statement.joined())) {
         if (lastError())  // some commands, those for files above all, only note that they have failed
             tell(line, "warning: this has left " + lastErrorText());
+        for (const Source& script : quoted)
+            mistakeIn(script, asHandlers);
         return;
     }
     const std::string reason = lastErrorText();
