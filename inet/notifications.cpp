@@ -85,6 +85,8 @@ void CINetObject::onStatus(HINTERNET handle, void* context, const InternetEvent&
 
 void CINetObject::OnStatus(HINTERNET handle, const InternetEvent& event)
 {
+    if (event.status == InternetStatus::Waiting)
+        return;
     const auto which =
         Notification(std::ranges::find(notifications, event.status, &NotificationRow::status) - notifications);
     current_ = bitOf(which);
