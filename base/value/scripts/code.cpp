@@ -46,7 +46,9 @@ Result<Addr32> runnableCode(Bytes handler)
 {
     if (const auto known = copies().find(keyOf(handler)); known != copies().end())
         return codeIn(known->second);
-    if (!pcode::CompiledBlockView::hasSoundCode(handler))
+    // Without an entry of its own a handler would run on its caller's variables.
+    if (!pcode::CompiledBlockView::hasSoundCode(handler)
+        || handler[pcode::handlerHeaderBytes] != std::byte{pcode::OP_ENTER_ARGS})
         return Status::Damaged;
     TRY_SET(GlobalBlock copy, copyToGlobal(handler));
     if (newBytes > roomBytes)

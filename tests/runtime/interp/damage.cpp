@@ -23,3 +23,24 @@ TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing bu
     }
     CHECK(ran > 1000);
 }
+
+TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
+{
+    if (ranWithWholeRegion("a script with a wrong byte leaves*"))
+        return;
+    int ran = 0;
+    for (const char* const text : damagedScripts) {
+        CAPTURE(text);
+        DamagedScript script(text);
+        const std::optional<std::string> good = script.runCaller();
+        REQUIRE(good == "text34");
+        for (size_t at = 0; at < script.bytes.size(); at += 3) {
+            script.bytes[at] ^= std::byte(0x10);
+            const std::optional<std::string> found = script.runCaller();
+            ran += found.has_value();
+            CHECK(found.value_or(*good) == *good);
+            script.repair();
+        }
+    }
+    CHECK(ran > 300);
+}

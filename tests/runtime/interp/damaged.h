@@ -182,6 +182,31 @@ public:
         return true;
     }
 
+    // What a sound handler finds in its variables after it has called this one three times. Nothing: it was
+    // refused, or the run was ended.
+    std::optional<std::string> runCaller()
+    {
+        if (!CompiledBlockView::check(bytes))
+            return {};
+        endMachine();
+        TestMachine& machine = machine_.emplace();
+        const VALUE button = machine.add(ObjectClass::Button);
+        machine.setScript(button, bytes);
+        REQUIRE(machine.script(machine.page,
+                               "to get call who\nlocal x, n\nx = \"te\" & \"xt\"\nn = 0\nstep i from 1 to 3\n"
+                               "n = n + 1\nget a(i) of who\nsend a i to who\nend\nreturn x & n & i\nend")
+                == "");
+        const KeptInside inside;
+        const TimeLimit limit;
+        environment.suspend = 0;
+        VALUE object, text;
+        REQUIRE(VALUEfromCDBvalue(&environment, &object, button));
+        VALUEtoSTRING(&environment, &text, machine.send("call", {object}, MessageGet, machine.page));
+        const std::string found(textOf(&environment, text));
+        ResetScriptError();
+        return limit.isOver() || found.empty() ? std::nullopt : std::optional(found);
+    }
+
 private:
     std::vector<std::byte> good_;
     TestStore store_;
