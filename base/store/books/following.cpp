@@ -8,7 +8,7 @@
 #include "base/store/files.h"
 
 #include "base/classes/pagerequests.h"
-#include "base/objfile/changes.h"
+#include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/store/inner/references.h"
@@ -27,7 +27,8 @@ using Layers = std::map<LAYERENTRY*, HeldLayer, std::less<>>;
 HeldLayer findCopy(BookEntry& copy, const LAYERENTRY& layer)
 {
     const PageBy by = !layer.isPage() ? PageBy::BackgroundId : layer.id == noLayerNumber ? PageBy::Hidden : PageBy::Id;
-    auto page = findPage(copy, by, ARG{layer.id}, nullptr, ForDisplay::No);
+    const auto handle = sendMessage(copy.record, StoreMessage::FindPage, by, ARG{layer.id});
+    auto page = handle && *handle ? nameLayer(copy, OH(*handle)) : Status::NotFound;
     if (!page)
         return nullptr;
     return layer.isPage() ? std::move(*page) : holdLayer((*page)->background);

@@ -56,6 +56,8 @@ void attachBook(THREADREC& thread, BookEntry& book, Attached how);
 
 // Layers (layers/entries.cpp)
 
+// The entry of a layer that isn't needed yet: whoever needs it loads it.
+Result<HeldLayer> nameLayer(BookEntry& book, OH handle);
 // Loaded and counted.
 Result<HeldLayer> openPage(BookEntry& book, OH handle, uint16_t index, ForDisplay display);
 // Among those that aren't dead.

@@ -203,6 +203,20 @@ bool isShown(const LAYERENTRY& layer)
 
 }
 
+Result<HeldLayer> store::nameLayer(BookEntry& book, OH handle)
+{
+    if (LAYERENTRY* const known = findLayer(book, handle))
+        return holdLayer(known);
+    TRY_SET(const RecordLock record, lockLayer(book.file, handle));
+    HeldLayer background;
+    if (classOf(record.op()) == ObjectClass::Page) {
+        TRY_SET(background, nameLayer(book, pageOf(record.op()).background));
+    }
+    TRY_SET(HeldLayer layer, makeEntry(book, handle, record.op(), std::move(background)));
+    layer->stamp = layer->unloadStamp = nextObjectId(record.op());
+    return layer;
+}
+
 Result<HeldLayer> store::openPage(BookEntry& book, OH handle, uint16_t index, ForDisplay display)
 {
     return openAs(ObjectClass::Page, book, handle, index, display);
