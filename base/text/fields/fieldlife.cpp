@@ -147,7 +147,8 @@ Status releaseField(OP field)
     const OP block = ownTextBlock(field);
     if (block)
         wwFreeInlineGraphics(block);
-    unloadLines(field);
+    wwFreeLineTable(field);
+    fieldOf(field).topLine = 0;
 
     TRY(ask(ScriptedObjDowngrade, field));
     if (!block || ask(wwTextBlockToNear, block))

@@ -26,9 +26,8 @@ LINETABLE* findLineTable(FieldRecord& record, OP holder);
 LINETABLE& ensureLineTable();
 // After a table has come or gone.
 void refreshLineTables();
-// These two need no current text. The field's layer comes into memory, or leaves it.
+// The field's layer has come into memory. Needs no current text.
 void loadLines(OP field);
-void unloadLines(OP field);
 
 bool isList(const FieldRecord& field);
 void forgetChosenLines();

@@ -79,10 +79,8 @@ std::vector<size_t> chosenLinesOf(const FieldRecord& field, const LINETABLE& tab
 void rememberLines(const FieldRecord& field)
 {
     const auto table = field.lineTable ? tables.find(keyOf(field)) : tables.end();
-    const BookEntry* const book = BookFindByNumber(fileOfRecord(&field));
-    if (table == tables.end() || !book)
-        return;
-    if (std::vector<size_t> chosen = chosenLinesOf(field, table->second); !chosen.empty())
+    std::vector<size_t> chosen = table == tables.end() ? std::vector<size_t>() : chosenLinesOf(field, table->second);
+    if (const BookEntry* const book = chosen.empty() ? nullptr : BookFindByNumber(fileOfRecord(&field)))
         viewsOf(*book)[{field, table->second.pageId}].chosenLines = std::move(chosen);
 }
 
@@ -134,18 +132,13 @@ void forgetChosenLines()
 void wwFreeLineTable(OP record)
 {
     FieldRecord& field = fieldOf(record);
+    // The table may be that of another page than the one whose text has gone.
+    rememberLines(field);
     tables.erase(keyOf(field));
     field.lineTable = 0;
     field.layoutStale = true;
     field.layoutComplete = false;
     refreshLineTables();
-}
-
-void unloadLines(OP record)
-{
-    rememberLines(fieldOf(record));
-    wwFreeLineTable(record);
-    fieldOf(record).topLine = 0;
 }
 
 void loadLines(OP record)
