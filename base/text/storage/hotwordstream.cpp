@@ -42,7 +42,6 @@ Status list(HotwordRecord& hotword, HotwordIds ids)
     if (ids == HotwordIds::New || LOWORD(IdTableLookup(LayerIdTable(holder), hotword.id)) != 0) {
         TRY_SET(hotword.id, sendMessage(holder, StoreMessage::NewObjectId));
     }
-    TRY(sendMessage(&hotword, StoreMessage::Initialise));
     TRY(ask(IdTableInsert, nearOffsetOf(&hotword), hotword.id, holder, nullptr, 0));
     return wwUpdateHotwordList(&hotword, true);
 }
@@ -79,6 +78,8 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const
         (void)ask(CdbRemoveFromWidgetLists, hotword);
         wwFreeHotword(hotword);
     });
+    // Counts it for its class, as its end does.
+    TRY(sendMessage(hotword, StoreMessage::Initialise));
     // Then this one is only made to get past its parts.
     if (present)
         hotword->id = noObjectId;

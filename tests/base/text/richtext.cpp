@@ -73,7 +73,7 @@ link
 })",
          "[Sans18b]T\xEDtulo\r\n[Sans]\x95\t\x93[Mono#255]a[Sansu]link[Sans]\r\n"},
         {R"({\rtf1 a\uldb b\b c{\v x=1;}\b0 d{\v y=}{\v 2;}\ulnone e{\v f}})",
-         "[]a[]b[b]c[]d[]ef hotword 1-3x=1; hotword 3-4y=2;"},
+         "[]a[]b[b]c[]d[]e hotword 1-3x=1; hotword 3-4y=2;"},
     };
     for (const auto& [richText, pieces] : cases) {
         CAPTURE(richText);
