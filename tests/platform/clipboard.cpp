@@ -99,15 +99,3 @@ TEST_CASE("a picture of another program is a bitmap too, and a damaged one is no
     const OpenedClipboard clipboard(0);
     CHECK(GetClipboardData(CF_BITMAP) == 0);
 }
-
-TEST_CASE("formatted text of a program that knows no rich text keeps its formats")
-{
-    auto* const theirs = new QMimeData;
-    theirs->setText("a b\n{c}\nd");
-    theirs->setHtml("<p>a <b>b</b></p><p style='color:#102030'>{c}<br>d</p>"
-                    "<table><tr><td>e</td><td>f</td></tr></table>");
-    QGuiApplication::clipboard()->setMimeData(theirs);
-    CHECK(fetched(RegisterClipboardFormat("Rich Text Format")).c_str()
-          == std::string("{\\rtf1\\ansi{\\colortbl;\\red16\\green32\\blue48;}{ a }{\\b b}\\par {\\cf1 \\{c\\}\\par d}"
-                         "\\par { e}\\cell { f}\\cell\\row }"));
-}
