@@ -53,6 +53,7 @@ void GetLocalTime(SYSTEMTIME* time)
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     tm parts;
+    tzset();  // the desktop may have moved on
     localtime_r(&now.tv_sec, &parts);
     *time = systemTimeOf(parts, now.tv_nsec);
 }

@@ -14,6 +14,11 @@ std::string Bytes(std::u16string_view text);
 std::string Utf8(std::string_view bytes);
 std::string FromUtf8(std::string_view text);
 
+// False for a page that texts can't have. What was converted before stays as it is.
+bool UseCodePage(uint32_t number);
+// The one that the desktop's language is written in.
+uint32_t pageOfLanguage();
+
 // A setting of the layer itself, from platform.ini.
 std::string LayerSetting(const char* section, const char* key, const char* otherwise);
 

@@ -7,6 +7,8 @@
 #include "platform/text.h"
 
 #include <cstdlib>
+#include <cstring>
+#include <ctime>
 #include <fstream>
 #include <langinfo.h>
 #include <locale.h>
@@ -133,49 +135,116 @@ std::string systemLocale()
     return "C";
 }
 
-// "%d.%m.%Y" -> "dd.MM.yyyy"
-std::string datePattern(std::string_view format)
+bool isAmerican(std::string_view locale)
 {
-    std::string pattern;
-    for (size_t i = 0; i < format.size(); i++) {
-        if (format[i] != '%' || i + 1 == format.size()) {
-            pattern += format[i];
-            continue;
-        }
-        const bool shortForm = format[i + 1] == '-' && i + 2 < format.size();
-        i += shortForm ? 2 : 1;
-        switch (format[i]) {
-        case 'd':
-            pattern += shortForm ? "d" : "dd";
-            break;
-        case 'e':
-            pattern += "d";
-            break;
-        case 'm':
-            pattern += shortForm ? "M" : "MM";
-            break;
-        case 'b':
-        case 'h':
-            pattern += "MMM";
-            break;
-        case 'B':
-            pattern += "MMMM";
-            break;
-        case 'y':
-            pattern += "yy";
-            break;
-        case 'Y':
-            pattern += "yyyy";
-            break;
-        case 'D':
-            pattern += "MM/dd/yy";
-            break;
-        case 'F':
-            pattern += "yyyy-MM-dd";
-            break;
-        }
+    locale = locale.substr(0, locale.find_first_of(".@"));
+    return locale == "C" || locale == "POSIX" || locale == "en_US";
+}
+
+// One category of the user's locale. Each may be another country's; one that is American or not installed says nothing.
+class Category {
+public:
+    Category(const char* name, int mask)
+    {
+        if (const std::string wanted = userLocale(name); !isAmerican(wanted))
+            locale_ = newlocale(mask | LC_CTYPE_MASK, wanted.c_str(), nullptr);
     }
-    return pattern;
+    ~Category()
+    {
+        if (locale_)
+            freelocale(locale_);
+    }
+    Category(const Category&) = delete;
+    Category& operator=(const Category&) = delete;
+
+    explicit operator bool() const { return locale_; }
+
+    // Without what the code page lacks.
+    std::string text(nl_item item, const char* otherwise = "") const
+    {
+        std::string value = nl_langinfo_l(item, locale_);
+        if (std::string_view(nl_langinfo_l(CODESET, locale_)) == "UTF-8") {
+            // The narrow blank between thousands has no byte, the ordinary one has.
+            if (const size_t at = value.find("\xE2\x80\xAF"); at != value.npos)
+                value.replace(at, 3, "\xC2\xA0");
+            value = FromUtf8(value);
+        }
+        return value.find('?') == value.npos ? value : otherwise;
+    }
+    // A separator is one byte.
+    std::string mark(nl_item item, const char* otherwise) const
+    {
+        const std::string value = text(item, otherwise);
+        return value.size() > 1 ? otherwise : value;
+    }
+    int number(nl_item item) const { return int(*nl_langinfo_l(item, locale_)); }
+
+    // How the locale writes 22 November 2033, 15:44:55. The digits tell the parts.
+    std::string sample(const char* format) const
+    {
+        tm moment{};
+        moment.tm_year = 133, moment.tm_mon = 10, moment.tm_mday = 22, moment.tm_wday = 2;
+        moment.tm_hour = 15, moment.tm_min = 44, moment.tm_sec = 55;
+        char text[200];
+        return {text, strftime_l(text, sizeof text, format, &moment, locale_)};
+    }
+
+private:
+    locale_t locale_ = nullptr;
+};
+
+// "22.11.2033" -> "dd.MM.yyyy". A date that isn't written in plain numbers becomes one that everybody can read.
+std::string datePattern(std::string date)
+{
+    for (const auto& [digits, part] : {std::pair{"2033", "yyyy"}, {"22", "dd"}, {"11", "MM"}, {"33", "yy"}})
+        if (const size_t at = date.find(digits); at != date.npos)
+            date.replace(at, std::strlen(digits), part);
+    const auto has = [&](char part) { return date.find(part) != date.npos; };
+    const bool isPlain = date.find_first_not_of("dMy/.- ") == date.npos && has('d') && has('M') && has('y');
+    return isPlain ? date : "yyyy-MM-dd";
+}
+
+void addDateAndTime(std::map<std::string, std::string>& formats)
+{
+    const Category category("LC_TIME", LC_TIME_MASK);
+    if (!category)
+        return;
+    const std::string date = datePattern(category.sample("%x"));
+    const int order = date[0] == 'M' ? 0 : date[0] == 'd' ? 1 : 2;
+    constexpr const char* longDates[] = {"dddd, MMMM d, yyyy", "dddd, d MMMM yyyy", "yyyy MMMM d, dddd"};
+    formats["iDate"] = std::to_string(order);
+    formats["sDate"] = date.substr(date.find_first_not_of("dMy"), 1);
+    formats["sShortDate"] = date;
+    formats["sLongDate"] = longDates[order];
+
+    const std::string time = category.sample("%X");
+    const std::string_view hour =
+        std::string_view(time).substr(std::min(time.find_first_of("0123456789"), time.size()));
+    const bool halfDay = !hour.empty() && !hour.starts_with("15");
+    formats["iTime"] = halfDay ? "0" : "1";
+    formats["iTLZero"] = halfDay && hour[0] != '0' ? "0" : "1";
+    formats["sTime"] = time.find(".44") != time.npos ? "." : ":";
+    formats["s1159"] = halfDay ? category.text(AM_STR, "AM") : "";
+    formats["s2359"] = halfDay ? category.text(PM_STR, "PM") : "";
+}
+
+void addNumbers(std::map<std::string, std::string>& formats)
+{
+    if (const Category category("LC_NUMERIC", LC_NUMERIC_MASK); category) {
+        const std::string decimal = category.mark(RADIXCHAR, ".");
+        formats["sDecimal"] = decimal;
+        formats["sThousand"] = category.mark(THOUSEP, decimal == "," ? "." : ",");
+        formats["sList"] = decimal == "," ? ";" : ",";
+        formats["iLzero"] = "1";
+    }
+    if (const Category category("LC_MONETARY", LC_MONETARY_MASK); category) {
+        const bool before = category.number(__P_CS_PRECEDES) == 1;
+        const bool blank = category.number(__P_SEP_BY_SPACE) != 0;
+        formats["sCurrency"] = category.text(__CURRENCY_SYMBOL, category.text(__INT_CURR_SYMBOL).substr(0, 3).c_str());
+        formats["iCurrDigits"] = std::to_string(std::clamp(category.number(__FRAC_DIGITS), 0, 9));
+        formats["iCurrency"] = std::to_string((before ? 0 : 1) + (blank ? 2 : 0));
+        formats["iNegCurr"] = before ? (blank ? "9" : "1") : (blank ? "8" : "5");
+    }
 }
 
 std::map<std::string, std::string> countryFormats()
@@ -190,67 +259,51 @@ std::map<std::string, std::string> countryFormats()
         {"sShortDate", "M/d/yy"}, {"sThousand", ","},   {"sTime", ":"},
         {"sDate", "/"},
     };
-    const std::string name = userLocale("LC_TIME");
-    const std::string plain = name.substr(0, name.find_first_of(".@"));
-    if (plain == "C" || plain == "POSIX" || plain == "en_US")
-        return formats;
-    const locale_t locale = newlocale(LC_ALL_MASK, "", nullptr);
-    if (!locale)
-        return formats;
-
-    const bool unicode = std::string_view(nl_langinfo_l(CODESET, locale)) == "UTF-8";
-    const auto text = [&](nl_item item) {
-        std::string value = nl_langinfo_l(item, locale);
-        // The narrow blank between thousands has no byte, the ordinary one has.
-        if (const size_t at = value.find("\xE2\x80\xAF"); unicode && at != value.npos)
-            value.replace(at, 3, "\xC2\xA0");
-        return unicode ? FromUtf8(value) : value;
-    };
-    const auto number = [&](nl_item item) { return int(*nl_langinfo_l(item, locale)); };
-
-    const std::string date = datePattern(text(D_FMT));
-    const size_t first = date.find_first_of("dMy");
-    const size_t mark = date.find_first_not_of("dMy", first);
-    if (first != date.npos && mark != date.npos) {
-        const int order = date[first] == 'M' ? 0 : date[first] == 'd' ? 1 : 2;
-        constexpr const char* longDates[] = {"dddd, MMMM d, yyyy", "dddd, d MMMM yyyy", "yyyy MMMM d, dddd"};
-        formats["iDate"] = std::to_string(order);
-        formats["sDate"] = date.substr(mark, 1);
-        formats["sShortDate"] = date;
-        formats["sLongDate"] = longDates[order];
-    }
-    const std::string time = text(T_FMT);
-    const bool halfDay = time.find("%r") != time.npos || time.find("%I") != time.npos || time.find("%l") != time.npos;
-    const bool blanks = time.find("%k") != time.npos || time.find("%l") != time.npos;
-    formats["iTime"] = halfDay ? "0" : "1";
-    formats["iTLZero"] = blanks ? "0" : "1";
-    formats["sTime"] = time.size() > 3 && time[0] == '%' && time[2] != '%' ? time.substr(2, 1) : ":";
-    formats["s1159"] = text(AM_STR);
-    formats["s2359"] = text(PM_STR);
-
-    const bool commaPoint = text(RADIXCHAR) == ",";
-    formats["sDecimal"] = text(RADIXCHAR);
-    formats["sThousand"] = text(THOUSEP);
-    formats["sList"] = commaPoint ? ";" : ",";
-    formats["iLzero"] = "1";
-
-    const bool before = number(__P_CS_PRECEDES) == 1;
-    const bool blank = number(__P_SEP_BY_SPACE) != 0;
-    formats["sCurrency"] = text(__CURRENCY_SYMBOL);
-    formats["iCurrDigits"] = std::to_string(std::clamp(number(__FRAC_DIGITS), 0, 9));
-    formats["iCurrency"] = std::to_string((before ? 0 : 1) + (blank ? 2 : 0));
-    formats["iNegCurr"] = before ? (blank ? "9" : "1") : (blank ? "8" : "5");
-
-    formats["iMeasure"] = number(_NL_MEASUREMENT_MEASUREMENT) == 1 ? "0" : "1";
-    formats["iCountry"] = text(_NL_TELEPHONE_INT_PREFIX);
-    formats["sCountry"] = text(_NL_ADDRESS_COUNTRY_NAME);
-    formats["sLanguage"] = languageOf(name).code;
-    freelocale(locale);
+    addDateAndTime(formats);
+    addNumbers(formats);
+    if (const Category category("LC_MEASUREMENT", LC_MEASUREMENT_MASK); category)
+        formats["iMeasure"] = category.number(_NL_MEASUREMENT_MEASUREMENT) == 1 ? "0" : "1";
+    if (const Category category("LC_TELEPHONE", LC_TELEPHONE_MASK); category)
+        formats["iCountry"] = category.text(_NL_TELEPHONE_INT_PREFIX);
+    if (const Category category("LC_ADDRESS", LC_ADDRESS_MASK); category)
+        formats["sCountry"] = category.text(_NL_ADDRESS_COUNTRY_NAME);
+    if (const std::string language = userLocale("LC_MESSAGES"); !isAmerican(language))
+        formats["sLanguage"] = languageOf(language).code;
     return formats;
 }
 
+// Those of all other languages are written in that of Western Europe.
+constexpr struct {
+    uint32_t codePage;
+    std::string_view languages;
+} codePages[] = {
+    {874, "th"},
+    {932, "ja"},
+    {936, "zh"},
+    {949, "ko"},
+    {1250, "bs cs hr hu pl ro sk sl sq"},
+    {1253, "el"},
+    {1254, "az tr"},
+    {1255, "he yi"},
+    {1256, "ar fa ps ug ur"},
+    {1251, "be bg kk ky mk mn ru sr tg tt uk"},
+    {1258, "vi"},
+    {1257, "et lt lv"},
+};
+
 const bool formatsAreOffered = (OfferProfile("intl", countryFormats), true);
 
+}
+
+uint32_t pageOfLanguage()
+{
+    const std::string locale = userLocale("LC_CTYPE"), language = locale.substr(0, locale.find_first_of("_.@"));
+    if (locale.starts_with("zh_TW") || locale.starts_with("zh_HK"))
+        return 950;
+    for (const auto& row : codePages)
+        if (language.size() == 2 && row.languages.find(language) != row.languages.npos)
+            return row.codePage;
+    return 1252;
 }
 
 LANGID GetUserDefaultLangID() { return languageOf(userLocale("LC_MESSAGES")).id; }

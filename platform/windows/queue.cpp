@@ -13,6 +13,8 @@
 #include <QScreen>
 #include <QSessionManager>
 
+#include <clocale>
+
 namespace platform {
 
 namespace {
@@ -58,6 +60,8 @@ void StartQt(int& argc, char** argv)
             }
         });
     application = new QApplication(argc, argv);
+    // Qt has taken the user's: letters, numbers and month names of the C library would follow it.
+    std::setlocale(LC_ALL, "C.UTF-8");
     qInstallMessageHandler(usual);
     QGuiApplication::setQuitOnLastWindowClosed(false);
     QApplication::setStyle("Fusion");

@@ -2,7 +2,7 @@
 #include "platform/file.h"
 #include "platform/inner/path.h"
 #include "tests/installation.h"
-#include "tests/platform/german.h"
+#include "tests/platform/locales.h"
 
 #include <doctest/doctest.h>
 
@@ -199,22 +199,27 @@ TEST_CASE("the user's profile knows the formats of his country until he sets his
         CHECK(GetProfileString("INTL", "sShortDate", "") == "M/d/yy");
         CHECK(GetProfileInt("intl", "iMeasure", 7) == 1);
     }
-    if (!germanLocale().empty()) {
+    if (!testLocales().empty()) {
         __lsan::ScopedDisabler theLibraryLosesThisPath;
-        Variable path("LOCPATH", germanLocale().c_str());
-        Variable locale("LC_ALL", "de_DE.UTF-8");
+        Variable path("LOCPATH", testLocales().c_str());
         const struct {
-            const char *key, *expected;
-        } formats[] = {
-            // clang-format off
-            {"sShortDate", "dd.MM.yyyy"}, {"sDate", "."}, {"iDate", "1"},     {"sDecimal", ","},   {"sThousand", "."},  {"sList", ";"},
-            {"sCurrency", "\x80"},        {"sTime", ":"}, {"iCurrency", "3"}, {"iCountry", "49"}, {"sLanguage", "deu"}, {"iTime", "1"},
-            // clang-format on
+            const char *locale, *formats;
+        } countries[] = {
+            {"de_DE.UTF-8", "dd.MM.yyyy . 1 , . ; \x80 : 3 49 deu 1 "},
+            {"en_GB.UTF-8", "dd/MM/yy / 1 . , , \xA3 : 0 44 eng 1 "},   // a clock of 24 hours has no AM
+            {"ja_JP.UTF-8", "yyyy-MM-dd - 2 . , , JPY : 0 81 jpn 1 "},  // dates in words, a sign without a byte
         };
-        for (const auto& f : formats) {
-            CAPTURE(std::string(f.key));
-            CHECK(GetProfileString("intl", f.key, "") == f.expected);
+        for (const auto& country : countries) {
+            Variable locale("LC_ALL", country.locale);
+            std::string formats;
+            for (const char* key : {"sShortDate", "sDate", "iDate", "sDecimal", "sThousand", "sList", "sCurrency",
+                                    "sTime", "iCurrency", "iCountry", "sLanguage", "iTime"})
+                formats += GetProfileString("intl", key, "") + ' ';
+            CHECK(formats + GetProfileString("intl", "s1159", "") == country.formats);
         }
+        Variable locale("LC_NUMERIC", "de_DE.UTF-8");
+        Variable all("LC_ALL", "");
+        CHECK(GetProfileString("intl", "sDecimal", "") + GetProfileString("intl", "sDate", "") == ",/");
     }
     CHECK(WriteProfileString("intl", "sDecimal", "'"));
     CHECK(GetProfileString("intl", "sDecimal", "") == "'");

@@ -1,6 +1,6 @@
 #include "platform/text.h"
 #include "platform/inner/wide.h"
-#include "tests/platform/german.h"
+#include "tests/platform/locales.h"
 
 #include <doctest/doctest.h>
 
@@ -16,11 +16,11 @@ namespace {
 // Runs a check under the plain locale and under a foreign one.
 void inBothLocales(const std::function<void()>& check)
 {
-    setenv("LOCPATH", germanLocale().c_str(), 1);
+    setenv("LOCPATH", testLocales().c_str(), 1);
     const std::string before = std::setlocale(LC_ALL, nullptr);
     for (const char* locale : {"C", "de_DE.UTF-8"}) {
         CAPTURE(std::string(locale));
-        REQUIRE((std::setlocale(LC_ALL, locale) || germanLocale().empty()));
+        REQUIRE((std::setlocale(LC_ALL, locale) || testLocales().empty()));
         check();
     }
     std::setlocale(LC_ALL, before.c_str());
