@@ -7,6 +7,7 @@
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/language.h"
@@ -21,7 +22,7 @@ namespace {
 
 constexpr std::string_view backupEnding = ".bak";
 
-std::string_view fileNameOf(std::string_view path) { return path.substr(path.find_last_of("\\/:") + 1); }
+std::string_view fileNameOf(std::string_view path) { return path.substr(platform::FindLastSeparator(path) + 1); }
 
 // The newest has number 0.
 std::string backupName(const std::string& base, int number)

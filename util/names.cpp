@@ -3,6 +3,7 @@
 #include "util/names.h"
 
 #include "common/records.h"
+#include "platform/letters.h"
 #include "platform/memory.h"
 #include "platform/module.h"
 #include "platform/text.h"
@@ -50,8 +51,6 @@ private:
     char* base_;
 };
 
-uint8_t folded(char c) { return characterTable[uint8_t(c)].folded; }
-
 // Finds an entry in a table that may not be sorted.
 uint16_t findName(const Table& table, uint16_t length, const char* name)
 {
@@ -92,7 +91,8 @@ uint32_t CompilerHashName(const char* name, uint32_t seed)
 {
     uint32_t sum = seed;
     for (; *name; name++) {
-        const uint32_t lower = uint8_t(CharLower(*name));
+        // Here the Z with a caron has always been folded too.
+        const uint32_t lower = *name == '\x8E' ? 0x9E : characterTable[uint8_t(*name)].folded;
         sum += lower * lower;
     }
     return sum;
@@ -104,7 +104,7 @@ int SymCompare(const char* name1, uint16_t length1, const char* name2, uint16_t 
         return 0;
     const uint32_t length = length1 ? length1 : length2;
     for (uint32_t i = 0; length == 0 || i < length; i++) {
-        if (folded(name1[i]) != folded(name2[i]))
+        if (!IsSameLetter(name1[i], name2[i]))
             return 0;
         if (name1[i] == 0)
             return length == 0 || (length1 && length2);

@@ -3,6 +3,7 @@
 #include "base/objfile/inner/file.h"
 
 #include "base/objfile/changes.h"
+#include "platform/codepage.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -12,6 +13,12 @@ BookChanges bookChanges;
 namespace objfile {
 
 ObjStoreHooks hooks;
+
+void nameCodePage(ObjFileHeader& header)
+{
+    if (header.number<uint16_t>(HDR_CODE_PAGE) == 0)
+        header.setNumber<uint16_t>(HDR_CODE_PAGE, uint16_t(CodePageOfSettings()));
+}
 
 Result<ObjFileRecord*> fileOf(ObjFile file)
 {

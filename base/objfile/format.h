@@ -21,6 +21,7 @@ constexpr uint32_t currentBookType = 0x09000001;
 
 // Places in ObjFileHeader::longs, as ObjGetHdrLong and ObjSetHdrLong count them.
 enum HeaderLong : uint16_t {
+    HDR_CODE_PAGE = 0,       // 16 bits: of all texts. 0: as the settings of the reader's machine say
     HDR_BOOK = 16,           // handle of the book record
     HDR_ROOTS = 20,          // 32 handles, the tables of the resource manager
     HDR_PARTS = 222,         // 16 bits: the book is cut into parts of that many KB
@@ -30,6 +31,7 @@ enum HeaderLong : uint16_t {
     HDR_CLASS_TABLE = 236,   // handle of the class table
     HDR_DIRECTORY = 240,     // 16 bits: last way through the directory when the file was made
 };
+static_assert(HDR_CODE_PAGE + 8 == codePagePlace);
 constexpr uint16_t lastHeaderLong = 238;
 constexpr int rootRecords = 32;
 

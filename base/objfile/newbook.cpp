@@ -49,6 +49,7 @@ Result<void> NewBook::begin(const CopyRequest& request)
 {
     header = source_.header;
     header.type = request.type;
+    nameCodePage(header);
     header.setNumber<uint16_t>(HDR_DIRECTORY, 0);
     header.setNumber<uint16_t>(HDR_PARTS, 0);
     header.setNumber(HDR_FLAGS, header.number(HDR_FLAGS) & ~BOOK_SAVE_RUNS);

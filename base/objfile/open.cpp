@@ -8,6 +8,7 @@
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/choose.h"
+#include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/text.h"
 #include "util/config.h"
@@ -354,6 +355,7 @@ ObjFile ObjFileNewTemp(STATUS* status, uint32_t type)
         TRY(openTemporary(*file));
         file->type = type;
         file->state = OBJ_NEW;
+        file->header.setNumber<uint16_t>(HDR_CODE_PAGE, uint16_t(GetACP()));
         file->bookSpace = FreeSpace(headerBytes);
         close.cancel();
         return keep(std::move(file));

@@ -280,6 +280,7 @@ private:
         const bool hasHuge = !pages.empty() && pages[0].bookPos != 0;
         header_ = file_.header;
         header_.type = file_.type;
+        nameCodePage(header_);
         if (!pages.empty()) {
             header_.hugePos = hasHuge ? pages[0].bookPos : 0;
             header_.hugeSize = hasHuge ? pages[0].bookBytes : uint16_t(0);

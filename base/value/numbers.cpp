@@ -11,6 +11,7 @@
 #include "common/characters.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 #include "util/messages.h"
 
@@ -34,11 +35,9 @@ bool hasClass(char c, uint8_t classes) { return characterTable[uint8_t(c)].flags
 // Bytes of the symbol at the text's beginning, in any letter case.
 size_t symbolLength(std::string_view text, std::string_view symbol)
 {
-    const auto same = [](char a, char b) {
-        return characterTable[uint8_t(a)].folded == characterTable[uint8_t(b)].folded;
-    };
-    return text.size() >= symbol.size() && std::equal(symbol.begin(), symbol.end(), text.begin(), same) ? symbol.size()
-                                                                                                        : 0;
+    return text.size() >= symbol.size() && std::equal(symbol.begin(), symbol.end(), text.begin(), IsSameLetter)
+        ? symbol.size()
+        : 0;
 }
 
 // A number that was found in a text.

@@ -4,9 +4,9 @@
 #include "base/value/dates.h"
 
 #include "base/value/inner/chunks.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 
-#include <array>
 #include <cstring>
 #include <vector>
 
@@ -14,17 +14,10 @@ namespace {
 
 bool isBlank(char c) { return c == ' ' || c == '\t'; }
 
-const std::array<char, 256> lower = [] {
-    std::array<char, 256> table;
-    for (int c = 0; c < 256; c++)
-        table[size_t(c)] = CharLower(char(c));
-    return table;
-}();
-
 uint32_t characterBytes(const char* at) { return value::leadBytes().lead[uint8_t(*at)] && at[1] ? 2 : 1; }
 
 // Whether the text begins like the pattern. Characters of two bytes have no case.
-bool beginsLike(const char* text, const char* pattern)
+bool beginsLike(const char* text, const char* pattern, const char* lower)
 {
     while (*pattern) {
         const uint32_t bytes = characterBytes(pattern);
@@ -60,9 +53,10 @@ const char* VALUEstrstri(const char* text, const char* pattern)
 {
     if (!text || !pattern)
         return nullptr;
+    const char* const lower = LowerLetters();
     const char first = lower[uint8_t(*pattern)];
     for (;; text += characterBytes(text)) {
-        if ((first == 0 || lower[uint8_t(*text)] == first) && beginsLike(text, pattern))
+        if ((first == 0 || lower[uint8_t(*text)] == first) && beginsLike(text, pattern, lower))
             return text;
         if (*text == 0)
             return nullptr;

@@ -1,6 +1,7 @@
 // An open file as the locator reads it.
 #pragma once
 
+#include "common/guards.h"
 #include "common/locator/locator.h"
 #include "platform/file.h"
 
@@ -21,3 +22,17 @@ public:
 private:
     platform::HANDLE file_;
 };
+
+// The code page in which the texts of a book are. 0: it doesn't say, or is no book.
+inline uint16_t codePageOfBook(const std::string& path)
+{
+    const platform::HANDLE file = platform::CreateFile(
+        path, platform::GENERIC_READ, platform::FILE_SHARE_READ | platform::FILE_SHARE_WRITE, platform::OPEN_EXISTING);
+    if (file == platform::INVALID_HANDLE_VALUE)
+        return 0;
+    const AtExit close([&] { platform::CloseHandle(file); });
+    FileLocatorReader reader(file);
+    const auto location = reader.bookLocation();
+    const auto page = location ? reader.number<uint16_t>(uint64_t{*location} + codePagePlace) : location.status();
+    return page ? *page : uint16_t{0};
+}

@@ -17,6 +17,8 @@
 
 // First number of a book.
 constexpr uint32_t bookMagic = 0x4F424A03;
+// Where a book names the code page of its texts: 16 bits, this far behind its beginning. 0 in older books.
+constexpr uint32_t codePagePlace = 8;
 
 // Resources of a program that carries a book: where the book begins (4 bytes),
 // and a byte of flags about it.

@@ -115,6 +115,17 @@ void initialise(EmitContext& emitter, VariableDescriptor& v)
     storeVariable(emitter, v, Store::Plain);
 }
 
+// As nameHash, for the order of the variables in a script comes from it; but by the letters of the code page.
+uint32_t hashOf(std::string_view name)
+{
+    uint32_t sum = 0;
+    for (const char c : name) {
+        const int folded = int8_t(CharacterOf(c).folded);
+        sum += uint32_t(folded * folded);
+    }
+    return sum;
+}
+
 }
 
 std::string systemVariableKey(int type, std::string_view name)
@@ -139,7 +150,7 @@ std::string systemVariableKey(int type, std::string_view name)
 
 VariableDescriptor* VariableTable::find(std::string_view name) const
 {
-    return slots_.find(nameHash(name), [&](const VariableDescriptor& v) { return sameName(v.name, name); });
+    return slots_.find(hashOf(name), [&](const VariableDescriptor& v) { return sameName(v.name, name); });
 }
 
 VariableDescriptor& VariableTable::add(EmitContext& emitter, const VariableDescriptor& variable)
@@ -159,7 +170,7 @@ VariableDescriptor& VariableTable::add(EmitContext& emitter, const VariableDescr
         added->outer = emitter.inHandler;
         setType(*added, added->type);
     }
-    slots_.insert(nameHash(added->name), added);
+    slots_.insert(hashOf(added->name), added);
     return *added;
 }
 

@@ -47,9 +47,7 @@ template<class Fill> HGLOBAL newBlock(size_t bytes, Fill&& fill)
 bool HandlerArea::HandlerDefined(std::string_view name, uint8_t kind) const
 {
     // The hash that AppendHandler keeps.
-    uint32_t hash = kind;
-    for (const char c : name)
-        hash += uint32_t(characterTable[uint8_t(c)].folded) * characterTable[uint8_t(c)].folded;
+    const uint32_t hash = CompilerHashName(std::string(name).c_str(), kind);
     for (const IndexEntry& entry : index_) {
         if (entry.hash != uint16_t(hash))
             continue;

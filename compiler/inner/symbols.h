@@ -11,6 +11,7 @@
 #include "common/types.h"
 #include "compiler/inner/emit.h"
 #include "pcode/block.h"
+#include "platform/letters.h"
 
 #include <string>
 
@@ -109,11 +110,9 @@ void storeVariable(EmitContext& emitter, VariableDescriptor& variable, Store how
 void incrementVariable(EmitContext& emitter, VariableDescriptor& variable);
 
 // Letters' case never counts.
-constexpr bool sameName(std::string_view a, std::string_view b)
+inline bool sameName(std::string_view a, std::string_view b)
 {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
-        return characterTable[uint8_t(x)].folded == characterTable[uint8_t(y)].folded;
-    });
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), platform::IsSameLetter);
 }
 
 // Primary hash in the high half, step in the low one.

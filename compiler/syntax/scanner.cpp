@@ -3,10 +3,10 @@
 
 #include "compiler/inner/scanner.h"
 
-#include "common/characters.h"
 #include "compiler/inner/bindings.h"
 #include "compiler/inner/tokens.h"
 #include "compiler/inner/vocabulary.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 #include "util/names.h"
 
@@ -30,12 +30,14 @@ enum CharacterClass : uint8_t {
     Quote = 64
 };
 
-constexpr std::array<uint8_t, 256> classes = [] {
-    std::array<uint8_t, 256> all{};
-    for (unsigned c = 0; c < 256; ++c) {
+constexpr uint8_t letterClasses = Letter | NameStart | NamePart;
+
+constexpr std::array<uint8_t, 128> classes = [] {
+    std::array<uint8_t, 128> all{};
+    for (unsigned c = 0; c < all.size(); ++c) {
         const uint8_t flags = characterTable[c].flags;
         if (flags & CharacterInfo::Letter)
-            all[c] |= Letter | NameStart | NamePart;
+            all[c] |= letterClasses;
         if (flags & CharacterInfo::Decimal)
             all[c] |= Digit | NamePart;
         if (flags & CharacterInfo::Hexadecimal)
@@ -46,14 +48,23 @@ constexpr std::array<uint8_t, 256> classes = [] {
     all['_'] |= NameStart | NamePart;
     all['\''] |= NamePart;
     all['"'] |= Quote;
-    all[0x93] |= Quote;
-    all[0x94] |= Quote;
     return all;
 }();
 
-bool is(const char* at, uint8_t which) { return classes[uint8_t(*at)] & which; }
-
 bool isDoubleByte(const char* at) { return uint8_t(*at) >= 0x80 && IsDBCSLeadByte(uint8_t(*at)) && at[1]; }
+
+// Curly quotes have the same bytes wherever those aren't the first of two.
+uint8_t classesBeyondAscii(const char* at)
+{
+    if (isDoubleByte(at))
+        return 0;
+    return *at == '\x93' || *at == '\x94' ? Quote : CharacterOf(*at).flags & CharacterInfo::Letter ? letterClasses : 0;
+}
+
+bool is(const char* at, uint8_t which)
+{
+    return (uint8_t(*at) < classes.size() ? classes[uint8_t(*at)] : classesBeyondAscii(at)) & which;
+}
 
 const char* nextCharacter(const char* at) { return at + (isDoubleByte(at) ? 2 : 1); }
 

@@ -2,13 +2,14 @@
 
 #include "ext/cbt/cbt.h"
 
+#include "platform/separators.h"
 #include "util/scriptresults.h"
 
 namespace {
 
 constexpr int noPath = -20;
 
-size_t startOfName(std::string_view path) { return path.find_last_of("\\:") + 1; }
+size_t startOfName(std::string_view path) { return FindLastSeparator(path, "\\:") + 1; }
 
 }
 

@@ -4,6 +4,7 @@
 
 #include "common/guards.h"
 #include "launch/start/arguments.h"
+#include "launch/start/inner/bookpage.h"
 #include "launch/start/inner/splash.h"
 #include "platform/choose.h"
 #include "platform/file.h"
@@ -171,6 +172,7 @@ int RunStartProgram(const StartProgram& program, HMODULE instance, const char* c
         DeleteArgAtoms(commandLine);
         arguments = *unpacked;
     }
+    arguments = inPageOfBook(arguments);
     const std::string ownFile = GetModuleFileName(instance);
     if (ownFile.empty())
         return report(program, NoFileName);

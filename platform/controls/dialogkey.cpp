@@ -4,8 +4,7 @@
 #include "platform/inner/dialog.h"
 
 #include "platform/input.h"
-
-#include "common/characters.h"
+#include "platform/letters.h"
 
 namespace platform {
 
@@ -39,7 +38,7 @@ HWND controlWith(HWND dialog, HWND window)
     return 0;
 }
 
-char folded(char c) { return char(characterTable[uint8_t(c)].folded); }
+char folded(char c) { return char(CharacterOf(c).folded); }
 
 bool hasMnemonic(HWND control, char wanted)
 {

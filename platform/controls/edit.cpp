@@ -71,6 +71,7 @@ private:
     std::unique_ptr<Editor> editor_;
     int limit_ = noLimit;
     char password_ = 0;
+    char lead_ = 0;  // a letter's first byte, which waits for the other
     bool modified_ = false;
 };
 
@@ -221,7 +222,10 @@ void Edit::insertByUser(std::string text)
     const size_t room =
         size_t(std::max<int64_t>(0, limit_ - int64_t(editor_->text().size() - editor_->selectedText().size())));
     const bool tooLong = text.size() > room;
-    text.resize(std::min(text.size(), room));
+    size_t end = 0;
+    for (size_t next = 0; next <= std::min(text.size(), room); next += IsDBCSLeadByte(uint8_t(text[next])) ? 2 : 1)
+        end = next;
+    text.resize(end);
     if (!text.empty()) {
         editor_->insert(text);
         editor_->showCaret();
@@ -287,6 +291,10 @@ void Edit::showMenu(POINT at)
 
 void Edit::type(char c)
 {
+    if (const char lead = std::exchange(lead_, IsDBCSLeadByte(uint8_t(c)) && !lead_ ? c : '\0'))
+        return insertByUser({lead, c});
+    if (lead_)
+        return;
     switch (c) {
     case 1:
         editor_->select({0, noLimit});

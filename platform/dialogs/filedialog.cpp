@@ -12,6 +12,7 @@
 #include "platform/module.h"
 
 #include "common/guards.h"
+#include "platform/separators.h"
 
 #include <ranges>
 
@@ -43,7 +44,7 @@ enum class Purpose { Open, Save };
 bool hasWildcards(std::string_view name) { return name.find_first_of("*?") != name.npos; }
 bool hasBadCharacters(std::string_view path) { return path.find_first_of("<>|\"") != path.npos; }
 bool exists(std::string_view path) { return GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES; }
-size_t nameOffset(std::string_view path) { return path.find_last_of("\\/:") + 1; }
+size_t nameOffset(std::string_view path) { return FindLastSeparator(path) + 1; }
 
 // Of its dot; npos without one.
 size_t extensionOffset(std::string_view path)

@@ -4,6 +4,7 @@
 
 #include "platform/file.h"
 #include "platform/inner/control.h"
+#include "platform/separators.h"
 
 namespace platform {
 
@@ -37,7 +38,7 @@ bool isFolder(std::string_view path)
 
 std::string inFolder(std::string_view folder, std::string_view name)
 {
-    return std::string(folder).append(folder.ends_with('\\') ? "" : "\\").append(name);
+    return std::string(folder).append(EndsInSeparator(folder) ? "" : "\\").append(name);
 }
 
 std::vector<std::string> namesIn(std::string_view folder, std::string_view pattern, Entries kind)

@@ -7,8 +7,10 @@
 #include "platform/file.h"
 #include "platform/inner/drive.h"
 #include "platform/inner/file.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
+#include "platform/separators.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -120,8 +122,7 @@ bool copyNative(const std::string& from, const std::string& to, bool failIfExist
 // "C:\Books" of "C:\Books\", for a folder that needn't be there yet.
 std::string_view withoutLastSeparator(std::string_view path)
 {
-    const size_t end = path.find_last_not_of("\\/");
-    return end == path.npos || path[end] == ':' ? path : path.substr(0, end + 1);
+    return EndsInSeparator(path) && !path.ends_with(":\\") ? path.substr(0, path.size() - 1) : path;
 }
 
 // A name that nobody may have yet.
@@ -276,7 +277,7 @@ bool MoveFile(std::string_view from, std::string_view to)
             return fail(ERROR_ALREADY_EXISTS);
         // The same file under a name that differs in letter case only.
         const std::string full = GetFullPathName(to);
-        target = parentOf(target) + "/" + Utf8(full.substr(full.rfind('\\') + 1));
+        target = parentOf(target) + "/" + Utf8(full.substr(FindLastSeparator(full) + 1));
         return rename(source.c_str(), target.c_str()) == 0 || failSystem();
     }
     if (renameToFree(source, target))
@@ -330,7 +331,7 @@ std::string GetTempFileName(std::string_view folder, std::string_view prefix)
     }
     close(descriptor);
     const std::string full = GetFullPathName(folder);
-    return full + (full.ends_with('\\') ? "" : "\\") + FromUtf8(path.substr(path.rfind('/') + 1));
+    return full + (EndsInSeparator(full) ? "" : "\\") + FileNameFromUtf8(path.substr(path.rfind('/') + 1));
 }
 
 }

@@ -39,7 +39,7 @@ const std::vector<Drive>& settingDrives()
             while (folder.ends_with('/'))
                 folder.pop_back();
             if (folder.starts_with('/'))
-                list.push_back({letter, Utf8(folder), type});
+                list.push_back({letter, folderInSettings(folder), type});
         }
         return list;
     }();
@@ -88,6 +88,12 @@ std::optional<struct statvfs> spaceOf(std::string_view path)
     return space;
 }
 
+}
+
+std::string folderInSettings(const std::string& folder)
+{
+    struct stat state;
+    return stat(folder.c_str(), &state) == 0 ? folder : Utf8(folder);
 }
 
 const Drive* findDrive(char letter)

@@ -3,6 +3,7 @@
 
 #include "platform/file.h"
 #include "platform/inner/path.h"
+#include "platform/separators.h"
 
 #include <dlfcn.h>
 #include <sys/stat.h>
@@ -154,7 +155,7 @@ std::string SHGetFolderPath(int folder)
 std::string SearchPath(const char* folders, std::string_view name, std::string_view extension)
 {
     std::string file(name);
-    if (file.find('.', file.find_last_of("\\/:") + 1) == file.npos)
+    if (file.find('.', FindLastSeparator(file) + 1) == file.npos)
         file += extension;
 
     const auto found = [](const std::string& path) {
@@ -184,7 +185,7 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
         start = end + 1;
         if (path.empty())
             continue;
-        path += (path.ends_with('\\') || path.ends_with('/') ? "" : "\\") + file;
+        path += (EndsInSeparator(path) ? "" : "\\") + file;
         if (found(path))
             return GetFullPathName(path);
     }

@@ -7,9 +7,10 @@
 
 #include "platform/file.h"
 #include "platform/inner/drive.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/wide.h"
-
-#include <QString>
+#include "platform/separators.h"
+#include "platform/text.h"
 
 #include <dirent.h>
 #include <sys/stat.h>
@@ -50,7 +51,9 @@ struct CurrentFolders {
     char drive = 'C';
     std::string folders[26];
 
-    CurrentFolders()
+    CurrentFolders() { read(); }
+
+    void read()
     {
         if (char* folder = getcwd(nullptr, 0)) {
             const std::string path = DrivePath(folder);
@@ -67,6 +70,15 @@ CurrentFolders& current()
 {
     static CurrentFolders folders;
     return folders;
+}
+
+// A separator may also be the second byte of a letter.
+size_t lengthOfPart(std::string_view path)
+{
+    size_t end = 0;
+    while (end < path.size() && !isSeparator(path[end]))
+        end += IsDBCSLeadByte(uint8_t(path[end])) ? 2 : 1;
+    return std::min(end, path.size());
 }
 
 // "C:" or "\\server\share", and what follows it with "\" between the parts.
@@ -110,11 +122,11 @@ FullPath fullPath(std::string_view path)
         full.root = {drive, ':'};
     }
     while (!path.empty()) {
-        const size_t end = std::min(path.find_first_of("\\/"), path.size());
+        const size_t end = lengthOfPart(path);
         const std::string_view part = path.substr(0, end);
         path.remove_prefix(std::min(end + 1, path.size()));
         if (part == "..")
-            full.rest.resize(full.rest.empty() ? 0 : full.rest.rfind('\\'));
+            full.rest.resize(full.rest.empty() ? 0 : FindLastSeparator(full.rest));
         else if (!part.empty() && part != ".")
             full.rest.append("\\").append(part);
     }
@@ -139,7 +151,7 @@ std::optional<std::string> rootFolder(const std::string& root)
         SetLastError(ERROR_BAD_NETPATH);
         return std::nullopt;
     }
-    return folder == "/" ? "" : Utf8(folder);
+    return folder == "/" ? "" : folderInSettings(folder);
 }
 
 // What stands in the program folder for "VLRUN.DLL" and "VLREAD.EXE".
@@ -157,10 +169,12 @@ std::string programFile(std::string_view name)
 // first in order, so that the answer doesn't depend on the file system.
 std::string findEntry(const std::string& folder, const std::string& name)
 {
+    const std::string mark = AsciiLower(markIn(name));
     std::string best;
     if (DIR* entries = opendir(folder.empty() ? "/" : folder.c_str())) {
         while (const dirent* entry = readdir(entries))
-            if (sameName(entry->d_name, name) && (best.empty() || best > entry->d_name))
+            if ((sameName(entry->d_name, name) || (!mark.empty() && mark == markOf(entry->d_name)))
+                && (best.empty() || best > entry->d_name))
                 best = entry->d_name;
         closedir(entries);
     }
@@ -220,16 +234,13 @@ std::string findPath(const FullPath& full)
 
 }
 
-bool sameName(std::string_view one, std::string_view other)
+size_t FindLastSeparator(std::string_view path, std::string_view separators)
 {
-    const auto isAscii = [](char c) { return uint8_t(c) < 128; };
-    if (std::all_of(one.begin(), one.end(), isAscii) && std::all_of(other.begin(), other.end(), isAscii))
-        return one.size() == other.size() && std::equal(one.begin(), one.end(), other.begin(), [](char a, char b) {
-                   return upperLetter(a) == upperLetter(b);
-               });
-    return QString::fromUtf8(one.data(), qsizetype(one.size()))
-               .compare(QString::fromUtf8(other.data(), qsizetype(other.size())), Qt::CaseInsensitive)
-        == 0;
+    size_t last = path.npos;
+    for (size_t at = 0; at < path.size(); at += IsDBCSLeadByte(uint8_t(path[at])) ? 2 : 1)
+        if (separators.find(path[at]) != separators.npos)
+            last = at;
+    return last;
 }
 
 std::string shownName(const std::string& folder, const std::string& entry)
@@ -257,8 +268,7 @@ std::string NativePath(std::string_view drivePath)
     const std::string path = findPath(fullPath(drivePath));
     struct stat state;
     // A separator at the end says that this is a folder.
-    if (!path.empty() && isSeparator(drivePath.back())
-        && (stat(path.c_str(), &state) != 0 || !S_ISDIR(state.st_mode))) {
+    if (!path.empty() && EndsInSeparator(drivePath) && (stat(path.c_str(), &state) != 0 || !S_ISDIR(state.st_mode))) {
         SetLastError(ERROR_PATH_NOT_FOUND);
         return {};
     }
@@ -280,9 +290,9 @@ std::string DrivePath(std::string_view nativePath)
         path = path.substr(0, slash + 1) + shownName(path.substr(0, slash), path.substr(slash + 1));
 
     const Drive& drive = driveOf(path);
-    path.erase(0, drive.folder.size());
+    path = FileNameFromUtf8(path.substr(drive.folder.size()));
     std::replace(path.begin(), path.end(), '/', '\\');
-    return std::string{drive.letter, ':'} + (path.empty() ? "\\" : FromUtf8(path));
+    return std::string{drive.letter, ':'} + (path.empty() ? "\\" : path);
 }
 
 std::string GetFullPathName(std::string_view path)
@@ -291,7 +301,7 @@ std::string GetFullPathName(std::string_view path)
     if (full.root.empty())
         return {};
     // A separator at the end says "folder" and stays.
-    const bool folder = isSeparator(path.back()) && !full.rest.empty() && full.text().size() + 1 < MAX_PATH;
+    const bool folder = EndsInSeparator(path) && !full.rest.empty() && full.text().size() + 1 < MAX_PATH;
     return full.text() + (folder ? "\\" : "");
 }
 
@@ -311,9 +321,9 @@ std::string GetLongPathName(std::string_view path)
         return full.text();
     const size_t slash = native.rfind('/');
     std::string rest = native.substr(0, slash + 1) + shownName(native.substr(0, slash), native.substr(slash + 1));
-    rest.erase(0, root->size());
+    rest = FileNameFromUtf8(rest.substr(root->size()));
     std::replace(rest.begin(), rest.end(), '/', '\\');
-    return full.root + FromUtf8(rest);
+    return full.root + rest;
 }
 
 std::string GetShortPathName(std::string_view path)
@@ -333,6 +343,13 @@ bool SameFile(std::string_view one, std::string_view other)
     struct stat first, second;
     return stat(NativePath(one).c_str(), &first) == 0 && stat(NativePath(other).c_str(), &second) == 0
         && first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
+void readCurrentFolders()
+{
+    CurrentFolders& folders = current();
+    std::lock_guard hold(folders.lock);
+    folders.read();
 }
 
 std::string GetCurrentDirectory()

@@ -5,10 +5,12 @@
 
 #include "platform/file.h"
 #include "platform/inner/drive.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/path.h"
 #include "platform/inner/time.h"
 #include "platform/inner/wide.h"
+#include "platform/separators.h"
 
 #include <QString>
 
@@ -121,7 +123,7 @@ bool MatchesPattern(std::u16string_view name, std::u16string_view pattern)
 
 HANDLE FindFirstFile(std::string_view pattern, FindData* found)
 {
-    const size_t separator = pattern.find_last_of("\\/:");
+    const size_t separator = FindLastSeparator(pattern);
     const std::string_view last = pattern.substr(separator == pattern.npos ? 0 : separator + 1);
     std::string folder(pattern.substr(0, pattern.size() - last.size()));
     const auto search = std::make_shared<Search>();
@@ -139,7 +141,7 @@ HANDLE FindFirstFile(std::string_view pattern, FindData* found)
         const std::string name = entry->d_name;
         if (name == "." || name == "..")
             continue;
-        std::string shown = shownName(search->folder, name);
+        std::string shown = Utf8(FileNameFromUtf8(shownName(search->folder, name)));
         if (MatchesPattern(folded(shown), wanted))
             search->names.emplace_back(std::move(shown), name);
     }

@@ -13,12 +13,14 @@ struct Drive {
     uint32_t type;       // as GetDriveType answers, 0: found out from the mount
 };
 
+// The native folder that a setting names: editors write it in UTF-8, scripts in the code page.
+std::string folderInSettings(const std::string& folder);
 const Drive* findDrive(char letter);
 // The one with the longest folder that the native path lies in.
 const Drive& driveOf(std::string_view nativePath);
 
-// Native names, compared without regard to letter case.
-bool sameName(std::string_view one, std::string_view other);
+// After a change of code page.
+void readCurrentFolders();
 // Libraries and programs in the program folder are shown as "X.DLL" and "X.EXE".
 std::string shownName(const std::string& folder, const std::string& entry);
 

@@ -7,10 +7,9 @@
 
 #include "platform/inner/handle.h"
 #include "platform/inner/wide.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 #include "platform/window.h"
-
-#include "common/characters.h"
 
 #include <cstring>
 
@@ -186,7 +185,7 @@ private:
     size_t rest_;
 };
 
-char lower(char c) { return char(characterTable[uint8_t(c)].folded); }
+char lower(char c) { return char(CharacterOf(c).folded); }
 
 // The letter behind a single "&"; 0: none.
 char markedLetter(const std::string& label)

@@ -1,12 +1,16 @@
 // Command lines as texts and as arguments. Both ways lead back to each other, so
 // a program of the system sees the line that another one wrote.
 
+#include "platform/codepage.h"
+#include "platform/inner/drive.h"
+#include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
 #include "platform/inner/program.h"
 #include "platform/inner/wide.h"
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace platform {
@@ -47,12 +51,33 @@ std::string joinCommandLine(int argc, char** argv)
         const std::string_view argument = argv[i];
         struct stat state;
         // A switch ("/P") may look like a path; only a file that exists is one.
-        const bool isFile = argument.find('/') != argument.npos && stat(argv[i], &state) == 0 && S_ISREG(state.st_mode);
-        const std::string text = isFile ? DrivePath(argument) : FromUtf8(argument);
+        const bool isFile = stat(argv[i], &state) == 0 && S_ISREG(state.st_mode);
+        const std::string text = !isFile          ? FromUtf8(argument)
+            : argument.find('/') != argument.npos ? DrivePath(argument)
+                                                  : FileNameFromUtf8(argument);
         const bool quotes = text.find('"') == text.npos && (text.empty() || text.find_first_of(" \t") != text.npos);
         line += (i > 1 ? " " : "") + (quotes ? "\"" + text + "\"" : text);
     }
     return line;
+}
+
+std::string ChangeCodePage(uint32_t number, std::string_view line)
+{
+    std::vector<std::string> arguments = splitCommandLine(line, For::OwnProgram);
+    for (std::string& argument : arguments) {
+        if (std::ranges::all_of(argument, [](char c) { return uint8_t(c) < 128; }))
+            continue;
+        const std::string file = NativePath(argument);
+        struct stat state;
+        argument = stat(file.c_str(), &state) == 0 && S_ISREG(state.st_mode) ? file : Utf8(argument);
+    }
+    if (number == GetACP() || !UseCodePage(number))
+        return std::string(line);
+    readCurrentFolders();
+    std::vector<char*> argv{nullptr};
+    for (std::string& argument : arguments)
+        argv.push_back(argument.data());
+    return joinCommandLine(int(argv.size()), argv.data());
 }
 
 }

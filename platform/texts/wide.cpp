@@ -2,9 +2,16 @@
 // of the layer.
 
 #include "platform/inner/wide.h"
+
+#include "platform/codepage.h"
+#include "platform/inner/letters.h"
 #include "platform/text.h"
 
+#include <QString>
+
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <iconv.h>
@@ -17,7 +24,12 @@ namespace platform {
 
 namespace {
 
+constexpr uint32_t westernPage = 1252;
+constexpr uint32_t knownPages[] = {874,         932,  936,  949,  950,  1250, 1251,
+                                   westernPage, 1253, 1254, 1255, 1256, 1257, 1258};
+
 struct CodePage {
+    uint32_t number = westernPage;
     std::array<char16_t, 256> wide{};                            // of single bytes
     std::array<bool, 256> lead{};                                // begins a character of two bytes
     std::vector<char16_t> pairs;                                 // of those, by both bytes; empty without lead bytes
@@ -53,6 +65,7 @@ int convert(iconv_t converter, const char* bytes, size_t length)
     iconv(converter, nullptr, nullptr, nullptr, nullptr);
     if (iconv(converter, &from, &length, &to, &room) == size_t(-1))
         return errno == EINVAL ? -1 : -2;
+    iconv(converter, nullptr, nullptr, &to, &room);  // a letter that could still get an accent has been kept back
     return room == sizeof result - 2 ? result[0] : -2;
 }
 
@@ -80,7 +93,9 @@ bool makeOther(CodePage& page, uint32_t number)
 std::unique_ptr<CodePage> makePage(uint32_t number)
 {
     auto page = std::make_unique<CodePage>();
-    if (number == 1252 || !makeOther(*page, number))
+    if (number != westernPage && makeOther(*page, number))
+        page->number = number;
+    else
         makeWestern(*page);
     for (uint32_t c = 1; c < 256; c++)
         page->add(c, page->wide[c]);
@@ -90,17 +105,10 @@ std::unique_ptr<CodePage> makePage(uint32_t number)
     return page;
 }
 
-const CodePage& systemPage()
-{
-    static const std::unique_ptr<CodePage> page =
-        makePage(uint32_t(IntegerOfText(LayerSetting("Text", "CodePage", "1252"))));
-    return *page;
-}
+bool isKnown(uint32_t number) { return std::ranges::find(knownPages, number) != std::end(knownPages); }
 
-const CodePage& pageOf(uint32_t number)
+const CodePage& loadPage(uint32_t number)
 {
-    if (number < 4)  // the system's, under its four names
-        return systemPage();
     static std::mutex lock;
     static std::map<uint32_t, std::unique_ptr<CodePage>> pages;
     std::lock_guard hold(lock);
@@ -108,6 +116,36 @@ const CodePage& pageOf(uint32_t number)
     if (!page)
         page = makePage(number);
     return *page;
+}
+
+uint32_t pageInSettings()
+{
+    static const uint32_t number = [] {
+        const std::string text = LayerSetting("Text", "CodePage", "");
+        const auto given = uint32_t(IntegerOfText(text));
+        if (isKnown(given))
+            return given;
+        if (!text.empty())
+            std::fprintf(stderr, "platform.ini: CodePage=%s is none that texts can have.\n", text.c_str());
+        return 0u;
+    }();
+    return number;
+}
+
+// Null: that of the settings.
+std::atomic<const CodePage*> pageOfBook;
+
+const CodePage& systemPage()
+{
+    if (const CodePage* const page = pageOfBook.load(std::memory_order_acquire))
+        return *page;
+    static const CodePage& usual = loadPage(CodePageOfOlderBooks());
+    return usual;
+}
+
+const CodePage& pageOf(uint32_t number)
+{
+    return number < 4 ? systemPage() : loadPage(number);  // the system's, under its four names
 }
 
 std::u16string widen(const CodePage& page, std::string_view bytes)
@@ -222,6 +260,23 @@ std::string Bytes(std::u16string_view text) { return narrow(systemPage(), text);
 std::string Utf8(std::string_view bytes) { return toUtf8(Wide(bytes)); }
 
 std::string FromUtf8(std::string_view text) { return Bytes(fromUtf8(text)); }
+
+uint32_t GetACP() { return systemPage().number; }
+
+uint32_t CodePageOfSettings() { return pageOfBook ? 0 : pageInSettings(); }
+
+uint32_t CodePageOfOlderBooks() { return pageInSettings() ? pageInSettings() : westernPage; }
+
+uint32_t CodePageForNewBooks() { return pageInSettings() ? pageInSettings() : pageOfLanguage(); }
+
+bool UseCodePage(uint32_t number)
+{
+    if (!isKnown(number))
+        return false;
+    pageOfBook = &loadPage(number);
+    forgetPageLetters();
+    return true;
+}
 
 bool IsDBCSLeadByte(uint8_t byte) { return byte >= 0x80 && systemPage().lead[byte]; }
 

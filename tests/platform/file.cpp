@@ -2,6 +2,7 @@
 
 #include "platform/inner/path.h"
 #include "platform/test.h"
+#include "platform/text.h"
 #include "tests/platform/partner.h"
 
 #include <doctest/doctest.h>
@@ -95,6 +96,26 @@ TEST_CASE("every function finds a file whatever the letters and separators of it
     CHECK(DeleteFile(folder.path + "BOOKS\\MOVED.VLK"));
     CHECK(RemoveDirectory(folder.path + "BOOKS\\SUB"));
     CHECK_FALSE(std::filesystem::exists(folder.native + "/Books/Sub"));
+}
+
+TEST_CASE("a file is found whatever letters its name has")
+{
+    const TestFolder folder;
+    // Polish, Russian, an accent apart from its letter as some systems write it, and no UTF-8 at all.
+    for (const std::string name :
+         {"ksi\u0105\u017Cka.vlk", "\u041A\u043D\u0438\u0433\u0438", "cafe\u0301.txt", "\xFF.txt"}) {
+        CAPTURE(name);
+        const std::string native = folder.native + "/" + name;
+        std::ofstream(native) << "text";
+        FindData found;
+        FindClose(FindFirstFile(folder.path + "*", &found));
+        CHECK(contents(folder.path + found.name) == "text");
+        CHECK(DrivePath(native) == folder.path + found.name);
+        CHECK(GetLongPathName(folder.path + CharUpper(found.name)) == folder.path + found.name);
+        CHECK(MoveFile(folder.path + found.name, folder.path + "plain"));
+        CHECK_FALSE(std::filesystem::exists(native));
+        CHECK(DeleteFile(folder.path + "plain"));
+    }
 }
 
 TEST_CASE("a gap that doesn't fit on the disk is refused before anything changes")

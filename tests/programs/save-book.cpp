@@ -23,7 +23,7 @@ int run(platform::HMODULE, const char*, int)
     const ObjFile file = ObjFileOpen(&status, currentBookType, path, nullptr);
     if (!file)
         return status;
-    for (uint32_t save = ObjGetHdrLong(&status, file, 0) + 1;; save++) {
+    for (uint32_t save = ObjGetHdrLong(&status, file, 4) + 1;; save++) {
         // Segments grow, shrink and keep their size; the header names the first, each
         // of them the next.
         for (OH record = ObjGetHdrLong(&status, file, HDR_BOOK); record != 0;) {
@@ -41,7 +41,7 @@ int run(platform::HMODULE, const char*, int)
         }
         const std::vector<uint32_t> picture(10000, save);
         HugePutData(&status, file, 1, picture.data(), 40000);
-        ObjSetHdrLong(&status, file, 0, save);
+        ObjSetHdrLong(&status, file, 4, save);
         ObjFileSave(&status, file, 0, 0);
         if (status || write(1, ".", 1) != 1)
             return 1;

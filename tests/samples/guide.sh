@@ -8,6 +8,7 @@ programs=$1
 here=$(dirname "$(realpath "$0")")
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
+export VELLUMIA_HOME=$work/home LC_ALL=C.UTF-8
 
 awk -v book="$work/hello.txt" '
     /^```/ && kind == "script" { printf "%s%s> get shown\nresult \"%s\"\n\n", handlers, statements, values }
@@ -43,3 +44,4 @@ refused() {
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
 refused 'request "Well?"' "1: This opens a dialog"
+refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"

@@ -16,7 +16,8 @@ Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*>
 
 // Starts a reader on an empty book, off the screen, in a process and with settings of its own; does the work when it is
 // idle, and ends it. With `keepAs` the book is then saved there: a native path, whose old file goes only on success.
-bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs = nullptr);
+bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs = nullptr,
+                  uint32_t codePage = 1252);
 // From such work: more of it, for when the reader has done all that came of this.
 void whenIdleAgain(std::function<void()> work);
 // Called again and again while that work waits: in a pause, or in a dialog that it has opened.

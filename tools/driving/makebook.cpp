@@ -1,11 +1,13 @@
 // makebook BOOK TEXT...: makes a book from script text (docs/books.md).
 //
 // The real reader opens an empty book, off the screen and with settings of its own, and runs the statements one after
-// the other. Names of files count from the folder of the text. BOOK is replaced only when all have run.
+// the other. Names of files count from the folder of the text. BOOK is replaced only when all have run. Its texts are in
+// the code page that the reader would give a new book of this user.
 
 #include "tools/driving/driving.h"
 
 #include "compiler/compiler.h"
+#include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/test.h"
 #include "platform/window.h"
@@ -14,6 +16,7 @@
 #include "tools/sanitizers.h"
 #include "util/late.h"
 
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -109,6 +112,20 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     fail(line, reason);
 }
 
+// The first character of a line that the book can't hold.
+std::string letterWithoutByte(const std::string& text)
+{
+    const std::string kept = toUtf8(fromUtf8(text));
+    const size_t at = size_t(std::ranges::mismatch(text, kept).in1 - text.begin());
+    const auto isInside = [&](size_t place) { return place < text.size() && (text[place] & 0xC0) == 0x80; };
+    size_t start = at, end = at + 1;
+    while (start > 0 && isInside(start))
+        start--;
+    while (isInside(end))
+        end++;
+    return at == text.size() ? "" : text.substr(start, end - start);
+}
+
 std::vector<std::string> linesOf(const fs::path& path)
 {
     std::ifstream in(path);
@@ -120,6 +137,11 @@ std::vector<std::string> linesOf(const fs::path& path)
     if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
         !lines.empty() && lines[0].starts_with(byteOrderMark))
         lines[0].erase(0, byteOrderMark.size());
+    for (size_t at = 0; at < lines.size(); at++)
+        if (const std::string letter = letterWithoutByte(lines[at]); !letter.empty())
+            fail(at + 1,
+                 "Code page " + std::to_string(GetACP()) + ", in which the book's texts are, has no '" + letter
+                     + "'. docs/books.md tells how to choose another.");
     return lines;
 }
 
@@ -172,6 +194,26 @@ void fillBook()
     std::ranges::for_each(texts, runText);
 }
 
+// Asked in a process that ends: the layer reads settings once, and the book is made with others.
+uint32_t pageOfUser()
+{
+    int ends[2];
+    uint32_t page = 0;
+    if (pipe(ends) != 0)
+        return page;
+    const pid_t process = fork();
+    if (process == 0) {
+        page = CodePageForNewBooks();
+        _exit(write(ends[1], &page, sizeof page) != sizeof page);
+    }
+    close(ends[1]);
+    if (read(ends[0], &page, sizeof page) < 0)
+        page = 0;
+    close(ends[0]);
+    waitpid(process, nullptr, 0);
+    return page;
+}
+
 }
 
 int main(int argc, char** argv)
@@ -183,5 +225,5 @@ int main(int argc, char** argv)
     }
     for (int i = 2; i < argc; i++)
         texts.push_back(fs::absolute(argv[i]));
-    return runInNewBook(argv, fillBook, argv[1]) ? EXIT_SUCCESS : EXIT_FAILURE;
+    return runInNewBook(argv, fillBook, argv[1], pageOfUser()) ? EXIT_SUCCESS : EXIT_FAILURE;
 }

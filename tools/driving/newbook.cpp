@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <iostream>
 
 namespace fs = std::filesystem;
@@ -65,11 +66,13 @@ void whenIdleAgain(std::function<void()> work) { pendingWork = std::move(work); 
 
 void whenWorkWaits(std::function<void()> function) { whileWaiting = std::move(function); }
 
-bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs)
+bool runInNewBook(char** argv, const std::function<void()>& work, const char* keepAs, uint32_t codePage)
 {
     std::string home = fs::temp_directory_path() / "vellumia-new-XXXXXX";
     if (!mkdtemp(home.data()))
         return false;
+    fs::create_directories(home + "/config/Vellumia");
+    std::ofstream(home + "/config/Vellumia/platform.ini") << "[Text]\nCodePage=" << codePage << '\n';
     newBook = "C:" + home + "/new.vlk";
     pendingWork = work;
     for (const auto& [name, value] : {std::pair{"VELLUMIA_HOME", home.c_str()},

@@ -1,5 +1,7 @@
 // What every case finds in its folder: two empty books and a picture.
 
+#include "common/guards.h"
+#include "common/locator/file.h"
 #include "platform/process.h"
 #include "tools/scenarios/driver.h"
 
@@ -22,6 +24,19 @@ void writeRedBitmap()
         out.write("\0\0\xFF", 3);
 }
 
+// As in older books, the settings say in what code page they are: cases change that.
+void forgetCodePage(const char* book)
+{
+    const HANDLE file = CreateFile(book, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    const AtExit close([&] { CloseHandle(file); });
+    const auto location = FileLocatorReader(file).bookLocation();
+    constexpr uint16_t none = 0;
+    uint32_t done = 0;
+    if (!location || SetFilePointer(file, *location + codePagePlace, FILE_BEGIN) < 0
+        || !WriteFile(file, &none, sizeof none, &done))
+        fail(std::string(book) + " has no header");
+}
+
 }
 
 int makeFixtures(int argc, char** argv)
@@ -31,6 +46,8 @@ int makeFixtures(int argc, char** argv)
         TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(question.text); });
         if (const Result<void> written = writeEmptyBooks(instance, {"case.vlk", "other.vlk"}); !written)
             fail("status " + std::to_string(int(written.status())));
+        forgetCodePage("case.vlk");
+        forgetCodePage("other.vlk");
         return 0;
     });
 }

@@ -1,4 +1,4 @@
-// scenarios [--only TEXT] [--jobs N] FILE...: runs the cases of scenario files, several at
+// scenarios [--only TEXT] [--jobs N] [--codepage N] FILE...: runs the cases of scenario files, several at
 // a time; with --only those whose name holds the text. Answers 0 when there are some, and none fails.
 //
 // Every reader is a process of its own in the case's folder, with a home and a run-time
@@ -25,6 +25,7 @@ namespace {
 namespace fs = std::filesystem;
 
 char** programArguments;
+std::string codePage = "1252";
 
 std::string contentsOf(const fs::path& file)
 {
@@ -41,7 +42,8 @@ public:
         fs::create_directories(folder_ / "home/config/Vellumia");
         fs::permissions(folder_ / "home", fs::perms::owner_all);
         // Letters of two colours, so that pixels are the same on every machine.
-        std::ofstream(folder_ / "home/config/Vellumia/platform.ini") << "[Fonts]\nSmooth=0\n";
+        std::ofstream(folder_ / "home/config/Vellumia/platform.ini")
+            << "[Fonts]\nSmooth=0\n[Text]\nCodePage=" << codePage << '\n';
     }
     ~Place()
     {
@@ -149,6 +151,8 @@ int runFiles(std::span<char*> arguments)
         const std::string_view argument = arguments[at];
         if (argument == "--only" && at + 1 < arguments.size()) {
             only = arguments[++at];
+        } else if (argument == "--codepage" && at + 1 < arguments.size()) {
+            codePage = arguments[++at];
         } else if (argument == "--jobs" && at + 1 < arguments.size()) {
             jobs = unsigned(std::max(1, std::atoi(arguments[++at])));
         } else if (fs::is_regular_file(argument)) {
@@ -176,7 +180,7 @@ int runFiles(std::span<char*> arguments)
 int main(int argc, char** argv)
 {
     if (argc < 2) {
-        std::cerr << "usage: scenarios [--only TEXT] [--jobs N] FILE...\n";
+        std::cerr << "usage: scenarios [--only TEXT] [--jobs N] [--codepage N] FILE...\n";
         return 2;
     }
     scenarios::programArguments = argv;

@@ -3,6 +3,7 @@
 #include "util/inner/filelist.h"
 
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/inner/files.h"
 #include "util/inner/paths.h"
@@ -93,7 +94,7 @@ FileCode listFiles(const FileListRequest& request, std::string* list)
 {
     list->clear();
     std::string pattern(request.pattern);
-    if (pattern.ends_with('\\') || pattern.ends_with('/') || pattern.ends_with(':'))
+    if (EndsInSeparator(pattern) || pattern.ends_with(':'))
         pattern += "*.*";
 
     FindData file;

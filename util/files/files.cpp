@@ -4,6 +4,7 @@
 
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "util/inner/paths.h"
 
 #include <algorithm>
@@ -200,10 +201,10 @@ FileCode longForm(std::string_view path, bool allParts, std::string* result)
     if (full.empty())
         return lastFileCode();
     // A separator at the end isn't part of a name.
-    const std::string_view bare = path.substr(0, path.find_last_not_of("\\/") + 1), end = path.substr(bare.size());
+    const std::string_view bare = path.substr(0, path.size() - EndsInSeparator(path)), end = path.substr(bare.size());
     const std::string_view name = fileNameOf(bare);
     *result = allParts ? full : std::string(bare.substr(0, bare.size() - name.size())).append(fileNameOf(full));
-    if (!result->ends_with('\\'))
+    if (!EndsInSeparator(*result))
         result->append(end);
     return FILE_DONE;
 }

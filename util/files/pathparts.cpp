@@ -3,6 +3,7 @@
 #include "util/inner/paths.h"
 
 #include "common/characters.h"
+#include "platform/separators.h"
 #include "util/paths.h"
 
 #include <vector>
@@ -47,14 +48,14 @@ std::string joined(std::string_view folder, std::string_view name)
     if (!name.empty() && isSeparator(name[0]))
         name.remove_prefix(1);
     std::string path(folder);
-    if (path.empty() || !isSeparator(path.back()))
+    if (!EndsInSeparator(path))
         path += '\\';
     return path += name;
 }
 
 std::string_view folderOf(std::string_view path)
 {
-    const size_t end = path.find_last_of("\\:");
+    const size_t end = FindLastSeparator(path, "\\:");
     if (end == path.npos)
         return {};
     return path.substr(0, end + (path[end] == ':'));
@@ -62,7 +63,7 @@ std::string_view folderOf(std::string_view path)
 
 std::string_view fileNameOf(std::string_view path)
 {
-    size_t before = path.find_last_of("\\/");
+    size_t before = FindLastSeparator(path, "\\/");
     if (before == path.npos)
         before = path.rfind(':');
     return path.substr(before == path.npos ? 0 : before + 1);

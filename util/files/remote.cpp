@@ -5,6 +5,7 @@
 #include "common/result.h"
 #include "platform/file.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 #include "platform/window.h"
 #include "util/inner/paths.h"
 #include "util/paths.h"
@@ -59,7 +60,7 @@ std::string findBeside(const char* book, const char* name)
 // The path as seen from the book's folder; nothing when it lies outside.
 std::optional<std::string_view> belowFolderOf(std::string_view book, std::string_view path)
 {
-    const std::string_view folder = book.substr(0, book.rfind('\\') + 1);
+    const std::string_view folder = book.substr(0, FindLastSeparator(book) + 1);
     if (folder.empty() || lstrcmpi(path.substr(0, folder.size()), folder) != 0)
         return std::nullopt;
     return path.substr(folder.size());

@@ -3,6 +3,7 @@
 #include "util/systemfolders.h"
 
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "util/inner/files.h"
 #include "util/inner/paths.h"
 
@@ -43,7 +44,7 @@ int FileInWinPath(const char* name, const char* basePath, char* buffer)
     const size_t separator = std::string_view(name).find_first_of("\\/:");
     if (separator == std::string_view::npos) {
         std::string place = basePath ? basePath : "";
-        if (const size_t end = place.find_last_of("\\/:"); end != place.npos && end > 0)
+        if (const size_t end = FindLastSeparator(place); end != place.npos && end > 0)
             place.resize(end + 1);
         if (!place.empty() && std::string_view("\\/:").find(place.back()) == std::string_view::npos)
             place += '\\';

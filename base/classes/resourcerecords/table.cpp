@@ -13,6 +13,7 @@
 #include "base/store/loaded.h"
 #include "base/value/handlers.h"
 #include "common/guards.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 #include "util/names.h"
 
@@ -97,8 +98,9 @@ Result<size_t> findId(const Table& table, ARG id)
 Result<size_t> findName(const Table& table, std::string_view name)
 {
     const uint16_t hash = hashOf(name);
+    const bool anyHash = !HashTellsName(name);
     for (size_t i = 0; i < table.names.size() && !name.empty(); i++)
-        if (table.names[i].hash == hash && hasName(table, i, name))
+        if ((table.names[i].hash == hash || anyHash) && hasName(table, i, name))
             return i;
     return Status::NotFound;
 }

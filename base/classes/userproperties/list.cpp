@@ -11,6 +11,7 @@
 #include "base/store/loaded.h"
 #include "base/value/storedreferences.h"
 #include "common/guards.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -79,8 +80,9 @@ Result<UserPropEntry> makeValue(OP owner, std::span<const std::byte> value)
 Result<std::optional<size_t>> findIndex(OP owner, uint16_t list, std::string_view name, uint16_t hash)
 {
     TRY_SET(const auto entries, userPropEntries(owner, list));
+    const bool anyHash = !HashTellsName(name);
     for (size_t i = 0; i < entries.size(); i++) {
-        if (entries[i].hash != hash)
+        if (entries[i].hash != hash && !anyHash)
             continue;
         TRY_SET(const std::string_view stored, userPropName(owner, entries[i]));
         if (lstrcmpi(stored, name) == 0)

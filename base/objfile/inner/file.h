@@ -59,6 +59,9 @@ extern std::vector<std::unique_ptr<ObjFileRecord>> openFiles;
 extern ObjFileRecord* fileOfNumber[65536];
 extern ObjStoreHooks hooks;
 
+// Older books don't say in what code page their texts are. Where the settings do, a save keeps that.
+void nameCodePage(ObjFileHeader& header);
+
 Result<ObjFileRecord*> fileOf(ObjFile file);  // NotAnOpenFile
 
 // All the bytes, or the reason why not.

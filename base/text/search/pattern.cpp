@@ -13,15 +13,13 @@ namespace text {
 
 namespace {
 
-// The pairs of code page 1252, whatever the system's is. A byte without case is its own.
-constexpr uint8_t otherCase(uint8_t byte)
+// A byte without case is its own.
+uint8_t otherCase(uint8_t byte)
 {
-    const uint8_t lower = byte | 0x20;
-    if ((lower >= 'a' && lower <= 'z') || (lower >= 0xE0 && lower <= 0xFE && lower != 0xF7))
-        return byte ^ 0x20;
-    if (const uint8_t letter = byte | 0x10; letter == 0x9A || letter == 0x9C || letter == 0x9E)
-        return byte ^ 0x10;
-    return byte == 0x9F ? 0xFF : byte == 0xFF ? 0x9F : byte;
+    if (byte < 128)
+        return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z' ? byte ^ 0x20 : byte;
+    const char lower = CharLower(char(byte));
+    return uint8_t(lower == char(byte) ? CharUpper(lower) : lower);
 }
 
 std::string_view escaped(const char& letter)

@@ -10,6 +10,7 @@
 #include "base/value/handlercache.h"
 #include "base/value/inner/scripts.h"
 #include "base/value/value.h"
+#include "platform/letters.h"
 
 using pcode::CompiledBlockView;
 
@@ -37,8 +38,9 @@ Found findInBlock(Bytes block, MSGPACKET& packet)
     const auto number = uint16_t(packet.symbol);
     if (number >= 1 && number <= lastMaskedMessage && !(view->header().messageMask >> (number - 1) & 1))
         return {std::nullopt};
+    const bool anyHash = !HashTellsName(packet.name);
     for (uint16_t n = 0; n < view->handlerCount(); n++) {
-        if (view->nameHash(n) != packet.nameHash)
+        if (view->nameHash(n) != packet.nameHash && !anyHash)
             continue;
         TRY_SET(const Handler handler, view->checkedHandler(n));
         if (handler.header.kind == packet.category && sameName(handler.name.data(), packet.name))

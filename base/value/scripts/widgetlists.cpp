@@ -21,6 +21,7 @@
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
+#include "platform/letters.h"
 
 #include <algorithm>
 
@@ -128,8 +129,9 @@ bool holds(const Table<NameList>& list, uint32_t id)
 Result<Index::Entry*> findMessage(OP layer, uint16_t category, uint16_t hash, const char* name)
 {
     TRY_SET(const auto index, Table<Index>::at(layer, indexOf(layer, category)));
+    const bool anyHash = !HashTellsName(name);
     for (Index::Entry& entry : index.entries) {
-        if (entry.nameHash != hash)
+        if (entry.nameHash != hash && !anyHash)
             continue;
         TRY_SET(const auto list, Table<NameList>::at(layer, entry.list));
         TRY_SET(const std::string_view listed, nameOf(layer, list));

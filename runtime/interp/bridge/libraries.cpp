@@ -9,6 +9,7 @@
 #include "common/records.h"
 #include "pcode/routinecalls.h"
 #include "platform/file.h"
+#include "platform/letters.h"
 #include "runtime/interp/inner/extensions.h"
 #include "runtime/interp/inner/linked.h"
 #include "runtime/interp/needs.h"
@@ -57,7 +58,7 @@ std::unordered_map<std::string, Named> functions;
 std::string folded(std::string name)
 {
     for (char& c : name)
-        c = char(characterTable[uint8_t(c)].folded);
+        c = char(CharacterOf(c).folded);
     return name;
 }
 

@@ -4,9 +4,9 @@
 
 #include "base/value/simple.h"
 #include "base/value/stack.h"
-#include "common/characters.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "platform/letters.h"
 #include "runtime/interp/inner/quickvalues.h"
 
 #include <cmath>
@@ -24,19 +24,14 @@ struct FoldedHash {
     {
         uint64_t hash = 14695981039346656037u;
         for (const char c : name)
-            hash = (hash ^ characterTable[uint8_t(c)].folded) * 1099511628211u;
+            hash = (hash ^ CharacterOf(c).folded) * 1099511628211u;
         return hash;
     }
 };
 
 struct FoldedEqual {
     using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const
-    {
-        return std::ranges::equal(
-            a, b, {}, [](char c) { return characterTable[uint8_t(c)].folded; },
-            [](char c) { return characterTable[uint8_t(c)].folded; });
-    }
+    bool operator()(std::string_view a, std::string_view b) const { return std::ranges::equal(a, b, IsSameLetter); }
 };
 
 }
@@ -320,8 +315,7 @@ VALUE NamedValueNames(const NamedValues* table)
         return emptyValue;
     std::ranges::sort(names, [](std::string_view a, std::string_view b) {
         return std::ranges::lexicographical_compare(
-            a, b, {}, [](char c) { return characterTable[uint8_t(c)].folded; },
-            [](char c) { return characterTable[uint8_t(c)].folded; });
+            a, b, {}, [](char c) { return CharacterOf(c).folded; }, [](char c) { return CharacterOf(c).folded; });
     });
     VALUE list;
     if (!VALUEnewSTACK(&environment, &list, 0))

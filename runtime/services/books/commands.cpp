@@ -2,7 +2,10 @@
 
 #include "runtime/interp/commands.h"
 
+#include "base/objfile/codepage.h"
 #include "base/store/inplace.h"
+#include "platform/module.h"
+#include "platform/process.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/filedialogs.h"
@@ -36,10 +39,20 @@ uint32_t newBook(const CommandCall&)
     return 1;
 }
 
+// A reader without a book has the letters of the user's language. One with others gets a reader of its own instead.
+bool opensInNewReader(const std::string& book)
+{
+    if (!IsMainBookUntitled() || environment.secureMode || ObjHasOurLetters(book.c_str())
+        || WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31)
+        return false;
+    PostMessage(state.mainFrame, WM_CLOSE, 0, 0);
+    return true;
+}
+
 uint32_t open(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (const std::optional<std::string> path = OpenBookDialog())
+    if (const std::optional<std::string> path = OpenBookDialog(); path && !opensInNewReader(*path))
         OpenBookInMainViewer(path->c_str());
     ZaCdbClearBookRefs();
     return 0;

@@ -2,6 +2,7 @@
 
 #include "runtime/shell/menubar.h"
 
+#include "platform/letters.h"
 #include "platform/menu.h"
 #include "platform/text.h"
 #include "runtime/shell/inner/menus.h"
@@ -91,7 +92,7 @@ std::string MakeMenuItemName(std::string_view caption)
     std::string name;
     for (size_t at = 0; at < caption.size() && name.size() < longestName; at++) {
         const char character = caption[at];
-        const uint8_t kind = characterTable[uint8_t(character)].flags;
+        const uint8_t kind = CharacterOf(character).flags;
         if (IsDBCSLeadByte(uint8_t(character)))
             name += caption.substr(at++, 2);
         else if (kind & CharacterInfo::Letter || character == '_')

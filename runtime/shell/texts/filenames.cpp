@@ -3,12 +3,13 @@
 #include "runtime/shell/filenames.h"
 
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "runtime/shell/state.h"
 #include "util/paths.h"
 
 PathParts SplitPath(std::string_view path)
 {
-    const size_t name = path.find_last_of("\\/:") + 1;
+    const size_t name = FindLastSeparator(path) + 1;
     return {std::string(path.substr(0, name)), std::string(path.substr(name))};
 }
 

@@ -265,7 +265,7 @@ TEST_CASE("a program that is killed while it saves costs no book, and no save th
         close(output[0]);
 
         book.open();
-        const uint32_t save = ObjGetHdrLong(&book.status, book.file, 0);
+        const uint32_t save = ObjGetHdrLong(&book.status, book.file, 4);
         REQUIRE(save >= saves);
         REQUIRE(save <= saves + 1);
         saves = save;

@@ -2,11 +2,26 @@
 
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/subject.h"
 
 namespace interp {
 
 namespace {
+
+// The second byte of a character may look like another one.
+size_t findCharacters(std::string_view text, std::string_view sought, size_t from)
+{
+    size_t at = text.find(sought, from);
+    while (!singleBytes && at != text.npos) {
+        while (from < at)
+            from += IsDBCSLeadByte(uint8_t(text[from])) ? 2 : 1;
+        if (from == at)
+            break;
+        at = text.find(sought, from);
+    }
+    return at;
+}
 
 VALUE replaceString(std::string_view replacement, std::string_view sought, std::string_view source)
 {
@@ -16,7 +31,7 @@ VALUE replaceString(std::string_view replacement, std::string_view sought, std::
     const std::string folded = CharLower(source), pattern = CharLower(sought);
     std::string result;
     size_t from = 0;
-    for (size_t at; result.size() <= longest && (at = folded.find(pattern, from)) != folded.npos;
+    for (size_t at; result.size() <= longest && (at = findCharacters(folded, pattern, from)) != folded.npos;
          from = at + pattern.size())
         result.append(source.substr(from, at - from)).append(replacement);
     result += source.substr(from);

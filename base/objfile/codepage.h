@@ -1,0 +1,11 @@
+// The letters of books that aren't open.
+#pragma once
+
+#include "common/types.h"
+
+#pragma GCC visibility push(default)
+
+// Whether the texts of the book read right in this process.
+bool ObjHasOurLetters(const char* path);
+
+#pragma GCC visibility pop

@@ -1,0 +1,21 @@
+// The code page of the first book, which all of the program's texts are in from then on.
+
+#include "launch/start/inner/bookpage.h"
+
+#include "common/locator/file.h"
+#include "common/types.h"
+#include "launch/start/arguments.h"
+#include "platform/codepage.h"
+
+namespace start {
+
+std::string inPageOfBook(const std::string& commandLine)
+{
+    const std::string book = FindBookArgument(commandLine).name;
+    uint32_t page = book.empty() ? CodePageForNewBooks() : codePageOfBook(book);
+    if (!page)
+        page = codePageOfBook(book + ".vlk");
+    return page ? ChangeCodePage(page, commandLine) : commandLine;
+}
+
+}

@@ -1,0 +1,24 @@
+// The code page of all texts of this process: what the settings name, until the first book brings its own.
+#pragma once
+
+#include "platform/types.h"
+
+namespace platform {
+
+#pragma GCC visibility push(default)
+
+uint32_t GetACP();
+// What the settings name, while that is in use; else 0.
+uint32_t CodePageOfSettings();
+// Of books that don't name theirs.
+uint32_t CodePageOfOlderBooks();
+// What a new book begins with: the settings' page, else the one that the desktop's language is written in.
+uint32_t CodePageForNewBooks();
+
+// While nothing but its command line is known to the program. Answers that line in the new page. Pages that texts
+// can't have change nothing.
+std::string ChangeCodePage(uint32_t number, std::string_view commandLine);
+
+#pragma GCC visibility pop
+
+}

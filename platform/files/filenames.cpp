@@ -1,0 +1,119 @@
+// Names of files that the code page can't hold.
+//
+// "książka.vlk" has letters that code page 1252 lacks. There it reads "ksiazka~k3j2h1g0.vlk": the nearest that can be
+// shown, and a mark that is made of the whole name. The mark is the same in every code page, so one program can hand such a name to
+// another that has a book in other letters.
+
+#include "platform/inner/filenames.h"
+
+#include "platform/inner/letters.h"
+#include "platform/inner/wide.h"
+#include "platform/text.h"
+
+#include <QString>
+
+#include <algorithm>
+
+namespace platform {
+
+namespace {
+
+constexpr size_t markLength = 8;
+constexpr std::string_view markDigits = "0123456789abcdefghijklmnopqrstuv";
+
+bool isAscii(std::string_view text)
+{
+    return std::all_of(text.begin(), text.end(), [](char c) { return uint8_t(c) < 128; });
+}
+
+// Accents and their letters are one character in most names, and two in those from some systems.
+QString composed(std::string_view name)
+{
+    return QString::fromUtf8(name.data(), qsizetype(name.size())).normalized(QString::NormalizationForm_C);
+}
+
+// What stands for the character in a name; nothing when there is none. A second byte may be a separator.
+std::string bytesOf(char16_t character)
+{
+    std::string bytes = Bytes({&character, 1});
+    return (bytes == "?" && character != u'?') || bytes == "\\" ? "" : bytes;
+}
+
+// The Latin letter that comes nearest; nothing when none does.
+std::string latinOf(QChar character)
+{
+    constexpr std::u16string_view others = u"абвгґдеєжзиіїйклмнопрстуфхцчшщыэюя"
+                                           u"αβγδεζηθικλμνξοπρστυφχψω";
+    constexpr std::string_view latin = "abvggdeejziiijklmnoprstufhccssyeua"
+                                       "avgdezitiklmnxoprstyfhpo";
+    static_assert(others.size() == latin.size());
+    const char16_t plain = plainLetter(character.unicode());
+    const size_t place = others.find(plain);
+    if (place == others.npos && (plain >= 128 || plain == u'\\'))
+        return {};
+    const char letter = place == others.npos ? char(plain) : latin[place];
+    return {character.isUpper() ? CharUpper(letter) : letter};
+}
+
+std::string shownPart(std::string_view name)
+{
+    if (isAscii(name) && name.find('\\') == name.npos)
+        return std::string(name);
+    std::string shown;
+    bool isWhole = true;
+    for (const QChar character : composed(name)) {
+        const std::string bytes = bytesOf(character.unicode());
+        isWhole = isWhole && !bytes.empty();
+        shown += bytes.empty() ? latinOf(character) : bytes;
+    }
+    if (isWhole)
+        return shown;
+    const size_t dot = shown.rfind('.');
+    const bool hasExtension = dot != shown.npos && shown.size() - dot <= 5 && name.ends_with(shown.substr(dot));
+    return shown.insert(hasExtension ? dot : shown.size(), '~' + markOf(name));
+}
+
+}
+
+std::string FileNameFromUtf8(std::string_view nativePath)
+{
+    std::string shown;
+    for (;;) {
+        const size_t end = std::min(nativePath.find('/'), nativePath.size());
+        shown += shownPart(nativePath.substr(0, end));
+        if (end == nativePath.size())
+            return shown;
+        shown += '/';
+        nativePath.remove_prefix(end + 1);
+    }
+}
+
+bool sameName(std::string_view one, std::string_view other)
+{
+    if (isAscii(one) && isAscii(other))
+        return AsciiCompare(one, other) == 0;
+    return composed(one).compare(composed(other), Qt::CaseInsensitive) == 0;
+}
+
+std::string_view markIn(std::string_view shownName)
+{
+    const size_t at = shownName.rfind('~');
+    const std::string_view mark = at == shownName.npos ? "" : shownName.substr(at + 1, markLength);
+    const bool isMark = mark.size() == markLength && std::all_of(mark.begin(), mark.end(), [](char c) {
+                            return markDigits.find(AsciiLower(c)) != markDigits.npos;
+                        });
+    return isMark ? mark : "";
+}
+
+std::string markOf(std::string_view nativeName)
+{
+    uint64_t hash = 14695981039346656037u;
+    for (const char c : nativeName)
+        hash = (hash ^ uint8_t(c)) * 1099511628211u;
+    std::string mark;
+    for (size_t i = 0; i < markLength; i++, hash >>= 5)
+        mark += markDigits[hash & 31];
+    return mark;
+}
+
+}

@@ -1,0 +1,256 @@
+// The tables of letters. That of code page 1252 is written down, for books hold what was sorted with it. Those of other
+// pages are made of it and of what Unicode knows: a character that 1252 has too keeps its place, a letter with an accent
+// stands by its plain one, and other alphabets follow in their own order.
+
+#include "platform/inner/letters.h"
+
+#include "platform/codepage.h"
+#include "platform/inner/wide.h"
+#include "platform/letters.h"
+#include "platform/text.h"
+
+#include <QString>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <mutex>
+
+namespace platform {
+
+namespace {
+
+struct WesternCases : Letters {
+    constexpr WesternCases()
+    {
+        for (int c = 0xC0; c <= 0xDE; c++)
+            if (c != 0xD7)
+                pair(c, c + 32);
+        pair(0x8A, 0x9A);
+        pair(0x8C, 0x9C);
+        pair(0x8E, 0x9E);
+        pair(0x9F, 0xFF);
+    }
+};
+constexpr WesternCases westernCases;
+
+struct Weights {
+    std::array<Weight, 256> of{};
+    uint8_t next = 1;
+
+    constexpr void single(std::string_view characters)
+    {
+        for (const char c : characters)
+            of[uint8_t(c)].letter = next++;
+    }
+
+    // A letter and its accented forms, in lower case.
+    constexpr void letter(std::string_view forms)
+    {
+        for (size_t i = 0; i < forms.size(); i++) {
+            const char capital = westernCases.upper[uint8_t(forms[i])];
+            of[uint8_t(capital)] = {next, uint8_t(i), 1};
+            of[uint8_t(forms[i])] = {next, uint8_t(i)};
+        }
+        next++;
+    }
+
+    constexpr void two(char small, char first, char second)
+    {
+        const char capital = westernCases.upper[uint8_t(small)];
+        of[uint8_t(capital)] = {of[uint8_t(first)].letter, 20, 1, of[uint8_t(second)].letter};
+        of[uint8_t(small)] = {of[uint8_t(first)].letter, 20, 0, of[uint8_t(second)].letter};
+    }
+
+    constexpr Weights()
+    {
+        for (int c = 1; c < 32; c++)
+            of[c].letter = next++;
+        single("\x7F\x81\x8D\x8F\x90\x9D");
+        letter(" \xA0");
+        single("!\"#$%&()*,./:;?@[\\]^_`{|}~");
+        single("\xA1\xA6\xA8\xAF\xB4\xB8\xBF\x88\x98\x91\x92\x82\x93\x94\x84\x8B\x9B\x96\x97");
+        single("\xA2\xA3\xA4\xA5\x80+<=>\xB1\xAB\xBB\xD7\xF7\xA7\xA9\xAC\xAE\xB0\xB5\xB6\xB7\x95\x85\x86\x87\x89\x99");
+        single("\xBC\xBD\xBE");
+        single("0");
+        letter("1\xB9");
+        letter("2\xB2");
+        letter("3\xB3");
+        single("456789");
+        letter("a\xE1\xE0\xE2\xE5\xE4\xE3\xAA");
+        letter("b");
+        letter("c\xE7");
+        letter("d\xF0");
+        letter("e\xE9\xE8\xEA\xEB");
+        letter("f\x83");
+        letter("g");
+        letter("h");
+        letter("i\xED\xEC\xEE\xEF");
+        for (const char* c = "jklm"; *c; c++)
+            letter({c, 1});
+        letter("n\xF1");
+        letter("o\xF3\xF2\xF4\xF6\xF5\xF8\xBA");
+        for (const char* c = "pqr"; *c; c++)
+            letter({c, 1});
+        letter("s\x9A");
+        letter("t");
+        letter("u\xFA\xF9\xFB\xFC");
+        for (const char* c = "vwx"; *c; c++)
+            letter({c, 1});
+        letter("y\xFD\xFF");
+        letter("z\x9E");
+        two('\xE6', 'a', 'e');
+        two('\x9C', 'o', 'e');
+        two('\xDF', 's', 's');
+        two('\xFE', 't', 'h');
+    }
+};
+constexpr Weights westernWeights;
+static_assert([] {
+    for (int c = 1; c < 256; c++)
+        if ((westernWeights.of[c].letter == 0) != (c == '-' || c == '\'' || c == 0xAD))
+            return false;
+    return true;
+}());
+
+PageLetters westernLetters() { return {westernCases, westernWeights.of, characterTable}; }
+
+// Letters in the order of their alphabet where Unicode has another one.
+constexpr std::u16string_view cyrillic = u"абвгґдђеєжзѕиіїйјклљмнњопрстћуфхцчџшщъыьэюя";
+
+struct PageMaker {
+    PageLetters page;
+    std::array<char16_t, 256> wide{};  // 0: the first byte of two
+
+    PageMaker() : page{.cases = {}, .weights = westernWeights.of, .names = characterTable}
+    {
+        for (int c = 128; c < 256; c++)
+            if (!IsDBCSLeadByte(uint8_t(c)))
+                wide[size_t(c)] = Wide(std::string(1, char(c)))[0];
+        makeCases();
+        makeWeights();
+    }
+
+    // 256 and more: the page doesn't have it.
+    int byteOf(char16_t character) const
+    {
+        return character < 128 ? character : int(std::find(wide.begin() + 128, wide.end(), character) - wide.begin());
+    }
+
+    // 0: code page 1252 doesn't have it.
+    static uint8_t westernOf(char16_t character)
+    {
+        char byte = 0;
+        WideCharToMultiByte(1252, 0, &character, 1, &byte, 1);
+        return byte == '?' ? 0 : uint8_t(byte);
+    }
+
+    void makeCases()
+    {
+        for (int c = 128; c < 256; c++) {
+            const QChar character(wide[size_t(c)]);
+            if (const int lower = byteOf(character.toLower().unicode()); lower < 256)
+                page.cases.lower[size_t(c)] = char(lower);
+            if (const int upper = byteOf(character.toUpper().unicode()); upper < 256)
+                page.cases.upper[size_t(c)] = char(upper);
+            const bool isInNames = character.isLetter() || character.isMark();
+            page.names[size_t(c)] = {uint8_t(isInNames * CharacterInfo::Letter), uint8_t(page.cases.lower[size_t(c)])};
+        }
+    }
+
+    void makeWeights()
+    {
+        // First where the plain letters stand that 1252 doesn't have.
+        const auto orderOf = [](char16_t letter) {
+            const size_t place = cyrillic.find(letter);
+            return place == cyrillic.npos ? char16_t(letter) : char16_t(0x400 + place);
+        };
+        std::map<char16_t, uint16_t> places;
+        for (const char16_t character : wide)
+            if (QChar(character).isLetter() && plainLetter(character) >= 128)
+                places[orderOf(plainLetter(character))] = 0;
+        uint16_t next = westernWeights.next;
+        for (auto& [letter, place] : places)
+            place = next++;
+
+        for (size_t c = 128; c < 256; c++) {
+            const char16_t plain = plainLetter(wide[c]);
+            const bool isCapital = page.cases.lower[c] != char(c);
+            if (const uint8_t western = westernOf(wide[c]))
+                page.weights[c] = westernWeights.of[western];
+            else if (!QChar(wide[c]).isLetter())
+                page.weights[c] = {next++};
+            else
+                page.weights[c] = {plain < 128 ? westernWeights.of[plain].letter : places[orderOf(plain)],
+                                   // Behind the accents of 1252.
+                                   uint8_t(QChar(wide[c]).toLower() == plain ? 0 : uint8_t(page.cases.lower[c]) - 96),
+                                   isCapital};
+        }
+    }
+};
+
+// Null: to be found.
+std::atomic<const PageLetters*> lettersInUse;
+
+const PageLetters& findPageLetters()
+{
+    static std::mutex lock;
+    static std::map<uint32_t, std::unique_ptr<PageLetters>> pages;
+    std::lock_guard hold(lock);
+    const uint32_t number = GetACP();
+    auto& page = pages[number];
+    if (!page)
+        page = std::make_unique<PageLetters>(number == 1252 ? westernLetters() : PageMaker().page);
+    lettersInUse.store(page.get(), std::memory_order_release);
+    return *page;
+}
+
+}
+
+constexpr std::array<Weight, 128> makeAsciiWeights()
+{
+    std::array<Weight, 128> first;
+    std::copy_n(westernWeights.of.begin(), first.size(), first.begin());
+    return first;
+}
+constinit const std::array<Weight, 128> asciiWeights = makeAsciiWeights();
+
+const PageLetters& pageLetters()
+{
+    const PageLetters* const known = lettersInUse.load(std::memory_order_acquire);
+    return known ? *known : findPageLetters();
+}
+
+void forgetPageLetters() { lettersInUse = nullptr; }
+
+char16_t plainLetter(char16_t character)
+{
+    const QChar letter = QChar(character).toLower();
+    switch (letter.unicode()) {
+    case u'ł':
+        return u'l';
+    case u'đ':
+        return u'd';
+    case u'ı':
+        return u'i';
+    case u'ς':
+        return u'σ';
+    case u'й':
+    case u'ї':  // letters of their own
+        return letter.unicode();
+    }
+    const QString parts = letter.decomposition();
+    return parts.isEmpty() ? letter.unicode() : plainLetter(parts[0].unicode());
+}
+
+const CharacterInfo& CharacterBeyondAscii(uint8_t byte) { return pageLetters().names[byte]; }
+
+bool HashTellsName(std::string_view name)
+{
+    return std::all_of(name.begin(), name.end(), [](char c) { return uint8_t(c) < 128; }) || GetACP() == 1252;
+}
+
+const char* LowerLetters() { return pageLetters().cases.lower.data(); }
+
+}
