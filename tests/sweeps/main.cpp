@@ -198,6 +198,8 @@ int main(int argc, char** argv)
         {"bad-properties", giveBadValuesToProperties},
         {"bad-functions", giveBadValuesToFunctions},
         {"bad-statements", giveBadValuesToStatements},
+        {"reference", checkReference},
+        {"write-reference", writeReference},
     };
     const auto sweep = all.find(argc == 2 ? argv[1] : "");
     if (sweep == all.end()) {

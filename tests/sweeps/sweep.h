@@ -19,6 +19,10 @@ void giveBadValuesToProperties();
 void giveBadValuesToFunctions();
 void giveBadValuesToStatements();
 
+// reference.cpp
+void checkReference();
+void writeReference();
+
 // reach.cpp: each routine that takes arguments is called by one of these, but those of properties.
 void expectAllRoutinesReached(std::span<const std::string> scripts);
 

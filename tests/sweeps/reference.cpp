@@ -1,0 +1,368 @@
+// docs/reference/ has an entry for each word of the language, and none for others. What tables and reader know of a
+// word is filled in beside its sentence, and the arguments of functions are as many as the compiler takes.
+//
+// An entry is what stands in backticks in the first column of a table, or alone in a paragraph.
+
+#include "tests/sweeps/sweep.h"
+
+#include "pcode/types.h"
+#include "platform/text.h"
+
+#include <algorithm>
+#include <fstream>
+#include <regex>
+#include <set>
+#include <sstream>
+
+namespace sweeps {
+
+namespace {
+
+namespace type = pcode::type;
+using Words = std::set<std::string>;
+using Texts = std::vector<std::string>;
+
+std::string lower(std::string_view text) { return AsciiLower(text); }
+
+// --- The words of the language
+
+struct Function {
+    Texts words;
+};
+const Function functions[] = {
+#define FUNCTION(number, routine, flags, ...) {{__VA_ARGS__}},
+#include "compiler/functions.def"
+};
+
+// Commands, and all that belongs to them.
+Words keywords()
+{
+    Words words;
+#define COMMAND(token, routine, flags, ...) \
+    for (const char* const word : {__VA_ARGS__}) \
+        words.insert(lower(word));
+#define OPERATOR(...)
+#define CONSTANTWORD(token, word, ...) words.insert(lower(word));
+#define FORM(...)
+#include "compiler/tokens.def"
+    return words;
+}
+
+const struct {
+    int number;
+    const char* name;
+} keys[] = {
+#define NOISEWORD(...)
+#define KEYNAME(number, name) {number, name},
+#define DLLTYPE(...)
+#define VARIABLETYPE(...)
+#define ESCAPEDWORDS(...)
+#include "compiler/words.def"
+};
+
+Words types()
+{
+    return {
+#define NOISEWORD(...)
+#define KEYNAME(...)
+#define DLLTYPE(number, name) lower(name),
+#define VARIABLETYPE(number, name) lower(name),
+#define ESCAPEDWORDS(...)
+#include "compiler/words.def"
+    };
+}
+
+Words messages()
+{
+    std::ifstream file(SOURCE_FOLDER "/util/resources/symbols.txt");
+    Words words;
+    std::string line;
+    while (std::getline(file, line) && line != "symbols 101")
+        ;
+    while (std::getline(file, line) && line != "end")
+        words.insert(lower(line.substr(line.find('"') + 1, line.rfind('"') - line.find('"') - 1)));
+    return words;
+}
+
+Words wordsOf(const std::vector<PropertyRow>& properties)
+{
+    Words words;
+    for (const PropertyRow& property : properties)
+        words.insert(lower(property.word));
+    return words;
+}
+
+// --- The pages
+
+std::string pathOf(const std::string& page) { return SOURCE_FOLDER "/docs/reference/" + page + ".md"; }
+
+Texts linesOf(const std::string& page)
+{
+    std::ifstream file(pathOf(page));
+    Texts lines;
+    for (std::string line; std::getline(file, line);)
+        lines.push_back(line);
+    return lines;
+}
+
+Texts inBackticks(const std::string& text)
+{
+    static const std::regex code("`([^`]+)`");
+    Texts found;
+    for (std::sregex_iterator at(text.begin(), text.end(), code), end; at != end; ++at)
+        found.push_back((*at)[1]);
+    return found;
+}
+
+Texts namesIn(const std::string& text)
+{
+    static const std::regex name("[A-Za-z_][A-Za-z0-9_]*");
+    Texts found;
+    for (std::sregex_iterator at(text.begin(), text.end(), name), end; at != end; ++at)
+        found.push_back(lower(at->str()));
+    return found;
+}
+
+bool isRow(const std::string& line) { return line.starts_with("| `"); }
+std::string firstColumn(const std::string& line) { return line.substr(0, line.find(" |", 2)); }
+
+struct Entries {
+    Texts inTables;
+    Words heads, all;  // the first name of each entry, and every name in them
+};
+
+Entries entriesOf(const std::string& page)
+{
+    Entries entries;
+    const auto add = [&](const std::string& entry) {
+        const Texts names = namesIn(entry);
+        if (!names.empty())
+            entries.heads.insert(names[0]);
+        entries.all.insert(names.begin(), names.end());
+    };
+    for (const std::string& line : linesOf(page)) {
+        for (const std::string& code : inBackticks(isRow(line) ? firstColumn(line) : line)) {
+            if (isRow(line))
+                entries.inTables.push_back(code);
+            if (isRow(line) || namesIn(code) == Texts{lower(code)})
+                add(code);
+        }
+    }
+    return entries;
+}
+
+void expectEach(const Words& words, const Words& entries, const std::string& page)
+{
+    for (const std::string& word : words)
+        if (!entries.contains(word))
+            fail("docs/reference/" + page + ".md has no entry for " + word);
+}
+
+void expectNoOthers(const Entries& entries, const Words& words, const std::string& page)
+{
+    for (const std::string& entry : entries.inTables)
+        if (const Texts names = namesIn(entry); !names.empty() && !words.contains(names[0]))
+            fail("docs/reference/" + page + ".md explains " + entry + ", which is no word of the language");
+}
+
+// --- Functions
+
+bool takes(const std::string& function, size_t count)
+{
+    std::string arguments;
+    for (size_t n = 0; n < count; n++)
+        arguments += n ? ",x" : "x";
+    return execute("x = null; if false; get " + function + '(' + arguments + "); end");
+}
+
+// "round(number [, places])": 1 to 2.
+void expectArguments(const std::string& entry)
+{
+    const size_t open = entry.find('('), optional = std::min(entry.find('['), entry.size());
+    if (open == entry.npos || entry.find("...") != entry.npos)
+        return;
+    const auto countIn = [&](size_t end) {
+        const std::string given = entry.substr(open + 1, end - open - 1);
+        return namesIn(given).empty() ? 0 : size_t(std::ranges::count(given, ',')) + 1;
+    };
+    const std::string name = entry.substr(0, open);
+    const size_t fewest = countIn(optional), most = countIn(entry.size());
+    if (!takes(name, fewest) || !takes(name, most) || (fewest && takes(name, fewest - 1)) || takes(name, most + 1))
+        fail("docs/reference/functions.md: the compiler takes other arguments than " + entry);
+}
+
+void checkFunctions()
+{
+    const Entries entries = entriesOf("functions");
+    Words all, allButSpecial;
+    for (const Function& function : functions) {
+        for (const std::string& word : function.words)
+            allButSpecial.insert(lower(word));
+        if (!function.words.empty()
+            && std::ranges::none_of(function.words, [&](auto& word) { return entries.heads.contains(lower(word)); }))
+            fail("docs/reference/functions.md has no entry for " + function.words[0]);
+    }
+    all = keywords();
+    all.insert(allButSpecial.begin(), allButSpecial.end());
+    expectNoOthers(entries, all, "functions");
+    for (const std::string& entry : entries.inTables)
+        if (const Texts names = namesIn(entry); !names.empty() && allButSpecial.contains(names[0]))
+            expectArguments(entry);
+}
+
+// --- What is filled in
+
+// What a script writes for a value of the type. Nothing: its sentence says it.
+std::string nameOf(int valueType)
+{
+    using namespace pcode::type;
+    static const std::pair<std::vector<int>, const char*> names[] = {
+        {{Bool}, "`true`, `false`"},
+        {{Int, PlusInt, Word, Dword, Number}, "number"},
+        {{String}, "text"},
+        {{Stack, ColorTable, Style}, "list"},
+        {{Point, LineEndSizes, MinimumOrMaximumSize, DefaultClientSize, DefaultPosition, CaretLocation}, "two numbers"},
+        {{Color, RgbColor}, "three numbers"},
+        {{Rect}, "four numbers"},
+        {{LineEndStyles}, "two words"},
+        {{Date}, "date"},
+        {{Time}, "time"},
+        {{Page}, "page"},
+        {{PropObject}, "object"},
+        {{SelectableObjects}, "objects"},
+        {{type::Window, ParentWindow}, "viewer"},
+        {{Value}, ""},
+    };
+    const auto found = std::ranges::find_if(
+        names, [&](const auto& row) { return std::ranges::count(row.first, std::abs(valueType)) != 0; });
+    return found == std::end(names) ? "word" : found->second;
+}
+
+std::string joined(const Texts& texts)
+{
+    std::string all;
+    for (const std::string& text : texts)
+        all += (all.empty() ? "" : ", ") + text;
+    return all;
+}
+
+// As few words as name these classes.
+std::string namesOf(Texts classes)
+{
+    static const Texts shapes = {"rectangle",        "roundedRectangle", "ellipse", "line", "polygon",
+                                 "irregularPolygon", "angledLine",       "arc",     "pie",  "curve"};
+    static const Texts drawn = [] {
+        Texts all = {"button", "stage", "paintObject", "picture", "gauge", "group", "comboBox", "field", "recordField"};
+        all.insert(all.end(), shapes.begin(), shapes.end());
+        return all;
+    }();
+    const std::pair<const char*, Texts> groups[] = {
+        {"drawn", drawn}, {"shapes", shapes}, {"resources", {"bitmap", "icon", "palette", "sharedScript", "clip"}}};
+    Texts names;
+    for (const auto& [name, members] : groups) {
+        const auto isHere = [&](const std::string& member) { return std::ranges::count(classes, member) != 0; };
+        if (!std::ranges::all_of(members, isHere))
+            continue;
+        names.push_back(name);
+        std::erase_if(classes, [&](const std::string& one) { return std::ranges::count(members, one) != 0; });
+    }
+    std::ranges::replace(classes, "gauge", "control");
+    names.insert(names.end(), classes.begin(), classes.end());
+    return joined(names);
+}
+
+std::string withAccess(const std::string& values, const PropertyRow& property)
+{
+    return property.isSettable ? values : values + (values.empty() ? "only read" : "; only read");
+}
+
+// What it can be, and who has it.
+Texts columnsOf(const PropertyRow& property)
+{
+    Texts classes, choices;
+    Texts objects(objectOfEachClass().begin(), objectOfEachClass().end());
+    objects.push_back("this window");
+    for (const std::string& object : objects) {
+        if (!evaluate(property.word + " of " + object))
+            continue;
+        std::string objectClass = object.substr(0, object.find(' '));
+        if (objectClass == "this")
+            objectClass = object.substr(5) == "window" ? "viewer" : "book";
+        if (!std::ranges::count(classes, objectClass))
+            classes.push_back(objectClass);
+        std::istringstream words(
+            evaluate("propertyEnumString(" + object + ", \"" + property.word + "\")").value_or(""));
+        for (std::string choice; std::getline(words, choice, ',');)
+            if (choice = '`' + choice + '`'; !std::ranges::count(choices, choice))
+                choices.push_back(choice);
+    }
+    const bool isChoice = !choices.empty() && std::abs(property.type) != type::Bool;
+    return {withAccess(isChoice ? joined(choices) : nameOf(property.type), property), namesOf(classes)};
+}
+
+// The columns between a word and its sentence.
+std::string filledIn(const std::string& line, const Texts& columns)
+{
+    std::string row = firstColumn(line) + " |";
+    for (const std::string& column : columns)
+        row += ' ' + column + (column.empty() ? "|" : " |");
+    return row + line.substr(line.rfind(" | ") + 2);
+}
+
+void fillIn(const std::string& page, const std::vector<PropertyRow>& properties, bool isOfObjects, bool writes)
+{
+    const Texts before = linesOf(page);
+    Texts lines = before;
+    for (std::string& line : lines) {
+        if (!isRow(line))
+            continue;
+        const std::string word = namesIn(firstColumn(line))[0];
+        const auto property =
+            std::ranges::find_if(properties, [&](const PropertyRow& row) { return lower(row.word) == word; });
+        if (property == properties.end())
+            continue;
+        line =
+            filledIn(line, isOfObjects ? columnsOf(*property) : Texts{withAccess(nameOf(property->type), *property)});
+    }
+    if (lines == before)
+        return;
+    if (!writes)
+        return fail(pathOf(page) + " isn't up to date: bin/sweeps write-reference");
+    std::ofstream file(pathOf(page));
+    for (const std::string& line : lines)
+        file << line << '\n';
+}
+
+void goThrough(bool writes)
+{
+    checkFunctions();
+
+    const struct {
+        const char* page;
+        Words words;
+    } ownPages[] = {
+        {"properties", wordsOf(objectProperties())}, {"system", wordsOf(systemProperties())}, {"messages", messages()}};
+    for (const auto& [page, words] : ownPages) {
+        const Entries entries = entriesOf(page);
+        expectEach(words, entries.heads, page);
+        expectNoOthers(entries, words, page);
+    }
+
+    const Words commands = keywords();
+    expectNoOthers(entriesOf("commands"), commands, "commands");
+    Words explained = entriesOf("words").all;
+    expectEach(types(), explained, "words");
+    for (const char* const page : {"commands", "functions"})
+        explained.merge(entriesOf(page).all);
+    expectEach(commands, explained, "commands");
+
+    fillIn("properties", objectProperties(), true, writes);
+    fillIn("system", systemProperties(), false, writes);
+}
+
+}
+
+void checkReference() { goThrough(false); }
+void writeReference() { goThrough(true); }
+
+}
