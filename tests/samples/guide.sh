@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# guide.sh PROGRAMS: runs the examples of docs/books.md with the programs in that folder.
+# guide.sh PROGRAMS: runs the examples of docs/books.md and docs/recipes.md with the programs in that folder.
 #
 # The blocks marked "book" are one text for makebook; guide.txt uses the book that comes of it. Each block marked
 # "script" becomes a scenario: its handlers are the page's script, and the values behind "-->" must come out.
@@ -11,10 +11,11 @@ trap 'rm -rf "$work"' EXIT
 export VELLUMIA_HOME=$work/home LC_ALL=C.UTF-8
 
 awk -v book="$work/hello.txt" '
+    FNR == 1 { name = FILENAME; gsub(/.*\/|\.md/, "", name) }
     /^```/ && kind == "script" { printf "%s%s> get shown\nresult \"%s\"\n\n", handlers, statements, values }
     /^```/ {
         kind = substr($0, 4); handlers = values = ""; statements = "> shown = null\n"
-        if (kind == "script") print "case line-" NR
+        if (kind == "script") print "case " name "-" FNR
         next
     }
     kind == "book" { print > book }
@@ -27,7 +28,7 @@ awk -v book="$work/hello.txt" '
         next
     }
     { statements = statements "> " $0 "\n" }
-' "$here/../../docs/books.md" > "$work/language.txt"
+' "$here"/../../docs/{books,recipes}.md > "$work/language.txt"
 
 cp "$here/../../docs/sample.jpg" "$work"
 "$programs/makebook" "$work/hello.vlk" "$work/hello.txt"

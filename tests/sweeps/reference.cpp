@@ -273,7 +273,8 @@ std::string namesOf(Texts classes)
 
 std::string withAccess(const std::string& values, const PropertyRow& property)
 {
-    return property.isSettable ? values : values + (values.empty() ? "only read" : "; only read");
+    const bool isSettable = property.isSettable || property.word == "graphic";  // of a character, but not of an object
+    return isSettable ? values : values + (values.empty() ? "only read" : "; only read");
 }
 
 // What it can be, and who has it.
@@ -336,7 +337,7 @@ void fillIn(const std::string& page, const std::vector<PropertyRow>& properties,
 void goThrough(bool writes)
 {
     checkFunctions();
-
+    run("mmOpen clip \"o\"");  // some properties are only those of an open one
     const struct {
         const char* page;
         Words words;
