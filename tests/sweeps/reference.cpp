@@ -1,5 +1,6 @@
 // docs/reference/ has an entry for each word of the language, and none for others. What tables and reader know of a
-// word is filled in beside its sentence, and the arguments of functions are as many as the compiler takes.
+// word is filled in beside its sentence, the arguments of functions are as many as the compiler takes, and examples with
+// an arrow come out.
 //
 // An entry is what stands in backticks in the first column of a table, or alone in a paragraph.
 
@@ -191,6 +192,21 @@ void expectArguments(const std::string& entry)
         fail("docs/reference/functions.md: the compiler takes other arguments than " + entry);
 }
 
+// `upperCase("Mars") --> MARS`
+void checkExamples(const std::string& page)
+{
+    for (const std::string& line : linesOf(page)) {
+        for (const std::string& code : inBackticks(line)) {
+            const size_t arrow = code.find(" --> ");
+            if (arrow == code.npos)
+                continue;
+            const std::string value = evaluate(code.substr(0, arrow)).value_or(lastErrorText());
+            if (value != code.substr(arrow + 5))
+                fail("docs/reference/" + page + ".md says " + code + ", and it is " + value);
+        }
+    }
+}
+
 void checkFunctions()
 {
     const Entries entries = entriesOf("functions");
@@ -356,6 +372,9 @@ void goThrough(bool writes)
     for (const char* const page : {"commands", "functions"})
         explained.merge(entriesOf(page).all);
     expectEach(commands, explained, "commands");
+
+    for (const char* const page : {"commands", "functions", "messages", "properties", "system", "words"})
+        checkExamples(page);
 
     fillIn("properties", objectProperties(), true, writes);
     fillIn("system", systemProperties(), false, writes);
