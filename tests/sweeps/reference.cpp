@@ -11,6 +11,8 @@
 
 #include <algorithm>
 #include <fstream>
+#include <functional>
+#include <map>
 #include <regex>
 #include <set>
 #include <sstream>
@@ -326,21 +328,55 @@ std::string filledIn(const std::string& line, const Texts& columns)
     return row + line.substr(line.rfind(" | ") + 2);
 }
 
-void fillIn(const std::string& page, const std::vector<PropertyRow>& properties, bool isOfObjects, bool writes)
+void fillInProperty(std::string& line, const std::vector<PropertyRow>& properties, bool isOfObjects)
+{
+    if (!isRow(line))
+        return;
+    const std::string word = namesIn(firstColumn(line))[0];
+    const auto property =
+        std::ranges::find_if(properties, [&](const PropertyRow& row) { return lower(row.word) == word; });
+    if (property != properties.end())
+        line =
+            filledIn(line, isOfObjects ? columnsOf(*property) : Texts{withAccess(nameOf(property->type), *property)});
+}
+
+std::map<int, std::string> textsOfErrors()
+{
+    static const std::regex row("([0-9]+) .*?\"(.*)\""), value("%[.0-9]*l?[a-z]"), quote(R"(\\")"), newline(R"(\\n)");
+    std::map<int, std::string> texts;
+    for (const char* const name : {"script-errors.txt", "store-errors.txt"}) {
+        std::ifstream file(std::string(SOURCE_FOLDER "/lang/enu/resources/") + name);
+        std::smatch found;
+        for (std::string line; std::getline(file, line);) {
+            if (!std::regex_match(line, found, row))
+                continue;
+            const std::string text = std::regex_replace(found[2].str(), value, "…");
+            texts[std::stoi(found[1])] = std::regex_replace(std::regex_replace(text, quote, "\""), newline, " ");
+        }
+    }
+    return texts;
+}
+
+// | 8011 | text | cause |
+void fillInError(std::string& line)
+{
+    static const std::map<int, std::string> texts = textsOfErrors();
+    static const std::regex row(R"(\| ([0-9]+) \|.*)");
+    std::smatch found;
+    if (!std::regex_match(line, found, row))
+        return;
+    const auto text = texts.find(std::stoi(found[1]));
+    if (text == texts.end())
+        return fail("docs/reference/errors.md explains " + found[1].str() + ", which is no error");
+    line = filledIn(line, {text->second});
+}
+
+// Nothing is written when nothing has changed.
+void fillIn(const std::string& page, bool writes, const std::function<void(std::string&)>& fillLine)
 {
     const Texts before = linesOf(page);
     Texts lines = before;
-    for (std::string& line : lines) {
-        if (!isRow(line))
-            continue;
-        const std::string word = namesIn(firstColumn(line))[0];
-        const auto property =
-            std::ranges::find_if(properties, [&](const PropertyRow& row) { return lower(row.word) == word; });
-        if (property == properties.end())
-            continue;
-        line =
-            filledIn(line, isOfObjects ? columnsOf(*property) : Texts{withAccess(nameOf(property->type), *property)});
-    }
+    std::ranges::for_each(lines, fillLine);
     if (lines == before)
         return;
     if (!writes)
@@ -376,8 +412,9 @@ void goThrough(bool writes)
     for (const char* const page : {"commands", "functions", "messages", "properties", "system", "words"})
         checkExamples(page);
 
-    fillIn("properties", objectProperties(), true, writes);
-    fillIn("system", systemProperties(), false, writes);
+    fillIn("properties", writes, [](std::string& line) { fillInProperty(line, objectProperties(), true); });
+    fillIn("system", writes, [](std::string& line) { fillInProperty(line, systemProperties(), false); });
+    fillIn("errors", writes, fillInError);
 }
 
 }
