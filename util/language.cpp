@@ -35,12 +35,7 @@ struct Choice {
 
 std::string fileName(const std::string& code, int number) { return "VL90" + code + std::to_string(number) + ".DLL"; }
 
-bool isBeside(const std::string& name)
-{
-    int exists = 0;
-    BRIS_FileExists((ownFolder() + name).c_str(), 0, nullptr, &exists);
-    return exists;
-}
+bool isBeside(const std::string& name) { return isFileThere(ownFolder() + name); }
 
 std::vector<std::string> candidates()
 {

@@ -62,6 +62,11 @@ struct DownloadRequest {
 
 // Both flags may be null.
 int BRIS_FileExists(const char* name, int create, int* created, int* exists);
+inline bool isFileThere(const std::string& name)
+{
+    int exists = 0;
+    return BRIS_FileExists(name.c_str(), 0, nullptr, &exists) == FILE_DONE && exists;
+}
 // A URL is only tidied. Null when the result doesn't fit.
 char* BRIS__fullpath(char* to, const char* name, size_t size);
 // The name as the disk spells it: the last part only, or all of them.

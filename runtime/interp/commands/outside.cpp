@@ -27,7 +27,7 @@ std::string defaultProgram()
     GetBrisIniProfileString("Vellumia Load Information", "VL90", "", configured, sizeof configured);
     const std::string runtime = GetModuleFileName(shell::state.module);
     for (const std::string& path : {std::string(configured), SplitPath(runtime).folder + "VL90.EXE"})
-        if (!path.empty() && BRIS_FileExists(path.c_str(), false, nullptr, nullptr) == FILE_DONE)
+        if (!path.empty() && isFileThere(path))
             return path;
     return runtime;
 }

@@ -143,7 +143,7 @@ ScriptError ImportPlaceableMetafile(const char* path, GRAPHICIMPORT& import)
 ScriptError load(const char* path, GRAPHICIMPORT& import)
 {
     const std::string name = CharLower(std::string_view(path));
-    if (int exists = 0; name.size() >= MAX_PATH || BRIS_FileExists(path, 0, nullptr, &exists) != FILE_DONE || !exists)
+    if (name.size() >= MAX_PATH || !isFileThere(path))
         return ScriptError::FileNotFound;
     const size_t dot = name.rfind('.');
     const std::string extension = dot == name.npos ? "" : name.substr(dot + 1);

@@ -28,11 +28,6 @@ size_t FindQuote(std::string_view text) { return FindChar(text, '"'); }
 
 bool ScriptEditorAvailable()
 {
-    static const bool available = [] {
-        const std::string library = SplitPath(GetModuleFileName(shell::state.module)).folder + "VLEDIT.DLL";
-        int exists = 0;
-        BRIS_FileExists(library.c_str(), 0, nullptr, &exists);
-        return exists != 0;
-    }();
+    static const bool available = isFileThere(SplitPath(GetModuleFileName(shell::state.module)).folder + "VLEDIT.DLL");
     return available;
 }

@@ -79,7 +79,7 @@ std::optional<Subject> pictureIn(VALUE value)
 
 Status exportImage(const Subject& picture, const RESEXPORT& file, bool overwrite)
 {
-    if (!overwrite && BRIS_FileExists(file.path, false, nullptr, nullptr) == FILE_DONE)
+    if (!overwrite && isFileThere(file.path))
         return Status::TargetExists;
     const GlobalBlock image(HGLOBAL(storeSend(picture.reference, StoreMessage::MakeBitmapData).value_or(0)));
     if (!image)

@@ -68,7 +68,7 @@ bool CheckRunnableName(const std::string& file)
 {
     if (!isProgram(file))
         raiseError(SeverityText, ScriptError::BadFileName, file.c_str());
-    else if (int exists = 0; BRIS_FileExists(file.c_str(), false, nullptr, &exists) != FILE_DONE || !exists)
+    else if (!isFileThere(file))
         raiseError(SeverityNumber, Status::BadPath);
     return !environment.severity;
 }

@@ -38,10 +38,7 @@ VALUE newText(std::string_view text)
 
 VALUE bookVersion(const char* path)
 {
-    int exists = 0;
-    if (path && *path)
-        BRIS_FileExists(path, 0, nullptr, &exists);
-    if (!exists)
+    if (!path || !*path || !isFileThere(path))
         return emptyValue;
     STATUS status = 0;
     const uint32_t number = ObjBookVersion(&status, path);
