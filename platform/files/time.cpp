@@ -3,6 +3,7 @@
 
 #include "platform/time.h"
 
+#include "platform/inner/clock.h"
 #include "platform/inner/file.h"
 #include "platform/inner/time.h"
 #include "platform/inner/wide.h"
@@ -72,6 +73,8 @@ bool SetLocalTime(const SYSTEMTIME* time)
     FILETIME checked;
     if (!SystemTimeToFileTime(time, &checked))
         return false;
+    if (IsTestClock())  // a test must not change the machine that runs it
+        return fail(ERROR_PRIVILEGE_NOT_HELD);
     tm parts = partsOf(*time);
     const timespec now = {mktime(&parts), time->wMilliseconds * 1'000'000L};
     return clock_settime(CLOCK_REALTIME, &now) == 0

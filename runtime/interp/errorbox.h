@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace interp {
 
@@ -11,5 +12,12 @@ inline bool errorBoxIsOpen = false;
 // So far. Whoever runs scripts by himself, again and again, stops when they have shown one: else the reader
 // would never get past them.
 inline uint32_t errorBoxesShown = 0;
+
+#pragma GCC visibility push(default)
+
+// While it is open: the line, name and object of the handler that has failed, in words. Else "".
+std::string PlaceOfError();
+
+#pragma GCC visibility pop
 
 }

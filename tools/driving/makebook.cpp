@@ -12,6 +12,7 @@
 #include "platform/test.h"
 #include "platform/window.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/interp/errors.h"
 #include "tools/sanitizers.h"
 #include "util/late.h"
@@ -186,7 +187,10 @@ void runText(const fs::path& path)
 
 void fillBook()
 {
-    TestAnswer([](const TestQuestion& question) -> std::optional<int> { fail(line, toUtf8(question.text)); });
+    TestAnswer([](const TestQuestion& question) -> std::optional<int> {
+        const std::string handler = interp::PlaceOfError();
+        fail(line, toUtf8(question.text + (handler.empty() ? "" : " (" + handler + ")")));
+    });
     whenWorkWaits([] {
         if (!IsWindowEnabled(mainFrame()))
             fail(line, "This opens a dialog, and nobody is there to answer it.");

@@ -9,6 +9,7 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "runtime/interp/errorbox.h"
 #include "runtime/interp/interp.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/viewer.h"
@@ -58,7 +59,9 @@ std::optional<int> answerBox(const TestQuestion& question)
     }
     if (driver.errorExpected && question.title == "Error")
         return IDOK;
-    fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text);
+    const std::string handler = toUtf8(interp::PlaceOfError());
+    fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text
+         + (handler.empty() ? "" : " (" + handler + ")"));
 }
 
 void expectNoBoxLeft()
@@ -102,7 +105,8 @@ void onIdle()
 
     if (driver.phase == Phase::Starting) {
         driver.phase = Phase::Steps;
-        SetActiveWindow(mainFrame());
+        if (IsWindowEnabled(mainFrame()))  // not while a dialog of the start waits
+            SetActiveWindow(mainFrame());
     } else if (!driver.actions.empty()) {
         const std::function<void()> action = std::move(driver.actions.front());
         driver.actions.pop_front();

@@ -391,7 +391,7 @@ void answer(const Step& step)
 // In slices, so that timers and idle handlers get their turns.
 void wait(const Step& step)
 {
-    constexpr int slice = 10, mostSlices = 500;
+    constexpr int slice = 10, mostSlices = 6000;
     const int milliseconds = numbersOf<1>(step.rest)[0];
     const int64_t length = std::max(slice, milliseconds / mostSlices);
     const auto pass = [length, start = GetTickCount(), milliseconds](const auto& again) -> void {

@@ -28,6 +28,8 @@ namespace interp {
 
 namespace {
 
+const ScriptFrame* failed = nullptr;  // while its box is open
+
 // Nothing is pending while the box is open: messages run below it.
 void show()
 {
@@ -79,6 +81,7 @@ void report(bool showNow)
             // Scripts stay out of it until the user has read why one failed.
             const Replaced suspended(env.suspendMessages, uint32_t{1});
             const Replaced open(errorBoxIsOpen, true);
+            const Replaced told(failed, &std::as_const(frame));
             ReleaseCapture();
             show();
             if (!errorsStayHidden && GetAsyncKeyState(VK_CONTROL) < 0)
@@ -128,6 +131,8 @@ ErrorOutcome outcomeOf(const ErrorSituation& error)
         ? ErrorOutcome::ShowAndUnwind
         : ErrorOutcome::Record;
 }
+
+std::string PlaceOfError() { return failed ? describePlace(*failed) : ""; }
 
 int raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
 {
