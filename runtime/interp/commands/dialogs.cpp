@@ -2,6 +2,7 @@
 
 #include "base/value/convert.h"
 #include "runtime/interp/inner/arguments.h"
+#include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/commanddialogs.h"
 #include "runtime/shell/storecalls.h"
@@ -62,8 +63,10 @@ uint32_t format(const CommandCall& call, decltype(CharacterDialogFor) dialog, bo
     forEachArgument(call, [&](VALUE value) {
         VALUE object;
         if (!VALUEas(&environment, TypeCode::Object, &object, value)
-            || kindOf(storeReference(object)) != KindCdbGraphic)
+            || kindOf(storeReference(object)) != KindCdbGraphic) {
+            ResetScriptError();
             return raiseError(SeverityValue, ScriptError::ValueNotValidHere, value), false;
+        }
         const Reference kept(CdbRefVALUE(storeReference(object)));
         const bool meansText = selectedTextFirst && currentViewer().focus.selectionLength != 0;
         dialog(ownerWindow(), currentViewer().instance, meansText ? emptyValue : *kept);

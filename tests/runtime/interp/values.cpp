@@ -166,6 +166,7 @@ TEST_CASE("functions of numbers")
         {"return round(ppmt(0.1, 1, 3, 1000, 0, true), -2) && round(ipmt(0.1, 1, 3, 1000, 0, true), -2)", "-365.56 0"},
         {"return ddb(1000, 100, 5, 1, 2) && ddb(1000, 100, 5, 5, 2)", "400 29.6"},
         {"return ddb(1000, 100, 5, 6, 2)", " error 8095"},
+        {"return ddb(1, 0, 1e300, 1e300, 2)", "2e-300"},
         {"return syd(1000, 100, 5, 1) && syd(1000, 100, 5, 5)", "300 60"},
         {"return annuityFactor(0.1, 0) & round(compoundFactor(0.1, 2), -4)", "01.21"},
     };

@@ -28,9 +28,8 @@ void importPages(uint16_t withBackground, VALUE book, uint16_t last, uint16_t fi
 
 VALUE passwordTypes(const char* path)
 {
-    if (!path)
-        return raiseError(SeverityText, ScriptError::InvalidParameter, ""), emptyValue;
-    if (!*path)
+    // A book without a file has no name, not even an empty one.
+    if (!path || !*path)
         return raiseError(SeverityNumber, ScriptError::PasswordsOfUnsavedBook), emptyValue;
     VALUE book, kinds = emptyValue;
     if (ZaCdbCreateBookRef(&book, currentViewer().instance, path))

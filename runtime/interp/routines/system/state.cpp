@@ -74,12 +74,22 @@ ARG cursor(S)
     return keywordValue(TypeCode::Cursor, uint16_t(std::get<CursorCode>(choice))).word;
 }
 
+std::optional<CDATUM> quietlyAs(TypeCode type, VALUE value)
+{
+    const ErrorsOff quietly;
+    return datumOf(type, value);
+}
+
 // A word or number, a resource, or the name of a file that holds one.
 void setCursor(S, ARG given)
 {
     const VALUE value = valueIn(given);
-    if (kindOf(value) == KindKeyword && keywordValue(TypeCode::Cursor, uint16_t(value.word)) == value) {
-        SetAllViewersCursor(CursorCode(uint16_t(value.word)));
+    if (const auto code = quietlyAs(TypeCode::Cursor, value)) {
+        SetAllViewersCursor(CursorCode(code->number));
+        return;
+    }
+    if (const auto number = quietlyAs(TypeCode::Long, value)) {
+        raiseError(SeverityNumber, ScriptError::CursorOutOfRange, int(number->number));
         return;
     }
     RESREF cursor;
@@ -89,7 +99,9 @@ void setCursor(S, ARG given)
             raiseError(SeverityValue, ScriptError::NotAResourceType, value);
     } else {
         ResetScriptError();
-        if (const auto path = asText(value))
+        if (const auto path = asText(value); path && path->empty())
+            raiseError(SeverityValue, ScriptError::NotACursor, value);
+        else if (path)
             importPicture(&cursor, environment.currentBook, ResourceType::Cursor, path->c_str());
     }
     if (!environment.severity)

@@ -56,14 +56,6 @@ VALUE newArray(uint16_t type, const Words& sizes)
     return array;
 }
 
-// Whether the script wants an array that has elements already. Errors are recorded.
-bool isDeclaredOnly(VALUE array, const Words& sizes)
-{
-    ARRAYINFO info;
-    return ValueArrayInfo(&environment, array, &info) && sizes.data()[0] == 0 && !(sizes.count & arrayElementMustExist)
-        && info.sizes[0] == 0;
-}
-
 VALUE createArray(uint16_t type, uint16_t count, const uint32_t* sizes) { return newArray(type, Words(count, sizes)); }
 
 // A system variable keeps its array as long as the runtime lives.
@@ -86,8 +78,6 @@ VALUE declareArray(VALUE current, uint16_t type, uint16_t count, const uint32_t*
     }
     if (!matches)
         refuse(ScriptError::ArrayRedefined);
-    else if (isDeclaredOnly(current, sizes))
-        refuse(ScriptError::ArrayDoesNotMatch);
     return current;
 }
 
@@ -96,8 +86,6 @@ VALUE redeclareArray(VALUE current, uint16_t type, uint16_t count, const uint32_
     const Words sizes(count, words);
     if (kindOf(current) != KindArray)
         raiseError(SeverityValue, ScriptError::NotAnArray, current);
-    else if (isDeclaredOnly(current, sizes))
-        refuse(ScriptError::ArrayDoesNotMatch);
     else
         ValueArrayChkDims(&environment, current, int16_t(type), sizes.size(), sizes.data());
     return current;

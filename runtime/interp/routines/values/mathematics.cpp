@@ -296,14 +296,10 @@ Number decliningBalance(Number factor, Number period, Number life, Number salvag
         refuse(years == 0 ? life : period);
         return like(cost, 0);
     }
-    double written = 0, part = 0;
-    for (double i = 1; i <= std::trunc(last); i++) {
-        part = (price - written) * factor.asReal() / years;
-        if (written + part + rest > price)
-            part = price - written - rest;
-        written += part;
-    }
-    return like(cost, part);
+    // Each period takes off the same share of what is left, and never more than down to the rest.
+    const double share = factor.asReal() / years, before = std::trunc(last) - 1;
+    const double left = before == 0 ? price : std::max(rest, price * std::pow(1 - std::min(share, 1.0), before));
+    return like(cost, std::min(left * share, left - rest));
 }
 
 Number sumOfYearsDigits(Number period, Number life, Number salvage, Number cost)
