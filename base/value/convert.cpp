@@ -169,7 +169,7 @@ constexpr TypeClass classes[] = {
     {TypeCode::WindowStyles,
      ScriptError::NotAWindowStyle,
      {TypeCode::WindowStyle, KindStack},
-     {.elements = TypeCode::WindowStyle}},
+     {.elements = TypeCode::WindowStyle, .orNothing = true}},
     {TypeCode::Window, ScriptError::NotAWindow, {KindGraphic}, {.fits = isOfClass<Viewer>}},
     {TypeCode::CursorOrResource, ScriptError::NotACursor, {TypeCode::Cursor, KindResource}},
     {TypeCode::OtherValue, ScriptError::NotAValue, {24, 23}},

@@ -49,10 +49,6 @@ void PropSetColor(Property property, VALUE value, VALUE objects);
 // What the object belongs to; emptyValue for a book.
 VALUE ObjectParent(VALUE object);
 
-// A font's size as scripts know it.
-uint16_t pointsOf(const FDESC& font);
-int16_t fontSizeOfPoints(uint16_t points);
-
 // An object, the text that names one, or a list of one of these.
 enum class ResolvedObject { Failed = 0, Object = 1, SharedScript = 2 };
 ResolvedObject ObjectArgResolve(VALUE value, VALUE* out, bool sharedScriptsToo);

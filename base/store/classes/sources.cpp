@@ -315,7 +315,10 @@ int ClassTblSourceUse(OP record, const SOURCERECORD& source, SOURCEUSE* use)
 int ClassTblIsSourceLinked(STATUS* status, OP record, const char* file)
 {
     const CLASSTABLE* const table = answer(status, [&] { return tableOf(record); });
-    return table && file && isLinked(*table, {file});
+    return table && file
+        && (isLinked(*table, {file}) || std::ranges::any_of(ClassTblEntries(table), [&](const CLASSENTRY* entry) {
+                return entry->controlFile && isSameName(entry->text(entry->controlFile), file);
+            }));
 }
 
 VALUE ClassTblSourceNames(STATUS* status, CLASSTABLE* table, ENVPACKET* packet)

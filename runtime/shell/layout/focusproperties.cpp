@@ -17,8 +17,6 @@ using interp::environment;
 namespace shell {
 namespace {
 
-constexpr int unitsPerPoint = 20;
-
 bool refuse(ErrorCode error, VALUE value)
 {
     interp::raiseError(SeverityValue, error, value);
@@ -103,7 +101,7 @@ VALUE caretFontValue(const VIEWER& viewer, Property property)
     if (property == Property::CaretFontStyle)
         return FontStyleList(font->style);
     if (property == Property::CaretFontSize)
-        return makeValue(KindInteger, uint32_t(std::abs(font->size) / unitsPerPoint));
+        return makeValue(KindInteger, pointsOf(*font));
     VALUE face = emptyValue;
     newString(&environment, &face, font->face());
     return face;
@@ -119,7 +117,7 @@ bool setCaretFont(const VIEWER& viewer, Property property, ARG value)
     if (property == Property::CaretFontFace)
         font->setFace(value ? pointerIn<const char>(value) : "");
     else if (property == Property::CaretFontSize)
-        font->size = int16_t(-value * unitsPerPoint);
+        font->size = fontSizeOfPoints(uint16_t(std::min<ARG>(value, mostPoints)));
     else if (!FontStyleFromList(&font->style, valueIn(value)))
         return false;
     STATUS status;

@@ -108,9 +108,11 @@ bool ReadStartupSettings(SettingsToRead which)
         if (const std::string drawDirect = setting("startupDrawDirect"); !drawDirect.empty())
             state.drawDirect = isTrue(drawDirect);
     state.mouseButtonsSwapped = AsciiLower(GetProfileString("Windows", "SwapMouseButtons", "N")).starts_with('y');
-    state.metricUnits =
+    const bool countryIsMetric =
         GetProfileInt(runtimeText(RuntimeText::CountrySection).c_str(), runtimeText(RuntimeText::MeasureKey).c_str(), 1)
         == 0;
+    const std::string units = AsciiLower(setting("startupUnits"));
+    state.metricUnits = units.empty() ? countryIsMetric : units == "metric";
     state.gifInterlaced = isTrue(setting("startupGifInterlaced"));
     state.idleDelay = 1;
     const SIZE usual = State().newPageSize;

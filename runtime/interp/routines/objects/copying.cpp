@@ -106,7 +106,7 @@ void selectIfPossible(const Subject& object)
 bool deleteObject(VALUE value)
 {
     const Subject object(value);
-    if (object.isViewer() || !object.isInStore())
+    if (object.isViewer() || object.isBook() || object.objectClass() == ObjectClass::Background || !object.isInStore())
         return raiseError(SeverityValue, ScriptError::NotAGraphic, value), false;
     const Reference stored = storedObjectOf(object);
     if (!stored || !TellScripts(*stored, ScriptMessage::Destroy))
@@ -145,8 +145,12 @@ VALUE moveObject(VALUE destination, VALUE value)
     const VALUE copy = copyObject(destination, value);
     if (copy == noValue || copy == emptyValue || environment.severity)
         return emptyValue;
-    deleteObject(value);
-    return copy;
+    CDBQUERY facts;
+    if (deleteObject(value) || !ask(CdbQueryVALUE, object.reference, &facts))
+        return copy;
+    // The page on show, or what its own script keeps: it stays, and isn't there twice.
+    CdbDeleteObjectVALUE(&environment, environment.instance, storeReference(copy));
+    return emptyValue;
 }
 
 bool copyObjectProperties(VALUE to, VALUE from)

@@ -113,7 +113,10 @@ void setPolygonShape(S, ARG sides)
 constexpr SystemAccess properties[] = {
     {SysFontFace, [](S) -> ARG { return textValue(defaults().font.face()).word; }, setFace},
     {SysFontSize, [](S) -> ARG { return pointsOf(defaults().font); },
-     [](S, ARG points) { defaults().font.size = fontSizeOfPoints(uint16_t(points)); }},
+     [](S, ARG points) {
+         if (isWithin(points, 0, mostPoints))
+             defaults().font.size = fontSizeOfPoints(uint16_t(points));
+     }},
     {SysFontStyle, [](S) -> ARG { return FontStyleList(defaults().font.style).word; },
      [](S, ARG list) { FontStyleFromList(&defaults().font.style, valueIn(list)); }},
     {SysAlignment, [](S) -> ARG { return defaults().alignment; },
