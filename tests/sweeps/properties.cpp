@@ -67,7 +67,6 @@ const std::map<int, Samples> samplesOfType = {
     {type::PrinterScaling, words("actual printer")},
     {type::Level, words("author")},
     {type::SysTool, words("select")},
-    {type::Cursor, words("none")},
 };
 
 const Samples picture = {"bitmap \"o\""};
@@ -111,6 +110,7 @@ const std::map<std::string, Samples> samplesOfProperty = {
     {"PrinterFields", words("o")},
     {"PrinterFieldWidths", words("900,1500")},
     {"PrinterArrangement", words("2,2")},
+    {"SysCursor", words("none")},
     {"SysHistory", {"page id 1"}},
     {"SysBooks", words("first.vlk")},
     {"StartupSysBooks", words("a.vlk,b.vlk")},

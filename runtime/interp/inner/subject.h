@@ -90,6 +90,8 @@ void setPairOrWord(const Subject& viewer, Property property, VALUE value);
 // By the type that the store tells (byname.cpp)
 VALUE getOfType(uint16_t type, Property property, VALUE object);
 void setOfType(uint16_t type, Property property, VALUE value, VALUE object);
+// What such a property converts its values to; nothing when it takes any.
+std::optional<TypeCode> typeOfValues(uint16_t type);
 // Any property, by the name that a script has in a string (information.cpp).
 VALUE getByText(VALUE name, VALUE object);
 VALUE getUserProperty(const Subject& object, const char* name);

@@ -35,8 +35,9 @@ VALUE colorValue(COLORREF color, bool isRgb)
 
 // Converts the value, and hands it on when that worked.
 template<class T>
-void setAs(TypeCode type, void (*set)(Property, T, VALUE), Property property, VALUE value, VALUE object)
+void setAs(uint16_t propertyType, void (*set)(Property, T, VALUE), Property property, VALUE value, VALUE object)
 {
+    const TypeCode type = *typeOfValues(propertyType);
     if constexpr (std::is_same_v<T, VALUE>) {
         if (VALUEas(&environment, type, &value, value))
             set(property, value, object);
@@ -224,14 +225,34 @@ VALUE getOfType(uint16_t type, Property property, VALUE object)
     }
 }
 
+std::optional<TypeCode> typeOfValues(uint16_t type)
+{
+    using enum PropertyType;
+    constexpr std::pair<uint16_t, TypeCode> types[] = {
+        {uint16_t(Logical), TypeCode::Logical},
+        {uint16_t(Number), TypeCode::Long},
+        {uint16_t(List), KindStack},
+        {uint16_t(Rectangle), KindRect},
+        {uint16_t(Pair), KindPoint},
+        {uint16_t(Handle), TypeCode::Long},
+        {uint16_t(RgbColor), KindRgbColor},
+        {uint16_t(Color), KindColor},
+        {uint16_t(Indents), KindStack},
+        {IntType, TypeCode::Int},
+        {LongType, TypeCode::Long},
+    };
+    const auto* const row = std::ranges::find(types, type, &std::pair<uint16_t, TypeCode>::first);
+    return row == std::end(types) ? std::nullopt : std::optional(row->second);
+}
+
 void setOfType(uint16_t type, Property property, VALUE value, VALUE object)
 {
     using enum PropertyType;
     switch (type) {
     case IntType:
-        return setAs(TypeCode::Int, PropSetInt, property, value, object);
+        return setAs(type, PropSetInt, property, value, object);
     case LongType:
-        return setAs(TypeCode::Long, PropSetLong, property, value, object);
+        return setAs(type, PropSetLong, property, value, object);
     case RealType:
         return PropSetReal(property, value, object);
     case SlotType:
@@ -242,27 +263,27 @@ void setOfType(uint16_t type, Property property, VALUE value, VALUE object)
     }
     switch (PropertyType(type)) {
     case Logical:
-        return setAs(TypeCode::Logical, PropSetBool, property, value, object);
+        return setAs(type, PropSetBool, property, value, object);
     case Text:
     case Script:
         if (const auto text = asText(value))
             PropSetString(property, text->c_str(), object);
         return;
     case Number:
-        return setAs(TypeCode::Long, PropSetWord, property, value, object);
+        return setAs(type, PropSetWord, property, value, object);
     case List:
     case Indents:
-        return setAs(KindStack, PropSetStack, property, value, object);
+        return setAs(type, PropSetStack, property, value, object);
     case Rectangle:
-        return setAs(KindRect, PropSetRect, property, value, object);
+        return setAs(type, PropSetRect, property, value, object);
     case Pair:
-        return setAs(KindPoint, PropSetPoint, property, value, object);
+        return setAs(type, PropSetPoint, property, value, object);
     case Handle:
-        return setAs(TypeCode::Long, PropSetDword, property, value, object);
+        return setAs(type, PropSetDword, property, value, object);
     case RgbColor:
-        return setAs(KindRgbColor, PropSetDword, property, value, object);
+        return setAs(type, PropSetDword, property, value, object);
     case Color:
-        return setAs(KindColor, PropSetDword, property, value, object);
+        return setAs(type, PropSetDword, property, value, object);
     case Mixed:
         return PropSetValue(property, value, object);
     case Enumerated:

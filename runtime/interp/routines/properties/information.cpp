@@ -212,19 +212,10 @@ VALUE getNamed(const NamedProperty& property, const Subject& object)
     return getOfType(property.type, *property.number, object.given);
 }
 
-bool fitsType(std::optional<TypeCode> wanted, uint16_t type, VALUE value)
+bool fits(std::optional<TypeCode> type, VALUE value)
 {
-    using enum PropertyType;
-    constexpr std::pair<PropertyType, TypeCode> converted[] = {
-        {Logical, TypeCode::Logical}, {Number, TypeCode::Long}, {Handle, TypeCode::Long}, {List, KindStack},
-        {Indents, KindStack},         {Rectangle, KindRect},    {Pair, KindPoint},        {RgbColor, KindRgbColor},
-        {Color, KindColor},
-    };
-    for (const auto& [from, to] : converted)
-        if (!wanted && from == PropertyType(type))
-            wanted = to;
     const ErrorsOff quietly;
-    return !wanted || VALUEas(&environment, *wanted, &value, value);
+    return !type || VALUEas(&environment, *type, &value, value);
 }
 
 VALUE setByText(VALUE value, VALUE name, VALUE object)
@@ -238,13 +229,15 @@ VALUE setByText(VALUE value, VALUE name, VALUE object)
         return emptyValue;
     if (!property->number) {
         PropFallbackSetArgs(object, property->name.c_str(), value, 0, nullptr);
-    } else if (!fitsType(vocabularyOf(*property->number), property->type, value)) {
-        raiseError(SeverityValue, ScriptError::InvalidParameter, value);
-    } else if (const auto words = vocabularyOf(*property->number)) {
-        PropSetWord(*property->number, uint16_t(datumOf(*words, value)->number), object);
-    } else {
-        setOfType(property->type, *property->number, value, object);
+        return environment.severity ? emptyValue : before;
     }
+    const auto words = vocabularyOf(*property->number);
+    if (!fits(words ? words : typeOfValues(property->type), value))
+        raiseError(SeverityValue, ScriptError::InvalidParameter, value);
+    else if (words)
+        PropSetWord(*property->number, uint16_t(datumOf(*words, value)->number), object);
+    else
+        setOfType(property->type, *property->number, value, object);
     return environment.severity ? emptyValue : before;
 }
 
