@@ -371,19 +371,75 @@ void fillInError(std::string& line)
     line = filledIn(line, {text->second});
 }
 
-// Nothing is written when nothing has changed.
-void fillIn(const std::string& page, bool writes, const std::function<void(std::string&)>& fillLine)
+// The anchor of a heading in a link.
+std::string anchorOf(const std::string& heading)
 {
-    const Texts before = linesOf(page);
-    Texts lines = before;
-    std::ranges::for_each(lines, fillLine);
-    if (lines == before)
+    std::string anchor;
+    for (const char c : lower(heading.substr(heading.find(' ') + 1)))
+        if (isalnum(uint8_t(c)) || c == ' ')
+            anchor += c == ' ' ? '-' : c;
+    return anchor;
+}
+
+// Where each word is explained, a line for each. A word that has no row of its own may stand in a list.
+Texts indexOfWords()
+{
+    static const std::pair<const char*, const char*> pages[] = {
+        {"commands", "command"},       {"functions", "function"}, {"properties", "property"},
+        {"system", "system property"}, {"words", "word"},         {"messages", "message"}};
+    static const std::regex entry("([A-Za-z][A-Za-z0-9_]*)([ (].*)?");
+    std::map<std::string, std::string> links;
+    for (const bool inRows : {true, false}) {
+        for (const auto& [page, kind] : pages) {
+            std::string section;
+            Words seen;
+            for (const std::string& line : linesOf(page)) {
+                if (line.starts_with('#'))
+                    section = anchorOf(line);
+                if (inRows ? !isRow(line) : !line.starts_with('`'))
+                    continue;
+                for (const std::string& code : inBackticks(inRows ? firstColumn(line) : line)) {
+                    std::smatch found;
+                    if (!std::regex_match(code, found, entry) || (!inRows && found[2].matched))
+                        continue;
+                    const std::string name = found[1], target = std::string("](") + page + ".md#" + section + ')';
+                    std::string& link = links[lower(name)];
+                    if (link.empty())
+                        link = '[' + name + target;
+                    else if (inRows && !seen.contains(lower(name)))
+                        link += std::string(" ([") + kind + target + ')';
+                    seen.insert(lower(name));
+                }
+            }
+        }
+    }
+    Texts lines;
+    char letter = 0;
+    for (const auto& [word, link] : links) {
+        if (word[0] != letter)
+            lines.insert(lines.end(), {"", std::string("**") + char(toupper(letter = word[0])) + "**"});
+        lines.push_back(link);
+    }
+    return lines;
+}
+
+// Nothing is written when nothing has changed.
+void keep(const std::string& page, const Texts& lines, bool writes)
+{
+    if (lines == linesOf(page))
         return;
     if (!writes)
         return fail(pathOf(page) + " isn't up to date: bin/sweeps write-reference");
     std::ofstream file(pathOf(page));
     for (const std::string& line : lines)
         file << line << '\n';
+}
+
+void fillIn(const std::string& page, bool writes, const std::function<void(std::string&)>& fillLine)
+{
+    Texts lines = linesOf(page);
+    std::ranges::for_each(lines, fillLine);
+    keep(page, lines, writes);
 }
 
 void goThrough(bool writes)
@@ -415,6 +471,11 @@ void goThrough(bool writes)
     fillIn("properties", writes, [](std::string& line) { fillInProperty(line, objectProperties(), true); });
     fillIn("system", writes, [](std::string& line) { fillInProperty(line, systemProperties(), false); });
     fillIn("errors", writes, fillInError);
+
+    Texts overview = linesOf("README");
+    overview.erase(std::ranges::find(overview, "## All words") + 1, overview.end());
+    std::ranges::copy(indexOfWords(), std::back_inserter(overview));
+    keep("README", overview, writes);
 }
 
 }
