@@ -89,16 +89,21 @@ bool reads(const Reader& code, uint32_t from, uint32_t to, uint64_t cell)
     return from < to;
 }
 
-// "while": in front of its end the loop goes back to its condition. A jump between the two that leads further
-// than to that end belongs to the condition of a loop around it, whose "continue" this is.
-uint32_t endOfWhile(const Reader& code, uint32_t statement, uint32_t test)
+// "while" and "until". Parts of a condition that don't decide alone lead behind its last part, which does.
+uint32_t endOfCondition(const Reader& code, uint32_t statement, uint32_t test)
 {
-    if (code.op(test) != OP_JUMP_IF_FALSE || code.target(test) <= test)
+    if (!code.jumps(test) || code.op(test) == OP_JUMP || code.target(test) <= code.next(test))
         return 0;
     const uint32_t end = code.target(test), back = code.before(end);
-    if (code.op(back) != OP_JUMP || code.target(back) > statement)
+    if (!code.jumps(back))
         return 0;
-    for (uint32_t at = code.target(back); at < statement; at = code.next(at))
+    if (code.target(back) > back)
+        return endOfCondition(code, statement, back);
+    if (code.target(back) > statement)
+        return 0;
+    // A jump between the two that leads further than to that end belongs to the condition of a loop around it, whose
+    // "continue" this is.
+    for (uint32_t at = code.target(back); code.op(back) == OP_JUMP && at < statement; at = code.next(at))
         if (code.jumps(at) && code.target(at) > end)
             return 0;
     return end;
@@ -164,7 +169,7 @@ void Pushed::pass(const uint8_t* at)
 uint32_t endOfFailedLoop(const Code& bytes, uint32_t statement, uint32_t end)
 {
     const Reader code{bytes};
-    if (const uint32_t exit = endOfWhile(code, statement, code.before(end)))
+    if (const uint32_t exit = endOfCondition(code, statement, code.before(end)))
         return exit;
     if (const uint32_t exit = endOfStep(code, statement))
         return exit;
