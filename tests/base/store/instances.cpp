@@ -6,6 +6,8 @@
 #include "platform/draw.h"
 #include "tests/base/book.h"
 
+#include <algorithm>
+
 TEST_CASE("a handle enters only when it is alive and of the kind that is asked for")
 {
     TestStore store;
@@ -102,7 +104,9 @@ TEST_CASE("a client may destroy its instance during whichever notice of a store 
         CHECK(allInstances().empty());
         CHECK((!storeContext.instance && !storeContext.page && !storeContext.book && !storeContext.classes));
     }
-    CHECK(loadedBooks().empty());
+    // A book that the call has changed after its client had left waits for this question.
+    must(ask(CdbClearBookRefs, [](const char*, SaveKind, const char*) { return 0; }));
+    CHECK(std::ranges::none_of(loadedBooks(), &BookEntry::record));
 }
 
 TEST_CASE("the store answers some notices itself, and names the object of an event")

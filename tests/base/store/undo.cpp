@@ -148,7 +148,7 @@ TEST_CASE("properties of objects, layers, viewers and the book get their old val
     }
 }
 
-TEST_CASE("a step isn't undone once another client has changed what it was about")
+TEST_CASE("once another client has changed the page, what was removed comes back in front and a group stays")
 {
     EditedBook book;
     book.save();
@@ -157,10 +157,16 @@ TEST_CASE("a step isn't undone once another client has changed what it was about
     book.select({1});
     deleteSelected(book);
     other.drawBoxes(1);
+    book.undo();
+    CHECK(book.order() == "0 2 3 1");
+    CHECK(book.findings() == "");
+
+    book.group({2, 3});
+    other.drawBoxes(1);
+    const std::string grouped = book.order();
     CHECK(ask(CdbSendUndo, book.instance, UndoCommand::Undo).status() == Status::NotFound);
-    CHECK(book.order() == "0 2 3");
+    CHECK(book.order() == grouped);
     CHECK(book.thread().undo.state() == 0);
-    CHECK(book.recordsOf(ObjectClass::Rectangle) == 3);
 }
 
 TEST_CASE("an object that has taken the place of a changed one doesn't get its old values")
