@@ -212,6 +212,7 @@ Result<void> store::passNumber(BookEntry& from, BookEntry& to)
     for (const auto count : {&BookEntry::locks, &BookEntry::users})
         from.*count = uint16_t(from.*count - from.namedUsers);
     from.namedUsers = 0;
+    to.isNamedByValues |= std::exchange(from.isNamedByValues, false);
     return {};
 }
 
