@@ -41,5 +41,8 @@ void XferBlankParts(ScriptedRecord& copy);
 Status XferWriteParts(XFERSTREAM* stream, OP object);
 // For an object that has none. `stored` is its record as it stood in the stream.
 Status XferReadParts(XFERSTREAM* stream, OP object, const ScriptedRecord& stored);
+// Once all of them and their contents are read: they name each other in their user properties, and no longer
+// what they were copied from.
+void XferSettleReferences(const XFERSTREAM& stream, const std::vector<OP>& objects);
 
 #pragma GCC visibility pop

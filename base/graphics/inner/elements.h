@@ -61,9 +61,7 @@ Status readPicture(XFERSTREAM* stream, OP picture);
 Status XferWriteObject(XFERSTREAM* stream, OP object);
 Result<OP> XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival);
 
-// What came together names each other in its user properties, and no longer what it was copied from
-// (transfer/references.cpp). Of a whole layer, and the background that has come along with a page or null.
-void settleReferences(const std::vector<OP>& objects, const std::map<uint32_t, uint32_t>& newIds);
+// What XferSettleReferences does, of a whole layer, and the background that has come along with a page or null.
 void settleReferences(OP layer, OP newBackground);
 // Damaged unless an object that was read and listed passes the check of its class (transfer/inspection.cpp).
 Status inspect(OP object);

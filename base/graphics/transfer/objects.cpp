@@ -347,7 +347,7 @@ Result<std::vector<OP>> XferReadObjects(OP layer, HGLOBAL block, Arrival arrival
             TRY_SET(const OP object, XferReadObject(stream, layer, arrival));
             objects.push_back(object);
         }
-        settleReferences(objects, stream->objectIds);
+        XferSettleReferences(*stream, objects);
         return Status::Ok;
     }));
     giveUp.cancel();

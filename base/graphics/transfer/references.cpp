@@ -4,6 +4,7 @@
 #include "base/classes/containers.h"
 #include "base/classes/userproperties.h"
 #include "base/graphics/inner/elements.h"
+#include "base/graphics/transfer.h"
 #include "base/store/loaded.h"
 #include "platform/text.h"
 
@@ -30,30 +31,6 @@ void nameCopy(StoredReference& reference, OP layer)
 
 }
 
-void settleReferences(const std::vector<OP>& objects, const std::map<uint32_t, uint32_t>& newIds)
-{
-    const auto settle = [&](OP object) {
-        const OP layer = principalOf(object);
-        const BookEntry* const book = BookFindByNumber(fileOfRecord(object));
-        UserPropEditReferences(object, scriptedOf(object).userProperties, [&](StoredReference& reference) {
-            const auto copy =
-                reference.object && reference.near == Near::OwnLayer ? newIds.find(reference.object->id) : newIds.end();
-            if (copy == newIds.end()) {
-                keepOriginal(book, reference);
-            } else {
-                reference.object->id = copy->second;
-                nameCopy(reference, layer);
-            }
-        });
-        return false;
-    };
-    for (const OP object : objects) {
-        settle(object);
-        STATUS ignored = 0;
-        forEachObject(&ignored, object, {}, settle);
-    }
-}
-
 void settleReferences(OP layer, OP newBackground)
 {
     const BookEntry* const book = BookFindByNumber(fileOfRecord(layer));
@@ -68,4 +45,32 @@ void settleReferences(OP layer, OP newBackground)
         UserPropEditReferences(object, scriptedOf(object).userProperties, edit);
 }
 
+}
+
+using namespace graphics;
+
+void XferSettleReferences(const XFERSTREAM& stream, const std::vector<OP>& objects)
+{
+    const auto settle = [&](OP object) {
+        const OP layer = principalOf(object);
+        const BookEntry* const book = BookFindByNumber(fileOfRecord(object));
+        UserPropEditReferences(object, scriptedOf(object).userProperties, [&](StoredReference& reference) {
+            const auto copy = reference.object && reference.near == Near::OwnLayer
+                ? stream.objectIds.find(reference.object->id)
+                : stream.objectIds.end();
+            if (copy == stream.objectIds.end()) {
+                keepOriginal(book, reference);
+            } else {
+                reference.object->id = copy->second;
+                nameCopy(reference, layer);
+            }
+        });
+        return false;
+    };
+    for (const OP object : objects) {
+        settle(object);
+        STATUS ignored = 0;
+        if (!isHotword(classOf(object)))
+            forEachObject(&ignored, object, {}, settle);
+    }
 }

@@ -14,5 +14,7 @@ Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids, std
 Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword);
 // A hotword of the current text that no run names yet, or one of a spare run: its near offset.
 Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare);
+// Once the current text has all that came, unless it came with its field.
+void settleHotwords(const XFERSTREAM& stream);
 
 }

@@ -85,6 +85,7 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const
         hotword->id = noObjectId;
     else
         TRY(list(*hotword, ids));
+    stream->objectIds[model.id] = present ? present->id : hotword->id;
     TRY(XferReadParts(stream, hotword, model));
     if (present)
         return nearOffsetOf(present);
@@ -92,6 +93,12 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const
     TRY(ask(CdbAddToWidgetLists, hotword));
     undo.cancel();
     return nearOffsetOf(hotword);
+}
+
+void settleHotwords(const XFERSTREAM& stream)
+{
+    const std::vector<HotwordRecord*> hotwords = wwListHotwords();
+    XferSettleReferences(stream, {hotwords.begin(), hotwords.end()});
 }
 
 }

@@ -200,7 +200,9 @@ Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids, std
 
 Status XferReadItemTable(XFERSTREAM* stream, int position, int count)
 {
-    return readRuns(stream, position, count, HotwordIds::New);
+    TRY(readRuns(stream, position, count, HotwordIds::New));
+    settleHotwords(*stream);
+    return Status::Ok;
 }
 
 }

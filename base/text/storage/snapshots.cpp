@@ -179,6 +179,7 @@ Status wwReadSnapshot(const TextSnapshot& snapshot)
         before.putBack();
         return failed;
     }
+    settleHotwords(stream);
     wwMergeRuns();
     loadPictures();
     if (wwIsFocusField()) {
