@@ -349,7 +349,10 @@ void emitNot(LogicalExpression& node, EmitContext& emitter)
         jumpWhen(emitter, node.operands, !outcome, *target);
         return;
     }
-    node.operands->generate(emitter);
+    if (isNull(*node.operands))
+        pushNull(emitter, node.operands->requested);
+    else
+        node.operands->generate(emitter);
     emitter.recordExpression(node.source);
     callRoutine(emitter, Routine::Not, valueBytes);
     if (target)
