@@ -259,8 +259,11 @@ std::string goAway()
 
 std::string comeBack()
 {
-    if (IsIconic(mainFrame()) && IsWindowEnabled(mainFrame()))
-        return systemCommand(mainFrame(), SC_RESTORE, "restore");
+    // The desktop does so also while a dialog is open.
+    if (IsIconic(mainFrame())) {
+        thenDo([] { ShowWindow(mainFrame(), SW_RESTORE); });
+        return "restore";
+    }
     thenDo([] { SetActiveWindow(frontWindow()); });
     return "come back";
 }
