@@ -1,4 +1,4 @@
-// What follows the record of a picture in a transfer stream: its header with the colours, and its data as
+// What follows the record of a picture in a transfer stream: its header with masks and colours, and its data as
 // the book holds them, packed or not.
 
 #include "base/graphics/inner/elements.h"
@@ -11,8 +11,6 @@ namespace graphics {
 namespace {
 
 using Bytes = std::span<const std::byte>;
-
-size_t headerSize(const PictureRecord& record) { return sizeof(DibHeader) + record.colourCount * sizeof(COLORREF); }
 
 Status writeCounted(XFERSTREAM* stream, Bytes bytes)
 {
@@ -43,8 +41,7 @@ void blankPicture(OP copy, ObjectClass kind)
 Status writePicture(XFERSTREAM* stream, OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
-    const Bytes header = PictureHeaderBlock(picture);
-    TRY(writeCounted(stream, header.first(std::min(header.size(), headerSize(record)))));
+    TRY(writeCounted(stream, PictureHeaderBlock(picture)));
     if (record.kind == PictureKind::None)
         return writeCounted(stream, {});
     TRY_SET(const std::vector<std::byte> data, PictureLoadStoredData(picture));
