@@ -12,6 +12,7 @@
 
 struct ENVPACKET;
 struct LINENDINFO;
+struct SweepRecord;
 class Walk;
 
 #pragma GCC visibility push(default)
@@ -32,6 +33,9 @@ void GraphicRecalcBounds(OP object);
 void GraphicReshapeVertices(STATUS* status, OP object, int index, int x, int y);
 // 1 to 511 points of the page.
 void GraphicSetVertexList(STATUS* status, OP object, std::span<const POINT> points);
+
+// An arc or pie gets back the shape and place that a copy of its record has, and notes the present one for undo.
+void GraphicRestoreSweep(STATUS* status, OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends);
 
 // Null for a class without line ends.
 LINENDINFO* GraphicLineEnds(OP object);

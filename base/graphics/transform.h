@@ -33,7 +33,8 @@ ResizeHandle ResizeByHandleCentred(OP object, ResizeHandle handle, int dx, int d
 // Each turns or flips an object where it is; 1 when that changed it.
 int TransformBounds(STATUS* status, OP object, TransformKind kind);
 int TransformVertices(STATUS* status, OP object, TransformKind kind);
-int TransformArcEnds(OP object, TransformKind kind);
+int TransformArcEnds(STATUS* status, OP object, TransformKind kind);
+// All members or, where one would leave the coordinates, none.
 int TransformGroupMembers(STATUS* status, OP group, TransformKind kind);
 
 // The window of the nearest object in front of this one that has a window in the view; 0 when there is none.

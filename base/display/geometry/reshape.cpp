@@ -9,6 +9,7 @@
 #include "base/graphics/handlers.h"
 #include "base/graphics/transform.h"
 #include "base/store/blocks.h"
+#include "base/store/undo.h"
 
 namespace display {
 namespace {
@@ -145,7 +146,7 @@ void flipForHandle(OP arcOrPie, uint16_t before, uint16_t now)
 ARG transform(STATUS* status, OP object, TransformKind kind)
 {
     if (isSweep(object))
-        return TransformArcEnds(object, kind);
+        return TransformArcEnds(status, object, kind);
     if (isLine(object) || ClassRowOfObject(object).constants.vertexBlock)
         return TransformVertices(status, object, kind);
     return TransformBounds(status, object, kind);
@@ -296,6 +297,30 @@ void GraphicRecalcBounds(OP object)
 void GraphicReshapeVertices(STATUS* status, OP object, int index, int x, int y)
 {
     answer(status, [&] { return moveVertex(object, index, {x, y}); });
+}
+
+void GraphicRestoreSweep(STATUS* status, OP arcOrPie, const SweepRecord& copy, const LINENDINFO& ends)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY(ask(UndoRecordShape, nullptr, arcOrPie));
+        SweepRecord& arc = sweepOf(arcOrPie);
+        if (arc.visible)
+            InvalidateObject(arcOrPie);
+        std::ranges::copy(copy.points, arc.points);
+        arc.centre = copy.centre;
+        arc.radii = copy.radii;
+        arc.wide = copy.wide;
+        arc.reversed = copy.reversed;
+        arc.direction = copy.direction;
+        arc.bounds = copy.bounds;
+        if (LINENDINFO* const own = GraphicLineEnds(arcOrPie))
+            *own = ends;
+        NotifyParentGroupBounds(arcOrPie);
+        if (arc.visible)
+            InvalidateObject(arcOrPie);
+        touch(arcOrPie);
+        return {};
+    });
 }
 
 void GraphicSetVertexList(STATUS* status, OP object, std::span<const POINT> points)

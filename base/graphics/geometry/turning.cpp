@@ -6,6 +6,7 @@
 #include "base/display/geometry.h"
 #include "base/display/vertices.h"
 #include "base/store/classes.h"
+#include "base/store/undo.h"
 
 namespace {
 
@@ -52,25 +53,35 @@ RECT withAxesSwapped(const RECT& rect)
     return {rect.top + shift, rect.left - shift, rect.bottom + shift, rect.right - shift};
 }
 
-// Where the top left corner of a member goes when its group is transformed.
-POINT placeInGroup(const RECT& member, const RECT& group, Steps steps)
+// Where a member goes when its group is transformed.
+RECT placeInGroup(const RECT& member, const RECT& group, Steps steps)
 {
     const POINT fromStart{member.left - group.left, member.top - group.top};
     const POINT fromEnd{group.right - member.right, group.bottom - member.bottom};
-    if (!steps.swapsAxes)
-        return {group.left + (steps.flipsX ? fromEnd : fromStart).x,
-                group.top + (steps.flipsY ? fromEnd : fromStart).y};
+    const int width = member.right - member.left, height = member.bottom - member.top;
+    if (!steps.swapsAxes) {
+        const int left = group.left + (steps.flipsX ? fromEnd : fromStart).x;
+        const int top = group.top + (steps.flipsY ? fromEnd : fromStart).y;
+        return {left, top, left + width, top + height};
+    }
     const RECT turned = withAxesSwapped(group);
-    return {turned.left + (steps.flipsX ? fromEnd : fromStart).y, turned.top + (steps.flipsY ? fromEnd : fromStart).x};
+    const int left = turned.left + (steps.flipsX ? fromEnd : fromStart).y;
+    const int top = turned.top + (steps.flipsY ? fromEnd : fromStart).x;
+    return {left, top, left + height, top + width};
 }
 
-Status transformMember(OP member, const RECT& group, TransformKind kind)
+Status moveTo(OP member, int left, int top)
 {
-    const POINT place = placeInGroup(widened(graphicOf(member).bounds), group, stepsOf(kind));
+    return setProperty(member, Property::Position, packPoint(left, top)).status();
+}
+
+// About the middle of the page's coordinates, where there is room for any object.
+Status transformMember(OP member, POINT place, TransformKind kind)
+{
+    const RECT bounds = widened(graphicOf(member).bounds);
+    TRY(moveTo(member, (bounds.left - bounds.right) / 2, (bounds.top - bounds.bottom) / 2));
     TRY(sendMessage(member, StoreMessage::Transform, kind));
-    if (!fits16(place.x) || !fits16(place.y))
-        return Status::OutOfRange;
-    return setProperty(member, Property::Position, packPoint(place.x, place.y)).status();
+    return moveTo(member, place.x, place.y);
 }
 
 }
@@ -101,8 +112,11 @@ int TransformVertices(STATUS* status, OP object, TransformKind kind)
     });
 }
 
-int TransformArcEnds(OP object, TransformKind kind)
+int TransformArcEnds(STATUS* status, OP object, TransformKind kind)
 {
+    UndoRecordShape(status, nullptr, object);
+    if (*status != 0)
+        return 0;
     SweepRecord& arc = *static_cast<SweepRecord*>(object);
     const Steps steps = stepsOf(kind);
     const Sweep sweep = mappedSweep(object);
@@ -136,8 +150,15 @@ int TransformGroupMembers(STATUS* status, OP group, TransformKind kind)
         TRY(nesting.status());
         const RECT bounds = widened(graphicOf(group).bounds);
         TRY_SET(const std::vector<OP> members, ContainerObjects(group));
-        for (const OP member : members)
-            TRY(transformMember(member, bounds, kind));
+        std::vector<POINT> places;
+        for (const OP member : members) {
+            const RECT place = placeInGroup(widened(graphicOf(member).bounds), bounds, stepsOf(kind));
+            if (widened(clamped(place)) != place)
+                return Status::OutOfRange;
+            places.push_back({place.left, place.top});
+        }
+        for (size_t i = 0; i < members.size(); i++)
+            TRY(transformMember(members[i], places[i], kind));
         return !members.empty();
     });
 }

@@ -7,6 +7,7 @@
 #include "base/classes/fonts.h"
 #include "base/display/geometry.h"
 #include "base/display/resources.h"
+#include "base/display/vertices.h"
 #include "base/graphics/shapes.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
@@ -155,17 +156,29 @@ struct InlineGraphic {
     Result<ARG> putBack(OP field) const { return setProperty(field, Property::Graphic, &resource, selectedCharacter); }
 };
 
+bool isSweep(OP object) { return classOf(object) == ObjectClass::Arc || classOf(object) == ObjectClass::Pie; }
+
 struct Shape {
     std::vector<POINT> vertices;
+    // The vertices of an arc or pie don't tell on which ellipse they lie.
+    std::optional<SweepRecord> sweep;
+    LINENDINFO ends{};
 
     Status read(OP object, Property, ARG)
     {
         vertices = GraphicMapVertices(object);
+        if (isSweep(object))
+            sweep = *static_cast<const SweepRecord*>(object);
+        if (const LINENDINFO* const present = GraphicLineEnds(object))
+            ends = *present;
         return Status::Ok;
     }
     Result<ARG> putBack(OP object) const
     {
-        return setProperty(object, Property::Vertices, vertices.data(), vertices.size());
+        if (!sweep)
+            return setProperty(object, Property::Vertices, vertices.data(), vertices.size());
+        TRY(ask(GraphicRestoreSweep, object, *sweep, ends));
+        return 1;
     }
 };
 
@@ -282,9 +295,7 @@ const Recipe ofVertices[] = {{UndoType::Vertex, vertex, {P::Vertex}}};
 
 bool hasShape(OP object)
 {
-    using enum ObjectClass;
-    const ObjectClass objectClass = classOf(object);
-    return objectClass == Line || objectClass == Arc || objectClass == Pie
+    return classOf(object) == ObjectClass::Line || isSweep(object)
         || ClassRowOfObject(object).constants.vertexBlock != 0;
 }
 
