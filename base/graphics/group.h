@@ -32,6 +32,8 @@ inline GroupRecord& groupOf(OP group) { return *static_cast<GroupRecord*>(group)
 std::span<GroupMember> GroupMembers(OP group);
 // The table from now on; the members' owner is the caller's business. A failure changes nothing.
 Status GroupSetMembers(OP group, std::span<const GroupMember> members);
+// Where a member stands when the group has these bounds, going by the notes.
+RECT16 GroupPlaceOfMember(OP group, const GroupMember& member, RECT16 bounds);
 // Frees a group that no container lists, and leaves its members as they are.
 void GroupFreeAlone(OP group);
 // After members have come, gone or changed their bounds. The groups round it follow.

@@ -54,11 +54,7 @@ Status scaleMembers(OP group, RECT16 bounds)
         const OP object = ObjectAt(group, member.object);
         if (!object)
             return Status::Damaged;
-        const POINT16 corners[] = {{member.bounds->left, member.bounds->top},
-                                   {member.bounds->right, member.bounds->bottom}};
-        const auto mapped = MapPointsBetweenRects(corners, groupOf(group).frame, bounds);
-        RECT16 place = clamped(RECT{mapped[0].x, mapped[0].y, mapped[1].x, mapped[1].y});
-        OrientRect16(&place);
+        const RECT16 place = GroupPlaceOfMember(group, member, bounds);
         TRY(setProperty(object, Property::PlainBounds, packPoint(place.left, place.top),
                         packPoint(place.right, place.bottom)));
         // Also where its class would rather have it another size: the group must enclose it.

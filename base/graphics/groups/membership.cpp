@@ -9,6 +9,7 @@
 #include "base/graphics/group.h"
 
 #include "base/classes/containers.h"
+#include "base/display/geometry.h"
 #include "base/display/view.h"
 #include "base/store/blocks.h"
 #include "base/store/selection.h"
@@ -37,14 +38,25 @@ bool fitBounds(OP group)
     return std::exchange(graphicOf(group).bounds, clamped(all)) != clamped(all);
 }
 
+bool standAsNoted(OP group)
+{
+    return std::ranges::all_of(GroupMembers(group), [&](const GroupMember& member) {
+        const OP object = ObjectAt(group, member.object);
+        return object && graphicOf(object).bounds == GroupPlaceOfMember(group, member, graphicOf(group).bounds);
+    });
+}
+
+// Notes from when the group was larger are kept while they hold: they know the members' shape better.
 Status noteWhereMembersStand(OP group)
 {
     const GroupNesting nesting;
     TRY(nesting.status());
-    groupOf(group).frame = graphicOf(group).bounds;
+    const bool areKept = standAsNoted(group);
+    if (!areKept)
+        groupOf(group).frame = graphicOf(group).bounds;
     for (GroupMember& member : GroupMembers(group)) {
         const OP object = ObjectAt(group, member.object);
-        if (object)
+        if (object && !areKept)
             member.bounds = graphicOf(object).bounds;
         if (isGroup(object))
             TRY(noteWhereMembersStand(object));
@@ -132,6 +144,15 @@ Status GroupSetMembers(OP group, std::span<const GroupMember> members)
     touch(group);
     ViewsMarkListsStale(fileOfRecord(group), handleOfRecord(principalOf(group)));
     return Status::Ok;
+}
+
+RECT16 GroupPlaceOfMember(OP group, const GroupMember& member, RECT16 bounds)
+{
+    const POINT16 corners[] = {{member.bounds->left, member.bounds->top},
+                               {member.bounds->right, member.bounds->bottom}};
+    const auto mapped = MapPointsBetweenRects(corners, groupOf(group).frame, bounds);
+    RECT16 place = clamped(RECT{mapped[0].x, mapped[0].y, mapped[1].x, mapped[1].y});
+    return *OrientRect16(&place);
 }
 
 void GroupFreeAlone(OP group)
