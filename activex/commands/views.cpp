@@ -166,9 +166,9 @@ int DoCmdSizeEnd(OP, STATUS*, ARG, OCXSITE* given)
     });
 }
 
-void DoSetVisible(OP, STATUS*, int visible, OCXSITE* given)
+void DoSetVisible(OP, STATUS*, int, OCXSITE* given)
 {
-    with(given, [&](Site& site) { site.setVisible(visible); });
+    with(given, [](Site& site) { site.showOrHide(); });
 }
 
 int DoSetReaderVisible(OP, STATUS*, int visible, OCXSITE* given)

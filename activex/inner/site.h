@@ -113,8 +113,8 @@ public:
     // Another that was the current one of the view steps back.
     void becomeCurrent();
     bool gainFocus();
-    bool isVisible();
-    void setVisible(bool visible);
+    // With all groups round it.
+    bool isVisible() const;
     void setReaderVisible(bool visible);
     void showOrHide();
     bool takesTabFocus();
@@ -226,7 +226,7 @@ private:
     uint32_t freezeCount_ = 0;
 
     // Asked of the store once.
-    std::optional<bool> authorMode_, visible_;
+    std::optional<bool> authorMode_;
     std::optional<EventSettings> eventSettings_;
 
     bool isConnected_ = false;

@@ -5,6 +5,7 @@
 
 #include "activex/inner/host.h"
 #include "activex/inner/library.h"
+#include "base/graphics/handlers.h"
 #include "common/guards.h"
 #include "platform/input.h"
 
@@ -158,18 +159,7 @@ bool Site::gainFocus()
     return true;
 }
 
-bool Site::isVisible()
-{
-    if (STATUS status = 0; !visible_ && record_)
-        visible_ = host::VLOLEDefGet(&status, record_, Property::Visible, 0, 0, view_) != 0;
-    return visible_.value_or(false);
-}
-
-void Site::setVisible(bool visible)
-{
-    visible_ = visible;
-    showOrHide();
-}
+bool Site::isVisible() const { return record_ && GraphicIsShown(record_); }
 
 void Site::setReaderVisible(bool visible)
 {

@@ -183,6 +183,8 @@ int WalkHandleOfId(STATUS* status, OP owner, uint16_t* object, uint32_t mode, WA
 void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds);
 // After the object has changed its place in the drawing order. The table is any record of its segment.
 void ObjectRedrawInViews(STATUS* status, OP table, uint16_t object);
+// After several have: the windows of objects follow.
+Status ViewsRestackWindows(OP layer);
 // The object leaves the selection of all views that show the layer.
 void ViewsInvalidateLayer(OP layer, uint16_t object, int skipCurrent);
 

@@ -82,6 +82,9 @@ void NotifyParentGroupBounds(OP object);
 OP findGroupOf(OP object);
 // It and all groups round it are visible.
 bool GraphicIsShown(OP object);
+// After that may have changed for it and all that lies in it, by other ways than its own property: what is hidden
+// loses the focus, and objects with windows of their own show or hide them.
+void TellShownChanged(OP object);
 
 // Steps of the book's walk, for all its modes: through what any scripted object has, and through
 // that and the bounds of a drawn one.

@@ -144,7 +144,7 @@ Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thre
     InvalidateObject(group);
     replaceInSelections(layer, thread, members, {nearOffsetOf(group)});
     UndoRecordOrder(thread, UndoType::Group, std::move(undo));
-    return Status::Ok;
+    return ViewsRestackWindows(layer);
 }
 
 Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
@@ -172,6 +172,8 @@ Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
     // The members of a hidden group show from now on.
     InvalidateObject(group);
     adopt(container, members);
+    for (const uint16_t member : members)
+        TellShownChanged(ObjectAt(layer, member));
     IdTableRemove(scriptedOf(group).id, layer, nullptr);
     replaceInSelections(layer, thread, {offset}, members);
     if (undo)

@@ -123,15 +123,20 @@ void ObjectRedrawInViews(STATUS* status, OP table, uint16_t offset)
             if (thread != storeContext.thread)
                 selectionDisturbed(thread);
         }
-        for (const CDBID instance : instancesShowing(layer)) {
-            WindowOrder order;
-            TRY_SET(const auto objects, objectsFromTheTop(instance));
-            for (const OP other : objects)
-                if (hasWindow(other))
-                    TRY(placeBelowLast(other, order, instance));
-        }
-        return {};
+        return ViewsRestackWindows(layer);
     });
+}
+
+Status ViewsRestackWindows(OP layer)
+{
+    for (const CDBID instance : instancesShowing(layer)) {
+        WindowOrder order;
+        TRY_SET(const auto objects, objectsFromTheTop(instance));
+        for (const OP object : objects)
+            if (hasWindow(object))
+                TRY(placeBelowLast(object, order, instance));
+    }
+    return Status::Ok;
 }
 
 void ViewsInvalidateLayer(OP layer, uint16_t object, int skipCurrent)

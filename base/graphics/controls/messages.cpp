@@ -77,8 +77,7 @@ void loseFocus(const Control& control, CDBID view)
 {
     if (activeObjectIn(view) == control.object)
         control.call()->DoCmdSetActive(0, control.site(), control.isServer());
-    if (const auto window = HWND(tellView(view, Notice::GetInstanceWindow)); IsChild(window, GetFocus()))
-        SetFocus(window);
+    takeKeyboardBack(view);
 }
 
 void gainFocus(const Control& control, CDBID view)

@@ -4,6 +4,8 @@
 #include "base/graphics/inner/controls.h"
 
 #include "base/classes/root.h"
+#include "base/display/geometry.h"
+#include "base/graphics/handlers.h"
 #include "base/store/builtins.h"
 #include "base/store/classfacts.h"
 #include "base/value/value.h"
@@ -126,26 +128,33 @@ ARG set(const Control& control, Property property, ARG first, ARG second)
 {
     STATUS* const status = control.status;
     const auto byDefault = [&] { return LinkDefSet(status, control.object, property, first, second); };
-    using enum Property;
-    switch (property) {
-    case Bounds:
-    case Size:
-        if (property == Bounds)
-            control.call()->DoSetBounds(status, uint32_t(first), uint32_t(second), control.site());
-        else
-            control.call()->DoSetSize(status, uint16_t(first), uint16_t(second), control.site());
+    const auto setPlace = [&]() -> ARG {
         byDefault();
         // What the record refuses, the window doesn't keep.
         if (STATUS ignored = 0; control.failed())
             control.call()->DoSetPosition(&ignored, 0, control.site());
         return 0;
+    };
+    using enum Property;
+    switch (property) {
+    case Bounds:
+    case PlainBounds: {
+        const POINT16 corners[] = {unpackPoint(first), unpackPoint(second)};
+        const RECT16 bounds = BoundsOfPoints16(corners);
+        control.call()->DoSetBounds(status, uint32_t(packPoint(bounds.left, bounds.top)),
+                                    uint32_t(packPoint(bounds.right, bounds.bottom)), control.site());
+        return setPlace();
+    }
+    case Size:
+        control.call()->DoSetSize(status, uint16_t(first), uint16_t(second), control.site());
+        return setPlace();
     case Position:
         byDefault();
         control.call()->DoSetPosition(status, first, control.site());
         return 0;
     case Visible:
         if (byDefault(); !control.failed())
-            control.call()->DoSetVisible(status, first != 0, control.site());
+            control.call()->DoSetVisible(status, GraphicIsShown(control.object), control.site());
         return 0;
     case ReaderVisible:
         if (byDefault(); !control.failed())

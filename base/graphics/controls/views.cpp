@@ -13,6 +13,7 @@
 #include "base/store/extension.h"
 #include "base/store/prepare.h"
 #include "platform/font.h"
+#include "platform/input.h"
 #include "platform/text.h"
 
 #include <map>
@@ -200,6 +201,7 @@ void leaveView(const Control& control, ARG otherViews, CDBID view)
     const bool losesControl = !isRefused && views[0] == view && control.site();
     const CDBID next = views.size() > 1 ? views[1] : CDBID{0};
     if (losesControl) {
+        takeKeyboardBack(view);
         control.call()->DoCmdFreezeEvents(control.status, control.site());
         control.call()->DoCmdIUnload(control.status, uint16_t(otherViews), view, isAuthorView(view), next,
                                      control.site());
@@ -209,6 +211,12 @@ void leaveView(const Control& control, ARG otherViews, CDBID view)
         unlistView(control, view);
     if (losesControl && next)
         OCXObjSwitchView(control, next);
+}
+
+void takeKeyboardBack(CDBID view)
+{
+    if (const auto window = HWND(tellView(view, Notice::GetInstanceWindow)); IsChild(window, GetFocus()))
+        SetFocus(window);
 }
 
 // Those that wait go first: nobody needs a control for the moment in between.

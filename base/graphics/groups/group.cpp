@@ -336,20 +336,6 @@ Result<ARG> setPosition(OP group, ARG position)
     return result;
 }
 
-// The members keep their own visibility, but none of them can keep the focus.
-Result<ARG> setVisible(OP group, ARG first, ARG second)
-{
-    TRY_SET(const ARG result, ask(GraphicSetProp, group, Property::Visible, first, second));
-    STATUS status = 0;
-    if (!graphicOf(group).visible)
-        forEachObject(&status, group, {.skipHotwords = true}, [](OP member) {
-            FocusRefreshForObject(member, Property::Visible);
-            return false;
-        });
-    TRY(status);
-    return result;
-}
-
 Result<ARG> setOfGroup(OP group, Property property, ARG first, ARG second)
 {
     const GroupNesting nesting;
@@ -362,7 +348,6 @@ Result<ARG> setOfGroup(OP group, Property property, ARG first, ARG second)
     case Property::Position:
         return setPosition(group, first);
     case Property::Visible:
-        return setVisible(group, first, second);
     case Property::Name:
     case Property::Script:
     case Property::SharedScript:

@@ -11,6 +11,7 @@
 #include "base/classes/containers.h"
 #include "base/display/geometry.h"
 #include "base/display/view.h"
+#include "base/graphics/handlers.h"
 #include "base/store/blocks.h"
 #include "base/store/selection.h"
 #include "util/config.h"
@@ -233,6 +234,7 @@ int ObjectMoveToContainer(STATUS* status, OP object, OP container)
         if (isGroup(container))
             GroupRecomputeBounds(container);
         TRY(ask(ObjectRedrawInViews, container, nearOffsetOf(object)));
+        TellShownChanged(object);
         return 1;
     });
 }

@@ -79,6 +79,8 @@ void listView(const Control& control, CDBID view);
 HWND enterView(const Control& control, const WindowOrder* order, CDBID view);
 void leaveView(const Control& control, ARG otherViews, CDBID view);
 void leaveAllViews(const Control& control);
+// From a control's window to that of the page.
+void takeKeyboardBack(CDBID view);
 void drawControl(const Control& control, DRAWPASS& pass, uint16_t how);
 
 // controls/members.cpp. Lists have their last element on top.

@@ -2,7 +2,9 @@
 
 #include "base/graphics/handlers.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/layer.h"
+#include "base/classes/requests.h"
 #include "base/classes/root.h"
 #include "base/classes/walk.h"
 #include "base/display/damage.h"
@@ -13,6 +15,7 @@
 #include "base/graphics/inner/parts.h"
 #include "base/graphics/transform.h"
 #include "base/store/blocks.h"
+#include "base/store/focus.h"
 #include "base/value/handlers.h"
 #include "generated/scriptmessage.h"
 #include "util/config.h"
@@ -237,6 +240,22 @@ bool GraphicIsShown(OP object)
         object = findGroupOf(object);
     }
     return true;
+}
+
+void TellShownChanged(OP object)
+{
+    const auto tell = [](OP one) {
+        FocusRefreshForObject(one, Property::Visible);
+        // Setting the visibility that it has makes it look at that of its groups.
+        const ChangeRecorded noUndo;
+        if (!isGroup(one) && ClassRowOfObject(one).has(Behaviour::PlacesWindow))
+            (void)setProperty(one, Property::Visible, graphicOf(one).visible);
+        return false;
+    };
+    tell(object);
+    STATUS damaged;
+    if (isGroup(object))
+        forEachObject(&damaged, object, {.skipHotwords = true}, tell);
 }
 
 OP findGroupOf(OP object)

@@ -71,6 +71,7 @@ void setVisible(OP object, bool visible)
     if (!visible)
         ViewsInvalidateLayer(principalOf(object), nearOffsetOf(object), 0);
     ObjRedrawByFlags(object, DAMAGE_LEVELS | DAMAGE_OVERLAPS | (visible ? REDRAW_OBJECT : 0));
+    TellShownChanged(object);
 }
 
 RECT boundsFor(const RECT16& old, Property property, ARG first, ARG second)

@@ -293,6 +293,11 @@ ARG StageMsgProc(STATUS* status, OP stage, StoreMessage message, ARG first, ARG 
     case LeaveView:
         leaveView(stage, CDBID(second));
         return 0;
+    case AuthorModeChanged:
+        // One that readers don't see has appeared or gone.
+        if (!succeeded(status, refreshMedia(stage)))
+            return 0;
+        break;
     case MappingChanged:
         return succeeded(status, changeMapping(stage, CDBID(second), *pointerIn<const VIEWMAPPING>(first)));
     case WalkReferences:

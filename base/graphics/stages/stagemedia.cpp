@@ -70,6 +70,12 @@ RECT rectInView(const StageRecord& stage, const VIEWMAPPING& mapping)
     return {rect.left, rect.top, std::max(rect.right, rect.left + 1), std::max(rect.bottom, rect.top + 1)};
 }
 
+bool isShownIn(OP stage, CDBID view)
+{
+    const CDBINSTANCE* const instance = findInstance(view);
+    return instance && GraphicIsShown(stage) && (instance->view->authorMode || !scriptedOf(stage).hiddenFromReaders);
+}
+
 uint16_t alignmentOf(const StageRecord& stage)
 {
     using V = MPVIDEOPARMS;
@@ -118,7 +124,8 @@ Status refreshInView(OP object, CDBID view)
     TRY(changeVideo(window.playing, [&](MPVIDEOPARMS& video) {
         video.flags = MPVIDEOPARMS::inWindow;
         video.window = clientOf(view);
-        video.rect = rectInView(stage, window.mapping);
+        // In a hidden stage it goes on without a place to be seen.
+        video.rect = isShownIn(object, view) ? rectInView(stage, window.mapping) : RECT();
         video.stretch = stage.sizing == StageSizing::StretchMedia;
         video.alignment = alignmentOf(stage);
         video.preEffect = nameOf(stage.preEffect);

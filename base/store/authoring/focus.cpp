@@ -135,16 +135,20 @@ void leaveText(CDBINSTANCE& instance, OP field)
         sendCaret(instance, {});
 }
 
-// Does the work with each instance current in which the object has the focus.
-enum class OfPage : bool { Any, Current };
-void whereFocused(OP object, OfPage which, auto work)
+// A record field has another text on each page.
+bool hasTextOf(const CDBINSTANCE& instance, OP object, OP page)
 {
-    // A record field is another thing on each page.
-    const bool onePage = which == OfPage::Current && classOf(object) == ObjectClass::RecordField;
+    return classOf(object) != ObjectClass::RecordField || instance.thread->page->record == page;
+}
+
+// Does the work with each instance current in which the object has the focus.
+enum class OfText : bool { Any, Current };
+void whereFocused(OP object, OfText which, auto work)
+{
     std::vector<CDBID> handles;
     for (const CDBINSTANCE* instance : allInstances())
         if (instance->focus.object == nearOffsetOf(object) && focusedObject(*instance) == object)
-            if (!onePage || instance->thread->page->record == storeContext.page)
+            if (which == OfText::Any || hasTextOf(*instance, object, storeContext.page))
                 handles.push_back(instance->handle);
     for (const CDBID handle : handles) {
         if (CDBINSTANCE* const instance = findInstance(handle)) {
@@ -317,8 +321,8 @@ void FocusReset(CDBINSTANCE* instance)
     const CDBID handle = instance->handle;
     if (const OP object = focusedObject(*instance)) {
         const InThread current(*instance->thread);
-        // A combo box closes its list, and its line loses the highlight.
-        if (classOf(object) == ObjectClass::Button || classOf(object) == ObjectClass::ComboBox)
+        // A combo box closes its list, and its line loses the highlight. A control gives the keyboard back.
+        if (!isTextClass(classOf(object)) || classOf(object) == ObjectClass::ComboBox)
             (void)tell(object, FocusChange::Lost, FocusLevel::Inactive, FocusLevel::Inactive);
         if (isTextClass(classOf(object)) && findInstance(handle))
             leaveText(*instance, object);
@@ -330,7 +334,7 @@ void FocusReset(CDBINSTANCE* instance)
 
 void FocusResetForObject(OP object)
 {
-    whereFocused(object, OfPage::Any, [](CDBINSTANCE& instance) { FocusReset(&instance); });
+    whereFocused(object, OfText::Any, [](CDBINSTANCE& instance) { FocusReset(&instance); });
 }
 
 bool FocusIsObject(OP object)
@@ -340,7 +344,9 @@ bool FocusIsObject(OP object)
 
 void FocusRefreshForObject(OP object, Property changed, ARG argument)
 {
-    whereFocused(object, OfPage::Current, [&](CDBINSTANCE& instance) {
+    // Null for those who reach a record field through its background.
+    const OP page = storeContext.page;
+    whereFocused(object, OfText::Any, [&](CDBINSTANCE& instance) {
         const FocusLevel level = instance.focus.level;
         const auto enabled = getProperty(object, Property::Enabled);
         if ((enabled && !*enabled) || !GraphicIsShown(object)) {
@@ -348,18 +354,18 @@ void FocusRefreshForObject(OP object, Property changed, ARG argument)
                 FocusReset(storeContext.instance);
             return;
         }
-        if (isTextClass(classOf(object)))
+        if (!isTextClass(classOf(object)))
+            (void)tell(object, FocusChange::NewLevel, level, level);
+        else if (!page || hasTextOf(instance, object, page))
             (void)sendMessage(object, StoreMessage::FocusChange,
                               MAKELONG(uint16_t(FocusChange::Refresh), uint16_t(changed)), argument);
-        else
-            (void)tell(object, FocusChange::NewLevel, level, level);
         FocusNotifyClient(storeContext.instance);
     });
 }
 
 void FocusRefreshForText(OP object, int collapse)
 {
-    whereFocused(object, OfPage::Current, [&](CDBINSTANCE& instance) {
+    whereFocused(object, OfText::Current, [&](CDBINSTANCE& instance) {
         TEXTSELSTATE& text = instance.text;
         forgetTyping(text);
         if (collapse)

@@ -8,6 +8,7 @@
 
 #include "base/display/damage.h"
 #include "base/graphics/group.h"
+#include "base/graphics/handlers.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 
@@ -188,8 +189,12 @@ struct SavedOrder final : UndoStep {
         }
         for (const OP object : going)
             takeOut(object, contents);
-        for (const OP object : taken)
+        for (const OP object : taken) {
             InvalidateObject(object);
+            TellShownChanged(object);
+        }
+        if (regroups)
+            TRY(ViewsRestackWindows(principalOf(now)));
         if (isAlive(&thread))
             thread.selection = inFront ? SELECTIONLIST() : selection;
 

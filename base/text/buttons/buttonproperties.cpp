@@ -239,8 +239,8 @@ Result<ARG> setButtonProperty(OP button, Property property, ARG first, ARG secon
     if (!own) {
         TRY_SET(const ARG set, ask(GraphicSetProp, button, property, first, second));
         using enum Property;
-        // The focus rectangle follows it, and what is hidden loses the focus.
-        if (std::ranges::count(std::array{Bounds, PlainBounds, Position, Size, Visible}, property))
+        // The focus rectangle follows it.
+        if (std::ranges::count(std::array{Bounds, PlainBounds, Position, Size}, property))
             FocusRefreshForObject(button);
         return set;
     }

@@ -363,8 +363,8 @@ ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG se
     const ARG result = setsLooks(property) || setsContents(property)
         ? answer(status, [&] { return setOwnProperty(record, property, first, second); })
         : followingBounds(status, record, [&] { return GraphicSetProp(status, record, property, first, second); });
-    // What is hidden or disabled loses the focus.
-    if (*status == 0 && (property == P::Visible || property == P::Enabled))
+    // What is disabled loses the focus.
+    if (*status == 0 && property == P::Enabled)
         FocusRefreshForObject(record, property);
     return result;
 }
