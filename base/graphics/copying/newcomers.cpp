@@ -12,6 +12,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/store/prepare.h"
+#include "base/store/undo.h"
 
 #include <algorithm>
 
@@ -31,13 +32,27 @@ Status shift(OP object, int offset)
     return setProperty(object, Property::Position, packPoint(bounds.left + offset, bounds.top + offset)).status();
 }
 
+// What was taken from a layer lies in its segment for as long as it can be undone.
+void dropWhatUndoKeeps(const LAYERENTRY& layer)
+{
+    for (THREADREC* const thread : allThreads())
+        if (thread->page == &layer || thread->background == &layer)
+            (void)ask(UndoFlush, thread);
+}
+
 }
 
 Newcomers::~Newcomers() { std::ranges::for_each(objects_, XferDiscardObject); }
 
 Status Newcomers::read(HGLOBAL block, Arrival arrival)
 {
-    TRY_SET(objects_, XferReadObjects(layer_.record, block, arrival));
+    auto objects = XferReadObjects(layer_.record, block, arrival);
+    if (objects.status() == Status::TooLarge) {
+        dropWhatUndoKeeps(layer_);
+        objects = XferReadObjects(layer_.record, block, arrival);
+    }
+    TRY(objects);
+    objects_ = std::move(*objects);
     areFromStream_ = true;
     return Status::Ok;
 }
