@@ -21,4 +21,8 @@ void DrawMetafileObject(OP picture, DRAWPASS* pass);
 // For EnumMetaFile: plays a record so that it can't harm what is drawn afterwards.
 int DrawPictureCallback(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCount, LPARAM playback);
 
+// Images that are kept of metafiles: of one that is about to be deleted, and of all when there is no room.
+void ForgetMetafileImage(HMETAFILE metafile);
+void ForgetMetafileImages();
+
 #pragma GCC visibility pop

@@ -42,6 +42,8 @@ void PictureFreeData(OP picture);
 // Takes PrepareOptions.
 Status PictureRebuildGDI(OP picture, uint16_t options);
 void PictureReleaseGDI(OP picture);
+// All of them together keep to a limit. What has no room shows as its frame, or is drawn from its data each time.
+bool PicturesHaveRoomFor(SIZE pixels);
 // A new bitmap like the one that shows it, with the pixels of the chroma key.
 Result<HBITMAP> PictureBitmapCopy(OP picture);
 // One that is not prepared for display offers nothing.

@@ -6,6 +6,7 @@
 #include "base/display/damage.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
+#include "base/display/inner/metafileimages.h"
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
 #include "base/graphics/picture.h"
@@ -75,8 +76,39 @@ void drawFrame(const PictureRecord& picture, DRAWCTX* ctx)
     Rectangle(ctx->hdc, frame.left, frame.top, frame.right, frame.bottom);
 }
 
-// The metafile's units become the bounds, wherever the client has put the page and however large it shows it.
-void mapToBounds(const PictureRecord& picture, HDC hdc)
+// Neither on paper nor in a magnified view, where the metafile has more to show.
+bool showsPixelForPixel(HDC hdc, const RECT& pixels)
+{
+    POINT corners[] = {{pixels.left, pixels.top}, {pixels.right, pixels.bottom}};
+    LPtoDP(hdc, corners, 2);
+    return !isPrinting() && corners[1].x - corners[0].x == pixels.right - pixels.left
+        && corners[1].y - corners[0].y == pixels.bottom - pixels.top;
+}
+
+void showMetafile(const PictureRecord& picture, HMETAFILE metafile, const DRAWPASS& pass)
+{
+    const HDC hdc = pass.ctx->hdc;
+    const int level = SaveDC(hdc);
+    if (level == 0)
+        return;
+    if (const RECT frame = PageRect16ToClient(picture.bounds); pass.view)
+        PushLevelClip(pass.view, pass.level, hdc, &frame, ClipTo::Pending);
+    const RECT pixels = toPixels(widened(picture.bounds));
+    const HBITMAP image = showsPixelForPixel(hdc, pixels) ? imageOfMetafile(picture, metafile, pixels) : 0;
+    if (!image || !copyBitmap(hdc, pixels, image, operationFor(picture))) {
+        mapToBounds(picture, hdc);
+        MetafilePlayback playback{.transparent = bool(picture.transparent)};
+        EnumMetaFile(hdc, metafile, DrawPictureCallback, reinterpret_cast<LPARAM>(&playback));
+    }
+    RestoreDC(hdc, level);
+}
+
+}
+}
+
+using namespace display;
+
+void display::mapToBounds(const PictureRecord& picture, HDC hdc)
 {
     const RECT bounds = widened(picture.bounds), pixels = toPixels(bounds), source = widened(picture.source);
     // For a metafile that doesn't set its window itself.
@@ -89,25 +121,6 @@ void mapToBounds(const PictureRecord& picture, HDC hdc)
     SetWindowOrgEx(hdc, window.left, window.top, nullptr);
     SetViewportOrgEx(hdc, corners[0].x, corners[0].y, nullptr);
 }
-
-void playMetafile(const PictureRecord& picture, HMETAFILE metafile, const DRAWPASS& pass)
-{
-    const HDC hdc = pass.ctx->hdc;
-    const int level = SaveDC(hdc);
-    if (level == 0)
-        return;
-    if (const RECT frame = PageRect16ToClient(picture.bounds); pass.view)
-        PushLevelClip(pass.view, pass.level, hdc, &frame, ClipTo::Pending);
-    mapToBounds(picture, hdc);
-    MetafilePlayback playback{.transparent = bool(picture.transparent)};
-    EnumMetaFile(hdc, metafile, DrawPictureCallback, reinterpret_cast<LPARAM>(&playback));
-    RestoreDC(hdc, level);
-}
-
-}
-}
-
-using namespace display;
 
 void DrawPictureObject(STATUS* status, OP object, DRAWPASS* pass)
 {
@@ -131,7 +144,7 @@ void DrawMetafileObject(OP object, DRAWPASS* pass)
         return;
     }
     if (const HMETAFILE metafile = gdiRegistry.handleAt(picture.gdiIndex))
-        playMetafile(picture, metafile, *pass);
+        showMetafile(picture, metafile, *pass);
     drawFrame(picture, pass->ctx);
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/display/bytepacking.h"
 #include "base/display/dibforms.h"
+#include "base/display/pictures.h"
 #include "base/graphics/inner/pictures.h"
 #include "base/store/blocks.h"
 #include "base/store/prepare.h"
@@ -73,17 +74,6 @@ MaskedBitmap bitmapsIn(const GDIREGISTRY::Entry& entry)
                                                       : *reinterpret_cast<const MaskedBitmap*>(both.bytes().data());
 }
 
-bool hasRoomFor(SIZE pixels)
-{
-    int64_t all = int64_t{pixels.cx} * pixels.cy;
-    for (const GDIREGISTRY::Entry& entry : gdiRegistry.entries) {
-        const MaskedBitmap held = bitmapsIn(entry);
-        if (BITMAP image; held.image && GetObject(held.image, sizeof image, &image))
-            all += int64_t{image.bmWidth} * image.bmHeight * (held.mask ? 2 : 1);
-    }
-    return all <= mostPixelsOfAllPictures;
-}
-
 Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
 {
     record.gdiIndex = GdiRegAdd(gdiRegistry, handle, kind);
@@ -93,8 +83,10 @@ Status enter(PictureRecord& record, HANDLE handle, GdiKind kind)
 Status makeBitmaps(OP picture)
 {
     PictureRecord& record = pictureOf(picture);
+    if (!PicturesHaveRoomFor(imagePixels(record)))
+        ForgetMetafileImages();
     // It shows as its frame then.
-    if (!hasRoomFor(imagePixels(record)))
+    if (!PicturesHaveRoomFor(imagePixels(record)))
         return Status::Ok;
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
@@ -258,11 +250,23 @@ void PictureReleaseGDI(OP picture)
         GdiRegDeleteObject(gdiRegistry, index);
         break;
     case GdiKind::MetaFile:
+        ForgetMetafileImage(held);
         GdiRegDeleteMetaFile(gdiRegistry, index);
         break;
     default:
         break;
     }
+}
+
+bool PicturesHaveRoomFor(SIZE pixels)
+{
+    int64_t all = int64_t{pixels.cx} * pixels.cy;
+    for (const GDIREGISTRY::Entry& entry : gdiRegistry.entries) {
+        const MaskedBitmap held = bitmapsIn(entry);
+        if (BITMAP image; held.image && GetObject(held.image, sizeof image, &image))
+            all += int64_t{image.bmWidth} * image.bmHeight * (held.mask ? 2 : 1);
+    }
+    return all <= mostPixelsOfAllPictures;
 }
 
 Result<HBITMAP> PictureBitmapCopy(OP picture)

@@ -1,0 +1,109 @@
+// Images of metafiles that do nothing but stretch a bitmap, as photos on a page do. Playing one unpacks all of its
+// pixels, however little of it is to be painted; the image is copied from.
+//
+// Each is as large as its picture shows, lies in the registry beside the bitmaps of paint objects, and goes with its
+// metafile.
+
+#include "base/display/inner/metafileimages.h"
+
+#include "base/display/metafiles.h"
+#include "base/display/pictures.h"
+#include "base/graphics/picturedata.h"
+#include "base/store/screen.h"
+#include "common/guards.h"
+#include "common/records.h"
+#include "platform/metafile.h"
+
+#include <map>
+
+namespace display {
+namespace {
+
+struct Image {
+    SIZE size;
+    uint16_t index = 0;  // in the registry; 0: the metafile must be played
+};
+std::map<HMETAFILE, Image> images;
+
+struct Playing {
+    SIZE size;
+    MetafilePlayback playback{};
+    bool fillsAll = false, isClipped = false;
+};
+
+bool fillsAll(HDC hdc, const METARECORD& record, SIZE size)
+{
+    const std::span<const std::byte> parameters = parametersOf(record);
+    constexpr size_t placeAt = 7;  // in words: height, width, y, x
+    if (parameters.size() < 2 * (placeAt + 4) || loadNumber<uint32_t>(parameters.data()) != SRCCOPY)
+        return false;
+    const auto word = [&](size_t index) { return loadNumber<int16_t>(&parameters[2 * (placeAt + index)]); };
+    POINT corners[] = {{word(3), word(2)}, {word(3) + word(1), word(2) + word(0)}};
+    LPtoDP(hdc, corners, 2);
+    const auto [left, right] = std::minmax(corners[0].x, corners[1].x);
+    const auto [top, bottom] = std::minmax(corners[0].y, corners[1].y);
+    return left <= 0 && top <= 0 && right >= size.cx && bottom >= size.cy;
+}
+
+int playAndLook(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCount, LPARAM parameter)
+{
+    using enum MetaFunction;
+    Playing& playing = *reinterpret_cast<Playing*>(parameter);
+    const MetaFunction function{record->rdFunction};
+    if (function == StretchPicture)
+        playing.fillsAll = fillsAll(hdc, *record, playing.size);
+    playing.isClipped |= function == IntersectClip || function == ExcludeClip || function == SelectClipRegion;
+    return DrawPictureCallback(hdc, objects, record, objectCount, reinterpret_cast<LPARAM>(&playing.playback));
+}
+
+// 0: there is more to it than a bitmap that fills the whole of it.
+HBITMAP makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
+{
+    const SIZE size{pixels.right - pixels.left, pixels.bottom - pixels.top};
+    if (!MetaPlainBitmapSize(metafile) || !PicturesHaveRoomFor(size))
+        return 0;
+    const HBITMAP image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
+    AtExit undo([&] { DeleteObject(image); });
+    const HDC hdc = CreateCompatibleDC(0);
+    const AtExit release([&] { DeleteDC(hdc); });
+    if (!image || !SelectObject(hdc, image))
+        return 0;
+    SetViewportOrgEx(hdc, -pixels.left, -pixels.top, nullptr);
+    mapToBounds(picture, hdc);
+    Playing playing{size};
+    if (!EnumMetaFile(hdc, metafile, playAndLook, reinterpret_cast<LPARAM>(&playing)) || !playing.fillsAll
+        || playing.isClipped)
+        return 0;
+    undo.cancel();
+    return image;
+}
+
+}
+
+HBITMAP imageOfMetafile(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
+{
+    const SIZE size{pixels.right - pixels.left, pixels.bottom - pixels.top};
+    if (const auto found = images.find(metafile); found != images.end() && found->second.size == size)
+        return gdiRegistry.handleAt(found->second.index);
+    ForgetMetafileImage(metafile);
+    const HBITMAP made = makeImage(picture, metafile, pixels);
+    const uint16_t index = made ? GdiRegAdd(gdiRegistry, made, GdiKind::Bitmap) : uint16_t{0};
+    if (made && index == 0)
+        DeleteObject(made);
+    images[metafile] = {size, index};
+    return gdiRegistry.handleAt(index);
+}
+
+}
+
+void ForgetMetafileImage(HMETAFILE metafile)
+{
+    if (const auto image = display::images.extract(metafile); image && image.mapped().index != 0)
+        GdiRegDeleteObject(gdiRegistry, image.mapped().index);
+}
+
+void ForgetMetafileImages()
+{
+    while (!display::images.empty())
+        ForgetMetafileImage(display::images.begin()->first);
+}
