@@ -46,6 +46,11 @@ Result<HeldData> holdData(const Place& place);
 Result<GlobalBlock> copyData(const Place& place);
 Result<std::string> nameOf(const Place& place);
 
+// remapping.cpp
+
+// The stored id of a resource of any book in this one, which gets a copy when it has none that is equal.
+Result<uint16_t> findOrCopy(uint16_t book, const RESREF& source);
+
 // changes.cpp
 
 // The clients may do anything meanwhile: no record may be locked.

@@ -42,10 +42,15 @@ Result<RESREF> bind(ObjFile file, ResourceType type, bool forceCopy, const RESRE
     if (!source || source->id == 0)
         return RESREF{.id = noId};
     RESREF bound = *source;
-    if (const uint16_t book = bookOfFile(file); forceCopy || source->book != book)
-        TRY(ask(ResMgrAddResource, &bound, book, type, nullptr, ResourceSource::OtherBook, toArg(source)));
-    else if (source->type != type)
+    const uint16_t book = bookOfFile(file);
+    if (!forceCopy && source->type != type)
         return Status::BadResource;
+    if (forceCopy) {
+        TRY(ask(ResMgrAddResource, &bound, book, type, nullptr, ResourceSource::OtherBook, toArg(source)));
+    } else if (source->book != book) {
+        TRY_SET(const uint16_t storedId, findOrCopy(book, *source));
+        bound = {type, uint16_t(storedId - 1), book};
+    }
     TRY(sendToRecord({file, type, bound.id}, StoreMessage::AddResourceUse));
     return bound;
 }

@@ -25,14 +25,6 @@ Result<uint16_t> remap(ObjFile target, RESREMAP* table, ResourceType type, uint1
 
 Result<uint16_t> storedIdOf(Result<uint16_t> id) { return id ? Result(uint16_t(*id + 1)) : id; }
 
-Result<uint16_t> findOrCopy(uint16_t book, const RESREF& source)
-{
-    if (source.book == book)
-        return uint16_t(source.id + 1);
-    const Result<uint16_t> found = ask(ResMgrFindCopy, book, &source);
-    return found.status() == Status::NotFound ? storedIdOf(ask(ResMgrCopy, book, &source)) : found;
-}
-
 void releaseResourcesOf(ObjFile file, OP object)
 {
     const auto release = [&](auto type, Stored<uint16_t>& storedId) {
@@ -51,6 +43,14 @@ void releaseResourcesOf(ObjFile file, OP object)
                 release(slot.type, slot.storedId);
 }
 
+}
+
+Result<uint16_t> resmgr::findOrCopy(uint16_t book, const RESREF& source)
+{
+    if (source.book == book)
+        return uint16_t(source.id + 1);
+    const Result<uint16_t> found = ask(ResMgrFindCopy, book, &source);
+    return found.status() == Status::NotFound ? storedIdOf(ask(ResMgrCopy, book, &source)) : found;
 }
 
 RESREMAP* ResMgrNewRemapTable() { return new (std::nothrow) RESREMAP; }
