@@ -44,3 +44,23 @@ bool isEndingScreenLock();
 void ApplyDeferredGeometry(VIEWER& viewer);
 
 #pragma GCC visibility pop
+
+// Nothing is painted in the viewer while it lives, unless somebody ends the lock sooner.
+class DisplayHold {
+public:
+    DisplayHold(VIEWER& viewer, bool wanted)
+        : viewer_(viewer), held_(wanted && !ViewerLockScreen(viewer, ScreenLock::Temporary))
+    {
+    }
+    ~DisplayHold()
+    {
+        if (held_ && !viewer_.closed && !isScreenLocked(viewer_))
+            ViewerUnlockScreen(viewer_);
+    }
+    DisplayHold(const DisplayHold&) = delete;
+    DisplayHold& operator=(const DisplayHold&) = delete;
+
+private:
+    VIEWER& viewer_;
+    bool held_;
+};

@@ -81,14 +81,15 @@ Result<uint16_t> offsetOfReference(THREADREC& thread, VALUE reference)
 
 Result<ARG> classAt(THREADREC& thread, size_t index)
 {
-    const auto objects = SelObjects(&thread);
-    if (thread.selection.layerItself || thread.selection.viewers)
-        return toArg(thread.selection.viewers ? ObjectClass::Viewer : ObjectClass::Page);
-    if (objects.empty())
+    const SELECTIONLIST& selection = thread.selection;
+    if (selection.layerItself || selection.viewers)
+        return toArg(selection.viewers ? ObjectClass::Viewer : ObjectClass::Page);
+    if (selection.objects.empty())
         return Status::NothingSelected;
-    if (index >= objects.size())
-        return Status::NotFound;
-    return toArg(classOf(objects[index]));
+    // Only this one is looked at: clients ask for one after the other.
+    const OP object =
+        index < selection.objects.size() ? ObjectAt(ViewLayerOfSelection(&thread), selection.objects[index]) : nullptr;
+    return object ? Result(toArg(classOf(object))) : Status::NotFound;
 }
 
 Result<ARG> idAt(THREADREC& thread, size_t index)

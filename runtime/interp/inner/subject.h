@@ -8,6 +8,7 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/fontstyles.h"
 #include "runtime/interp/properties.h"
+#include "runtime/shell/viewerprops.h"
 
 #include <optional>
 
@@ -96,6 +97,9 @@ std::optional<TypeCode> typeOfValues(uint16_t type);
 VALUE getByText(VALUE name, VALUE object);
 VALUE getUserProperty(const Subject& object, const char* name);
 void setUserProperty(const Subject& object, const char* name, VALUE value);
+
+// One repaint for all objects of a list: the current viewer's display is held while this lives.
+DisplayHold holdDisplayFor(VALUE list);
 
 // The store has refused a style: the script error says so in better words.
 void blameFontStyle(VALUE list);

@@ -31,26 +31,6 @@ VALUE visitNoted = noValue;
 
 bool abortSilently() { return succeeded(Status::Failed); }
 
-// Nothing is painted in the viewer while it lives, unless somebody ends the lock sooner.
-class DisplayHold {
-public:
-    DisplayHold(VIEWER& viewer, bool wanted)
-        : viewer_(viewer), held_(wanted && !ViewerLockScreen(viewer, ScreenLock::Temporary))
-    {
-    }
-    ~DisplayHold()
-    {
-        if (held_ && !viewer_.closed && !isScreenLocked(viewer_))
-            ViewerUnlockScreen(viewer_);
-    }
-    DisplayHold(const DisplayHold&) = delete;
-    DisplayHold& operator=(const DisplayHold&) = delete;
-
-private:
-    VIEWER& viewer_;
-    bool held_;
-};
-
 void leaveEnteredGroup(const VIEWER& viewer)
 {
     STATUS ignored = 0;

@@ -33,7 +33,12 @@ void forEachTarget(VALUE targets, const std::function<void(const Subject&)>& act
         action(Subject(target));
         return !environment.severity;
     };
-    kindOf(targets) == KindStack ? ForEachListItem(targets, withOne) : withOne(targets);
+    if (kindOf(targets) != KindStack) {
+        withOne(targets);
+        return;
+    }
+    const DisplayHold oneRepaint = holdDisplayFor(targets);
+    ForEachListItem(targets, withOne);
 }
 
 void refuseTarget(const Subject& target) { raiseError(SeverityValue, ScriptError::NotMovable, target.given); }

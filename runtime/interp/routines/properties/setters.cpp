@@ -40,6 +40,7 @@ template<class T> bool SetPropOfList(void (*set)(Property, T, VALUE), Property p
     const auto elements = elementsOf(objects).value_or(std::vector<VALUE>());
     if (elements.empty())
         raiseError(SeverityValue, ScriptError::HasNoProperties, emptyValue);
+    const DisplayHold oneRepaint = holdDisplayFor(objects);
     for (const VALUE element : elements) {
         set(property, value, element);
         if (environment.code == ScriptError::PropertyNotSupported || environment.code == ScriptError::CannotSetProperty)

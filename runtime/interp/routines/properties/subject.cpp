@@ -121,6 +121,18 @@ std::optional<std::string> asText(VALUE value)
     return std::string(textOf(&environment, text));
 }
 
+DisplayHold holdDisplayFor(VALUE list)
+{
+    // Viewers and bars would only note what is done to them.
+    const auto isDrawn = [](VALUE object) {
+        return kindOf(object) == KindCdbGraphic && classOfReference(object) != ObjectClass::Viewer;
+    };
+    const auto objects = elementsOf(list).value_or(std::vector<VALUE>());
+    return {currentViewer(), objects.size() > 1 && std::ranges::all_of(objects, [&](VALUE object) {
+                                 return isDrawn(storeReference(object));
+                             })};
+}
+
 std::optional<std::vector<VALUE>> elementsOf(VALUE list)
 {
     if (list == emptyValue || list == noValue)
