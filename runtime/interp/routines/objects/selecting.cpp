@@ -6,6 +6,7 @@
 
 #include "base/classes/requests.h"
 #include "base/store/stored.h"
+#include "base/value/convert.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"
@@ -87,11 +88,20 @@ bool selectOne(VIEWER& viewer, const Subject& object)
     return status == Status::Ok || refuse(isOutOfReach ? ScriptError::CannotSelect : ScriptError::TooManySelected);
 }
 
+// An item of a list, like that of "selection", is a text.
+VALUE objectNamed(VALUE value)
+{
+    const ErrorsOff quietly;
+    VALUE object;
+    return isString(value) && VALUEas(&environment, TypeCode::Object, &object, value) ? object : value;
+}
+
 bool selectEach(VIEWER& viewer, VALUE list)
 {
-    const auto objects = elementsOf(list);
+    auto objects = elementsOf(list);
     if (!objects)
         return false;
+    std::ranges::transform(*objects, objects->begin(), objectNamed);
     const auto goesWithFirst = [&](VALUE value) {
         const Subject object(value), first(objects->front());
         const auto hasSame = [&](Same what) { return CdbSameVALUEP(object.reference, first.reference, what) != 0; };
@@ -213,7 +223,7 @@ bool SelectObjects(VIEWER& viewer, VALUE objects, ClearFirst clear)
         return true;
     if (kindOf(objects) == KindStack)
         return selectEach(viewer, objects);
-    const Subject object(objects);
+    const Subject object(objectNamed(objects));
     return object.isInStore() ? selectOne(viewer, object) : refuseToSelect(objects);
 }
 

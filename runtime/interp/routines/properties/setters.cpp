@@ -169,7 +169,16 @@ void setLineEndSizes(const Subject& line, std::vector<VALUE> sizes)
     line.set(P::LineEndSize, listValue(sizes));
 }
 
-// A resource, nothing, or the name of a file that holds one.
+// A picture may be an icon or a cursor too.
+bool findByName(RESREF* out, VALUE book, ResourceType type, const char* name)
+{
+    const auto finds = [&](ResourceType as) {
+        return ask(ResMgrLookup, uint16_t(book.word), out, as, ResourceBy::Name, toArg(name)).status() == Status::Ok;
+    };
+    return finds(type) || (type == ResourceType::Bitmap && (finds(ResourceType::Icon) || finds(ResourceType::Cursor)));
+}
+
+// A resource, nothing, or the name of a resource of the book or else of a file that holds one.
 void setResourceIn(const Subject& object, Property property, VALUE value)
 {
     VALUE resource;
@@ -189,9 +198,10 @@ void setResourceIn(const Subject& object, Property property, VALUE value)
             : property == P::Palette                  ? ResourceType::Palette
             : property == P::MenuBar                  ? ResourceType::Menu
                                                       : ResourceType::Bitmap;
-        RESREF imported;
-        if (path && succeeded(book.status()) && importPicture(&imported, **book, type, path->c_str()))
-            object.set(property, 0, &imported);
+        RESREF found;
+        if (path && succeeded(book.status())
+            && (findByName(&found, **book, type, path->c_str()) || importPicture(&found, **book, type, path->c_str())))
+            object.set(property, 0, &found);
     }
 }
 
