@@ -11,6 +11,7 @@
 //     SetResourceName       id, name or null
 //     GetResourceName       id, std::string*
 //     GetResourceChanges    id -> how often it was replaced, up to 255 and round again
+//                           allResources -> a number that is another one after each replacement
 //     ReplaceResourceData   id, global block
 //     FindEqualResource     ResourceLikeness* -> id
 //     UpgradeResource       id -> 0 when it needs none
@@ -21,6 +22,8 @@
 #pragma once
 
 #include "base/display/resources.h"
+
+constexpr ARG allResources = 0xFFFF;
 
 // The principal record of a segment of its own. The lists are near handles; 0 is none.
 struct ResourceTableRecord {

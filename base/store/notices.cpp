@@ -78,13 +78,13 @@ ARG callClient(const CDBINSTANCE* instance, Notice notice, ARG first, ARG second
 void showChangedResource(CDBID instance, ResourceType type, ARG id)
 {
     if (type > ResourceType::Icon || !enterContext(instance, HandleKind::Instance)
-        || storeContext.thread->shown != Shown::Page)
+        || storeContext.thread->shown == Shown::Nothing)
         return;
     const auto usesIt = [&](OP layer) {
         const auto uses = sendMessage(layer, StoreMessage::UsesResource, type, id + 1);
         return uses && *uses;
     };
-    if (usesIt(storeContext.background) || usesIt(storeContext.page))
+    if (usesIt(storeContext.background) || (storeContext.thread->shown == Shown::Page && usesIt(storeContext.page)))
         ViewRefreshAll(storeContext.thread->book);
     STATUS ignored;
     CdbSyncScreens(&ignored, instance);

@@ -65,7 +65,7 @@ Result<ARG> imageInvalid(OP layer, OP background)
     if (layerOf(layer).userProperties == noNearHandle)
         return 1;
     TRY_SET(const ARG size, shownSize(background));
-    return ImageListCheck(layer, PXTtoCXT(LOWORD(size)), PYTtoCYT(HIWORD(size)), backgroundOf(background).imageStamp)
+    return ImageListCheck(layer, PXTtoCXT(LOWORD(size)), PYTtoCYT(HIWORD(size)), ImageStamp(background))
         != StoredImage::Usable;
 }
 

@@ -289,6 +289,14 @@ Answer answerAbout(const Table& table, StoreMessage message, ARG id, ARG argumen
     }
 }
 
+uint32_t changesOfAll(const Table& table)
+{
+    uint32_t changes = 0;
+    for (const ResourceEntry& entry : table.entries)
+        changes += entry.changeCount * (entry.id + 1u);
+    return changes;
+}
+
 Answer answerMessage(OP record, StoreMessage message, ARG first, ARG second)
 {
     if (message == StoreMessage::Initialise) {
@@ -317,6 +325,8 @@ Answer answerMessage(OP record, StoreMessage message, ARG first, ARG second)
     case StoreMessage::ReplaceResourceData:
     case StoreMessage::UpgradeResource:
     case StoreMessage::GetResourceChanges:
+        if (table && message == StoreMessage::GetResourceChanges && first == allResources)
+            return changesOfAll(*table);
         return table ? answerAbout(*table, message, first, second) : table.status();
     default:
         return 0;

@@ -1,18 +1,24 @@
 // The list of a layer's stored images, and the way from one of them to the screen.
 //
-// - An image is good while its layer hasn't changed and the background has the list's stamp. A page
-//   shows its background too, so a change of that counts from the moment that it is marked.
+// - An image is good while its layer hasn't changed and the list's stamp is that of now. A page shows its
+//   background too, so a change of that counts from the moment that it is marked.
 // - Each entry owns its huge data.
 
 #include "base/display/inner/imagelist.h"
 
+#include "base/classes/book.h"
 #include "base/classes/layer.h"
 #include "base/classes/userproperties.h"
 #include "base/classes/walk.h"
 #include "base/display/bytepacking.h"
 #include "base/display/dib.h"
+#include "base/display/inner/resources.h"
 #include "base/display/resourcedata.h"
+#include "base/display/view.h"
 #include "base/store/arguments.h"
+#include "base/store/context.h"
+#include "base/store/instance.h"
+#include "base/store/loaded.h"
 #include "base/store/screen.h"
 #include "base/store/stored.h"
 #include "common/guards.h"
@@ -238,8 +244,7 @@ bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
         TRY_SET(const RecordLock background, lockBackgroundOf(layer));
         if (const Entry* const entry = entryForScreen(layer); entry && SIZE{entry->width, entry->height} != pixels)
             ImageListDiscard(layer, 0);
-        if (ImageListCheck(layer, pixels.cx, pixels.cy, backgroundOf(background.op()).imageStamp)
-            != StoredImage::Usable)
+        if (ImageListCheck(layer, pixels.cx, pixels.cy, ImageStamp(background.op())) != StoredImage::Usable)
             return false;
         TRY_SET(const std::vector<std::byte> bits, loadBits(fileOfRecord(layer), Entry(*entryForScreen(layer))));
         const HBITMAP bitmap = CreateBitmap(pixels.cx, pixels.cy, 1, uint32_t(screenBitsPerPixel()), bits.data());
@@ -249,6 +254,24 @@ bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
         TRY(DrawMaskedBitmap(image, {0, 0, pixels.cx, pixels.cy}, {bitmap}, pixels));
         return true;
     });
+}
+
+uint32_t ImageStamp(OP background)
+{
+    // Each thing has an odd factor of its own, so that no change makes up for another.
+    uint32_t looks = 0, factor = 0x9E3779B1;
+    const auto add = [&](uint32_t number) { looks += number * (factor += 0x10002); };
+    for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Cursor, ResourceType::Icon}) {
+        const auto changes =
+            resmgr::sendToTable(fileOfRecord(background), type, StoreMessage::GetResourceChanges, allResources);
+        add(changes ? uint32_t(*changes) : 0);
+    }
+    const CDBINSTANCE* const view = storeContext.instance;
+    if (const OP book = BookRecordOfFile(fileOfRecord(background)); book && view && view->view->hotwordsShown) {
+        add(bookOf(book).hotwordStyle + 1u);
+        add(bookOf(book).hotwordColor);
+    }
+    return backgroundOf(background).imageStamp + looks;
 }
 
 StoredImage ImageListCheck(OP layer, int width, int height, uint32_t stamp)

@@ -58,7 +58,7 @@ Result<void> storeLevel(CDBID handle, Level top, Progress progress)
     settleChanges(layer, background);
     const DRAWLISTS& lists = *view->view->lists;
     const SIZE pixels = lists.sizePixels;
-    const uint32_t stamp = backgroundOf(background).imageStamp;
+    const uint32_t stamp = ImageStamp(background);
     const bool hasObjects = lists.has(Level::Background) || lists.has(top);
     if (!hasObjects || ViewRequestedModel(*view) == uint8_t(ImageModel::NoImage)) {
         if (ImageListCheck(layer, pixels.cx, pixels.cy, stamp) == StoredImage::OutOfDate)
