@@ -59,6 +59,10 @@ bool FontDescEqual(const FDESC* a, const FDESC* b);
 // After the book's resolution has changed.
 void FontTableRebuildForScreen(OP book);
 
+// After a font has come to the machine or gone: where it stood in for another, or another for it, letters have other
+// widths now.
+void FontTableMeasureAnew();
+
 // Begins an empty table for the printer and makes it the current one.
 int CreatePrinterFontCache(HDC screen);
 // To match: take the page font once more by the face and metrics that the printer really chose.

@@ -133,6 +133,8 @@ Result<void> ViewBuildDrawLists(CDBINSTANCE* view);
 // Every object that is not a group, hidden ones too, from the topmost down.
 bool ViewEnumDrawList(STATUS* status, CDBINSTANCE* view, DrawListVisitor visit, void* data);
 void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice);
+// After a font has come to the machine or gone: all texts are measured and drawn anew.
+void ViewsFontsChanged();
 
 // The first view that shows the layer in which a record lies, as page or background.
 CDBINSTANCE* ViewOfObject(OP object);

@@ -6,6 +6,7 @@
 
 #include "base/display/embeddedfonts.h"
 
+#include "base/display/view.h"
 #include "base/store/arguments.h"
 #include "common/guards.h"
 #include "platform/file.h"
@@ -196,19 +197,22 @@ BookFont* findFont(const FontName& name)
     return found == fonts.end() ? nullptr : &*found;
 }
 
-// Tells all windows at its end when fonts have come for good, or gone.
+// At its end texts are measured anew when fonts have come or gone. All windows hear of those that came for good or
+// went.
 class FontChanges {
 public:
     FontChanges() = default;
     ~FontChanges()
     {
+        if (forThisProcess)
+            ViewsFontsChanged();
         if (any)
             SendMessage(HWND_BROADCAST, WM_FONTCHANGE, 0, 0);
     }
     FontChanges(const FontChanges&) = delete;
     FontChanges& operator=(const FontChanges&) = delete;
 
-    bool any = false;
+    bool any = false, forThisProcess = false;
 };
 
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
@@ -224,6 +228,7 @@ Status install(const RESREF& user, std::span<const std::byte> data, FontRequest 
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {
         TRY(WriteFontFiles(font, resource));
         changes.any |= font.isInstalled() && !font.isPrivate;
+        changes.forThisProcess |= font.isInstalled();
     }
     if (std::ranges::count(font.users, user.book, &RESREF::book) == 0)
         font.users.push_back(user);
@@ -279,7 +284,7 @@ Status removeFontsOf(uint16_t book, FontChanges& changes)
         std::erase_if(font.users, [&](const RESREF& user) { return book == 0 || user.book == book; });
         if (!font.users.empty() || !font.isPrivate || !font.isInstalled())
             continue;
-        changes.any |= RemoveFontResource(font.resourceFile.c_str());
+        changes.any |= changes.forThisProcess |= RemoveFontResource(font.resourceFile.c_str());
         allDeleted &= DeleteFile(font.resourceFile);
         allDeleted &= DeleteFile(font.fontFile);
     }

@@ -22,7 +22,7 @@ using namespace display;
 
 namespace {
 
-constexpr size_t mostFonts = 682;
+constexpr size_t mostFonts = UINT16_MAX;  // that an index names
 
 struct FontTables {
     std::deque<FONTENTRY> screen;  // entries never move
@@ -188,6 +188,18 @@ void FontTableRebuildForScreen(OP book)
     for (FONTENTRY& entry : tables.screen)
         if (entry.uses > 0 && entry.owner == book && entry.scalable)
             measureAtPageResolution(entry);
+}
+
+void FontTableMeasureAnew()
+{
+    for (FONTENTRY& entry : tables.screen) {
+        FONTENTRY unmeasured;
+        unmeasured.description = entry.description;
+        unmeasured.owner = entry.owner;
+        unmeasured.uses = entry.uses;
+        freeEntry(entry);
+        entry = std::move(unmeasured);
+    }
 }
 
 int CreatePrinterFontCache(HDC screen)

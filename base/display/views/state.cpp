@@ -3,9 +3,11 @@
 #include "base/display/view.h"
 
 #include "base/display/damage.h"
+#include "base/display/fontcache.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/views.h"
 #include "base/store/context.h"
+#include "base/store/loaded.h"
 #include "base/text/engine.h"
 
 namespace display {
@@ -90,6 +92,25 @@ void LayerNotifyObjects(CDBINSTANCE* view, OP layer, LayerNotice notice)
         else if (shows && row->has(Behaviour::Text))
             FieldOnLayerNotify(object, notice);
     }
+}
+
+// A book may be opening or closing just now, so nothing is loaded, let go or painted here.
+void ViewsFontsChanged()
+{
+    FontTableMeasureAnew();
+    const SavedContext saved;
+    LayerEnumerate(nullptr, [](LAYERENTRY& layer) {
+        if (!layer.record)
+            return true;
+        CtxSetLayer(layer);
+        for (const auto& [object, row, shows] : objectsOfLayer(layer.record))
+            if (row->has(Behaviour::Text))
+                FieldOnLayerNotify(object, LayerNotice::LayoutStale);
+        return true;
+    });
+    for (CDBINSTANCE* const view : allInstances())
+        if (showsSomething(view))
+            DamageWholeLevel(view, Level::Background);
 }
 
 uint32_t CdbDisplayState(STATUS* status, uint16_t instance, uint16_t request, uint32_t argument)
