@@ -5,6 +5,7 @@
 #include "base/classes/layer.h"
 #include "base/display/bitmaps.h"
 #include "base/display/damage.h"
+#include "base/display/dib.h"
 #include "base/display/draw.h"
 #include "base/display/inner/pens.h"
 #include "base/display/inner/rects.h"
@@ -14,6 +15,7 @@
 #include "base/display/resources.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
+#include "platform/image.h"
 #include "platform/window.h"
 
 namespace display {
@@ -70,6 +72,83 @@ void fillWithPattern(const BackgroundRecord& background, HRGN region, HDC hdc)
     SetBkColor(hdc, backBefore);
 }
 
+const Tiling* tilingOf(BackdropStyle style)
+{
+    const Tiling* const tiling = std::ranges::find(tilings, style, &Tiling::style);
+    return tiling == std::end(tilings) ? nullptr : tiling;
+}
+
+bool isWanted(const Tiling& tiling, int column, int row)
+{
+    return !tiling.checkered || ((row + column) % 2 == 0) == tiling.withFirst;
+}
+
+// Many tiles in one picture, with a mask where some are left out.
+class Block {
+public:
+    Block(const LockedPicture& tile, const Tiling& tiling, int columns, int rows)
+        : size{tile.pixels.cx * columns, tile.pixels.cy * rows}
+    {
+        bitmaps_.image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);
+        fill(bitmaps_.image, tile.image, BLACKNESS, SRCCOPY, tile.pixels, tiling);
+        if (!tile.mask && !tiling.checkered)
+            return;
+        bitmaps_.mask = CreateBitmap(size.cx, size.cy, 1, 1, nullptr);
+        fill(bitmaps_.mask, tile.mask, WHITENESS, tile.mask ? SRCCOPY : BLACKNESS, tile.pixels, tiling);
+    }
+    ~Block() { deleteBitmaps(bitmaps_); }
+    Block(const Block&) = delete;
+    Block& operator=(const Block&) = delete;
+
+    void draw(HDC hdc, const RECT& pixels) const { (void)DrawMaskedBitmap(hdc, pixels, bitmaps_, size); }
+
+    const SIZE size;
+
+private:
+    void fill(HBITMAP block, HBITMAP tile, uint32_t ground, uint32_t operation, SIZE one, const Tiling& tiling) const
+    {
+        const HDC to = CreateCompatibleDC(0), from = CreateCompatibleDC(0);
+        const AtExit release([&] {
+            DeleteDC(to);
+            DeleteDC(from);
+        });
+        SelectObject(to, block);
+        if (tile)
+            SelectObject(from, tile);
+        PatBlt(to, 0, 0, size.cx, size.cy, ground);
+        for (int y = 0; y < size.cy; y += one.cy)
+            for (int x = 0; x < size.cx; x += one.cx)
+                if (isWanted(tiling, x / one.cx, y / one.cy))
+                    BitBlt(to, x, y, one.cx, one.cy, from, 0, 0, operation);
+    }
+
+    MaskedBitmap bitmaps_;
+};
+
+// A printer gets each picture by itself: a page of tiny tiles would keep it busy for minutes.
+void printTiles(const LockedPicture& tile, const Tiling& tiling, SIZE page, const RECT& area, HDC hdc)
+{
+    constexpr int pixelsOfBlock = 128;
+    // Even, so that a chequered one goes on in the next.
+    const auto countFor = [](int pixels) { return std::max(pixelsOfBlock / pixels / 2 * 2, 2); };
+    const int across = countFor(tile.pixels.cx), down = countFor(tile.pixels.cy);
+    const Run columns(page.cx, tile.sizeTwips.cx, tiling.centred, area.left, area.right);
+    const Run rows(page.cy, tile.sizeTwips.cy, tiling.centred, area.top, area.bottom);
+    const Block block(tile, tiling, across, down);
+    for (int row = rows.first / down * down; row < rows.behind; row += down)
+        for (int column = columns.first / across * across; column < columns.behind; column += across) {
+            const int x = columns.origin + column * tile.sizeTwips.cx, y = rows.origin + row * tile.sizeTwips.cy;
+            block.draw(hdc, toPixels({x, y, x + across * tile.sizeTwips.cx, y + down * tile.sizeTwips.cy}));
+        }
+}
+
+bool hasTinyTiles(const RESSLOT& picture, const LockedPicture& locked)
+{
+    constexpr int smallest = 16;
+    return picture.type == ResourceType::Bitmap && locked.pixels.cx > 0 && locked.pixels.cy > 0
+        && std::min(locked.pixels.cx, locked.pixels.cy) < smallest;
+}
+
 void drawPicture(const DRAWLISTS& lists, OP background, HRGN region, HDC hdc)
 {
     const RESSLOT* picture = LayerBackdropSlot(background);
@@ -83,6 +162,8 @@ void drawPicture(const DRAWLISTS& lists, OP background, HRGN region, HDC hdc)
     const RECT area = grown(toTwips(box), storeScreen.onePixelX, storeScreen.onePixelY);
 
     SelectLevelClip(hdc, region);
+    if (const Tiling* const tiling = tilingOf(style); tiling && isPrinting() && hasTinyTiles(*picture, *locked))
+        return printTiles(*locked, *tiling, lists.sizeTwips, area, hdc);
     for (const RECT& place : backdropTiles(style, lists.sizeTwips, locked->sizeTwips, area)) {
         if (const RECT pixels = toPixels(place); RectInRegion(region, &pixels))
             DrawResource(hdc, picture, &place, style == BackdropStyle::Stretch ? Stretch::Yes : Stretch::No, nullptr);
@@ -101,8 +182,8 @@ std::vector<RECT> backdropTiles(BackdropStyle style, SIZE page, SIZE tile, const
         return {tileAt((page.cx - tile.cx) / 2, (page.cy - tile.cy) / 2)};
     if (style == BackdropStyle::Stretch)
         return {rectOfSize(page)};
-    const Tiling* tiling = std::ranges::find(tilings, style, &Tiling::style);
-    if (tiling == std::end(tilings))
+    const Tiling* const tiling = tilingOf(style);
+    if (!tiling)
         return {};
 
     const Run columns(page.cx, tile.cx, tiling->centred, area.left, area.right);
@@ -110,7 +191,7 @@ std::vector<RECT> backdropTiles(BackdropStyle style, SIZE page, SIZE tile, const
     std::vector<RECT> tiles;
     for (int row = rows.first; row < rows.behind; row++) {
         for (int column = columns.first; column < columns.behind; column++) {
-            if (!tiling->checkered || ((row + column) % 2 == 0) == tiling->withFirst)
+            if (isWanted(*tiling, column, row))
                 tiles.push_back(tileAt(columns.origin + column * tile.cx, rows.origin + row * tile.cy));
         }
     }
