@@ -15,6 +15,7 @@
 #include <QFont>
 #include <QFontDatabase>
 #include <QFontInfo>
+#include <QtEndian>
 
 #include <atomic>
 #include <cmath>
@@ -151,6 +152,16 @@ QRawFont rawFont(const Design& design, int size, Look look, QFont::HintingPrefer
     return QRawFont::fromFont(font);
 }
 
+// It thickens the letters of a family without a bold cut, but not those of a fixed-pitch one.
+bool lacksBold(const QRawFont& font)
+{
+    constexpr qsizetype isFixedPitchAt = 12, selectionAt = 62;
+    constexpr uint16_t isBold = 0x20;
+    const QByteArray post = font.fontTable("post"), os2 = font.fontTable("OS/2");
+    return post.size() >= isFixedPitchAt + 4 && qFromBigEndian<uint32_t>(post.constData() + isFixedPitchAt) != 0
+        && os2.size() >= selectionAt + 2 && !(qFromBigEndian<uint16_t>(os2.constData() + selectionAt) & isBold);
+}
+
 Design makeDesign(const LOGFONT& font, const Key& key)
 {
     const Choice choice = choose(font);
@@ -160,6 +171,7 @@ Design makeDesign(const LOGFONT& font, const Key& key)
     design.bold = key.bold;
     design.italic = key.italic;
     const QRawFont raw = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
+    design.isThickened = design.bold && lacksBold(raw);
     design.ascent = raw.ascent();
     design.descent = raw.descent();
 

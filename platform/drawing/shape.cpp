@@ -124,12 +124,16 @@ void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& o
     context.drawn(context.clip, [&](QPainter& painter) {
         QPen outline(QColor::fromRgb(context.pixel(pen.lopnColor)), shape.width, Qt::SolidLine, Qt::RoundCap,
                      Qt::RoundJoin);
+        painter.setBrush(inside ? QBrush(QColor::fromRgb(inside->colour)) : QBrush());
         if (!shape.dashes.empty()) {
+            if (context.backMode == OPAQUE) {
+                painter.setPen(QPen(QColor::fromRgb(context.pixel(context.back)), shape.width));
+                onSheet(painter);
+            }
             outline.setCapStyle(Qt::FlatCap);
             outline.setDashPattern(QList<qreal>(shape.dashes.begin(), shape.dashes.end()));
         }
         painter.setPen(shape.width ? outline : QPen(Qt::NoPen));
-        painter.setBrush(inside ? QBrush(QColor::fromRgb(inside->colour)) : QBrush());
         onSheet(painter);
     });
 }

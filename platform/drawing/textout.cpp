@@ -74,6 +74,8 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
         run.setRawData(which.data(), where.data(), int(which.size()));
         if (!which.empty())
             painter.drawGlyphRun(QPointF(x, baseline), run);
+        if (!which.empty() && face.design.isThickened)
+            painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), baseline), run);
     };
     draw(face.font(look), glyphs, places);
     if (!plainGlyphs.empty())

@@ -24,7 +24,8 @@ struct Design {
     std::string name;  // that GetTextFace answers
     QString family;
     bool bold = false, italic = false, fixed = false;
-    uint8_t group = 0;  // FF_...
+    bool isThickened = false;  // the outside library leaves bold out, so letters are drawn twice
+    uint8_t group = 0;         // FF_...
     double ascent = 0, descent = 0, average = 0;
     std::array<uint32_t, 256> glyphs;
     std::array<double, 256> widths;
