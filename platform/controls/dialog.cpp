@@ -183,11 +183,12 @@ void placeDialog(const Dialog& d, HWND window, HWND owner, const TemplateLine& l
               height = wanted.bottom + r.bottom - r.top - client.bottom;
     POINT at = {wanted.left, wanted.top};
     if (!(line.style & WS_CHILD)) {
-        const RECT work = workArea();
-        RECT around = work;
         const bool above = IsWindowVisible(owner) && !IsIconic(owner);
+        const HWND below = above ? owner : frontWindow();
+        const RECT work = workAreaOf(below);
+        RECT around = work;
         if ((line.x == 0 && line.y == 0) || line.style & DS_CENTER) {
-            if (const HWND below = above ? owner : frontWindow(); below && !(line.style & DS_CENTER))
+            if (below && !(line.style & DS_CENTER))
                 GetWindowRect(below, &around);
             at = {(around.left + around.right - width) / 2, (around.top + around.bottom - height) / 2};
         } else if (above) {

@@ -10,4 +10,7 @@ namespace platform {
 // Nothing: there is no desktop, or it is none of the two Shift keys.
 std::optional<bool> desktopHoldsKey(int key);
 
+// Else a key that is held down would seem to be let go again and again.
+void askForSingleReleases();
+
 }

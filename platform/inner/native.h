@@ -21,10 +21,11 @@ public:
     std::shared_ptr<Surface> surface;
     bool changed = false;  // place, size or state, by the desktop
     bool closeAsked = false;
-    bool commandPosted = false;  // about a state that the user chose
-    uint32_t quietUntil = 0;     // what is reported till then may be out of date
-    bool placeAgain = false;     // the frame had another size when it was placed
-    QRect caret;                 // as last shown
+    bool commandPosted = false;   // about a state that the user chose
+    uint32_t quietUntil = 0;      // what is reported till then may be out of date
+    bool placeAgain = false;      // the frame had another size when it was placed
+    bool minimisedAlone = false;  // unless its owner turns out to be minimised too
+    QRect caret;                  // as last shown
 
     void showDirty();
 

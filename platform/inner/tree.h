@@ -150,12 +150,15 @@ void frameCommand(Window& w, uint32_t command, POINT screen);  // moving, sizing
 // focus.cpp
 bool activateWindow(HWND window, int how);  // WA_ACTIVE, WA_CLICKACTIVE
 void leaveActive(Window& w);
-void leaveFocus(Window& w);
+void leaveFocus(Window& w, HWND heir = 0);
 HWND enabledOwned(HWND window);  // takes the place of a disabled one; 0: none
 
 // native.cpp, queue.cpp: the desktop's side.
 SIZE screenSize();
-RECT workArea();
+SIZE desktopSize();  // of all screens
+// Of the screen with this point, or else of the first.
+RECT workArea(std::optional<POINT> around = {});
+RECT workAreaOf(HWND window);                // of the screen that it lies on
 RECT frameInsets(const Window& w);           // what the desktop's frame takes on each side
 RECT shownPlace(const Window& top);          // of its surface, on the screen
 void presentTop(Window& w, bool activates);  // after any change of place or visibility

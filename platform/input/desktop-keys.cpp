@@ -6,9 +6,12 @@
 #include "platform/inner/tree.h"
 #include "platform/input.h"
 
+#include <QGuiApplication>
+
 #include <cstdlib>
 #include <memory>
 #include <xcb/xcb.h>
+#include <xcb/xcbext.h>
 
 namespace platform {
 
@@ -25,6 +28,36 @@ std::optional<bool> desktopHoldsKey(int key)
         return {};
     const int code = key == VK_LSHIFT ? leftShift : rightShift;
     return (held->keys[code / 8] >> code % 8 & 1) != 0;
+}
+
+void askForSingleReleases()
+{
+    // The keyboard extension's request for the flags of one client, here Qt.
+    constexpr uint8_t clientFlags = 21;
+    constexpr uint16_t coreKeyboard = 0x100;
+    constexpr uint32_t detectableRepeat = 1;
+    struct {
+        uint8_t extension = 0, request = clientFlags;
+        uint16_t length = 0, device = coreKeyboard, unused = 0;
+        uint32_t change = detectableRepeat, value = detectableRepeat;
+        uint32_t controls = 0, autoControls = 0, autoValues = 0;
+    } flags;
+    static_assert(sizeof flags == 28);
+
+    const auto* const x11 = qGuiApp->nativeInterface<QNativeInterface::QX11Application>();
+    if (!x11)
+        return;
+    constexpr std::string_view name = "XKEYBOARD";
+    xcb_connection_t* const server = x11->connection();
+    const std::unique_ptr<xcb_query_extension_reply_t, void (*)(void*)> keyboard(
+        xcb_query_extension_reply(server, xcb_query_extension(server, name.size(), name.data()), nullptr), std::free);
+    if (!keyboard || !keyboard->present)
+        return;
+    // The library writes the length, and needs two places in front of the request for itself.
+    iovec parts[3] = {{}, {}, {&flags, sizeof flags}};
+    const xcb_protocol_request_t request{1, nullptr, keyboard->major_opcode, 0};
+    xcb_discard_reply(server, xcb_send_request(server, XCB_REQUEST_CHECKED, parts + 2, &request));
+    xcb_flush(server);
 }
 
 }

@@ -117,7 +117,8 @@ bool activateWindow(HWND window, int how)
 
 void leaveActive(Window& w)
 {
-    leaveFocus(w);
+    const Window* const above = w.parent;
+    leaveFocus(w, above && takesFocus(*above) ? above->id : 0);
     Queue& queue = *w.queue;
     if (w.alive() && queue.active == w.id) {
         const HWND heir = heirOf(w);
@@ -127,13 +128,13 @@ void leaveActive(Window& w)
 }
 
 // Hidden, disabled or dying: neither keys nor the mouse belong to it any more.
-void leaveFocus(Window& w)
+void leaveFocus(Window& w, HWND heir)
 {
     Queue& queue = *w.queue;
     if (contains(w, queue.capture))
         queue.capture = 0;
     if (contains(w, queue.focus))
-        giveFocus(queue, 0);
+        giveFocus(queue, heir);
 }
 
 HWND SetFocus(HWND window)

@@ -88,6 +88,9 @@ void postKey(HWND top, const QKeyEvent& event)
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
         characters = "\x7F";
+    // In other scripts than ours a letter with Alt is still that of its key.
+    if (down && event.modifiers() & Qt::AltModifier && key >= 'A' && key <= 'Z' && event.text() > QString("\x7F"))
+        characters = std::string(1, char(key - 'A' + 'a'));
     if (desktopFrames()) {
         constexpr uint32_t capsLock = 2, numLock = 16;
         if (key != VK_CAPITAL)
@@ -104,7 +107,7 @@ void postKey(HWND top, const QKeyEvent& event)
                .message = down ? WM_KEYDOWN : WM_KEYUP,
                .key = key,
                .alt = event.modifiers() & Qt::AltModifier || key == VK_LMENU,
-               .again = event.isAutoRepeat(),
+               .again = down && (event.isAutoRepeat() || keyIsDown(key)),
                .characters = characters,
                .screen = {}});
 }

@@ -24,7 +24,10 @@ constexpr int edgeWidth = 2;  // of the sunken client edge
 
 int borderOf(const Window& w)
 {
-    return w.has(WS_THICKFRAME) ? 4 : w.style & WS_DLGFRAME ? 3 : w.has(WS_BORDER) ? 1 : 0;
+    return w.has(WS_THICKFRAME)                                    ? 4
+        : w.style & WS_DLGFRAME || w.exStyle & WS_EX_DLGMODALFRAME ? 3
+        : w.has(WS_BORDER)                                         ? 1
+                                                                   : 0;
 }
 
 int edgeOf(const Window& w) { return w.exStyle & WS_EX_CLIENTEDGE ? edgeWidth : 0; }

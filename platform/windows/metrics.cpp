@@ -74,9 +74,9 @@ int GetSystemMetrics(int index)
     case SM_CYFULLSCREEN:
         return work.bottom - work.top - 19;
     case SM_CXMAXTRACK:
-        return screen.cx + 12;
+        return desktopSize().cx + 12;
     case SM_CYMAXTRACK:
-        return screen.cy + 12;
+        return desktopSize().cy + 12;
     case SM_CXMAXIMIZED:
         return work.right - work.left + 8;
     case SM_CYMAXIMIZED:

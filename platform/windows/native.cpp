@@ -16,6 +16,8 @@
 #include <QPixmap>
 #include <QScreen>
 
+#include <cmath>
+
 namespace platform {
 
 namespace {
@@ -47,6 +49,21 @@ Qt::WindowState shownState(const Native& native)
     return states & Qt::WindowMinimized ? Qt::WindowMinimized
         : states & Qt::WindowMaximized  ? Qt::WindowMaximized
                                         : Qt::WindowNoState;
+}
+
+// Steps of the image that are whole pixels of the screen at a scale of 1.25, 1.5 or 1.75 too.
+constexpr int wholePixels = 4;
+
+Region inWholePixels(const Region& region)
+{
+    Region whole;
+    for (const QRect& r : region) {
+        const int left = r.left() / wholePixels, top = r.top() / wholePixels;
+        const int right = r.right() / wholePixels + 1, bottom = r.bottom() / wholePixels + 1;
+        whole |=
+            QRect(left * wholePixels, top * wholePixels, (right - left) * wholePixels, (bottom - top) * wholePixels);
+    }
+    return whole;
 }
 
 // Menus, lists and tips: never framed, and the desktop's focus stays where it is.
@@ -150,7 +167,11 @@ void setLimits(Window& w)
         const RECT inset = frameInsets(w);
         const int across = inset.left + inset.right, down = inset.top + inset.bottom;
         least = QSize(std::max(1, limits.ptMinTrackSize.x - across), std::max(1, limits.ptMinTrackSize.y - down));
-        most = QSize(std::max(1, limits.ptMaxTrackSize.x - across), std::max(1, limits.ptMaxTrackSize.y - down));
+        // Only what the program itself has set: the desktop knows its monitors better.
+        if (limits.ptMaxTrackSize.x < GetSystemMetrics(SM_CXMAXTRACK))
+            most.setWidth(std::max(1, limits.ptMaxTrackSize.x - across));
+        if (limits.ptMaxTrackSize.y < GetSystemMetrics(SM_CYMAXTRACK))
+            most.setHeight(std::max(1, limits.ptMaxTrackSize.y - down));
     } else {
         least = most = QSize(size.cx, size.cy);
     }
@@ -230,9 +251,12 @@ void Native::showDirty()
 {
     if (!surface || surface->dirty.isEmpty() || !isExposed() || locked == top)
         return;
-    const Region region = std::exchange(surface->dirty, Region()) & QRect(0, 0, surface->width, surface->height);
+    const QRect all(0, 0, surface->width, surface->height);
+    Region region = std::exchange(surface->dirty, Region()) & all;
     if (region.isEmpty())
         return;
+    if (devicePixelRatio() != std::floor(devicePixelRatio()))
+        region = inWholePixels(region) & all;
     if (store_.size() != size())
         store_.resize(size());
     caret = caretOn(*this);
@@ -240,8 +264,15 @@ void Native::showDirty()
     {
         QPainter painter(store_.paintDevice());
         painter.setCompositionMode(QPainter::CompositionMode_Source);
-        for (const QRect& r : region)
-            painter.drawImage(r, surface->image, r);
+        // Between two of the image's pixels both count: the neighbours of what is drawn are needed too.
+        const bool between = devicePixelRatio() != std::floor(devicePixelRatio());
+        painter.setRenderHint(QPainter::SmoothPixmapTransform, between);
+        for (const QRect& r : region) {
+            const QRect drawn = between ? r.adjusted(-wholePixels, -wholePixels, wholePixels, wholePixels) & all : r;
+            painter.setClipRect(r);
+            painter.drawImage(drawn, surface->image, drawn);
+        }
+        painter.setClipping(false);
         const QRect seen = caret & region.boundingRect();
         if (!seen.isEmpty()) {
             // Only on the way to the screen: what is drawn below never has to hide it.
@@ -482,6 +513,18 @@ void settleFrame(Native& reported)
     }
     native->changed = false;
     const Qt::WindowState shown = shownState(*native), ours = wantedState(*w);
+    const bool goesWithOwner = shown == Qt::WindowMinimized && ours != shown && native->transientParent();
+    if (goesWithOwner && !std::exchange(native->minimisedAlone, true)) {
+        // The owner's own report may come later.
+        native->changed = true;
+        native->quietUntil = milliseconds() + quietTime;
+        w->queue->lookAgainIn(quietTime);
+        return;
+    }
+    native->minimisedAlone = false;
+    // The desktop brings it back with its owner. A minimised window of our own nobody would restore.
+    if (goesWithOwner && native->transientParent()->windowStates() & Qt::WindowMinimized)
+        return;
     if (shown != ours) {
         if ((shown == Qt::WindowMaximized || ours == Qt::WindowMaximized) && shown != Qt::WindowMinimized
             && !w->has(WS_MAXIMIZEBOX)) {

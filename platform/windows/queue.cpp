@@ -1,6 +1,7 @@
 // The user-interface thread's connection to the outside library: its start, its
 // events, and waiting for them. No program code runs inside its event handlers.
 
+#include "platform/inner/desktopkeys.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
@@ -12,6 +13,12 @@
 #include <QPalette>
 #include <QScreen>
 #include <QSessionManager>
+#include <QSocketNotifier>
+#include <QTimer>
+
+#include <csignal>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <clocale>
 
@@ -44,13 +51,49 @@ QPalette systemPalette()
     return palette;
 }
 
+// The session waits for this answer, so it can't be noted for later.
+bool sessionMayEnd()
+{
+    try {
+        return EndSession();
+    } catch (...) {
+        return false;
+    }
+}
+
+// A request to terminate is heard like the end of the session. A second one ends the process at once, and so does the
+// first where no window of the program has ended it.
+void hearTermination()
+{
+    static int ends[2];
+    if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+    static const auto listen = [] {
+        struct sigaction action {};
+        action.sa_handler = [](int) { (void)!write(ends[1], "", 1); };
+        action.sa_flags = int(SA_RESETHAND) | SA_RESTART;
+        sigaction(SIGTERM, &action, nullptr);
+    };
+    auto* const notifier = new QSocketNotifier(ends[0], QSocketNotifier::Read, application);
+    QObject::connect(notifier, &QSocketNotifier::activated, [] {
+        constexpr int longestEnd = 5000;
+        char byte;
+        while (read(ends[0], &byte, 1) == 1) {}
+        if (sessionMayEnd())
+            QTimer::singleShot(longestEnd, [] { raise(SIGTERM); });
+        else
+            listen();
+    });
+    listen();
+}
+
 }
 
 void StartQt(int& argc, char** argv)
 {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "xcb");
-    QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::Floor);
+    QGuiApplication::setHighDpiScaleFactorRoundingPolicy(Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
     // Without a display Qt would print a page about its plug-ins, and abort.
     const QtMessageHandler usual =
         qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
@@ -68,17 +111,15 @@ void StartQt(int& argc, char** argv)
     QApplication::setCursorFlashTime(0);
     QApplication::setPalette(systemPalette());
     QObject::connect(application, &QGuiApplication::commitDataRequest, [](QSessionManager& session) {
-        // The session waits for this answer, so it can't be noted for later.
-        try {
-            if (!EndSession())
-                session.cancel();
-        } catch (...) {
+        if (!sessionMayEnd())
             session.cancel();
-        }
     });
     // No window gets an event for it that would end a wait, and keys are lost until it is noted.
-    if (desktopFrames())
+    if (desktopFrames()) {
         QObject::connect(application, &QGuiApplication::focusWindowChanged, [] { queueOfThread().arrived(); });
+        askForSingleReleases();
+        hearTermination();
+    }
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
     queueOfThread();
@@ -189,12 +230,27 @@ SIZE screenSize()
     return {width, height};
 }
 
-RECT workArea()
+SIZE desktopSize()
 {
-    if (desktopFrames() && isUiThread())
-        return rectOf(QGuiApplication::primaryScreen()->availableGeometry());
+    if (!desktopFrames() || !isUiThread())
+        return screenSize();
+    const QSize size = QGuiApplication::primaryScreen()->virtualSize();
+    return {size.width(), size.height()};
+}
+
+RECT workArea(std::optional<POINT> around)
+{
     const SIZE screen = screenSize();
-    return {0, 0, screen.cx, screen.cy};
+    if (!desktopFrames() || !isUiThread())
+        return {0, 0, screen.cx, screen.cy};
+    const QScreen* const there = around ? QGuiApplication::screenAt(QPoint(around->x, around->y)) : nullptr;
+    return rectOf((there ? there : QGuiApplication::primaryScreen())->availableGeometry());
+}
+
+RECT workAreaOf(HWND window)
+{
+    RECT r;
+    return GetWindowRect(window, &r) ? workArea(POINT{(r.left + r.right) / 2, (r.top + r.bottom) / 2}) : workArea();
 }
 
 }

@@ -166,10 +166,17 @@ HWND topOf(HWND window)
     });
 }
 
+// Of other processes. On the desktop they must not hide each other.
+int windowsLike(const CREATESTRUCT& made)
+{
+    const std::vector<FarWindow> others = desktopFrames() ? FarWindows() : std::vector<FarWindow>();
+    return int(std::ranges::count(others, made.lpszClass, &FarWindow::className));
+}
+
 // Places that the caller left to us: each new window a bit lower than the last.
 void defaultPlace(CREATESTRUCT& made)
 {
-    static int cascade = 0;
+    static int cascade = windowsLike(made);
     const bool overlapped = !(made.style & (WS_CHILD | WS_POPUP));
     const int width = GetSystemMetrics(SM_CXSCREEN), height = GetSystemMetrics(SM_CYSCREEN);
     if (made.x == CW_USEDEFAULT) {
