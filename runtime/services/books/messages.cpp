@@ -7,6 +7,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/inner/books.h"
+#include "runtime/shell/leaving.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerprops.h"
@@ -28,9 +29,19 @@ bool endEditing(const VIEWER& viewer)
     return answer && *answer != refusesToLeave;
 }
 
+// At the end of a viewer, a handler that goes somewhere else instead keeps nobody.
+bool mustGo(const VIEWER& viewer) { return state.exitRequested || viewer.closing; }
+
+bool tellLeft(VALUE left, ScriptMessage message, VIEWER& viewer)
+{
+    const uint32_t before = shell::movesGivenUp;
+    return shell::tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); })
+        || (mustGo(viewer) && shell::movesGivenUp != before);
+}
+
 bool leaveBook(VIEWER& viewer)
 {
-    if (!OtherViewerShowsBook(viewer) && !sendViewerMessage(ScriptMessage::LeaveBook, viewer))
+    if (!OtherViewerShowsBook(viewer) && !tellLeft(viewer.bookRef, ScriptMessage::LeaveBook, viewer))
         return false;
     if (!isMainViewer(viewer))
         return true;
@@ -68,10 +79,10 @@ bool sendLeaveSeries(Reach reach, VIEWER& viewer)
 {
     if (viewer.noPageYet)
         return true;
-    if (&viewer == lastActiveViewer() && !endEditing(viewer))
+    if (&viewer == lastActiveViewer() && !endEditing(viewer) && !mustGo(viewer))
         return false;
-    return sendViewerMessage(ScriptMessage::LeavePage, viewer)
-        && (reach == Reach::Page || sendViewerMessage(ScriptMessage::LeaveBackground, viewer))
+    return tellLeft(viewer.pageRef, ScriptMessage::LeavePage, viewer)
+        && (reach == Reach::Page || tellLeft(viewer.bkgndRef, ScriptMessage::LeaveBackground, viewer))
         && (reach != Reach::Book || leaveBook(viewer));
 }
 

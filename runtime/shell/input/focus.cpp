@@ -5,6 +5,7 @@
 
 #include "platform/input.h"
 #include "runtime/shell/inner/windows.h"
+#include "runtime/shell/leaving.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
@@ -60,7 +61,10 @@ bool tellFocusObject(VIEWER& viewer, ScriptMessage FocusMessages::*which)
     if (!messages || focusTextIsLocked(viewer))
         return true;
     const VALUE object = ViewerFocusVALUE(viewer);
-    return object == noValue ? failTracking() : SendTrackedMessage(object, messages->*which, {}, viewer);
+    const auto tell = [&] { return SendTrackedMessage(object, messages->*which, {}, viewer); };
+    if (object == noValue)
+        return failTracking();
+    return which == &FocusMessages::leave ? tellLeaving(object, messages->leave, tell) : tell();
 }
 
 }

@@ -9,6 +9,7 @@
 #include "runtime/interp/fontstyles.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/inner/input.h"
+#include "runtime/shell/leaving.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 
@@ -27,7 +28,10 @@ bool tellFocusObject(VIEWER& viewer, ScriptMessage FocusMessages::*which)
 {
     const FocusMessages* const messages = focusMessagesOf(viewer.focus.objectClass);
     const Reference object(CdbRefVALUE(ViewerFocusVALUE(viewer)));
-    return !messages || (tellObject(viewer, *object, messages->*which) && !viewer.closed);
+    const auto tell = [&] { return tellObject(viewer, *object, messages->*which) && !viewer.closed; };
+    if (!messages)
+        return true;
+    return which == &FocusMessages::leave ? tellLeaving(*object, messages->leave, tell) : tell();
 }
 
 bool mayTakeFocus(const VIEWER& viewer, VALUE object, const CDBQUERY& query)

@@ -16,6 +16,7 @@
 #include "runtime/shell/history.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
+#include "runtime/shell/leaving.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -211,8 +212,11 @@ std::optional<ARG> answerQuestion(VIEWER& viewer, Notice notice, ARG first, ARG 
         return viewer.onPage;
     case Notice::GetFrameWindow:
         return currentViewer().hwndFrame;
-    case Notice::LeaveEditing:
-        return dispatchMouseEvent(viewer, MouseDropFocus);
+    case Notice::LeaveEditing: {
+        const uint32_t before = movesGivenUp;
+        const uint16_t answer = dispatchMouseEvent(viewer, MouseDropFocus);
+        return movesGivenUp == before ? answer : refusesToLeave;
+    }
     case Notice::GetClassSourceUse:
         return storeSend(environment.currentBook, StoreMessage::GetClassSourceUse, first, second).value_or(0);
     case Notice::GetBookVersion: {
