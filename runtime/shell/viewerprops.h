@@ -39,6 +39,8 @@ bool SetViewerState(VIEWER& viewer, ViewerState state, bool deferrable);
 // Whether the store's drawing was locked before.
 bool ViewerLockScreen(VIEWER& viewer, ScreenLock kind);
 void ViewerUnlockScreen(VIEWER& viewer, bool noRedraw = false);
+// Those of scripts, once none runs any more.
+void EndScriptLocks();
 // ViewerUnlockScreen is carrying out what was noted.
 bool isEndingScreenLock();
 void ApplyDeferredGeometry(VIEWER& viewer);

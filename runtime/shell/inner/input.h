@@ -7,6 +7,7 @@
 #include "runtime/shell/viewerwindows.h"
 #include "runtime/shell/windowprocs.h"
 
+#include <array>
 #include <span>
 
 namespace shell {
@@ -64,6 +65,8 @@ CursorCode cursorOver(const HITINFO& hit);
 // Arguments of their messages.
 VALUE pointValue(POINT point);
 VALUE keyIsDown(int key);
+// Of a click by the keyboard, which hits the middle of the object.
+std::array<VALUE, 3> keyClickArguments(VALUE object);
 
 bool isTextClass(ObjectClass objectClass);
 
@@ -123,7 +126,8 @@ bool ClearPressedLook(VIEWER& viewer);
 
 // Takes the events of a drag, and hands all others to runState.
 bool DragFilter(const InputEvent& event, VIEWER& viewer);
-void cancelDrag();
+// Unless it is followed in another one.
+void cancelDrag(const VIEWER& viewer);
 
 // The runtime's own shapes.
 constexpr uint32_t firstOwnCursor = 101, noDropCursor = 134, dragCursor = 135, handCursor = 136;

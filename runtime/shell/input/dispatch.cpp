@@ -11,7 +11,9 @@
 #include "common/guards.h"
 #include "platform/input.h"
 #include "runtime/shell/inner/input.h"
+#include "runtime/shell/inner/windows.h"
 #include "runtime/shell/statusbar.h"
+#include "runtime/shell/viewerprops.h"
 
 using namespace shell;
 
@@ -83,6 +85,10 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     bool held = handleUpToLostRelease(event, viewer);
     for (size_t next = 0; next < heldBack.size() && !*status && !viewer.closed; next++)
         held = handle(InputEvent(heldBack[next]), viewer);
+    // What lay below a window that has closed itself gets nothing of its click.
+    if (viewer.closed && heldBack.empty() && scriptCapture == ScriptCapture::None
+        && GetKeyState(releaseOf(event.code) == WM_RBUTTONUP ? VK_RBUTTON : VK_LBUTTON) < 0)
+        scriptCapture = ScriptCapture::SwallowRelease;
     return held;
 }
 
@@ -91,9 +97,13 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
 {
     const uint16_t generation = viewer.mouse.generation;
     MSG message;
-    while (!TrackPeekMessage(&message, viewer))
+    bool found = false;
+    while (!found) {
+        EndScriptLocks();
+        found = !viewer.closed && TrackPeekMessage(&message, viewer);
         if (viewer.closed || viewer.mouse.generation != generation)
             return {};
+    }
     if (message.message >= WM_MOUSEFIRST && message.message <= WM_MOUSELAST)
         message.lParam = packed(pagePointOf(viewer, pointIn(message.lParam)));
     return InputEvent{message.message, message.wParam, message.lParam};

@@ -28,9 +28,10 @@ struct Drag {
     }
 
     Reference source, target;
-    bool silent = false;          // nobody is asked or told but the source
-    std::optional<RECT> confine;  // on the screen
-    POINT lastPoint;              // in the target's viewer
+    const VIEWER* viewer = nullptr;  // whose events it takes
+    bool silent = false;             // nobody is asked or told but the source
+    std::optional<RECT> confine;     // on the screen
+    POINT lastPoint;                 // in the target's viewer
 
     DragImage dragImage, noDropImage;
     bool accepted = true;                 // the first of them shows
@@ -98,6 +99,12 @@ void resumeImage(Drag& drag)
     showImage(drag, screen);
 }
 
+void endDrag()
+{
+    if (const std::shared_ptr<Drag> drag = std::exchange(current, nullptr))
+        hideImage(*drag);
+}
+
 // Nothing: the script failed.
 std::optional<bool> AskObjectBool(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments,
                                   VIEWER& viewer)
@@ -125,6 +132,7 @@ void BeginDrag(VALUE object, VIEWER& viewer)
     auto drag = std::make_shared<Drag>(object, dragImage, noDropImage);
     if (drag->dragImage.failed() || drag->noDropImage.failed())
         return;
+    drag->viewer = &viewer;
     current = std::move(drag);
     resumeImage(*current);
     RequestMouseSync();
@@ -170,7 +178,7 @@ void DragOver(Drag& drag, const DropPlace& place, VIEWER& viewer)
     if (!drag.silent) {
         const std::optional<bool> allowed = AskObjectBool(*place.object, ScriptMessage::AllowDrop, {source}, viewer);
         if (!allowed)
-            cancelDrag();
+            endDrag();
         if (!allowed.value_or(false))
             return;
         SendTrackedMessage(*place.object, ScriptMessage::EnterDrop, {source}, viewer);
@@ -187,12 +195,24 @@ void tellStillOver(const Drag& drag, VIEWER& viewer)
                            {scriptValueOf(*drag.source), pointValue(drag.lastPoint)}, viewer);
 }
 
+POINT nearestIn(const RECT& room, POINT point)
+{
+    return {std::clamp(point.x, room.left, room.right - 1), std::clamp(point.y, room.top, room.bottom - 1)};
+}
+
 void move(Drag& drag, POINT screen, VIEWER& viewer)
 {
-    if (const std::optional<RECT>& room = drag.confine; room && !PtInRect(&*room, screen)) {
-        SetCursorPos(std::max(room->left, std::min(screen.x, room->right - 1)),
-                     std::max(room->top, std::min(screen.y, room->bottom - 1)));
-        return;
+    drag.viewer = &viewer;
+    if (drag.confine) {
+        const POINT inside = nearestIn(*drag.confine, screen);
+        // On a magnified page the event's point is rounded, and the pointer may be where it should be.
+        POINT pointer;
+        GetCursorPos(&pointer);
+        if (inside != screen && inside != pointer) {
+            SetCursorPos(inside.x, inside.y);
+            return;
+        }
+        screen = inside;
     }
     const DropPlace place = DragHitTest(screen);
     DragOver(drag, place, viewer);
@@ -205,7 +225,7 @@ void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
 {
     RequestMouseSync();
     const DropPlace place = DragHitTest(screen);
-    cancelDrag();
+    endDrag();
     if (!drag.target || !place.viewer) {
         SendTrackedMessage(*drag.source, ScriptMessage::EndDrag, {}, viewer);
         return;
@@ -240,7 +260,10 @@ void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
             return;
         const POINT from = screenPointOf(viewer, {page.rect.left, page.rect.top});
         const POINT to = screenPointOf(viewer, {page.rect.right, page.rect.bottom});
-        confine = {from.x, from.y, to.x, to.y};
+        // A line has room for the pointer too.
+        const auto [left, right] = std::minmax({from.x, to.x});
+        const auto [top, bottom] = std::minmax({from.y, to.y});
+        confine = {left, top, std::max(right, left + 1), std::max(bottom, top + 1)};
     }
     const Reference source(CdbRefVALUE(storeReference(object)));
     if (GetActiveWindow() != viewer.hwndFrame)
@@ -268,6 +291,8 @@ bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
         return current || (!viewer.closed && runState(event, viewer)) || (current && releaseOf(event.code));
     }
 
+    // A handler of the drag may open, activate or close other viewers.
+    const bool isOthers = &viewer != drag->viewer;
     switch (event.code) {
     case WM_MOUSEMOVE:
         if (drag->cursorBefore)
@@ -279,8 +304,16 @@ bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
     case WM_TIMER:
         tellStillOver(*drag, viewer);
         break;
+    case WM_KEYDOWN:
+        // A drag that a script has begun without a button would shut out everything else until the next click.
+        if (event.wParam != VK_ESCAPE || GetKeyState(VK_LBUTTON) < 0)
+            break;
+        endDrag();
+        SendTrackedMessage(*drag->source, ScriptMessage::EndDrag, {}, viewer);
+        return false;
     case MouseStop:
-        hideImage(*drag);
+        if (!isOthers)
+            hideImage(*drag);
         [[fallthrough]];
     case MouseLeaveAll:
     case MouseStart:
@@ -289,15 +322,16 @@ bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
         runState(event, viewer);
         return false;
     case MouseActivate:
-        resumeImage(*drag);
+        if (!isOthers)
+            resumeImage(*drag);
         runState(event, viewer);
         return false;
     }
     return current != nullptr;
 }
 
-void shell::cancelDrag()
+void shell::cancelDrag(const VIEWER& viewer)
 {
-    if (const std::shared_ptr<Drag> drag = std::exchange(current, nullptr))
-        hideImage(*drag);
+    if (current && current->viewer == &viewer)
+        endDrag();
 }

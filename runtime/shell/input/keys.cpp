@@ -59,8 +59,8 @@ void KeyboardClickButton(VIEWER& viewer)
     if (!button || (focus.highlights && !trackedSet(*button, Property::Pressed, !focus.pressed, viewer)))
         return;
     const HeapSection section(environment.heap);
-    const std::initializer_list<VALUE> arguments = {pointValue(pointerOnPage(viewer)), keyIsDown(VK_SHIFT),
-                                                    keyIsDown(VK_CONTROL)};
+    const auto [where, isShift, isCtrl] = keyClickArguments(*button);
+    const std::initializer_list<VALUE> arguments = {where, isShift, isCtrl};
     const bool pressed = SendTrackedMessage(*button, ScriptMessage::ButtonDown, arguments, viewer);
     if (focus.highlights && !viewer.closed)
         trackedSet(*button, Property::Pressed, focus.pressed, viewer);

@@ -119,7 +119,7 @@ bool callerHasWork()
 {
     uint16_t cursor = 0;
     const bool locked = !state.quitting && !scriptRuns() && (state.lockScreen || NextViewer(&cursor, ViewersToUnlock));
-    return locked || syncRequested || (state.exitRequested && environment.frame == 0);
+    return locked || syncRequested || (state.exitRequested && !scriptRuns());
 }
 
 bool wantsTick(const VIEWER& viewer)
@@ -202,6 +202,9 @@ bool shell::TrackPeekMessage(MSG* message, VIEWER& viewer)
             return true;
         DispatchMessage(message);  // else it would come again and again until the release
     }
+    // A game goes on while the mouse is held.
+    if (MSG timer; PeekMessage(&timer, 0, WM_TIMER, WM_TIMER, PM_REMOVE))
+        DispatchMessage(&timer);
     Sleep(pauseMilliseconds);
     *message = madeUp(GetFocus(), WM_TIMER);
     return viewer.ticksWanted && !viewer.closed;

@@ -11,6 +11,8 @@
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 
+#include <numeric>
+
 using interp::environment;
 
 namespace shell {
@@ -67,6 +69,14 @@ VALUE pointValue(POINT point)
 }
 
 VALUE keyIsDown(int key) { return logicalValue(GetKeyState(key) < 0); }
+
+std::array<VALUE, 3> keyClickArguments(VALUE object)
+{
+    RECT bounds;
+    (void)quietlyGet(object, Property::Bounds, &bounds);
+    return {pointValue({std::midpoint(bounds.left, bounds.right), std::midpoint(bounds.top, bounds.bottom)}),
+            keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)};
+}
 
 bool isTextClass(ObjectClass objectClass)
 {

@@ -79,7 +79,7 @@ void reset(VIEWER& viewer, State state)
 
 bool leaveAll(VIEWER& viewer)
 {
-    cancelDrag();
+    cancelDrag(viewer);
     reset(viewer, State::Start);
     CdbDerefVALUE(std::exchange(viewer.mouse.hit, {}).objectRef);
     SetFocusState(dropFocus, viewer);

@@ -12,6 +12,7 @@
 #include "runtime/shell/inner/layout.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/notices.h"
+#include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
 
@@ -27,6 +28,8 @@ void applyPending(VIEWER& viewer, bool noRedraw)
 {
     const Replaced guard(ending, true);
     PendingChanges& pending = viewer.pending;
+    // Another state shows the window, whatever was asked for later.
+    const auto visibility = take(pending.visibility);
     if (const auto invalid = take(pending.invalid))
         InvalidateRect(viewer.hwndClient, &*invalid, false);
     if (take(pending.mat))
@@ -40,8 +43,10 @@ void applyPending(VIEWER& viewer, bool noRedraw)
     // Before the size, in which it counts.
     if (!noRedraw && viewer.menuRec)
         ApplyDeferredMenuBar(viewer);
+    if (!noRedraw && viewer.barsStale && (viewer.statusBar.window || viewer.readerStatusBar))
+        StatusBarRefresh(viewer, statusBarSetting);
     ApplyDeferredGeometry(viewer);
-    if (const auto visibility = take(pending.visibility))
+    if (visibility)
         setVisible(viewer, visibility->visible, visibility->options);
 }
 
@@ -98,6 +103,16 @@ void ViewerUnlockScreen(VIEWER& viewer, bool noRedraw)
         restoreCaret(viewer);
     else
         restoreFocusRectangle(viewer);
+}
+
+void EndScriptLocks()
+{
+    if (state.quitting || scriptRuns())
+        return;
+    if (std::exchange(state.lockScreen, false))
+        UnlockAllViewers();
+    else
+        UnlockPendingViewers();
 }
 
 bool isEndingScreenLock() { return ending; }

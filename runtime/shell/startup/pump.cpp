@@ -8,7 +8,7 @@
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/shell/viewerprops.h"
 
 #include <utility>
 
@@ -54,16 +54,6 @@ bool offerToActiveObject(MSG& message, bool passedBack)
     return false;
 }
 
-void endScreenLocks()
-{
-    if (state.quitting || scriptRuns())
-        return;
-    if (std::exchange(state.lockScreen, false))
-        UnlockAllViewers();
-    else
-        UnlockPendingViewers();
-}
-
 }
 
 bool TakeReaderKey(const MSG& message)
@@ -88,7 +78,7 @@ int PumpMessage(const MSG* given)
         return 1;
     if (!TakeReaderKey(message) && !(state.modelessDialog && IsDialogMessage(state.modelessDialog, &message)))
         deliver(message);
-    endScreenLocks();
+    EndScriptLocks();
     state.focusWasSet = shell::FocusSet::No;
     DdeCloseIdleConversations();
     return 1;

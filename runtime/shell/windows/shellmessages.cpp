@@ -43,9 +43,11 @@ STATUS copyBookPath(char* buffer, size_t size)
 // A page hears the mnemonic that none of its objects has.
 void clickObject(const Reference& object, WPARAM key)
 {
-    const bool isPage = classOfReference(*object) == ObjectClass::Page;
-    TellScripts(*object, isPage ? ScriptMessage::KeyMnemonic : ScriptMessage::ButtonClick,
-                {makeValue(KindInteger, uint32_t(key))});
+    const HeapSection kept(environment.heap);
+    if (classOfReference(*object) == ObjectClass::Page)
+        TellScripts(*object, ScriptMessage::KeyMnemonic, {makeValue(KindInteger, uint32_t(key))});
+    else
+        TellScripts(*object, ScriptMessage::ButtonClick, keyClickArguments(*object));
 }
 
 void refreshBars(VIEWER& viewer, WPARAM pane)
