@@ -24,6 +24,9 @@ bool PutBookIntoViewer(const char* path, VALUE book, VIEWER& viewer);
 // shows by itself; an error is reported.
 bool OpenBookInMainViewer(const char* path);
 
+// Before a viewer other than the main one closes: asks about changes that would be lost. False: it is to stay.
+bool MayCloseViewer(VIEWER& viewer);
+
 // Asks about changes, sends the leave messages and closes the viewer's book.
 CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell);
 

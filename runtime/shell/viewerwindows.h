@@ -28,17 +28,13 @@ void SetUpMainViewer(bool keepMenu);
 
 // The frame, still hidden; that of before when the viewer is open. 0: the user was told why not.
 HWND OpenViewer(VALUE viewerObject, VIEWER& parent);
-// Shows the viewers of the main viewer's book that have autoShow.
+// Shows the viewers of the main viewer's book that have autoShow and aren't for authors alone.
 void RegisterOpenBookEnum();
 int EnumWinsForOpen(BOOKENUM*, uint32_t id);
 void CloseBookViewers(VALUE book, VIEWER& keep);
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how);
 void HideViewersOnDeactivate(bool activated);
-// True when that changed anything.
-bool ApplyHideOnReader(VIEWER& viewer, bool restore);
-bool FocusInHideOnReaderViewer();
-void MoveFocusOutOfHiddenViewer();
 
 void ViewerCapture(VIEWER& viewer, Capture operation);
 
@@ -73,6 +69,8 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
                          MessageCategory category = MessageHandle);
 // The same, but a script error is reset. False: there was one.
 bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments = {});
+// After a script: the viewer that the user works in is current, and while others run the one of before.
+void ReturnToActiveViewer(VIEWER& before);
 // As a script value; emptyValue for a window that is no viewer's.
 VALUE ViewerObjectOfWindow(HWND window);
 

@@ -3,6 +3,7 @@
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/routines.h"
+#include "runtime/shell/viewer.h"
 #include "util/names.h"
 
 #include <algorithm>
@@ -11,14 +12,26 @@ namespace interp {
 
 namespace {
 
+using enum ScriptMessage;
+
+// These change the text that the user is in, which may be one of a viewer within the menu's.
+constexpr ScriptMessage ofFocus[] = {
+    Undo,   Redo,      Cut,       Copy,    Paste,        PasteSpecial, Clear,       SelectAll, Bold,
+    Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
+};
+
 // With the item's caption and the name of its command, which it need not have.
 uint32_t MenuItemSelectedCommand(const CommandCall& call)
 {
     const std::string name = textOfValue(call.argument(call.argument(1) == emptyValue ? 0 : 1));
     if (name.empty())
         return 0;
+    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    const CurrentViewerKept before;
+    if (number != SYM_MISSING && std::ranges::count(ofFocus, ScriptMessage(LOWORD(number))) && lastActiveViewer())
+        SetCurrentViewer(lastActiveViewer());
     const Reference page(CdbRefVALUE(environment.currentPage));
-    if (const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str()); number != SYM_MISSING)
+    if (number != SYM_MISSING)
         SendScriptMessage(*page, ScriptMessage(LOWORD(number)));
     else
         SendScriptMessageByName(*page, name.c_str());
@@ -27,8 +40,6 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
 
 uint32_t NotInRuntimeFrameCommand(const CommandCall&) { return refuse(ScriptError::OnlyForAuthors); }
 uint32_t NotInThisVersionCommand(const CommandCall&) { return refuse(ScriptError::NotSupported); }
-
-using enum ScriptMessage;
 
 // clang-format off
 constexpr ScriptMessage forAuthors[] = {

@@ -92,12 +92,12 @@ bool answerDownload(MSGPACKET& packet)
     return true;
 }
 
-// A window message that was sent to scripts has a default of its own. Its handler
-// reaches it by forwarding, whatever name the message has there.
+// A window message that was sent to scripts has a default of its own: without a handler it gets there by itself, and a
+// handler reaches it by forwarding, whatever name the message has there.
 ScriptMessage translatedMessage()
 {
     const SCRIPTCALLREC* const record = environment.record;
-    if (!record || record->level + 1 != environment.frame)
+    if (!record || environment.frame > record->level + 1)
         return ScriptMessage::None;
     return record->translating16 ? ScriptMessage::TranslatedMessage
         : record->translating32  ? ScriptMessage::TranslatedMessage32

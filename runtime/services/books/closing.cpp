@@ -29,6 +29,9 @@ constexpr int instanceStays = 4030;
 // The user has decided about the main book; viewers that close with it don't ask again.
 bool mainBookSettled = false;
 
+// What the user has said about the book of a viewer that is about to close.
+std::pair<const VIEWER*, SaveAnswer> answered;
+
 // False: the user has cancelled, or a book that he wants saved could not be.
 bool settleBooks(MultiSave which)
 {
@@ -66,11 +69,15 @@ CloseOutcome closeMainBook()
     return closeFile(viewer);
 }
 
+bool isSettledWithMainBook(const VIEWER& viewer) { return mainBookSettled && viewer.bookRef == mainViewer().bookRef; }
+
 // A viewer whose window is being destroyed goes whatever anybody says.
 CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
 {
-    const bool settled = mainBookSettled && viewer.bookRef == mainViewer().bookRef;
-    SaveAnswer answer = settled ? SaveAnswer::Discard : settleChanges(viewer);
+    const auto [asked, said] = std::exchange(answered, {});
+    SaveAnswer answer = asked == &viewer && said == SaveAnswer::Discard ? said
+        : isSettledWithMainBook(viewer)                                 ? SaveAnswer::Discard
+                                                                        : settleChanges(viewer);
     if (!viewer.closing && (answer == SaveAnswer::Cancel || !sendLeaveSeries(Reach::Book, viewer)))
         return CloseOutcome::Cancelled;
     if (viewer.closing)
@@ -159,6 +166,12 @@ bool closeAll()
     return false;
 }
 
+}
+
+bool MayCloseViewer(VIEWER& viewer)
+{
+    answered = {&viewer, isSettledWithMainBook(viewer) ? SaveAnswer::Unchanged : settleChanges(viewer)};
+    return answered.second != SaveAnswer::Cancel;
 }
 
 CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)

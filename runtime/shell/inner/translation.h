@@ -6,6 +6,7 @@
 #include "platform/window.h"
 
 #include <functional>
+#include <optional>
 #include <string>
 
 namespace shell {
@@ -49,7 +50,9 @@ private:
     GlobalBlock copy_;
 };
 
-// Answers the result in the kind that was asked for; 0 without one, and after an error.
-LRESULT runHandler(const Translation& translation, Generation generation, HWND window, const ScriptedMessage& scripted);
+// Answers the result in the kind that was asked for; 0 without one, and after an error. Nothing: the object
+// is gone.
+std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,
+                                  const ScriptedMessage& scripted);
 
 }

@@ -84,7 +84,8 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
     PendingChanges& pending = viewer.pending;
     if (position) {
         viewer.centred = false;
-        const bool waits = isScreenLocked(viewer) || !viewer.wasShown || IsZoomed(viewer.hwndFrame);
+        const bool waits =
+            isScreenLocked(viewer) || !viewer.wasShown || IsZoomed(viewer.hwndFrame) || IsIconic(viewer.hwndFrame);
         pending.position = waits ? std::exchange(position, {}) : std::nullopt;
     }
     if (size) {

@@ -8,6 +8,7 @@
 #include "base/value/references.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
+#include "runtime/services/books.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/layout.h"
 #include "runtime/shell/statusbar.h"
@@ -38,7 +39,7 @@ bool close(VIEWER& viewer)
         interp::raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
         return false;
     }
-    if (std::exchange(viewer.closing, true))
+    if (viewer.closing || !MayCloseViewer(viewer) || std::exchange(viewer.closing, true))
         return true;
     const CurrentViewerKept before;
     enableOwnerOfModal(viewer);

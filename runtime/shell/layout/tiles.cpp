@@ -50,7 +50,9 @@ bool SetViewerTileSide(VIEWER& viewer, ViewerTile side, uint16_t order)
 {
     UntileViewer(viewer);
     Tiling& tiling = viewer.tiling;
-    if (std::exchange(tiling.side, viewer.viewerType == ViewerType::Child ? side : ViewerTile::None) != side)
+    tiling.side = viewer.viewerType == ViewerType::Child ? side : ViewerTile::None;
+    // On another side it keeps its depth: as a strip it is as long as its parent.
+    if (tiling.side == ViewerTile::None)
         tiling.extent = -1;
     const HWND above = viewer.pending.parent.value_or(GetParent(viewer.hwndFrame));
     VIEWER* const parent = ViewerFromWindow(above);

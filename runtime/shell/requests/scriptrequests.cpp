@@ -13,7 +13,7 @@
 #include "runtime/interp/errors.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/state.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/shell/viewerwindows.h"
 
 using namespace interp;
 using shell::state;
@@ -104,6 +104,7 @@ TimerTurn RunTimerRequest(const char* text)
         return TimerTurn::Refused;
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);
+    ReturnToActiveViewer(currentViewer());
     return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;
 }
 

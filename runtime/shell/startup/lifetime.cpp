@@ -2,7 +2,7 @@
 //
 // Start-up has three stages, and a failure undoes what came before it: the libraries below,
 // of whose failure nobody can be told; the script runtime with the store; the first book.
-// Only one reader of a user is in the last two at a time.
+// Only one reader of a user is in the second at a time.
 
 #include "runtime/services/clipcommands.h"
 #include "runtime/shell/startup.h"
@@ -46,12 +46,14 @@ using namespace shell;
 
 namespace {
 
-// Held while a reader starts. Who finds it taken gives up.
+// Held for a moment while a reader starts, and never while the user is asked something: other books that he has opened
+// wait for it.
 class StartLock {
 public:
     StartLock() : mutex_(CreateMutex(productSection))
     {
-        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, 0) : WAIT_FAILED;
+        constexpr uint32_t longestWait = 20'000;
+        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, longestWait) : WAIT_FAILED;
         held_ = outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
     }
     ~StartLock()
@@ -130,10 +132,14 @@ bool showFirstPage(const Switches& switches)
     return ViewerNavigate(PageBy::Index, 0, viewer);
 }
 
+bool startStore()
+{
+    const StartLock lock;
+    return lock.isHeld() && InitFirstInstance() && ReadStartupSettings(SettingsToRead::AtStart) && createMainInstance();
+}
+
 bool openFirstBook(const Switches& switches)
 {
-    if (!InitFirstInstance() || !ReadStartupSettings(SettingsToRead::AtStart) || !createMainInstance())
-        return false;
     if (void* breakByte = nullptr; CdbAttachBreakAddress(&breakByte) && breakByte)
         environment.breakByte = static_cast<const std::atomic<uint8_t>*>(breakByte);
     state.newObjectDefaults.font = startFont();
@@ -168,16 +174,6 @@ void AbortStartup(bool tellUser)
     releaseScriptRuntime();
 }
 
-bool startUnderLock(const Switches& switches)
-{
-    const StartLock lock;
-    if (lock.isHeld() && state.keyboardHook && openFirstBook(switches))
-        return true;
-    const bool toldAlready = state.launched && environment.code == uint16_t(Status::ExtensionsNotAllowed);
-    AbortStartup(lock.isHeld() && !toldAlready);
-    return false;
-}
-
 bool InitRuntime(HMODULE module, char* commandLine, int show)
 {
     const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
@@ -198,10 +194,11 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     environment.secureMode = switches->secure;
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
-    if (!startUnderLock(*switches))
+    if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {
+        const bool toldAlready = state.launched && environment.code == uint16_t(Status::ExtensionsNotAllowed);
+        AbortStartup(!toldAlready);
         return false;
-
-    // The book's scripts run without the lock: they may wait for the user, or start a reader themselves.
+    }
     if (!FinishOpening()) {
         AbortStartup(true);
         return false;

@@ -65,8 +65,12 @@ void destroy(StatusBar* bar)
 
 void setEditing(StatusBar& bar, bool editing)
 {
-    if (std::exchange(bar.editing, editing) != editing)
-        StatusBarLayout(bar);
+    if (std::exchange(bar.editing, editing) == editing)
+        return;
+    // What was given up the last time is forgotten.
+    if (editing)
+        SetWindowText(bar.controls[PageEdit], "");
+    StatusBarLayout(bar);
 }
 
 // The page's scripts may close the viewer, and the bar with it.

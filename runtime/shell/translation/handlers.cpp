@@ -133,11 +133,15 @@ void ScriptedMessage::copyBack()
     std::ranges::copy(copy_.bytes(), pointerIn<std::byte>(real_.lParam));
 }
 
-LRESULT runHandler(const Translation& translation, Generation generation, HWND window, const ScriptedMessage& scripted)
+std::optional<LRESULT> runHandler(const Translation& translation, Generation generation, HWND window,
+                                  const ScriptedMessage& scripted)
 {
     // The handler may change its own translation.
     const Translation asked = translation;
     const Reference target = asked.target ? asked.target : Reference(CdbRefVALUE(currentViewer().pageRef));
+    CDBQUERY query;
+    if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok)
+        return std::nullopt;
     const HeapSection section(environment.heap);
     const std::vector<VALUE> arguments =
         argumentsOf(generation, window, asked.message, scripted.wParam(), scripted.lParam());
@@ -146,7 +150,7 @@ LRESULT runHandler(const Translation& translation, Generation generation, HWND w
     const Replaced classic(environment.translating16, uint32_t{isClassic && asked.mode == TranslationMode::MayForward});
     const Replaced wide(environment.translating32, uint32_t{!isClassic});
     LRESULT result = 0;
-    if (target && !environment.severity) {
+    if (!environment.severity) {
         const VALUE value = SendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
         result = environment.severity ? 0 : resultOf(value, asked.resultKind);

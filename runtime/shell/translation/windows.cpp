@@ -119,12 +119,22 @@ struct Running {
 };
 Running* running = nullptr;
 
-// The first of the translations, of which there is one at least.
-LRESULT runFirst(Generation generation, const TakenWindow& window, const Translations& translations, const MSG& message)
+// The first of the translations, of which there is one at least. Nothing: nobody is left to handle it.
+std::optional<LRESULT> runFirst(Generation generation, const TakenWindow& window, const Translations& translations,
+                                const MSG& message)
 {
     Running own{generation, window, {translations.begin() + 1, translations.end()}, ScriptedMessage(message)};
     const Replaced innermost(running, &own);
     return runHandler(*translations.front(), generation, message.hwnd, own.message);
+}
+
+// One after the other, until somebody handles it. What nobody handles is the window's.
+LRESULT runAny(Generation generation, const TakenWindow& window, Translations translations, const MSG& message)
+{
+    for (; !translations.empty(); translations.erase(translations.begin()))
+        if (const std::optional<LRESULT> result = runFirst(generation, window, translations, message))
+            return *result;
+    return window.callPrevious(message);
 }
 
 LRESULT runClassic(const TakenWindow& window, const Translations& translations, const MSG& message)
@@ -132,12 +142,14 @@ LRESULT runClassic(const TakenWindow& window, const Translations& translations, 
     const Translation& translation = *translations.front();
     const TranslationMode mode = translation.mode;
     LRESULT ofHandler = 0, ofWindow = 0;
-    if (mode != TranslationMode::After)
-        ofHandler = runFirst(Generation::Classic, window, translations, message);
+    if (mode > TranslationMode::After)
+        ofHandler = runAny(Generation::Classic, window, translations, message);
+    else if (mode == TranslationMode::Before)
+        ofHandler = runFirst(Generation::Classic, window, translations, message).value_or(0);
     if (mode <= TranslationMode::After && IsWindow(message.hwnd))
         ofWindow = window.callPrevious(message);
     if (mode == TranslationMode::After && !translation.isRemoved)
-        ofHandler = runFirst(Generation::Classic, window, translations, message);
+        ofHandler = runFirst(Generation::Classic, window, translations, message).value_or(0);
     return translation.resultKind == noResult ? ofWindow : ofHandler;
 }
 
@@ -160,7 +172,7 @@ LRESULT translate(Generation generation, const MSG& message)
     if (translations.empty() || environment.suspendMessages || state.quitting || environment.severity)
         return window->callPrevious(message);
     return generation == Generation::Classic ? runClassic(*window, translations, message)
-                                             : runFirst(generation, *window, translations, message);
+                                             : runAny(generation, *window, translations, message);
 }
 
 LRESULT TransMsg32Callback(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
@@ -272,7 +284,7 @@ LRESULT RunTranslatedMessage(uint32_t request, const MSG& message)
     const Generation generation = request == ShellTranslated ? Generation::Classic : Generation::Wide;
     const std::shared_ptr<TakenWindow> window = windowsOf(generation).find(message.hwnd);
     const Translations translations = window ? window->of(message.message) : Translations();
-    return translations.empty() ? 0 : runFirst(generation, *window, translations, message);
+    return translations.empty() ? 0 : runFirst(generation, *window, translations, message).value_or(0);
 }
 
 LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam)
@@ -283,8 +295,7 @@ LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint
     return from->message.passOn(window, message, wParam, lParam, [&](const MSG& meant) {
         Translations later = from->later;
         std::erase_if(later, [&](const auto& t) { return t->isRemoved || t->message != message; });
-        return later.empty() ? from->window.callPrevious(meant)
-                             : runFirst(from->generation, from->window, later, meant);
+        return runAny(from->generation, from->window, later, meant);
     });
 }
 

@@ -8,10 +8,13 @@
 #include "platform/memory.h"
 #include "platform/menu.h"
 #include "runtime/interp/environment.h"
+#include "runtime/shell/geometry.h"
+#include "runtime/shell/inner/layout.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/pathtext.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
+#include "runtime/shell/viewerprops.h"
 
 using interp::environment;
 
@@ -53,8 +56,18 @@ void ShowViewerMenuBar(VIEWER& viewer)
 {
     const bool hasNone =
         viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
-    if (!shell::state.previewing || !isMainViewer(viewer))
-        SetMenu(viewer.hwndFrame, hasNone || !viewer.menuRec ? 0 : shownMenuOf(viewer.menuRec));
+    if (shell::state.previewing && isMainViewer(viewer))
+        return;
+    const bool showsWholePage = shell::clientSizeOf(viewer.hwndClient).cy == viewer.pageHeightPx * viewer.magnification;
+    const int before = shell::clientSizeOf(viewer.hwndFrame).cy;
+    SetMenu(viewer.hwndFrame, hasNone || !viewer.menuRec ? 0 : shownMenuOf(viewer.menuRec));
+    const int taken = before - shell::clientSizeOf(viewer.hwndFrame).cy;
+    // A frame that fits its page goes on fitting it.
+    if (taken && showsWholePage && shell::canResize(viewer) && !viewer.pending.size && !viewer.pending.clientSize
+        && quietlyGet(viewer.viewerRef, Property::AutoSize).value_or(0)) {
+        const SIZE frame = shell::sizeOf(shell::frameRectOf(viewer));
+        SetViewerGeometry(viewer, {}, SIZE{frame.cx, frame.cy + taken});
+    }
 }
 
 bool ReloadViewerMenuBar(VIEWER& viewer)

@@ -83,7 +83,9 @@ LRESULT moved(VIEWER& viewer)
     if (scriptsListen()) {
         if (!SetViewerState(viewer, stateOfFrame(viewer), false))
             return 0;
-        if (viewer.tiling.parent && !viewer.tiling.beingPlaced)
+        // A new size is told next, and must not be taken back before.
+        if (viewer.tiling.parent && !viewer.tiling.beingPlaced
+            && clientSizeOf(viewer.hwndFrame) == viewer.frameClientSize)
             RelayoutTiled(*viewer.tiling.parent);
     }
     return tellOrNote(viewer, Change::Moved);
@@ -95,6 +97,8 @@ LRESULT shown(const FrameMessage& message, VIEWER& viewer)
     if (show && viewer.hiddenByHideOnReader)
         return 0;
     viewer.shownState = show;
+    // Something else lies under the pointer now.
+    RequestMouseSync();
     if (!std::exchange(viewer.wasShown, true)) {
         viewer.pending.layout = true;
         ApplyDeferredGeometry(viewer);

@@ -6,10 +6,12 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/interp/interp.h"
+#include "runtime/services/books.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/viewerprops.h"
 #include "util/help.h"
 
 using interp::environment;
@@ -30,6 +32,13 @@ void runWhileShown(VIEWER& viewer)
     const Replaced modal(viewer.shownModal, true);
     shell::forgetPendingPress();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
+        // A Quit button in here: once the user agrees, the window gives way to the script that waits for it.
+        if (shell::state.exitRequested && !(shell::state.exitRequested = QueryEndSession()))
+            continue;
+        if (shell::state.exitRequested) {
+            ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
+            break;
+        }
         SetCurrentViewer(lastActiveViewer());
         PumpMessage();
     }

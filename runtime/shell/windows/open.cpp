@@ -225,8 +225,7 @@ int EnumWinsForOpen(BOOKENUM*, uint32_t id)
         askReference(CdbCreateGraphicRef, mainViewer().bookRef, ObjectClass::Viewer, ObjectBy::Id, id);
     if (!object)
         return 0;
-    const VIEWER* const open = ViewerFromVALUE(**object);
-    if (storeGet(**object, Property::AutoShow).value_or(0) && !(open && open->hiddenByHideOnReader))
+    if (storeGet(**object, Property::AutoShow).value_or(0) && !storeGet(**object, Property::HideOnReader).value_or(0))
         ViewerSetProp(nullptr, **object, Property::Visible, true, showFromMainViewer);
     return 1;
 }

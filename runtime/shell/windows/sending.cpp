@@ -16,9 +16,14 @@ VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments
     VIEWER& before = currentViewer();
     SetCurrentViewer(&viewer);
     const VALUE result = SendScriptMessage(object, message, arguments, category);
+    ReturnToActiveViewer(before);
+    return result;
+}
+
+void ReturnToActiveViewer(VIEWER& before)
+{
     VIEWER* const next = environment.frame == 0 && lastActiveViewer() ? lastActiveViewer() : &before;
     SetCurrentViewer(next->closed ? nullptr : next);
-    return result;
 }
 
 bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)

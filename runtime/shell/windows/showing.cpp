@@ -29,11 +29,6 @@ void showInState(HWND frame, ViewerState wanted, bool activate)
     }
 }
 
-bool hidesOnReader(const VIEWER& viewer)
-{
-    return !isMainViewer(viewer) && storeGet(viewer.viewerRef, Property::HideOnReader).value_or(0);
-}
-
 }
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
@@ -41,6 +36,8 @@ void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
     const HWND frame = viewer.hwndFrame;
     const bool activate = how == ShowFrame::ShowAndActivate;
     viewer.pending.visibility.reset();
+    if (how == ShowFrame::Hide)
+        viewer.hiddenByDeactivate = false;
     if (how == ShowFrame::Hide)
         ShowWindow(frame, SW_HIDE);
     else if (const std::optional<ViewerState> wanted = std::exchange(viewer.pending.state, {}))
@@ -74,32 +71,4 @@ void HideViewersOnDeactivate(bool activated)
             ShowWindow(viewer.hwndFrame, SW_HIDE);
         }
     }
-}
-
-bool ApplyHideOnReader(VIEWER& viewer, bool restore)
-{
-    const bool visible = IsWindowVisible(viewer.hwndFrame);
-    if (restore ? !viewer.hiddenByHideOnReader || isMainViewer(viewer) : !visible || !hidesOnReader(viewer))
-        return false;
-    viewer.hiddenByHideOnReader = !restore;
-    if (visible != restore)
-        ViewerSetProp(nullptr, viewer.viewerRef, Property::Visible, restore);
-    return true;
-}
-
-bool FocusInHideOnReaderViewer()
-{
-    for (HWND window = GetFocus(); window; window = GetParent(window))
-        if (const VIEWER* const viewer = ViewerFromWindow(window); viewer && hidesOnReader(*viewer))
-            return true;
-    return false;
-}
-
-void MoveFocusOutOfHiddenViewer()
-{
-    if (!FocusInHideOnReaderViewer())
-        return;
-    const bool wasDisabled = EnableWindow(state.mainFrame, true);
-    SetFocus(mainViewer().hwndClient);
-    EnableWindow(state.mainFrame, !wasDisabled);
 }

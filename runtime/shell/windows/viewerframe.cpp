@@ -63,9 +63,11 @@ void destroy(VIEWER& viewer)
     ResetViewerResources(viewer);
     DestroyInPlaceFrame(viewer.instance);
     ZaCdbDestroyInstance(&status, std::exchange(viewer.instance, 0));
+    // The script that has closed its own window goes on in the main one.
     if (&viewer == &currentViewer())
-        SetCurrentViewer(&viewer);
+        SetCurrentViewer(nullptr);
     ResetScriptError();
+    RequestMouseSync();
     viewer.hwndFrame = viewer.hwndClient = viewer.statusBar.window = 0;
 }
 

@@ -8,6 +8,7 @@
 #include "runtime/interp/variables.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/dde.h"
+#include "runtime/shell/geometry.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
@@ -42,9 +43,8 @@ bool showHotwords()
 bool scrollHome(VIEWER& viewer)
 {
     const bool wasScrolled = viewer.scrollX != 0 || viewer.scrollY != 0;
-    viewer.scrollX = viewer.scrollY = 0;
-    for (const HWND bar : {viewer.hScroll, viewer.vScroll})
-        SetScrollPos(bar, SB_CTL, 0, IsWindowVisible(bar));
+    if (wasScrolled)
+        CentreViewerOn(viewer, {});
     return wasScrolled;
 }
 

@@ -55,10 +55,17 @@ void beep(uint16_t times)
         MessageBeep(0);
 }
 
+// In short rests: a script that the user wants to end is mostly met in a pause.
 template<int64_t milliseconds> void pause(int32_t count)
 {
-    if (count > 0)
-        Sleep(uint32_t(std::min<int64_t>(count * milliseconds, INFINITE - 1)));
+    constexpr int64_t shortest = 100, restsAtMost = 1000;
+    const int64_t whole = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1);
+    const int64_t rest = std::max(shortest, whole / restsAtMost);
+    for (int64_t left = whole; left > 0; left -= rest) {
+        Sleep(uint32_t(std::min(rest, left)));
+        if (environment.breakByte->load(std::memory_order_relaxed))
+            return void(raiseError(SeverityAbort, ScriptError::None));
+    }
 }
 
 void seed(uint16_t number)
