@@ -10,10 +10,10 @@
 #include "platform/text.h"
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <functional>
 #include <map>
-#include <regex>
 #include <set>
 #include <sstream>
 
@@ -110,19 +110,28 @@ Texts linesOf(const std::string& page)
 
 Texts inBackticks(const std::string& text)
 {
-    static const std::regex code("`([^`]+)`");
     Texts found;
-    for (std::sregex_iterator at(text.begin(), text.end(), code), end; at != end; ++at)
-        found.push_back((*at)[1]);
+    for (size_t open = text.find('`'); open != text.npos;) {
+        const size_t close = text.find('`', open + 1);
+        if (close == text.npos)
+            break;
+        found.push_back(text.substr(open + 1, close - open - 1));
+        open = text.find('`', close + 1);
+    }
     return found;
 }
 
+bool isOfName(char c) { return isalnum(uint8_t(c)) || c == '_'; }
+bool beginsName(char c) { return isOfName(c) && !isdigit(uint8_t(c)); }
+
 Texts namesIn(const std::string& text)
 {
-    static const std::regex name("[A-Za-z_][A-Za-z0-9_]*");
     Texts found;
-    for (std::sregex_iterator at(text.begin(), text.end(), name), end; at != end; ++at)
-        found.push_back(lower(at->str()));
+    for (auto at = std::ranges::find_if(text, beginsName); at != text.end();) {
+        const auto end = std::find_if_not(at, text.end(), isOfName);
+        found.push_back(lower({at, end}));
+        at = std::find_if(end, text.end(), beginsName);
+    }
     return found;
 }
 
@@ -340,18 +349,34 @@ void fillInProperty(std::string& line, const std::vector<PropertyRow>& propertie
             filledIn(line, isOfObjects ? columnsOf(*property) : Texts{withAccess(nameOf(property->type), *property)});
 }
 
+// As the reader sees it, with "…" for a value.
+std::string shownText(std::string_view text)
+{
+    std::string shown;
+    for (size_t at = 0; at < text.size(); at++) {
+        if (text[at] == '%') {
+            shown += "…";
+            at = text.find_first_not_of(".0123456789l", at + 1);
+        } else if (text[at] == '\\') {
+            at++;
+            shown += text[at] == 'n' ? ' ' : text[at];
+        } else {
+            shown += text[at];
+        }
+    }
+    return shown;
+}
+
+// 8011 NoPageNumber "Cannot find page number %ld."
 std::map<int, std::string> textsOfErrors()
 {
-    static const std::regex row("([0-9]+) .*?\"(.*)\""), value("%[.0-9]*l?[a-z]"), quote(R"(\\")"), newline(R"(\\n)");
     std::map<int, std::string> texts;
     for (const char* const name : {"script-errors.txt", "store-errors.txt"}) {
         std::ifstream file(std::string(SOURCE_FOLDER "/lang/enu/resources/") + name);
-        std::smatch found;
         for (std::string line; std::getline(file, line);) {
-            if (!std::regex_match(line, found, row))
-                continue;
-            const std::string text = std::regex_replace(found[2].str(), value, "…");
-            texts[std::stoi(found[1])] = std::regex_replace(std::regex_replace(text, quote, "\""), newline, " ");
+            const size_t open = line.find('"');
+            if (isdigit(uint8_t(line[0])) && open != line.npos)
+                texts[std::stoi(line)] = shownText(std::string_view(line).substr(open + 1, line.rfind('"') - open - 1));
         }
     }
     return texts;
@@ -361,13 +386,11 @@ std::map<int, std::string> textsOfErrors()
 void fillInError(std::string& line)
 {
     static const std::map<int, std::string> texts = textsOfErrors();
-    static const std::regex row(R"(\| ([0-9]+) \|.*)");
-    std::smatch found;
-    if (!std::regex_match(line, found, row))
+    if (!line.starts_with("| ") || !isdigit(uint8_t(line[2])))
         return;
-    const auto text = texts.find(std::stoi(found[1]));
+    const auto text = texts.find(std::stoi(line.substr(2)));
     if (text == texts.end())
-        return fail("docs/reference/errors.md explains " + found[1].str() + ", which is no error");
+        return fail("docs/reference/errors.md explains what is no error: " + line);
     line = filledIn(line, {text->second});
 }
 
@@ -387,7 +410,6 @@ Texts indexOfWords()
     static const std::pair<const char*, const char*> pages[] = {
         {"commands", "command"},       {"functions", "function"}, {"properties", "property"},
         {"system", "system property"}, {"words", "word"},         {"messages", "message"}};
-    static const std::regex entry("([A-Za-z][A-Za-z0-9_]*)([ (].*)?");
     std::map<std::string, std::string> links;
     for (const bool inRows : {true, false}) {
         for (const auto& [page, kind] : pages) {
@@ -399,10 +421,11 @@ Texts indexOfWords()
                 if (inRows ? !isRow(line) : !line.starts_with('`'))
                     continue;
                 for (const std::string& code : inBackticks(inRows ? firstColumn(line) : line)) {
-                    std::smatch found;
-                    if (!std::regex_match(code, found, entry) || (!inRows && found[2].matched))
+                    const std::string name(code.begin(), std::ranges::find_if_not(code, isOfName));
+                    const std::string rest = code.substr(name.size());
+                    if (!beginsName(code[0]) || (!rest.empty() && (!inRows || !strchr(" (", rest[0]))))
                         continue;
-                    const std::string name = found[1], target = std::string("](") + page + ".md#" + section + ')';
+                    const std::string target = std::string("](") + page + ".md#" + section + ')';
                     std::string& link = links[lower(name)];
                     if (link.empty())
                         link = '[' + name + target;
