@@ -310,6 +310,12 @@ private:
 
     void enumeration()
     {
+        // What a script gives is refused when it runs, like the null of a variable. An argument that was left out isn't.
+        if (literal_.isNull() && literal_.source.length != 0) {
+            emitter_.emit(OP_PUSH_DWORD, emptyValue.word);
+            emitter_.convert(type::Value, target_);
+            return;
+        }
         const VALUE value = literal_.kind == Literal::Kind::Keyword && literal_.number >> 16 == type_.code
             ? makeValue(compilation_, literal_)
             : converted(type_.code);

@@ -131,12 +131,6 @@ bool isNull(const Expression& value)
     return value.isConstant() && value.source.length && static_cast<const LiteralExpression&>(value).literal.isNull();
 }
 
-void pushNull(EmitContext& emitter, int type)
-{
-    emitter.emit(OP_PUSH_DWORD, emptyValue.word);
-    emitter.convert(type::Value, type);
-}
-
 void convertUnlessNull(EmitContext& emitter, int type)
 {
     CodeLabel behind;
@@ -306,8 +300,6 @@ void jumpWhen(EmitContext& emitter, Expression* condition, bool outcome, CodeLab
     if (comparison && !comparison->chunks && comparesNumbers(*comparison)) {
         emitEqual(emitter, *comparison);
         outcome ^= comparison->kind == kind::NotEqual;
-    } else if (isNull(*condition)) {
-        pushNull(emitter, condition->requested);
     } else {
         condition->generate(emitter);
     }
@@ -349,10 +341,7 @@ void emitNot(LogicalExpression& node, EmitContext& emitter)
         jumpWhen(emitter, node.operands, !outcome, *target);
         return;
     }
-    if (isNull(*node.operands))
-        pushNull(emitter, node.operands->requested);
-    else
-        node.operands->generate(emitter);
+    node.operands->generate(emitter);
     emitter.recordExpression(node.source);
     callRoutine(emitter, Routine::Not, valueBytes);
     if (target)

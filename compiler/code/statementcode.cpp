@@ -131,15 +131,16 @@ void generatePut(EmitContext& emitter, AssignStatement& statement)
     Expression& value = *statement.value;
     const int type = target.declaredType;
     const bool isVariable = target.isVariable() || target.is == NodeClass::Element;
-    const TypeClass family = valueType(type).family;
     if (isVariable && isNull(value)) {
         pushFirstValue(emitter, type);
     } else if (isVariable && beginsAsNull(type) && !value.isConstant() && !value.isImplicitObject()) {
         value.requested = type::Value;
         value.generate(emitter);
         convertUnlessNull(emitter, type);
-    } else if (isNull(value) && (family == TypeClass::Integer || family == TypeClass::Enumeration)) {
-        pushNull(emitter, value.requested);
+    } else if (isNull(value) && valueType(type).family == TypeClass::Integer) {
+        // A colour, say. It is refused when the script runs.
+        emitter.emit(OP_PUSH_DWORD, emptyValue.word);
+        emitter.convert(type::Value, value.requested);
     } else {
         value.generate(emitter);
     }

@@ -41,10 +41,8 @@ void duplicate(EmitContext& emitter, unsigned bytes);
 enum class Lists : bool { Shared, Copied };
 unsigned pushReversed(EmitContext& emitter, Expression* list, Lists lists);
 
-// The constant null as the script has it. Where a value of a type is needed, it is refused when the script runs,
-// like the null of a variable.
+// The constant null as the script has it.
 bool isNull(const Expression& value);
-void pushNull(EmitContext& emitter, int type);
 
 // On top: becomes a value of the type, unless it is null.
 void convertUnlessNull(EmitContext& emitter, int type);
