@@ -153,9 +153,10 @@ int dialogCode(HWND control) { return int(SendMessage(control, WM_GETDLGCODE, 0,
 
 void focusByKeyboard(HWND control)
 {
+    SetFocus(control);
+    // Afterwards: the list of a combo box that has the focus already takes it back from its text.
     if (dialogCode(control) & DLGC_HASSETSEL)
         SendMessage(control, EM_SETSEL, 0, -1);
-    SetFocus(control);
 }
 
 HWND defaultButton(HWND dialog)

@@ -94,6 +94,18 @@ bool findPage(const Entry entry, VALUE* page)
     return found;
 }
 
+// A page of the book on show may have been named after the visit.
+std::string nameNow(const Entry& entry, bool isOfBookOnShow)
+{
+    const ErrorsOff quiet;
+    char name[longestPageName + 1] = "";
+    VALUE page;
+    if (!isOfBookOnShow || !MakeLayerRefVALUE(&page, mainViewer().bookRef, ObjectClass::Page, PageBy::Id, entry.pageId))
+        return entry.pageName;
+    const Reference kept(page);
+    return quietlyGet(*kept, Property::Name, name, sizeof name) ? name : entry.pageName;
+}
+
 uint16_t positionAfter(PageListChange change, uint32_t parameter, uint16_t position)
 {
     const uint16_t low = LOWORD(parameter), high = HIWORD(parameter);
@@ -205,8 +217,9 @@ int PageHistoryFillList(HWND listBox)
         if (std::ranges::any_of(listed, [&](const Entry& e) { return e.pageId == entry.pageId && e.isOf(entry.book); }))
             continue;
         const bool here = entry.isOf(mainBook);
+        const std::string name = nameNow(entry, here);
         const std::string line = (here ? runtimeText(RuntimeText::ThisBook) : CharLower(SplitPath(entry.book).name))
-            + '\t' + (entry.pageName.empty() ? std::to_string(entry.position + 1) : entry.pageName);
+            + '\t' + (name.empty() ? std::to_string(entry.position + 1) : name);
         if (SendMessage(listBox, LB_ADDSTRING, 0, toArg(line.c_str())) == LB_ERRSPACE) {
             SendMessage(listBox, LB_RESETCONTENT, 0, 0);
             listed.clear();
