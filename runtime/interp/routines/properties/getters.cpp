@@ -181,8 +181,11 @@ uint16_t PropGetWord(Property property, VALUE object)
     case P::Type:
     case P::Magnification:
     case P::TileOrder:
-    case P::CaretFontSize:
         return uint16_t(subject.getOfWindow(property).value_or(0));
+    case P::CaretFontSize: {
+        const VALUE size = valueOr(subject.getOfWindow(property));
+        return size == emptyValue ? 0 : uint16_t(size.word);  // no text has the focus
+    }
     case P::FontSize:
         return pointsOf({.size = int16_t(subject.get(property).value_or(0))});
     default:
@@ -236,7 +239,8 @@ VALUE PropGetString(Property property, VALUE object)
         return textValue(paths);
     }
     case P::OverlayAlias:
-        return valueOr(getOfStage(subject, property));
+        text = valueOr(getOfStage(subject, property));
+        return text == noValue ? emptyValue : text;  // nothing plays there
     case P::CaretFontFace:
         return valueOr(subject.getOfWindow(property));
     default:
