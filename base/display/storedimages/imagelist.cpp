@@ -258,7 +258,10 @@ bool LevelImageFromStored(STATUS* status, HDC image, OP layer, SIZE pixels)
 
 uint32_t ImageStamp(OP background)
 {
-    // Each thing has an odd factor of its own, so that no change makes up for another.
+    // Each thing has an odd factor of its own, so that no change makes up for another. A new book's looks count 0:
+    // images that were stored while only backgrounds counted stay good.
+    constexpr uint32_t colouredHotwords = 3;
+    constexpr COLORREF red = RGB(255, 0, 0);
     uint32_t looks = 0, factor = 0x9E3779B1;
     const auto add = [&](uint32_t number) { looks += number * (factor += 0x10002); };
     for (const ResourceType type : {ResourceType::Bitmap, ResourceType::Cursor, ResourceType::Icon}) {
@@ -267,9 +270,11 @@ uint32_t ImageStamp(OP background)
         add(changes ? uint32_t(*changes) : 0);
     }
     const CDBINSTANCE* const view = storeContext.instance;
-    if (const OP book = BookRecordOfFile(fileOfRecord(background)); book && view && view->view->hotwordsShown) {
-        add(bookOf(book).hotwordStyle + 1u);
-        add(bookOf(book).hotwordColor);
+    const bool areHidden = view && !view->view->hotwordsShown;
+    add(areHidden);
+    if (const OP book = BookRecordOfFile(fileOfRecord(background)); book && !areHidden) {
+        add(bookOf(book).hotwordStyle - colouredHotwords);
+        add(bookOf(book).hotwordColor - red);
     }
     return backgroundOf(background).imageStamp + looks;
 }
