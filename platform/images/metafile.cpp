@@ -16,8 +16,6 @@ namespace platform {
 
 namespace {
 
-using Metafile = std::vector<std::byte>;
-
 struct Header {
     Stored<uint16_t> kind, headerWords, version;
     Stored<uint32_t> words;
@@ -50,12 +48,6 @@ constexpr size_t recordHeadBytes = 6;
 
 thread_local MetafileStage* innermostStage;
 
-Table<Metafile, Kind::Metafile>& metafiles()
-{
-    static auto* const table = new Table<Metafile, Kind::Metafile>;
-    return *table;
-}
-
 int refuse(uint32_t error)
 {
     SetLastError(error);
@@ -63,7 +55,7 @@ int refuse(uint32_t error)
 }
 
 // Up to the closing record, which may be missing. False: a record doesn't fit, or a visit has said so.
-bool forRecords(std::span<const std::byte> metafile, auto visit)
+template<class Byte> bool forRecords(std::span<Byte> metafile, auto visit)
 {
     for (auto rest = metafile.subspan(sizeof(Header)); rest.size() >= recordHeadBytes;) {
         const size_t bytes = size_t{loadNumber<uint32_t>(rest.data())} * 2;
@@ -85,6 +77,35 @@ bool isSound(std::span<const std::byte> bytes)
         && (header.version == 0x100 || header.version == 0x300) && forRecords(bytes, [](auto) { return true; });
 }
 
+// Its longest record, which may be a photo, lies at an address where it can be handed out as it is.
+class Metafile {
+public:
+    explicit Metafile(std::span<const std::byte> bytes)
+        : room_(std::make_unique_for_overwrite<uint32_t[]>(bytes.size() / sizeof(uint32_t) + 2))
+    {
+        std::span longest = bytes.first(0);
+        forRecords(bytes, [&](auto record) {
+            longest = record.size() > longest.size() ? record : longest;
+            return true;
+        });
+        const size_t shift = size_t(longest.data() - bytes.data()) % sizeof(uint32_t);
+        bytes_ = {reinterpret_cast<std::byte*>(room_.get()) + shift, bytes.size()};
+        std::ranges::copy(bytes, bytes_.begin());
+    }
+
+    std::span<std::byte> bytes() const { return bytes_; }
+
+private:
+    std::unique_ptr<uint32_t[]> room_;
+    std::span<std::byte> bytes_;
+};
+
+Table<Metafile, Kind::Metafile>& metafiles()
+{
+    static auto* const table = new Table<Metafile, Kind::Metafile>;
+    return *table;
+}
+
 }
 
 MetafileStage* currentMetafileStage() { return innermostStage; }
@@ -94,17 +115,17 @@ HMETAFILE SetMetaFileBitsEx(uint32_t size, const void* start)
     const std::span bytes(static_cast<const std::byte*>(start), start ? size : 0);
     if (!isSound(bytes))
         return HMETAFILE(refuse(ERROR_INVALID_PARAMETER));
-    return metafiles().add(std::make_shared<Metafile>(bytes.begin(), bytes.end()));
+    return metafiles().add(std::make_shared<Metafile>(bytes));
 }
 
 uint32_t GetMetaFileBitsEx(HMETAFILE handle, uint32_t size, void* bytes)
 {
     const auto metafile = metafiles().get(handle);
-    if (!metafile || (bytes && size < metafile->size()))
+    if (!metafile || (bytes && size < metafile->bytes().size()))
         return uint32_t(refuse(metafile ? ERROR_INVALID_PARAMETER : ERROR_INVALID_HANDLE));
     if (bytes)
-        std::ranges::copy(*metafile, static_cast<std::byte*>(bytes));
-    return uint32_t(metafile->size());
+        std::ranges::copy(metafile->bytes(), static_cast<std::byte*>(bytes));
+    return uint32_t(metafile->bytes().size());
 }
 
 HMETAFILE CopyMetaFile(HMETAFILE handle, const char* file)
@@ -132,7 +153,7 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
     const auto metafile = metafiles().get(handle);
     if (!metafile)
         return refuse(ERROR_INVALID_HANDLE);
-    const int objectCount = reinterpret_cast<const Header*>(metafile->data())->objectCount;
+    const int objectCount = reinterpret_cast<const Header*>(metafile->bytes().data())->objectCount;
     std::vector<HGDIOBJ> objects(size_t(objectCount) + 1);
 
     const std::shared_ptr<Context> target = context ? ContextOf(context) : nullptr;
@@ -148,11 +169,14 @@ bool EnumMetaFile(HDC context, HMETAFILE handle, MFENUMPROC call, LPARAM paramet
 
     // In the metafile they lie at any even address.
     std::vector<uint32_t> aligned;
-    return forRecords(*metafile, [&](std::span<const std::byte> record) {
-        aligned.resize(record.size() / sizeof(uint32_t) + 1);
-        std::memcpy(aligned.data(), record.data(), record.size());
-        return call(context, reinterpret_cast<HANDLETABLE*>(objects.data()),
-                    reinterpret_cast<METARECORD*>(aligned.data()), objectCount, parameter)
+    return forRecords(metafile->bytes(), [&](std::span<std::byte> record) {
+        void* start = record.data();
+        if (reinterpret_cast<uintptr_t>(start) % alignof(METARECORD) != 0) {
+            aligned.resize(record.size() / sizeof(uint32_t) + 1);
+            start = std::memcpy(aligned.data(), record.data(), record.size());
+        }
+        return call(context, reinterpret_cast<HANDLETABLE*>(objects.data()), static_cast<METARECORD*>(start),
+                    objectCount, parameter)
             != 0;
     });
 }
@@ -191,22 +215,23 @@ HMETAFILE CopyMetaFileWithWindow(HMETAFILE handle, const RECT& window)
     const auto metafile = metafiles().get(handle);
     if (!metafile)
         return HMETAFILE(refuse(ERROR_INVALID_HANDLE));
-    const auto copy = std::make_shared<Metafile>(*metafile);
+    const std::span<std::byte> bytes = metafile->bytes();
+    std::vector<std::byte> copy(bytes.begin(), bytes.end());
     const auto ensure = [&](MetaFunction function, LONG x, LONG y) {
-        if (!forRecords(*metafile, [&](auto record) { return loadNumber<MetaFunction>(&record[4]) != function; }))
+        if (!forRecords(bytes, [&](auto record) { return loadNumber<MetaFunction>(&record[4]) != function; }))
             return;
         const auto narrow = [](LONG value) { return int16_t(std::clamp<LONG>(value, INT16_MIN, INT16_MAX)); };
         const PointRecord record{.function = function, .y = narrow(y), .x = narrow(x)};
-        const auto bytes = std::as_bytes(std::span(&record, 1));
-        copy->insert(copy->begin() + sizeof(Header), bytes.begin(), bytes.end());
-        auto& header = *reinterpret_cast<Header*>(copy->data());
-        header.words = uint32_t(copy->size() / 2);
+        const auto added = std::as_bytes(std::span(&record, 1));
+        copy.insert(copy.begin() + sizeof(Header), added.begin(), added.end());
+        auto& header = *reinterpret_cast<Header*>(copy.data());
+        header.words = uint32_t(copy.size() / 2);
         header.longestRecord = std::max(header.longestRecord.get(), record.words.get());
     };
     ensure(MetaFunction::SetWindowExtent, window.right - window.left, window.bottom - window.top);
     if (window.left != 0 || window.top != 0)
         ensure(MetaFunction::SetWindowOrigin, window.left, window.top);
-    return metafiles().add(copy);
+    return metafiles().add(std::make_shared<Metafile>(copy));
 }
 
 }

@@ -64,15 +64,15 @@ std::vector<uint16_t> packedPicture(Surface& surface)
 std::vector<uint16_t> metafileOf(Surface& surface)
 {
     constexpr uint16_t inMemory = 1, headerWords = 9, version = 0x300;
-    std::vector<uint16_t> records;
+    std::vector<uint16_t> words(headerWords);
     size_t longest = 0;
     const auto add = [&](MetaFunction function, std::initializer_list<int> numbers,
                          std::span<const uint16_t> rest = {}) {
-        const size_t words = 3 + numbers.size() + rest.size();
-        longest = std::max(longest, words);
-        records.insert(records.end(), {LOWORD(words), HIWORD(words), uint16_t(function)});
-        records.insert(records.end(), numbers.begin(), numbers.end());
-        records.insert(records.end(), rest.begin(), rest.end());
+        const size_t length = 3 + numbers.size() + rest.size();
+        longest = std::max(longest, length);
+        words.insert(words.end(), {LOWORD(length), HIWORD(length), uint16_t(function)});
+        words.insert(words.end(), numbers.begin(), numbers.end());
+        words.insert(words.end(), rest.begin(), rest.end());
     };
     const int width = surface.width, height = surface.height;
     add(MetaFunction::SetWindowOrigin, {0, 0});
@@ -81,10 +81,11 @@ std::vector<uint16_t> metafileOf(Surface& surface)
         {LOWORD(SRCCOPY), HIWORD(SRCCOPY), DIB_RGB_COLORS, height, width, 0, 0, height, width, 0, 0},
         packedPicture(surface));
     add(MetaFunction::End, {});
-    const size_t all = headerWords + records.size();
-    records.insert(records.begin(),
-                   {inMemory, headerWords, version, LOWORD(all), HIWORD(all), 0, LOWORD(longest), HIWORD(longest), 0});
-    return records;
+    const size_t all = words.size();
+    std::ranges::copy(std::to_array<uint16_t>({inMemory, headerWords, version, LOWORD(all), HIWORD(all), 0,
+                                               LOWORD(longest), HIWORD(longest), 0}),
+                      words.begin());
+    return words;
 }
 
 }
