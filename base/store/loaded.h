@@ -19,7 +19,8 @@
 
 struct CLASSTABLE;
 
-enum class SaveAnswer : uint8_t { NotAsked = 0, Discard = 1, Save = 2, OthersBook = 4 };
+// Unchanged: there was nothing to ask. What has changed since is asked about when nobody shows the book.
+enum class SaveAnswer : uint8_t { NotAsked = 0, Discard = 1, Save = 2, Unchanged = 3, OthersBook = 4 };
 
 // The ids that were next at the last load or save. What has a higher one is not in the file.
 struct BookStamps {

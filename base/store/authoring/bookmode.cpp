@@ -56,7 +56,9 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
         TRY(askShownControls(book, SaveOccasion::InPassing));
         TRY_SET(const uint16_t state, ask(ObjGetFileState, book.file));
         return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
-                        | (book.saveAnswer == SaveAnswer::Discard ? FILE_NOT_TO_BE_SAVED : 0));
+                        | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
+                               ? FILE_NOT_TO_BE_SAVED
+                               : 0));
     });
 }
 

@@ -30,6 +30,9 @@ bool isMeant(const BookEntry& book, MultiSave mode, HMODULE module, VALUE ownerB
 {
     if (mode != MultiSave::OfModule && mode != MultiSave::OfOwner)
         return true;
+    // Changed by scripts alone: when their reader ends, nobody else would ask.
+    if (mode == MultiSave::OfModule && book.users == 0)
+        return true;
     return std::ranges::any_of(allInstances(), [&](const CDBINSTANCE* instance) {
         return instance->thread->book == &book && HMODULE(GetWindowLong(instance->window, GWL_HINSTANCE)) == module
             && (mode == MultiSave::OfModule || CdbSameVALUEP(instance->object, ownerBook, Same::Book));
@@ -41,7 +44,7 @@ std::optional<SaveAnswer> askAbout(BookEntry& book, QuerySaveCallback query)
 {
     (void)askShownControls(book, SaveOccasion::InPassing);
     if (!isChanged(book))
-        return SaveAnswer::Discard;
+        return SaveAnswer::Unchanged;
     if (book.path.empty())
         return SaveAnswer::NotAsked;
     const BookLock lock(&book);
@@ -136,16 +139,21 @@ int CdbMultiSave(STATUS* status, int carryOut, MultiSave mode, HWND progress, Sa
             return 1;
         }
         const bool closes = mode != MultiSave::All && mode < MultiSave::OfModule;
+        // Until the user is asked again he goes on working, also in books that had no changes.
+        AtExit forget(forgetAnswers);
         const SavedContext saved;
         for (const HeldBook& book : holdAllBooks()) {
             const SaveAnswer given = book->saveAnswer;
-            if (!book->file || book->path.empty() || (given != SaveAnswer::Save && given != SaveAnswer::Discard))
+            const bool isSettled = given == SaveAnswer::Save || given == SaveAnswer::Discard
+                || (given == SaveAnswer::Unchanged && !isChanged(*book));
+            if (!book->file || book->path.empty() || !isSettled)
                 continue;
             if (given == SaveAnswer::Save)
                 TRY(saveBook(*book, progress, options));
             if (closes)
                 closeBook(*book);
         }
+        forget.cancel();
         wasQueried = false;
         return 1;
     });

@@ -149,7 +149,7 @@ void releaseStore()
 bool closeAll()
 {
     VIEWER& viewer = mainViewer();
-    const AtExit forget(forgetAnswers);
+    AtExit forget(forgetAnswers);
     if (!otherViewersAgree() || !settleBooks(MultiSave::OfModule))
         return false;
     const Replaced settled(mainBookSettled, true);
@@ -160,8 +160,10 @@ bool closeAll()
     if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule)
         || !saveLateChanges(viewer))
         return false;
-    if (closeFile(viewer) == CloseOutcome::Closed)
+    if (closeFile(viewer) == CloseOutcome::Closed) {
+        forget.cancel();
         return true;
+    }
     startOverInMainViewer();
     return false;
 }
