@@ -42,6 +42,7 @@ struct RtfHeader {
 
     uint32_t given = 0;
     int version = 1, characterSet = Ansi, defaultFont = 0;
+    int codePage = 0;  // written as that of all texts; what is read has been converted
 };
 
 struct RtfFont {

@@ -42,7 +42,9 @@ private:
     Token scanToken();
     Token scanControl();
     int scanParameter();
-    void takeUnicode(int code);
+    void takeUnicode(char16_t character);
+    void takeOfOwnPage(char byte);
+    void add(char16_t character);
 
     std::function<int()> getChar_;
     std::optional<int> byte_;
@@ -51,6 +53,8 @@ private:
     // For each open group: how many characters stand behind \u for readers that don't know it.
     std::vector<int> substituteLengths_{1};
     int substitutesLeft_ = 0;
+    uint32_t ownPage_ = 0;   // 0: the system's
+    std::string firstHalf_;  // of a character of two bytes in that page
     bool stopped_ = false;
 };
 

@@ -81,8 +81,12 @@ inline constexpr Word<uint32_t> breakWords[] = {
 // 0: no character. \kpcr is our own, for a CR that ends no paragraph.
 inline constexpr Word<char> symbols[] = {
     {"tab", '\t'}, {"line", '\n'}, {"kpcr", '\r'}, {"~", ' '}, {"_", '-'}, {"-", 0}, {"|", 0}, {":", 0},
-    {"lquote", '\x91'}, {"rquote", '\x92'}, {"ldblquote", '\x93'}, {"rdblquote", '\x94'},
-    {"bullet", '\x95'}, {"endash", '\x96'}, {"emdash", '\x97'},
+};
+
+// Only read. Where they lie depends on the code page.
+inline constexpr Word<char16_t> marks[] = {
+    {"lquote", 0x2018}, {"rquote", 0x2019}, {"ldblquote", 0x201C}, {"rdblquote", 0x201D},
+    {"bullet", 0x2022}, {"endash", 0x2013}, {"emdash", 0x2014},
 };
 
 inline constexpr Word<int> tabKinds[] = {{"tqr", RtfTab::Right}, {"tqc", RtfTab::Center}, {"tqdec", RtfTab::Decimal}};
@@ -93,6 +97,7 @@ inline constexpr FormatWord<RtfHeader> headerWords[] = {
     {"mac",  2, &RtfHeader::characterSet, Form::Choice, RtfHeader::Mac},
     {"pc",   2, &RtfHeader::characterSet, Form::Choice, RtfHeader::Pc},
     {"pca",  2, &RtfHeader::characterSet, Form::Choice, RtfHeader::Pca},
+    {"ansicpg", 8, &RtfHeader::codePage},
     {"deff", 4, &RtfHeader::defaultFont},
 };
 

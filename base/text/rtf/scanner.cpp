@@ -1,12 +1,16 @@
-// Cuts rich text into tokens. Line ends mean nothing in it; binary data are skipped by their length, and
-// Unicode characters arrive in the system code page where that has them.
+// Cuts rich text into tokens. Line ends mean nothing in it; binary data are skipped by their length. All
+// characters arrive in the system code page, whichever the text names as its own; "?" is one that it doesn't have.
 
 #include "base/text/inner/rtfscanner.h"
 
+#include "base/text/inner/rtfwords.h"
+#include "platform/codepage.h"
 #include "platform/text.h"
 
 #include <algorithm>
 #include <utility>
+
+using namespace platform;
 
 namespace rtf {
 
@@ -20,15 +24,18 @@ bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
 
 Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
 
-// Empty when it has no such character.
 std::string inSystemCodePage(char16_t character)
 {
-    using namespace platform;
     char bytes[4];
+    return {bytes, size_t(WideCharToMultiByte(CP_ACP, 0, &character, 1, bytes, sizeof bytes))};
+}
+
+bool isInSystemCodePage(char16_t character)
+{
+    const std::string bytes = inSystemCodePage(character);
     char16_t back = 0;
-    const int length = WideCharToMultiByte(CP_ACP, 0, &character, 1, bytes, sizeof bytes);
-    MultiByteToWideChar(CP_ACP, 0, bytes, length, &back, 1);
-    return back == character ? std::string(bytes, size_t(length)) : "";
+    MultiByteToWideChar(CP_ACP, 0, bytes.data(), int(bytes.size()), &back, 1);
+    return back == character;
 }
 
 }
@@ -92,6 +99,9 @@ void Scanner::scan()
         return;
     }
     substitutesLeft_ = 0;
+    if (token.kind == Token::Character && ownPage_ && (uint8_t(token.character) >= 0x80 || !firstHalf_.empty()))
+        return takeOfOwnPage(token.character);
+    firstHalf_.clear();
     if (token.kind == Token::Open)
         substituteLengths_.push_back(substituteLengths_.back());
     else if (token.kind == Token::Close && substituteLengths_.size() > 1)
@@ -100,17 +110,41 @@ void Scanner::scan()
         for (int left = token.parameter; left > 0 && takeByte() != RTFCTX::endOfInput; left--) {}
     else if (token.is("uc"))
         substituteLengths_.back() = token.parameter;
+    else if (token.is("ansicpg") && !ownPage_ && uint32_t(token.parameter) != GetACP())
+        ownPage_ = uint32_t(token.parameter);  // another that is named later changes nothing
     else if (token.is("u"))
-        return takeUnicode(token.parameter);
+        return takeUnicode(char16_t(token.parameter));
+    else if (const Word<char16_t>* const mark = findWord(marks, token.word))
+        return add(mark->value);
     ahead_.push_back(std::move(token));
 }
 
-void Scanner::takeUnicode(int code)
+void Scanner::takeUnicode(char16_t character)
 {
-    const std::string bytes = inSystemCodePage(char16_t(code));
-    for (const char byte : bytes)
+    if (!isInSystemCodePage(character))
+        return;  // what stands behind it comes instead
+    add(character);
+    substitutesLeft_ = substituteLengths_.back();
+}
+
+void Scanner::takeOfOwnPage(char byte)
+{
+    const std::string bytes = firstHalf_ + byte;
+    char16_t wide[2] = {};
+    // With any other behind it, the first byte of two makes one character.
+    if (firstHalf_.empty() && MultiByteToWideChar(ownPage_, 0, (bytes + '@').data(), 2, wide, 2) == 1) {
+        firstHalf_ = bytes;
+        return;
+    }
+    firstHalf_.clear();
+    MultiByteToWideChar(ownPage_, 0, bytes.data(), int(bytes.size()), wide, 2);
+    add(wide[0]);
+}
+
+void Scanner::add(char16_t character)
+{
+    for (const char byte : inSystemCodePage(character))
         ahead_.push_back(escapedCharacter(byte));
-    substitutesLeft_ = bytes.empty() ? 0 : substituteLengths_.back();
 }
 
 Token Scanner::scanToken()

@@ -3,6 +3,7 @@
 #include "base/text/rtf.h"
 
 #include "base/text/inner/rtfwords.h"
+#include "platform/codepage.h"
 #include "platform/text.h"
 
 #include <utility>
@@ -249,6 +250,7 @@ void writeUnit(Output& out, RtfUnit unit, RTFCTX& context)
         writeFlags(out, resetWords, context.resets);
     switch (unit) {
     case RtfUnit::Header:
+        context.header.codePage = int(platform::GetACP());
         out.put("{");
         return writeWords(out, headerWords, context.header, everything);
     case RtfUnit::Font:

@@ -72,6 +72,7 @@ link
 }}}\sa180\par}
 })",
          "[Sans18b]T\xEDtulo\r\n[Sans]\x95\t\x93[Mono#255]a[Sansu]link[Sans]\r\n"},
+        {R"({\rtf1\ansi\ansicpg932\deff0 a\'83\'bf\'81\'8bC\u241\'3f\rquote})", "[]a?\xB0" "C\xF1\x92"},
         {R"({\rtf1 a\uldb b\b c{\v x=1;}\b0 d{\v y=}{\v 2;}\ulnone e{\v f}})",
          "[]a[]b[b]c[]d[]e hotword 1-3x=1; hotword 3-4y=2;"},
     };
@@ -98,7 +99,7 @@ TEST_CASE("all units come back as they were written, in short lines")
     using enum RtfUnit;
     for (const RtfUnit unit : {Header, Color, Style, Information, Document, Section, Paragraph, Text, End})
         REQUIRE(rtfWriteText(unit, &out) == 1);
-    CHECK(output.starts_with(R"({\rtf1 \ansi \deff0 {\colortbl ;}{\stylesheet {\s0 )"));
+    CHECK(output.starts_with(R"({\rtf1 \ansi \ansicpg1252 \deff0 {\colortbl ;}{\stylesheet {\s0 )"));
     for (size_t at = 0, end; (end = output.find("\r\n", at)) != output.npos; at = end + 2)
         CHECK(end - at <= 256);
 
