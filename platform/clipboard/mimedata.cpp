@@ -28,6 +28,7 @@ std::map<uint32_t, std::string> names;
 
 uint32_t richTextFormat() { return RegisterClipboardFormat("Rich Text Format"); }
 
+// Only given: Qt's reader of markup opens files that it names, and doesn't survive all of it.
 uint32_t htmlFormat() { return RegisterClipboardFormat("HTML"); }
 
 uint32_t fileNameFormat() { return RegisterClipboardFormat("FileName"); }
@@ -64,12 +65,6 @@ HGLOBAL blockOf(std::string_view bytes, size_t zerosBehind)
     if (block)
         std::memcpy(block.bytes().data(), bytes.data(), bytes.size());
     return block.release();
-}
-
-// A picture that is copied in a browser comes with markup too, but without a text.
-bool isFormattedHtml(const QMimeData& outside)
-{
-    return outside.hasHtml() && outside.hasText() && !outside.hasFormat("text/rtf");
 }
 
 void exportPicture(QMimeData& outside, const QByteArray& packed)
@@ -134,8 +129,6 @@ std::vector<uint32_t> importableFormats(const QMimeData& outside)
     for (const QString& type : outside.formats())
         if (const uint32_t format = formatOf(type); format && !std::ranges::count(formats, format))
             formats.push_back(format);
-    if (isFormattedHtml(outside))
-        formats.push_back(richTextFormat());
     return formats;
 }
 
@@ -151,8 +144,6 @@ HGLOBAL importFormat(const QMimeData& outside, uint32_t format)
         const QString file = outside.urls().value(0).toLocalFile();
         return file.isEmpty() ? 0 : blockOf(DrivePath(file.toStdString()), 1);
     }
-    if (format == richTextFormat() && isFormattedHtml(outside))
-        return blockOf(richTextOfHtml(outside.html()), 1);
     // Another process may spell the name with other capitals.
     for (const QString& type : outside.formats())
         if (formatOf(type) == format)

@@ -7,7 +7,6 @@
 
 class QByteArray;
 class QMimeData;
-class QString;
 
 namespace platform {
 
@@ -17,9 +16,6 @@ void exportFormat(QMimeData& outside, uint32_t format, HGLOBAL data);
 std::vector<uint32_t> importableFormats(const QMimeData& outside);
 // A new block; 0 when the data are gone or damaged.
 HGLOBAL importFormat(const QMimeData& outside, uint32_t format);
-
-// In the system code page, like all rich text.
-std::string richTextOfHtml(const QString& html);
 
 // As ReadPictureFile, from the bytes of such a file.
 HGLOBAL readPictureData(QByteArray data);

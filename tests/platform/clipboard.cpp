@@ -80,6 +80,16 @@ TEST_CASE("what is put on the clipboard comes back in its order, in this process
     }
 }
 
+TEST_CASE("a formatted text is HTML for programs that know no rich text")
+{
+    {
+        const OpenedClipboard clipboard(1);
+        REQUIRE(EmptyClipboard());
+        REQUIRE(SetClipboardData(RegisterClipboardFormat("HTML"), blockOf("<b>d\xE9j\xE0</b>")));
+    }
+    CHECK(QGuiApplication::clipboard()->mimeData()->html() == QString::fromUtf8("<b>déjà</b>"));
+}
+
 TEST_CASE("a picture of another program is a bitmap too, and a damaged one is nothing")
 {
     QImage image(3, 2, QImage::Format_RGB32);

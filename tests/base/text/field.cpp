@@ -90,6 +90,25 @@ TEST_CASE("whichever allocation fails, an edit is made whole or the text stays")
     }
 }
 
+TEST_CASE("whichever allocation fails, undo brings back all that was cut or changes nothing")
+{
+    const std::string text = "one two three " + std::string(3000, 'x');
+    for (int failing = 1;; failing++) {
+        CAPTURE(failing);
+        const FieldBook book(text);
+        addHotwordsAndFonts(book);
+        book.select(1, int(text.size()) - 1);
+        book.input(FocusCommand::CutText, 0);
+        TestFailAllocation(failing);
+        const bool done = bool(ask(CdbSendUndo, book.instance, UndoCommand::Undo));
+        TestFailAllocation(0);
+        CHECK((book.text() == (done ? text : "ox")));
+        CHECK(checkBook(book.file()) == "");
+        if (done)
+            break;
+    }
+}
+
 TEST_CASE("text that is cut stays when the clipboard doesn't take it")
 {
     const FieldBook book("one two");

@@ -72,7 +72,9 @@ link
 }}}\sa180\par}
 })",
          "[Sans18b]T\xEDtulo\r\n[Sans]\x95\t\x93[Mono#255]a[Sansu]link[Sans]\r\n"},
-        {R"({\rtf1\ansi\ansicpg932\deff0 a\'83\'bf\'81\'8bC\u241\'3f\rquote})", "[]a?\xB0" "C\xF1\x92"},
+        {R"({\rtf1\ansi\ansicpg932\deff0 a\'83\'bf\'81\'8bC\u241\'3f\rquote})",
+         "[]a?\xB0"
+         "C\xF1\x92"},
         {R"({\rtf1 a\uldb b\b c{\v x=1;}\b0 d{\v y=}{\v 2;}\ulnone e{\v f}})",
          "[]a[]b[b]c[]d[]e hotword 1-3x=1; hotword 3-4y=2;"},
     };
@@ -150,4 +152,17 @@ TEST_CASE("rich text inside a hotword joins it, and makes no other")
     CHECK(wwText() == "aXbc");
     CHECK(wwCountHotwords() == 1);
     CHECK(wwRangeHotwordState({0, 3}) == HotwordState::One);
+}
+
+TEST_CASE("a text is written as HTML with its formats, and none of its characters is markup")
+{
+    const FieldBook book("a<b> &\r\nc");
+    book.format(5, 6, FieldBook::typewriter(20, FDESC::Bold | FDESC::Italic), RGB(1, 2, 255));
+    const CurrentText current = book.current();
+    const std::string plain = "<span style=\"font-family:'Courier New';font-size:10pt;color:#000000\">";
+    CHECK(wwFieldToHtml({1, 9})
+          == "<div style=\"white-space:pre-wrap\">" + plain
+              + "&lt;b> </span><span style=\"font-family:'Courier New';"
+                "font-size:15pt;color:#0102ff;font-weight:bold;font-style:italic\">&amp;</span>"
+              + plain + "<br>c</span></div>");
 }
