@@ -10,6 +10,7 @@
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/hotwords.h"
+#include "base/text/inner/linetable.h"
 #include "base/text/inner/runstream.h"
 #include "base/text/inner/scrolling.h"
 #include "common/guards.h"
@@ -62,37 +63,45 @@ Status recordStep(THREADREC& thread, UndoType type, TextSnapshot snapshot, declt
     return Status::Ok;
 }
 
-// Taken out of the current text, which is empty then. What its runs held and no others hold by the end of this
-// object goes with it: the scripts of hotwords hear of that last.
+// The blocks of the current text, which is empty without them. What their runs held and no others hold by the end of
+// this object goes with it: the scripts of hotwords hear of that last.
 class TakenText {
 public:
-    TakenText() : characters_(wwText()), runs_(wwRuns().begin(), wwRuns().end())
+    TakenText() : runs_(wwRuns().begin(), wwRuns().end())
     {
         wwFreeLineTable(&wwField());
-        makeEmpty();
+        forgetChosenLines();
+        touch(wwHolder());
+        exchangeBlocks();
     }
-    ~TakenText() { releaseRuns(wwHolder(), runs_, wwRuns()); }
+    ~TakenText()
+    {
+        for (const uint16_t block : {characterBlock_.get(), runBlock_.get()})
+            if (block != noNearHandle)
+                (void)ask(ObjFreeNearHandle, wwHolder(), block);
+        releaseRuns(wwHolder(), runs_, wwRuns());
+    }
     TakenText(const TakenText&) = delete;
 
     std::span<const TextRun> runs() const { return runs_; }
 
-    // In place of what has come meanwhile.
+    // In place of what has come meanwhile. Needs no memory.
     void putBack()
     {
-        makeEmpty();
-        if (wwTextInsert(characters_, 0) == Status::Ok && !runs_.empty()
-            && insertRuns(runs_, 0, int(characters_.size())) == Status::Ok)
-            runs_.clear();
+        exchangeBlocks();
+        runs_.clear();
     }
 
 private:
-    static void makeEmpty()
+    void exchangeBlocks()
     {
-        wwCloseRuns(int(wwRuns().size()), 0);
-        wwTextDelete(wwTextLength(), 0);
+        if (TEXTBLOCK* const block = wwTextBlock()) {
+            std::swap(block->characters, characterBlock_);
+            std::swap(block->runs, runBlock_);
+        }
     }
 
-    std::string characters_;
+    Stored<uint16_t> characterBlock_ = noNearHandle, runBlock_ = noNearHandle;
     std::vector<TextRun> runs_;
 };
 

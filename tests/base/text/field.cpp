@@ -4,6 +4,7 @@
 
 #include "base/classes/containers.h"
 #include "base/classes/requests.h"
+#include "base/text/inner/richtext.h"
 #include "platform/clipboard.h"
 #include "tests/base/walker.h"
 
@@ -14,6 +15,12 @@ void addHotwordsAndFonts(const FieldBook& book)
     book.format(0, 5, FieldBook::typewriter(20));
     book.set(*book.field, Property::MakeHotword, MAKELONG(0, 3));
     book.set(*book.field, Property::MakeHotword, MAKELONG(4, 3));
+}
+
+std::string contentsOf(const FieldBook& book)
+{
+    const CurrentText current = book.current();
+    return must(text::wwFieldToRtf(nullptr, text::wwWholeText(), text::PictureData::LeftOut));
 }
 
 void removeAndFree(OP field)
@@ -90,22 +97,31 @@ TEST_CASE("whichever allocation fails, an edit is made whole or the text stays")
     }
 }
 
-TEST_CASE("whichever allocation fails, undo brings back all that was cut or changes nothing")
+TEST_CASE("however little room the page has left, undo brings back all that was cut or changes nothing")
 {
-    const std::string text = "one two three " + std::string(3000, 'x');
-    for (int failing = 1;; failing++) {
-        CAPTURE(failing);
-        const FieldBook book(text);
-        addHotwordsAndFonts(book);
-        book.select(1, int(text.size()) - 1);
+    bool done = false;
+    for (size_t room = 0; !done; room++) {
+        CAPTURE(room);
+        const FieldBook book("one two three four");
+        for (const int word : {0, 4, 8, 14})
+            book.set(*book.field, Property::MakeHotword, MAKELONG(word, 3));
+        book.select(2, 17);
         book.input(FocusCommand::CutText, 0);
-        TestFailAllocation(failing);
-        const bool done = bool(ask(CdbSendUndo, book.instance, UndoCommand::Undo));
-        TestFailAllocation(0);
-        CHECK((book.text() == (done ? text : "ox")));
+        const std::string cut = contentsOf(book);
+
+        const OP page = book.enter().page;
+        std::vector<uint16_t> others;
+        while (const auto other = ask(ObjNewNear, page, uint16_t(ObjectClass::MemoryBlock), sizeof(HotwordRecord)))
+            others.push_back(*other);
+        const auto freeOthers = [&](size_t left) {
+            for (; others.size() > left; others.pop_back())
+                (void)ask(ObjFreeNear, page, others.back());
+        };
+        freeOthers(others.size() - room);
+        done = bool(ask(CdbSendUndo, book.instance, UndoCommand::Undo));
+        CHECK((done ? book.text() == "one two three four" : contentsOf(book) == cut));
+        freeOthers(0);
         CHECK(checkBook(book.file()) == "");
-        if (done)
-            break;
     }
 }
 
