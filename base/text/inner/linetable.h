@@ -30,6 +30,9 @@ void refreshLineTables();
 void loadLines(OP field);
 
 bool isList(const FieldRecord& field);
+// Of a list, also while its lines are stale: the next layout keeps them.
+std::vector<size_t> chosenLines();
+void chooseLines(std::span<const size_t> chosen);
 void forgetChosenLines();
 // Round a change to a part of the text: the lines of a list that stay as they are stay chosen.
 Status keepChosenLines(const std::function<Status()>& change);

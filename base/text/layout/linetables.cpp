@@ -108,16 +108,29 @@ LINETABLE& ensureLineTable()
         FieldRecord& field = wwField();
         const uint32_t pageId = pageIdOf(field, wwHolder());
         rememberLines(field);
-        LINETABLE& table = tables[keyOf(field)] = {{wwDefaultLineMetrics()}, pageId};
-        for (const size_t line : takeChosenLines(field, pageId)) {
-            table.lines.resize(std::max(table.lines.size(), line + 1), wwDefaultLineMetrics());
-            table.lines[line].selected = true;
-        }
+        tables[keyOf(field)] = {{wwDefaultLineMetrics()}, pageId};
         field.lineTable = 1;
         wwMarkLayoutStale();
         refreshLineTables();
+        chooseLines(takeChosenLines(field, pageId));
     }
     return *wwContext().lines;
+}
+
+std::vector<size_t> chosenLines()
+{
+    return isList(wwField()) ? chosenLinesOf(wwField(), ensureLineTable()) : std::vector<size_t>();
+}
+
+void chooseLines(std::span<const size_t> chosen)
+{
+    if (chosen.empty())
+        return;
+    std::vector<TextLine>& lines = ensureLineTable().lines;
+    for (const size_t line : chosen) {
+        lines.resize(std::max(lines.size(), line + 1), wwDefaultLineMetrics());
+        lines[line].selected = true;
+    }
 }
 
 void forgetChosenLines()

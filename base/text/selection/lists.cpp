@@ -51,31 +51,24 @@ void wwClearSelectedLines(std::span<const uint32_t> lines)
 
 Status keepChosenLines(const std::function<Status()>& change)
 {
-    if (!isList(wwField()))
-        return change();
-    TRY(wwEnsureLayout());
-    std::vector<int> chosen;
-    for (int line = 0; line < wwLineCount(); line++)
-        if (wwLine(line).selected)
-            chosen.push_back(line);
+    const std::vector<size_t> chosen = chosenLines();
     if (chosen.empty())
         return change();
-
     const std::string textBefore(wwText());
     const std::vector<std::string_view> before = textLines(textBefore);
     TRY(change());
-    TRY(wwEnsureLayout());
     const std::vector<std::string_view> now = textLines(wwText());
-    const auto [lastBefore, lastNow] = std::pair(std::ssize(before), std::ssize(now));
-    const auto same = std::ranges::mismatch(before, now).in1 - before.begin();
-    const auto sameAtEnd =
-        std::min(std::mismatch(before.rbegin(), before.rend(), now.rbegin(), now.rend()).first - before.rbegin(),
-                 std::min(lastBefore, lastNow) - same);
-    for (const int line : chosen)
+    const size_t same = size_t(std::ranges::mismatch(before, now).in1 - before.begin());
+    const auto fromEnd = std::mismatch(before.rbegin(), before.rend(), now.rbegin(), now.rend()).first;
+    const size_t sameAtEnd = std::min(size_t(fromEnd - before.rbegin()), std::min(before.size(), now.size()) - same);
+
+    std::vector<size_t> kept;
+    for (const size_t line : chosen)
         if (line < same)
-            wwSetLineSelected(line, true);
-        else if (line >= lastBefore - sameAtEnd)
-            wwSetLineSelected(int(line + lastNow - lastBefore), true);
+            kept.push_back(line);
+        else if (line + sameAtEnd >= before.size())
+            kept.push_back(line + now.size() - before.size());
+    chooseLines(kept);
     return Status::Ok;
 }
 
