@@ -11,9 +11,30 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <cctype>
 #include <utility>
 
 namespace platform {
+
+namespace {
+
+// The name of a book or URL may come from anywhere. It must not end where it likes and go on as a switch.
+std::string asOneWord(std::string text)
+{
+    bool inside = false, isOneWord = !text.empty();
+    for (const char c : text) {
+        inside = inside != (c == '"');
+        isOneWord = isOneWord && (inside || !std::isspace(uint8_t(c)));
+    }
+    if (isOneWord && !inside)
+        return text;
+    const std::string_view mark = text.find("://") == text.npos ? "" : "%22";
+    for (size_t at = 0; (at = text.find('"', at)) != text.npos;)
+        text.replace(at, 1, mark);
+    return '"' + text + '"';
+}
+
+}
 
 std::vector<std::string> splitCommandLine(std::string_view line, For reader)
 {
@@ -50,13 +71,13 @@ std::string joinCommandLine(int argc, char** argv)
     for (int i = 1; i < argc; i++) {
         const std::string_view argument = argv[i];
         struct stat state;
-        // A switch ("/P") may look like a path; only a file that exists is one.
+        // A switch ("/P") may look like a path; only a file that exists is one. A file may be named like a switch, too.
         const bool isFile = stat(argv[i], &state) == 0 && S_ISREG(state.st_mode);
-        const std::string text = !isFile          ? FromUtf8(argument)
-            : argument.find('/') != argument.npos ? DrivePath(argument)
-                                                  : FileNameFromUtf8(argument);
-        const bool quotes = text.find('"') == text.npos && (text.empty() || text.find_first_of(" \t") != text.npos);
-        line += (i > 1 ? " " : "") + (quotes ? "\"" + text + "\"" : text);
+        const bool needsFolder = argument.find('/') != argument.npos || argument.starts_with('-');
+        line += (i > 1 ? " " : "")
+            + asOneWord(!isFile           ? FromUtf8(argument)
+                            : needsFolder ? DrivePath(argument)
+                                          : FileNameFromUtf8(argument));
     }
     return line;
 }

@@ -1,6 +1,7 @@
 #include "platform/process.h"
 
 #include "platform/file.h"
+#include "platform/inner/program.h"
 #include "platform/inner/shared.h"
 #include "platform/test.h"
 #include "platform/window.h"
@@ -123,6 +124,25 @@ TEST_CASE("a program of the system sees the command line as it was written")
     std::getline(std::ifstream(NativePath(report)), seen);
     CHECK(seen == "7 " + GetTempPath().substr(0, GetTempPath().size() - 1) + arguments);
     CHECK(WinExec("no-such-program x", 1) == ERROR_FILE_NOT_FOUND);
+}
+
+TEST_CASE("a name on the command line can't end where it likes and go on as a switch")
+{
+    const struct {
+        std::string argument, line;
+    } cases[] = {
+        {"a\"\" -SYS:NS .vlk", "\"a -SYS:NS .vlk\""},
+        {"a.vlk\n-SYS:NS", "\"a.vlk\n-SYS:NS\""},
+        {"http://host/a?b=\"\" -SYS:NS", "\"http://host/a?b=%22%22 -SYS:NS\""},
+        {"http://host/a?\"", "\"http://host/a?%22\""},
+        {"/X:\"1 2\"", "/X:\"1 2\""},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(c.argument);
+        std::string program = "reader", argument = c.argument, last = "-SYS:S";
+        char* arguments[] = {program.data(), argument.data(), last.data()};
+        CHECK(joinCommandLine(3, arguments) == c.line + " -SYS:S");
+    }
 }
 
 TEST_CASE("another's process is watched by its number")
