@@ -2,7 +2,8 @@
 // starts a copy of itself; that replaces the loader and starts it; the new one fetches
 // the list of other files, and those that the user chooses.
 //
-// Nothing that was fetched is used unless its signature holds (docs/loader.md).
+// Nothing that was fetched is used unless its signature holds, nor what is older than the last
+// update (docs/loader.md).
 #pragma once
 
 #include "launch/loader/inner/texts.h"
@@ -59,7 +60,11 @@ void BindInternetClient(HMODULE instance);
 FtpLocation loaderLocation(HMODULE instance);
 // A URL, or a name that counts from the loader's location.
 FtpLocation locationOf(HMODULE instance, const std::string& name);
-void DownloadFile(HMODULE instance, const FtpLocation& source, const TemporaryFile& file);
+// Answers the release that the list belongs to; 0: it says none.
+int DownloadList(HMODULE instance, const TemporaryFile& file);
+void DownloadFile(HMODULE instance, const FtpLocation& source, int release, const TemporaryFile& file);
+// From now on no older one is taken.
+void rememberRelease(int release);
 
 // update/files.cpp
 // Nothing: it can't be read, or is too large to be one of ours.

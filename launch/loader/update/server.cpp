@@ -6,7 +6,9 @@
 #include "common/guards.h"
 #include "launch/loader/inner/places.h"
 #include "platform/inet.h"
+#include "platform/settings.h"
 #include "platform/signature.h"
+#include "util/config.h"
 
 namespace loader {
 
@@ -46,12 +48,21 @@ FtpLocation parse(HMODULE instance, const std::string& url)
     return {parts->host, parts->port, parts->path};
 }
 
-// The name is signed too: one signed file can't be passed off as another.
-bool isSigned(const FtpLocation& source, const std::string& file, const std::string& signatureFile)
+constexpr char releaseKey[] = "UpdateRelease";
+
+// Name and release are signed too: one signed file can't be passed off as another, nor an old one as today's.
+bool isSigned(const FtpLocation& source, int release, const std::string& file, const std::string& signatureFile)
 {
-    const std::string name = source.path.substr(source.path.rfind('/') + 1);
+    const std::string name = source.path.substr(source.path.rfind('/') + 1) + '\n',
+                      number = release ? std::to_string(release) + '\n' : "";
     const auto contents = contentsOf(file), signature = contentsOf(signatureFile);
-    return contents && signature && IsSignedBy(setting(loadSection, "UpdateKey"), name + '\n' + *contents, *signature);
+    return contents && signature
+        && IsSignedBy(setting(loadSection, "UpdateKey"), name + number + *contents, *signature);
+}
+
+UpdateFailure cannotGet(HMODULE instance, const FtpLocation& source, uint32_t error)
+{
+    return {textOf(instance, Text::CannotGet, urlOf(source), error)};
 }
 
 }
@@ -84,11 +95,25 @@ FtpLocation locationOf(HMODULE instance, const std::string& name)
     return parse(instance, url.value_or(""));
 }
 
-void DownloadFile(HMODULE instance, const FtpLocation& source, const TemporaryFile& file)
+int DownloadList(HMODULE instance, const TemporaryFile& file)
 {
-    const auto failure = [&](uint32_t error) {
-        return UpdateFailure{textOf(instance, Text::CannotGet, urlOf(source), error)};
-    };
+    const FtpLocation source = locationOf(instance, "UPDATE.INI");
+    DownloadFile(instance, source, 0, file);
+    const int release = GetPrivateProfileInt("Vellumia Versions", "RELEASE", 0, file.path.c_str());
+    if (release < GetVlkIniProfileInt(loadSection, releaseKey, 0))
+        throw cannotGet(instance, source, ERROR_INVALID_DATA);
+    return release;
+}
+
+void rememberRelease(int release)
+{
+    if (release)
+        WriteVlkIniProfileString(loadSection, releaseKey, std::to_string(release).c_str());
+}
+
+void DownloadFile(HMODULE instance, const FtpLocation& source, int release, const TemporaryFile& file)
+{
+    const auto failure = [&](uint32_t error) { return cannotGet(instance, source, error); };
     const TemporaryFile signature(instance);
     const HINTERNET root = client.open(textOf(instance, Text::Caption), InternetAccess::Preconfigured, "", "");
     if (!root)
@@ -99,7 +124,7 @@ void DownloadFile(HMODULE instance, const FtpLocation& source, const TemporaryFi
     if (!server || !client.getFile(server, source.path + ".sig", signature.path, FtpTransferType::Binary)
         || !client.getFile(server, source.path, file.path, FtpTransferType::Binary))
         throw failure(GetLastError());
-    if (!isSigned(source, file.path, signature.path))
+    if (!isSigned(source, release, file.path, signature.path))
         throw failure(ERROR_INVALID_DATA);
 }
 

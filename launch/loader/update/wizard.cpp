@@ -26,6 +26,7 @@ struct Update {
     HMODULE instance = 0;
     std::string loaderToReplace{};
     std::vector<UpdateEntry> entries{};
+    int release = 0;  // of their list
     std::string pendingError{};
 };
 Update update;
@@ -55,9 +56,11 @@ void replaceLoader()
     if (!SameFile(update.loaderToReplace, own))
         throw unexpected(update.instance, "UPDATE2", ERROR_ACCESS_DENIED);
     BindInternetClient(update.instance);
-    const TemporaryFile file(update.instance);
-    DownloadFile(update.instance, loaderLocation(update.instance), file);
+    const TemporaryFile list(update.instance), file(update.instance);
+    const int release = DownloadList(update.instance, list);
+    DownloadFile(update.instance, loaderLocation(update.instance), release, file);
     install(update.instance, file, own);
+    rememberRelease(release);
     startNext(own, asNewLoader);
 }
 
@@ -65,7 +68,7 @@ void fetchList()
 {
     BindInternetClient(update.instance);
     const TemporaryFile list(update.instance);
-    DownloadFile(update.instance, locationOf(update.instance, "UPDATE.INI"), list);
+    update.release = DownloadList(update.instance, list);
     update.entries = readUpdateList(update.instance, list.path);
 }
 
@@ -75,13 +78,14 @@ void replaceFiles()
     std::erase_if(update.entries, [](const UpdateEntry& entry) { return !entry.selected; });
     std::list<TemporaryFile> files;
     for (const UpdateEntry& entry : update.entries)
-        DownloadFile(update.instance, entry.source, files.emplace_back(update.instance));
+        DownloadFile(update.instance, entry.source, update.release, files.emplace_back(update.instance));
     for (const UpdateEntry& entry : update.entries)
         backUp(update.instance, entry.target);
     for (const UpdateEntry& entry : update.entries) {
         install(update.instance, files.front(), entry.target);
         files.pop_front();
     }
+    rememberRelease(update.release);
 }
 
 void showFiles(HWND page)

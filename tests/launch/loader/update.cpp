@@ -27,10 +27,10 @@ struct Maker {
         REQUIRE(std::system(("cd " + servers.folder.string() + " && " + line).c_str()) == 0);
     }
 
-    void publish(const std::string& name, const std::string& bytes) const
+    void publish(const std::string& name, const std::string& bytes, const std::string& release = "8\n") const
     {
         servers.write("served/" + name, bytes);
-        servers.write("signed", name + "\n" + bytes);
+        servers.write("signed", name + "\n" + (name == "UPDATE.INI" ? "" : release) + bytes);
         run("openssl pkeyutl -sign -rawin -inkey key.pem -in signed -out 'served/" + name + ".sig'");
     }
 
@@ -40,6 +40,7 @@ struct Maker {
         set("URLtoVLLOAD", servers.withPorts("ftp://127.0.0.1:{publicftp}/loader"));
         set("UpdateKey", servers.contents("key.hex"));
         set("VL80", drivePath(installed) + ",more", "Registered Apps");
+        set("UpdateRelease", "7");
     }
 
     static void set(const char* key, const std::string& value, const char* section = "Vellumia Load Information")
@@ -54,10 +55,11 @@ struct Maker {
     fs::path installed = servers.folder / "installed";
 };
 
-std::string listWith(const std::string& second)
+std::string listWith(const std::string& second, const std::string& release = "8")
 {
-    return "[Vellumia Versions]\n1=VL80\n2=VL70\nnote=VL80\n[VL70]\nKEY=none\n1=bad\n[bad]\nWHERE=no\n"
-           "[VL80]\nKEY=a.dat\n1=a.dat\n2=second\n3=not installed\n[second]\n"
+    return "[Vellumia Versions]\nRELEASE=" + release
+        + "\n1=VL80\n2=VL70\nnote=VL80\n[VL70]\nKEY=none\n1=bad\n[bad]\nWHERE=no\n"
+          "[VL80]\nKEY=a.dat\n1=a.dat\n2=second\n3=not installed\n[second]\n"
         + second;
 }
 
@@ -103,7 +105,8 @@ TEST_CASE("updates")
 
     SUBCASE("chosen files are replaced when all are genuine; else nothing changes")
     {
-        const std::string refused = "Unable to get 'ftp://", unexpected = "Unexpected Error.";
+        const std::string refused = "Unable to get 'ftp://", unexpected = "Unexpected Error.",
+                          second = "FILENAME=b.dat\nURL=b%202\nWHERE=REGAPPS";
         const Servers& servers = maker.servers;
         const struct {
             std::string name;
@@ -117,6 +120,17 @@ TEST_CASE("updates")
             {"no signature", [&] { fs::remove(servers.folder / "served/a.dat.sig"); }, refused},
             {"another signed file", [] { maker.run("cd served; cp 'b 2' a.dat; cp 'b 2.sig' a.dat.sig"); }, refused},
             {"forged list", [&] { servers.write("served/UPDATE.INI", listWith("")); }, refused},
+            {"list of an older release", [=] { maker.publish("UPDATE.INI", listWith(second, "6")); }, refused},
+            {"list without a release", [=] { maker.publish("UPDATE.INI", listWith(second, "")); }, refused},
+            {"file of an older release", [] { maker.publish("a.dat", "holes", "7\n"); }, refused},
+            {"first release",
+             [=] {
+                 Maker::set("UpdateRelease", "");
+                 maker.publish("UPDATE.INI", listWith(second, ""));
+                 maker.publish("a.dat", "new a", "");
+                 maker.publish("b 2", "new b", "");
+             },
+             "Update Complete", "new a,new b,old b"},
             {"no key", [] { Maker::set("UpdateKey", ""); }, refused},
             {"no FTP", [] { Maker::set("URLtoVLLOAD", "http://127.0.0.1/loader"); }, unexpected},
             {"outside its folder", [] { maker.publish("UPDATE.INI", listWith("FILENAME=..\\key.hex")); }, unexpected},
@@ -131,7 +145,7 @@ TEST_CASE("updates")
             CAPTURE(c.name);
             maker.run("rm -f installed/*; printf 'old a' >installed/a.dat; printf 'old b' >installed/b.dat");
             maker.configure();
-            maker.publish("UPDATE.INI", listWith("FILENAME=b.dat\nURL=b%202\nWHERE=REGAPPS"));
+            maker.publish("UPDATE.INI", listWith(second));
             maker.publish("a.dat", "new a");
             maker.publish("b 2", "new b");
             c.prepare();
@@ -151,6 +165,7 @@ TEST_CASE("updates")
     SUBCASE("the loader's backup replaces it and starts the new one")
     {
         const Installation installation(programFolder() / "vlload");
+        maker.publish("UPDATE.INI", listWith(""));
         maker.publish("loader", standIn("new"));
         const fs::path loader = installation.folder / "vlload", backup = installation.folder / "VLLOAD.BAK";
         fs::copy_file(loader, backup);
