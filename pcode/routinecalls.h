@@ -42,6 +42,9 @@ using RoutineFunction = uint32_t (*)(RoutineCall&);
 // Null: the runtime has no such function.
 inline std::array<RoutineFunction, routines.size()> routineFunctions{};
 
+// Whether the running script may go that far. If not, the script error says so. The runtime has it.
+bool mayReach(Reach reach);
+
 namespace calls {
 
 template<int Type, class T> constexpr bool fits()
@@ -161,7 +164,14 @@ inline void enter(Routine name, RoutineFunction function)
 }
 
 template<Routine name, auto function> struct Entry {
-    Entry() { enter(name, &decltype(callerOf<name>(function))::template call<function>); }
+    static uint32_t call(RoutineCall& call)
+    {
+        constexpr Reach reach = getCfun(name).reach;
+        if (reach != Reach::Inside && !mayReach(reach))
+            return 0;
+        return decltype(callerOf<name>(function))::template call<function>(call);
+    }
+    Entry() { enter(name, call); }
 };
 
 template<Routine name> struct EntryWithoutAction {

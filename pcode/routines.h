@@ -3,6 +3,7 @@
 // themselves with ROUTINE in routinecalls.h.
 #pragma once
 
+#include "pcode/reach.h"
 #include "pcode/types.h"
 
 #include <array>
@@ -46,6 +47,7 @@ struct Cfun {
     const char* name = nullptr;  // null: no routine has this id
     uint16_t id = 0;
     uint8_t kind = 0;  // opcode of the call, 30 to 35
+    Reach reach = Reach::Inside;
     uint16_t flags = 0;
     int16_t result = 0;
     uint8_t declared = 0;
@@ -101,13 +103,14 @@ constexpr unsigned Cfun::argumentBytes() const
 
 inline constexpr auto routines = [] {
     using namespace type;
+    using enum Reach;
     std::array<Cfun, 760> all;
     const auto add = [&](Cfun row, std::initializer_list<int> types) {
         for (int type : types)
             row.types[row.declared++] = int16_t(type);
         all[row.id] = row;
     };
-#define ROUTINE(id, name, kind, flags, result, ...) add({#name, id, kind, flags, result}, {__VA_ARGS__});
+#define ROUTINE(id, name, kind, reach, flags, result, ...) add({#name, id, kind, reach, flags, result}, {__VA_ARGS__});
 #include "pcode/routines.def"
     return all;
 }();

@@ -7,6 +7,15 @@
 
 namespace platform {
 
+#pragma GCC visibility push(default)
+
+// The native folder of the copies that downloads leave. Nothing there is to be trusted.
+std::string FolderOfCopies();
+// Whether that file is one of them, whatever path leads there.
+bool IsDownloadedCopy(std::string_view path);
+
+#pragma GCC visibility pop
+
 enum class DownloadResult : uint32_t {
     Done = 0,
     Aborted = 0x80004004,

@@ -1,12 +1,15 @@
 // bookcheck <book>: opens a book as a reader would and lets each of its records look at
-// itself. Prints what a corruption log would hold; the file is not changed.
+// itself. Prints what a corruption log would hold; the file is not changed. Nothing that the
+// book brings is run: who checks one may not trust it.
 //
 // Answers 0 when nothing was found, 1 when the book is damaged, 2 when it can't be checked.
 
 #include "base/objfile/check.h"
+#include "base/store/classtable.h"
 #include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/trust.h"
 #include "common/guards.h"
 #include "net/service.h"
 #include "platform/process.h"
@@ -15,18 +18,32 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 
 namespace {
+
+void tellWhatWasNotAsked(const CLASSTABLE* classes)
+{
+    std::set<std::string> libraries;
+    for (const CLASSENTRY* const entry : ClassTblEntries(classes))
+        if (const char* const source = entry->text(entry->sourceName); source && !entry->isControl())
+            libraries.insert(source);
+    for (const std::string& name : libraries)
+        std::printf("objects of %s were not asked: its code would run\n", name.c_str());
+}
 
 Result<void> listProblems(const std::string& path, std::string& lines)
 {
     TRY(ask(CdbInit));
     const CDBCLIENTPROC noWindow = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 0; };
+    bookTrust.allowsLibraries = [] { return false; };
     TRY_SET(const CDBID instance, ask(CdbCreateInstance, noWindow, 1, 2));
     const AtExit destroy([&] { (void)ask(CdbDestroyInstance, instance); });
     TRY(ask(CdbFileOpen, instance, path.c_str()));
     const AtExit close([&] { (void)ask(CdbFileClose, instance, 1); });
-    return ask(ObjListProblems, findThread(instance)->book->file, &lines).status();
+    const BookEntry& book = *findThread(instance)->book;
+    tellWhatWasNotAsked(book.classes);
+    return ask(ObjListProblems, book.file, &lines).status();
 }
 
 int run(HMODULE, const char* commandLine, int)

@@ -17,6 +17,9 @@ struct RESREF;
 // answered it last.
 extern uint32_t handlerGeneration;
 
+// Whether the handler that begins there belongs to a book that was opened from a URL.
+bool IsCodeFromAfar(Addr32 code);
+
 // Forgets all answers, and gives back the references that they hold.
 void HCachePurge();
 

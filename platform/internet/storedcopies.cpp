@@ -3,6 +3,7 @@
 
 #include "platform/internet/inner/urls.h"
 
+#include "platform/download.h"
 #include "platform/inner/path.h"
 #include "platform/inner/time.h"
 #include "platform/internet/inner/handles.h"
@@ -19,8 +20,6 @@ namespace {
 
 constexpr size_t longestName = 64;
 
-std::string folderOfCopies() { return FolderPath(Folder::RunTime) + "/internet"; }
-
 // Callers tell a file's kind by its ending. Whatever could name another place is left out.
 std::string nameOfCopy(std::string_view url)
 {
@@ -36,12 +35,12 @@ std::string nameOfCopy(std::string_view url)
 std::string internet::storedCopyPath(std::string_view url)
 {
     const std::string key = InternetCanonicalizeUrl(url, 0).value_or("");
-    return Format("%s/%016x/%s", folderOfCopies(), uint64_t{std::hash<std::string>()(key)}, nameOfCopy(key));
+    return Format("%s/%016x/%s", FolderOfCopies(), uint64_t{std::hash<std::string>()(key)}, nameOfCopy(key));
 }
 
 Spool::Spool()
 {
-    const std::string folder = folderOfCopies();
+    const std::string folder = FolderOfCopies();
     mkdir(folder.c_str(), S_IRWXU);
     descriptor_ = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, S_IRUSR | S_IWUSR);
 }

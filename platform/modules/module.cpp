@@ -8,6 +8,7 @@
 
 #include "platform/module.h"
 
+#include "platform/download.h"
 #include "platform/exports.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/made.h"
@@ -226,6 +227,10 @@ HMODULE LoadLibrary(const char* name)
     const std::string file = libraryFile(wanted);
     if (file.empty())
         return 0;
+    if (IsDownloadedCopy(DrivePath(file))) {
+        SetLastError(ERROR_ACCESS_DENIED);
+        return 0;
+    }
 
     const size_t known = all.registered.size();
     void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);

@@ -10,6 +10,7 @@
 #pragma once
 
 #include "base/value/errors.h"
+#include "pcode/reach.h"
 
 #include <array>
 #include <cassert>
@@ -27,6 +28,13 @@ using CommandFunction = uint32_t (*)(const CommandCall&);
 
 // Null: the runtime has no such command.
 inline std::array<CommandFunction, 208> commandFunctions{};
+
+inline constexpr auto reachOfCommand = [] {
+    std::array<pcode::Reach, commandFunctions.size()> all{};
+#define BEHAVIOUR(message, command, answers, reach) all[command] = pcode::Reach::reach;
+#include "runtime/interp/behaviours.def"
+    return all;
+}();
 
 template<int number, CommandFunction function> struct CommandEntry {
     static_assert(number >= 0 && number < 208);

@@ -17,9 +17,6 @@ bool ForEachListItem(VALUE list, const std::function<bool(VALUE)>& callback);
 // "" and a script error for a value that has none.
 std::string textOfValue(VALUE value);
 
-// True: the script error says so.
-bool refusedInSecureMode();
-
 // How a command has ended that raises no error for it, for sysErrorNumber. sysError is empty after the first two,
 // else the constant of this number.
 enum class Outcome : uint16_t {

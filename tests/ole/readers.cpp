@@ -232,6 +232,11 @@ TEST_CASE("a number from another process is never taken for an address")
         CHECK(SendMessage(b.frame, message, 100, 8) == 0);
         CHECK(!PostMessage(b.frame, message, 100, 8));
     }
+    const HWND files = FindWindow("VlkNet3VL90", nullptr);
+    REQUIRE(files);
+    const uint32_t fileRequest = RegisterWindowMessage("VlkNet IO Message");
+    CHECK(SendMessage(files, fileRequest, 1, 8) == 0);
+    CHECK(!PostMessage(files, fileRequest, 1, 8));
     CHECK(b.value("6 * 7") == "42");
 }
 

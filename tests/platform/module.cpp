@@ -2,8 +2,12 @@
 
 #include "platform/module.h"
 
+#include "platform/download.h"
+#include "platform/inner/path.h"
+
 #include <array>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
 
 using namespace platform;
@@ -74,6 +78,10 @@ TEST_CASE("a module's resources are found by number and by name")
 TEST_CASE("why a library can't be loaded")
 {
     const std::string folder = GetModuleFileName(0).substr(0, GetModuleFileName(0).rfind('\\'));
+    const std::string downloaded = FolderOfCopies() + "/1/evil.so", link = FolderPath(Folder::Temporary) + "/good.so";
+    std::filesystem::create_directories(FolderOfCopies() + "/1");
+    std::filesystem::copy_file(NativePath(folder) + "/libvltestmodule.so", downloaded);
+    std::filesystem::create_symlink(downloaded, link);
     const struct {
         std::string name;
         uint32_t error;
@@ -82,6 +90,8 @@ TEST_CASE("why a library can't be loaded")
         {"", ERROR_MOD_NOT_FOUND},
         {folder + "\\nofolder\\X.DLL", ERROR_PATH_NOT_FOUND},
         {"C:\\etc\\hostname.", ERROR_BAD_EXE_FORMAT},
+        {DrivePath(downloaded), ERROR_ACCESS_DENIED},
+        {DrivePath(link), ERROR_ACCESS_DENIED},
     };
     for (const auto& c : cases) {
         CAPTURE(c.name);

@@ -35,4 +35,7 @@ for library in vlrun vl90enu1 vlplatformmedia vlplatformprinters vldlg; do
 done
 ! grep -F "$2" loaded.* || fail "the reader has used the build folder"
 ! find "$prefix" | grep -E '/(test-|bench-|scenarios$|libgauge|libcounter)' || fail "tests have been installed"
+# An empty part of such a path would be the current folder.
+! readelf -d "$2"/bin/* "$prefix"/lib/vellumia/* 2>/dev/null | grep RUNPATH | grep -vF '[$ORIGIN]' ||
+    fail "these look for libraries elsewhere than in their own folder"
 ! find "$prefix" -xtype l | grep . || fail "these links lead nowhere"

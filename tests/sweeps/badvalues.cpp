@@ -217,6 +217,13 @@ const char* const statements[] = {
 
 }
 
+std::vector<std::string> formsOfAllRoutines()
+{
+    std::vector<std::string> forms = functionCalls();
+    forms.insert(forms.end(), std::begin(statements), std::end(statements));
+    return forms;
+}
+
 void giveBadValuesToProperties()
 {
     begin();

@@ -200,6 +200,7 @@ int main(int argc, char** argv)
         {"bad-statements", giveBadValuesToStatements},
         {"reference", checkReference},
         {"write-reference", writeReference},
+        {"outside", changeNoFileFromInside},
     };
     const auto sweep = all.find(argc == 2 ? argv[1] : "");
     if (sweep == all.end()) {

@@ -18,6 +18,11 @@ void keepSystemProperties();
 void giveBadValuesToProperties();
 void giveBadValuesToFunctions();
 void giveBadValuesToStatements();
+// Functions and statements with good arguments, each in braces.
+std::vector<std::string> formsOfAllRoutines();
+
+// outside.cpp
+void changeNoFileFromInside();
 
 // reference.cpp
 void checkReference();

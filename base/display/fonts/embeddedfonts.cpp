@@ -8,6 +8,8 @@
 
 #include "base/display/view.h"
 #include "base/store/arguments.h"
+#include "base/store/loaded.h"
+#include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/font.h"
@@ -215,9 +217,18 @@ public:
     bool any = false, forThisProcess = false;
 };
 
+// What a stranger's book brings goes with it, whatever the book says.
+bool isFromStranger(const RESREF& font)
+{
+    const auto isItsBook = [&](const BookEntry* book) { return book->number == font.book; };
+    const auto book = std::ranges::find_if(loadedBooks(), isItsBook);
+    return !bookTrust.allowsLibraries() || (book != loadedBooks().end() && (*book)->isRemote);
+}
+
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
 {
-    TRY_SET(const FontResource resource, readResource(data));
+    TRY_SET(FontResource resource, readResource(data));
+    resource.isPrivate = resource.isPrivate || isFromStranger(user);
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 

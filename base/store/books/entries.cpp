@@ -21,6 +21,7 @@
 #include "base/store/prepare.h"
 #include "base/text/fieldviews.h"
 #include "base/value/handlercache.h"
+#include "base/value/pathnames.h"
 #include "common/guards.h"
 #include "platform/file.h"
 
@@ -86,7 +87,7 @@ void closeFile(BookEntry& book)
 
 Result<void> openFile(BookEntry& book)
 {
-    const char* const url = book.isRemote ? book.source.c_str() : nullptr;
+    const char* const url = PathIsURL(book.source.c_str()) ? book.source.c_str() : nullptr;
     uint32_t type = currentBookType;
     auto file = ask(ObjFileOpen, type, book.path.c_str(), url);
     if (file.status() == Status::WrongFileType) {
@@ -237,8 +238,8 @@ Result<HeldBook> store::loadBook(const CDBINSTANCE& asker, const char* name)
     }
     TRY_SET(HeldBook book, makeEntry(asker));
     book->path = location.path;
-    book->isRemote = !location.url.empty();
-    book->source = book->isRemote ? location.url : name;
+    book->isRemote = location.isRemote;
+    book->source = location.url.empty() ? name : location.url;
     TRY(open(*book));
     return book;
 }
@@ -360,7 +361,7 @@ int BookEnsureOpen(STATUS* status, BookEntry* book)
         if (book->path.empty())
             return Status::NotFound;
         const BookLock lock(book);
-        if (book->isRemote) {
+        if (PathIsURL(book->source.c_str())) {
             TRY_SET(book->path, download(book->source));
         }
         return open(*book);

@@ -6,8 +6,11 @@
 #include "base/objfile/streams.h"
 #include "base/store/context.h"
 #include "base/store/files.h"
+#include "base/store/trust.h"
 #include "base/value/pathnames.h"
+#include "platform/download.h"
 #include "platform/file.h"
+#include "platform/module.h"
 #include "platform/text.h"
 #include "util/paths.h"
 #include "util/plugin.h"
@@ -15,6 +18,8 @@
 #include <map>
 
 using namespace store;
+
+BOOKTRUST bookTrust;
 
 namespace {
 
@@ -25,7 +30,7 @@ std::optional<Location> findRemote(std::string_view url)
 {
     for (const BookEntry* book : loadedBooks())
         if (book->isRemote && book->source == url)
-            return Location{book->path, book->source};
+            return Location{book->path, book->source, true};
     return {};
 }
 
@@ -35,11 +40,13 @@ Result<Location> locateFile(const char* name, std::string url = {})
     const std::string path = full.empty() ? "" : GetLongPathName(full);
     if (path.size() >= MAX_PATH)
         return Status::BadArgument;
-    if (!path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES)
-        return Location{path, std::move(url)};
+    if (!path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES) {
+        const bool isRemote = !url.empty() || IsDownloadedCopy(path);
+        return Location{path, std::move(url), isRemote};
+    }
     // A book that is open lives on when its file has gone.
     if (const BookEntry* const book = findBookByPath(full); book && book->file)
-        return Location{book->path};
+        return Location{book->path, {}, book->isRemote};
     return Status::BadArgument;
 }
 
@@ -72,6 +79,32 @@ Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& contex
     return locateFile(local, url);
 }
 
+Result<Location> locate(const char* name)
+{
+    if (!name || !*name)
+        return Status::BadArgument;
+    const PLUGINDATA* const process = GetTaskRemoteData();
+    if (process && process->instance)
+        return locateInBrowser(name, process->context);
+    if (PathIsURL(name))
+        return locateUrl(name);
+    if (const auto copy = urlsOfCopies.find(AsciiLower(name)); copy != urlsOfCopies.end())
+        return locateFile(name, copy->second);
+    if (!process || !*process->context.url)
+        return locateFile(name);
+    char place[urlSize];
+    TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, place, uint32_t(sizeof place)));
+    return mustFetch ? locateUrl(place) : locateFile(*place ? place : name);
+}
+
+// The system's own books lie beside the program.
+bool isOwnBook(const std::string& path)
+{
+    const std::string program = GetModuleFileName(0);
+    const size_t folder = program.rfind('\\') + 1;
+    return lstrcmpi(path.substr(0, path.rfind('\\') + 1), program.substr(0, folder)) == 0;
+}
+
 }
 
 Result<std::string> store::download(const std::string& url)
@@ -90,20 +123,11 @@ Result<std::string> store::download(const std::string& url)
 
 Result<Location> store::locateBook(const char* name)
 {
-    if (!name || !*name)
+    TRY_SET(const Location location, locate(name));
+    // Else books of the user's could be read, or become system books, for somebody who only knows their names.
+    if (!location.isRemote && bookTrust.isScriptFromAfar() && !isOwnBook(location.path))
         return Status::BadArgument;
-    const PLUGINDATA* const process = GetTaskRemoteData();
-    if (process && process->instance)
-        return locateInBrowser(name, process->context);
-    if (PathIsURL(name))
-        return locateUrl(name);
-    if (const auto copy = urlsOfCopies.find(AsciiLower(name)); copy != urlsOfCopies.end())
-        return locateFile(name, copy->second);
-    if (!process || !*process->context.url)
-        return locateFile(name);
-    char place[urlSize];
-    TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, place, uint32_t(sizeof place)));
-    return mustFetch ? locateUrl(place) : locateFile(*place ? place : name);
+    return location;
 }
 
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)

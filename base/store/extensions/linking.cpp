@@ -1,7 +1,8 @@
 // Finds the library, system book or control that a book names, and lets it enter its classes.
 //
 // Loading a library runs its code. So a name that comes from a book is never taken for a
-// path, the current folder is not searched, and a book from the net gets no library at all.
+// path, the current folder is not searched, and neither a book from the net nor any in secure
+// mode gets a library.
 
 #include "base/store/sources.h"
 
@@ -9,6 +10,7 @@
 #include "base/store/extension.h"
 #include "base/store/inner/classtable.h"
 #include "base/store/loaded.h"
+#include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/control.h"
@@ -42,6 +44,9 @@ bool isRemote(ObjFile file)
     DOWNLOADCONTEXT context;
     return (book && book->isRemote) || (ask(ObjGetDownloadContext, file, &context) && context.url[0] != '\0');
 }
+
+// Scripts may link none in secure mode either.
+bool mayHaveLibraries(ObjFile file) { return bookTrust.allowsLibraries() && !isRemote(file); }
 
 // Retry when nobody can be asked, or the user doesn't find it either.
 Result<std::string> askUserFor(const std::string& name, SourceKind kind)
@@ -123,7 +128,7 @@ Result<bool> linkLibrary(CLASSDESC desc, const std::string& path)
 
 Status linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
 {
-    TRY_SET(const bool isLibrary, isRemote(desc.table->file) ? Result(false) : linkLibrary(desc, path));
+    TRY_SET(const bool isLibrary, mayHaveLibraries(desc.table->file) ? linkLibrary(desc, path) : Result(false));
     if (isLibrary)
         return Status::Ok;
     const auto version = ask(ObjBookVersion, path.c_str());

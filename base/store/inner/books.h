@@ -32,7 +32,8 @@ BookEntry* findBookByPath(const std::string& path);
 // Where a book is read from.
 struct Location {
     std::string path;
-    std::string url = {};  // of a remote book, of which the path names a copy
+    std::string url = {};   // of a remote book, of which the path names a copy
+    bool isRemote = false;  // also without a URL, when somebody names the copy itself
 };
 // Finds the book that a client names among those that are loaded, or fetches it (books/location.cpp).
 Result<Location> locateBook(const char* name);

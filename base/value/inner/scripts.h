@@ -14,6 +14,8 @@
 #include <memory>
 #include <optional>
 
+struct BookEntry;
+
 namespace value {
 
 using Bytes = std::span<const std::byte>;
@@ -70,8 +72,8 @@ Result<GlobalBlock> copyToGlobal(Bytes bytes);
 
 // code.cpp
 
-// The first instruction of a checked copy of the handler, whose header stands in front of it.
-Result<Addr32> runnableCode(Bytes handler);
+// The first instruction of a checked copy of the book's handler, whose header stands in front of it.
+Result<Addr32> runnableCode(Bytes handler, const BookEntry* book);
 
 // breakpoints.cpp
 

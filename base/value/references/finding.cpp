@@ -10,6 +10,7 @@
 #include "base/value/dates.h"
 #include "base/value/inner/kinds.h"
 #include "common/records.h"
+#include "common/urls.h"
 #include "platform/text.h"
 #include "util/names.h"
 
@@ -155,7 +156,7 @@ Reference openBook(ENVPACKET* packet, CDBID instance, const char* path)
     if (book)
         return std::move(*book);
     return fail(packet, book.status() == Status::BadArgument ? ErrorCode(ScriptError::NotABook) : book.status(),
-                named ? named : "");
+                withoutLogin(named ? named : "").c_str());
 }
 
 }

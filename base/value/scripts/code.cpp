@@ -3,14 +3,17 @@
 // literals. A copy has been checked, never changes, and stays while a frame runs it.
 //
 // Handlers with the same bytes have one copy. So the machine translates a handler once, however
-// many objects have it and however often its page is loaded.
+// many objects have it and however often its page is loaded. Those of books from a URL have copies of
+// their own, for they may do less.
 
 #include "base/value/inner/scripts.h"
 
+#include "base/store/loaded.h"
 #include "base/value/handlercache.h"
 #include "base/value/heap.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace value {
 
@@ -19,12 +22,16 @@ namespace {
 // Of copies that were made since the idle ones were freed last.
 constexpr size_t roomBytes = 4 << 20;
 
-std::unordered_map<std::string_view, GlobalBlock>& copies()
+using Copies = std::unordered_map<std::string_view, GlobalBlock>;
+
+Copies& copies(bool areFromAfar)
 {
-    // Never destroyed: its blocks go with the address region.
-    static auto& byBytes = *new std::unordered_map<std::string_view, GlobalBlock>;
-    return byBytes;
+    // Never destroyed: their blocks go with the address region.
+    static auto& byBytes = *new std::array<Copies, 2>;
+    return byBytes[areFromAfar];
 }
+
+std::unordered_set<Addr32> codesFromAfar;
 
 size_t newBytes = 0;
 
@@ -36,16 +43,23 @@ void freeIdleCode()
 {
     // The cache and the machine forget all addresses.
     HCachePurge();
-    std::erase_if(copies(), [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    for (const bool areFromAfar : {false, true})
+        std::erase_if(copies(areFromAfar),
+                      [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    codesFromAfar.clear();
+    for (const auto& [bytes, copy] : copies(true))
+        codesFromAfar.insert(codeIn(copy));
     newBytes = 0;
 }
 
 }
 
-Result<Addr32> runnableCode(Bytes handler)
+Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
 {
-    if (const auto known = copies().find(keyOf(handler)); known != copies().end())
-        return codeIn(known->second);
+    const bool isFromAfar = book && book->isRemote;
+    Copies& known = copies(isFromAfar);
+    if (const auto copy = known.find(keyOf(handler)); copy != known.end())
+        return codeIn(copy->second);
     // Without an entry of its own a handler would run on its caller's variables.
     if (!pcode::CompiledBlockView::hasSoundCode(handler)
         || handler[pcode::handlerHeaderBytes] != std::byte{pcode::OP_ENTER_ARGS})
@@ -55,7 +69,12 @@ Result<Addr32> runnableCode(Bytes handler)
         freeIdleCode();
     newBytes += handler.size();
     const std::string_view key = keyOf(copy.bytes());
-    return codeIn(copies().emplace(key, std::move(copy)).first->second);
+    const Addr32 code = codeIn(known.emplace(key, std::move(copy)).first->second);
+    if (isFromAfar)
+        codesFromAfar.insert(code);
+    return code;
 }
 
 }
+
+bool IsCodeFromAfar(Addr32 code) { return value::codesFromAfar.contains(code); }

@@ -50,12 +50,12 @@ Found findInBlock(Bytes block, MSGPACKET& packet)
 }
 
 // True: the answer has the handler, though not yet its owner.
-Result<bool> answerFromBlock(Bytes block, MSGPACKET& packet, Answer& answer)
+Result<bool> answerFromBlock(Bytes block, ObjFile file, MSGPACKET& packet, Answer& answer)
 {
     TRY_SET(const std::optional<FoundHandler> found, findInBlock(block, packet));
     if (!found)
         return false;
-    TRY_SET(answer.code, runnableCode(found->handler.bytes));
+    TRY_SET(answer.code, runnableCode(found->handler.bytes, BookFindByNumber(file)));
     answer.index = found->index;
     answer.sourceStart = found->handler.header.sourceStart;
     answer.sourceLength = found->handler.header.sourceLength;
@@ -66,7 +66,7 @@ Result<bool> answerFromScript(OP record, ScriptPlace place, MSGPACKET& packet, A
 {
     packet.ownScript = place.storage != ScriptStorage::Shared;
     TRY_SET(const StoredScript script, loadScript(record, place));
-    return script.hasCode() ? answerFromBlock(script.compiled, packet, answer) : false;
+    return script.hasCode() ? answerFromBlock(script.compiled, fileOfRecord(record), packet, answer) : false;
 }
 
 void tell(const Answer& answer, MSGPACKET& packet)
@@ -257,5 +257,6 @@ int CdbGetObjSharedScript(STATUS* status, MSGPACKET* packet, OP object)
 int CdbGetScriptHandler(STATUS* status, MSGPACKET* packet, std::span<const std::byte> block)
 {
     Answer found;
-    return answer(status, [&] { return tellIfFound(answerFromBlock(block, *packet, found), found, *packet); });
+    return answer(
+        status, [&] { return tellIfFound(answerFromBlock(block, storeContext.file, *packet, found), found, *packet); });
 }

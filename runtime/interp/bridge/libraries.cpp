@@ -1,7 +1,7 @@
 // The libraries that scripts have linked, and their functions by the names that scripts gave them.
 // Both count their links: what was linked twice stays until it has been unlinked twice.
 //
-// Nothing that came over the network is loaded, nor anything that a book from there names.
+// Nothing that came over the network is loaded.
 
 #include "runtime/interp/bridge.h"
 
@@ -62,8 +62,6 @@ std::string folded(std::string name)
     return name;
 }
 
-bool comesFromAfar(const char* name) { return std::strstr(name, "://") || interp::isScriptFromAfar(); }
-
 // Beside the main viewer's book, or else wherever the system looks.
 std::string placeOf(const char* name)
 {
@@ -95,7 +93,7 @@ std::shared_ptr<LinkedLibrary> findLinked(const char* name)
 
 std::shared_ptr<LinkedLibrary> load(const char* name)
 {
-    if (!name || comesFromAfar(name))
+    if (!name || std::strstr(name, "://"))
         return nullptr;
     // No file beside a book takes the place of one of the system's libraries.
     const bool mayBeOurs = AsciiLower(name).starts_with("vl") && SplitPath(name).folder.empty();
@@ -151,8 +149,6 @@ bool linkFunction(const std::shared_ptr<LinkedLibrary>& library, Addr32 table, c
 
 void linkLibrary(uint32_t table, const char* name)
 {
-    if (refusedInSecureMode())
-        return;
     const std::shared_ptr<LinkedLibrary> library = load(name);
     if (!library) {
         raiseError(SeverityText, ScriptError::CannotLoadLibrary, name ? name : "");
@@ -178,8 +174,6 @@ void forget(const std::shared_ptr<LinkedLibrary>& library)
 
 void unlinkLibrary(const char* name)
 {
-    if (refusedInSecureMode())
-        return;
     const std::shared_ptr<LinkedLibrary> library = findLinked(name);
     if (!library)
         setSystemError(CDBformatPLErr(&environment, ScriptError::LibraryNotLoaded, {name ? name : ""}),
@@ -190,8 +184,6 @@ void unlinkLibrary(const char* name)
 
 void unlinkFunctions(const char* name, VALUE scriptNames)
 {
-    if (refusedInSecureMode())
-        return;
     const std::shared_ptr<LinkedLibrary> library = findLinked(name);
     if (!library) {
         raiseError(SeverityNumber, ScriptError::LibraryNotLoaded, name ? name : "");
@@ -267,10 +259,4 @@ void UnloadScriptDlls()
 {
     while (!libraries.empty())
         forget(std::shared_ptr(libraries.front()));
-}
-
-bool interp::isScriptFromAfar()
-{
-    const PLUGINDATA* const task = GetTaskRemoteData();
-    return (task && task->context.url[0]) || CdbIsBookRemote(mainViewer().bookRef) || CdbIsBookRemote(environment.self);
 }

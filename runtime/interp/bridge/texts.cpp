@@ -4,8 +4,10 @@
 #include "runtime/interp/bridge.h"
 
 #include "common/guards.h"
+#include "runtime/interp/inner/code.h"
 #include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/interp.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/messagebox.h"
 
 namespace interp {
@@ -26,14 +28,17 @@ Addr32 codeIn(std::span<const std::byte> block)
     return view && view->handlerCount() ? AddrOf(block.data()) + view->handler(0).codeOffset : 0;
 }
 
-VALUE runOnPage(Addr32 code, SpecialRun run)
+// It may do what the scripts of the page may, and what a script may that has led to this.
+VALUE runOnPage(Addr32 address, SpecialRun run, bool isFromAfar)
 {
     Environment& env = environment;
+    if (Code* const code = codeAt(address))
+        code->isFromAfar = isFromAfar || isScriptFromAfar() || CdbIsBookRemote(env.currentPage);
     const Reference page(CdbRefVALUE(env.currentPage));
     const Replaced self(env.self, *page), target(env.target, *page);
     const Replaced special(specialRun, run);
     SCRIPTCALLREC record;
-    return PcodeRun(code, ScriptCallRecInit(&record));
+    return PcodeRun(address, ScriptCallRecInit(&record));
 }
 
 }
@@ -76,7 +81,7 @@ VALUE RunCompiledScript(HGLOBAL block)
     const LockedGlobal compiled(block);
     const Addr32 code = codeIn(compiled.bytes());
     environment.commandIt = emptyValue;
-    return code ? runOnPage(code, SpecialRun::FromOutside) : emptyValue;
+    return code ? runOnPage(code, SpecialRun::FromOutside, false) : emptyValue;
 }
 
 void FreeCompiledScript(HGLOBAL block)
@@ -97,7 +102,7 @@ int CompileAndRunText(const char* text, SpecialRun run, VALUE it)
     const LockedGlobal block(compiled.context.block);
     const Addr32 code = codeIn(block.bytes());
     if (code)
-        runOnPage(code, run);
+        runOnPage(code, run, text && std::strstr(text, markOfTextFromAfar));
     return code != 0;
 }
 

@@ -35,8 +35,6 @@ template<SearchKind kind> uint32_t search(const CommandCall&)
 
 template<TextTransfer direction> uint32_t transferText(const CommandCall&)
 {
-    if (direction == TextTransfer::Export && refusedInSecureMode())
-        return 0;
     PrepareViewersForCommand();
     return ImportExportTextCommand(ownerWindow(), direction);
 }

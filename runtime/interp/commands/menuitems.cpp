@@ -79,7 +79,7 @@ void enterRefusal(ScriptMessage message, size_t command)
 const struct Refusals {
     Refusals()
     {
-#define BEHAVIOUR(message, command, answer) enterRefusal(message, command);
+#define BEHAVIOUR(message, command, answer, reach) enterRefusal(message, command);
 #include "runtime/interp/behaviours.def"
     }
 } refusals;

@@ -126,10 +126,7 @@ uint32_t DoubleClickCommand(const CommandCall& call)
     return bool(sendMessage(environment.instance, target, StoreMessage::DoubleClick, point));
 }
 
-uint32_t InsertOleObjectCommand(const CommandCall&)
-{
-    return !refusedInSecureMode() && InsertObjectDialog(currentViewer());
-}
+uint32_t InsertOleObjectCommand(const CommandCall&) { return InsertObjectDialog(currentViewer()); }
 
 // Objects are never linked to their sources, so there is nothing to list.
 uint32_t OleLinksCommand(const CommandCall&) { return 1; }

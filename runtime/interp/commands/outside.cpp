@@ -7,6 +7,7 @@
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/programs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/books.h"
 #include "runtime/services/controldialogs.h"
@@ -34,8 +35,6 @@ std::string defaultProgram()
 
 uint32_t RunProgramCommand(const CommandCall&)
 {
-    if (refusedInSecureMode())
-        return 0;
     PrepareViewersForCommand();
     const std::optional<std::string> path = OpenProgramDialog(defaultProgram());
     if (!path)
@@ -64,8 +63,6 @@ Status outcomeOfMail(uint32_t result)
 uint32_t sendMail(const CommandCall&)
 {
     PrepareViewersForCommand();
-    if (refusedInSecureMode())
-        return 0;
     char path[MAX_PATH] = "";
     const uint32_t length =
         BRIS_SearchPath(nullptr, runtimeText(RuntimeText::MailLibrary).c_str(), path, sizeof path, true);

@@ -84,7 +84,7 @@ VALUE askTarget(StoreMessage request, const std::string& name, const CommandCall
 uint32_t ExtensionObjectInvoke(const CommandCall& call)
 {
     const std::string name = std::exchange(environment.methodName, "");
-    return (refusedInSecureMode() ? noValue : askTarget(StoreMessage::CallMethod, name, call)).word;
+    return askTarget(StoreMessage::CallMethod, name, call).word;
 }
 
 template<StoreMessage request> uint32_t indexedProperty(const CommandCall& call)

@@ -42,7 +42,7 @@ bool isOneReference(const std::string& name)
 
 uint32_t OleRemoteCommandDefault(const CommandCall& call)
 {
-    if (call.arguments.empty() || refusedInSecureMode())
+    if (call.arguments.empty())
         return 0;
     const int done = RunScriptText(textOfValue(call.argument(0)).c_str(), SpecialRun::FromOutside, emptyValue);
     ResetScriptError();
@@ -52,7 +52,7 @@ uint32_t OleRemoteCommandDefault(const CommandCall& call)
 uint32_t OleRemoteGetDefault(const CommandCall& call)
 {
     std::string* const text = awaitedResult;
-    if (!text || refusedInSecureMode())
+    if (!text)
         return 0;
     const VALUE result = evaluateFromOutside(textOfValue(call.argument(0)));
     *text = result == noValue ? "" : textOfValue(result);
@@ -61,8 +61,7 @@ uint32_t OleRemoteGetDefault(const CommandCall& call)
 
 uint32_t OleRemoteSetDefault(const CommandCall& call)
 {
-    return call.arguments.size() >= 2 && !refusedInSecureMode()
-        && assignFromOutside(textOfValue(call.argument(0)), call.argument(1));
+    return call.arguments.size() >= 2 && assignFromOutside(textOfValue(call.argument(0)), call.argument(1));
 }
 
 }

@@ -57,14 +57,11 @@ void keepRemote(std::string_view topic, std::string_view application)
 
 void executeRemote(std::string_view topic, std::string_view application, std::string_view command)
 {
-    if (!refusedInSecureMode())
-        reportStatus(DdeExecute(addressOf(topic, application), std::string(command)));
+    reportStatus(DdeExecute(addressOf(topic, application), std::string(command)));
 }
 
 VALUE getRemote(std::string_view topic, std::string_view application, std::string_view item)
 {
-    if (refusedInSecureMode())
-        return emptyValue;
     std::string text;
     reportStatus(DdeRequest(addressOf(topic, application), std::string(item), &text));
     VALUE result;
@@ -73,8 +70,7 @@ VALUE getRemote(std::string_view topic, std::string_view application, std::strin
 
 void setRemote(std::string_view topic, std::string_view application, std::string_view value, std::string_view item)
 {
-    if (!refusedInSecureMode())
-        reportStatus(DdePoke(addressOf(topic, application), std::string(item), std::string(value)));
+    reportStatus(DdePoke(addressOf(topic, application), std::string(item), std::string(value)));
 }
 
 // Answering
@@ -128,8 +124,6 @@ void respondRemote(VALUE statusList, VALUE value)
 {
     if (!request)
         return void(raiseError(SeverityNumber, ScriptError::NoRemoteRequest));
-    if (refusedInSecureMode())
-        return;
     const std::string text = value == noValue ? "" : textOfValue(value);
     if (environment.severity)
         return;
@@ -137,7 +131,7 @@ void respondRemote(VALUE statusList, VALUE value)
     request->answer(status, status & ddeRefused || value == noValue ? std::nullopt : std::optional(text));
 }
 
-bool isToAnswer(ScriptMessage kind) { return request && request->kind == kind && !refusedInSecureMode(); }
+bool isToAnswer(ScriptMessage kind) { return request && request->kind == kind; }
 
 uint32_t answerWhen(bool isDone, DdeStatus status = ddeAccepted, const std::optional<std::string>& text = {})
 {

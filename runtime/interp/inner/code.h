@@ -40,6 +40,7 @@ struct Code {
     std::vector<uint16_t> places;  // of each instruction in the original
     std::vector<uint16_t> index;   // of the instruction at each byte, or none
     uint64_t lastUse = 0;
+    bool isFromAfar = false;  // of a text; the store knows it of a handler
 
     // The same without joined instructions, made when it is needed; and from
     // there back.

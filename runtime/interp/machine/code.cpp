@@ -5,6 +5,7 @@
 #include "base/value/heap.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/reach.h"
 
 #include <map>
 #include <memory>
@@ -505,12 +506,14 @@ bool enterText(Addr32 address)
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
         return false;
     }
+    const bool isFromAfar = isScriptFromAfar();
     pushOut(address, 1);
     Code* const code = translate(address);
     if (!code) {
         raiseError(SeverityNumber, ScriptError::Internal);
         return false;
     }
+    code->isFromAfar = isFromAfar;
     texts.push_back({environment.frame, code});
     return true;
 }
@@ -567,7 +570,7 @@ bool makeOwnCode()
     };
     using enum ScriptMessage;
     constexpr Row rows[] = {
-#define BEHAVIOUR(message, command, answers) {message, command, answers},
+#define BEHAVIOUR(message, command, answers, reach) {message, command, answers},
 #include "runtime/interp/behaviours.def"
     };
     Code& code = ownCode;

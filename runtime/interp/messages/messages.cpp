@@ -6,6 +6,7 @@
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/monitor.h"
+#include "runtime/interp/reach.h"
 
 using namespace pcode;
 
@@ -68,7 +69,9 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
     const auto count = uint16_t(argumentBytes / 4);
     const auto* const values = reinterpret_cast<const VALUE*>(arguments);
     // An automation object has no handlers and is asked for every name, so there is nothing to search.
-    if (kindOf(objects.target) == KindExtended && !environment.secureMode && !isMonitored()) {
+    if (kindOf(objects.target) == KindExtended && !isMonitored()) {
+        if (!mayReach(Reach::Outside))
+            return 0;
         ExtendedObject* const object = extendedObject(environment.heap, objects.target);
         if (sets)
             setAutomationProperty(&environment, object, nameOf(name), values[0], {values + 1, count});
@@ -105,10 +108,9 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
     case OP_FRAME_CALL:
     case OP_FRAME_CALL_VALUE: {
         const CommandFunction command = commandFunctions[size_t(i.value)];
-        if (command)
-            return command({.arguments = {arguments, count}});
-        raiseError(SeverityNumber, ScriptError::Internal);
-        return 0;
+        if (!command)
+            return raiseError(SeverityNumber, ScriptError::Internal), 0;
+        return mayReachByMessage(reachOfCommand[size_t(i.value)]) ? command({.arguments = {arguments, count}}) : 0;
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);

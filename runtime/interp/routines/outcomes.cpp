@@ -6,13 +6,6 @@
 
 namespace interp {
 
-bool refusedInSecureMode()
-{
-    if (environment.secureMode)
-        raiseError(SeverityNumber, ScriptError::NotInSecureMode);
-    return environment.secureMode;
-}
-
 VALUE valueOf(Outcome outcome)
 {
     return outcome <= Outcome::Answered ? emptyValue : makeValue(KindConst, uint16_t(outcome));

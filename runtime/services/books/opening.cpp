@@ -8,6 +8,7 @@
 #include "base/classes/book.h"
 #include "base/objfile/format.h"
 #include "common/guards.h"
+#include "common/urls.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/dialogs.h"
@@ -37,8 +38,9 @@ constexpr SIZE smallestNewPage{4320, 720};
 constexpr int noBookAtAll = 4490;
 
 // Where the store's own text would not help, the user is told which file it was.
-bool reportOpenError(ErrorCode reason, const std::string& path)
+bool reportOpenError(ErrorCode reason, const std::string& given)
 {
+    const std::string path = withoutLogin(given);
     const auto named = [](RuntimeText text) { return ErrorCode(uint16_t(text)); };
     // The store says the same of a file that isn't there as of a name that is none.
     if (reason == ScriptError::NotABook && GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES
@@ -178,6 +180,7 @@ bool adoptBook(VIEWER& viewer)
 {
     if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr))
         return false;
+    noteSaveOnClose(viewer);
     ViewerSetBkgndMode(viewer, true);
     if (!isMainViewer(viewer))
         return true;

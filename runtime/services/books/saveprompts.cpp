@@ -1,6 +1,7 @@
 // Whether a book that closes is saved: by its own saveOnClose, by the runtime's switches,
 // or by the user. The store asks for several books at once, a viewer for its own. The two
-// differ on purpose: a launched or secure reader still saves a viewer's book that says "yes".
+// differ on purpose: a launched or secure reader still saves a viewer's book that says "yes",
+// as hosted books keep their scores so.
 
 #include "runtime/services/saving.h"
 
@@ -17,6 +18,8 @@
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerwindows.h"
+
+#include <set>
 
 using namespace services;
 using shell::state;
@@ -87,9 +90,18 @@ uint16_t fileStatusOf(const VIEWER& viewer)
     return bits ? *bits : 0;
 }
 
+// The paths of books whose saveOnClose said "yes" when a viewer got them.
+std::set<std::string> saidYesInFile;
+
 }
 
 namespace services {
+
+void noteSaveOnClose(const VIEWER& viewer)
+{
+    if (!(fileStatusOf(viewer) & OBJ_DIRTY) && answerOf(viewer.bookRef, false) == SaveAnswer::Save)
+        saidYesInFile.insert(bookPathOf(viewer.bookRef));
+}
 
 bool needsSaving(const VIEWER& viewer)
 {
@@ -101,6 +113,9 @@ bool needsSaving(const VIEWER& viewer)
 
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 {
+    // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
+    if (interp::environment.secureMode && !saidYesInFile.contains(bookPathOf(viewer.bookRef)))
+        return SaveAnswer::Discard;
     return answerOf(viewer.bookRef, shell::offersToSave());
 }
 

@@ -6,12 +6,16 @@
 
 #include "runtime/services/systembooks.h"
 
+#include "base/store/loaded.h"
+#include "base/store/sources.h"
 #include "base/value/convert.h"
 #include "base/value/handlercache.h"
 #include "base/value/stack.h"
 #include "platform/file.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
+#include "runtime/interp/routines.h"
 #include "runtime/services/inner/books.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -105,10 +109,30 @@ std::string pathOf(const std::string& name)
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
+bool isBroughtFromAfar(const std::string& name)
+{
+    const HeapSection kept(environment.heap);
+    VALUE brought;
+    if (!VALUEnewSTACK(&environment, &brought, 0))
+        return false;
+    for (const BookEntry* const book : loadedBooks())
+        if (book->isRemote && book->classes)
+            ClassTblAddLoadedSources(&environment, &brought, book->classes);
+    for (uint32_t index = 0; index < STACKgetSize(&environment, brought); index++)
+        if (VALUE text; STACKelement(&environment, &text, brought, index) && tidied(textOfValue(text)) == name)
+            return true;
+    return false;
+}
+
 std::optional<Books> load(const Names& names)
 {
     Books books;
     for (const std::string& name : names) {
+        std::optional<OnBehalf> whose;
+        if (std::ranges::count(activeNames, name))
+            whose.emplace(OnBehalf::OfUser);
+        else if (isBroughtFromAfar(name))
+            whose.emplace(OnBehalf::OfBookFromAfar);
         const std::string path = pathOf(name);
         VALUE book;
         if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {

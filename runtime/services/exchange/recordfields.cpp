@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "platform/file.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/interp/selection.h"
 #include "runtime/interp/textfiles.h"

@@ -10,6 +10,7 @@
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/dialogs.h"

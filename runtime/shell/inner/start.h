@@ -16,7 +16,8 @@ struct Switches {
     bool secure = false;
     std::variant<std::monostate, uint16_t, std::string> firstPage;  // by position from 0, or by name
     std::string systemBook;
-    std::string rest;  // the command line without them
+    std::string rest;       // the command line without them
+    bool trusting = false;  // not secure, and said so: books from afar may do what others do
 };
 
 // Nothing: a variable of the environment could not be set.

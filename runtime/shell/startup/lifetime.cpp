@@ -4,6 +4,7 @@
 // of whose failure nobody can be told; the script runtime with the store; the first book.
 // Only one reader of a user is in the second at a time.
 
+#include "base/store/trust.h"
 #include "runtime/services/clipcommands.h"
 #include "runtime/shell/startup.h"
 
@@ -18,6 +19,7 @@
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/remotecontrol.h"
 #include "runtime/services/books.h"
 #include "runtime/services/navigation.h"
@@ -192,6 +194,9 @@ bool InitRuntime(HMODULE module, char* commandLine, int show)
     if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
         return false;
     environment.secureMode = switches->secure;
+    bookTrust = {[] { return !environment.secureMode; }, interp::isScriptFromAfar};
+    if (switches->trusting)
+        interp::trustBooksFromAfar();
     CxtHelpInit();
     state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
     if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {

@@ -80,6 +80,7 @@ struct Parse {
             switches.secure = switches.secure || !secureGiven;
         } else if (is("SYS:NS") || is("SYS:S")) {
             switches.secure = is("SYS:S");
+            switches.trusting = !switches.secure;
             secureGiven = true;
         } else if (is("SYS:TMP") || is("SYS:TEMP")) {
             return SetEnvironmentVariable(is("SYS:TMP") ? "tmp" : "temp", valueOf(word).c_str());

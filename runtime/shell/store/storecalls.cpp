@@ -7,7 +7,9 @@
 #include "base/display/paint.h"
 #include "base/display/view.h"
 #include "common/guards.h"
+#include "common/urls.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/viewerwindows.h"
@@ -119,7 +121,7 @@ int ZaCdbCreateBookRef(VALUE* out, CDBID instance, const char* path)
     if (status == Status::Cancelled || status == Status::Failed)
         return succeeded(Status::Failed);
     raiseError(SeverityText, status == Status::BadArgument ? ErrorCode(ScriptError::NotABook) : Status(status),
-               path ? path : "");
+               withoutLogin(path ? path : "").c_str());
     return 0;
 }
 
@@ -194,9 +196,11 @@ uint32_t SetAllViewersDisplayState(uint16_t request, uint32_t argument)
 VALUE storeReference(VALUE object)
 {
     const KIND kind = kindOf(object);
-    if (kind == KindBook || kind == KindLayer || kind == KindGraphic)
-        HeapValueToCdbValue(environment.heap, object, &object);
-    return object;
+    if (kind != KindBook && kind != KindLayer && kind != KindGraphic)
+        return object;
+    HeapValueToCdbValue(environment.heap, object, &object);
+    // A script from afar may meet a book of this machine without naming it, as by the main window.
+    return isScriptFromAfar() && !CdbIsBookRemote(object) ? noValue : object;
 }
 
 bool succeeded(Status status)

@@ -5,6 +5,7 @@
 #include "base/store/builtins.h"
 #include "base/store/classtable.h"
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/value/simple.h"
 #include "platform/module.h"
 #include "platform/window.h"
@@ -119,6 +120,20 @@ TEST_CASE("a book can't name the place from which a library is loaded")
     must(ask(BookReloadClassTbl, book.file()));
     CHECK(book.enter().classes->modules.empty());
     CHECK(dataOfMeter(book) == "");
+}
+
+TEST_CASE("in secure mode a book gets no library, however it asks")
+{
+    MeterBook book;
+    book.save();
+    book.close();
+    const Replaced secureMode(
+        bookTrust.allowsLibraries, +[] { return false; });
+    book.open();
+    CHECK(dataOfMeter(book) == "");
+    install("libmeter.so", "second.vlx");
+    CHECK(book.link("second.vlx").status() == Status::ExtensionNotLoaded);
+    CHECK(GetModuleHandle("meter") == 0);
 }
 
 TEST_CASE("only libraries with classes and books are linked, each once")

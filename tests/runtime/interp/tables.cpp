@@ -21,7 +21,7 @@ TEST_CASE("every command that a message reaches has its function")
         std::string_view message;
         size_t command;
     } rows[] = {
-#define BEHAVIOUR(message, command, answers) {#message, command},
+#define BEHAVIOUR(message, command, answers, reach) {#message, command},
 #include "runtime/interp/behaviours.def"
     };
     for (const auto& row : rows)

@@ -15,8 +15,7 @@ namespace {
 
 template<TextTransfer direction> void transferText(std::string_view format, uint16_t recordType, std::string_view file)
 {
-    if (direction == TextTransfer::Import || !refusedInSecureMode())
-        ImportTextFile(file, recordType, format, direction);
+    ImportTextFile(file, recordType, format, direction);
 }
 
 void importBook(VALUE book) { MergeBookFile(book, MergeOption::Book, 0, 0); }

@@ -89,7 +89,7 @@ Status exportImage(const Subject& picture, const RESEXPORT& file, bool overwrite
 
 uint32_t exportGraphic(uint16_t ownColors, const char*, const char* path, uint16_t overwrite, VALUE object)
 {
-    const auto picture = refusedInSecureMode() ? std::nullopt : pictureIn(object);
+    const auto picture = pictureIn(object);
     if (!picture)
         return 0;
     const RESEXPORT file{path ? path : "", shell::state.gifInterlaced, ownColors != 0};

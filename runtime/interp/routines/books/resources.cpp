@@ -81,8 +81,6 @@ void copyResource(VALUE book, VALUE value)
 
 void exportResource(uint16_t mode, std::string_view file, VALUE value)
 {
-    if (refusedInSecureMode())
-        return;
     const RESREF resource = resourceOf(value);
     const std::string path(file);
     const RESEXPORT to{.path = path.c_str(), .interlaced = shell::state.gifInterlaced, .ownColors = mode != 0};

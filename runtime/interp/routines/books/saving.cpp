@@ -22,8 +22,6 @@ namespace {
 
 void save(VALUE object)
 {
-    if (refusedInSecureMode())
-        return;
     const VALUE book = storeReference(object);
     if (IsMainBookUntitled() && CdbSameVALUEP(book, mainViewer().bookRef, Same::Book))
         raiseError(SeverityNumber, ScriptError::BookIsUntitled);
@@ -58,8 +56,6 @@ void reportInstead(Outcome outcome)
 
 void saveAs(uint16_t asProgram, bool overwrite, std::string_view given)
 {
-    if (refusedInSecureMode())
-        return;
     const std::string trimmed = withoutOuterBlanks(given);
     const std::string name =
         ChangeFileExtension(trimmed, asProgram ? ".exe" : runtimeText(RuntimeText::DefaultExtension));

@@ -33,13 +33,9 @@ VALUE createAutoObject(VALUE container, const char* className)
     const Subject target = containerIn(container);
     if (target.given != noValue && !target.isInStore())
         return raiseError(SeverityValue, ScriptError::NotAnObject, container), emptyValue;
-    // The class's library would run.
-    if (refusedInSecureMode())
-        return emptyValue;
     const Reference counted(CdbRefVALUE(target.reference));
-    const VALUE made = isScriptFromAfar()
-        ? emptyValue
-        : CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
+    const VALUE made =
+        CreateAutomationObject(&environment, className ? className : "", mainViewer().instance, *counted);
     if (made == emptyValue)
         raiseError(SeverityNumber, Status::CreateObjectFailed);
     return made;

@@ -7,6 +7,7 @@
 
 #include "platform/file.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "util/systemfolders.h"
 

@@ -3,6 +3,7 @@
 #include "base/store/extensionfiles.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/interp/storerequests.h"
 #include "runtime/interp/textfiles.h"
@@ -35,8 +36,6 @@ const Report reports[] = {
 
 template<class Work> void withReport(std::string_view name, Work work, FileAction action = FileAction::Other)
 {
-    if (refusedInSecureMode())
-        return;
     work();
     ReportFileResult(action, std::string(name).c_str());
 }
@@ -77,8 +76,6 @@ VALUE seek(uint16_t origin, int32_t offset, std::string_view name)
 
 uint16_t getFileNumber(std::string_view name)
 {
-    if (refusedInSecureMode())
-        return 0;
     const FileRecord file = findFileRecord(name);
     if (!file)
         raiseError(SeverityText, ScriptError::FileNotFound, std::string(name).c_str());

@@ -2,7 +2,6 @@
 
 #include "pcode/routinecalls.h"
 #include "platform/window.h"
-#include "runtime/interp/inner/libraries.h"
 
 namespace interp {
 
@@ -11,12 +10,10 @@ namespace {
 // A negative size arrives as one of more than 2 GB.
 Addr32 getMemBlock(int32_t size)
 {
-    if (!mayCallLibraries())
-        return Addr32(refusedByRuntime);
     return size < 0 ? 0 : AddrOf(HeapAlloc(GetProcessHeap(), HEAP_ZERO_MEMORY, size_t(size)));
 }
 
-bool freeMemBlock(Addr32 block) { return mayCallLibraries() && block && HeapFree(GetProcessHeap(), 0, PtrOf(block)); }
+bool freeMemBlock(Addr32 block) { return block && HeapFree(GetProcessHeap(), 0, PtrOf(block)); }
 
 HWND hwnd32(HWND window) { return IsWindow(window) ? window : 0; }
 

@@ -1,6 +1,6 @@
 // Functions of the four libraries for scripts, and the file services of the utilities, as words of the language.
 // Each is a row that names the routine and the function; their types come from routines.def and the library's header,
-// and must fit. A library is loaded when a script first needs it, and stays. None of this runs in secure mode.
+// and must fit. A library is loaded when a script first needs it, and stays.
 
 #include "ext/cbt/cbt.h"
 #include "ext/dlg/dlg.h"
@@ -8,7 +8,6 @@
 #include "ext/win/win.h"
 #include "pcode/routinecalls.h"
 #include "platform/module.h"
-#include "runtime/interp/inner/libraries.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/routines.h"
 #include "util/ellipsis.h"
@@ -22,22 +21,22 @@ namespace interp {
 
 namespace {
 
+// The answer of a function that was never called. No library gives it.
+constexpr int16_t notCalled = -43;
+
 struct Library {
     const char* file;
-    int16_t refusal = refusedByRuntime;
     HMODULE module = 0;
 };
 
 Library cbt{"VLCBT.DLL"}, dlg{"VLDLG.DLL"}, win{"VLWIN.DLL"}, reg{"VLREG.DLL"};
-Library utilities{"VLUTIL.DLL", -44};
+Library utilities{"VLUTIL.DLL"};
 
 void blame(const Library& library) { raiseError(SeverityText, ScriptError::CannotLoadLibrary, library.file); }
 
 // Null with a script error.
 void* findFunction(Library& library, const char* name)
 {
-    if (!mayCallLibraries())
-        return nullptr;
     if (!library.module)
         library.module = LoadLibrary(library.file);
     void* const function = library.module ? GetProcAddress(library.module, name) : nullptr;
@@ -50,7 +49,7 @@ void* findFunction(Library& library, const char* name)
 VALUE ExtResultToVALUE(OSSTRING32 result, const Library& library)
 {
     const auto [text, error] = takeResult(result);
-    if (error == refusedByRuntime)
+    if (error == notCalled)
         blame(library);
     else if (error)
         setSystemError(integerValue(error), uint16_t(error));
@@ -98,7 +97,7 @@ struct Forwarder<routine, library, name, R(Parameters...), std::index_sequence<i
         if constexpr (std::is_same_v<Answer, VALUE>)
             return function ? ExtResultToVALUE(run(), library) : emptyValue;
         else
-            return function ? Answer(run()) : Answer(library.refusal);
+            return function ? Answer(run()) : Answer(notCalled);
     }
 };
 
@@ -108,7 +107,7 @@ int32_t getBinaryKey(uint16_t size, Addr32 buffer, const char* name, const char*
     constexpr int32_t badBuffer = -16;
     using Plain =
         Forwarder<Routine::RegistryGetBinaryKey32, reg, "RegistryGetBinaryKey", decltype(::RegistryGetBinaryKey)>;
-    return buffer || environment.secureMode ? Plain::call(size, buffer, name, path) : badBuffer;
+    return buffer ? Plain::call(size, buffer, name, path) : badBuffer;
 }
 
 }

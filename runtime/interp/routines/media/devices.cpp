@@ -5,6 +5,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/reach.h"
 #include "util/late.h"
 #include "util/messages.h"
 
@@ -43,8 +44,9 @@ VALUE timerCapability() { return MediaExtResult(vlkTimerCapability()); }
 
 VALUE timerStart(const char* object, uint16_t repeat, uint16_t milliseconds, const char* script)
 {
-    const VALUE text =
-        MediaExtResult(vlkTimerStartNew(script ? script : "", milliseconds, repeat, object ? object : ""));
+    const std::string given = script ? script : "";
+    const std::string run = given.empty() || !isScriptFromAfar() ? given : markOfTextFromAfar + given;
+    const VALUE text = MediaExtResult(vlkTimerStartNew(run.c_str(), milliseconds, repeat, object ? object : ""));
     VALUE number;
     return text != emptyValue && VALUEas(&environment, KindInteger, &number, text) ? number : emptyValue;
 }

@@ -49,8 +49,6 @@ bool readOwnFile(Place& place, int file, std::string_view path)
 
 std::optional<Place> placeOf(std::string_view location, std::string_view file)
 {
-    if (environment.secureMode)
-        return raiseError(SeverityNumber, ScriptError::PointerInSecureMode), std::nullopt;
     Place place;
     const size_t colon = file.find(':');
     const std::string prefix = colon == file.npos ? "" : AsciiLower(file.substr(0, colon));

@@ -5,6 +5,7 @@
 #include "platform/com.h"
 #include "platform/file.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/viewer.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/paths.h"
@@ -14,11 +15,22 @@ namespace interp {
 
 namespace {
 
+bool isUrl(std::string_view name) { return name.find("://") != name.npos; }
+
+// The names of a book from afar count from its URL. "": it means another file.
+std::string nameFromAfar(const std::string& name)
+{
+    char url[urlSize] = "";
+    if (const PLUGINDATA* const remote = GetTaskRemoteData(); remote && !isUrl(name))
+        GetUrlFromContext(name.c_str(), &remote->context, url, sizeof url);
+    return isUrl(name) ? name : url;
+}
+
 // The name as it is when nothing better is found.
 std::string soundFile(const std::string& name)
 {
     char path[MAX_PATH + 1] = "";
-    if (name.find("://") == name.npos)
+    if (!isUrl(name))
         return BRIS_SearchPath(nullptr, name.c_str(), path, sizeof path, false) ? path : name;
     const PLUGINDATA* remote = GetTaskRemoteData();
     const HWND notify = remote ? remote->context.notifyWindow : 0;
@@ -26,9 +38,12 @@ std::string soundFile(const std::string& name)
                                                                                                 : name;
 }
 
-bool playSound(bool wait, std::string_view name)
+bool playSound(bool wait, std::string_view given)
 {
-    const SoundOutcome outcome = PlaySoundFile(name.empty() ? "" : soundFile(std::string(name)), SoundWait(wait));
+    const std::string name(isScriptFromAfar() ? nameFromAfar(std::string(given)) : given);
+    if (name.empty() && !given.empty())
+        return false;
+    const SoundOutcome outcome = PlaySoundFile(name.empty() ? "" : soundFile(name), SoundWait(wait));
     if (outcome == SoundOutcome::NoLibrary)
         raiseError(SeverityNumber, ScriptError::NoMediaLibrary);
     else if (outcome == SoundOutcome::WrongLibrary)

@@ -75,8 +75,6 @@ bool CheckRunnableName(const std::string& file)
 
 void run(uint16_t minimised, std::string_view commandLine)
 {
-    if (refusedInSecureMode())
-        return;
     RunProgramReporting(commandLine, minimised ? SW_SHOWMINNOACTIVE : SW_SHOWNORMAL);
     if (!environment.severity) {
         reportOutcome(Outcome::Done);

@@ -5,6 +5,7 @@
 #include "platform/window.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/variables.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/dde.h"
@@ -58,7 +59,10 @@ void restoreSystem()
     SetSystemBooks(emptyValue);
     if (environment.systemVariables)
         NamedValueClear(environment.systemVariables);
-    ReadStartupSettings(SettingsToRead::AfterReset);
+    {
+        const OnBehalf whose(OnBehalf::OfUser);
+        ReadStartupSettings(SettingsToRead::AfterReset);
+    }
     if (hotwordsCame || wasScrolled) {
         InvalidateRect(mainViewer().hwndClient, nullptr, false);
         UpdateWindow(mainViewer().hwndClient);

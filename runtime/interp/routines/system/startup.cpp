@@ -3,6 +3,7 @@
 #include "runtime/interp/inner/systemproperty.h"
 
 #include "base/value/convert.h"
+#include "pcode/routinecalls.h"
 #include "runtime/shell/state.h"
 #include "util/config.h"
 
@@ -53,7 +54,8 @@ ARG getList(S property)
 
 bool write(S property, const std::string& text)
 {
-    return WriteVlkIniProfileString(shell::productSection, keyOf(property), text.c_str());
+    return pcode::mayReach(pcode::Reach::Outside)
+        && WriteVlkIniProfileString(shell::productSection, keyOf(property), text.c_str());
 }
 
 void writeOrRefuse(S property, const std::string& text)

@@ -22,10 +22,9 @@ namespace {
 void* placeOf(POINT pointer, uint16_t offset, size_t bytes)
 {
     const Addr32 address = MAKELONG(uintptr_t(pointer.y), uintptr_t(pointer.x)) + offset;
-    if (!environment.secureMode && InHeapBlock(address, bytes))
+    if (InHeapBlock(address, bytes))
         return PtrOf(address);
-    raiseError(SeverityNumber,
-               environment.secureMode ? ErrorCode(ScriptError::PointerInSecureMode) : Status::OutOfRange);
+    raiseError(SeverityNumber, Status::OutOfRange);
     return nullptr;
 }
 

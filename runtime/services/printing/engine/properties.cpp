@@ -6,6 +6,7 @@
 #include "base/value/simple.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
+#include "pcode/routinecalls.h"
 #include "platform/choose.h"
 #include "platform/control.h"
 #include "platform/settings.h"
@@ -190,8 +191,11 @@ void setCondition(const std::string& text)
     settings.reportRange = text.empty() ? PageRange::ReportUnchosen : PageRange::ReportWithCondition;
 }
 
+// Later starts print there too.
 Status setPrinterName(const std::string& text)
 {
+    if (!pcode::mayReach(pcode::Reach::Outside))
+        return Status::Failed;
     if (!text.empty()) {
         const PrinterEntry entry = PrinterEntry::parse(text);
         if (!DeleteDC(CreateIC(entry.driver.c_str(), entry.name.c_str(), entry.port.c_str(), nullptr)))

@@ -1,0 +1,26 @@
+// How far what a script asks for goes beyond books and what they show. Each built-in routine and each command of the
+// system has a word for it in its table, so that a new one can't forget the question.
+//
+//                  in secure mode    for a book from afar
+//     Inside       open              open
+//     Computes     refused           open
+//     Asks         refused           open
+//     BringsIn     open              refused
+//     Outside      refused           refused
+//     Library      refused           refused
+#pragma once
+
+#include <cstdint>
+
+namespace pcode {
+
+enum class Reach : uint8_t {
+    Inside,    // values, objects, windows, sound, paper
+    Computes,  // in a library of the system, which touches nothing
+    Asks,      // the user chooses the file or program
+    BringsIn,  // what the user has elsewhere is read or shown: a file that the script names, the clipboard
+    Outside,   // files, programs, other processes
+    Library,   // the same, settings and memory, by a function of a library
+};
+
+}

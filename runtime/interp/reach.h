@@ -1,0 +1,47 @@
+// How far scripts may go beyond books and what they show (pcode/reach.h), and whose script it is that wants to.
+#pragma once
+
+#include "pcode/reach.h"
+
+#pragma GCC visibility push(default)
+
+namespace interp {
+
+// Whether a book that was opened from a URL has the script that runs. What the system does for a message is the user's
+// doing: it asks him, or its row in behaviours.def has stopped the script before.
+bool isScriptFromAfar();
+
+// A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.
+constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
+
+// The reader was started with "-SYS:NS": books from afar may do what others do.
+void trustBooksFromAfar();
+
+// Whoever it is, also the user. True: the script error says so.
+bool refusedInSecureMode();
+
+// Asks for a command that a script, or nobody's script, has sent a message for.
+bool mayReachByMessage(pcode::Reach reach);
+
+// What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
+// they are.
+class OnBehalf {
+public:
+    enum Whose { OfUser, OfBookFromAfar };
+
+    explicit OnBehalf(Whose whose);
+    ~OnBehalf();
+    OnBehalf(const OnBehalf&) = delete;
+    OnBehalf& operator=(const OnBehalf&) = delete;
+
+private:
+    const OnBehalf* const outer_;
+    const void* const call_;
+    const Whose whose_;
+
+    friend bool isScriptFromAfar();
+};
+
+}
+
+#pragma GCC visibility pop

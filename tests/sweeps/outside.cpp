@@ -1,0 +1,60 @@
+// Whatever a script says in secure mode, or in a book that came from a URL, no file changes. So a routine whose row in
+// the tables forgets that it reaches beyond books is found here.
+
+#include "tests/sweeps/sweep.h"
+
+#include "runtime/interp/environment.h"
+#include "runtime/interp/reach.h"
+
+#include <filesystem>
+#include <map>
+#include <optional>
+
+namespace sweeps {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::map<fs::path, fs::file_time_type> filesOfUser()
+{
+    std::map<fs::path, fs::file_time_type> files;
+    const fs::path home = std::getenv("VELLUMIA_HOME");
+    for (const char* const folder : {"books", "config", "data"})
+        for (const fs::directory_entry& file : fs::recursive_directory_iterator(home / folder))
+            if (file.is_regular_file())
+                files[file.path()] = file.last_write_time();
+    return files;
+}
+
+std::string withoutBraces(std::string form)
+{
+    std::erase_if(form, [](char c) { return c == '{' || c == '}'; });
+    return form;
+}
+
+void tryAll(const char* where)
+{
+    auto before = filesOfUser();
+    for (const std::string& form : formsOfAllRoutines()) {
+        execute(withoutBraces(form));
+        if (const auto now = filesOfUser(); now != before) {
+            fail(form + " changes a file " + where);
+            before = now;
+        }
+    }
+}
+
+}
+
+void changeNoFileFromInside()
+{
+    openFreshBook();
+    interp::environment.secureMode = true;
+    tryAll("in secure mode");
+    interp::environment.secureMode = false;
+    const interp::OnBehalf whose(interp::OnBehalf::OfBookFromAfar);
+    tryAll("for a book from a URL");
+}
+
+}
