@@ -13,6 +13,7 @@
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
+#include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerwindows.h"
 #include "util/filedialogs.h"
 #include "util/help.h"
@@ -144,7 +145,10 @@ std::optional<std::string> SaveBookAsDialog(BookFileKind kind, const VIEWER& vie
                                : filter == systemBookFilter ? RuntimeText::SystemBookExtension
                                                             : RuntimeText::BookExtension);
     };
-    const std::string path = bookPathOf(viewer.bookRef), bare = extensionOf(1).substr(1);
+    // A download's copy lies in a folder that the user doesn't know and that is emptied.
+    const std::string own = bookPathOf(viewer.bookRef);
+    const std::string path = CdbIsBookRemote(viewer.bookRef) ? SplitPath(own).name : own;
+    const std::string bare = extensionOf(1).substr(1);
     const std::string title = runtimeText(program ? RuntimeText::SaveAsProgramTitle : RuntimeText::SaveAsTitle);
     const std::string filter = program
         ? runtimeText(RuntimeText::ProgramFilter)
