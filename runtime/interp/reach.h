@@ -17,6 +17,9 @@ constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
 // The reader was started with "-SYS:NS": books from afar may do what others do.
 void trustBooksFromAfar();
 
+// Whether a script has asked for what the system is doing, by a statement or by a message.
+bool isAskedByScript();
+
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
 

@@ -10,6 +10,7 @@
 #include "pcode/block.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "util/resultblocks.h"
 
 #include <algorithm>
@@ -285,7 +286,8 @@ using namespace interp;
 int CallLinkedFunction(uint32_t number, LinkedCall* call)
 {
     const auto known = functionsByNumber().find(number);
-    if (known == functionsByNumber().end())
+    // A book of this machine may have linked it, and a script from afar know its name.
+    if (known == functionsByNumber().end() || !mayReachByMessage(pcode::Reach::Library))
         return 0;
     // It may run scripts that unlink it. The machine runs the rest of the stub from its own translation.
     const std::shared_ptr<LinkedFunction> function = known->second.lock();

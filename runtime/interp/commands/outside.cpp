@@ -63,10 +63,9 @@ Status outcomeOfMail(uint32_t result)
 uint32_t sendMail(const CommandCall&)
 {
     PrepareViewersForCommand();
-    char path[MAX_PATH] = "";
-    const uint32_t length =
-        BRIS_SearchPath(nullptr, runtimeText(RuntimeText::MailLibrary).c_str(), path, sizeof path, true);
-    const HMODULE library = length && length < sizeof path ? LoadLibrary(path) : 0;
+    // Only from the system's folder: the current one may be full of downloads.
+    const std::string path = SearchPath(GetSystemDirectory().c_str(), runtimeText(RuntimeText::MailLibrary));
+    const HMODULE library = path.empty() ? 0 : LoadLibrary(path.c_str());
     if (!library)
         return refuse(Status::NoMailSupport);
     const AtExit unload([&] { FreeLibrary(library); });

@@ -63,6 +63,12 @@ bool isScriptFromAfar()
     return isFromAfar(runningCode);
 }
 
+bool isAskedByScript()
+{
+    const Code* const asking = runningCode == &ownCode ? topCall->code : runningCode;
+    return asking && asking != &ownCode;
+}
+
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
 
 bool refusedInSecureMode()

@@ -180,7 +180,7 @@ bool adoptBook(VIEWER& viewer)
 {
     if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr))
         return false;
-    noteSaveOnClose(viewer);
+    noteWhoOpened(viewer);
     ViewerSetBkgndMode(viewer, true);
     if (!isMainViewer(viewer))
         return true;

@@ -8,6 +8,7 @@
 #include "base/objfile/objfile.h"
 #include "platform/file.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/reach.h"
 #include "runtime/services/books.h"
 #include "runtime/services/inner/books.h"
 #include "runtime/services/passwords.h"
@@ -90,17 +91,17 @@ uint16_t fileStatusOf(const VIEWER& viewer)
     return bits ? *bits : 0;
 }
 
-// The paths of books whose saveOnClose said "yes" when a viewer got them.
-std::set<std::string> saidYesInFile;
+// The paths of books that the start or the reader himself has opened, and that no script had changed before.
+std::set<std::string> openedByReader;
 
 }
 
 namespace services {
 
-void noteSaveOnClose(const VIEWER& viewer)
+void noteWhoOpened(const VIEWER& viewer)
 {
-    if (!(fileStatusOf(viewer) & OBJ_DIRTY) && answerOf(viewer.bookRef, false) == SaveAnswer::Save)
-        saidYesInFile.insert(bookPathOf(viewer.bookRef));
+    if (!interp::isAskedByScript() && !(fileStatusOf(viewer) & OBJ_DIRTY))
+        openedByReader.insert(bookPathOf(viewer.bookRef));
 }
 
 bool needsSaving(const VIEWER& viewer)
@@ -114,7 +115,7 @@ bool needsSaving(const VIEWER& viewer)
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
 {
     // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
-    if (interp::environment.secureMode && !saidYesInFile.contains(bookPathOf(viewer.bookRef)))
+    if (interp::environment.secureMode && !openedByReader.contains(bookPathOf(viewer.bookRef)))
         return SaveAnswer::Discard;
     return answerOf(viewer.bookRef, shell::offersToSave());
 }

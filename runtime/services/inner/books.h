@@ -46,7 +46,7 @@ bool needsSaving(const VIEWER& viewer);
 // What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
 std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
 // The viewer has just got its book.
-void noteSaveOnClose(const VIEWER& viewer);
+void noteWhoOpened(const VIEWER& viewer);
 // Its book has changes, a saveOnClose that says "yes" and a file that may be written.
 bool isSavedUnasked(const VIEWER& viewer);
 // Asks about the viewer's book alone, and saves it. Cancel: also when the save failed.

@@ -76,7 +76,7 @@ VALUE createResource(VALUE nameValue, VALUE source)
     if (const HGDIOBJ handle = handleIn(source))
         return valueOf(importHandle(handle, given));
     const std::optional<std::string> path = asText(source);
-    return path ? valueOf(importFile(path->c_str(), given)) : emptyValue;
+    return path && pcode::mayReach(pcode::Reach::BringsIn) ? valueOf(importFile(path->c_str(), given)) : emptyValue;
 }
 
 // A colour that was left out arrives as the word of the empty value.
