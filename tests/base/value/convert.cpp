@@ -116,7 +116,7 @@ TEST_CASE("every class of types takes what it should and names its error for the
         {71, 8043, ""},
         {72, 8043, ""},
         {73, 8311, "CPOINT>12 POINT STACK>12"},
-        {74, 8283, ""},
+        {74, 8283, "empty"},
         {75, 8227, ""},
         {76, 8226, "INTEGER>31 LITSTR>31 CSTR>31"},
         {77, 8294, ""},
