@@ -3,12 +3,12 @@
 
 build_packages=(
     g++ cmake ninja-build ccache lld pkg-config bison
-    qt6-base-dev libcurl4-openssl-dev libffi-dev libgsf-1-dev libsodium-dev libsqlite3-dev libxcb1-dev libxml2-dev zlib1g-dev
+    qt6-base-dev libbenchmark-dev libcurl4-openssl-dev libffi-dev libgsf-1-dev libsodium-dev libsqlite3-dev libxcb1-dev libxml2-dev zlib1g-dev
     libavcodec-dev libavformat-dev libpulse-dev libswresample-dev libswscale-dev ffmpeg
     fonts-liberation
 )
 test_packages=(
-    clang-format-16 doctest-dev libbenchmark-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
+    clang-format-16 doctest-dev xvfb xdotool x11-utils openbox imagemagick poppler-utils
     pulseaudio pulseaudio-utils libxml2-utils
     curl openssl python3-pyftpdlib libgsf-bin
 )
