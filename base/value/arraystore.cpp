@@ -347,7 +347,7 @@ private:
         out_.resize(copied);
         out_.insert(out_.end(), from, from + bytes);
         std::vector<uint32_t> offsets(count);
-        std::memcpy(offsets.data(), in_.data() + elements, bytes);
+        std::ranges::copy(in_.subspan(elements, bytes), std::as_writable_bytes(std::span(offsets)).begin());
         for (size_t i = 0; i < count && good_; i++) {
             if (offsets[i] == 0)
                 continue;
@@ -379,8 +379,8 @@ std::vector<std::byte> editArrayElements(std::span<const std::byte> body, const 
 {
     const auto head = readRecord<StoredHead>(body);
     const Nesting nesting;
-    const bool holdsValues =
-        head && head->valueElements && head->elementSize == sizeof(uint32_t) && !nesting.isTooDeep();
+    const bool holdsValues = head && head->valueElements && head->elementSize == sizeof(uint32_t)
+        && head->dimensions > 0 && head->dimensions <= mostDimensions && !nesting.isTooDeep();
     std::vector<std::byte> edited = holdsValues ? Rewriter(body, *head, edit).write() : std::vector<std::byte>();
     return edited.empty() ? std::vector(body.begin(), body.end()) : edited;
 }

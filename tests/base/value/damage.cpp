@@ -1,5 +1,6 @@
 // Stored values from damaged books.
 
+#include "base/value/storedreferences.h"
 #include "common/guards.h"
 #include "tests/base/value/samples.h"
 
@@ -16,6 +17,7 @@ void load(Client& client, std::span<const std::byte> stored)
     const AtExit close([&] { HeapReleaseFrame(client.heap); });
     const std::unique_ptr<std::byte[]> copy(new std::byte[stored.size()]);
     std::ranges::copy(stored, copy.get());
+    editReferences({copy.get(), stored.size()}, [](StoredReference&) {});
     const VALUE value = VALUEloadFromStream(packet, {copy.get(), stored.size()});
     if (value == noValue || value == emptyValue)
         return;
@@ -91,4 +93,25 @@ TEST_CASE("links that lead back end a stored array at once")
         at += 2 + last;
     }
     CHECK(VALUEloadFromStream(&client.packet, stored) == emptyValue);
+}
+
+TEST_CASE("a stored array that claims to be very deep is copied without going down there")
+{
+    constexpr uint16_t levels = 60'000, kindAndHead = 2 + 22;
+    Client client;
+    VALUE array;
+    REQUIRE(VALUEnewArray(&client.packet, &array, 0, 4, 1, nullptr));
+    std::vector<std::byte> stored(VALUEstreamSize(&client.packet, array));
+    REQUIRE(VALUEstoreToStream(&client.packet, array, stored));
+    stored.resize(kindAndHead + levels * 4);
+    // Each level is a ring of one block with one element, and that is the next level.
+    uint32_t place = uint32_t(stored.size()) - 2;
+    std::memcpy(&stored[2 + 12], &place, 4);
+    std::memcpy(&stored[2 + 20], &levels, 2);
+    for (int i = 0; i < levels; i++, place += 16) {
+        const uint32_t block[] = {place, place, 0x10001, place + 16};
+        const auto bytes = std::as_bytes(std::span(block));
+        stored.insert(stored.end(), bytes.begin(), bytes.end());
+    }
+    CHECK(editReferences(stored, [](StoredReference&) {}) == stored);
 }
