@@ -6,10 +6,11 @@
 #include "filter/inner/filters.h"
 
 #include "base/classes/book.h"
+#include "common/folderlists.h"
 #include "platform/file.h"
 
+#include <algorithm>
 #include <charconv>
-#include <ranges>
 
 namespace filter {
 
@@ -97,16 +98,14 @@ Result<GlobalBlock> import(const std::string& path)
     return dataOf(clip, path);
 }
 
-// The folders are parted by ";".
 std::string findIn(const std::string& folders, const std::string& bookFolder, const std::string& source)
 {
     char real[longestPathList];
     if (size_t(CopyText(real, sizeof real, folders)) != folders.size()
         || !ask(ConvertToRuntimeMediaPath, bookFolder.c_str(), real, uint32_t{sizeof real}))
         return {};
-    for (const auto part : std::views::split(std::string_view(real), ';'))
-        if (const std::string path = std::string(part.begin(), part.end()) + '\\' + source;
-            !part.empty() && isFile(path))
+    for (const std::string& folder : foldersIn(real))
+        if (const std::string path = folder + '\\' + source; isFile(path))
             return GetFullPathName(path);
     return {};
 }

@@ -3,13 +3,14 @@
 
 #include "media/inner/engine.h"
 
+#include "common/folderlists.h"
 #include "common/globalblock.h"
 #include "platform/file.h"
 #include "platform/image.h"
 #include "platform/module.h"
 
+#include <algorithm>
 #include <cstring>
-#include <ranges>
 
 using namespace media;
 
@@ -152,10 +153,9 @@ std::string mpMediaFound(MPMEDIABLOCK* block, const MPOPENPARMS* source)
     const bool isFull = name[0] == '\\' || name[0] == '/' || name[1] == ':';
     const std::string folders = (source->searchHardDisk ? application->hardDiskPaths : "") + ';'
         + (source->searchCd ? application->cdPaths : "");
-    for (const auto folder : std::views::split(folders, ';'))
-        if (!isFull && !folder.empty())
-            if (std::string found = fullPathOfFile(std::string(folder.begin(), folder.end()) + '\\' + name);
-                !found.empty())
+    if (!isFull)
+        for (const std::string& folder : foldersIn(folders))
+            if (std::string found = fullPathOfFile(folder + '\\' + name); !found.empty())
                 return found;
     std::string found = fullPathOfFile(name);
     if (found.empty())

@@ -7,6 +7,7 @@
 #include "base/classes/userproperties.h"
 #include "base/store/creation.h"
 #include "base/store/loaded.h"
+#include "common/folderlists.h"
 #include "platform/file.h"
 #include "platform/text.h"
 #include "util/config.h"
@@ -95,7 +96,7 @@ std::vector<std::string> cdRoots()
 Result<std::string> runtimeForm(std::string_view written, std::string_view bookFolder, size_t room)
 {
     std::string paths = CharLower(written);
-    TRY(expandBookFolder(paths, CharLower(bookFolder), room));
+    TRY(expandBookFolder(paths, folderForList(CharLower(bookFolder)), room));
     return expandCdDrives(paths, cdRoots(), room);
 }
 
