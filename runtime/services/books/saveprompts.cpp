@@ -91,7 +91,8 @@ uint16_t fileStatusOf(const VIEWER& viewer)
     return bits ? *bits : 0;
 }
 
-// The paths of books that the start or the reader himself has opened, and that no script had changed before.
+// The paths of the book that the start or the reader himself has opened last, and of those that came with it, unless
+// a script had changed them before. He may have left others to a book that he trusts less.
 std::set<std::string> openedByReader;
 
 }
@@ -100,7 +101,11 @@ namespace services {
 
 void noteWhoOpened(const VIEWER& viewer)
 {
-    if (!interp::isAskedByScript() && !(fileStatusOf(viewer) & OBJ_DIRTY))
+    if (interp::isAskedByScript())
+        return;
+    if (isMainViewer(viewer))
+        openedByReader.clear();
+    if (!(fileStatusOf(viewer) & OBJ_DIRTY))
         openedByReader.insert(bookPathOf(viewer.bookRef));
 }
 
