@@ -44,5 +44,6 @@ refused() {
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
+refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1)'
 refused 'request "Well?"' "1: This opens a dialog"
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"

@@ -203,6 +203,27 @@ void expectArguments(const std::string& entry)
         fail("docs/reference/functions.md: the compiler takes other arguments than " + entry);
 }
 
+// A handler can be written as "buttonClick place, isShift" has it: none of the names means something else.
+void expectParameters(const std::string& entry)
+{
+    const size_t behind = entry.find(' ');
+    if (behind == entry.npos)
+        return;
+    std::string sent, got;
+    const Texts names = namesIn(entry.substr(behind));
+    for (size_t n = 1; n <= names.size(); n++) {
+        sent += (n > 1 ? "," : "") + std::to_string(n);
+        got += (n > 1 ? " & " : "") + names[n - 1];
+    }
+    std::string given = sent;
+    std::erase(given, ',');
+    const bool isUnderstood =
+        execute("script of this page = \"to handle trial" + entry.substr(behind) + "; received of self = " + got
+                + "; end\"; send trial " + sent + " to this page");
+    if (!isUnderstood || evaluate("received of this page") != given)
+        fail("docs/reference/messages.md: no handler can be written as " + entry);
+}
+
 // `upperCase("Mars") --> MARS`
 void checkExamples(const std::string& page)
 {
@@ -479,6 +500,8 @@ void goThrough(bool writes)
         expectEach(words, entries.heads, page);
         expectNoOthers(entries, words, page);
     }
+
+    std::ranges::for_each(entriesOf("messages").inTables, expectParameters);
 
     const Words commands = keywords();
     expectNoOthers(entriesOf("commands"), commands, "commands");
