@@ -61,12 +61,12 @@ std::string withReadableLetters(std::string_view text)
     while (!text.empty()) {
         size_t taken = 1;
         std::string letter(text.substr(0, taken));
-        for (size_t bytes = 1; letter == "%" && bytes <= longestLetter; ++bytes) {
+        for (size_t bytes = 1; letter == "%" && bytes <= longestLetter && 3 * bytes <= text.size(); ++bytes) {
             const std::string utf8 = decoded(text.substr(0, 3 * bytes));
             const std::string name = nameFromServer(utf8);
-            const bool isPlain =
-                bytes == 1 && utf8[0] >= ' ' && utf8[0] <= '~' && partingMarks.find(utf8[0]) == partingMarks.npos;
-            if (utf8.size() == bytes && (isPlain || name != utf8)) {
+            const bool isPlain = utf8[0] >= ' ' && utf8[0] <= '~' && partingMarks.find(utf8[0]) == partingMarks.npos;
+            const bool isLetter = bytes == 1 ? isPlain : utf8[0] < 0 && name != utf8;
+            if (utf8.size() == bytes && isLetter) {
                 letter = name;
                 taken = 3 * bytes;
             }

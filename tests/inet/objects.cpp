@@ -84,6 +84,7 @@ TEST_CASE_FIXTURE(Client, "properties take what they should, and keep their valu
         {"u", "URL", "", "-4", "http://host"},
         {"u", "URL", "http://host:99999/", "-4", "http://host"},
         {"u", "URL", "ftp://a:b@c@[::1]:22/d/../e%20f\\g?h", "ok", "ftp://a:b@c@[::1]:22/e f/g?h"},
+        {"u", "URL", "http://h/a%2F%C3%9C/100%\xC3\x9C", "ok", "http://h/a%2F\xDC/100%\xC3\x9C"},
         {"u", "urlPassword", "B@C", "ok", "B@C"},
     };
     for (const auto& c : cases) {
