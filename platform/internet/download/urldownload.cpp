@@ -126,10 +126,12 @@ private:
 
     void tell(BindStatus status, std::string_view text)
     {
-        lastTold_ = Clock::now();
+        const Clock::time_point before = Clock::now();
         lastStatus_ = status;
         if (callback_ && !stopped_)
             callback_->progress(status, bytes_, maximum_, text);
+        lastTold_ = Clock::now();
+        lastPiece_ += lastTold_ - before;  // whoever listens may have asked his reader something
     }
 
     bool copy(HINTERNET source, HANDLE file)
