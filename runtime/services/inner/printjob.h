@@ -35,7 +35,6 @@ public:
 private:
     VIEWER* viewer_;
     ViewerMode before_;
-    bool wasActive_;
 };
 
 }

@@ -21,12 +21,11 @@ Status mayPrint() { return mouse && !jobIsAmidSheets() ? Status::Ok : Status::No
 
 }
 
-// The focus stays where it is: whoever prints while he types goes on behind his last letter.
+// The focus stays where it is: whoever prints while he types goes on behind his last letter. So does a press or a move
+// of the focus whose handler prints.
 MouseSetAside::MouseSetAside(VIEWER& viewer)
-    : viewer_(&viewer), before_(viewer.editMode), wasActive_(viewer.ticksWanted)
+    : viewer_(&viewer), before_(std::exchange(viewer.editMode, ViewerMode::None))
 {
-    dispatchMouseEvent(viewer, MouseStop);
-    viewer.editMode = ViewerMode::None;
 }
 
 MouseSetAside::~MouseSetAside()
@@ -37,8 +36,6 @@ MouseSetAside::~MouseSetAside()
     // A page that scripts have gone to meanwhile has no tracking yet.
     if (viewer_->mouse.state == MouseTracking::State::Start)
         dispatchMouseEvent(*viewer_, MouseStart);
-    else if (wasActive_)
-        dispatchMouseEvent(*viewer_, MouseActivate);
 }
 
 SpoolerState StartScriptSpooler()
