@@ -17,8 +17,9 @@ MediaTime now() { return std::chrono::milliseconds(ClockTime()); }
 
 bool isSilenced() { return IsTestClock() || AsciiCompare(GetProfileString("Sound", "Device", ""), "none") == 0; }
 
-// A stream to the server. The server or its device may stand still for as long as it likes; whoever waits for it
-// here goes on as soon as `stop` is asked for, since the user-interface thread waits for that.
+// A stream to the server. The server or its device may stand still: whoever waits for it here goes on as soon as
+// `stop` is asked for, since the user-interface thread waits for that, and gives it up after some seconds, since
+// scripts wait for the end of a sound.
 class Server {
 public:
     explicit Server(std::stop_token stop) : stop_(std::move(stop)) {}
@@ -75,18 +76,22 @@ private:
         pa_stream_unref(stream);
     }
 
-    // False: it was told to stop, or the server is gone.
+    // False: it was told to stop, or the server is gone or stands still. Then it is so for good.
     bool wait(auto happened)
     {
+        using Clock = std::chrono::steady_clock;
         constexpr int longestSleep = 20'000;  // microseconds
-        while (!stop_.stop_requested() && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
+        constexpr std::chrono::seconds longestWait(5);
+        const Clock::time_point end = Clock::now() + longestWait;
+        while (!hasFailed_ && !stop_.stop_requested() && Clock::now() < end
+               && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
                && (!stream_ || PA_STREAM_IS_GOOD(pa_stream_get_state(stream_.get())))) {
             if (happened())
                 return true;
-            if (pa_mainloop_prepare(loop_.get(), longestSleep) < 0 || pa_mainloop_poll(loop_.get()) < 0
-                || pa_mainloop_dispatch(loop_.get()) < 0)
-                return false;
+            hasFailed_ = pa_mainloop_prepare(loop_.get(), longestSleep) < 0 || pa_mainloop_poll(loop_.get()) < 0
+                || pa_mainloop_dispatch(loop_.get()) < 0;
         }
+        hasFailed_ = true;
         return false;
     }
 
@@ -94,6 +99,7 @@ private:
     const Part<pa_mainloop, pa_mainloop_free> loop_{pa_mainloop_new()};
     Part<pa_context, leave> context_;
     Part<pa_stream, end> stream_;
+    bool hasFailed_ = false;
 };
 
 void amplify(std::span<Sample> samples, int thousandths)
