@@ -5,6 +5,8 @@
 
 #include "base/value/handlercache.h"
 #include "pcode/routinecalls.h"
+#include "platform/text.h"
+#include "runtime/interp/frames.h"
 #include "runtime/interp/inner/calls.h"
 
 using pcode::Reach;
@@ -54,6 +56,17 @@ bool mayGo(Reach reach, bool (*isFromAfar)())
     return refusal == ScriptError::None;
 }
 
+// The user's own message, as of a menu: all that scripts have done is to forward it. With arguments it would be theirs.
+bool isHandedOn()
+{
+    const MSGPACKET& message = environment.message;
+    ScriptFrame frame;
+    for (uint16_t level = environment.frame; level > 0; level--)
+        if (!ScriptFrameInfo(level, &frame) || AsciiCompare(frame.name, message.name) != 0)
+            return false;
+    return message.argCount == 0;
+}
+
 }
 
 bool isScriptFromAfar()
@@ -81,7 +94,7 @@ bool refusedInSecureMode()
 // The machine's own code runs; who has called it is on top.
 bool mayReachByMessage(Reach reach)
 {
-    return mayGo(reach, [] { return isFromAfar(topCall->code); });
+    return mayGo(reach, [] { return isFromAfar(topCall->code) && !isHandedOn(); });
 }
 
 OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(topCall), whose_(whose) { innermost = this; }

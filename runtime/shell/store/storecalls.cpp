@@ -200,7 +200,10 @@ VALUE storeReference(VALUE object)
         return object;
     HeapValueToCdbValue(environment.heap, object, &object);
     // A script from afar may meet a book of this machine without naming it, as by the main window.
-    return isScriptFromAfar() && !CdbIsBookRemote(object) ? noValue : object;
+    if (!isScriptFromAfar() || CdbIsBookRemote(object))
+        return object;
+    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return noValue;
 }
 
 bool succeeded(Status status)
