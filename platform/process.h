@@ -42,7 +42,8 @@ std::string GetCommandLine();
 // 33: done, else the error: 2 and 3 not found, 8 no memory.
 uint32_t WinExec(std::string_view commandLine, uint32_t show);
 // Opens a program, a document or a URL, by the application that the user has
-// chosen for it. 33: done, else 2, 3, 5, 8 or 31 (nothing is there to open it).
+// chosen for it, which gets the parameters behind that. 33: done, else 2, 3, 5, 8
+// or 31 (nothing is there to open it).
 uint32_t ShellExecute(HWND owner, const char* verb, std::string_view file, std::string_view parameters,
                       std::string_view folder, uint32_t show);
 // The program that opens a document, or the program itself. "" with error 2 or

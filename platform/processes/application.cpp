@@ -3,6 +3,7 @@
 
 #include "platform/inner/path.h"
 #include "platform/inner/program.h"
+#include "platform/text.h"
 
 #include <QMimeDatabase>
 #include <QUrl>
@@ -52,18 +53,26 @@ std::vector<std::string> dataFolders()
 // Names of ".desktop" files, the user's choice first.
 std::vector<std::string> choicesFor(const std::string& type)
 {
-    std::vector<std::string> lists = {FolderPath(Folder::Roaming) + "/mimeapps.list",
-                                      FolderPath(Folder::Common) + "/mimeapps.list"};
+    std::vector<std::string> folders = {FolderPath(Folder::Roaming), FolderPath(Folder::Common)};
     for (const std::string& folder : dataFolders())
-        lists.push_back(folder + "/applications/mimeapps.list");
+        folders.push_back(folder + "/applications");
+    // A desktop may have lists of its own, which go before those for all.
+    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    std::vector<std::string> names;
+    for (const std::string& name : split(desktop ? desktop : "", ':'))
+        names.push_back("/" + AsciiLower(name) + "-mimeapps.list");
+    names.emplace_back("/mimeapps.list");
+
     std::vector<std::string> choices;
-    const auto add = [&](const std::string& names) {
-        for (std::string& name : split(names, ';'))
-            choices.push_back(std::move(name));
+    const auto add = [&](const std::string& programs) {
+        for (std::string& program : split(programs, ';'))
+            choices.push_back(std::move(program));
     };
-    for (const std::string& list : lists) {
-        add(valueIn(list, "Default Applications", type));
-        add(valueIn(list, "Added Associations", type));
+    for (const std::string& folder : folders) {
+        for (const std::string& name : names) {
+            add(valueIn(folder + name, "Default Applications", type));
+            add(valueIn(folder + name, "Added Associations", type));
+        }
     }
     for (const std::string& folder : dataFolders())
         add(valueIn(folder + "/applications/mimeinfo.cache", "MIME Cache", type));
@@ -117,8 +126,10 @@ std::vector<std::string> applicationFor(const std::string& target)
     for (const std::string& type : types) {
         for (const std::string& name : choicesFor(type)) {
             for (const std::string& folder : dataFolders()) {
-                const std::string line = valueIn(folder + "/applications/" + name, "Desktop Entry", "Exec");
-                if (line.empty())
+                const std::string entry = folder + "/applications/" + name;
+                const std::string line = valueIn(entry, "Desktop Entry", "Exec");
+                // One that needs a terminal would run unseen.
+                if (line.empty() || valueIn(entry, "Desktop Entry", "Terminal") == "true")
                     continue;
                 if (std::vector<std::string> arguments = argumentsOf(line, target); !arguments[0].empty())
                     return arguments;

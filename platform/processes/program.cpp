@@ -17,6 +17,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <map>
@@ -238,8 +239,9 @@ uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string
         SetLastError(SE_ERR_NOASSOC);
         return SE_ERR_NOASSOC;
     }
-    return startProgram(application[0], {application.begin() + 1, application.end()}, folder, show) ? startDone
-                                                                                                    : startError();
+    std::vector<std::string> arguments(application.begin() + 1, application.end());
+    std::ranges::move(argumentsFor(application[0], parameters), std::back_inserter(arguments));
+    return startProgram(application[0], arguments, folder, show) ? startDone : startError();
 }
 
 std::string FindExecutable(std::string_view file, std::string_view folder)

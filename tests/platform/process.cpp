@@ -165,9 +165,13 @@ TEST_CASE("a document is opened by the application that the user has chosen")
 {
     const std::string applications = FolderPath(Folder::Local) + "/applications";
     std::filesystem::create_directories(applications);
+    setenv("XDG_CURRENT_DESKTOP", "Proof:Other", 1);
     std::ofstream(FolderPath(Folder::Roaming) + "/mimeapps.list")
-        << "[Default "
-           "Applications]\nx-scheme-handler/vltest=viewer.desktop\ntext/plain=gone.desktop;viewer.desktop\n";
+        << "[Default Applications]\nx-scheme-handler/vltest=viewer.desktop\ntext/plain=false.desktop\n";
+    std::ofstream(FolderPath(Folder::Roaming) + "/proof-mimeapps.list")
+        << "[Default Applications]\ntext/plain=gone.desktop;editor.desktop;viewer.desktop\n";
+    std::ofstream(applications + "/false.desktop") << "[Desktop Entry]\nExec=false\n";
+    std::ofstream(applications + "/editor.desktop") << "[Desktop Entry]\nTerminal=true\nExec=false\n";
     std::ofstream(applications + "/viewer.desktop") << "[Desktop Entry]\nExec=" << FolderPath(Folder::Program)
                                                     << "/partner /report:" << GetTempPath() << "opened %u\n";
     const std::string document = GetTempPath() + "Read me.txt", report = NativePath(GetTempPath() + "opened");
@@ -176,11 +180,12 @@ TEST_CASE("a document is opened by the application that the user has chosen")
     CHECK(FindExecutable(document) == DrivePath(FolderPath(Folder::Program)) + "\\PARTNER.EXE");
     for (const std::string& target : {document, std::string("vltest://a/?b;touch%20c")}) {
         std::filesystem::remove(report);
-        CHECK(ShellExecute(0, "open", target, "", "", 5) > 32);
+        CHECK(ShellExecute(0, "open", target, "more", "", 5) > 32);
         std::string seen;
-        for (int i = 0; i < 2000 && !seen.ends_with(target) && !seen.ends_with('"'); i++, Sleep(10))
+        for (int i = 0; i < 2000 && !seen.ends_with("more"); i++, Sleep(10))
             std::getline(std::ifstream(report), seen);
-        CHECK(seen == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target));
+        CHECK(seen
+              == "5 " + GetCurrentDirectory() + " " + (target == document ? "\"" + target + "\"" : target) + " more");
     }
     CHECK(ShellExecute(0, "open", "other://a", "", "", 5) == SE_ERR_NOASSOC);
     CHECK(ShellExecute(0, "open", GetTempPath() + "none.txt", "", "", 5) == ERROR_FILE_NOT_FOUND);

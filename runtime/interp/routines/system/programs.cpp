@@ -2,14 +2,17 @@
 
 #include "runtime/interp/programs.h"
 
+#include "base/objfile/objfile.h"
 #include "pcode/routinecalls.h"
 #include "platform/file.h"
+#include "platform/module.h"
 #include "platform/process.h"
 #include "platform/window.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/state.h"
 #include "runtime/shell/viewer.h"
 #include "util/paths.h"
 
@@ -58,6 +61,11 @@ bool isProgram(const std::string& file)
                                [&](const char* end) { return name.ends_with(end); });
 }
 
+// Also one that was saved as a program.
+bool isBook(const std::string& file) { return isFileThere(file) && ask(ObjBookVersion, file.c_str()); }
+
+std::string readerProgram() { return SplitPath(GetModuleFileName(shell::state.module)).folder + "VLSHELLR.EXE"; }
+
 // ... and not a document that it opens.
 bool namesProgram(const std::string& file, const std::string& program)
 {
@@ -102,14 +110,16 @@ int RunProgram(std::string_view commandLine, uint32_t showState)
         return 0;
     auto [file, parameters] = split(line);
     const std::string path = completed(file);
-    std::string program = FindExecutable(path);
-    if (program.empty()) {
+    std::string program = path;
+    if (isBook(path)) {
+        // The desktop need not know this reader, or may have another one for books.
+        program = readerProgram();
+        parameters = '"' + GetFullPathName(path) + "\" " + parameters;
+    } else if (FindExecutable(path).empty()) {
         // The programs of this platform have no ending.
         program = FindExecutable(file);
         if (!namesProgram(file, program) && !CheckRunnableName(program = path))
             return 0;
-    } else if (!isProgram(path) && !namesProgram(path, program)) {
-        parameters = '"' + GetFullPathName(path) + "\" " + parameters;
     }
     const uint32_t outcome = ShellExecute(0, "open", program, parameters, {}, showState);
     if (outcome <= lastFailure)
