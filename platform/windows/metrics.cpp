@@ -75,8 +75,8 @@ int GetSystemMetrics(int index)
         return work.bottom - work.top - 19;
     case SM_CXMAXTRACK:
         return desktopSize().cx + 12;
-    case SM_CYMAXTRACK:
-        return desktopSize().cy + 12;
+    case SM_CYMAXTRACK:  // in full screen the caption isn't seen
+        return desktopSize().cy + 12 + GetSystemMetrics(SM_CYCAPTION);
     case SM_CXMAXIMIZED:
         return work.right - work.left + 8;
     case SM_CYMAXIMIZED:

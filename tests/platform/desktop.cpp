@@ -120,11 +120,15 @@ public:
     }
 
 private:
-    // Its own, with a font that is on every machine: the title bar's height comes from that.
+    // Its own, with a font that is on every machine, since the title bar's height comes from that, and a key for full
+    // screen.
     std::string settings() const
     {
-        const std::string file = folder_ + "/openbox.xml";
-        REQUIRE(run("(sed 's/<name>sans</<name>Liberation Sans</' /etc/xdg/openbox/rc.xml >" + file + ')') == 0);
+        const std::string file = folder_ + "/openbox.xml",
+                          key = R"(<keybind key="F11"><action name="ToggleFullscreen"/>)";
+        REQUIRE(run("(sed -e 's/<name>sans</<name>Liberation Sans</' -e 's|<keyboard>|&" + key
+                    + "</keybind>|' /etc/xdg/openbox/rc.xml >" + file + ')')
+                == 0);
         return file;
     }
 
@@ -184,6 +188,10 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     usleep(600000);  // else the next clicks count to the last
     CHECK(work("mousemove 200 8 click --repeat 2 --delay 60 1"));
     CHECK(frame.tells("command 61728 1"));
+    CHECK(frame.tells("size 225 154"));
+    CHECK(work("key F11"));
+    CHECK(frame.tells("size 1007 768"));  // the whole screen, but for the scroll bar
+    CHECK(work("key F11"));
     CHECK(frame.tells("size 225 154"));
     CHECK(work("key alt+F4"));
     CHECK(frame.tells("command 61536 0"));
