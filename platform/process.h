@@ -30,6 +30,8 @@ uint32_t WaitForSingleObject(HANDLE handle, uint32_t milliseconds);
 void Sleep(uint32_t milliseconds);
 // Runs the call on the user-interface thread, at once when this is it, and waits.
 void CallOnUiThread(const std::function<void()>& call);
+// Whether it waits for something to do.
+bool IsUiThreadIdle();
 
 uint32_t GetCurrentProcessId();
 // What this program was started with, without its own name.

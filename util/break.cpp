@@ -6,6 +6,7 @@
 #include "platform/input.h"
 #include "platform/process.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 
@@ -21,10 +22,17 @@ HANDLE thread;
 
 bool isHeld(int key) { return GetAsyncKeyState(key) & 0x8000; }
 
+// A reader that is left alone lets the processor rest.
+std::chrono::milliseconds untilNextLook()
+{
+    constexpr uint32_t whileIdle = 1000;
+    return std::chrono::milliseconds(IsUiThreadIdle() ? std::max(whileIdle, watched.interval) : watched.interval);
+}
+
 uint32_t watch(void*)
 {
     std::unique_lock hold(lock);
-    while (!ended.wait_for(hold, std::chrono::milliseconds(watched.interval), [] { return ends; }))
+    while (!ended.wait_for(hold, untilNextLook(), [] { return ends; }))
         watched.flag->store(isHeld(VK_LSHIFT) && isHeld(VK_RSHIFT) ? bothKeys : 0, std::memory_order_relaxed);
     return 0;
 }

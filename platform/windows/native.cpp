@@ -311,6 +311,7 @@ bool Native::event(QEvent* event)
     case QEvent::Leave:
         if (pointerIn == this)
             pointerIn = nullptr;
+        queueOfThread().arrived();
         return true;
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonRelease:

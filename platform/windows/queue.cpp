@@ -5,6 +5,7 @@
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
+#include "platform/process.h"
 
 #include "common/guards.h"
 
@@ -134,6 +135,12 @@ void EndQt()
 }
 
 bool isUiThread() { return uiThread != 0 && uiThread == threadNumber(); }
+
+bool IsUiThreadIdle()
+{
+    const std::shared_ptr<Queue> queue = findQueue(uiThread);
+    return queue && queue->sleepsInQt;
+}
 
 void wakeQt()
 {

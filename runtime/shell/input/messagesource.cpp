@@ -133,12 +133,8 @@ bool tickWasUnheard() { return runsBeforeTick == ScriptRunsEnded(); }
 
 void waitForMessage()
 {
-    // No message tells that the pointer has left.
-    constexpr uint32_t looksEveryMilliseconds = 100;
-    const uintptr_t timer = underPointer ? SetTimer(0, 0, looksEveryMilliseconds, nullptr) : 0;
     const Replaced waits(waiting, true);
     WaitMessage();
-    KillTimer(0, timer);
 }
 
 }
