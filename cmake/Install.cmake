@@ -3,6 +3,8 @@
 #   bin/                links to the programs that people start; `vellumia` is the reader
 #   share/vellumia/     the sample book with its clips, and the texts and pictures that it is made from
 #   share/doc/vellumia/
+#   share/applications/, share/icons/, share/mime/
+#                       the entry in the applications menu, and what makes a double click open a book
 
 set(own lib/vellumia)
 
@@ -30,6 +32,10 @@ endforeach()
 install(FILES ${sample} DESTINATION share/vellumia)
 install(FILES README.md DESTINATION share/doc/vellumia)
 install(DIRECTORY docs DESTINATION share/doc/vellumia)
+
+install(FILES launch/desktop/vellumia.svg DESTINATION share/icons/hicolor/scalable/apps)
+install(FILES launch/desktop/vellumia.xml DESTINATION share/mime/packages)
+install(SCRIPT launch/desktop/install.cmake)
 
 if(CMAKE_BUILD_TYPE STREQUAL Release)
     add_test(NAME installed COMMAND ${CMAKE_SOURCE_DIR}/tests/samples/installed.sh ${CMAKE_COMMAND} ${CMAKE_BINARY_DIR})

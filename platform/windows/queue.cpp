@@ -103,6 +103,9 @@ void StartQt(int& argc, char** argv)
                 std::_Exit(EXIT_FAILURE);
             }
         });
+    // By this name task lists find the icon in "vellumia.desktop", whatever link the program was started through.
+    QGuiApplication::setApplicationName("vellumia");
+    QGuiApplication::setDesktopFileName("vellumia");
     application = new QApplication(argc, argv);
     // Qt has taken the user's: letters, numbers and month names of the C library would follow it.
     std::setlocale(LC_ALL, "C.UTF-8");

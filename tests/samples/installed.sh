@@ -1,17 +1,34 @@
 #!/usr/bin/env bash
-# installed.sh CMAKE BUILD: installs to a temporary prefix and moves that. The commands there make a book, which the
-# reader opens; it goes through the sample. Whatever it loads of ours must come from the prefix.
+# installed.sh CMAKE BUILD: installs to a temporary prefix, where a double click opens a book, and moves that. The
+# commands there make another, which the reader opens; it goes through the sample and starts the first one. Whatever it
+# loads of ours must come from the prefix.
 set -euo pipefail
 home=$(realpath "$(mktemp -d)")
 trap 'rm -rf "$home"' EXIT
 export VELLUMIA_HOME=$home XDG_RUNTIME_DIR=$home TMPDIR=$home QT_QPA_PLATFORM=offscreen
+export XDG_DATA_HOME=$home/first/share
 "$1" --install "$2" --prefix "$home/first" >/dev/null
-prefix="$home/my programs"
-mv "$home/first" "$prefix"
-PATH=$prefix/bin:$PATH
 cd "$home"
 
 fail() { echo "$*" >&2; exit 1; }
+
+cat >next.txt <<END
+script of this book =
+| to handle enterApplication
+|   createFile "C:$home/opened"
+|   closeFile "C:$home/opened"
+|   sysChangesDB = false
+|   send exit
+| end
+END
+first/bin/makebook next.vlk next.txt
+desktop-file-validate first/share/applications/vellumia.desktop
+gio open next.vlk | cat  # which waits for the reader, too
+rm opened || fail "a double click opens no book"
+
+prefix="$home/my programs"
+mv "$home/first" "$prefix"
+PATH=$prefix/bin:$PATH
 
 cat >tour.txt <<END
 script of this book =
@@ -21,14 +38,16 @@ script of this book =
 |   createFile "C:$home/seen"
 |   writeFile mmIsOpen of clip "flight" && sortList("b,a") && (printerFonts("") is not null) to "C:$home/seen"
 |   closeFile "C:$home/seen"
+|   run "next.vlk"
 |   sysChangesDB = false
 |   send exit
 | end
 END
 makebook tour.vlk tour.txt
 bookinfo --check tour.vlk >/dev/null
-LD_DEBUG=files LD_DEBUG_OUTPUT=loaded timeout 120 vellumia tour.vlk
+LD_DEBUG=files LD_DEBUG_OUTPUT=loaded timeout 120 vellumia tour.vlk | cat
 [ "$(<seen)" = "true a,b true" ] || fail "the tour has seen: $(<seen)"
+[ -e opened ] || fail "a book has started no other"
 
 for library in vlrun vl90enu1 vlplatformmedia vlplatformprinters vldlg; do
     grep -qF "calling init: $prefix/lib/vellumia/lib$library.so" loaded.* || fail "$library was not loaded from the prefix"
