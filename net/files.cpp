@@ -33,22 +33,20 @@ struct BookOpening {
     bool readOnly = false;
 };
 
-// What the book itself says about how to open it. All other files open plainly,
-// new and empty ones too.
-Result<BookOpening> bookOpening(HANDLE file)
+// What the book itself says about how to open it. All other files open plainly, new and empty ones too, and books
+// that are cut short: whoever reads them will notice.
+BookOpening bookOpening(HANDLE file)
 {
     FileLocatorReader reader(file);
     const auto location = reader.bookLocation();
-    if (!location)
-        return location.status() == Status::NotABook ? Result<BookOpening>(BookOpening()) : location.status();
-    const auto magic = reader.number<uint32_t>(*location);
+    const auto magic = location ? reader.number<uint32_t>(*location) : location.status();
     if (!magic || *magic != bookMagic)
-        return BookOpening();  // a stub whose book isn't written yet
+        return {};  // a stub whose book isn't written yet
     const auto parts = reader.number<uint16_t>(uint64_t{*location} + partsPlace);
     const auto flags = reader.number<uint32_t>(uint64_t{*location} + flagsPlace);
     if (!parts || !flags)
-        return Status::ReadFailed;
-    return BookOpening{{uint8_t(*parts) * 1024u, (*parts & partsArePacked) != 0}, (*flags & openReadOnly) != 0};
+        return {};
+    return {{uint8_t(*parts) * 1024u, (*parts & partsArePacked) != 0}, (*flags & openReadOnly) != 0};
 }
 
 bool isSlow(const ObjFileStream& stream)
@@ -185,11 +183,11 @@ bool openStream(ObjFileStream& stream)
     if (stream.file == INVALID_HANDLE_VALUE)
         return false;
 
-    const auto opening = bookOpening(stream.file);
-    const bool inParts = opening && opening->parts.size != 0;
+    const BookOpening opening = bookOpening(stream.file);
+    const bool inParts = opening.parts.size != 0;
     // The store then asks again, to read only, and never begins a save that can't end.
-    const bool refused = opening && (opening->readOnly || inParts) && stream.access & GENERIC_WRITE;
-    if (!opening || refused || (inParts && !attachParts(stream, opening->parts))) {
+    const bool refused = (opening.readOnly || inParts) && stream.access & GENERIC_WRITE;
+    if (refused || (inParts && !attachParts(stream, opening.parts))) {
         closeStream(stream);
         return false;
     }
