@@ -7,6 +7,7 @@
 #include "platform/process.h"
 #include "platform/test.h"
 #include "platform/window.h"
+#include "tests/platform/partner.h"
 #include "util/config.h"
 
 #include <doctest/doctest.h>
@@ -122,6 +123,15 @@ TEST_CASE("scattered writes are read back whatever else the window is sent")
     CHECK(file.read(0, 200'000) == bytes);
     done = true;
     flood.join();
+}
+
+TEST_CASE("another process can't hand the window an address")
+{
+    const Service service;
+    const std::string toWindow = "send " + std::to_string(Service::window());
+    Partner other;
+    CHECK(other.ask(toWindow + " Anything else") == "taken");
+    CHECK(other.ask(toWindow + " VlkNet IO Message") == "refused");
 }
 
 TEST_CASE("a request ends when the window dies, and the file can still be closed")

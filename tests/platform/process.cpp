@@ -3,6 +3,7 @@
 #include "platform/file.h"
 #include "platform/inner/program.h"
 #include "platform/inner/shared.h"
+#include "platform/otherprocesses.h"
 #include "platform/test.h"
 #include "platform/window.h"
 #include "tests/platform/partner.h"
@@ -213,6 +214,8 @@ TEST_CASE("processes that send to each other at the same time both get their ans
 
     const COPYDATASTRUCT copy = {5, 6, "copied"};
     CHECK(SendFar(window, WM_COPYDATA, own, LPARAM(&copy), 10'000) == 40);
+    RefuseFromOtherProcesses(RegisterWindowMessage("Partner asks"));
+    CHECK(SendFar(window, WM_COPYDATA, own, LPARAM(&copy), 10'000) == 6 - 1000);
     char title[4];
     CHECK(SendFar(window, WM_GETTEXT, sizeof title, LPARAM(title), 10'000) == 3);
     CHECK(std::string(title) == "Fri");

@@ -77,6 +77,12 @@ int serve(HMODULE, const char* commandLine, int show)
                       << std::endl;
         } else if (command == "window") {
             serveWindow(text);
+        } else if (command == "send") {
+            std::string message;
+            std::getline(words >> std::ws, message);
+            const bool isTaken =
+                SendFar(HWND(std::stoul(text)), RegisterWindowMessage(message.c_str()), 0, 0, 10'000).has_value();
+            std::cout << (isTaken ? "taken" : "refused") << std::endl;
         } else if (command == "take") {
             mutex = CreateMutex(text);
             std::cout << WaitForSingleObject(mutex, 0) << std::endl;
