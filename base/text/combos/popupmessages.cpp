@@ -50,17 +50,24 @@ void showItem(const Popup& popup, int item)
         showText(popup, text);
 }
 
+void tellLeaving(const Popup& popup)
+{
+    const PopupContext context(popup);
+    if (context.box())
+        tellScripts(context.box(), ScriptMessage::LeaveDropDown);
+}
+
 // An empty item is no choice.
 void leaveList(Popup& popup, int chosen)
 {
+    popup.leftByUser = true;
     const std::string text = textOfItem(popup, chosen);
     const PopupContext context(popup);
     showItem(popup, chosen);
     closePopup(popup, TellFocus::Yes);
     if (context.box() && !text.empty())
         announceItem(context.box(), chosen, text);
-    if (context.box())
-        tellScripts(context.box(), ScriptMessage::LeaveDropDown);
+    tellLeaving(popup);
 }
 
 void commit(Popup& popup)
@@ -241,6 +248,8 @@ LRESULT ComboWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam
         return 0;
     case PopupDestroy:
         letDropAgain(*popup);
+        if (!popup->leftByUser)
+            tellLeaving(*popup);
         DestroyWindow(window);
         return 0;
     default:

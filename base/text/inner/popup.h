@@ -33,7 +33,8 @@ struct Popup {
     // The press that has dropped it goes on, and hasn't reached the list yet.
     bool pressHeld = false;
     RECT buttonOnScreen;
-    std::string lineBefore;  // what Escape brings back
+    std::string lineBefore;   // what Escape brings back
+    bool leftByUser = false;  // else a script has closed it
 
     bool isOpen() const { return registryIndex != 0; }
 };

@@ -69,7 +69,9 @@ bool switchHotword(bool wantsOne)
 {
     constexpr uint16_t oneHotword = 3;
     const bool isOne = currentViewer().focus.hotwordState == oneHotword;
-    return succeeded(isOne == wantsOne ? Status::NothingSelected : setOfFocus(Property::SelectedHotword, 0).status());
+    const Status done = isOne == wantsOne ? Status::NothingSelected : setOfFocus(Property::SelectedHotword, 0).status();
+    // The text of a combo box has none.
+    return succeeded(done == Status::NotSupported ? Status::NothingSelected : done);
 }
 
 uint32_t CreateHotwordCommand(const CommandCall&)
