@@ -279,6 +279,9 @@ int MessageBox(HWND owner, const char* text, const char* title, uint32_t flags)
     title = title ? title : "Error";
     int answer = 0;
     CallOnUiThread([&] {
+        // Told to end, the program would take the box away unread.
+        if (queueOfThread().quit)
+            return;
         if (const std::optional<int> given =
                 answerOfTest({.title = title, .text = text, .flags = flags, .usual = usualOf(flags, *buttons)}))
             answer = *given;

@@ -64,28 +64,40 @@ bool sessionMayEnd()
 
 // A request to terminate is heard like the end of the session. A second one ends the process at once, and so does the
 // first where no window of the program has ended it.
+bool terminationAsked = false;
+int terminationPipe[2];
+
+void listenForTermination()
+{
+    struct sigaction action {};
+    action.sa_handler = [](int) { (void)!write(terminationPipe[1], "", 1); };
+    action.sa_flags = int(SA_RESETHAND) | SA_RESTART;
+    sigaction(SIGTERM, &action, nullptr);
+}
+
 void hearTermination()
 {
-    static int ends[2];
-    if (pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0)
+    if (pipe2(terminationPipe, O_CLOEXEC | O_NONBLOCK) != 0)
         return;
-    static const auto listen = [] {
-        struct sigaction action {};
-        action.sa_handler = [](int) { (void)!write(ends[1], "", 1); };
-        action.sa_flags = int(SA_RESETHAND) | SA_RESTART;
-        sigaction(SIGTERM, &action, nullptr);
-    };
-    auto* const notifier = new QSocketNotifier(ends[0], QSocketNotifier::Read, application);
+    auto* const notifier = new QSocketNotifier(terminationPipe[0], QSocketNotifier::Read, application);
     QObject::connect(notifier, &QSocketNotifier::activated, [] {
-        constexpr int longestEnd = 5000;
         char byte;
-        while (read(ends[0], &byte, 1) == 1) {}
-        if (sessionMayEnd())
-            QTimer::singleShot(longestEnd, [] { raise(SIGTERM); });
-        else
-            listen();
+        while (read(terminationPipe[0], &byte, 1) == 1) {}
+        terminationAsked = true;
+        queueOfThread().arrived();
     });
-    listen();
+    listenForTermination();
+}
+
+void settleTermination()
+{
+    constexpr int longestEnd = 5000;
+    if (!std::exchange(terminationAsked, false))
+        return;
+    if (sessionMayEnd())
+        QTimer::singleShot(longestEnd, [] { raise(SIGTERM); });
+    else
+        listenForTermination();
 }
 
 }
@@ -158,6 +170,7 @@ void noteNative(Queue& queue)
     ShowDrawn();
     noteOnly();
     settleNatives(queue);
+    settleTermination();
     blinkCaret(queue);
 }
 

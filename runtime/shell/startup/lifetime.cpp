@@ -244,6 +244,7 @@ int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* spl
             if (splash && *splash)
                 DestroyWindow(std::exchange(*splash, 0));
             runUntilExit();
+            ReleaseClosedViewers();
             UninitializeHtmlHelp();
             UnloadScriptDlls();
             releaseScriptRuntime();
@@ -276,6 +277,8 @@ bool QueryExitRuntime(bool ask, ExitReason reason)
     if (reason == ExitReason::EndOfSession) {
         CloseBooksForced();
         state.exitRequested = true;
+        // Ends dialogs too, and with them the scripts that wait for an answer.
+        PostQuitMessage(0);
     } else if (!CloseBooksAtExit()) {
         state.quitting = false;
         return false;
