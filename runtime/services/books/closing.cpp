@@ -150,7 +150,8 @@ bool closeAll()
 {
     VIEWER& viewer = mainViewer();
     AtExit forget(forgetAnswers);
-    if (!otherViewersAgree() || !settleBooks(MultiSave::OfModule))
+    // He may have answered already, in a modal viewer.
+    if (!otherViewersAgree() || !settleBooks(MultiSave::All))
         return false;
     const Replaced settled(mainBookSettled, true);
     // Twice: a script that hears of the first round may open another.

@@ -214,6 +214,9 @@ std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
         return setVisible(viewer, value != 0, flags & (showWithoutActivating | showFromMainViewer));
     case Property::Enabled:
         EnableWindow(viewer.hwndFrame, value != 0);
+        // A disabled child leaves the keys to the window that it lies in.
+        if (!GetFocus())
+            SetFocus(GetActiveWindow());
         break;
     case Property::CurrentPage:
         return setCurrentPage(viewer, valueIn(value));

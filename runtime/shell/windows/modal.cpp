@@ -6,7 +6,7 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/interp/interp.h"
-#include "runtime/services/books.h"
+#include "runtime/services/saving.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/startup.h"
@@ -32,11 +32,10 @@ void runWhileShown(VIEWER& viewer)
     const Replaced modal(viewer.shownModal, true);
     shell::forgetPendingPress();
     while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
-        // A Quit button in here: once the user agrees, the window gives way to the script that waits for it.
-        if (shell::state.exitRequested && !(shell::state.exitRequested = QueryEndSession()))
-            continue;
-        if (shell::state.exitRequested) {
-            ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
+        // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His answers
+        // hold until the main loop carries them out.
+        if (shell::state.exitRequested && (shell::state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All))) {
+            ViewerShowActivate(viewer, ShowFrame::Hide);
             break;
         }
         SetCurrentViewer(lastActiveViewer());
