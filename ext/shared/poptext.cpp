@@ -7,6 +7,7 @@
 #include "platform/font.h"
 #include "platform/image.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "platform/text.h"
 #include "util/language.h"
 #include "util/runtimewindow.h"
@@ -100,10 +101,11 @@ SIZE layOut(Note& note, HDC screen)
 // Of a window that is larger than the screen, the top left corner shows.
 RECT fittedToScreen(POINT corner, SIZE size)
 {
+    const RECT screen = MonitorOf(GetActiveWindow());
     const int left =
-        std::max(std::min(corner.x, GetSystemMetrics(SM_CXSCREEN) - screenMargin.cx - size.cx), screenMargin.cx);
+        std::max(std::min(corner.x, screen.right - screenMargin.cx - size.cx), screen.left + screenMargin.cx);
     const int top =
-        std::max(std::min(corner.y, GetSystemMetrics(SM_CYSCREEN) - screenMargin.cy - size.cy), screenMargin.cy);
+        std::max(std::min(corner.y, screen.bottom - screenMargin.cy - size.cy), screen.top + screenMargin.cy);
     return {left, top, left + size.cx, top + size.cy};
 }
 

@@ -5,6 +5,7 @@
 #include "platform/control.h"
 #include "platform/font.h"
 #include "platform/input.h"
+#include "platform/monitor.h"
 #include "platform/print.h"
 #include "util/language.h"
 
@@ -162,10 +163,11 @@ bool PrintAbortProc(HDC, int)
 intptr_t PrintAbortDlg(HWND dialog, uint32_t message, WPARAM, LPARAM)
 {
     if (message == WM_INITDIALOG) {
+        const RECT screen = MonitorOf(GetWindow(dialog, GW_OWNER));
         RECT place;
         GetWindowRect(dialog, &place);
-        SetWindowPos(dialog, 0, (GetSystemMetrics(SM_CXSCREEN) - (place.right - place.left)) / 2,
-                     (GetSystemMetrics(SM_CYSCREEN) - (place.bottom - place.top)) / 3, 0, 0,
+        SetWindowPos(dialog, 0, (screen.left + screen.right - (place.right - place.left)) / 2,
+                     screen.top + (screen.bottom - screen.top - (place.bottom - place.top)) / 3, 0, 0,
                      SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
     }
     if (message == WM_COMMAND && openJob)

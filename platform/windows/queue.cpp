@@ -5,6 +5,7 @@
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/wide.h"
+#include "platform/monitor.h"
 #include "platform/process.h"
 
 #include "common/guards.h"
@@ -60,6 +61,26 @@ bool sessionMayEnd()
     } catch (...) {
         return false;
     }
+}
+
+RECT wholeScreen()
+{
+    const SIZE size = screenSize();
+    return {0, 0, size.cx, size.cy};
+}
+
+// Or else the first.
+const QScreen* screenWith(std::optional<POINT> point)
+{
+    const QScreen* const there = point ? QGuiApplication::screenAt(QPoint(point->x, point->y)) : nullptr;
+    return there ? there : QGuiApplication::primaryScreen();
+}
+
+std::optional<POINT> middleOf(HWND window)
+{
+    RECT r;
+    return GetWindowRect(window, &r) ? std::optional(POINT{(r.left + r.right) / 2, (r.top + r.bottom) / 2})
+                                     : std::nullopt;
 }
 
 // A request to terminate is heard like the end of the session. A second one ends the process at once, and so does the
@@ -263,17 +284,15 @@ SIZE desktopSize()
 
 RECT workArea(std::optional<POINT> around)
 {
-    const SIZE screen = screenSize();
-    if (!desktopFrames() || !isUiThread())
-        return {0, 0, screen.cx, screen.cy};
-    const QScreen* const there = around ? QGuiApplication::screenAt(QPoint(around->x, around->y)) : nullptr;
-    return rectOf((there ? there : QGuiApplication::primaryScreen())->availableGeometry());
+    return desktopFrames() && isUiThread() ? rectOf(screenWith(around)->availableGeometry()) : wholeScreen();
 }
 
-RECT workAreaOf(HWND window)
+RECT workAreaOf(HWND window) { return workArea(middleOf(window)); }
+
+RECT MonitorOf(HWND window)
 {
-    RECT r;
-    return GetWindowRect(window, &r) ? workArea(POINT{(r.left + r.right) / 2, (r.top + r.bottom) / 2}) : workArea();
+    const std::optional<POINT> middle = IsWindowVisible(window) ? middleOf(window) : std::nullopt;
+    return desktopFrames() && isUiThread() ? rectOf(screenWith(middle)->geometry()) : wholeScreen();
 }
 
 }

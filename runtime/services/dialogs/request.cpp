@@ -5,6 +5,7 @@
 
 #include "common/guards.h"
 #include "platform/font.h"
+#include "platform/monitor.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/procedures.h"
 
@@ -102,13 +103,9 @@ void layOut(HWND dialog, const Request& request)
         MoveWindow(GetDlgItem(dialog, firstButton + i), (button + gap) * i + (whole.cx - row()) / 2 - 1,
                    text.cy + m.line, button, 3 * m.line / 2, false);
     }
-    // In the middle of the screen; on another one, of the window that it belongs to.
-    RECT place;
-    GetWindowRect(dialog, &place);
-    const RECT first{0, 0, m.screen.cx, m.screen.cy};
-    const POINT middle{(place.left + place.right) / 2, (place.top + place.bottom) / 2};
-    const POINT centre = PtInRect(&first, middle) ? POINT{m.screen.cx / 2, m.screen.cy / 2} : middle;
-    MoveWindow(dialog, centre.x - whole.cx / 2, centre.y - whole.cy / 2, whole.cx, whole.cy, false);
+    const RECT screen = MonitorOf(GetWindow(dialog, GW_OWNER));
+    MoveWindow(dialog, (screen.left + screen.right - whole.cx) / 2, (screen.top + screen.bottom - whole.cy) / 2,
+               whole.cx, whole.cy, false);
 }
 
 std::string withoutAccessMark(std::string caption)

@@ -4,6 +4,7 @@
 
 #include "runtime/shell/geometry.h"
 
+#include "platform/monitor.h"
 #include "runtime/shell/framestyles.h"
 #include "runtime/shell/inner/layout.h"
 #include "runtime/shell/inplaceframe.h"
@@ -186,8 +187,10 @@ SIZE clientSizeFor(VIEWER& viewer, SIZE frame)
 
 POINT CentredPosition(const VIEWER& viewer, SIZE frame)
 {
-    const SIZE spare = roomOf(viewer) - frame;
-    return {spare.cx / 2, spare.cy / 2};
+    const SIZE room = roomOf(viewer);
+    const RECT around =
+        viewer.viewerType == ViewerType::Child ? RECT{0, 0, room.cx, room.cy} : MonitorOf(state.mainFrame);
+    return {(around.left + around.right - frame.cx) / 2, (around.top + around.bottom - frame.cy) / 2};
 }
 
 RECT FrameBorderSize(const VIEWER& viewer)
