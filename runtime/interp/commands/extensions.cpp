@@ -42,8 +42,9 @@ bool SendExtensionListMessage(const std::string& path, StoreMessage change, Sour
         return sendSource(book, change, {.file = path.c_str(), .kind = kind});
     if (kind >= SourceKind::OldControl && kind <= SourceKind::Embedded) {
         std::vector<SERVEDCLASS> classes;
-        return BRIS_GetOleClsidsFromOleFile(path.c_str(), &classes)
-            && std::ranges::all_of(classes, [&](const SERVEDCLASS& each) { return sendClass(book, change, each); });
+        BRIS_GetOleClsidsFromOleFile(path.c_str(), &classes);
+        if (!classes.empty())
+            return std::ranges::all_of(classes, [&](const SERVEDCLASS& each) { return sendClass(book, change, each); });
     }
     if (kind != classAsText)
         return raiseError(SeverityText, ScriptError::NotAnExtensionFile, path.c_str()), false;
