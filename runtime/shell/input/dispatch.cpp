@@ -85,10 +85,6 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     bool held = handleUpToLostRelease(event, viewer);
     for (size_t next = 0; next < heldBack.size() && !*status && !viewer.closed; next++)
         held = handle(InputEvent(heldBack[next]), viewer);
-    // What lay below a window that has closed itself gets nothing of its click.
-    if (viewer.closed && heldBack.empty() && scriptCapture == ScriptCapture::None
-        && GetKeyState(releaseOf(event.code) == WM_RBUTTONUP ? VK_RBUTTON : VK_LBUTTON) < 0)
-        scriptCapture = ScriptCapture::SwallowRelease;
     return held;
 }
 
@@ -96,6 +92,7 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
 std::optional<InputEvent> nextEvent(VIEWER& viewer)
 {
     const uint16_t generation = viewer.mouse.generation;
+    const bool left = GetKeyState(VK_LBUTTON) < 0, right = GetKeyState(VK_RBUTTON) < 0;
     MSG message;
     bool found = false;
     while (!found) {
@@ -103,6 +100,12 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
         found = !viewer.closed && TrackPeekMessage(&message, viewer);
         if (viewer.closed || viewer.mouse.generation != generation)
             return {};
+        // Timers and requests may have shown a dialog, which took the release.
+        const uint32_t released = left && GetKeyState(VK_LBUTTON) >= 0 ? WM_LBUTTONUP
+            : right && GetKeyState(VK_RBUTTON) >= 0                    ? WM_RBUTTONUP
+                                                                       : 0;
+        if (released && message.message != released)
+            return InputEvent{released, 0, packed(pointerOnPage(viewer))};
     }
     if (message.message >= WM_MOUSEFIRST && message.message <= WM_MOUSELAST)
         message.lParam = packed(pagePointOf(viewer, pointIn(message.lParam)));
@@ -132,6 +135,10 @@ uint16_t PageMouseDispatch(STATUS* status, uint32_t code, WPARAM wParam, LPARAM 
             return 1;
     }
     releaseTrackingCapture();
+    // What lay below a window that has gone while it was clicked gets nothing of the click.
+    if (viewer.closed && releaseOf(code) && scriptCapture == ScriptCapture::None
+        && GetKeyState(releaseOf(code) == WM_RBUTTONUP ? VK_RBUTTON : VK_LBUTTON) < 0)
+        scriptCapture = ScriptCapture::SwallowRelease;
     return 0;
 }
 

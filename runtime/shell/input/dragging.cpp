@@ -239,6 +239,13 @@ void DropObject(const Drag& drag, POINT screen, VIEWER& viewer)
                            viewer);
 }
 
+// Timers and handlers may remove what is dragged.
+bool isGone(const Reference& object)
+{
+    CDBQUERY query;
+    return !ask(CdbQueryVALUE, *object, &query);
+}
+
 // The press in whose handler the statement stands ends here.
 void endTrackedPress(POINT point)
 {
@@ -283,6 +290,8 @@ BUILTIN(Drag, DragCommand)
 
 bool shell::DragFilter(const InputEvent& event, VIEWER& viewer)
 {
+    if (current && isGone(current->source))
+        endDrag();
     const std::shared_ptr<Drag> drag = current;
     if (!drag) {
         if (event.code == WM_LBUTTONDOWN)
