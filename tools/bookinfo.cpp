@@ -7,10 +7,14 @@
 // sound, 1 when it is damaged ("damaged:" lines tell where), 2 when it can't be read.
 // With --check, a sound file is then opened by the store (bookcheck.cpp), where each
 // record looks at itself.
+//
+// bookinfo --codepage N <book>: says that its texts are in that one, and changes nothing else. A book that didn't name
+// its code page gets that of the settings with which it is saved, and they may have been somebody else's.
 
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -333,6 +337,19 @@ void checkOverlaps(const std::vector<Part>& free)
     std::printf("lost: %llu bytes\n", (unsigned long long)lost);
 }
 
+constexpr int codePages[] = {874, 932, 936, 949, 950, 1250, 1251, 1252, 1253, 1254, 1255, 1256, 1257, 1258};
+
+int nameCodePage(const char* path, int64_t book, int page)
+{
+    const char bytes[] = {char(page), char(page >> 8)};
+    std::fstream out(path, std::ios::binary | std::ios::in | std::ios::out);
+    if (book >= 0 && std::ranges::find(codePages, page) != std::end(codePages) && out.seekp(book + 8)
+        && out.write(bytes, sizeof bytes).flush())
+        return 0;
+    std::fprintf(stderr, "%s can't have code page %d\n", path, page);
+    return 2;
+}
+
 // A program in front of a book says somewhere in its resources where the book begins.
 int64_t findBook()
 {
@@ -352,15 +369,18 @@ int64_t findBook()
 int main(int argc, char** argv)
 {
     const bool checksRecords = argc == 3 && argv[1] == std::string("--check");
-    const char* const path = argc == 2 + checksRecords ? argv[argc - 1] : "";
+    const bool namesPage = argc == 4 && argv[1] == std::string("--codepage");
+    const char* const path = argc == 2 + checksRecords + 2 * namesPage ? argv[argc - 1] : "";
     std::ifstream in(path, std::ios::binary);
     if (!in) {
-        std::fprintf(stderr, "usage: bookinfo [--check] <book>\n");
+        std::fprintf(stderr, "usage: bookinfo [--check | --codepage N] <book>\n");
         return 2;
     }
     file.assign(std::istreambuf_iterator<char>(in), {});
 
     const int64_t book = findBook();
+    if (namesPage)
+        return nameCodePage(path, book, std::atoi(argv[2]));
     if (book < 0 || !claim(uint64_t(book), 278, "header")) {
         damaged("this is no book");
         return 1;
@@ -368,7 +388,8 @@ int main(int argc, char** argv)
     if (book > 0)
         claim(0, uint64_t(book), "program");
     const auto base = uint64_t(book);
-    std::printf("%10llu header: type %08x, flags %08x\n", (unsigned long long)base, u32(base + 4), u32(base + 232));
+    std::printf("%10llu header: type %08x, flags %08x, code page %u\n", (unsigned long long)base, u32(base + 4),
+                u32(base + 232), u16(base + 8));
     if (u32(base + 232) >> 16)
         damaged("flags %08x", u32(base + 232));
     readClassNames(u32(base + 270), u32(base + 244));

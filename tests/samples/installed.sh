@@ -44,7 +44,8 @@ script of this book =
 | end
 END
 makebook tour.vlk tour.txt
-bookinfo --check tour.vlk >/dev/null
+bookinfo --codepage 1250 tour.vlk
+bookinfo --check tour.vlk | grep -F 'code page 1250' >/dev/null || fail "the book hasn't got its code page"
 LD_DEBUG=files LD_DEBUG_OUTPUT=loaded timeout 120 vellumia tour.vlk | cat
 [ "$(<seen)" = "true a,b true" ] || fail "the tour has seen: $(<seen)"
 [ -e opened ] || fail "a book has started no other"
