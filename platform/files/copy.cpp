@@ -11,6 +11,7 @@
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 #include "platform/separators.h"
+#include "platform/text.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -123,6 +124,15 @@ bool copyNative(const std::string& from, const std::string& to, bool failIfExist
 std::string_view withoutLastSeparator(std::string_view path)
 {
     return EndsInSeparator(path) && !path.ends_with(":\\") ? path.substr(0, path.size() - 1) : path;
+}
+
+// Where a name is shown with a mark, the new file gets the whole name of the old one.
+std::string withNameOf(const std::string& source, std::string target)
+{
+    const std::string name = source.substr(source.rfind('/') + 1);
+    const size_t start = target.rfind('/') + 1;
+    const bool isMarked = AsciiCompare(markIn(target.substr(start)), markOf(name)) == 0;
+    return isMarked && access(target.c_str(), F_OK) != 0 ? target.replace(start, target.npos, name) : target;
 }
 
 // A name that nobody may have yet.
@@ -241,9 +251,10 @@ bool ReplaceFile(std::string_view path, const std::function<bool(HANDLE file)>& 
 bool CopyFile(std::string_view from, std::string_view to, bool failIfExists)
 {
     const std::string source = NativePath(from);
-    const std::string target = source.empty() ? "" : NativePath(to);
+    std::string target = source.empty() ? "" : NativePath(to);
     if (target.empty())
         return false;
+    target = withNameOf(source, target);
     struct stat state;
     if (failIfExists && lstat(target.c_str(), &state) == 0)
         return fail(ERROR_FILE_EXISTS);
@@ -277,9 +288,10 @@ bool MoveFile(std::string_view from, std::string_view to)
             return fail(ERROR_ALREADY_EXISTS);
         // The same file under a name that differs in letter case only.
         const std::string full = GetFullPathName(to);
-        target = parentOf(target) + "/" + Utf8(full.substr(FindLastSeparator(full) + 1));
+        target = withNameOf(source, parentOf(target) + "/" + Utf8(full.substr(FindLastSeparator(full) + 1)));
         return rename(source.c_str(), target.c_str()) == 0 || failSystem();
     }
+    target = withNameOf(source, target);
     if (renameToFree(source, target))
         return true;
     if (errno == EEXIST)

@@ -1,8 +1,8 @@
-// Names of files that the code page can't hold.
+// Names of files that a drive path can't hold.
 //
 // "książka.vlk" has letters that code page 1252 lacks. There it reads "ksiazka~k3j2h1g0.vlk": the nearest that can be
-// shown, and a mark that is made of the whole name. The mark is the same in every code page, so one program can hand such a name to
-// another that has a book in other letters.
+// shown, and a mark that is made of the whole name. The mark is the same in every code page, so one program can hand
+// such a name to another that has a book in other letters. "Who?.vlk" gets one too, for it would be a pattern.
 
 #include "platform/inner/filenames.h"
 
@@ -36,7 +36,7 @@ QString composed(std::string_view name)
 std::string bytesOf(char16_t character)
 {
     std::string bytes = Bytes({&character, 1});
-    return (bytes == "?" && character != u'?') || bytes == "\\" ? "" : bytes;
+    return bytes.size() == 1 && !isInNames(bytes[0]) ? "" : bytes;
 }
 
 // The Latin letter that comes nearest; nothing when none does.
@@ -49,7 +49,7 @@ std::string latinOf(QChar character)
     static_assert(others.size() == latin.size());
     const char16_t plain = plainLetter(character.unicode());
     const size_t place = others.find(plain);
-    if (place == others.npos && (plain >= 128 || plain == u'\\'))
+    if (place == others.npos && (plain >= 128 || !isInNames(char(plain))))
         return {};
     const char letter = place == others.npos ? char(plain) : latin[place];
     return {character.isUpper() ? CharUpper(letter) : letter};
@@ -57,7 +57,7 @@ std::string latinOf(QChar character)
 
 std::string shownPart(std::string_view name)
 {
-    if (isAscii(name) && name.find('\\') == name.npos)
+    if (isAscii(name) && std::ranges::all_of(name, isInNames))
         return std::string(name);
     std::string shown;
     bool isWhole = true;
@@ -73,6 +73,11 @@ std::string shownPart(std::string_view name)
     return shown.insert(hasExtension ? dot : shown.size(), '~' + markOf(name));
 }
 
+}
+
+bool isInNames(char character)
+{
+    return uint8_t(character) >= 32 && std::string_view("<>:\"|?*\\/").find(character) == std::string_view::npos;
 }
 
 std::string FileNameFromUtf8(std::string_view nativePath)

@@ -16,6 +16,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 #include <optional>
@@ -181,13 +182,6 @@ std::string findEntry(const std::string& folder, const std::string& name)
     return best;
 }
 
-bool isValidNewName(std::string_view name)
-{
-    return std::none_of(name.begin(), name.end(), [](char c) {
-        return uint8_t(c) < 32 || std::string_view("<>:\"|?*").find(c) != std::string_view::npos;
-    });
-}
-
 // The last part may be missing.
 std::string findPath(const FullPath& full)
 {
@@ -221,7 +215,7 @@ std::string findPath(const FullPath& full)
                 SetLastError(ERROR_PATH_NOT_FOUND);
                 return {};
             }
-            if (!isValidNewName(part)) {
+            if (!std::ranges::all_of(part, isInNames)) {
                 SetLastError(ERROR_INVALID_NAME);
                 return {};
             }

@@ -101,9 +101,10 @@ TEST_CASE("every function finds a file whatever the letters and separators of it
 TEST_CASE("a file is found whatever letters its name has")
 {
     const TestFolder folder;
-    // Polish, Russian, an accent apart from its letter as some systems write it, and no UTF-8 at all.
-    for (const std::string name :
-         {"ksi\u0105\u017Cka.vlk", "\u041A\u043D\u0438\u0433\u0438", "cafe\u0301.txt", "\xFF.txt"}) {
+    // Polish, Russian, an accent apart from its letter as some systems write it, no UTF-8 at all; what would be a pattern,
+    // and what looks like that.
+    for (const std::string name : {"ksi\u0105\u017Cka.vlk", "\u041A\u043D\u0438\u0433\u0438", "cafe\u0301.txt",
+                                   "\xFF.txt", "1: Who?.vlk", "1\uFF1A Who\uFF1F.vlk"}) {
         CAPTURE(name);
         const std::string native = folder.native + "/" + name;
         std::ofstream(native) << "text";
@@ -116,6 +117,20 @@ TEST_CASE("a file is found whatever letters its name has")
         CHECK_FALSE(std::filesystem::exists(native));
         CHECK(DeleteFile(folder.path + "plain"));
     }
+}
+
+TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
+{
+    const TestFolder folder;
+    const std::string name = "/ksi\u0105\u017Cka.vlk";
+    std::ofstream(folder.native + name) << "text";
+    FindData found;
+    FindClose(FindFirstFile(folder.path + "*", &found));
+    REQUIRE(CreateDirectory(folder.path + "Sub"));
+    CHECK(CopyFile(folder.path + found.name, folder.path + "Sub\\" + found.name, true));
+    CHECK(std::filesystem::exists(folder.native + "/Sub" + name));
+    CHECK(MoveFile(folder.path + found.name, folder.path + CharUpper(found.name)));
+    CHECK(std::filesystem::exists(folder.native + name));
 }
 
 TEST_CASE("a gap that doesn't fit on the disk is refused before anything changes")
