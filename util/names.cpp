@@ -104,7 +104,7 @@ int SymCompare(const char* name1, uint16_t length1, const char* name2, uint16_t 
         return 0;
     const uint32_t length = length1 ? length1 : length2;
     for (uint32_t i = 0; length == 0 || i < length; i++) {
-        if (!IsSameLetter(name1[i], name2[i]))
+        if (name1[i] != name2[i] && (!IsSameLetter(name1[i], name2[i]) || IsSecondByte({name1, i}, i)))
             return 0;
         if (name1[i] == 0)
             return length == 0 || (length1 && length2);

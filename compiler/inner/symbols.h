@@ -110,10 +110,7 @@ void storeVariable(EmitContext& emitter, VariableDescriptor& variable, Store how
 void incrementVariable(EmitContext& emitter, VariableDescriptor& variable);
 
 // Letters' case never counts.
-inline bool sameName(std::string_view a, std::string_view b)
-{
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), platform::IsSameLetter);
-}
+inline bool sameName(std::string_view a, std::string_view b) { return platform::IsSameName(a, b); }
 
 // Primary hash in the high half, step in the low one.
 constexpr uint32_t variableNameHash(std::string_view name)

@@ -149,6 +149,10 @@ struct PageMaker {
     void makeCases()
     {
         for (int c = 128; c < 256; c++) {
+            if (wide[size_t(c)] == 0) {
+                page.names[size_t(c)] = {0, uint8_t(c)};
+                continue;
+            }
             const QChar character(wide[size_t(c)]);
             if (const int lower = byteOf(character.toLower().unicode()); lower < 256)
                 page.cases.lower[size_t(c)] = char(lower);
@@ -249,6 +253,14 @@ const CharacterInfo& CharacterBeyondAscii(uint8_t byte) { return pageLetters().n
 bool HashTellsName(std::string_view name)
 {
     return std::all_of(name.begin(), name.end(), [](char c) { return uint8_t(c) < 128; }) || GetACP() == 1252;
+}
+
+bool IsSecondByte(std::string_view text, size_t place)
+{
+    size_t at = 0;
+    while (at < place)
+        at += IsDBCSLeadByte(uint8_t(text[at])) ? 2 : 1;
+    return at > place;
 }
 
 const char* LowerLetters() { return pageLetters().cases.lower.data(); }

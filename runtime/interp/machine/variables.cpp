@@ -31,7 +31,7 @@ struct FoldedHash {
 
 struct FoldedEqual {
     using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const { return std::ranges::equal(a, b, IsSameLetter); }
+    bool operator()(std::string_view a, std::string_view b) const { return IsSameName(a, b); }
 };
 
 }
