@@ -3,6 +3,7 @@
 #include "inet/inner/connections.h"
 
 #include "platform/module.h"
+#include "platform/separators.h"
 
 namespace inet {
 
@@ -13,7 +14,7 @@ bool CINetSession::Open()
     // Without the folder, which would tell every server the user's name.
     const std::string program = GetModuleFileName(0);
     const HINTERNET handle =
-        InternetOpen(program.substr(program.rfind('\\') + 1), access_, proxyServers_, proxyBypass_);
+        InternetOpen(program.substr(FindLastSeparator(program) + 1), access_, proxyServers_, proxyBypass_);
     if (!handle)
         return status.recordLastError();
     attach(handle, 0);

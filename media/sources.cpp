@@ -8,6 +8,7 @@
 #include "platform/file.h"
 #include "platform/image.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 
 #include <algorithm>
 #include <cstring>
@@ -73,7 +74,7 @@ std::shared_ptr<Still> stillOfFile(const std::string& path)
 
 void addScreen(Media& media, SIZE size, const std::string& path, Screen::Source source)
 {
-    const std::string title = path.substr(path.find_last_of("\\/") + 1);
+    const std::string title = path.substr(FindLastSeparator(path) + 1);
     media.screen = std::make_unique<Screen>(size, title, std::move(source), [&media] {
         stopPlaying(media, RequestState::Aborted);
         rest(media, false);

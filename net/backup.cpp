@@ -92,7 +92,7 @@ bool backUp(ObjFileStream& stream)
     char folder[MAX_PATH] = "";
     GetVlkIniProfileString("Vellumia", "BackupDirectory", "", folder, sizeof folder);
     if (*folder) {
-        const bool closed = std::string_view(folder).ends_with('\\');
+        const bool closed = EndsInSeparator(folder);
         if (copyTo(std::string(folder) + (closed ? "" : "\\") + std::string(fileNameOf(path)), stream, count))
             return true;
     }

@@ -11,6 +11,7 @@
 #include "common/locator/file.h"
 #include "net/inner/splitbook.h"
 #include "platform/file.h"
+#include "platform/separators.h"
 
 #include <cstring>
 #include <string>
@@ -161,7 +162,7 @@ bool isDiskFull(const ObjFileStream& stream)
     if (size < 0 || needed < 0)
         return false;
     const std::string_view path = stream.path;
-    const int64_t room = ObjDiskFree(std::string(path.substr(0, path.find_last_of("\\/:") + 1)).c_str());
+    const int64_t room = ObjDiskFree(std::string(path.substr(0, FindLastSeparator(path) + 1)).c_str());
     return room >= 0 && room < needed;
 }
 

@@ -9,6 +9,7 @@
 #include "net/inner/launchlist.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 #include "util/paths.h"
 
 #include <algorithm>
@@ -161,8 +162,7 @@ Answer takeLaunchInformation(HWND sender, Bytes bytes)
         return NoReply;
     if (!path->empty()) {
         const std::string local = longPath(*path);
-        const size_t separator = local.rfind(local.find('\\') != local.npos ? '\\' : '/');
-        launchList.add({local.substr(0, separator + 1) + *fileName, local, sender});
+        launchList.add({local.substr(0, FindLastSeparator(local) + 1) + *fileName, local, sender});
     }
     launchUrl = *url;
     return Taken;

@@ -7,6 +7,8 @@ namespace platform {
 
 #pragma GCC visibility push(default)
 
+// Both answer npos when there is none.
+size_t FindSeparator(std::string_view path, size_t from = 0, std::string_view separators = "\\/");
 size_t FindLastSeparator(std::string_view path, std::string_view separators = "\\/:");
 
 #pragma GCC visibility pop

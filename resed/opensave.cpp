@@ -9,6 +9,7 @@
 #include "common/wholefile.h"
 #include "platform/choose.h"
 #include "platform/control.h"
+#include "platform/separators.h"
 #include "resed/editorshell.h"
 
 using namespace resed;
@@ -90,7 +91,7 @@ std::optional<std::string> askForPath(const FILEMGR& manager, FileDialog dialog,
         || textOf(title).empty())
         return complain(manager, Text::NoFileDialog), std::nullopt;
     char folder[sizeof BOOKARGS::path], name[sizeof BOOKARGS::path] = "";
-    CopyText(folder, sizeof folder, before.substr(0, before.rfind('\\') + 1));
+    CopyText(folder, sizeof folder, before.substr(0, FindLastSeparator(before) + 1));
     if (!dialog(manager.owner, extension, textOf(filter).c_str(), folder, name, filterIndex, textOf(title).c_str()))
         return std::nullopt;
     return std::string(folder) + name;

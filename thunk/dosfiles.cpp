@@ -3,6 +3,7 @@
 #include "thunk/inner/jobs.h"
 
 #include "common/guards.h"
+#include "platform/separators.h"
 #include "util/scriptfiles.h"
 
 namespace thunk {
@@ -16,11 +17,11 @@ std::string shortFormOf(const std::string& name)
 {
     if (GetFileAttributes(name) != INVALID_FILE_ATTRIBUTES)
         return GetShortPathName(name);
-    const size_t nameAt = name.find_last_of("\\/:") + 1;
+    const size_t nameAt = FindLastSeparator(name) + 1;
     const std::string folder = nameAt ? GetShortPathName(name.substr(0, nameAt)) : "";
     if (nameAt && folder.empty())
         return "";
-    return folder + (folder.empty() || folder.ends_with('\\') ? "" : "\\") + name.substr(nameAt);
+    return folder + (folder.empty() || EndsInSeparator(folder) ? "" : "\\") + name.substr(nameAt);
 }
 
 uint32_t secondsSince1970(FILETIME time)

@@ -5,6 +5,7 @@
 #include "platform/image.h"
 #include "platform/memory.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/window.h"
 #include "thunk/inner/jobs.h"
 #include "util/scriptdialogs.h"
@@ -34,7 +35,7 @@ int fullName(F32NameForm& record)
     const std::string full = isUrl(record.name) ? record.name : GetFullPathName(record.name);
     if (full.empty())
         return FileCodeOfLastError();
-    return answerPath(record, record.whole || isUrl(full) ? full : full.substr(full.rfind('\\') + 1));
+    return answerPath(record, record.whole || isUrl(full) ? full : full.substr(FindLastSeparator(full) + 1));
 }
 
 int answerWithin(F32Text& record, const std::string& path, FileCode failure)

@@ -5,6 +5,7 @@
 #include "platform/commondialogs.h"
 #include "platform/file.h"
 #include "platform/input.h"
+#include "platform/separators.h"
 #include "util/blanks.h"
 #include "util/scriptdialogs.h"
 
@@ -182,7 +183,7 @@ bool refusesPreviewed(const Call& call)
     if (name.empty() || name.find_first_of("*?") != name.npos || GetDlgCtrlID(GetFocus()) == IDC_FOLDERLIST
         || (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY))
         return false;
-    if (!call.record.extension.empty() && name.find('.', name.find_last_of("\\/") + 1) == name.npos)
+    if (!call.record.extension.empty() && name.find('.', FindLastSeparator(name) + 1) == name.npos)
         name += '.' + call.record.extension;
     SetDlgItemText(call.dialog, IDC_FILENAME, name.c_str());
     call.shared.text = GetFullPathName(name);

@@ -4,6 +4,8 @@
 
 #include "common/guards.h"
 #include "platform/font.h"
+#include "platform/separators.h"
+#include "platform/text.h"
 #include "util/inner/paths.h"
 #include "util/paths.h"
 #include "util/resultblocks.h"
@@ -31,9 +33,15 @@ std::string_view rootOf(std::string_view path)
     return end == share + 1 ? std::string_view() : path.substr(0, end);
 }
 
+// Where the letter in front of a place begins.
+size_t letterBefore(std::string_view text, size_t place)
+{
+    return size_t(CharPrev(text.data(), text.data() + place) - text.data());
+}
+
 std::optional<std::string> shortenedName(std::string_view name, size_t limit, const TextMeasure& measure)
 {
-    for (size_t length = name.size(); length > 0; length--)
+    for (size_t length = name.size(); length > 0; length = letterBefore(name, length))
         if (measure(name.substr(0, length)) + measure(cut) <= limit)
             return std::string(name.substr(0, length)).append(cut);
     return std::nullopt;
@@ -62,7 +70,7 @@ std::optional<std::string> shortenedPath(std::string_view path, size_t limit, El
     if (measure(path) <= limit)
         return std::string(path);
 
-    const size_t lastSeparator = path.rfind('\\');
+    const size_t lastSeparator = FindLastSeparator(path, "\\");
     const std::string_view name = path.substr(lastSeparator + 1);
     const size_t nameSize = measure(name);
     if (nameSize > limit && !style.keepFileName)
@@ -74,7 +82,7 @@ std::optional<std::string> shortenedPath(std::string_view path, size_t limit, El
     // The tail grows to the left while it fits.
     size_t kept = lastSeparator;
     for (size_t place = lastSeparator; place > root.size();) {
-        place = style.wholeFolders ? path.rfind('\\', place - 1) : place - 1;
+        place = style.wholeFolders ? FindLastSeparator(path.substr(0, place), "\\") : letterBefore(path, place + 1) - 1;
         if (measure(path.substr(place + 1)) + around > limit)
             break;
         kept = place;

@@ -6,6 +6,7 @@
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/inner/module.h"
@@ -18,7 +19,7 @@ constexpr uint16_t helpButton = 3, helpButtonOfCommonDialogs = 1038;
 
 std::string placed(const std::string& name)
 {
-    return name.find_first_of("\\:/") == name.npos ? util::ownFolder() + name : name;
+    return FindLastSeparator(name) == name.npos ? util::ownFolder() + name : name;
 }
 
 std::string helpFileName()

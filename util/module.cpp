@@ -1,6 +1,7 @@
 // Start and end of this library.
 
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "util/dibs.h"
 #include "util/inner/late.h"
 #include "util/inner/module.h"
@@ -16,7 +17,7 @@ HMODULE ownModule() { return self; }
 std::string ownFolder()
 {
     const std::string file = GetModuleFileName(self);
-    return file.substr(0, file.rfind('\\') + 1);
+    return file.substr(0, platform::FindLastSeparator(file) + 1);
 }
 
 }

@@ -9,6 +9,7 @@
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
 #include "common/guards.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 
 using namespace activex;
@@ -47,7 +48,7 @@ VLXCLASSINFO describeClass(STATUS* status, CLASSDESC* desc, const char* name, Cl
 std::string fileOfClass(const GUID& classId)
 {
     const std::string path = ClassKeyValue(classId, "InprocServer32");
-    return CharUpper(path.substr(path.find_last_of("\\/:") + 1));
+    return CharUpper(path.substr(FindLastSeparator(path) + 1));
 }
 
 }

@@ -10,6 +10,7 @@
 #include "platform/choose.h"
 #include "platform/codepage.h"
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/language.h"
@@ -96,7 +97,7 @@ void cacheInTemporary(ObjFileRecord& file)
 {
     const uint32_t start = file.book->base + headerBytes;
     const std::string_view path = file.temporary->path;
-    const int32_t room = ObjDiskFree(std::string(path.substr(0, path.find_last_of("\\/") + 1)).c_str());
+    const int32_t room = ObjDiskFree(std::string(path.substr(0, FindLastSeparator(path) + 1)).c_str());
     const uint32_t limit = uint32_t(std::max(room, 0)) / 10;
     uint32_t length = directoryBytes(file.header.number<uint16_t>(HDR_DIRECTORY));
     if (length > limit)
@@ -117,7 +118,7 @@ void cacheInTemporary(ObjFileRecord& file)
 void cacheInFile(ObjFileRecord& file)
 {
     const std::string_view bookPath = file.book->path;
-    const std::string name(bookPath.substr(bookPath.find_last_of("\\/") + 1));
+    const std::string name(bookPath.substr(FindLastSeparator(bookPath) + 1));
     char path[MAX_PATH];
     if (!GetVlkIniProfileString("Cache Files", name.c_str(), "", path, sizeof path))
         return;

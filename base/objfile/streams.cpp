@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/window.h"
 #include "util/config.h"
 #include "util/paths.h"
@@ -160,7 +161,7 @@ Status transferLocal(StreamRequest code, ObjFileStream* stream, uint32_t positio
     if (WriteFile(stream->file, buffer, count, &done) && done == count)
         return Status::Ok;
     const std::string_view path = stream->path;
-    const int32_t room = ObjDiskFree(std::string(path.substr(0, path.find_last_of("\\/:") + 1)).c_str());
+    const int32_t room = ObjDiskFree(std::string(path.substr(0, FindLastSeparator(path) + 1)).c_str());
     const int64_t size = GetFileSize(stream->file);
     return room >= 0 && size >= 0 && size + room < int64_t{position} + count ? Status::DiskFull : Status::WriteFailed;
 }

@@ -3,6 +3,7 @@
 #include "base/value/pathnames.h"
 
 #include "common/characters.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 
 #include <cstring>
@@ -12,24 +13,15 @@ using namespace platform;
 
 namespace {
 
-// Behind the next backslash; npos: there is none. The second byte of a double-byte character may look like one.
-size_t behindBackslash(const std::string& path, size_t from)
-{
-    for (size_t at = from; at < path.size(); at += IsDBCSLeadByte(uint8_t(path[at])) ? 2 : 1)
-        if (path[at] == '\\')
-            return at + 1;
-    return std::string::npos;
-}
-
 std::string shareOrRoot(const std::string& path)
 {
     if (path.size() >= 2 && characterTable[uint8_t(path[0])].flags & CharacterInfo::Letter && path[1] == ':')
         return path.substr(0, 2) + '\\';
-    const size_t share = path.starts_with("\\\\") ? behindBackslash(path, 2) : std::string::npos;
-    if (share == std::string::npos)
+    const size_t share = path.starts_with("\\\\") ? FindSeparator(path, 2, "\\") : path.npos;
+    if (share == path.npos)
         return {};
-    const size_t end = behindBackslash(path, share);
-    return end == std::string::npos ? path + '\\' : path.substr(0, end);
+    const size_t end = FindSeparator(path, share + 1, "\\");
+    return end == path.npos ? path + '\\' : path.substr(0, end + 1);
 }
 
 }
@@ -42,11 +34,8 @@ int ANSIlstrncmpi(const char* first, const char* second, size_t count)
 
 void PathCutToDirectory(char* path)
 {
-    char* end = path;
-    for (char* at = path; *at; at += IsDBCSLeadByte(uint8_t(*at)) && at[1] ? 2 : 1)
-        if (*at == '\\' || *at == ':')
-            end = *at == ':' ? at + 1 : at;
-    *end = 0;
+    const size_t last = FindLastSeparator(path, "\\:");
+    path[last == std::string_view::npos ? 0 : last + (path[last] == ':')] = 0;
 }
 
 int PathIsURL(const char* path) { return std::strstr(path, "://") != nullptr; }

@@ -14,6 +14,7 @@
 #include "capture/inner/steps.h"
 #include "capture/inner/texts.h"
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 
 #include <map>
@@ -35,7 +36,7 @@ struct States {
     int last = 0;  // in the order of the capture
 };
 
-size_t nameBegins(std::string_view path) { return path.find_last_of("\\/:") + 1; }
+size_t nameBegins(std::string_view path) { return FindLastSeparator(path) + 1; }
 
 bool isPattern(std::string_view path) { return path.find_first_of("*?") != path.npos; }
 
@@ -53,7 +54,7 @@ std::string findBitmap(const std::string& recorded, const std::string& input)
 {
     const std::string path = systemTextOf(recorded), name = path.substr(nameBegins(path));
     std::string current = GetCurrentDirectory();
-    if (!current.ends_with('\\'))
+    if (!EndsInSeparator(current))
         current += '\\';
     // A letter that the code page lacks has become "?", which as a pattern would find some other image.
     for (const std::string& place : {path, input.substr(0, nameBegins(input)) + name, current + name})

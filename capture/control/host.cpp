@@ -4,6 +4,7 @@
 #include "platform/choose.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 #include "util/config.h"
@@ -28,7 +29,7 @@ bool ownsSettings = false;
 
 std::string folderOf(const std::string& path)
 {
-    return path.substr(0, std::min(path.find_last_of("\\/"), path.size()));
+    return path.substr(0, std::min(FindLastSeparator(path, "\\/"), path.size()));
 }
 
 // Where the registry says that it is, else beside the module. "" when neither program is installed.

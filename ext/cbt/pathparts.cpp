@@ -34,7 +34,7 @@ OSSTRING32 EllipsizeFileName(const char* path, int longest)
         return textResult(whole);
 
     const std::string prefix = whole.substr(0, 3) + "...";
-    for (size_t at = whole.find('\\'); at != whole.npos; at = whole.find('\\', at + 1))
+    for (size_t at = 0; (at = FindSeparator(whole, at)) != whole.npos; at++)
         if (const auto tail = std::ptrdiff_t(whole.size() - at - 1); tail > 0 && tail <= limit - takenByPrefix)
             return textResult(prefix + whole.substr(at));
     return textResult(prefix);

@@ -5,6 +5,7 @@
 #include "ext/shared/lists.h"
 #include "platform/input.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/filedialogs.h"
 #include "util/scriptresults.h"
@@ -27,7 +28,7 @@ std::string filterOf(std::string_view text)
 // A root keeps its separator.
 std::string withoutLastSeparator(std::string_view folder)
 {
-    if (folder.size() > 1 && folder.ends_with('\\') && !folder.ends_with(":\\"))
+    if (folder.size() > 1 && EndsInSeparator(folder) && !folder.ends_with(":\\"))
         folder.remove_suffix(1);
     return std::string(folder);
 }
@@ -63,7 +64,7 @@ OSSTRING32 getFileListDlg(const char* title, const char* name, const char* folde
     std::vector<std::string_view> parts = namesOf(selection);
     if (parts.empty())
         return codeResult(-1);
-    if (parts[0].ends_with('\\'))
+    if (EndsInSeparator(parts[0]))
         parts[0].remove_suffix(1);
     return textResult(joined(parts, ","));
 }

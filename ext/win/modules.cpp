@@ -3,6 +3,7 @@
 #include "ext/win/win.h"
 
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "util/scriptresults.h"
 
 namespace {
@@ -21,6 +22,6 @@ OSSTRING32 GetModuleList()
 {
     std::string names;
     for (const std::string& path : ModuleNames())
-        names.append(names.empty() ? "" : ",").append(path, path.rfind('\\') + 1);
+        names.append(names.empty() ? "" : ",").append(path, FindLastSeparator(path) + 1);
     return names.empty() ? codeResult(notLoaded) : textResult(names);
 }

@@ -7,6 +7,7 @@
 #include "ext/shared/registrypaths.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/window.h"
 #include "util/config.h"
@@ -44,7 +45,7 @@ std::optional<int> settingsFileOf(std::string_view name)
 
 std::string folderOfProgram(const std::string& program)
 {
-    const size_t separator = program.rfind('\\');
+    const size_t separator = FindLastSeparator(program, "\\/");
     return program.substr(0, separator != program.npos ? separator : program.rfind(':') + 1);
 }
 
@@ -133,7 +134,7 @@ int SetIniVar(const char* section, const char* key, const char* value, const cha
 
 OSSTRING32 GetIniFilePathname(const char* file, const char* programKey, const char* subfolder)
 {
-    if (!isGiven(file) || orEmpty(file).find_first_of("\\:") != std::string_view::npos)
+    if (!isGiven(file) || FindLastSeparator(orEmpty(file)) != std::string_view::npos)
         return codeResult(failed);
     const std::string path = locateIniFile(file, programKey, subfolder);
     return path.empty() ? codeResult(notLocated) : textResult(path);

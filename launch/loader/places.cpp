@@ -4,6 +4,7 @@
 
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "util/config.h"
 
@@ -13,16 +14,16 @@ std::string joinPath(std::string_view folder, std::string_view name)
 {
     if (name.starts_with('\\'))
         name.remove_prefix(1);
-    return std::string(folder) + (folder.empty() || folder.ends_with('\\') ? "" : "\\") + std::string(name);
+    return std::string(folder) + (folder.empty() || EndsInSeparator(folder) ? "" : "\\") + std::string(name);
 }
 
 std::string withoutLastPart(std::string_view path)
 {
-    const size_t end = path.find_last_of("\\/:");
+    const size_t end = FindLastSeparator(path);
     return end == path.npos ? "" : std::string(path.substr(0, end + (path[end] == ':')));
 }
 
-bool isBareName(std::string_view name) { return name.find_first_of("\\/:") == name.npos; }
+bool isBareName(std::string_view name) { return FindLastSeparator(name) == name.npos; }
 
 bool isFile(const std::string& path)
 {

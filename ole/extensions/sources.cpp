@@ -7,6 +7,7 @@
 #include "platform/control.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 #include "util/classregistry.h"
@@ -79,7 +80,7 @@ std::optional<Extension> registeredAs(const std::string& className)
     return Extension{{kind, className, name, std::bit_cast<CLSID>(id)}, name, file};
 }
 
-std::string withoutFolder(const std::string& path) { return path.substr(path.find_last_of("\\:") + 1); }
+std::string withoutFolder(const std::string& path) { return path.substr(FindLastSeparator(path) + 1); }
 
 Extension libraryAt(const std::string& name, const std::string& file)
 {

@@ -351,7 +351,7 @@ void FileDialog::answer(const std::vector<std::string>& paths)
     std::string text = first;
     size_t name = nameOffset(first);
     if (paths.size() > 1) {
-        text = folder.size() > 3 && folder.ends_with('\\') ? folder.substr(0, folder.size() - 1) : folder;
+        text = folder.size() > 3 && EndsInSeparator(folder) ? folder.substr(0, folder.size() - 1) : folder;
         name = text.size() + 1;
         for (const std::string& path : paths)
             text += '\0' + path.substr(nameOffset(path));

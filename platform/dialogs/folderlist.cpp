@@ -72,7 +72,7 @@ void FolderList::show(HWND list, const std::string& folder, Drives drives)
     lines_.clear();
     // "C:\" or "\\server\share\".
     const std::string way = inFolder(folder, "");
-    size_t end = way.starts_with("\\\\") ? way.find('\\', way.find('\\', 2) + 1) : way.find('\\');
+    size_t end = FindSeparator(way, way.starts_with("\\\\") ? FindSeparator(way, 2) + 1 : 0);
     const std::string root = way.substr(0, end + 1);
     const std::vector<std::string> roots = drives == Drives::All ? driveRoots() : std::vector<std::string>();
     for (const std::string& other : roots)
@@ -81,7 +81,7 @@ void FolderList::show(HWND list, const std::string& folder, Drives drives)
 
     int depth = 0;
     lines_.push_back({root, root, depth++, true});
-    for (size_t begin = end + 1; (end = way.find('\\', begin)) != way.npos; begin = end + 1)
+    for (size_t begin = end + 1; (end = FindSeparator(way, begin)) != way.npos; begin = end + 1)
         lines_.push_back({way.substr(0, end), way.substr(begin, end - begin), depth++, true});
     const int own = int(lines_.size()) - 1;
     for (const std::string& name : namesIn(folder, "*", Entries::Folders))

@@ -5,6 +5,7 @@
 #include "platform/file.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 
 #include <QFontDatabase>
@@ -161,7 +162,7 @@ bool CreateScalableFontResource(uint32_t, const char* resource, const char* font
 {
     std::string font = fontFile;
     if (folder && *folder)
-        font = std::string(folder) + (std::string_view(folder).ends_with('\\') ? "" : "\\") + fontFile;
+        font = std::string(folder) + (EndsInSeparator(folder) ? "" : "\\") + fontFile;
     if (NativePath(font).empty() || GetFileAttributes(font.c_str()) == 0xFFFFFFFF)
         return false;
     const HANDLE file = CreateFile(resource, GENERIC_WRITE, 0, CREATE_NEW);  // never over another

@@ -117,7 +117,7 @@ std::string FolderPath(Folder folder)
 std::string GetTempPath()
 {
     const std::string path = shownFolder(Folder::Temporary);
-    return path.ends_with('\\') ? path : path + "\\";
+    return EndsInSeparator(path) ? path : path + "\\";
 }
 
 std::string GetSystemDirectory() { return shownFolder(Folder::System); }
@@ -162,7 +162,7 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
         const uint32_t attributes = GetFileAttributes(path);
         return attributes != INVALID_FILE_ATTRIBUTES && !(attributes & FILE_ATTRIBUTE_DIRECTORY);
     };
-    if (file.find_first_of("\\/:") != file.npos)
+    if (FindLastSeparator(file) != file.npos)
         return found(file) ? GetFullPathName(file) : "";
 
     std::string list;

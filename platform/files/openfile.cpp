@@ -2,6 +2,7 @@
 // the path.
 
 #include "platform/file.h"
+#include "platform/separators.h"
 
 namespace platform {
 
@@ -48,7 +49,7 @@ HANDLE OpenFile(std::string_view path, OFSTRUCT* record, uint32_t style)
     };
     const bool again = (style & OF_REOPEN) != 0;
     std::string full = again ? std::string(record->szPathName) : GetFullPathName(path);
-    const bool bare = path.find_first_of("\\/:") == path.npos;
+    const bool bare = FindLastSeparator(path) == path.npos;
     if (!again && bare && !(style & (OF_CREATE | OF_PARSE)))
         if (const std::string found = SearchPath(nullptr, path); !found.empty())
             full = found;

@@ -73,15 +73,6 @@ CurrentFolders& current()
     return folders;
 }
 
-// A separator may also be the second byte of a letter.
-size_t lengthOfPart(std::string_view path)
-{
-    size_t end = 0;
-    while (end < path.size() && !isSeparator(path[end]))
-        end += IsDBCSLeadByte(uint8_t(path[end])) ? 2 : 1;
-    return std::min(end, path.size());
-}
-
 // "C:" or "\\server\share", and what follows it with "\" between the parts.
 struct FullPath {
     std::string root, rest;
@@ -96,9 +87,8 @@ FullPath fullPath(std::string_view path)
     }
     FullPath full;
     if (path.size() > 2 && isSeparator(path[0]) && isSeparator(path[1])) {
-        const size_t server = path.find_first_of("\\/", 2);
-        const size_t share =
-            server == path.npos ? path.size() : std::min(path.find_first_of("\\/", server + 1), path.size());
+        const size_t server = FindSeparator(path, 2);
+        const size_t share = server == path.npos ? path.size() : std::min(FindSeparator(path, server + 1), path.size());
         if (server == path.npos || share == server + 1) {
             SetLastError(ERROR_BAD_NETPATH);
             return {};
@@ -123,7 +113,7 @@ FullPath fullPath(std::string_view path)
         full.root = {drive, ':'};
     }
     while (!path.empty()) {
-        const size_t end = lengthOfPart(path);
+        const size_t end = std::min(FindSeparator(path), path.size());
         const std::string_view part = path.substr(0, end);
         path.remove_prefix(std::min(end + 1, path.size()));
         if (part == "..")
@@ -228,12 +218,18 @@ std::string findPath(const FullPath& full)
 
 }
 
+size_t FindSeparator(std::string_view path, size_t from, std::string_view separators)
+{
+    while (from < path.size() && separators.find(path[from]) == separators.npos)
+        from += IsDBCSLeadByte(uint8_t(path[from])) ? 2 : 1;
+    return from < path.size() ? from : path.npos;
+}
+
 size_t FindLastSeparator(std::string_view path, std::string_view separators)
 {
     size_t last = path.npos;
-    for (size_t at = 0; at < path.size(); at += IsDBCSLeadByte(uint8_t(path[at])) ? 2 : 1)
-        if (separators.find(path[at]) != separators.npos)
-            last = at;
+    for (size_t at = 0; (at = FindSeparator(path, at, separators)) != path.npos; at++)
+        last = at;
     return last;
 }
 

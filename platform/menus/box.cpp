@@ -7,6 +7,7 @@
 #include "platform/inner/control.h"
 #include "platform/inner/tree.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 
 #include "common/guards.h"
@@ -145,15 +146,16 @@ void drawIcon(HDC dc, POINT at, uint32_t icon)
 std::string withLongWordsBroken(HDC dc, std::string text, int width)
 {
     size_t word = 0;
-    for (size_t at = 0; at < text.size(); at++) {
+    for (size_t at = 0, next; at < text.size(); at = next) {
+        next = at + (IsDBCSLeadByte(uint8_t(text[at])) ? 2 : 1);
         if (std::isspace(uint8_t(text[at]))) {
-            word = at + 1;
+            word = next;
         } else if (at > word
-                   && textSize(dc, text.substr(word, at + 1 - word).c_str(), DT_SINGLELINE | DT_NOPREFIX).cx > width) {
-            const size_t separator = text.find_last_of("\\/", at - 1);
-            at = separator != text.npos && separator > word ? separator + 1 : at;
-            text.insert(at, "\n");
-            word = at + 1;
+                   && textSize(dc, text.substr(word, next - word).c_str(), DT_SINGLELINE | DT_NOPREFIX).cx > width) {
+            const size_t separator = FindLastSeparator(std::string_view(text).substr(0, at), "\\/");
+            const size_t end = separator != text.npos && separator > word ? separator + 1 : at;
+            text.insert(end, "\n");
+            word = next = end + 1;
         }
     }
     return text;

@@ -8,6 +8,7 @@
 #include "platform/inner/path.h"
 #include "platform/libraryfile.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -82,7 +83,7 @@ struct VersionBlock {
 
 std::string libraryName(std::string_view name)
 {
-    const std::string_view last = name.substr(name.find_last_of("\\/:") + 1);
+    const std::string_view last = name.substr(FindLastSeparator(name) + 1);
     if (last.ends_with('.'))
         return std::string(name.substr(0, name.size() - 1));
     return std::string(name) + (last.find('.') == last.npos ? ".DLL" : "");
@@ -91,7 +92,7 @@ std::string libraryName(std::string_view name)
 std::string libraryFile(const std::string& name)
 {
     std::string path = name;
-    if (name.find_first_of("\\/:") == name.npos) {
+    if (FindLastSeparator(name) == name.npos) {
         // Otherwise a book's folder could bring its own copy of one of our libraries.
         const bool own = strncasecmp(name.c_str(), "VL", 2) == 0;
         path = own ? DrivePath(FolderPath(Folder::Program)) + "\\" + name : SearchPath(nullptr, name);

@@ -14,6 +14,7 @@
 #include "platform/inner/made.h"
 #include "platform/inner/module.h"
 #include "platform/inner/path.h"
+#include "platform/separators.h"
 
 #include <cstring>
 #include <dlfcn.h>
@@ -71,12 +72,12 @@ std::string pathOf(const ModuleInfo& info)
     if (std::string_view(info.fileName).ends_with(".EXE"))
         return DrivePath(FolderPath(Folder::Program)) + '\\' + info.fileName;
     const std::string file = DrivePath(fileOf(&info));
-    return file.substr(0, file.rfind('\\') + 1) + info.fileName;
+    return file.substr(0, FindLastSeparator(file) + 1) + info.fileName;
 }
 
-bool hasFolder(std::string_view name) { return name.find_first_of("\\/:") != name.npos; }
+bool hasFolder(std::string_view name) { return FindLastSeparator(name) != name.npos; }
 
-std::string bareName(std::string_view path) { return std::string(path.substr(path.find_last_of("\\/:") + 1)); }
+std::string bareName(std::string_view path) { return std::string(path.substr(FindLastSeparator(path) + 1)); }
 
 HMODULE findLoaded(const auto& wanted)
 {

@@ -10,6 +10,7 @@
 #include "platform/inner/wait.h"
 #include "platform/inner/wide.h"
 #include "platform/process.h"
+#include "platform/separators.h"
 
 #include <poll.h>
 #include <spawn.h>
@@ -229,7 +230,7 @@ uint32_t ShellExecute(HWND, const char* verb, std::string_view file, std::string
     std::string target(file);
     if (!isUrl) {
         const std::string path =
-            folder.empty() || file.find_first_of("\\/:") != file.npos ? target : std::string(folder) + "\\" + target;
+            folder.empty() || FindLastSeparator(file) != file.npos ? target : std::string(folder) + "\\" + target;
         if (GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES)
             return startError();
         target = NativePath(path);

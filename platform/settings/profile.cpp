@@ -6,6 +6,7 @@
 #include "platform/inner/made.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 
@@ -94,7 +95,7 @@ std::string joined(const std::vector<std::string>& names)
 std::string pathOf(const char* file)
 {
     const std::string_view name = file ? file : "win.ini";
-    if (name.find_first_of("\\/:") != name.npos)
+    if (FindLastSeparator(name) != name.npos)
         return std::string(name);
     return GetWindowsDirectory() + "\\" + std::string(name);
 }

@@ -6,6 +6,7 @@
 #include "platform/file.h"
 #include "platform/input.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "util/inner/files.h"
 #include "util/inner/paths.h"
 #include "util/language.h"
@@ -43,7 +44,7 @@ uint16_t rememberedIndex(HWND owner, FileDialogKind kind)
 // Without a separator at its end, unless it is the root of a drive.
 std::string tidyFolder(std::string folder)
 {
-    if (folder.ends_with('\\') && !folder.ends_with(":\\") && folder.size() > 1)
+    if (EndsInSeparator(folder) && !folder.ends_with(":\\") && folder.size() > 1)
         folder.pop_back();
     return folder.ends_with(':') ? folder + '\\' : folder;
 }

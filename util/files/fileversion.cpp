@@ -5,6 +5,7 @@
 #include "common/records.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "util/inner/files.h"
 #include "util/inner/paths.h"
@@ -24,7 +25,7 @@ std::string folderOfBookOnShow()
     const std::string book =
         EvaluateInRuntime(windows.main ? windows.main : windows.firstUnowned, "name of (parent of targetWindow)")
             .value_or("");
-    return book.substr(0, book.rfind('\\') + 1);
+    return book.substr(0, FindLastSeparator(book) + 1);
 }
 
 std::string locate(std::string_view name, std::string_view folder)

@@ -4,6 +4,7 @@
 
 #include "common/characters.h"
 #include "platform/separators.h"
+#include "platform/text.h"
 #include "util/paths.h"
 
 #include <vector>
@@ -38,6 +39,9 @@ constexpr size_t lengthOf(Prefix prefix)
     constexpr size_t lengths[] = {0, 1, 2, 1, 1, 2, 3, 3};
     return lengths[size_t(prefix)];
 }
+
+// In bytes. The second one may look like a separator.
+size_t lengthOfLetter(std::string_view text) { return text.size() > 1 && IsDBCSLeadByte(uint8_t(text[0])) ? 2 : 1; }
 
 constexpr bool divides(Prefix prefix) { return prefix == Prefix::Slash || prefix == Prefix::Backslash; }
 
@@ -82,8 +86,8 @@ std::optional<std::string> normalised(std::string_view path)
         const size_t length = lengthOf(prefix);
         switch (prefix) {
         case Prefix::None:
-            out += path[0];
-            path.remove_prefix(1);
+            out += path.substr(0, lengthOfLetter(path));
+            path.remove_prefix(lengthOfLetter(path));
             continue;
         case Prefix::SameFolder:
             break;

@@ -71,7 +71,7 @@ bool hasDrive(std::string_view path) { return path.size() > 1 && path[1] == ':';
 std::string seenFrom(std::string_view book, std::string_view name)
 {
     const bool isRelative = !hasDrive(name) && !name.starts_with('\\') && !isUrl(name);
-    const bool isBookFile = hasDrive(book) && book.substr(2).starts_with('\\') && !book.ends_with('\\');
+    const bool isBookFile = hasDrive(book) && book.substr(2).starts_with('\\') && !EndsInSeparator(book);
     return isRelative && isBookFile ? joined(folderOf(book), name) : std::string(name);
 }
 

@@ -9,6 +9,7 @@
 #include "base/store/loaded.h"
 #include "common/folderlists.h"
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/config.h"
 #include "util/messages.h"
@@ -52,7 +53,7 @@ std::string LongPathList(std::string_view paths)
 
 std::string folderOf(std::string_view bookPath)
 {
-    const size_t separator = bookPath.find_last_of("\\/:");
+    const size_t separator = FindLastSeparator(bookPath);
     if (separator == bookPath.npos)
         return {};
     const bool isRoot = separator == 0 || bookPath[separator] == ':' || bookPath[separator - 1] == ':';

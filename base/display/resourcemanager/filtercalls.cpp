@@ -3,6 +3,7 @@
 #include "base/display/inner/resources.h"
 
 #include "platform/module.h"
+#include "platform/separators.h"
 
 using namespace resmgr;
 
@@ -16,7 +17,7 @@ HMODULE loadFilterLibrary()
     static HMODULE library = 0;
     if (!library) {
         const std::string own = GetModuleFileName(GetModuleHandle("VLBASE.DLL"));
-        library = LoadLibrary((own.substr(0, own.rfind('\\') + 1) + "VLFILTER.DLL").c_str());
+        library = LoadLibrary((own.substr(0, FindLastSeparator(own) + 1) + "VLFILTER.DLL").c_str());
     }
     return library;
 }

@@ -11,6 +11,7 @@
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/paths.h"
 #include "util/plugin.h"
@@ -101,8 +102,8 @@ Result<Location> locate(const char* name)
 bool isOwnBook(const std::string& path)
 {
     const std::string program = GetModuleFileName(0);
-    const size_t folder = program.rfind('\\') + 1;
-    return lstrcmpi(path.substr(0, path.rfind('\\') + 1), program.substr(0, folder)) == 0;
+    const size_t folder = FindLastSeparator(program) + 1;
+    return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
 }
 
 }

@@ -16,6 +16,7 @@
 #include "platform/control.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "platform/window.h"
 #include "util/language.h"
@@ -236,5 +237,5 @@ std::string FindSourceFile(STATUS* status, const char* name, ObjFile file)
 std::string SourceNameOfPath(const char* path)
 {
     const std::string_view whole(path);
-    return CharUpper(whole.substr(whole.find_last_of("\\/:") + 1));
+    return CharUpper(whole.substr(FindLastSeparator(whole) + 1));
 }

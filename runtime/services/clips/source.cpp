@@ -3,6 +3,7 @@
 #include "runtime/services/inner/clips.h"
 
 #include "platform/file.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "util/paths.h"
 
@@ -18,9 +19,14 @@ std::string cutLike(std::string_view name, std::string_view found)
     // Such a name doesn't lie below the folder that was searched, so the path need not end like it.
     if (name.find("..") != name.npos || name.find_first_of(".\\/") == 0)
         return std::string(name);
-    const auto folders = std::ranges::count_if(name, [](char c) { return c == '\\' || c == '/'; });
-    for (auto surplus = std::ranges::count(found, '\\') - folders; surplus > 0; --surplus)
-        found.remove_prefix(found.find('\\') + 1);
+    const auto foldersIn = [](std::string_view path) {
+        int count = 0;
+        for (size_t at = 0; (at = FindSeparator(path, at)) != path.npos; at++)
+            count++;
+        return count;
+    };
+    for (int surplus = foldersIn(found) - foldersIn(name); surplus > 0; --surplus)
+        found.remove_prefix(FindSeparator(found) + 1);
     return std::string(found);
 }
 

@@ -1,6 +1,7 @@
 // The settings files, as scripts read and write them.
 
 #include "pcode/routinecalls.h"
+#include "platform/separators.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/shell/storecalls.h"
@@ -32,7 +33,7 @@ bool readWord(int* number, std::string_view word, std::span<const std::string_vi
 // A name can't lead out of the folder of settings.
 bool isPlainName(std::string_view name)
 {
-    return name.find_first_not_of(". ") != name.npos && name.find_first_of("\\/:") == name.npos;
+    return name.find_first_not_of(". ") != name.npos && FindLastSeparator(name) == name.npos;
 }
 
 // "folder\name", or a name alone.

@@ -8,6 +8,7 @@
 #include "base/value/simple.h"
 #include "platform/file.h"
 #include "platform/module.h"
+#include "platform/separators.h"
 #include "platform/settings.h"
 #include "platform/time.h"
 #include "runtime/services/clipproperties.h"
@@ -58,7 +59,7 @@ ARG operatingSystem(S)
 ARG programFolder(S)
 {
     const std::string file = GetLongPathName(GetModuleFileName(shell::state.module));
-    return textValue(file.substr(0, file.rfind('\\') + 1)).word;
+    return textValue(file.substr(0, FindLastSeparator(file) + 1)).word;
 }
 
 ARG languages(S)
