@@ -9,6 +9,7 @@
 #include "compiler/compiler.h"
 #include "platform/codepage.h"
 #include "platform/file.h"
+#include "platform/input.h"
 #include "platform/test.h"
 #include "platform/window.h"
 #include "runtime/interp/environment.h"
@@ -185,6 +186,17 @@ void runText(const fs::path& path)
     }
 }
 
+// ": Save As", or ": Harbour 3" of a box without a title; a full stop when neither says anything.
+std::string textOf(HWND dialog)
+{
+    const auto isBlank = [](const std::string& text) { return text.find_first_not_of(' ') == text.npos; };
+    std::string text = GetWindowText(dialog);
+    for (HWND control = GetWindow(dialog, GW_CHILD); control && isBlank(text);
+         control = GetWindow(control, GW_HWNDNEXT))
+        text = GetWindowText(control);
+    return isBlank(text) ? "." : ": " + text;
+}
+
 void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
@@ -193,7 +205,7 @@ void fillBook()
     });
     whenWorkWaits([] {
         if (!IsWindowEnabled(mainFrame()))
-            fail(line, "This opens a dialog, and nobody is there to answer it.");
+            fail(line, "This opens a dialog, and nobody is there to answer it" + toUtf8(textOf(GetActiveWindow())));
     });
     std::ranges::for_each(texts, runText);
 }
