@@ -1,7 +1,7 @@
 // Texts in the system code page: letters, order, numbers, formats.
 //
 // Nothing here depends on the locale of the process: the point is ".", and
-// upper, lower and sorted are what they are on every machine.
+// upper, lower and sorted are what the code page says on every machine.
 #pragma once
 
 #include "platform/types.h"
@@ -52,7 +52,7 @@ constexpr uint32_t CP_UTF8 = 65001;
 
 #pragma GCC visibility push(default)
 
-// Letters of code page 1252 with their accents. Texts change in place.
+// By the letters of the code page, with their accents. Texts change in place.
 char CharLower(char character);
 char CharUpper(char character);
 char* CharLower(char* text);
@@ -61,7 +61,7 @@ std::string CharLower(std::string_view text);
 std::string CharUpper(std::string_view text);
 bool IsCharUpper(char character);
 
-// Steps by characters: two bytes behind a lead byte, which code page 1252 doesn't have.
+// Steps by characters. One that begins with a lead byte has two; only some code pages have those.
 const char* CharNext(const char* text);
 const char* CharPrev(const char* start, const char* text);
 bool IsDBCSLeadByte(uint8_t byte);
