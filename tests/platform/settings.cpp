@@ -9,7 +9,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <sanitizer/lsan_interface.h>
 #include <spawn.h>
 #include <sys/wait.h>
 
@@ -200,7 +199,6 @@ TEST_CASE("the user's profile knows the formats of his country until he sets his
         CHECK(GetProfileInt("intl", "iMeasure", 7) == 1);
     }
     if (!testLocales().empty()) {
-        __lsan::ScopedDisabler theLibraryLosesThisPath;
         Variable path("LOCPATH", testLocales().c_str());
         const struct {
             const char *locale, *formats;
