@@ -260,8 +260,8 @@ std::string goAway()
 std::string comeBack()
 {
     // The desktop does so also while a dialog is open.
-    if (IsIconic(mainFrame())) {
-        thenDo([] { ShowWindow(mainFrame(), SW_RESTORE); });
+    if (const HWND window = IsIconic(mainFrame()) ? mainFrame() : frontWindow(); IsIconic(window)) {
+        thenDo([=] { ShowWindow(window, SW_RESTORE); });
         return "restore";
     }
     thenDo([] { SetActiveWindow(frontWindow()); });

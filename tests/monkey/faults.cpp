@@ -21,6 +21,7 @@ namespace {
 // What commands rightly answer a monkey, under the title that errors of scripts have too. Dialogs may say more.
 constexpr std::string_view complaints[] = {
     "Cannot make requested selection.",
+    "Cannot run \"",
     "Search completed.",
     "Supply some text to search for.",
     "There is nothing to GO BACK to.",
