@@ -8,7 +8,6 @@
 
 #include "base/value/typecodes.h"
 #include "pcode/block.h"
-#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"
 #include "util/resultblocks.h"
@@ -113,73 +112,6 @@ uint32_t cutToType(uint32_t result, uint32_t type)
     }
 }
 
-// The handler that calls a linked function, as the function's stub finds it on the stack.
-class Caller {
-public:
-    Caller() : stub_(static_cast<const uint32_t*>(PtrOf(environment.framePointer))) {}
-
-    VALUE given(size_t argument) const { return {stub_[headWords + argument]}; }
-
-    // The variable or parameter that was given, which holds this value. Null: none does.
-    uint32_t* holderOf(VALUE value)
-    {
-        const std::vector<uint32_t*> holders = holdersOf(value);
-        if (holders.size() < 2)
-            return holders.empty() ? nullptr : holders[0];
-        // The call has loaded it last, but for those of the arguments before it.
-        const Place after = findPlace(stub_[1]);
-        std::vector<uint32_t*> loaded;
-        for (uint32_t at = 0, end = after.next ? after.code->placeOf(after.next) : 0; at < end;) {
-            const uint8_t* const instruction = &after.code->bytes[at];
-            auto* const word = static_cast<uint32_t*>(PtrOf(stub_[0] + uint32_t(loadNumber<int16_t>(instruction + 1))));
-            if (*instruction == OP_LOAD_LOCAL32 && std::ranges::count(holders, word))
-                loaded.push_back(word);
-            at += opcodes[*instruction].length();
-        }
-        return loaded.size() > shared_ ? loaded[loaded.size() - ++shared_] : holders[0];
-    }
-
-private:
-    static constexpr size_t headWords = 3;  // caller's frame, return address, count word
-    static size_t argumentsOf(const uint32_t* frame)
-    {
-        return std::max(uint8_t(frame[2]), uint8_t(frame[2] >> 8)) / 4u;
-    }
-
-    std::vector<uint32_t*> holdersOf(VALUE value) const
-    {
-        auto* const frame = static_cast<uint32_t*>(PtrOf(stub_[0]));
-        auto* const begin = const_cast<uint32_t*>(stub_) + headWords + argumentsOf(stub_);
-        std::vector<uint32_t*> holders;
-        for (uint32_t* word = begin; word < frame + headWords + argumentsOf(frame); word++)
-            if ((word < frame || word >= frame + headWords) && *word == value.word)
-                holders.push_back(word);
-        return holders;
-    }
-
-    const uint32_t* stub_;
-    size_t shared_ = 0;  // arguments so far whose value several variables hold
-};
-
-// A function may write into its text. Only the variable that it was given may change with it, so that one gets
-// a text of its own first; a constant is lent as a copy. Null: memory is short.
-char* lendText(VALUE given, Caller& caller)
-{
-    Environment& env = environment;
-    const std::string_view text = textOf(&env, given);
-    uint32_t* const variable = kindOf(given) == KindString ? caller.holderOf(given) : nullptr;
-    // That of a system variable or of an element is written where it lies.
-    if (kindOf(given) == KindString && !variable)
-        return VALUEstringPOINTER(&env, given);
-    VALUE own;
-    char* const copy = VALUEreserveSTRING(&env, &own, uint32_t(text.size()));
-    if (copy)
-        std::ranges::copy(text, copy);
-    if (copy && variable)
-        *variable = own.word;
-    return copy;
-}
-
 // In every form that the function may want it in.
 std::optional<NativeValue> takeArgument(char letter, const uint32_t*& words)
 {
@@ -195,7 +127,9 @@ std::optional<NativeValue> takeArgument(char letter, const uint32_t*& words)
         const std::optional<void*> pointer = pointerAt(*words);
         if (!pointer)
             return std::nullopt;
-        value.pointer = *pointer;
+        // The machine has an empty text as address 0.
+        static char emptyText[1];
+        value.pointer = letter == 't' && !*pointer ? emptyText : *pointer;
     }
     words += letter == 'd' ? 2 : 1;
     return value;
@@ -251,15 +185,10 @@ bool LinkedFunction::readSignature(const LinkedEntry& entry)
 bool LinkedFunction::call(LinkedCall& call) const
 {
     const uint32_t* words = call.stack;
-    Caller caller;
     std::vector<NativeValue> arguments;
     for (const char letter : std::string_view(declared_).substr(1)) {
-        const VALUE given = caller.given(arguments.size());
-        std::optional<NativeValue> argument = takeArgument(letter, words);
+        const std::optional<NativeValue> argument = takeArgument(letter, words);
         if (!argument)
-            return false;
-        // A number has become a text that nobody else has. The machine has an empty text as address 0.
-        if (letter == 't' && (isString(given) || !argument->pointer) && !(argument->pointer = lendText(given, caller)))
             return false;
         arguments.push_back(*argument);
     }
