@@ -2,6 +2,7 @@
 
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/shell/viewer.h"
 #include "util/names.h"
@@ -20,6 +21,19 @@ constexpr ScriptMessage ofFocus[] = {
     Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
 };
 
+// Of what the system does for the message.
+pcode::Reach reachOf(ScriptMessage message)
+{
+    switch (message) {
+#define BEHAVIOUR(name, command, answer, reach) \
+    case name: \
+        return pcode::Reach::reach;
+#include "runtime/interp/behaviours.def"
+    default:
+        return pcode::Reach::Inside;
+    }
+}
+
 // With the item's caption and the name of its command, which it need not have.
 uint32_t MenuItemSelectedCommand(const CommandCall& call)
 {
@@ -27,6 +41,9 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     if (name.empty())
         return 0;
     const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    // The command is then sent by the system, which may go anywhere.
+    if (number != SYM_MISSING && !mayReachByMessage(reachOf(ScriptMessage(LOWORD(number)))))
+        return 0;
     const CurrentViewerKept before;
     if (number != SYM_MISSING && std::ranges::count(ofFocus, ScriptMessage(LOWORD(number))) && lastActiveViewer())
         SetCurrentViewer(lastActiveViewer());

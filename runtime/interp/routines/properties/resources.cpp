@@ -3,6 +3,7 @@
 #include "runtime/interp/inner/subject.h"
 
 #include "base/display/resourceproperties.h"
+#include "pcode/routinecalls.h"
 #include "runtime/interp/objects.h"
 #include "runtime/services/clipproperties.h"
 
@@ -116,8 +117,9 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
     case P::MmBeginPoint:
     case P::MmEndPoint:
     case P::MmVolume:
-    case P::MmSource:
         return ask(ClipSetProperty, &r, property, value);
+    case P::MmSource:
+        return pcode::mayReach(pcode::Reach::BringsIn) ? ask(ClipSetProperty, &r, property, value) : Result<void>();
     case P::Name:
         if (const std::string name(textOf(&environment, value)); isGoodName(name.c_str(), subject.given))
             return ask(ResMgrSetName, name.c_str(), r.type, r.id, r.book);
@@ -157,6 +159,8 @@ void setOfResource(const Subject& resource, Property property, VALUE value)
 
 bool importPicture(RESREF* out, VALUE book, ResourceType type, const char* path)
 {
+    if (!pcode::mayReach(pcode::Reach::BringsIn))
+        return false;
     const auto import = [&](ResourceType as) {
         return ask(ResMgrImportFile, out, uint16_t(book.word), as, nullptr, path).status();
     };
