@@ -144,6 +144,19 @@ uint32_t endOfRound(const Reader& code, uint32_t statement, uint32_t end)
     return 0;
 }
 
+// "if" and "when": where a condition leads that isn't true. A part of it that doesn't decide alone leads behind another
+// part.
+uint32_t otherBranch(const Reader& code, uint32_t test)
+{
+    const auto leadsOn = [&](uint32_t at) {
+        return code.jumps(at) && code.op(at) != OP_JUMP && code.target(at) > code.next(at);
+    };
+    uint32_t branch = 0;
+    for (; leadsOn(test) && branch != code.target(test); test = code.before(branch))
+        branch = code.target(test);
+    return branch;
+}
+
 const uint8_t* addressOfCell(const Reader& code, uint32_t load, const uint8_t* fp)
 {
     const uint8_t* const here = fp + loadNumber<int16_t>(code.operands(load));
@@ -173,7 +186,9 @@ uint32_t endOfFailedLoop(const Code& bytes, uint32_t statement, uint32_t end)
         return exit;
     if (const uint32_t exit = endOfStep(code, statement))
         return exit;
-    return endOfRound(code, statement, end);
+    if (const uint32_t exit = endOfRound(code, statement, end))
+        return exit;
+    return otherBranch(code, code.before(end));
 }
 
 std::optional<FinishedLoop> finishedLoop(const Code& bytes, uint32_t failed, const uint32_t* sp, const uint8_t* fp)
