@@ -20,9 +20,9 @@ struct CHUNKRECORD {
     uint16_t found = 0;
     uint16_t start = 0;
     uint16_t length = 0;
-    uint16_t missing = 0;  // chunks that the text lacks before this one
-    uint16_t reserved = 0;
-    uint32_t source = 0;  // address of the text, or the VALUE of the object that holds it
+    uint16_t missing = 0;        // chunks that the text lacks before this one
+    uint16_t missingBefore = 0;  // items in front of these textlines, or the other way round
+    uint32_t source = 0;         // address of the text, or the VALUE of the object that holds it
 };
 
 #pragma GCC visibility push(default)

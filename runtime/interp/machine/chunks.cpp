@@ -5,6 +5,7 @@
 // the runtime looks it up then.
 
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/quickvalues.h"
 
 using namespace pcode;
 
@@ -31,8 +32,25 @@ uint32_t* putRecord(uint32_t* sp, const CHUNKRECORD& record)
 
 std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
+// A part of one that the text doesn't have. False: the text has it.
+bool findInMissing(CHUNKRECORD& record, uint16_t type, uint16_t number)
+{
+    if (record.missing == 0)
+        return false;
+    const auto more = uint16_t(isOrdinal(number) ? number - 1 : 0);
+    if (type == record.type) {
+        record.missing = uint16_t(record.missing + more);
+    } else if ((type == ChunkItem || type == ChunkLine) && more && !record.missingBefore) {
+        record.type = type;
+        record.missingBefore = std::exchange(record.missing, more);
+    }
+    return true;
+}
+
 bool narrow(CHUNKRECORD& record, uint16_t type, int first, int last)
 {
+    if (findInMissing(record, type, uint16_t(std::min(first, last))))
+        return true;
     const std::string_view part = partOf(record);
     CHUNKFOUND found;
     CdbCHUNKfind(type, uint16_t(std::min(first, last)), uint16_t(std::abs(first - last)), part.data(),
@@ -99,6 +117,8 @@ bool isPlace(uint16_t ordinal)
 
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
 {
+    if (findInMissing(*record, type, number))
+        return;
     LastChunk& last = lastChunks[type];
     const uint32_t reuses = environment.heap->reuses;
     const bool isKnown = record->source == last.source && record->start == 0 && number >= last.number
@@ -173,9 +193,14 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
     case OP_CHUNK_RANGE_B: {
         const bool isRange = i.op == OP_CHUNK_RANGE_B;
         uint32_t* const top = sp + (isRange ? 2 : 1);
+        const auto first = uint16_t(isRange ? sp[1] : sp[0]), last = uint16_t(sp[0]);
         CHUNKRECORD record = recordAt(top);
+        if (!isPlace(first) || !isPlace(last))
+            return nullptr;
+        if (findInMissing(record, operand, std::min(first, last)))
+            return putRecord(top, record);
         record.type = operand;
-        FieldChunkLocate(uint16_t(isRange ? sp[1] : sp[0]), uint16_t(sp[0]), &record);
+        FieldChunkLocate(first, last, &record);
         return environment.severity ? nullptr : putRecord(top, record);
     }
     default: {

@@ -56,8 +56,12 @@ bool isPlace(uint16_t ordinal)
 std::string filler(const CHUNKRECORD& chunk)
 {
     std::string separators;
-    for (int i = 0; i < chunk.missing; i++)
-        separators += chunk.type == ChunkItem ? "," : "\r\n";
+    const auto add = [&](uint16_t count, bool areItems) {
+        for (int i = 0; i < count; i++)
+            separators += areItems ? "," : "\r\n";
+    };
+    add(chunk.missingBefore, chunk.type != ChunkItem);
+    add(chunk.missing, chunk.type == ChunkItem);
     return separators;
 }
 
@@ -242,36 +246,49 @@ VALUE itemOfList(uint16_t place, VALUE list)
     return STACKelement(&environment, &item, list, place - 1u) ? item : emptyValue;
 }
 
-// The others move up.
-void removeItem(uint16_t place, VALUE list)
+// What the value consists of takes the place of the element, as if it were pushed there; of noValue nothing does.
+void replaceItem(uint16_t place, VALUE value, VALUE list)
 {
     const HeapSection section(environment.heap);
     std::vector<VALUE> before(place, noValue);
     for (VALUE& item : before)
         STACKpop(&environment, list, &item);
     before.pop_back();
+    if (value != noValue)
+        STACKpush(&environment, list, value);
     for (auto item = before.rbegin(); item != before.rend(); ++item)
         STACKpushOne(&environment, list, *item);
+}
+
+bool isOneItem(VALUE value)
+{
+    constexpr KIND ofSeveral[] = {KindStack, KindPoint, KindCPoint, KindRect};
+    return !std::ranges::count(ofSeveral, kindOf(value))
+        && (!isString(value) || textOf(&environment, value).find(',') == std::string_view::npos);
 }
 
 // Without an item the one that is there goes.
 void putItem(uint16_t place, VALUE item, VALUE list)
 {
     const uint32_t size = STACKgetSize(&environment, list);
-    place = resolve(place, uint16_t(size));
-    if (item == noValue) {
-        if (place != 0 && place <= size)
-            removeItem(place, list);
-        return;
-    }
     if (place == 0) {
         raiseError(SeverityNumber, Status::OutOfRange);
+        return;
+    }
+    // The last item of nothing is the first.
+    place = std::max<uint16_t>(resolve(place, uint16_t(size)), 1);
+    if (item == noValue) {
+        if (place <= size)
+            replaceItem(place, item, list);
         return;
     }
     while (STACKgetSize(&environment, list) < place)
         if (!STACKpushFront(&environment, list, emptyValue))
             return;
-    STACKsetElement(&environment, list, place - 1u, item);
+    if (isOneItem(item))
+        STACKsetElement(&environment, list, place - 1u, item);
+    else
+        replaceItem(place, item, list);
 }
 
 BUILTIN(StringChunkRemove, removeChunk)
