@@ -84,8 +84,13 @@ public:
     Token NextToken();
 
     // Names that a handler has assigned: they go before the classes of objects.
-    void noteAssigned(Span name) { assigned_.push_back(compilation_.text(name)); }
-    void forgetAssigned() { assigned_.clear(); }
+    void noteAssigned(Span name);
+    // Behind the handler's name: on the rest of this line all words are names.
+    void beginParameters()
+    {
+        assigned_.clear();
+        readsParameters_ = true;
+    }
 
     void nextIsName() { scanner_.nextIsName(); }
     void readDllTypes(bool on) { scanner_.readsDllTypes = on; }
@@ -115,6 +120,7 @@ private:
     Scanner scanner_;
     const yypstate& parser_;
     std::vector<std::string_view> assigned_;
+    bool readsParameters_ = false;
     int16_t previous_ = token::EndOfLine;
     std::array<RawToken, 4> pushedBack_;
     uint8_t pushed_ = 0;

@@ -110,7 +110,7 @@ void Parser::beginHandler(Span first, uint16_t kind, Span name)
 {
     if (kind == kind::ToGet && !compilation_.hiddenFunction.length && findWord(text(name)).function >= 0)
         compilation_.hiddenFunction = name;
-    tokens.forgetAssigned();
+    tokens.beginParameters();
     build.beginHandler(ExtendSpan(first, name), kind, name);
     newValue = false;
 }

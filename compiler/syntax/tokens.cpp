@@ -48,7 +48,18 @@ Token TokenMapper::NextToken()
 {
     const Token next = mapNext();
     previous_ = next.number;
+    readsParameters_ &= next.number != token::EndOfLine;
     return next;
+}
+
+void TokenMapper::noteAssigned(Span name)
+{
+    const std::string_view word = compilation_.text(name);
+    const bool isMarked = name.start > 0 && compilation_.source[name.start - 1u] == '@';
+    // Whoever reads it would get an object.
+    if (!isMarked && (sameName(word, "self") || sameName(word, "target")))
+        throw CompileError{Mistake::WordOfLanguage, name, std::string(word)};
+    assigned_.push_back(word);
 }
 
 // "line" may be a variable of the handler, where it could be the class of objects too. The class takes what
@@ -245,7 +256,7 @@ Token TokenMapper::word(const RawToken& raw)
     case ConstantWord::Constant:
         return {token::Constant, otherwise.number, raw.span};
     case ConstantWord::Property:
-        if (isParameter(raw))
+        if (readsParameters_ || isParameter(raw))
             return {token::Identifier, raw.value, raw.span};
         return {token::PropertyName, otherwise.number, raw.span};
     default:

@@ -58,6 +58,7 @@ TEST_CASE("every mistake is found where it is")
         {"to handle a", "put 3 into\nend", "33284 at 22 <>"},
         {"to handle a", "last = 5\nend", "33307 at 12 <last>"},
         {"to handle a", "put 3 into words\nend", "33307 at 23 <words>"},
+        {"to handle a", "self = 1\nend", "33307 at 12 <self>"},
         {"to handle a b", "system b\nend", "33300 at 21 <b>"},
         {"to handle a", "put 3 into 5\nend", "33284 at 23 <5>"},
         {"to handle a", "put (3\nend", "33267 at 18 <>"},
