@@ -8,6 +8,7 @@
 #include "tests/fuzz/book/book.h"
 
 #include "base/objfile/check.h"
+#include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "platform/choose.h"
@@ -236,7 +237,9 @@ void goHome()
     const auto isOurs = [](const BookEntry* book) { return !book->file || book->path.ends_with("home.vlk"); };
     allowScriptsSomeTime();
     attempt(R"(sysSuspend = true; sysChangesDB = false; go to page 1 of book "home.vlk")");
-    ZaCdbClearBookRefs();  // of one that never came to show
+    // One that never came to show stays open for as long as it has changes.
+    STATUS ignored;
+    CdbClearBookRefs(&ignored, [](const char*, SaveKind, const char*) { return 0; });
     if (std::ranges::all_of(loadedBooks(), isOurs))
         return;
     std::cerr << "a damaged book can't be left: " << lastErrorText() << std::endl;
