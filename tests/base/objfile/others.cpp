@@ -31,11 +31,8 @@ int undosElsewhere()
 // Lets the disk die as soon as the save has changed the book; the book is closed then.
 void saveHalf(Book& book)
 {
-    const auto isRunning = [&] {
-        const std::string bytes = contentsOf(book.path);
-        return (bytes[bytes.find("\x03JBO") + 235] & 0x80) != 0;
-    };
-    for (int n = 1; !isRunning(); n++) {
+    const std::string before = contentsOf(book.path);
+    for (int n = 1; contentsOf(book.path).starts_with(before); n++) {
         Disk::failAt(n, Disk::Dies);
         REQUIRE(!book.save());
         Disk::repair();

@@ -205,17 +205,24 @@ TEST_CASE("a disk that is full at any point costs no book")
           > 10);
 }
 
-TEST_CASE("a save leaves a copy of the book as it was to those who want one")
+TEST_CASE("a save leaves a copy of the book as it was to those who want one, however often it is tried")
 {
     const Store store;
     Book book("kept.vlk");
-    const std::string before = contentsOf(book.path);
-    WriteVlkIniProfileString("Vellumia", "MaxBackups", "1");
-    book.newSegment(5, "page");
-    CHECK(book.save());
+    WriteVlkIniProfileString("Vellumia", "MaxBackups", "2");
+    std::string older;
+    for (int i = 0; i < 2; i++) {
+        const std::string before = contentsOf(book.path);
+        book.newSegment(5, "page");
+        TestFullDisk(int64_t(before.size()));  // the copy alone finds room
+        CHECK(!book.save());
+        TestFullDisk(-1);
+        CHECK(book.save());
+        CHECK(contentsOf(book.path + ".bak") == before);
+        CHECK(contentsOf(book.path + ".001") == older);
+        older = before;
+    }
     WriteVlkIniProfileString("Vellumia", "MaxBackups", nullptr);
-    CHECK(contentsOf(book.path + ".bak") == before);
-    CHECK(contentsOf(book.path) != before);
     book.close(1);
     book.open();
     CHECK(book.isAsExpected());
