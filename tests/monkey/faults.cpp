@@ -83,7 +83,7 @@ void checkBox(const TestQuestion& box, Scene scene)
 void checkAgainstRepaint()
 {
     const HWND window = mainViewer().hwndClient;
-    HideCaret(window);  // it blinks
+    HideCaret(0);  // it blinks, in a child viewer too
     UpdateWindow(window);
     const TestPicture before = TestPixels(window);
     IMDraw();
@@ -94,7 +94,7 @@ void checkAgainstRepaint()
         TestWritePicture(TestPixels(window), inHome("after.png"));
         fail("the page window differs from a fresh repaint");
     }
-    ShowCaret(window);
+    ShowCaret(0);
 }
 
 // What is held goes up and down with the page on show; only a leak raises the least that a long stretch sees.
