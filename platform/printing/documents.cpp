@@ -147,7 +147,10 @@ int handToSpooler(const Document& document, const Sheet& sheet)
          sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
     spooler.write(document.bytes.data());
     spooler.closeWriteChannel();
-    const bool taken = spooler.waitForFinished() && spooler.exitStatus() == QProcess::NormalExit && !spooler.exitCode();
+    // A large document takes its time over a slow line. Of a silent server `lp` hears by itself.
+    constexpr int longestWait = 600'000;  // milliseconds
+    const bool taken =
+        spooler.waitForFinished(longestWait) && spooler.exitStatus() == QProcess::NormalExit && !spooler.exitCode();
     return taken ? 1 : SP_ERROR;
 }
 
