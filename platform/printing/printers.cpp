@@ -16,6 +16,7 @@
 #include <QLocale>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 
 namespace platform {
@@ -52,16 +53,30 @@ Printer filePrinter()
     return printerOf({.name = fileName, .usesLetter = letter, .borderInches = fileBorderInches}, filePort);
 }
 
-std::vector<Printer> allPrinters()
+// A print server that doesn't answer holds up each question for a minute or more, and one dialog asks many.
+const std::vector<DesktopPrinter>& desktopPrinters()
 {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds staysTrue(5);
     static const auto list = reinterpret_cast<decltype(&ListDesktopPrinters)>(
         GetProcAddress(LoadLibrary("VLPLATFORMPRINTERS.DLL"), "ListDesktopPrinters"));
-    std::vector<DesktopPrinter> ofDesktop;
-    // A test puts nothing on real paper.
-    if (list && !isAnsweredByTest())
-        list(&ofDesktop);
+    static std::vector<DesktopPrinter> known;
+    static std::optional<Clock::time_point> answered;
+    if (list && (!answered || Clock::now() - *answered > staysTrue)) {
+        known.clear();
+        list(&known);
+        answered = Clock::now();
+    }
+    return known;
+}
+
+std::vector<Printer> allPrinters()
+{
     std::vector<Printer> printers{filePrinter()};
-    for (const DesktopPrinter& printer : ofDesktop)
+    // A test puts nothing on real paper.
+    if (isAnsweredByTest())
+        return printers;
+    for (const DesktopPrinter& printer : desktopPrinters())
         if (!sameLetters(printer.name, fileName) && printer.name.find_first_of(",=") == std::string::npos)
             printers.push_back(printerOf(printer, spoolerPort));
     return printers;
