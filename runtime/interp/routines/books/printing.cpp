@@ -16,7 +16,8 @@ namespace interp {
 namespace {
 
 SpoolerState job = SpoolerState::NoJob;
-VALUE pageBeforeJob = noValue;  // counted
+VALUE pageBeforeJob = noValue;        // counted
+const VIEWER* viewerOfJob = nullptr;  // may have closed
 
 void refuseOutsideJob() { raiseError(SeverityNumber, ScriptError::PrintOutsideSpooler); }
 
@@ -34,6 +35,7 @@ void startSpooler()
     }
     job = started;
     pageBeforeJob = page.release();
+    viewerOfJob = &currentViewer();
 }
 
 void endSpooler()
@@ -47,7 +49,7 @@ void endSpooler()
         return;
     EndScriptSpooler();
     const Replaced busy(shell::state.busy, true);
-    if (environment.currentPage != *page)
+    if (environment.currentPage != *page && &currentViewer() == viewerOfJob)
         ViewerGoToObject(*page, currentViewer());
 }
 
