@@ -62,6 +62,8 @@ void TestPump(uint32_t milliseconds);
 void TestWhenIdle(std::function<void()> function);
 // What a window shows, its borders too.
 TestPicture TestPixels(HWND window);
+// The same as a scaled screen gets it, in more pixels.
+TestPicture TestScreenPixels(HWND window);
 // As PNG, under a native path.
 bool TestWritePicture(const TestPicture& picture, const std::string& path);
 

@@ -29,9 +29,7 @@ void readScreen(Context& context)
             continue;
         const RECT place = shownPlace(w);
         const QRect seen = w.surface->rect().translated(place.left, place.top) & all->rect();
-        for (int y = seen.top(); y <= seen.bottom(); y++)
-            std::copy_n(w.surface->row(y - place.top) + seen.left() - place.left, seen.width(),
-                        all->row(y) + seen.left());
+        copyPixels(*all, seen, *w.surface, {place.left, place.top});
     }
     context.surface = std::move(all);
 }
@@ -42,6 +40,7 @@ struct Conversion {
     uint32_t zero = 0, one = 0;  // ToColours
     uint32_t ground = 0;         // ToMono: becomes white
 
+    Conversion() = default;
     Conversion(const Context& to, const Context& from)
     {
         if (to.surface->mono == from.surface->mono)
@@ -77,6 +76,57 @@ std::vector<QRect> inOrder(const Region& area, QPoint way)
     return result;
 }
 
+struct Combination {
+    RasterOperation operation;
+    Conversion conversion;
+    std::optional<Ink> ink;
+    POINT brushOrigin;
+};
+
+// The pixels of a source that is coarser than the target repeat.
+void combine(Surface& target, const Region& area, Surface& source, QPoint way, const Combination& how)
+{
+    const int scale = target.scale, times = scale / source.scale;
+    const bool within = &target == &source;
+    const bool overlaps = within && area.boundingRect().intersects(area.boundingRect().translated(-way));
+    const bool converts = how.conversion.kind != Conversion::None, patterned = how.operation.usesPattern();
+    const Ink ink = patterned ? enlarged(*how.ink, scale) : Ink();
+    std::vector<uint32_t> converted, repeated;
+    for (const QRect& part : within ? inOrder(area, way) : std::vector<QRect>(area.begin(), area.end())) {
+        const QRect r = enlarged(part, scale), from = enlarged(part.translated(-way), source.scale);
+        const InkRows pattern(ink, enlarged(how.brushOrigin, scale), patterned ? r : QRect(0, 0, 1, 1));
+        converted.resize(size_t(from.width()));
+        repeated.resize(size_t(r.width()));
+        for (int i = 0; i < r.height(); i++) {
+            const int down = within && way.y() > 0 ? r.height() - 1 - i : i;
+            uint32_t* const pixels = target.row(r.top() + down) + r.left();
+            const uint32_t* bits = source.row(from.top() + down / times) + from.left();
+            if (!converts && times == 1 && how.operation.copiesSource()) {
+                std::memmove(pixels, bits, size_t(r.width()) * 4);
+                continue;
+            }
+            if (overlaps || converts) {
+                how.conversion.run(converted.data(), bits, from.width());
+                bits = converted.data();
+            }
+            if (times > 1) {
+                repeatPixels(repeated.data(), bits, r.width(), times);
+                bits = repeated.data();
+            }
+            how.operation.run(pixels, patterned ? pattern.row(r.top() + down) : nullptr, bits, r.width());
+        }
+    }
+}
+
+void combineAll(Surface& target, const Region& area, Surface& source, QPoint way, const Combination& how)
+{
+    if (source.fine)
+        target.refine();
+    combine(target, area, source, way, how);
+    if (target.fine)
+        combine(*target.fine, area, source.fine ? *source.fine : source, way, how);
+}
+
 // The source lies at the same place of the target, moved by way.
 void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, const RasterOperation& operation,
               const std::function<void(QPainter&)>& onSheet = {})
@@ -84,32 +134,8 @@ void copyBits(Context& to, const Region& wanted, Context& from, QPoint way, cons
     const Region area = wanted & to.clip & from.surface->rect().translated(way);
     if (area.isEmpty())
         return;
-    Surface& target = *to.surface;
-    Surface& source = *from.surface;
-    const bool within = &target == &source;
-    const bool overlaps = within && area.boundingRect().intersects(area.boundingRect().translated(-way));
-    const Conversion conversion(to, from);
-    const bool patterned = operation.usesPattern();
-    const std::optional<Ink> ink = patterned ? inkOf(to, *to.brush.object) : std::nullopt;
-    std::vector<uint32_t> row;
-    for (const QRect& r : within ? inOrder(area, way) : std::vector<QRect>(area.begin(), area.end())) {
-        const InkRows pattern(ink.value_or(Ink()), to.brushOrigin, patterned ? r : QRect(0, 0, 1, 1));
-        row.resize(size_t(r.width()));
-        for (int i = 0; i < r.height(); i++) {
-            const int y = within && way.y() > 0 ? r.bottom() - i : r.top() + i;
-            uint32_t* const pixels = target.row(y) + r.left();
-            const uint32_t* bits = source.row(y - way.y()) + r.left() - way.x();
-            if (conversion.kind == Conversion::None && operation.copiesSource()) {
-                std::memmove(pixels, bits, size_t(r.width()) * 4);
-                continue;
-            }
-            if (overlaps || conversion.kind != Conversion::None) {
-                conversion.run(row.data(), bits, r.width());
-                bits = row.data();
-            }
-            operation.run(pixels, patterned ? pattern.row(y) : nullptr, bits, r.width());
-        }
-    }
+    const auto ink = operation.usesPattern() ? inkOf(to, *to.brush.object) : std::nullopt;
+    combineAll(*to.surface, area, *from.surface, way, {operation, Conversion(to, from), ink, to.brushOrigin});
     to.drawn(area, onSheet);
 }
 
@@ -225,6 +251,11 @@ Place placeOf(const Context& context, int x, int y, int width, int height)
 
 }
 
+void copyPixels(Surface& to, const Region& area, Surface& from, QPoint way)
+{
+    combineAll(to, area & to.rect() & from.rect().translated(way), from, way, {RasterOperation(0xCC), {}, {}, {}});
+}
+
 COLORREF GetPixel(HDC handle, int x, int y)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);
@@ -280,10 +311,17 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     }
     if (t.rect.isEmpty() || s.rect.isEmpty())
         return true;
-    const Surface& bits = *source->surface;
+    Surface& bits = *source->surface;
     const bool joins = target->stretch == BLACKONWHITE || target->stretch == WHITEONBLACK;
-    const Shares columns(t.rect.width(), s.rect.width(), s.rect.left(), bits.width, mirrorX, joins);
-    const Shares rows(t.rect.height(), s.rect.height(), s.rect.top(), bits.height, mirrorY, joins);
+    const auto columnsOf = [&](const Surface& from, int scale) {
+        return Shares(t.rect.width() * scale, s.rect.width() * from.scale, s.rect.left() * from.scale, from.width,
+                      mirrorX, joins);
+    };
+    const auto rowsOf = [&](const Surface& from, int scale) {
+        return Shares(t.rect.height() * scale, s.rect.height() * from.scale, s.rect.top() * from.scale, from.height,
+                      mirrorY, joins);
+    };
+    const Shares columns = columnsOf(bits, 1), rows = rowsOf(bits, 1);
     // Only the part that shows is made.
     const QRect known(t.rect.left() + columns.first, t.rect.top() + rows.first, columns.behind - columns.first,
                       rows.behind - rows.first);
@@ -291,21 +329,33 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
     if (wanted.isEmpty())
         return true;
     Context middle;
-    const QRect part = wanted.translated(-t.rect.topLeft());
-    const bool wholeInColours = !bits.mono && bits.rect().contains(s.rect);
-    const auto picture = [&] { return bits.image.copy(s.rect).mirrored(mirrorX, mirrorY); };
-    middle.surface = target->stretch == HALFTONE && wholeInColours
-        ? blended(picture(), t.rect.size(), part)
-        : stretched(bits, columns, rows, part, target->stretch);
+    const bool whole = bits.rect().contains(s.rect), wholeInColours = whole && !bits.mono;
+    const auto picture = [&](const Surface& from) {
+        return from.image.copy(enlarged(s.rect, from.scale)).mirrored(mirrorX, mirrorY);
+    };
+    const auto make = [&](const Surface& from, int scale) {
+        const QRect part = enlarged(wanted.translated(-t.rect.topLeft()), scale);
+        const std::shared_ptr<Surface> made = target->stretch == HALFTONE && wholeInColours
+            ? blended(picture(from), t.rect.size() * scale, part)
+            : stretched(from, columnsOf(from, scale), rowsOf(from, scale), part, target->stretch);
+        if (made)
+            made->scale = scale;
+        return made;
+    };
+    middle.surface = make(bits, 1);
     if (!middle.surface) {
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return false;
     }
+    if (whole)
+        target->surface->refine();
+    if (whole && target->surface->fine)
+        middle.surface->fine = make(bits.finest(), target->surface->fine->scale);
     middle.back = source->back;
     // A sheet stretches by itself, and so keeps only the source's pixels.
     std::function<void(QPainter&)> onSheet;
     if (target->surface->page && operation.copiesSource() && wholeInColours)
-        onSheet = [&](QPainter& sheet) { sheet.drawImage(t.rect, picture()); };
+        onSheet = [&](QPainter& sheet) { sheet.drawImage(t.rect, picture(bits)); };
     copyBits(*target, wanted, middle, wanted.topLeft(), operation, onSheet);
     return true;
 }

@@ -198,15 +198,6 @@ std::optional<Ink> plainInkOf(const Context& context, const BrushShape& brush)
     return std::nullopt;
 }
 
-Ink enlarged(const Ink& small, int factor)
-{
-    Ink ink{small.colour, small.width * factor, small.height * factor, {}, small.gaps};
-    for (int y = 0; y < ink.height; y++)
-        for (int x = 0; x < ink.width; x++)
-            ink.cells.push_back(small.cells[size_t(y / factor * small.width + x / factor)]);
-    return ink;
-}
-
 }
 
 std::optional<Ink> inkOf(const Context& context, const BrushShape& brush)

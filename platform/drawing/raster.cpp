@@ -102,6 +102,24 @@ InkRows::InkRows(const Ink& ink, POINT brushOrigin, const QRect& rect)
     }
 }
 
+Ink enlarged(const Ink& ink, int scale)
+{
+    if (ink.isSolid() || scale == 1)
+        return ink;
+    Ink result{ink.colour, ink.width * scale, ink.height * scale, {}, ink.gaps};
+    result.cells.resize(size_t(result.width) * size_t(result.height));
+    for (int y = 0; y < result.height; y++)
+        repeatPixels(&result.cells[size_t(y) * size_t(result.width)], &ink.cells[size_t(y / scale) * size_t(ink.width)],
+                     result.width, scale);
+    return result;
+}
+
+void repeatPixels(uint32_t* to, const uint32_t* from, int count, int times)
+{
+    for (int x = 0; x < count; x += times)
+        std::fill_n(to + x, times, *from++);
+}
+
 const uint32_t* InkRows::row(int y) const { return &pixels_[size_t((y + phase_) % height_) * size_t(width_)]; }
 
 namespace {
@@ -109,11 +127,11 @@ namespace {
 // Puts an ink on pieces of rows that lie within a box.
 class RowPainter {
 public:
-    RowPainter(Context& context, const Ink& ink, const RasterOperation& operation, const QRect& box)
-        : surface_(*context.surface), ink_(ink), operation_(operation), left_(box.left())
+    RowPainter(Surface& surface, POINT brushOrigin, const Ink& ink, const RasterOperation& operation, const QRect& box)
+        : surface_(surface), ink_(ink), operation_(operation), left_(box.left())
     {
         if (!ink.isSolid() || !operation.copiesPattern())
-            rows_.emplace(ink, context.brushOrigin, box);
+            rows_.emplace(ink, brushOrigin, box);
     }
 
     void paint(int y, int left, int right)
@@ -148,10 +166,17 @@ void paintRegion(Context& context, const Region& region, const Ink& ink, const R
     const Region area = region & context.clip;
     if (area.isEmpty())
         return;
-    RowPainter painter(context, ink, operation, area.boundingRect());
-    for (const QRect& r : area)
-        for (int y = r.top(); y <= r.bottom(); y++)
-            painter.paint(y, r.left(), r.right() + 1);
+    for (Surface* picture = context.surface.get(); picture; picture = picture->fine.get()) {
+        const int scale = picture->scale;
+        const Ink cells = enlarged(ink, scale);
+        RowPainter painter(*picture, enlarged(context.brushOrigin, scale), cells, operation,
+                           enlarged(area.boundingRect(), scale));
+        for (const QRect& part : area) {
+            const QRect r = enlarged(part, scale);
+            for (int y = r.top(); y <= r.bottom(); y++)
+                painter.paint(y, r.left(), r.right() + 1);
+        }
+    }
     if (!ink.isSolid() || !operation.copiesPattern()) {
         context.drawn(area);
         return;
@@ -162,19 +187,23 @@ void paintRegion(Context& context, const Region& region, const Ink& ink, const R
     });
 }
 
-QRect paintPixels(Context& context, const Pixels& pixels, const Ink& ink, const RasterOperation& operation)
+QRect paintPixels(const Context& context, Surface& picture, const Pixels& pixels, const Ink& ink,
+                  const RasterOperation& operation)
 {
     const QRect box = pixels.box() & context.clip.boundingRect();
     if (box.isEmpty())
         return {};
-    RowPainter painter(context, ink, operation, box);
+    const int scale = picture.scale;
+    const Ink cells = enlarged(ink, scale);
+    RowPainter painter(picture, enlarged(context.brushOrigin, scale), cells, operation, enlarged(box, scale));
     // The rectangles of a region lie in bands, from the top down.
     const QRect *const first = context.clip.begin(), *const behind = context.clip.end();
     for (const auto& [y, left, right] : pixels.runs()) {
         const QRect* r = std::partition_point(first, behind, [y](const QRect& band) { return band.bottom() < y; });
         for (; r != behind && r->top() <= y; r++)
             if (const int from = std::max(left, r->left()), to = std::min(right, r->right() + 1); from < to)
-                painter.paint(y, from, to);
+                for (int row = y * scale; row < (y + 1) * scale; row++)
+                    painter.paint(row, from * scale, to * scale);
     }
     return box;
 }

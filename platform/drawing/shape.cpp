@@ -94,23 +94,83 @@ void keepApart(Marks& marks)
     marks.inside.remove(marks.gaps);
 }
 
-// Paints what was marked. A sheet gets the calls too, with pen and brush set.
-void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& onSheet)
+QBrush painterBrush(const std::optional<Ink>& ink)
 {
+    if (!ink)
+        return {};
+    if (ink->isSolid())
+        return QColor::fromRgb(ink->colour);
+    return QImage(reinterpret_cast<const uchar*>(ink->cells.data()), ink->width, ink->height, ink->width * 4,
+                  QImage::Format_ARGB32_Premultiplied)
+        .copy();
+}
+
+// The calls draw the shape, with pen and brush set.
+void paintShape(QPainter& painter, const Context& context, const Pen& pen, const QBrush& brush,
+                const std::function<void(QPainter&)>& calls)
+{
+    const auto colour = [&](COLORREF c) { return QColor::fromRgb(context.pixel(c)); };
+    QPen outline(colour(context.pen.object->description.lopnColor), pen.width, Qt::SolidLine, Qt::RoundCap,
+                 Qt::RoundJoin);
+    painter.setBrush(brush);
+    if (!pen.dashes.empty()) {
+        if (context.backMode == OPAQUE) {
+            painter.setPen(QPen(colour(context.back), pen.width));
+            calls(painter);
+        }
+        outline.setCapStyle(Qt::FlatCap);
+        outline.setDashPattern(QList<qreal>(pen.dashes.begin(), pen.dashes.end()));
+    }
+    painter.setPen(pen.width ? outline : QPen(Qt::NoPen));
+    calls(painter);
+}
+
+// Straight ones lie between pixels.
+enum class Edges { Straight, Smooth };
+
+// Paints what was marked. Sheets and finer pictures get the calls. The pen leaves the box no further than it is wide.
+void put(Context& context, Marks& marks, const QRect& box, Edges edges, const std::function<void(QPainter&)>& calls)
+{
+    const Pen pen(context);
+    // Where a painter begins with dashes depends on what of them shows.
+    const bool isSmooth = edges == Edges::Smooth && pen.dashes.empty();
+    if (isSmooth)
+        context.surface->refine();
     const RasterOperation operation = RasterOperation::ofPenMode(context.rop2);
-    const LOGPEN& pen = context.pen.object->description;
     const std::optional<Ink> inside =
         marks.inside.runs().empty() ? std::nullopt : inkOf(context, *context.brush.object);
     // Where the pen covers what lies under it, it doesn't matter how often a pixel is painted.
     if (context.rop2 != R2_COPYPEN || (context.backMode != OPAQUE && !marks.gaps.runs().empty()))
         keepApart(marks);
-    QRect painted = inside ? paintPixels(context, marks.inside, *inside, operation) : QRect();
-    Ink ink;
-    ink.colour = context.pixel(pen.lopnColor);
-    painted |= paintPixels(context, marks.line, ink, operation);
-    ink.colour = context.pixel(context.back);
-    if (context.backMode == OPAQUE)
-        painted |= paintPixels(context, marks.gaps, ink, operation);
+    const auto paintMarks = [&](Surface& picture) {
+        QRect painted = inside ? paintPixels(context, picture, marks.inside, *inside, operation) : QRect();
+        Ink ink;
+        ink.colour = context.pixel(context.pen.object->description.lopnColor);
+        painted |= paintPixels(context, picture, marks.line, ink, operation);
+        ink.colour = context.pixel(context.back);
+        if (context.backMode == OPAQUE)
+            painted |= paintPixels(context, picture, marks.gaps, ink, operation);
+        return painted;
+    };
+    QRect painted = paintMarks(*context.surface);
+    Surface* const fine = context.surface->fine.get();
+    if (fine && !isSmooth) {
+        paintMarks(*fine);
+    } else if (fine) {
+        // A smooth edge reaches into pixels that aren't marked.
+        const int beside = pen.inside ? 0 : pen.width / 2;
+        painted = box.adjusted(-beside, -beside, beside, beside);
+        paintPicture(*fine, context.clip & painted, context.rop2, [&](QPainter& painter) {
+            // What inverts must come out the same the second time, so it has no smooth edges.
+            const bool keeps = context.rop2 == R2_COPYPEN || context.rop2 == R2_MASKPEN;
+            painter.setRenderHint(QPainter::Antialiasing, keeps && !fine->mono);
+            // A pen of odd width goes through the middle of pixels.
+            const double middle = pen.width % 2 / 2.0;
+            painter.translate(middle, middle);
+            painter.setBrushOrigin(QPointF(context.brushOrigin.x - middle, context.brushOrigin.y - middle));
+            paintShape(painter, context, pen, painterBrush(inkOf(context, *context.brush.object)), calls);
+        });
+    }
     if (!context.surface->page) {
         if (context.kind != Context::Kind::Memory && !painted.isEmpty())
             context.drawn(context.clip & painted);
@@ -120,29 +180,31 @@ void put(Context& context, Marks& marks, const std::function<void(QPainter&)>& o
         context.drawn(context.clip & (marks.line.region() | marks.gaps.region() | marks.inside.region()));
         return;
     }
-    const Pen shape(context);
-    context.drawn(context.clip, [&](QPainter& painter) {
-        QPen outline(QColor::fromRgb(context.pixel(pen.lopnColor)), shape.width, Qt::SolidLine, Qt::RoundCap,
-                     Qt::RoundJoin);
-        painter.setBrush(inside ? QBrush(QColor::fromRgb(inside->colour)) : QBrush());
-        if (!shape.dashes.empty()) {
-            if (context.backMode == OPAQUE) {
-                painter.setPen(QPen(QColor::fromRgb(context.pixel(context.back)), shape.width));
-                onSheet(painter);
-            }
-            outline.setCapStyle(Qt::FlatCap);
-            outline.setDashPattern(QList<qreal>(shape.dashes.begin(), shape.dashes.end()));
-        }
-        painter.setPen(shape.width ? outline : QPen(Qt::NoPen));
-        onSheet(painter);
-    });
+    context.drawn(context.clip,
+                  [&](QPainter& painter) { paintShape(painter, context, pen, painterBrush(inside), calls); });
+}
+
+QRect boxRound(const std::vector<POINT>& points)
+{
+    const auto [left, right] = std::ranges::minmax(points, {}, &POINT::x);
+    const auto [top, bottom] = std::ranges::minmax(points, {}, &POINT::y);
+    return QRect(QPoint(left.x, top.y), QPoint(right.x, bottom.y));
+}
+
+// The way of the pen's middle, for painters.
+QRectF wayRound(const QRect& rect, const Pen& pen)
+{
+    const int before = pen.inside ? pen.width / 2 : 0, behind = pen.inside ? (pen.width + 1) / 2 : 1;
+    return QRectF(rect).adjusted(before, before, -behind, -behind);
 }
 
 void drawLines(Context& context, const std::vector<POINT>& points)
 {
+    if (points.size() < 2)
+        return;
     Marks marks;
     markLines(marks, context.clip.boundingRect(), Pen(context), points);
-    put(context, marks, [&](QPainter& painter) {
+    put(context, marks, boxRound(points), Edges::Smooth, [&](QPainter& painter) {
         QPolygon way;
         for (const POINT p : points)
             way << QPoint(p.x, p.y);
@@ -320,7 +382,7 @@ bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
     } else {
         marks.inside = {};
     }
-    put(*context, marks, [&](QPainter& painter) {
+    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
         const QRectF way = QRectF(rect).adjusted(0, 0, -1, -1);
         if (pie)
             painter.drawPie(way, int(std::lround(start * 16)), int(std::lround(length * 16)));
@@ -379,7 +441,7 @@ bool drawPolygon(Context& context, std::span<const POINT> points, FillRule rule)
     addPolygon(marks.inside, limit, way, rule);
     way.push_back(way.front());
     markLines(marks, limit, Pen(context), way);
-    put(context, marks, [&](QPainter& painter) {
+    put(context, marks, boxRound(way), Edges::Smooth, [&](QPainter& painter) {
         QPolygon polygon;
         for (const POINT p : way)
             polygon << QPoint(p.x, p.y);
@@ -417,7 +479,7 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
                    {rect.left(), rect.bottom()},
                    {rect.left(), rect.top()}});
     }
-    put(*context, marks, [&](QPainter& painter) { painter.drawRect(QRectF(rect).adjusted(0, 0, -1, -1)); });
+    put(*context, marks, rect, Edges::Straight, [&](QPainter& painter) { painter.drawRect(wayRound(rect, pen)); });
     return true;
 }
 
@@ -429,10 +491,11 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
     const QRect rect = context->deviceRect({left, top, right, bottom});
     const double across = std::abs(context->deviceWidth(width)) / 2.0,
                  down = std::abs(context->deviceHeight(height)) / 2.0;
+    const Pen pen(*context);
     Marks marks;
-    markRounded(marks, context->clip.boundingRect(), rect, across, down, Pen(*context), nullptr);
-    put(*context, marks,
-        [&](QPainter& painter) { painter.drawRoundedRect(QRectF(rect).adjusted(0, 0, -1, -1), across, down); });
+    markRounded(marks, context->clip.boundingRect(), rect, across, down, pen, nullptr);
+    put(*context, marks, rect, Edges::Smooth,
+        [&](QPainter& painter) { painter.drawRoundedRect(wayRound(rect, pen), across, down); });
     return true;
 }
 
@@ -442,10 +505,10 @@ bool Ellipse(HDC handle, int left, int top, int right, int bottom)
     if (!context)
         return false;
     const QRect rect = context->deviceRect({left, top, right, bottom});
+    const Pen pen(*context);
     Marks marks;
-    markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, Pen(*context),
-                nullptr);
-    put(*context, marks, [&](QPainter& painter) { painter.drawEllipse(QRectF(rect).adjusted(0, 0, -1, -1)); });
+    markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, pen, nullptr);
+    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) { painter.drawEllipse(wayRound(rect, pen)); });
     return true;
 }
 

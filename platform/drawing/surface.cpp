@@ -5,11 +5,14 @@
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
 #include "platform/inner/tree.h"
+#include "platform/screenscale.h"
 
+#include <QGuiApplication>
 #include <QPainter>
 
 #include <sys/mman.h>
 
+#include <cmath>
 #include <new>
 
 namespace platform {
@@ -53,6 +56,18 @@ void ensurePages(const void* start, size_t bytes)
         madvise(reinterpret_cast<void*>(first), last - first, MADV_POPULATE_WRITE);
 }
 
+// The colour at so many 255ths of the way.
+uint32_t between(uint32_t from, uint32_t to, int part)
+{
+    if (part == 0 || part == 255)
+        return part ? to : from;
+    const auto channel = [&](int shift) {
+        const int low = int(from >> shift & 0xFF), high = int(to >> shift & 0xFF);
+        return uint32_t(low + (high - low) * part / 255) << shift;
+    };
+    return 0xFF000000 | channel(16) | channel(8) | channel(0);
+}
+
 HDC add(std::shared_ptr<Context> context)
 {
     context->pen = stockObject<PenShape>(BLACK_PEN);
@@ -61,6 +76,14 @@ HDC add(std::shared_ptr<Context> context)
     return contexts().add(std::move(context));
 }
 
+}
+
+// Always whole, so that each pixel of a program's is a square: what is painted in parts then equals what is painted at
+// once. A scale between gets its pixels from the next greater.
+int ScreenScale()
+{
+    static const int scale = qGuiApp ? int(std::ceil(qGuiApp->devicePixelRatio())) : 1;
+    return scale;
 }
 
 std::shared_ptr<Surface> MakeSurface(int width, int height, bool mono)
@@ -80,6 +103,21 @@ std::shared_ptr<Surface> MakeSurface(int width, int height, bool mono)
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
+}
+
+void Surface::refine()
+{
+    // A metafile that is being recorded has more pixels than that, and none of them is for the screen.
+    constexpr int64_t mostPixels = 8 << 20;
+    if (fine || scale > 1 || page || ScreenScale() == 1 || int64_t{width} * height > mostPixels)
+        return;
+    const std::shared_ptr<Surface> made = MakeSurface(width * ScreenScale(), height * ScreenScale(), mono);
+    if (!made)
+        return;
+    made->scale = ScreenScale();
+    for (int y = 0; y < made->height; y++)
+        repeatPixels(made->row(y), row(y / made->scale), made->width, made->scale);
+    fine = made;
 }
 
 HDC MakeContext(std::shared_ptr<Surface> surface, POINT origin, const Region& visible, const Measures& measures)
@@ -216,36 +254,49 @@ void Context::paint(RECT touched, const std::function<void(QPainter&)>& calls)
     const Region area = clip & rectangleOf(touched);
     if (area.isEmpty())
         return;
+    surface->refine();
+    for (Surface* picture = surface.get(); picture; picture = picture->fine.get())
+        paintPicture(*picture, area, rop2, calls);
+    drawn(area, rop2 == R2_COPYPEN ? calls : nullptr);
+}
+
+void paintPicture(Surface& picture, const Region& area, int rop2, const std::function<void(QPainter&)>& calls)
+{
+    if (area.isEmpty())
+        return;
     if (rop2 == R2_COPYPEN) {
-        QPainter painter(&surface->image);
+        QPainter painter(&picture.image);
+        painter.scale(picture.scale, picture.scale);
         painter.setClipRegion(area);
         calls(painter);
-        painter.end();
-        drawn(area, calls);
         return;
     }
     // What the calls would paint is found apart, so that outline and inside meet
     // the ground once each.
-    const QRect box = area.boundingRect();
+    const QRect box = enlarged(area.boundingRect(), picture.scale);
     QImage apart(box.size(), QImage::Format_ARGB32_Premultiplied);
     apart.fill(0);
     QPainter painter(&apart);
     painter.translate(-box.topLeft());
+    painter.scale(picture.scale, picture.scale);
     calls(painter);
     painter.end();
     const RasterOperation operation = RasterOperation::ofPenMode(rop2);
-    std::vector<uint32_t> result;
-    for (const QRect& r : area)
+    std::vector<uint32_t> colours, result;
+    for (const QRect& part : area) {
+        const QRect r = enlarged(part, picture.scale);
         for (int y = r.top(); y <= r.bottom(); y++) {
-            uint32_t* const target = surface->row(y) + r.left();
+            uint32_t* const target = picture.row(y) + r.left();
             const auto* const painted =
                 reinterpret_cast<const uint32_t*>(apart.constScanLine(y - box.top())) + r.left() - box.left();
+            colours.resize(size_t(r.width()));
+            std::transform(painted, painted + r.width(), colours.begin(), [](QRgb c) { return qUnpremultiply(c); });
             result.assign(target, target + r.width());
-            operation.run(result.data(), painted, nullptr, r.width());
+            operation.run(result.data(), colours.data(), nullptr, r.width());
             for (int x = 0; x < r.width(); x++)
-                target[x] = painted[x] ? result[size_t(x)] : target[x];
+                target[x] = between(target[x], result[size_t(x)], qAlpha(painted[x]));
         }
-    drawn(area);
+    }
 }
 
 }

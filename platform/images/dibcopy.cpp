@@ -137,6 +137,7 @@ int SetDIBits(HDC, HBITMAP handle, uint32_t first, uint32_t rows, const void* bi
     const int skipped = dib->isPacked() ? picture->height - int(first) - part.count : 0;
     for (int y = 0; y < part.count; y++)
         std::copy_n(picture->row(skipped + y), std::min(picture->width, surface.width), surface.row(part.top + y));
+    surface.fine = nullptr;
     if (bitmap->section)
         writeSection(*bitmap);
     return part.count;

@@ -224,6 +224,7 @@ LONG SetBitmapBits(HBITMAP handle, uint32_t size, const void* bits)
         std::memcpy(row.data(), static_cast<const uint8_t*>(bits) + done, std::min(rowBytes, wanted - done));
         readDeviceRow(pixels, surface.width, row.data(), surface.mono);
     }
+    surface.fine = nullptr;
     return LONG(std::min<size_t>(wanted, INT32_MAX));
 }
 

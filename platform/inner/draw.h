@@ -39,6 +39,8 @@ std::shared_ptr<const PenShape> penOf(HPEN pen);
 template<> Selected<PenShape> stockObject(int which);
 template<> Selected<BrushShape> stockObject(int which);
 
+Ink enlarged(const Ink& ink, int scale);
+
 // One of the 256 combinations of pattern, source and target, worked without
 // branches: the truth table in its exclusive-or form.
 class RasterOperation {
@@ -77,8 +79,15 @@ private:
 
 // Applies an operation without source to a region of the surface.
 void paintRegion(Context& context, const Region& region, const Ink& ink, const RasterOperation& operation);
-// The same for pixels, as often as each is there. Answers the box round those within the clip; the
-// context is not told that they were drawn.
-QRect paintPixels(Context& context, const class Pixels& pixels, const Ink& ink, const RasterOperation& operation);
+// The same for pixels on one picture of the surface, as often as each is there. Answers the box round those within
+// the clip; the context is not told that they were drawn.
+QRect paintPixels(const Context& context, Surface& picture, const class Pixels& pixels, const Ink& ink,
+                  const RasterOperation& operation);
+// Runs calls that paint in a program's pixels, on one picture of a surface.
+void paintPicture(Surface& picture, const Region& area, int rop2, const std::function<void(QPainter&)>& calls);
+// The same pixels, moved by way. Both may be one surface.
+void copyPixels(Surface& to, const Region& area, Surface& from, QPoint way);
+// A row with each pixel so many times.
+void repeatPixels(uint32_t* to, const uint32_t* from, int count, int times);
 
 }

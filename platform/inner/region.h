@@ -19,6 +19,10 @@ bool SetRegion(HRGN region, const Region& shape);
 
 #pragma GCC visibility pop
 
+// The same in a picture with so many pixels for each, along a side.
+inline QRect enlarged(const QRect& r, int scale) { return {r.topLeft() * scale, r.size() * scale}; }
+inline POINT enlarged(POINT p, int scale) { return {p.x * scale, p.y * scale}; }
+
 inline QRect rectangleOf(const RECT& r) { return QRect(r.left, r.top, r.right - r.left, r.bottom - r.top); }
 
 inline RECT rectOf(const QRect& r) { return {r.left(), r.top(), r.left() + r.width(), r.top() + r.height()}; }

@@ -31,8 +31,17 @@ struct Surface {
     Region dirty;              // drawn but not shown yet
     QPainter* page = nullptr;  // the sheet that gets the same calls, or null
 
+    // For scaled screens alone: the same picture in more pixels, drawn by the same calls. There is none as long as
+    // it would just repeat the pixels, so whoever writes bits by himself drops it.
+    std::shared_ptr<Surface> fine;
+    int scale = 1;  // of a fine one: its pixels for each of the other, along a side
+
     uint32_t* row(int y) { return bits.data() + size_t(y) * size_t(width); }
     QRect rect() const { return {0, 0, width, height}; }
+    // Makes the fine one, before calls that have more to show there.
+    void refine();
+    // What a screen gets.
+    Surface& finest() { return fine ? *fine : *this; }
 };
 
 // What GetDeviceCaps and Escape answer.

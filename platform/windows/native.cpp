@@ -3,6 +3,7 @@
 
 #include "platform/inner/native.h"
 
+#include "platform/inner/draw.h"
 #include "platform/inner/image.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/wide.h"
@@ -114,9 +115,8 @@ void copyFromBelow(Window& w, Surface& target)
         RECT common;
         if (!IntersectRect(&common, &place, &theirs))
             continue;
-        for (int y = common.top; y < common.bottom; y++)
-            std::copy_n(below.surface->row(y - theirs.top) + common.left - theirs.left, common.right - common.left,
-                        target.row(y - place.top) + common.left - place.left);
+        copyPixels(target, rectangleOf(common).translated(-place.left, -place.top), *below.surface,
+                   {theirs.left - place.left, theirs.top - place.top});
     }
 }
 
@@ -130,9 +130,7 @@ bool ensureSurface(Window& w, SIZE size)
     if (!made)
         return false;
     if (w.surface) {
-        const int width = std::min(made->width, w.surface->width);
-        for (int y = 0; y < std::min(made->height, w.surface->height); y++)
-            std::copy_n(w.surface->row(y), width, made->row(y));
+        copyPixels(*made, made->rect(), *w.surface, {0, 0});
     } else if (!w.framed) {
         copyFromBelow(w, *made);
     }
@@ -264,21 +262,25 @@ void Native::showDirty()
     {
         QPainter painter(store_.paintDevice());
         painter.setCompositionMode(QPainter::CompositionMode_Source);
+        Surface& shown = surface->finest();
+        painter.scale(1.0 / shown.scale, 1.0 / shown.scale);
         // Between two of the image's pixels both count: the neighbours of what is drawn are needed too.
-        const bool between = devicePixelRatio() != std::floor(devicePixelRatio());
+        const bool between = std::fmod(devicePixelRatio(), shown.scale) != 0;
         painter.setRenderHint(QPainter::SmoothPixmapTransform, between);
         for (const QRect& r : region) {
-            const QRect drawn = between ? r.adjusted(-wholePixels, -wholePixels, wholePixels, wholePixels) & all : r;
-            painter.setClipRect(r);
-            painter.drawImage(drawn, surface->image, drawn);
+            const QRect near = between ? r.adjusted(-wholePixels, -wholePixels, wholePixels, wholePixels) & all : r;
+            const QRect drawn = enlarged(near, shown.scale);
+            painter.setClipRect(enlarged(r, shown.scale));
+            painter.drawImage(drawn, shown.image, drawn);
         }
         painter.setClipping(false);
         const QRect seen = caret & region.boundingRect();
         if (!seen.isEmpty()) {
             // Only on the way to the screen: what is drawn below never has to hide it.
-            QImage inverted = surface->image.copy(caret);
+            const QRect place = enlarged(caret, shown.scale);
+            QImage inverted = shown.image.copy(place);
             inverted.invertPixels();
-            painter.drawImage(caret, inverted);
+            painter.drawImage(place, inverted);
         }
     }
     store_.endPaint();

@@ -7,6 +7,7 @@
 #include "platform/inner/tree.h"
 
 #include "platform/inner/bar.h"
+#include "platform/inner/draw.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/native.h"
 #include "platform/test.h"
@@ -417,13 +418,7 @@ bool ScrollWindow(HWND window, int dx, int dy, const RECT* area, const RECT* cli
         const Region moved = part.translated(way) & limit;
         const std::shared_ptr<Surface> surface = topOf(w).surface;
         if (surface && !moved.isEmpty()) {
-            const QRect box = moved.boundingRect();
-            const QImage before = surface->image.copy(box.translated(-way));
-            for (const QRect& r : moved)
-                for (int y = r.top(); y <= r.bottom(); y++)
-                    std::copy_n(reinterpret_cast<const uint32_t*>(before.constScanLine(y - box.top())) + r.left()
-                                    - box.left(),
-                                r.width(), surface->row(y) + r.left());
+            copyPixels(*surface, moved, *surface, way);
             surface->dirty |= moved;
         }
         if (!w.update.isEmpty()) {
@@ -453,14 +448,17 @@ void TestPump(uint32_t limit)
     ShowDrawn();
 }
 
-TestPicture TestPixels(HWND window)
+namespace {
+
+TestPicture shownBy(HWND window, Surface& (*pictureOf)(Surface&))
 {
     TestPicture picture;
     const Window* w = ownWindow(window);
     const Window* top = w ? &topOf(*w) : nullptr;
     if (!top || !top->surface)
         return picture;
-    const QRect place = windowRect(*w) & top->surface->rect();
+    Surface& shown = pictureOf(*top->surface);
+    const QRect place = enlarged(windowRect(*w) & top->surface->rect(), shown.scale);
     picture.width = place.width();
     picture.height = place.height();
     picture.pixels.resize(size_t(picture.width) * size_t(picture.height));
@@ -468,15 +466,30 @@ TestPicture TestPixels(HWND window)
         return picture.pixels.data() + (y - place.top()) * picture.width + (x - place.left());
     };
     for (int y = place.top(); y <= place.bottom(); y++) {
-        const uint32_t* const row = top->surface->row(y) + place.left();
+        const uint32_t* const row = shown.row(y) + place.left();
         std::transform(row, row + picture.width, pixelAt(place.left(), y),
                        [](uint32_t colour) { return colour | 0xFF000000; });
     }
-    const QRect caret = top->native ? caretOn(*top->native) & place : QRect();
+    const QRect caret = top->native ? enlarged(caretOn(*top->native), shown.scale) & place : QRect();
     for (int y = caret.top(); y <= caret.bottom(); y++)
         for (int x = caret.left(); x <= caret.right(); x++)
             *pixelAt(x, y) ^= 0xFFFFFF;
     return picture;
+}
+
+}
+
+TestPicture TestPixels(HWND window)
+{
+    return shownBy(window, [](Surface& surface) -> Surface& { return surface; });
+}
+
+TestPicture TestScreenPixels(HWND window)
+{
+    return shownBy(window, [](Surface& surface) -> Surface& {
+        surface.refine();
+        return surface.finest();
+    });
 }
 
 }

@@ -85,13 +85,14 @@ void checkAgainstRepaint()
     const HWND window = mainViewer().hwndClient;
     HideCaret(0);  // it blinks, in a child viewer too
     UpdateWindow(window);
-    const TestPicture before = TestPixels(window);
+    const TestPicture before = TestScreenPixels(window);
     IMDraw();
     InvalidateRect(window, nullptr, true);
     UpdateWindow(window);
-    if (TestPixels(window).pixels != before.pixels) {
+    const TestPicture after = TestScreenPixels(window);
+    if (after.pixels != before.pixels) {
         TestWritePicture(before, inHome("before.png"));
-        TestWritePicture(TestPixels(window), inHome("after.png"));
+        TestWritePicture(after, inHome("after.png"));
         fail("the page window differs from a fresh repaint");
     }
     ShowCaret(0);

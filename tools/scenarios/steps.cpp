@@ -421,7 +421,7 @@ void pixel(const Step& step)
 void screenshot(const Step& step)
 {
     const std::filesystem::path path = std::filesystem::path(std::getenv(startFolderVariable)) / step.rest;
-    if (!TestWritePicture(TestPixels(openDialog() ? openDialog() : mainFrame()), path))
+    if (!TestWritePicture(TestScreenPixels(openDialog() ? openDialog() : mainFrame()), path))
         fail("can't write " + path.string());
 }
 

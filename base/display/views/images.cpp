@@ -10,6 +10,7 @@
 #include "base/display/storedimages.h"
 #include "base/store/screen.h"
 #include "platform/image.h"
+#include "platform/screenscale.h"
 
 namespace display {
 namespace {
@@ -72,10 +73,10 @@ bool usesComposedImage(const VIEW& view)
     return !view.backgroundOnly() || view.images->model != ImageModel::TwoImages;
 }
 
-// Authors see objects that stored images leave out.
+// Authors see objects that stored images leave out, and scaled screens show more pixels than those have.
 bool restore(const VIEW& view, OP layer, const LevelImage& image)
 {
-    if (view.authorMode || !layerOf(layer).storeImage || layerOf(layer).imagesOutOfDate)
+    if (view.authorMode || ScreenScale() > 1 || !layerOf(layer).storeImage || layerOf(layer).imagesOutOfDate)
         return false;
     const Result<bool> restored = ask(LevelImageFromStored, image.hdc(), layer, view.lists->sizePixels);
     return restored && *restored;

@@ -66,7 +66,7 @@ public:
     std::string difference()
     {
         for (const Viewer& viewer : viewers_) {
-            const TestPicture shown = viewer.window->pixels(), wanted = drawnFromNothing(viewer);
+            const TestPicture shown = viewer.window->onScreen(), wanted = drawnFromNothing(viewer);
             const auto at = std::ranges::mismatch(shown.pixels, wanted.pixels).in1 - shown.pixels.begin();
             if (size_t(at) < shown.pixels.size())
                 return "window " + std::to_string(&viewer - viewers_) + " at " + std::to_string(at % shown.width) + ","
@@ -110,7 +110,7 @@ private:
         ViewsInvalidateLists();
         const Replaced unlocked(reference_->locked, false);
         reference_->uncover();
-        return reference_->pixels();
+        return reference_->onScreen();
     }
 
     void addShape()

@@ -51,6 +51,7 @@ public:
         UpdateWindow(window);
     }
     TestPicture pixels() const { return TestPixels(window); }
+    TestPicture onScreen() const { return TestScreenPixels(window); }
     COLORREF at(int x, int y) const
     {
         const uint32_t pixel = pixels().at(x, y);
