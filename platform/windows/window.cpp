@@ -181,7 +181,10 @@ void defaultPlace(CREATESTRUCT& made)
     const int width = GetSystemMetrics(SM_CXSCREEN), height = GetSystemMetrics(SM_CYSCREEN);
     if (made.x == CW_USEDEFAULT) {
         const int step = GetSystemMetrics(SM_CYCAPTION) + GetSystemMetrics(SM_CYFRAME);
-        made.x = made.y = overlapped ? cascade++ % 8 * step : 0;
+        const RECT work = overlapped ? workArea() : RECT();
+        const int offset = overlapped ? cascade++ % 8 * step : 0;
+        made.x = work.left + offset;
+        made.y = work.top + offset;
     }
     if (made.cx == CW_USEDEFAULT) {
         made.cx = overlapped ? width * 3 / 4 : 0;

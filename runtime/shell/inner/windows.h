@@ -58,8 +58,8 @@ inline SIZE sizeOf(const RECT& rect) { return {rect.right - rect.left, rect.bott
 SIZE clientSizeOf(HWND window);
 // In the parent's client area for a child, else on the screen.
 RECT frameRectOf(const VIEWER& viewer);
-// The parent's client area for a child, else the screen.
-SIZE roomOf(const VIEWER& viewer);
+// The parent's client area for a child, else the monitor of the main frame.
+RECT roomOf(const VIEWER& viewer);
 
 // In the list, with its windows gone. It is the list's to free.
 void markClosed(VIEWER& viewer);

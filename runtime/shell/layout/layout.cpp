@@ -187,10 +187,8 @@ SIZE clientSizeFor(VIEWER& viewer, SIZE frame)
 
 POINT CentredPosition(const VIEWER& viewer, SIZE frame)
 {
-    const SIZE room = roomOf(viewer);
-    const RECT around =
-        viewer.viewerType == ViewerType::Child ? RECT{0, 0, room.cx, room.cy} : MonitorOf(state.mainFrame);
-    return {(around.left + around.right - frame.cx) / 2, (around.top + around.bottom - frame.cy) / 2};
+    const RECT room = roomOf(viewer);
+    return {(room.left + room.right - frame.cx) / 2, (room.top + room.bottom - frame.cy) / 2};
 }
 
 RECT FrameBorderSize(const VIEWER& viewer)
@@ -225,16 +223,17 @@ RECT shell::frameRectOf(const VIEWER& viewer)
     return frame;
 }
 
-SIZE shell::roomOf(const VIEWER& viewer)
+RECT shell::roomOf(const VIEWER& viewer)
 {
     const HWND parent = viewer.pending.parent.value_or(GetParent(viewer.hwndFrame));
     if (viewer.viewerType != ViewerType::Child || !parent)
-        return state.display.screen;
+        return MonitorOf(state.mainFrame);
+    SIZE inside = clientSizeOf(parent);
     if (VIEWER* const above = ViewerFromWindow(parent); above && above->pending.clientSize)
-        return *above->pending.clientSize;
+        inside = *above->pending.clientSize;
     else if (above && above->pending.size)
-        return clientSizeFor(*above, *above->pending.size);
-    return clientSizeOf(parent);
+        inside = clientSizeFor(*above, *above->pending.size);
+    return {0, 0, inside.cx, inside.cy};
 }
 
 bool shell::canResize(const VIEWER& viewer)

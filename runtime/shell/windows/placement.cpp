@@ -17,27 +17,28 @@ enum class PositionKind : uint32_t { Given, Cascade, Centred };
 
 POINT nextPopup, nextChild;
 
-POINT cascadePosition(const VIEWER& viewer, SIZE room)
+POINT cascadePosition(const VIEWER& viewer, const RECT& room)
 {
     const int step = viewer.captionBar == CaptionBar::Thin ? paletteCaptionHeight : GetSystemMetrics(SM_CYCAPTION);
     POINT& next = viewer.viewerType == ViewerType::Child ? nextChild : nextPopup;
-    if (next.x + 2 * step > room.cx || next.y + 2 * step > room.cy)
+    if (room.left + next.x + 2 * step > room.right || room.top + next.y + 2 * step > room.bottom)
         next = {};
-    return std::exchange(next, {next.x + step, next.y + step});
+    const POINT offset = std::exchange(next, {next.x + step, next.y + step});
+    return {room.left + offset.x, room.top + offset.y};
 }
 
-POINT keptInside(POINT position, SIZE frame, SIZE room)
+POINT keptInside(POINT position, SIZE frame, const RECT& room)
 {
-    return {std::max(0, std::min(position.x, room.cx - frame.cx)),
-            std::max(0, std::min(position.y, room.cy - frame.cy))};
+    return {std::max(room.left, std::min(position.x, room.right - frame.cx)),
+            std::max(room.top, std::min(position.y, room.bottom - frame.cy))};
 }
 
 // The page window that fills the room from there on. On the screen a row of icons stays free.
-SIZE filling(VIEWER& viewer, POINT position, SIZE room)
+SIZE filling(VIEWER& viewer, POINT position, RECT room)
 {
     if (viewer.viewerType != ViewerType::Child)
-        room.cy -= GetSystemMetrics(SM_CYICONSPACING);
-    return clientSizeFor(viewer, {room.cx - position.x, room.cy - position.y});
+        room.bottom -= GetSystemMetrics(SM_CYICONSPACING);
+    return clientSizeFor(viewer, {room.right - position.x, room.bottom - position.y});
 }
 
 // Packed, in page units. A page is as large as its background, or else as its book says.
@@ -69,7 +70,7 @@ bool placeNewViewer(VIEWER& viewer, const VIEWERSETTINGS& settings, VALUE firstP
     else if (sizeKind != SizeKind::Fill)
         return false;
 
-    const SIZE room = roomOf(viewer);
+    const RECT room = roomOf(viewer);
     std::optional<POINT> position;
     const PositionKind positionKind{settings.defaultPositionKind};
     if (positionKind == PositionKind::Given) {
@@ -84,7 +85,7 @@ bool placeNewViewer(VIEWER& viewer, const VIEWERSETTINGS& settings, VALUE firstP
         return false;
     }
     if (!client && !isMainViewer(viewer))
-        client = filling(viewer, position.value_or(POINT{}), room);
+        client = filling(viewer, position.value_or(POINT{room.left, room.top}), room);
 
     if (position)
         SetViewerGeometry(viewer, position, {});
