@@ -275,6 +275,11 @@ void putItem(uint16_t place, VALUE item, VALUE list)
         raiseError(SeverityNumber, Status::OutOfRange);
         return;
     }
+    if (VALUE copy; item == list) {
+        if (!VALUEnewSTACK(&environment, &copy, 0) || !STACKpush(&environment, copy, list))
+            return;
+        item = copy;
+    }
     // The last item of nothing is the first.
     place = std::max<uint16_t>(resolve(place, uint16_t(size)), 1);
     if (item == noValue) {
