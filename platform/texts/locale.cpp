@@ -171,11 +171,11 @@ public:
         }
         return value.find('?') == value.npos ? value : otherwise;
     }
-    // A separator is one byte.
+    // A separator is one byte. Some locales have none between thousands, but pictures of numbers need one.
     std::string mark(nl_item item, const char* otherwise) const
     {
         const std::string value = text(item, otherwise);
-        return value.size() > 1 ? otherwise : value;
+        return value.size() == 1 ? value : otherwise;
     }
     int number(nl_item item) const { return int(*nl_langinfo_l(item, locale_)); }
 
