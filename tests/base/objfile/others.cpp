@@ -33,6 +33,7 @@ void saveHalf(Book& book)
 {
     const std::string before = contentsOf(book.path);
     for (int n = 1; contentsOf(book.path).starts_with(before); n++) {
+        REQUIRE(n < 100);
         Disk::failAt(n, Disk::Dies);
         REQUIRE(!book.save());
         Disk::repair();
