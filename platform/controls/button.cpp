@@ -6,6 +6,7 @@
 #include "platform/image.h"
 #include "platform/input.h"
 
+#include <functional>
 #include <utility>
 
 namespace platform {
@@ -14,27 +15,29 @@ namespace {
 
 constexpr int boxSize = 13;  // of check boxes and radio buttons
 
-// In the colours below, so that circles look the same everywhere.
-constexpr const char* const circle[12] = {"    ssss    ", "  ssddddss  ", " sddwwwwddh ", " sdwwwwwwlh ",
-                                          "sdwwwwwwwwlh", "sdwwwwwwwwlh", "sdwwwwwwwwlh", "sdwwwwwwwwlh",
-                                          " sdwwwwwwlh ", " sllwwwwllh ", "  hhllllhh  ", "    hhhh    "};
-constexpr const char* const dot[4] = {" xx ", "xxxx", "xxxx", " xx "};
-
-int colourOf(char c, bool sleeps)
+// Runs calls that draw in one of the system colours.
+void drawIn(HDC dc, int colour, const std::function<void()>& calls)
 {
-    switch (c) {
-    case 's':
-        return COLOR_BTNSHADOW;
-    case 'd':
-        return COLOR_3DDKSHADOW;
-    case 'l':
-        return COLOR_3DLIGHT;
-    case 'h':
-        return COLOR_BTNHIGHLIGHT;
-    case 'w':
-        return sleeps ? COLOR_BTNFACE : COLOR_WINDOW;
-    }
-    return sleeps ? COLOR_GRAYTEXT : COLOR_WINDOWTEXT;
+    const HPEN pen = CreatePen(PS_SOLID, 1, GetSysColor(colour));
+    const HGDIOBJ penBefore = SelectObject(dc, pen), brushBefore = SelectObject(dc, GetSysColorBrush(colour));
+    calls();
+    SelectObject(dc, penBefore);
+    SelectObject(dc, brushBefore);
+    DeleteObject(pen);
+}
+
+void drawDisc(HDC dc, const RECT& r, int colour)
+{
+    drawIn(dc, colour, [&] { Ellipse(dc, r.left, r.top, r.right, r.bottom); });
+}
+
+// The upper left half in the first colour, the other in the second. Answers what lies within.
+RECT drawRing(HDC dc, RECT r, int first, int second)
+{
+    drawIn(dc, first, [&] { Arc(dc, r.left, r.top, r.right, r.bottom, r.right, r.top, r.left, r.bottom - 1); });
+    drawIn(dc, second, [&] { Arc(dc, r.left, r.top, r.right, r.bottom, r.left, r.bottom - 1, r.right, r.top); });
+    InflateRect(&r, -1, -1);
+    return r;
 }
 
 class Button final : public Control {
@@ -154,14 +157,11 @@ void Button::paintBox(HDC dc, RECT r) const
             fill(dc, {box.left + 1 + i, box.top + 1 + tick[i], box.left + 2 + i, box.top + 4 + tick[i]},
                  isEnabled() ? COLOR_WINDOWTEXT : COLOR_GRAYTEXT);
     } else {
-        for (int y = 0; y < 12; y++)
-            for (int x = 0; x < 12; x++)
-                if (circle[y][x] != ' ')
-                    fill(dc, {x, top + y, x + 1, top + y + 1}, colourOf(circle[y][x], sleeps));
-        for (int y = 0; checked_ && y < 4; y++)
-            for (int x = 0; x < 4; x++)
-                if (dot[y][x] != ' ')
-                    fill(dc, {x + 4, top + y + 4, x + 5, top + y + 5}, colourOf('x', !isEnabled()));
+        const RECT circle = {0, top, boxSize - 1, top + boxSize - 1};
+        drawDisc(dc, {2, top + 2, 10, top + 10}, sleeps ? COLOR_BTNFACE : COLOR_WINDOW);
+        drawRing(dc, drawRing(dc, circle, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_3DDKSHADOW, COLOR_3DLIGHT);
+        if (checked_)
+            drawDisc(dc, {4, top + 4, 8, top + 8}, isEnabled() ? COLOR_WINDOWTEXT : COLOR_GRAYTEXT);
     }
     const std::string text = GetWindowText(window);
     r.left = boxSize + 5;
