@@ -47,3 +47,8 @@ refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is n
 refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1)'
 refused 'request "Well?"' "1: This opens a dialog"
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
+
+# A variable that nobody can use any more, and one that is used at once.
+printf 'all = "a,b"\nall = 2; caption of this book = all\n' > "$work/bad.txt"
+said=$("$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1)
+[[ $said == "$work/bad.txt:1: warning: variables"* && $said != *:2:* ]] || { echo "makebook said: $said" >&2; exit 1; }

@@ -25,6 +25,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <sstream>
 
 using namespace driving;
 namespace fs = std::filesystem;
@@ -95,6 +96,17 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
     return Complaint{lineAt(source, text, at), toUtf8(where + context.errorText), false};
 }
 
+// Whether all that the statement does is to give a variable a value, which nobody can use any more. A word that names
+// nothing else is its own value.
+bool onlySetsVariable(const Source& statement)
+{
+    std::istringstream words(statement.lines.front());
+    std::string first, second;
+    words >> first >> second;
+    const bool isAlone = statement.lines.size() == 1 && statement.lines.front().find(';') == std::string::npos;
+    return isAlone && (first == "local" || (second == "=" && evaluate(first) == first));
+}
+
 // The reader doesn't say where a script that it refuses is wrong, so the quoted texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
@@ -102,6 +114,8 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     if (execute(statement.joined())) {
         if (lastError())  // some commands, those for files above all, only note that they have failed
             tell(line, "warning: this has left " + lastErrorText());
+        if (onlySetsVariable(statement))
+            tell(line, "warning: variables live for one statement; join those that share one with ';'");
         for (const Source& script : quoted)
             mistakeIn(script, asHandlers);
         return;
