@@ -6,6 +6,7 @@
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/resourceusers.h"
 #include "base/value/handlercache.h"
 
 using namespace resmgr;
@@ -201,7 +202,8 @@ void ResMgrDelete(STATUS* status, const RESREF* resource)
         const auto remove = [&] { return sendToTable(place.file, place.type, StoreMessage::DeleteResource, place.id); };
         auto removed = remove();
         // The only ones that use it may be deleted objects, which undo keeps.
-        if (const OP book = BookRecordOfFile(place.file); book && removed.status() == Status::ResourceInUse) {
+        if (const OP book = BookRecordOfFile(place.file);
+            book && removed.status() == Status::ResourceInUse && !ResourceHasUsers(*resource)) {
             TRY(sendMessage(book, StoreMessage::DiscardUndoLogs));
             removed = remove();
         }

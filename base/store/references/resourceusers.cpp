@@ -19,8 +19,9 @@ namespace {
 
 class UserSearch {
 public:
-    UserSearch(const RESREF& resource, BookEntry& book, ENVPACKET* packet, VALUE list)
-        : resource_(resource), book_(book), packet_(packet), list_(list)
+    // Whatever the visitor answers but Ok ends the search.
+    UserSearch(const RESREF& resource, BookEntry& book, std::function<Status(VALUE)> visit)
+        : resource_(resource), book_(book), visit_(std::move(visit))
     {
     }
 
@@ -92,7 +93,7 @@ private:
         TRY_SET(const Reference ofPage, referenceTo(page));
         TRY_SET(const Reference field,
                 askReference(CdbCreateGraphicRef, *ofPage, ObjectClass::RecordField, ObjectBy::Id, id));
-        return add(*field);
+        return visit_(*field);
     }
 
     bool isAmong(const ResourcePlaces& places) const
@@ -113,21 +114,23 @@ private:
         if (!isAmong(places))
             return Status::Ok;
         TRY_SET(const Reference reference, referenceTo(user));
-        return add(*reference);
-    }
-
-    Status add(VALUE reference)
-    {
-        VALUE value;
-        return VALUEfromCDBvalue(packet_, &value, reference) && STACKpushOne(packet_, list_, value) ? Status::Ok
-                                                                                                    : Status::NoMemory;
+        return visit_(*reference);
     }
 
     const RESREF resource_;
     BookEntry& book_;
-    ENVPACKET* packet_;
-    VALUE list_;
+    const std::function<Status(VALUE)> visit_;
 };
+
+Status forEachUser(const RESREF& resource, BookEntry& book, std::function<Status(VALUE)> visit)
+{
+    const SavedContext saved;
+    const BookLock open(&book);
+    CtxSetBook(book);
+    STATUS status;
+    answer(&status, [&]() -> Result<void> { return UserSearch(resource, book, std::move(visit)).run(); });
+    return Status(status);
+}
 
 }
 
@@ -137,14 +140,21 @@ VALUE CdbResourceUsedBy(VALUE resource, VALUE bookValue, ENVPACKET* packet, CDBI
     VALUE list;
     if (!VALUEnewSTACK(packet, &list, 0))
         return emptyValue;
-    const SavedContext saved;
     const RESREF wanted = VALUEresource(packet, resource);
     BookEntry* const book = BookFindByNumber(fileOfRecord(CdbObjectOfHeapVALUE(packet, bookValue)));
     if (!book || wanted.book != book->number)
         return list;
-    const BookLock open(book);
-    CtxSetBook(*book);
-    STATUS ignored;  // those that were found before a failure are the answer
-    answer(&ignored, [&]() -> Result<void> { return UserSearch(wanted, *book, packet, list).run(); });
+    // Those that were found before a failure are the answer.
+    (void)forEachUser(wanted, *book, [&](VALUE user) {
+        VALUE value;
+        return VALUEfromCDBvalue(packet, &value, user) && STACKpushOne(packet, list, value) ? Status::Ok
+                                                                                            : Status::NoMemory;
+    });
     return list;
+}
+
+bool ResourceHasUsers(const RESREF& resource)
+{
+    BookEntry* const book = BookFindByNumber(resource.book);
+    return book && forEachUser(resource, *book, [](VALUE) { return Status::ResourceInUse; }) != Status::Ok;
 }
