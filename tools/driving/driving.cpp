@@ -72,7 +72,9 @@ int lastError() { return interp::environment.sysErrorNumber; }
 
 std::string lastErrorText()
 {
-    const std::string_view told = textOf(&interp::environment, interp::environment.sysError);
+    VALUE words = emptyValue;
+    VALUEtoSTRING(&interp::environment, &words, interp::environment.sysError);
+    const std::string_view told = textOf(&interp::environment, words);
     const std::string text = toUtf8(told.empty() ? MessageText(lastError()) : told);
     return "error " + std::to_string(lastError()) + (text.empty() ? "" : " (" + text + ")");
 }

@@ -207,7 +207,7 @@ std::string textOf(HWND dialog)
     std::string text = GetWindowText(dialog);
     for (HWND control = GetWindow(dialog, GW_CHILD); control && isBlank(text);
          control = GetWindow(control, GW_HWNDNEXT))
-        text = GetWindowText(control);
+        text = GetClassName(control) == "Button" ? "" : GetWindowText(control);
     return isBlank(text) ? "." : ": " + text;
 }
 
