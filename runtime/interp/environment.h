@@ -48,7 +48,8 @@ struct SCRIPTCALLREC {
     uint32_t* stack = nullptr;  // top of the machine's stack
     Addr32 frame = 0;
 
-    const VALUE* arguments = nullptr;  // of the message, with the caller
+    ScriptMessage message = ScriptMessage::None;  // one of the system's, that it has sent
+    const VALUE* arguments = nullptr;             // of the message, with the caller
     uint16_t argumentCount = 0;
 };
 

@@ -2,6 +2,9 @@
 #pragma once
 
 #include "pcode/reach.h"
+#include "runtime/interp/environment.h"
+
+#include <span>
 
 #pragma GCC visibility push(default)
 
@@ -23,23 +26,29 @@ bool isAskedByScript();
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
 
-// Asks for a command that a script, or nobody's script, has sent a message for.
-bool mayReachByMessage(pcode::Reach reach);
+// Asks for what the system does when no script takes a message, by the arguments with which it has come there.
+bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
+bool mayCallLinkedFunction();
 
 // What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
 // they are.
 class OnBehalf {
 public:
-    enum Whose { OfUser, OfBookFromAfar };
+    enum Whose { OfUser, OfBook, OfBookFromAfar };
 
     explicit OnBehalf(Whose whose);
     ~OnBehalf();
     OnBehalf(const OnBehalf&) = delete;
     OnBehalf& operator=(const OnBehalf&) = delete;
 
+    // For messages that a script leaves to the system, to be sent later.
+    static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
+    // Of the message that the system has sent last.
+    static Whose ofMessage();
+
 private:
     const OnBehalf* const outer_;
-    const void* const call_;
+    const SCRIPTCALLREC* const call_;  // the innermost one when this began
     const Whose whose_;
 
     friend bool isScriptFromAfar();

@@ -7,6 +7,7 @@
 #include "runtime/interp/collect.h"
 #include "runtime/interp/errorbox.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
@@ -23,6 +24,7 @@ struct Deferred {
     VALUE target = noValue;
     VIEWER* viewer = nullptr;  // current when it was put off; null when that has gone
     std::vector<VALUE> arguments = {};
+    OnBehalf::Whose whose = OnBehalf::ofRunningScript();
     uint64_t number = ++lastNumber;
 
     static inline uint64_t lastNumber = 0;
@@ -95,6 +97,7 @@ int RunOneDeferred(DeferredQueue queue)
     const uint64_t lastBefore = Deferred::lastNumber;
     const uint32_t boxes = errorBoxesShown;
     {
+        const OnBehalf whose(call.whose);
         const CurrentViewerKept before;
         SetCurrentViewer(call.viewer && !call.viewer->closed ? call.viewer : nullptr);
         SendScriptMessageByName(call.target, call.name.c_str(), call.arguments);

@@ -216,7 +216,7 @@ int CallLinkedFunction(uint32_t number, LinkedCall* call)
 {
     const auto known = functionsByNumber().find(number);
     // A book of this machine may have linked it, and a script from afar know its name.
-    if (known == functionsByNumber().end() || !mayReachByMessage(pcode::Reach::Library))
+    if (known == functionsByNumber().end() || !mayCallLinkedFunction())
         return 0;
     // It may run scripts that unlink it. The machine runs the rest of the stub from its own translation.
     const std::shared_ptr<LinkedFunction> function = known->second.lock();

@@ -42,7 +42,7 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
         return 0;
     const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
     // The command is then sent by the system, which may go anywhere.
-    if (number != SYM_MISSING && !mayReachByMessage(reachOf(ScriptMessage(LOWORD(number)))))
+    if (number != SYM_MISSING && !mayReachByMessage(reachOf(ScriptMessage(LOWORD(number))), call.arguments))
         return 0;
     const CurrentViewerKept before;
     if (number != SYM_MISSING && std::ranges::count(ofFocus, ScriptMessage(LOWORD(number))) && lastActiveViewer())

@@ -173,6 +173,7 @@ template<class Send> VALUE sendMessage(const VALUE* arguments, uint16_t count, S
             const HeapSection section(env.heap);
             found = send(&env.message);
         }
+        record->message = env.message.symbol;
         if (!found) {
             call.restore();
             if (env.severity)

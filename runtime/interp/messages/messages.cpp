@@ -110,7 +110,8 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
         const CommandFunction command = commandFunctions[size_t(i.value)];
         if (!command)
             return raiseError(SeverityNumber, ScriptError::Internal), 0;
-        return mayReachByMessage(reachOfCommand[size_t(i.value)]) ? command({.arguments = {arguments, count}}) : 0;
+        const CommandCall call{.arguments = {arguments, count}};
+        return mayReachByMessage(reachOfCommand[size_t(i.value)], call.arguments) ? command(call) : 0;
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);

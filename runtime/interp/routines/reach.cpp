@@ -5,9 +5,9 @@
 
 #include "base/value/handlercache.h"
 #include "pcode/routinecalls.h"
-#include "platform/text.h"
-#include "runtime/interp/frames.h"
 #include "runtime/interp/inner/calls.h"
+
+#include <algorithm>
 
 using pcode::Reach;
 
@@ -45,7 +45,7 @@ bool isFromAfar(const Code* code)
     return !areBooksFromAfarTrusted && whole && (whole->isFromAfar || IsCodeFromAfar(whole->address));
 }
 
-bool mayGo(Reach reach, bool (*isFromAfar)())
+bool mayGo(Reach reach, const auto& isFromAfar)
 {
     const Rule& rule = rules[size_t(reach)];
     ScriptError refusal = environment.secureMode ? rule.inSecureMode : ScriptError::None;
@@ -56,22 +56,22 @@ bool mayGo(Reach reach, bool (*isFromAfar)())
     return refusal == ScriptError::None;
 }
 
-// The user's own message, as of a menu: all that scripts have done is to forward it. With arguments it would be theirs.
-bool isHandedOn()
+// The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
+bool isCalledByScript() { return topCall->code != &ownCode; }
+
+// Whether scripts have only passed on what the system has sent, as for a menu.
+bool isPassedOn(std::span<const VALUE> arguments)
 {
-    const MSGPACKET& message = environment.message;
-    ScriptFrame frame;
-    for (uint16_t level = environment.frame; level > 0; level--)
-        if (!ScriptFrameInfo(level, &frame) || AsciiCompare(frame.name, message.name) != 0)
-            return false;
-    return message.argCount == 0;
+    const SCRIPTCALLREC& sent = *environment.record;
+    return environment.message.symbol == sent.message
+        && std::ranges::equal(arguments, std::span(sent.arguments, sent.argumentCount));
 }
 
 }
 
 bool isScriptFromAfar()
 {
-    if (innermost && innermost->call_ == topCall)
+    if (innermost && innermost->call_ == environment.record)
         return innermost->whose_ == OnBehalf::OfBookFromAfar && !areBooksFromAfarTrusted;
     return isFromAfar(runningCode);
 }
@@ -79,7 +79,7 @@ bool isScriptFromAfar()
 bool isAskedByScript()
 {
     const Code* const asking = runningCode == &ownCode ? topCall->code : runningCode;
-    return asking && asking != &ownCode;
+    return (asking && asking != &ownCode) || OnBehalf::ofMessage() != OnBehalf::OfUser;
 }
 
 void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
@@ -91,14 +91,29 @@ bool refusedInSecureMode()
     return environment.secureMode;
 }
 
-// The machine's own code runs; who has called it is on top.
-bool mayReachByMessage(Reach reach)
+bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
-    return mayGo(reach, [] { return isFromAfar(topCall->code) && !isHandedOn(); });
+    return mayGo(reach, [&] {
+        return isCalledByScript() && !isPassedOn(arguments) ? isFromAfar(topCall->code)
+                                                            : OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar;
+    });
 }
 
-OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(topCall), whose_(whose) { innermost = this; }
+bool mayCallLinkedFunction()
+{
+    return mayGo(Reach::Library, [] {
+        return isCalledByScript() ? isFromAfar(topCall->code) : OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar;
+    });
+}
+
+OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(environment.record), whose_(whose) { innermost = this; }
 OnBehalf::~OnBehalf() { innermost = outer_; }
+
+OnBehalf::Whose OnBehalf::ofMessage()
+{
+    const SCRIPTCALLREC* const sent = environment.record;
+    return innermost && sent && innermost->call_ == sent->previous ? innermost->whose_ : OfUser;
+}
 
 }
 

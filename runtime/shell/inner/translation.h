@@ -4,6 +4,7 @@
 #include "base/store/store.h"
 #include "common/globalblock.h"
 #include "platform/window.h"
+#include "runtime/interp/reach.h"
 
 #include <functional>
 #include <optional>
@@ -27,6 +28,7 @@ struct Translation {
     TranslationMode mode = TranslationMode::MayForward;
     bool isProtected = false;
     bool isRemoved = false;  // while it runs
+    interp::OnBehalf::Whose whose = interp::OnBehalf::ofRunningScript();
 };
 
 // A message as scripts get it. What its parameter points to is copied to where they can reach it, and back.

@@ -151,6 +151,7 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     const Replaced wide(environment.translating32, uint32_t{!isClassic});
     LRESULT result = 0;
     if (!environment.severity) {
+        const interp::OnBehalf whose(asked.whose);
         const VALUE value = SendScriptMessageByName(*target, asked.handler.c_str(), arguments,
                                                     asked.resultKind == noResult ? MessageHandle : MessageGet);
         result = environment.severity ? 0 : resultOf(value, asked.resultKind);
