@@ -11,7 +11,6 @@
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 #include "platform/separators.h"
-#include "platform/text.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -131,7 +130,7 @@ std::string withNameOf(const std::string& source, std::string target)
 {
     const std::string name = source.substr(source.rfind('/') + 1);
     const size_t start = target.rfind('/') + 1;
-    const bool isMarked = AsciiCompare(markIn(target.substr(start)), markOf(name)) == 0;
+    const bool isMarked = isShownAs(name, target.substr(start));
     return isMarked && access(target.c_str(), F_OK) != 0 ? target.replace(start, target.npos, name) : target;
 }
 
@@ -298,7 +297,13 @@ bool MoveFile(std::string_view from, std::string_view to)
         return fail(ERROR_ALREADY_EXISTS);
     if (errno != EXDEV || S_ISDIR(old.st_mode))
         return failSystem();
-    return copyNative(source, target, true) && (unlink(source.c_str()) == 0 || failSystem());
+    if (!copyNative(source, target, true))
+        return false;
+    if (unlink(source.c_str()) == 0 || errno == ENOENT)
+        return true;
+    failSystem();  // it may not go, so there is no second one either
+    unlink(target.c_str());
+    return false;
 }
 
 bool DeleteFile(std::string_view path)

@@ -55,6 +55,37 @@ std::string latinOf(QChar character)
     return {character.isUpper() ? CharUpper(letter) : letter};
 }
 
+// "k3j2h1g0" in "ksiazka~k3j2h1g0.vlk"; nothing in a name that the code page holds.
+std::string_view markIn(std::string_view shownName)
+{
+    const size_t at = shownName.rfind('~');
+    const std::string_view mark = at == shownName.npos ? "" : shownName.substr(at + 1, markLength);
+    const bool isMark = mark.size() == markLength && std::all_of(mark.begin(), mark.end(), [](char c) {
+                            return markDigits.find(AsciiLower(c)) != markDigits.npos;
+                        });
+    return isMark ? mark : "";
+}
+
+std::string markOf(std::string_view nativeName)
+{
+    uint64_t hash = 14695981039346656037u;
+    for (const char c : nativeName)
+        hash = (hash ^ uint8_t(c)) * 1099511628211u;
+    std::string mark;
+    for (size_t i = 0; i < markLength; i++, hash >>= 5)
+        mark += markDigits[hash & 31];
+    return mark;
+}
+
+// What every code page has of a name.
+std::string latinOf(std::string_view name)
+{
+    std::string latin;
+    for (const QChar character : composed(name))
+        latin += latinOf(character);
+    return latin;
+}
+
 std::string shownPart(std::string_view name)
 {
     if (isAscii(name) && std::ranges::all_of(name, isInNames))
@@ -100,25 +131,14 @@ bool sameName(std::string_view one, std::string_view other)
     return composed(one).compare(composed(other), Qt::CaseInsensitive) == 0;
 }
 
-std::string_view markIn(std::string_view shownName)
+bool isShownAs(std::string_view nativeName, std::string_view shownName)
 {
-    const size_t at = shownName.rfind('~');
-    const std::string_view mark = at == shownName.npos ? "" : shownName.substr(at + 1, markLength);
-    const bool isMark = mark.size() == markLength && std::all_of(mark.begin(), mark.end(), [](char c) {
-                            return markDigits.find(AsciiLower(c)) != markDigits.npos;
-                        });
-    return isMark ? mark : "";
-}
-
-std::string markOf(std::string_view nativeName)
-{
-    uint64_t hash = 14695981039346656037u;
-    for (const char c : nativeName)
-        hash = (hash ^ uint8_t(c)) * 1099511628211u;
-    std::string mark;
-    for (size_t i = 0; i < markLength; i++, hash >>= 5)
-        mark += markDigits[hash & 31];
-    return mark;
+    const std::string_view mark = markIn(shownName);
+    if (mark.empty() || AsciiCompare(mark, markOf(nativeName)) != 0)
+        return false;
+    std::string unmarked(shownName);
+    unmarked.erase(shownName.rfind('~'), 1 + markLength);
+    return AsciiCompare(latinOf(unmarked), latinOf(nativeName)) == 0;
 }
 
 }

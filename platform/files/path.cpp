@@ -160,11 +160,10 @@ std::string programFile(std::string_view name)
 // first in order, so that the answer doesn't depend on the file system.
 std::string findEntry(const std::string& folder, const std::string& name)
 {
-    const std::string mark = AsciiLower(markIn(name));
     std::string best;
     if (DIR* entries = opendir(folder.empty() ? "/" : folder.c_str())) {
         while (const dirent* entry = readdir(entries))
-            if ((sameName(entry->d_name, name) || (!mark.empty() && mark == markOf(entry->d_name)))
+            if ((sameName(entry->d_name, name) || isShownAs(entry->d_name, name))
                 && (best.empty() || best > entry->d_name))
                 best = entry->d_name;
         closedir(entries);

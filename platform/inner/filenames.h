@@ -16,8 +16,8 @@ std::string FileNameFromUtf8(std::string_view nativePath);
 bool isInNames(char character);
 // Native names, compared without regard to letter case, and with accents of either form.
 bool sameName(std::string_view one, std::string_view other);
-// "k3j2h1g0" in "ksiazka~k3j2h1g0.vlk"; nothing in a name that the code page holds.
-std::string_view markIn(std::string_view shownName);
-std::string markOf(std::string_view nativeName);
+// Whether the name with a mark is what some code page shows of the native one. "ksiazka~k3j2h1g0.txt", which a script has
+// made of "ksiazka~k3j2h1g0.vlk", is another file.
+bool isShownAs(std::string_view nativeName, std::string_view shownName);
 
 }

@@ -129,6 +129,13 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     REQUIRE(CreateDirectory(folder.path + "Sub"));
     CHECK(CopyFile(folder.path + found.name, folder.path + "Sub\\" + found.name, true));
     CHECK(std::filesystem::exists(folder.native + "/Sub" + name));
+    // What a program makes of the name is the name of another file.
+    const std::string stem = found.name.substr(0, found.name.size() - 3);
+    for (const std::string& derived : {"old " + found.name, found.name + ".bak", stem + "txt"}) {
+        CAPTURE(derived);
+        CHECK(GetFileAttributes(folder.path + derived) == INVALID_FILE_ATTRIBUTES);
+        CHECK(CopyFile(folder.path + found.name, folder.path + derived, true));
+    }
     CHECK(MoveFile(folder.path + found.name, folder.path + CharUpper(found.name)));
     CHECK(std::filesystem::exists(folder.native + name));
 }
