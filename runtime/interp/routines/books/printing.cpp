@@ -16,8 +16,8 @@ namespace interp {
 namespace {
 
 SpoolerState job = SpoolerState::NoJob;
-VALUE pageBeforeJob = noValue;        // counted
-const VIEWER* viewerOfJob = nullptr;  // may have closed
+VALUE pageBeforeJob = noValue;  // counted
+HWND windowOfJob = 0;           // of the viewer that showed it
 
 void refuseOutsideJob() { raiseError(SeverityNumber, ScriptError::PrintOutsideSpooler); }
 
@@ -35,7 +35,7 @@ void startSpooler()
     }
     job = started;
     pageBeforeJob = page.release();
-    viewerOfJob = &currentViewer();
+    windowOfJob = currentViewer().hwndFrame;
 }
 
 void endSpooler()
@@ -49,8 +49,9 @@ void endSpooler()
         return;
     EndScriptSpooler();
     const Replaced busy(shell::state.busy, true);
-    if (environment.currentPage != *page && &currentViewer() == viewerOfJob)
-        ViewerGoToObject(*page, currentViewer());
+    // Scripts may have closed it, or have left the job while another one was current.
+    if (VIEWER* const viewer = ViewerFromWindow(windowOfJob); viewer && viewer->pageRef != *page)
+        ViewerGoToObject(*page, *viewer);
 }
 
 void inJob(auto print)
