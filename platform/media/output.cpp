@@ -83,11 +83,12 @@ private:
         constexpr int longestSleep = 20'000;  // microseconds
         constexpr std::chrono::seconds longestWait(5);
         const Clock::time_point end = Clock::now() + longestWait;
-        while (!hasFailed_ && !stop_.stop_requested() && Clock::now() < end
-               && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
+        while (!hasFailed_ && !stop_.stop_requested() && PA_CONTEXT_IS_GOOD(pa_context_get_state(context_.get()))
                && (!stream_ || PA_STREAM_IS_GOOD(pa_stream_get_state(stream_.get())))) {
             if (happened())
                 return true;
+            if (Clock::now() > end)  // looked at afterwards: this process may have stood still itself
+                break;
             hasFailed_ = pa_mainloop_prepare(loop_.get(), longestSleep) < 0 || pa_mainloop_poll(loop_.get()) < 0
                 || pa_mainloop_dispatch(loop_.get()) < 0;
         }
