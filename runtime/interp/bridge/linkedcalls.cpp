@@ -112,6 +112,20 @@ uint32_t cutToType(uint32_t result, uint32_t type)
     }
 }
 
+// What a script has given to the stub, which stands in the running frame behind three words.
+VALUE givenArgument(size_t index) { return {static_cast<const uint32_t*>(PtrOf(environment.framePointer))[3 + index]}; }
+
+// A function may write into its text: a constant of the script isn't changed by that. Null: memory is short.
+char* copyOfConstant(VALUE constant)
+{
+    const std::string_view text = textOf(&environment, constant);
+    VALUE own;
+    char* const copy = VALUEreserveSTRING(&environment, &own, uint32_t(text.size()));
+    if (copy)
+        std::ranges::copy(text, copy);
+    return copy;
+}
+
 // In every form that the function may want it in.
 std::optional<NativeValue> takeArgument(char letter, const uint32_t*& words)
 {
@@ -187,8 +201,11 @@ bool LinkedFunction::call(LinkedCall& call) const
     const uint32_t* words = call.stack;
     std::vector<NativeValue> arguments;
     for (const char letter : std::string_view(declared_).substr(1)) {
-        const std::optional<NativeValue> argument = takeArgument(letter, words);
+        std::optional<NativeValue> argument = takeArgument(letter, words);
         if (!argument)
+            return false;
+        if (const VALUE given = givenArgument(arguments.size()); letter == 't' && isString(given)
+            && kindOf(given) != KindString && !(argument->pointer = copyOfConstant(given)))
             return false;
         arguments.push_back(*argument);
     }
