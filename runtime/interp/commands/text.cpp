@@ -2,6 +2,7 @@
 
 #include "runtime/interp/characterformat.h"
 
+#include "common/guards.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/services/resourcedialogs.h"
@@ -59,6 +60,9 @@ template<StylePart part, uint8_t bit> uint32_t TextStyleCommand(const CommandCal
 
 uint32_t RegularCommand(const CommandCall&)
 {
+    const CDBID viewer = currentViewer().instance;
+    (void)ask(ZaCdbSendUndo, viewer, UndoCommand::BeginGroup);
+    const AtExit endStep([viewer] { (void)ask(ZaCdbSendUndo, viewer, UndoCommand::EndGroup); });
     return setStyle(StylePart::Bold, FDESC::Bold, false) && setStyle(StylePart::Italic, FDESC::Italic, false)
         && setStyle(StylePart::Underline, FDESC::Underline, false)
         && setStyle(StylePart::Strikeout, FDESC::Strikeout, false) && setStyle(StylePart::NormalScript, 0, false);
