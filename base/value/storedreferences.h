@@ -29,8 +29,9 @@ struct StoredReference {
     };
 
     // Where the object lies, seen from the one that has the property. Transfer streams tell it, for the ids
-    // there mean nothing to the reader.
-    enum class Near : uint8_t { Elsewhere, OwnLayer, OwnBackground };
+    // there mean nothing to the reader. The other layer is a page's background, or the page that is on show with
+    // a background.
+    enum class Near : uint8_t { Elsewhere, OwnLayer, OtherLayer };
 
     std::optional<Part> object;  // on a page or background
     std::optional<Part> owner;   // that, or a viewer or resource; none for a book

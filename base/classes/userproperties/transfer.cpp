@@ -10,6 +10,7 @@
 #include "base/graphics/graphic.h"
 #include "base/graphics/transfer.h"
 #include "base/store/classes.h"
+#include "base/store/context.h"
 #include "base/store/loaded.h"
 #include "common/guards.h"
 #include "platform/text.h"
@@ -41,10 +42,11 @@ void nameFromOutside(OP owner, StoredReference& reference)
     const auto background = classOf(layer) == ObjectClass::Page
         ? lockRecord(book->file, pageOf(layer).background, ObjectClass::Background)
         : Status::NotFound;
+    const OP other = background ? background->op() : layer == storeContext.background ? storeContext.page : nullptr;
     if (reference.isOn(classOf(layer), layerOf(layer).id))
         reference.near = OwnLayer;
-    else if (background && reference.isOn(ObjectClass::Background, layerOf(background->op()).id))
-        reference.near = OwnBackground;
+    else if (other && reference.isOn(classOf(other), layerOf(other).id))
+        reference.near = OtherLayer;
 }
 
 void nameFromInside(const BookEntry* book, StoredReference& reference)

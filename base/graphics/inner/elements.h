@@ -61,8 +61,9 @@ Status readPicture(XFERSTREAM* stream, OP picture);
 Status XferWriteObject(XFERSTREAM* stream, OP object);
 Result<OP> XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival);
 
-// What XferSettleReferences does, of a whole layer, and the background that has come along with a page or null.
-void settleReferences(OP layer, OP newBackground);
+// What XferSettleReferences does, of a whole layer. The other copy is that of its page or background, null when it has
+// come alone.
+void settleReferences(OP layer, OP otherCopy);
 // Damaged unless an object that was read and listed passes the check of its class (transfer/inspection.cpp).
 Status inspect(OP object);
 // Before an object that was read is listed: Damaged unless its layer has given out that id, and to no other.

@@ -306,7 +306,7 @@ Result<int> readPage(XFERSTREAM* stream, LAYERCREATION& made, PASTEINFO* paste)
     const AtExit letGo([&] { (void)ask(BackgroundSyncRecordFields, background.op(), nullptr, 0, 1); });
     TRY(readRecordTexts(stream, alone));
     if (isNewBackground)
-        settleReferences(background.op(), nullptr);
+        settleReferences(background.op(), page.op());
     settleReferences(page.op(), isNewBackground ? background.op() : nullptr);
     return 1;
 }

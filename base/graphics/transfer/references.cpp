@@ -31,12 +31,12 @@ void nameCopy(StoredReference& reference, OP layer)
 
 }
 
-void settleReferences(OP layer, OP newBackground)
+void settleReferences(OP layer, OP otherCopy)
 {
     const BookEntry* const book = BookFindByNumber(fileOfRecord(layer));
     const EditReference edit = [&](StoredReference& reference) {
         const OP copy = reference.near == Near::OwnLayer ? layer
-            : reference.near == Near::OwnBackground      ? newBackground
+            : reference.near == Near::OtherLayer         ? otherCopy
                                                          : nullptr;
         copy ? nameCopy(reference, copy) : keepOriginal(book, reference);
     };

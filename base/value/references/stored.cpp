@@ -37,7 +37,7 @@ std::optional<StoredReference> parse(std::string_view text)
     const size_t book = text.find(start), last = text.rfind('"');
     if (book != text.npos) {
         const size_t path = book + start.size(), blanks = text.size() - last - 1;
-        if (last < path || blanks > size_t(StoredReference::Near::OwnBackground)
+        if (last < path || blanks > size_t(StoredReference::Near::OtherLayer)
             || text.find_first_not_of(' ', last + 1) != text.npos)
             return std::nullopt;
         found.book = text.substr(path, last - path);
