@@ -156,7 +156,11 @@ Status layOutLines(int textWidth)
     if (wwContext().addressesItems)
         return Status::Ok;
     if (wwText().empty()) {
+        // Only a mark needs a table: a combo box shows the focus by it.
+        const bool selected = wwLine(0).selected;
         wwFreeLineTable(&wwField());
+        if (selected)
+            ensureLineTable().lines[0].selected = true;
         afterLayout(0);
         return Status::Ok;
     }

@@ -17,13 +17,15 @@ namespace {
 std::vector<std::string_view> textLines(std::string_view text)
 {
     std::vector<std::string_view> lines;
-    for (size_t end = 0; end != text.npos; text.remove_prefix(std::min(end, text.size() - 1) + 1)) {
-        end = text.find('\n');
+    while (true) {
+        const size_t end = text.find('\n');
         std::string_view line = text.substr(0, end);
         line.remove_suffix(line.ends_with('\r'));
         lines.push_back(line);
+        if (end == text.npos)
+            return lines;
+        text.remove_prefix(end + 1);
     }
-    return lines;
 }
 
 }
@@ -32,13 +34,7 @@ void wwSetLineSelected(int line, bool selected)
 {
     if (line < 0 || line >= wwLineCount() || wwLine(line).selected == selected)
         return;
-    // An empty text has no table until now, and would lose it with the next layout.
-    const FieldRecord before = wwField();
     ensureLineTable().lines[size_t(line)].selected = selected;
-    if (wwText().empty()) {
-        wwField().layoutStale = before.layoutStale;
-        wwField().layoutComplete = before.layoutComplete;
-    }
 }
 
 void wwClearSelectedLines(std::span<const uint32_t> lines)
