@@ -4,6 +4,8 @@
 
 #include "base/classes/containers.h"
 #include "base/classes/requests.h"
+#include "base/graphics/transfer.h"
+#include "base/store/selection.h"
 #include "base/text/inner/richtext.h"
 #include "platform/clipboard.h"
 #include "tests/base/walker.h"
@@ -132,6 +134,17 @@ TEST_CASE("text that is cut stays when the clipboard doesn't take it")
     const OpenedClipboard byAnother(1);
     CHECK(!ask(CdbSendFocus, book.instance, FocusCommand::CutText, ARG{0}, 0));
     CHECK(book.text() == "one two");
+}
+
+TEST_CASE("a field with indents that are damage by today's check can still be copied")
+{
+    const FieldBook book("one");
+    const OP field = book.record();
+    fieldOf(field).firstIndent = -300;
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Add, nearOffsetOf(field), 0));
+    const DUPLICATEINFO distance{};
+    must(ask(CdbSendSelect, book.instance, SelectCommand::Duplicate, toArg(&distance), 0));
+    CHECK(fieldOf(LayerFindObject(book.enter().page, book.id + 1)).firstIndent == 0);
 }
 
 TEST_CASE("a field that is freed gives back its fonts and its hotwords")
