@@ -19,7 +19,8 @@ constexpr uint32_t MF_BYCOMMAND = 0, MF_ENABLED = 0, MF_STRING = 0, MF_UNCHECKED
 // TrackPopupMenu: where the point lies on the menu, and which buttons choose
 constexpr uint32_t TPM_LEFTBUTTON = 0, TPM_RIGHTBUTTON = 2, TPM_LEFTALIGN = 0, TPM_CENTERALIGN = 4, TPM_RIGHTALIGN = 8;
 
-// High half of the answer to WM_MENUCHAR; the low half is a position
+// High half of the answer to WM_MENUCHAR; the low half is a position. The letter has a second one in the byte above it
+// when that is tried next: the letter of its key, under a layout of another script.
 constexpr int MNC_IGNORE = 0, MNC_CLOSE = 1, MNC_EXECUTE = 2, MNC_SELECT = 3;
 
 #pragma GCC visibility push(default)

@@ -2,6 +2,7 @@
 // mnemonics choose one, Return and Escape end the dialog.
 
 #include "platform/inner/dialog.h"
+#include "platform/inner/keyboard.h"
 
 #include "platform/input.h"
 #include "platform/letters.h"
@@ -60,7 +61,7 @@ void press(HWND control)
     SendMessage(control, BM_CLICK, 0, 0);
 }
 
-bool workMnemonic(HWND dialog, HWND focus, char letter)
+bool workLetter(HWND dialog, HWND focus, char letter)
 {
     const std::vector<HWND> controls = controlsOf(dialog);
     const auto from = std::find(controls.begin(), controls.end(), controlWith(dialog, focus));
@@ -86,6 +87,12 @@ bool workMnemonic(HWND dialog, HWND focus, char letter)
         press(control);
     }
     return true;
+}
+
+bool workMnemonic(HWND dialog, const MSG& m)
+{
+    const char ofKey = letterOfKey(m.wParam, m.lParam);
+    return workLetter(dialog, m.hwnd, char(m.wParam)) || (ofKey && workLetter(dialog, m.hwnd, ofKey));
 }
 
 void command(HWND dialog, int id)
@@ -223,14 +230,14 @@ bool IsDialogMessage(HWND dialog, MSG* message)
         const int code = int(SendMessage(m.hwnd, WM_GETDLGCODE, m.wParam, reinterpret_cast<LPARAM>(&m)));
         if (code & (DLGC_WANTCHARS | DLGC_WANTALLKEYS) || (code & DLGC_WANTTAB && m.wParam == VK_TAB))
             break;
-        if (m.wParam > ' ' && !workMnemonic(dialog, m.hwnd, char(m.wParam)))
+        if (m.wParam > ' ' && !workMnemonic(dialog, m))
             MessageBeep(0);
         if (m.wParam != ' ')
             return true;
         break;
     }
     case WM_SYSCHAR:
-        if (m.wParam > ' ' && GetKeyState(VK_MENU) < 0 && workMnemonic(dialog, m.hwnd, char(m.wParam)))
+        if (m.wParam > ' ' && GetKeyState(VK_MENU) < 0 && workMnemonic(dialog, m))
             return true;
         break;
     }

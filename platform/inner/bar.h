@@ -13,7 +13,7 @@ int BarHeight(HMENU menu, int width);
 void DrawBar(HWND frame, HDC context, RECT place);
 // These run the menu to its end. False when there was none to run.
 bool BarPress(HWND frame, POINT screen);
-bool BarKey(HWND frame, uint32_t key);  // a letter; 0: Alt or F10 alone
+bool BarKey(HWND frame, uint16_t letters);  // the typed one and above it that of its key; 0: Alt or F10 alone
 bool SystemMenu(HWND window);
 
 #pragma GCC visibility pop

@@ -185,6 +185,12 @@ uint32_t keyOfScan(uint32_t scan)
     return 0;
 }
 
+char letterOfKey(WPARAM typed, LPARAM details)
+{
+    const uint32_t key = typed > 127 ? keyOfScan(uint32_t(details >> 16 & 0xFF)) : 0;
+    return key >= 'A' && key <= 'Z' ? char(key - 'A' + 'a') : '\0';
+}
+
 uint32_t keyWithoutSide(uint32_t key)
 {
     const uint8_t both = commonKey(key);

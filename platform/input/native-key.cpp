@@ -88,8 +88,9 @@ void postKey(HWND top, const QKeyEvent& event)
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
         characters = "\x7F";
-    // In other scripts than ours a letter with Alt is still that of its key.
-    if (down && event.modifiers() & Qt::AltModifier && key >= 'A' && key <= 'Z' && event.text() > QString("\x7F"))
+    // A letter that has no byte in the code page is with Alt that of its key.
+    const bool isLost = event.text() > QString("\x7F") && (characters.size() != 1 || characters == "?");
+    if (down && event.modifiers() & Qt::AltModifier && key >= 'A' && key <= 'Z' && isLost)
         characters = std::string(1, char(key - 'A' + 'a'));
     if (desktopFrames()) {
         constexpr uint32_t capsLock = 2, numLock = 16;

@@ -6,6 +6,7 @@
 
 #include "platform/inner/answer.h"
 #include "platform/inner/bar.h"
+#include "platform/inner/keyboard.h"
 #include "platform/inner/tree.h"
 
 namespace platform {
@@ -16,12 +17,16 @@ constexpr uint32_t openDelay = 250;  // the pointer may cut a corner on its way 
 constexpr int stillNear = 4;
 
 // What the owner does with a letter that no item has.
-LRESULT offerLetter(HWND owner, HMENU menu, char letter, uint32_t flags)
+LRESULT offerLetter(HWND owner, HMENU menu, uint16_t letters, uint32_t flags)
 {
-    const LRESULT answer = SendMessage(owner, WM_MENUCHAR, MAKELONG(uint8_t(letter), flags), menu);
-    if (HIWORD(uintptr_t(answer)) == MNC_IGNORE)
+    return SendMessage(owner, WM_MENUCHAR, MAKELONG(letters, flags), menu);
+}
+
+// The typed letter, and then that of its key, which stands above it; 0: it is the same.
+void tryLetters(uint16_t letters, const auto& isTaken)
+{
+    if (!isTaken(letters) && !(HIBYTE(letters) && isTaken(HIBYTE(letters))))
         MessageBeep(0);
-    return answer;
 }
 
 class MenuLoop : public OpenMenus {
@@ -32,7 +37,7 @@ public:
     }
 
     void press(POINT at) { mouse(WM_LBUTTONDOWN, at); }
-    void letter(char letter);
+    bool letter(uint16_t letters);  // the lower one; false: nobody has taken it
     void selectFirst();
     // Runs to the end and posts what was chosen.
     void run();
@@ -293,28 +298,29 @@ void MenuLoop::back()
     tell(deepest());
 }
 
-void MenuLoop::letter(char letter)
+bool MenuLoop::letter(uint16_t letters)
 {
     const size_t level = deepest();
     const std::shared_ptr<Menu> menu = menuOf(levels[level].menu);
-    Found found = menu ? findByLetter(*menu, letter, levels[level].selected + 1) : Found{};
+    Found found = menu ? findByLetter(*menu, char(letters), levels[level].selected + 1) : Found{};
     if (found.position < 0) {
-        const LRESULT answer = offerLetter(owner, levels[level].menu, letter,
+        const LRESULT answer = offerLetter(owner, levels[level].menu, letters,
                                            (isBar(level) ? 0 : MF_POPUP) | (kind == Kind::System ? MF_SYSMENU : 0));
         switch (HIWORD(uintptr_t(answer))) {
         case MNC_IGNORE:
-            return;
+            return false;
         case MNC_CLOSE:
             done_ = true;
-            return;
+            return true;
         }
         found = {LOWORD(uintptr_t(answer)), HIWORD(uintptr_t(answer)) == MNC_EXECUTE};
         if (!item(level, found.position))
-            return;
+            return true;
     }
     select(level, found.position);
     if (found.isOnly)
         workByKey(level, found.position);
+    return true;
 }
 
 void MenuLoop::run()
@@ -337,7 +343,8 @@ void MenuLoop::run()
         else if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN)
             key(m);
         else if (m.message == WM_CHAR || m.message == WM_SYSCHAR)
-            letter(char(m.wParam));
+            tryLetters(MAKEWORD(m.wParam, letterOfKey(m.wParam, m.lParam)),
+                       [this](uint16_t all) { return letter(all); });
         else if (m.message == WM_KEYUP || m.message == WM_SYSKEYUP)
             continue;
         else if (const auto resting = std::ranges::find(levels, m.hwnd, &OpenMenu::window);
@@ -369,13 +376,14 @@ bool BarPress(HWND frame, POINT screen)
     return true;
 }
 
-bool BarKey(HWND frame, uint32_t key)
+bool BarKey(HWND frame, uint16_t letters)
 {
     const HMENU menu = GetMenu(frame);
-    if (key == ' ' || (!key && !menu))
+    if (letters == ' ' || (!letters && !menu))
         return SystemMenu(frame);
     if (!menu) {
-        offerLetter(frame, 0, char(key), 0);
+        tryLetters(letters,
+                   [=](uint16_t all) { return HIWORD(uintptr_t(offerLetter(frame, 0, all, 0))) != MNC_IGNORE; });
         return false;
     }
     if (IsIconic(frame))
@@ -383,8 +391,8 @@ bool BarKey(HWND frame, uint32_t key)
     MenuLoop loop(frame, menu, MenuLoop::Kind::Bar);
     if (!loop.begin())
         return false;
-    if (key)
-        loop.letter(char(key));
+    if (letters)
+        tryLetters(letters, [&](uint16_t all) { return loop.letter(all); });
     else
         loop.selectFirst();
     // A letter that no menu has leaves the line as it was.

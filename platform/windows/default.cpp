@@ -4,6 +4,7 @@
 
 #include "platform/draw.h"
 #include "platform/inner/bar.h"
+#include "platform/inner/keyboard.h"
 #include "platform/text.h"
 
 namespace platform {
@@ -103,7 +104,7 @@ LRESULT systemCommand(Window& w, uint32_t command, LPARAM lParam)
         ShowWindow(w.id, SW_RESTORE);
         return 0;
     case SC_KEYMENU:
-        BarKey(w.id, uint32_t(lParam));
+        BarKey(w.id, uint16_t(lParam));
         return 0;
     case SC_MOUSEMENU:
         SystemMenu(w.id);
@@ -231,7 +232,7 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
         // Alt and a letter opens that menu of the frame.
         w.queue->menuKey = 0;
         if (GetKeyState(VK_MENU) < 0 && wParam != VK_TAB && wParam != VK_RETURN)
-            PostMessage(topOf(w), WM_SYSCOMMAND, SC_KEYMENU, LPARAM(wParam));
+            PostMessage(topOf(w), WM_SYSCOMMAND, SC_KEYMENU, MAKEWORD(wParam, letterOfKey(wParam, lParam)));
         return 0;
 
     case WM_CTLCOLORMSGBOX:

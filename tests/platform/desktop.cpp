@@ -103,6 +103,7 @@ public:
         return "env -u QT_QPA_PLATFORM " + there_ + pathOf(program);
     }
     bool work(const std::string& command) const { return run(there_ + "xdotool " + command) == 0; }
+    bool layout(const std::string& keyboard) const { return run(there_ + "setxkbmap " + keyboard) == 0; }
 
     // Whether the screen has this colour there, within seconds. Its pixels end the server's file.
     bool shows(int x, int y, uint32_t color) const
@@ -225,6 +226,20 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     settle();
     work("key Escape");
     CHECK(frame.tells("dialog 2"));
+    settle();
+
+    // Here the key of the C has an "ä"; there all letters are Russian, and the menu "File" keeps its key.
+    CHECK(desktop.layout("de neo"));
+    work("key alt+adiaeresis");
+    CHECK(frame.tells("change"));
+    CHECK(desktop.layout("ru"));
+    work("key alt+Cyrillic_a");
+    settle();
+    work("key Return");
+    settle();
+    work("key Escape");
+    CHECK(frame.tells("dialog 2"));
+    CHECK(desktop.layout("us"));
     settle();
 
     work("mousemove 200 200 mousedown 1");

@@ -14,7 +14,7 @@ using namespace platform;
 
 namespace {
 
-enum : uint32_t { Name = 1, Fail, Loud = 10, Text = 11 };
+enum : uint32_t { Name = 1, Fail, Change, Loud = 10, Text = 11 };
 
 void tell(const std::string& what)
 {
@@ -82,6 +82,8 @@ LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
                                             "button 1 40 40 48 14 \"OK\" style=0x10001\n"
                                             "button 2 92 40 48 14 \"Cancel\" style=0x10000\n",
                                             window, nameDialog, 0)));
+        if (wParam == Change)
+            tell("change");
         if (wParam == Fail)
             VellumiaFatal("desktop", 5, 1);
         return 0;
@@ -103,6 +105,7 @@ int run(HMODULE, const char*, int)
     AppendMenu(file, MF_STRING, Fail, "&Fail");
     AppendMenu(bar, MF_POPUP, file, "&File");
     AppendMenu(bar, MF_POPUP, more, "&View");
+    AppendMenu(bar, MF_STRING, Change, "&\xC4ndern");
     const HWND frame =
         CreateWindowEx(0, "Desktop", "Menus on the desktop", WS_OVERLAPPEDWINDOW | WS_VSCROLL | WS_HSCROLL, 100, 80,
                        400, 300, 0, bar, 0, nullptr);

@@ -32,7 +32,7 @@ constexpr uint32_t releaseOf(uint32_t code)
 // wParam of WM_MENUCHAR as an event.
 struct MenuCharRequest {
     HWND window;
-    uint8_t key;
+    uint16_t letters;
     uint32_t answer = 0;
 };
 

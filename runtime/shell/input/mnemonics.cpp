@@ -62,12 +62,15 @@ bool moveFocusTo(const Found& found)
 
 }
 
-uint32_t MnemonicRequest(HWND window, uint8_t key)
+uint32_t MnemonicRequest(HWND window, uint16_t letters)
 {
+    const uint8_t key = LOBYTE(letters);
     VIEWER* const asked = ViewerFromWindow(window);
     if (!asked)
         return notHandled;
     const Found found = searchFrame(window, key);
+    if (!found.viewer && HIBYTE(letters))
+        return notHandled;  // scripts hear of the next one
     if (!found.viewer)
         return trackedSend(noValue, StoreMessage::IsMnemonic, key, 0, *asked) && key ? handled : notHandled;
 

@@ -349,7 +349,7 @@ bool idle(const InputEvent& event, VIEWER& viewer)
         break;
     case WM_MENUCHAR: {
         auto& request = *pointerIn<MenuCharRequest>(ARG(event.wParam));
-        request.answer = MnemonicRequest(request.window, request.key);
+        request.answer = MnemonicRequest(request.window, request.letters);
         break;
     }
     case WM_MOUSEMOVE:

@@ -306,7 +306,7 @@ std::optional<LRESULT> answerUser(const FrameMessage& message, VIEWER& viewer)
         MenuHelpText(viewer, wParam, HMENU(lParam));
         return 0;
     case WM_MENUCHAR: {
-        MenuCharRequest request{window, LOBYTE(wParam)};
+        MenuCharRequest request{window, LOWORD(wParam)};
         dispatchMouseEvent(viewer, WM_MENUCHAR, WPARAM(&request));
         return request.answer;
     }
