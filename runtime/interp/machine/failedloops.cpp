@@ -1,4 +1,4 @@
-// Finds the ends of loops in compiled code by the shapes that the compiler gives their jumps.
+// Finds the ends of loops and branches in compiled code by the shapes that the compiler gives their jumps.
 
 #include "runtime/interp/inner/failedloops.h"
 
@@ -179,7 +179,7 @@ void Pushed::pass(const uint8_t* at)
     bytes += (leavesWord(at) ? 0 : effect.leaves) - effect.takes;
 }
 
-uint32_t endOfFailedLoop(const Code& bytes, uint32_t statement, uint32_t end)
+uint32_t behindFailedCondition(const Code& bytes, uint32_t statement, uint32_t end)
 {
     const Reader code{bytes};
     if (const uint32_t exit = endOfCondition(code, statement, code.before(end)))

@@ -1,7 +1,8 @@
 // After a script error: where the script goes on, or that it ends.
 //
 // Statements leave the stack as they found it, so the next one begins where the
-// bytes pushed so far are gone again. A loop whose bounds or condition fail is over.
+// bytes pushed so far are gone again. A loop whose bounds or condition fail is over,
+// and a condition that fails isn't true.
 
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/failedloops.h"
@@ -90,6 +91,7 @@ struct Walk {
     void statement(uint32_t failed, Addr32 codeBase)
     {
         Pushed stack;
+        uint32_t within = 0;  // "and" and "or" jump about in a statement, and may leave nothing on the stack there
         const Code* const failedIn = code;
         pushed = 0;
         needsValue = false;
@@ -135,7 +137,9 @@ struct Walk {
                 }
                 return;
             }
-            if (stack.bytes <= 0)
+            if ((op == OP_JUMP_IF_TRUE || op == OP_JUMP_IF_FALSE) && stack.bytes > 0)
+                within = std::max(within, next + uint32_t(loadNumber<int16_t>(here + 1)));
+            if (stack.bytes <= 0 && at >= within)
                 return;
         }
     }
@@ -174,7 +178,7 @@ Resumption findResumption(Code& code, uint32_t failed, bool begun, Addr32 codeBa
         outer.dropped += walk.pushed + walk.leftByText - int{sizeof(Addr32)};
         return outer;
     }
-    if (const uint32_t end = walk.jumped || walk.needsValue ? 0 : endOfFailedLoop(code, before, walk.at))
+    if (const uint32_t end = walk.jumped || walk.needsValue ? 0 : behindFailedCondition(code, before, walk.at))
         walk.at = end;
     return {
         .place = placeIn(*walk.code, walk.at), .dropped = walk.pushed + walk.leftByText, .needsValue = walk.needsValue};
