@@ -141,9 +141,10 @@ std::optional<NativeValue> takeArgument(char letter, const uint32_t*& words)
         const std::optional<void*> pointer = pointerAt(*words);
         if (!pointer)
             return std::nullopt;
-        // The machine has an empty text as address 0.
-        static char emptyText[1];
-        value.pointer = letter == 't' && !*pointer ? emptyText : *pointer;
+        // The machine has an empty text as address 0. An earlier function may have written into this one.
+        static char emptyText;
+        emptyText = 0;
+        value.pointer = letter == 't' && !*pointer ? &emptyText : *pointer;
     }
     words += letter == 'd' ? 2 : 1;
     return value;
