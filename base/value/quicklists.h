@@ -8,8 +8,6 @@
 
 // -1: the value leads nowhere.
 int32_t findListSize(const VALUEHEAP* heap, VALUE list);
-// The same for a list whose elements are just the items of its text; -1 for others.
-int32_t findItemCount(const VALUEHEAP* heap, VALUE list);
 // Index 0 is the top. emptyValue: there is none.
 VALUE findListElement(const VALUEHEAP* heap, VALUE list, uint32_t index);
 

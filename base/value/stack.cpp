@@ -38,7 +38,6 @@ struct [[gnu::packed, gnu::aligned(2)]] Stack {
     uint32_t count;
     Addr32 first;
     Addr32 last;
-    bool isItems;  // known to be the items of its text, one for each element
 };
 
 struct [[gnu::packed, gnu::aligned(2)]] Block {
@@ -85,7 +84,7 @@ Stack* newStack(ENVPACKET* packet, VALUE* out, uint16_t frame, uint32_t capacity
         VLHeapFree(packet->heap, block);
         return nullptr;
     }
-    *stack = {0, AddrOf(block), AddrOf(block), false};
+    *stack = {0, AddrOf(block), AddrOf(block)};
     return stack;
 }
 
@@ -122,7 +121,6 @@ void putOnTop(Stack& stack, Block* block, VALUE value)
 {
     block->words[block->end++] = value.word;
     stack.count++;
-    stack.isItems = false;
 }
 
 struct Place {
@@ -318,28 +316,6 @@ int push(ENVPACKET* packet, Stack& stack, VALUE value)
     }
 }
 
-// Numbers, and texts that leave each comma between the elements as it is. Their text is not too long.
-bool isItems(const VALUEHEAP* heap, Stack& stack)
-{
-    constexpr size_t longestInteger = 9;
-    size_t length = 0;
-    const auto isItem = [&](VALUE element) {
-        if (kindOf(element) != KindString) {
-            length += 1 + (kindOf(element) == KindInteger ? longestInteger : sizeof(NumberText));
-            return isNumber(element) || element == emptyValue;
-        }
-        const auto* const object = static_cast<const char*>(HeapFindObject(heap, element));
-        if (!object)
-            return false;
-        const std::string_view text(object + lengthWord, loadNumber<uint16_t>(object));
-        length += 1 + text.size();
-        return std::ranges::none_of(text, [](char c) { return c == ',' || c == '"' || c == 0; });
-    };
-    if (!stack.isItems)
-        stack.isItems = forEach(stack, isItem) && length <= longestString;
-    return stack.isItems;
-}
-
 int toString(ENVPACKET* packet, VALUE* out, VALUE value)
 {
     std::string text;
@@ -403,7 +379,6 @@ int copy(ENVPACKET* packet, uint16_t frame, VALUE* out, VALUE value)
     };
     if (!stack || !forEach(from, add))
         return 0;
-    stack->isItems = from.isItems;
     *out = made;
     return 1;
 }
@@ -483,12 +458,6 @@ int VALUEnewSTACK(ENVPACKET* packet, VALUE* out, uint16_t count)
 
 uint32_t STACKgetSize(ENVPACKET* packet, VALUE stack) { return isStack(stack) ? stackOf(packet, stack).count : 0; }
 
-int32_t findItemCount(const VALUEHEAP* heap, VALUE list)
-{
-    auto* const stack = static_cast<Stack*>(HeapFindObject(heap, list));
-    return stack && isItems(heap, *stack) ? int32_t(stack->count) : -1;
-}
-
 int32_t findListSize(const VALUEHEAP* heap, VALUE list)
 {
     const auto* const stack = static_cast<const Stack*>(HeapFindObject(heap, list));
@@ -538,7 +507,6 @@ int STACKsetElement(ENVPACKET* packet, VALUE stack, uint32_t index, VALUE value)
     if (!elementOf(packet, stackOf(packet, stack), &element, value))
         return 0;
     find(stackOf(packet, stack), index).set(element);
-    stackOf(packet, stack).isItems = false;
     return 1;
 }
 

@@ -65,6 +65,7 @@ int ReturnToViewer(VALUE viewer);
 
 // Parts of texts.
 uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length);
+VALUE ItemOfList(uint16_t ordinal, VALUE list);  // empty: it has none there
 VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
 int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
 VALUE FieldChunkTextGet(const CHUNKRECORD* chunk);

@@ -62,6 +62,18 @@ uint32_t* append(uint32_t* sp, Instruction, VALUE* variable);
 uint32_t* joinTexts(uint32_t* sp, Instruction);
 // Narrows a part of a text to its n-th item, line or word.
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number);
+// The instruction that takes what was pushed before `from` and the one word above it, or 0. Behind it there is
+// another one that only comes next.
+size_t findTaker(const Code& code, std::span<const Instruction> instructions, std::span<const uint16_t> places,
+                 size_t from, uint16_t taker);
+// Where a value becomes a text of which one item is read, as places of the code.
+struct ItemRead {
+    uint16_t text, item;
+};
+std::vector<ItemRead> findItemReads(const Code& code, std::span<const Instruction> instructions,
+                                    std::span<const uint16_t> places);
+// The type of a record whose source is a list, until its item is known.
+constexpr uint16_t wholeList = 0xFFFF;
 
 // A number of the script language: whole, or with a fraction. 16 bytes on the
 // stack and in variables.

@@ -113,6 +113,12 @@ bool isPlace(uint16_t ordinal)
     return false;
 }
 
+uint32_t* textOfValue(uint32_t* sp)
+{
+    sp = toNative(sp, {OP_TO_NATIVE, 0, textType});
+    return sp ? chunk(sp, {OP_TEXT_OF_STRING}) : nullptr;
+}
+
 }
 
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
@@ -174,6 +180,17 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         *sp = text.word;
         return environment.severity ? nullptr : sp;
     }
+    case OP_TEXT_OR_LIST:
+        return kindOf({*sp}) == KindStack ? putRecord(sp + 1 - recordWords, {.type = wholeList, .source = *sp})
+                                          : textOfValue(sp);
+    case OP_ITEM:
+        if (recordAt(sp + 1).type == wholeList) {
+            if (!isPlace(uint16_t(*sp)))
+                return nullptr;
+            sp[recordWords] = ItemOfList(uint16_t(*sp), {sp[recordWords]}).word;
+            return textOfValue(sp + recordWords);
+        }
+        [[fallthrough]];
     case OP_CHUNK: {
         CHUNKRECORD record = recordAt(sp + 1);
         const std::string_view part = partOf(record);

@@ -44,7 +44,7 @@ VALUE findItem(VALUE value, int32_t number)
 {
     const VALUEHEAP* const heap = environment.heap;
     if (kindOf(value) == KindStack)
-        return findItemCount(heap, value) >= 0 ? findListElement(heap, value, uint32_t(number - 1)) : VALUE();
+        return findListElement(heap, value, uint32_t(number - 1));
     const int32_t count = kindOf(value) == KindPoint ? 2 : kindOf(value) == KindRect ? 4 : 0;
     const auto* const numbers = number <= count ? static_cast<std::byte*>(HeapFindObject(heap, value)) : nullptr;
     if (!numbers)

@@ -135,6 +135,9 @@ TEST_CASE("each construct does what it says")
         {"local long x[2]\nlocal long y[2]\nx[1] = 5\ny = x\nx[1] = 6\nreturn y[1]", "5"},
         {"local long x[2]\nfill x with 4\nreturn x[1] + x[2]", "8"},
         {"local x[2]\nlocal y[2]\nx[1] = \"a,b\"\npop x[1] into y[2]\nreturn x[1] & y[2] & y[1]", "ba"},
+        {"local x[2]\npush \"b\" onto x[1]\npush \"5\"\" pipe\" onto x[1]\nreturn item 1 of x[1] & char 1 of item (a - "
+         "5) of x[1] & last item of x[1]",
+         "5\" pipebb"},
         // Texts that run
         {"execute \"a = a + 1\"\nreturn a", "8"},
         {"n = 5\nexecute \"step i from 1 to 3\" & CRLF & \"n = n + i\" & CRLF & \"end\"\nreturn n", "11"},

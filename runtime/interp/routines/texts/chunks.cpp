@@ -34,15 +34,15 @@ constexpr uint16_t wholeText = 0xFFFF, toTheEnd = 0xFFFF;
 
 std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
 
-uint16_t resolve(uint16_t ordinal, uint16_t count)
+uint32_t resolve(uint16_t ordinal, uint32_t count)
 {
     if (ordinal < Middle)
         return ordinal;
     if (ordinal == Last)
         return count;
     if (ordinal == Middle)
-        return uint16_t((count + 1) >> 1);
-    return count ? uint16_t(nextRandom() % count + 1) : uint16_t{1};
+        return (count + 1) >> 1;
+    return count ? uint32_t(nextRandom()) % count + 1 : 1;
 }
 
 bool isPlace(uint16_t ordinal)
@@ -123,7 +123,14 @@ uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, 
         return ordinal;
     CHUNKLAST last;
     CdbCHUNKlast(type, text ? text : "", length, &last);
-    return resolve(ordinal, last.count);
+    return uint16_t(resolve(ordinal, last.count));
+}
+
+VALUE ItemOfList(uint16_t ordinal, VALUE list)
+{
+    VALUE item;
+    const uint32_t size = STACKgetSize(&environment, list), place = resolve(ordinal, size);
+    return place > 0 && place <= size && STACKelement(&environment, &item, list, place - 1) ? item : emptyValue;
 }
 
 VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
@@ -237,69 +244,59 @@ void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
                      ARG(rangeFor(preposition, chunk.start, chunk.length)));
 }
 
-VALUE itemOfList(uint16_t place, VALUE list)
+// The newest elements, the last one first.
+std::vector<VALUE> takeOff(VALUE list, uint32_t count)
 {
-    VALUE item;
-    place = resolve(place, uint16_t(STACKgetSize(&environment, list)));
-    if (place == 0 || place > STACKgetSize(&environment, list))
-        return emptyValue;
-    return STACKelement(&environment, &item, list, place - 1u) ? item : emptyValue;
+    std::vector<VALUE> items(count, noValue);
+    for (VALUE& item : items)
+        STACKpop(&environment, list, &item);
+    return items;
 }
 
-// What the value consists of takes the place of the element, as if it were pushed there; of noValue nothing does.
-void replaceItem(uint16_t place, VALUE value, VALUE list)
+void putBack(VALUE list, const std::vector<VALUE>& items)
 {
-    const HeapSection section(environment.heap);
-    std::vector<VALUE> before(place, noValue);
-    for (VALUE& item : before)
-        STACKpop(&environment, list, &item);
-    before.pop_back();
-    if (value != noValue)
-        STACKpush(&environment, list, value);
-    for (auto item = before.rbegin(); item != before.rend(); ++item)
+    for (auto item = items.rbegin(); item != items.rend(); ++item)
         STACKpushOne(&environment, list, *item);
 }
 
-bool isOneItem(VALUE value)
+// What the value consists of takes the place of the element, as `push` tells it; of noValue nothing does.
+void putItem(uint16_t ordinal, VALUE value, VALUE list)
 {
-    constexpr KIND ofSeveral[] = {KindStack, KindPoint, KindCPoint, KindRect};
-    return !std::ranges::count(ofSeveral, kindOf(value))
-        && (!isString(value) || textOf(&environment, value).find(',') == std::string_view::npos);
-}
-
-// Without an item the one that is there goes.
-void putItem(uint16_t place, VALUE item, VALUE list)
-{
-    const uint32_t size = STACKgetSize(&environment, list);
-    if (place == 0) {
+    if (ordinal == 0) {
         raiseError(SeverityNumber, Status::OutOfRange);
         return;
     }
-    if (VALUE copy; item == list) {
-        if (!VALUEnewSTACK(&environment, &copy, 0) || !STACKpush(&environment, copy, list))
-            return;
-        item = copy;
-    }
+    uint32_t size = STACKgetSize(&environment, list);
     // The last item of nothing is the first.
-    place = std::max<uint16_t>(resolve(place, uint16_t(size)), 1);
-    if (item == noValue) {
-        if (place <= size)
-            replaceItem(place, item, list);
+    const uint32_t place = std::max(resolve(ordinal, size), 1u);
+    const HeapSection section(environment.heap);
+    std::vector<VALUE> items;
+    if (value != noValue) {
+        if (!STACKpush(&environment, list, value))
+            return;
+        items = takeOff(list, STACKgetSize(&environment, list) - size);
+        if (items.empty())
+            items = {emptyValue};
+        for (; size < place; size++)
+            if (!STACKpushFront(&environment, list, emptyValue))
+                return;
+    } else if (place > size) {
         return;
     }
-    while (STACKgetSize(&environment, list) < place)
-        if (!STACKpushFront(&environment, list, emptyValue))
-            return;
-    if (isOneItem(item))
-        STACKsetElement(&environment, list, place - 1u, item);
-    else
-        replaceItem(place, item, list);
+    if (items.size() == 1) {
+        STACKsetElement(&environment, list, place - 1, items[0]);
+        return;
+    }
+    std::vector<VALUE> before = takeOff(list, place);
+    before.pop_back();
+    putBack(list, items);
+    putBack(list, before);
 }
 
 BUILTIN(StringChunkRemove, removeChunk)
 BUILTIN(FieldChunkClear, clearFieldChunk)
 BUILTIN(FieldChunkInsertGraphic, insertGraphic)
-BUILTIN(StackItemGet, itemOfList)
+BUILTIN(StackItemGet, ItemOfList)
 BUILTIN(StackItemPut, putItem)
 
 }
