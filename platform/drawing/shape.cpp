@@ -158,7 +158,7 @@ void put(Context& context, Marks& marks, const QRect& box, Edges edges, const st
         paintMarks(*fine);
     } else if (fine) {
         // A smooth edge reaches into pixels that aren't marked.
-        const int beside = pen.inside ? 0 : pen.width / 2;
+        const int beside = pen.width / 2;
         painted = box.adjusted(-beside, -beside, beside, beside);
         paintPicture(*fine, context.clip & painted, context.rop2, [&](QPainter& painter) {
             // What inverts must come out the same the second time, so it has no smooth edges.
@@ -494,8 +494,11 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
     const Pen pen(*context);
     Marks marks;
     markRounded(marks, context->clip.boundingRect(), rect, across, down, pen, nullptr);
-    put(*context, marks, rect, Edges::Smooth,
-        [&](QPainter& painter) { painter.drawRoundedRect(wayRound(rect, pen), across, down); });
+    // The corners are those of the pen's outer edge.
+    const double inset = pen.inside ? pen.width / 2.0 : 0;
+    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
+        painter.drawRoundedRect(wayRound(rect, pen), std::max(0.0, across - inset), std::max(0.0, down - inset));
+    });
     return true;
 }
 

@@ -262,7 +262,8 @@ void Native::showDirty()
     {
         QPainter painter(store_.paintDevice());
         painter.setCompositionMode(QPainter::CompositionMode_Source);
-        Surface& shown = surface->finest();
+        // Another monitor may be a scaled one.
+        Surface& shown = devicePixelRatio() > 1 ? surface->finest() : *surface;
         painter.scale(1.0 / shown.scale, 1.0 / shown.scale);
         // Between two of the image's pixels both count: the neighbours of what is drawn are needed too.
         const bool between = std::fmod(devicePixelRatio(), shown.scale) != 0;

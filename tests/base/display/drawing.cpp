@@ -166,6 +166,32 @@ TEST_CASE("a page with every shape, line style, pattern and line end looks as it
     CHECK(showsPicture(window, "shapes-magnified"));
 }
 
+TEST_CASE("a scaled screen shows every shape, line style and line end in its full size")
+{
+    constexpr SIZE page{13 * cell, 18 * cell};
+    TestBook book;
+    book.set(*book.book(), Property::Size, page.cx * twipsPerPixel, page.cy * twipsPerPixel);
+    addShapes(book);
+    addLineEnds(book, 10);
+    const PageWindow window(book, page, ImageModel::TwoImages);
+    const TestPicture exact = window.pixels(), shown = window.onScreen();
+    const int scale = shown.width / exact.width;
+    // Only near edges may they differ.
+    constexpr int near = 2, side = 2 * near + 1;
+    const auto isAtEdge = [&](int x, int y) {
+        for (int i = 0; i < side * side; i++)
+            if (exact.at(x - near + i % side, y - near + i / side) != exact.at(x, y))
+                return true;
+        return false;
+    };
+    int differing = 0;
+    for (int y = near; y < exact.height - near; y++)
+        for (int x = near; x < exact.width - near; x++)
+            for (int i = 0; i < scale * scale && !isAtEdge(x, y); i++)
+                differing += shown.at(x * scale + i % scale, y * scale + i / scale) != exact.at(x, y);
+    CHECK(differing == 0);
+}
+
 TEST_CASE("a page with every kind of picture, stages and a group looks as it did")
 {
     constexpr SIZE page{10 * cell, 3 * cell};
