@@ -11,6 +11,7 @@
 #include "base/classes/requests.h"
 #include "base/classes/viewer.h"
 #include "base/graphics/graphic.h"
+#include "base/graphics/handlers.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/value/pathnames.h"
@@ -84,8 +85,8 @@ bool isWhole(OP object)
 uint32_t idOfGroupAround(OP object)
 {
     const bool isDrawn = isWhole(object) && classOf(object) != ObjectClass::Viewer;
-    const OP owner = isDrawn && scriptedOf(object).owner ? ObjNearToOP(object, scriptedOf(object).owner) : nullptr;
-    return owner && classOf(owner) == ObjectClass::Group && isWhole(owner) ? scriptedOf(owner).id.get() : 0;
+    const OP group = isDrawn ? findGroupOf(object) : nullptr;
+    return group ? scriptedOf(group).id.get() : 0;
 }
 
 bool isCalled(OP object, const char* name)

@@ -103,7 +103,10 @@ void recordError()
     Environment& env = environment;
     if (env.severity > SeverityAbort) {
         env.sysErrorNumber = env.code;
-        VALUEfree(&env, std::exchange(env.sysError, std::exchange(env.text, emptyValue)));
+        const VALUE old = std::exchange(env.sysError, std::exchange(env.text, emptyValue));
+        // Damaged code may have freed it.
+        if (VALUEvalidate(&env, old))
+            VALUEfree(&env, old);
     }
     CDBresetPLErr(&env);
 }
