@@ -71,7 +71,7 @@ void unloadLayer(LAYERENTRY& layer);
 void killLayer(LAYERENTRY& layer);
 uint32_t nextObjectId(OP layer);
 void releaseNamed(LAYERENTRY& layer);
-// To one that nobody knows by its number yet.
+// The same, and the other way round.
 void passNumber(LAYERENTRY& from, LAYERENTRY& to);
 
 // In the current book (layers/lists.cpp). Without a page to start from in the key, `shown` is that page.

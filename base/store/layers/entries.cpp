@@ -281,9 +281,10 @@ void store::releaseNamed(LAYERENTRY& layer)
 void store::passNumber(LAYERENTRY& from, LAYERENTRY& to)
 {
     layerOfNumber.exchange(from, to);
-    to.references += from.named;
-    to.named = from.named;
-    from.references -= std::exchange(from.named, 0);
+    // In a damaged book two layers may have one copy, which is named already when the second comes.
+    to.references += from.named - to.named;
+    from.references += to.named - from.named;
+    std::swap(from.named, to.named);
 }
 
 LAYERENTRY* LayerEntryOfVALUE(VALUE reference)
