@@ -7,6 +7,7 @@ home=$(mktemp -d)
 started=()
 trap 'kill "${started[@]}" 2>/dev/null || true; wait; rm -rf "$home"' EXIT
 export VELLUMIA_HOME=$home XDG_RUNTIME_DIR=$home TMPDIR=$home QT_QPA_PLATFORM=xcb ASAN_OPTIONS=detect_leaks=0
+export LC_ALL=C.UTF-8  # the German texts beside the tested reader are only those of a test
 cp "$2" "$home/planets.vlk"
 cp "$(dirname "$2")"/*.{avi,wav} "$home"
 
