@@ -8,6 +8,7 @@
 
 #include "base/value/typecodes.h"
 #include "pcode/block.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"
 #include "util/resultblocks.h"
@@ -112,18 +113,42 @@ uint32_t cutToType(uint32_t result, uint32_t type)
     }
 }
 
-// What a script has given to the stub, which stands in the running frame behind three words.
+// The stub's arguments stand in the running frame behind three words.
 VALUE givenArgument(size_t index) { return {static_cast<const uint32_t*>(PtrOf(environment.framePointer))[3 + index]}; }
 
-// A function may write into its text: a constant of the script isn't changed by that. Null: memory is short.
-char* copyOfConstant(VALUE constant)
+// The variable that the caller has given, as its code tells; null: it gave something else.
+VALUE* variableGiven(VALUE given)
 {
-    const std::string_view text = textOf(&environment, constant);
+    const Code& caller = *topCall->code;
+    for (uint32_t at = caller.placeOf(topCall->next); at-- > 0;) {
+        if (!caller.checked.startsAt(at))
+            continue;
+        const uint8_t* const instruction = &caller.bytes[at];
+        if (*instruction == OP_LITERAL_STRING || *instruction == OP_STORE_LOCAL32)
+            break;
+        if (*instruction != OP_LOAD_LOCAL32)
+            continue;
+        auto* const variable = reinterpret_cast<VALUE*>(topCall->frame + loadNumber<int16_t>(instruction + 1));
+        if (*variable == given)
+            return variable;
+    }
+    return nullptr;
+}
+
+// A function may write into its text. That changes the variable that was given, but no other one that holds the same
+// text, and no constant of the script. False: memory is short.
+bool giveOwnText(VALUE given, void** text)
+{
+    VALUE* const variable = variableGiven(given);
+    if (!variable && kindOf(given) == KindString)
+        return true;
     VALUE own;
-    char* const copy = VALUEreserveSTRING(&environment, &own, uint32_t(text.size()));
-    if (copy)
-        std::ranges::copy(text, copy);
-    return copy;
+    if (!VALUEcopy(&environment, &own, currentFrame, given))
+        return false;
+    if (variable)
+        *variable = own;
+    *text = const_cast<char*>(textOf(&environment, own).data());
+    return true;
 }
 
 // In every form that the function may want it in.
@@ -205,8 +230,8 @@ bool LinkedFunction::call(LinkedCall& call) const
         std::optional<NativeValue> argument = takeArgument(letter, words);
         if (!argument)
             return false;
-        if (const VALUE given = givenArgument(arguments.size()); letter == 't' && isString(given)
-            && kindOf(given) != KindString && !(argument->pointer = copyOfConstant(given)))
+        if (const VALUE given = givenArgument(arguments.size());
+            letter == 't' && isString(given) && !giveOwnText(given, &argument->pointer))
             return false;
         arguments.push_back(*argument);
     }
