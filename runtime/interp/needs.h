@@ -22,7 +22,11 @@ struct CHUNKRECORD {
     uint16_t length = 0;
     uint16_t missing = 0;        // chunks that the text lacks before this one
     uint16_t missingBefore = 0;  // items in front of these textlines, or the other way round
-    uint32_t source = 0;         // address of the text, or the VALUE of the object that holds it
+    uint32_t source = 0;         // address of the text, or the VALUE of the object or list that holds it
+
+    // An item of a list is its element: `found` tells which, or 0 for the whole list, and the rest what part of its text.
+    static constexpr uint16_t ofList = 0x100;
+    bool isOfList() const { return type & ofList; }
 };
 
 #pragma GCC visibility push(default)
@@ -65,7 +69,10 @@ int ReturnToViewer(VALUE viewer);
 
 // Parts of texts.
 uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length);
-VALUE ItemOfList(uint16_t ordinal, VALUE list);  // empty: it has none there
+// The part of a list as that of a text which was just made. 0: a script error was recorded.
+int ChunkAsText(CHUNKRECORD* chunk);
+// From the whole list to an item, or to several as one.
+int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
 VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk);
 int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk);
 VALUE FieldChunkTextGet(const CHUNKRECORD* chunk);

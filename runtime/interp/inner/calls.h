@@ -62,18 +62,6 @@ uint32_t* append(uint32_t* sp, Instruction, VALUE* variable);
 uint32_t* joinTexts(uint32_t* sp, Instruction);
 // Narrows a part of a text to its n-th item, line or word.
 void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number);
-// The instruction that takes what was pushed before `from` and the one word above it, or 0. Behind it there is
-// another one that only comes next.
-size_t findTaker(const Code& code, std::span<const Instruction> instructions, std::span<const uint16_t> places,
-                 size_t from, uint16_t taker);
-// Where a value becomes a text of which one item is read, as places of the code.
-struct ItemRead {
-    uint16_t text, item;
-};
-std::vector<ItemRead> findItemReads(const Code& code, std::span<const Instruction> instructions,
-                                    std::span<const uint16_t> places);
-// The type of a record whose source is a list, until its item is known.
-constexpr uint16_t wholeList = 0xFFFF;
 
 // A number of the script language: whole, or with a fraction. 16 bytes on the
 // stack and in variables.
@@ -120,7 +108,7 @@ extern bool singleBytes;
 inline std::string_view partOf(const CHUNKRECORD& record)
 {
     const uint64_t start = uint64_t{record.source} + record.start;
-    if (record.source < slotBytes || start + record.length > UINT32_MAX)
+    if (record.isOfList() || record.source < slotBytes || start + record.length > UINT32_MAX)
         return {};
     return {reinterpret_cast<const char*>(regionBase + start), record.length};
 }

@@ -57,7 +57,7 @@ namespace interp {
     X(RESULT_TO_NUMBER) X(STORE_RESULT)                     /* of a function; into a */ \
     X(TEXT_OF_VALUE)                                        /* a script value as a text with its length */ \
     X(ITEM_OF_VALUE)                                        /* the same with one of its items taken */ \
-    X(TEXT_OR_LIST) X(ITEM)                                 /* of a value that may be a list; see findItemReads */ \
+    X(TEXT_OR_LIST)                                         /* the same, and a list as it is */ \
     X(NATIVE_TEXT) X(PART_TO_NUMBER)                        /* a part of a text by itself */ \
     X(JOIN_TEXTS) X(JOIN_WITH_BLANK)                        /* of two native texts */ \
     X(APPEND)                                               /* b texts to that in a; see findAppends */ \

@@ -82,9 +82,27 @@ public:
     {
     }
 
+    // The instruction that takes the text and the one above it, or 0. Behind it
+    // there is another one that only comes next.
     size_t findTaker(size_t from, uint16_t taker) const
     {
-        return interp::findTaker(code_, instructions_, places_, from, taker);
+        int above = 0;
+        Literals literals{};
+        for (size_t at = from; at + 1 < instructions_.size() && !isTarget(at) && !isTarget(at + 1); at++) {
+            const Instruction& instruction = instructions_[at];
+            if (above == 4 && instruction.op == taker)
+                return at;
+            const uint8_t* const bytes = &code_.bytes[places_[at]];
+            if (!isStraight(*bytes) || reaches(instruction) > above)
+                return 0;
+            if (*bytes == OP_PUSH_BYTE || *bytes == OP_PUSH_WORD || *bytes == OP_PUSH_DWORD)
+                literals = {uint32_t(instruction.value), literals[0], literals[1]};
+            const Effect effect = effectOf(bytes, literals);
+            if (effect.takes > above)
+                return 0;
+            above += effect.leaves - effect.takes;
+        }
+        return 0;
     }
 
     // Whether a statement that loads a variable as a text ends by storing that text
@@ -177,6 +195,23 @@ public:
 private:
     bool isText(size_t at) const { return instructions_[at].op == OP_TO_NATIVE && instructions_[at].value == textType; }
     bool isTarget(size_t at) const { return code_.checked.marks[places_[at]] & CheckedCode::Target; }
+
+    // The next instruction runs next.
+    static bool isStraight(uint8_t op)
+    {
+        return !(op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) && op != OP_JUMP_KEEPING_TRUE && op != OP_JUMP_TO_OFFSET
+            && op != OP_JUMP_THROUGH_ADDRESS && op != OP_JUMP_TO_ADDRESS && op != OP_LEAVE && op != OP_LEAVE_VALUE
+            && op != OP_RETURN && op != OP_RETURN_VALUE && op != OP_END;
+    }
+
+    // How far down it looks without taking anything.
+    static int reaches(const Instruction& instruction)
+    {
+        return instruction.op == OP_DUPLICATE         ? instruction.value
+            : instruction.op == OP_PUSH_STACK_ADDRESS ? instruction.a
+            : instruction.op == OP_ADJUST_STACK       ? std::max<int>(instruction.a, 0)
+                                                      : 0;
+    }
 
     const Code& code_;
     std::vector<Instruction>& instructions_;

@@ -113,10 +113,27 @@ bool isPlace(uint16_t ordinal)
     return false;
 }
 
-uint32_t* textOfValue(uint32_t* sp)
+// To all chunks from the first to the last, in a text or in a list.
+uint32_t* narrowTo(uint32_t* place, uint16_t type, uint16_t first, uint16_t last)
 {
-    sp = toNative(sp, {OP_TO_NATIVE, 0, textType});
-    return sp ? chunk(sp, {OP_TEXT_OF_STRING}) : nullptr;
+    const CHUNKRECORD whole = recordAt(place);
+    CHUNKRECORD record = whole;
+    if (whole.isOfList() && whole.found == 0 && type == ChunkItem)
+        return isPlace(first) && isPlace(last) && ListItemLocate(first, last, &record) ? putRecord(place, record)
+                                                                                       : nullptr;
+    if (!ChunkAsText(&record))
+        return nullptr;
+    const std::string_view part = partOf(record);
+    if (first == last)
+        first = last = ChunkOrdinalResolve(type, first, part.data(), uint16_t(part.size()));
+    if (environment.severity || !isPlace(first) || !isPlace(last) || !narrow(record, type, first, last))
+        return nullptr;
+    if (whole.isOfList() && whole.found) {
+        record.type |= CHUNKRECORD::ofList;
+        record.found = whole.found;
+        record.source = whole.source;
+    }
+    return putRecord(place, record);
 }
 
 }
@@ -147,6 +164,7 @@ void findChunk(CHUNKRECORD* record, uint16_t type, uint16_t number)
 
 uint32_t* chunk(uint32_t* sp, Instruction i)
 {
+    const HeapSection section(environment.heap);
     const auto operand = uint16_t(i.value);
     switch (i.op) {
     case OP_TEXT_OF_STRING: {
@@ -168,7 +186,10 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
     }
     case OP_STRING_OF_TEXT: {
         VALUE text;
-        newString(&environment, &text, partOf(recordAt(sp)));
+        CHUNKRECORD record = recordAt(sp);
+        if (!ChunkAsText(&record))
+            return nullptr;
+        newString(&environment, &text, partOf(record));
         sp += recordWords - 1;
         *sp = text.word;
         return environment.severity ? nullptr : sp;
@@ -181,31 +202,19 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         return environment.severity ? nullptr : sp;
     }
     case OP_TEXT_OR_LIST:
-        return kindOf({*sp}) == KindStack ? putRecord(sp + 1 - recordWords, {.type = wholeList, .source = *sp})
-                                          : textOfValue(sp);
-    case OP_ITEM:
-        if (recordAt(sp + 1).type == wholeList) {
-            if (!isPlace(uint16_t(*sp)))
-                return nullptr;
-            sp[recordWords] = ItemOfList(uint16_t(*sp), {sp[recordWords]}).word;
-            return textOfValue(sp + recordWords);
+        if (kindOf({*sp}) == KindStack) {
+            // That of a system variable ends when a function gives it another one, before the item is written.
+            VALUE list;
+            return VALUEcopy(&environment, &list, environment.frame, {*sp}) ? putRecord(
+                       sp + 1 - recordWords, {.type = CHUNKRECORD::ofList, .length = UINT16_MAX, .source = list.word})
+                                                                            : nullptr;
         }
-        [[fallthrough]];
-    case OP_CHUNK: {
-        CHUNKRECORD record = recordAt(sp + 1);
-        const std::string_view part = partOf(record);
-        const uint16_t ordinal = ChunkOrdinalResolve(operand, uint16_t(*sp), part.data(), uint16_t(part.size()));
-        if (environment.severity || !narrow(record, operand, ordinal, ordinal))
-            return nullptr;
-        return putRecord(sp + 1, record);
-    }
-    case OP_CHUNK_RANGE: {
-        CHUNKRECORD record = recordAt(sp + 2);
-        const auto last = uint16_t(sp[0]), first = uint16_t(sp[1]);
-        if (!isPlace(first) || !isPlace(last) || !narrow(record, operand, first, last))
-            return nullptr;
-        return putRecord(sp + 2, record);
-    }
+        sp = toNative(sp, {OP_TO_NATIVE, 0, textType});
+        return sp ? chunk(sp, {OP_TEXT_OF_STRING}) : nullptr;
+    case OP_CHUNK:
+        return narrowTo(sp + 1, operand, uint16_t(*sp), uint16_t(*sp));
+    case OP_CHUNK_RANGE:
+        return narrowTo(sp + 2, operand, uint16_t(sp[1]), uint16_t(sp[0]));
     case OP_CHUNK_B:
     case OP_CHUNK_RANGE_B: {
         const bool isRange = i.op == OP_CHUNK_RANGE_B;

@@ -311,7 +311,6 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         plain[size_t(std::ranges::lower_bound(places, at) - places.begin())] = {.op = OP_UNSUPPORTED_77};
 
     const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
-    const std::vector<ItemRead> reads = findItemReads(*code, plain, places);
     findAppends(*code, plain, places);
 
     // A list that was just made needs no copy, and a text is none.
@@ -358,19 +357,16 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         code->places.resize(made.size(), places[i]);
         i += used;
     }
-    // Of a list, the items are counted that it has, and not those of its text.
-    for (size_t i = 0; i + 1 < made.size(); i++)
-        if (Instruction& text = made[i];
-            code->bytes[code->places[i]] == OP_TO_NATIVE && isCallOf(made[i + 1], Routine::ItemCount))
-            text = {OP_TO_NATIVE, 0, text.value | countsItems};
-    // ... nor is one of them looked for there. Joined instructions leave that to the plain ones.
-    for (const ItemRead& read : reads) {
-        if (const size_t text = code->index[read.text]; text != Code::none && made[text + 1].op == OP_TEXT_OF_STRING) {
-            made[text] = {OP_TEXT_OR_LIST};
-            made[text + 1] = {OP_NOTHING};
+    // Items of a list are those that it has, and not those of its text. Joined instructions leave parts to the plain ones.
+    for (size_t i = 0; i + 1 < made.size(); i++) {
+        if (code->bytes[code->places[i]] != OP_TO_NATIVE)
+            continue;
+        if (isCallOf(made[i + 1], Routine::ItemCount)) {
+            made[i] = {OP_TO_NATIVE, 0, made[i].value | countsItems};
+        } else if (made[i + 1].op == OP_TEXT_OF_STRING) {
+            made[i] = {OP_TEXT_OR_LIST};
+            made[i + 1] = {OP_NOTHING};
         }
-        if (const size_t item = code->index[read.item]; item != Code::none && made[item].op == OP_CHUNK)
-            made[item].op = OP_ITEM;
     }
     for (size_t i = 0; i < code->instructions.size(); i++) {
         Instruction& jump = code->instructions[i];

@@ -140,9 +140,9 @@ size_t joinResult(std::span<const Instruction> code, Instruction* made)
 bool isLight(Routine routine)
 {
     using enum Routine;
-    constexpr Routine light[] = {CharCount,  WordCount, ItemCount,       TextlineCount,    Offset, CharToAnsi,
-                                 AnsiToChar, Uppercase, Lowercase,       Contains,         IsIn,   IsNotIn,
-                                 Random,     TextsLess, TextsNotGreater, StringChunkRemove};
+    constexpr Routine light[] = {CharCount,  WordCount,  ItemCount, TextlineCount, Offset,
+                                 CharToAnsi, AnsiToChar, Uppercase, Lowercase,     Contains,
+                                 IsIn,       IsNotIn,    Random,    TextsLess,     TextsNotGreater};
     const Cfun& row = getCfun(routine);
     const bool onlyComputes = row.result == -type::Number && (row.flags & CFUN_RESULT_BY_ADDRESS)
         && std::ranges::all_of(row.received(), [](int type) { return type == -type::Number; });

@@ -145,7 +145,8 @@ inline uint32_t indexesAt(const uint32_t* count)
 // Whether nothing comes behind a part of a text, and nothing is missing in front of it.
 inline bool isAtEnd(const CHUNKRECORD& part)
 {
-    return part.source >= slotBytes && !part.missing && *charactersAt(part.source + part.start + part.length) == 0;
+    return !part.isOfList() && part.source >= slotBytes && !part.missing
+        && *charactersAt(part.source + part.start + part.length) == 0;
 }
 
 // A native whole number, by the sizes and the check of its conversion.

@@ -7,9 +7,11 @@
 #include "base/value/chunks.h"
 #include "base/display/resources.h"
 #include "base/text/selection.h"
+#include "base/value/convert.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
+#include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/joinedtext.h"
 #include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/random.h"
@@ -105,6 +107,77 @@ bool locateIn(std::string_view text, uint32_t wanted, CHUNKRECORD& chunk)
     return found;
 }
 
+VALUE itemOfList(uint16_t ordinal, VALUE list)
+{
+    VALUE item;
+    const uint32_t size = STACKgetSize(&environment, list), place = resolve(ordinal, size);
+    return place > 0 && place <= size && STACKelement(&environment, &item, list, place - 1) ? item : emptyValue;
+}
+
+// The newest elements, the last one first, as far as there are so many.
+std::vector<VALUE> takeOff(VALUE list, uint32_t count)
+{
+    std::vector<VALUE> items(std::min(count, STACKgetSize(&environment, list)), noValue);
+    for (VALUE& item : items)
+        STACKpop(&environment, list, &item);
+    return items;
+}
+
+void putBack(VALUE list, const std::vector<VALUE>& items)
+{
+    for (auto item = items.rbegin(); item != items.rend(); ++item)
+        STACKpushOne(&environment, list, *item);
+}
+
+// What the value consists of takes the place of the element, as `push` tells it; of noValue nothing does.
+void putItem(uint16_t ordinal, VALUE value, VALUE list)
+{
+    if (ordinal == 0) {
+        raiseError(SeverityNumber, Status::OutOfRange);
+        return;
+    }
+    uint32_t size = STACKgetSize(&environment, list);
+    // The last item of nothing is the first.
+    const uint32_t place = std::max(resolve(ordinal, size), 1u);
+    const HeapSection section(environment.heap);
+    std::vector<VALUE> items;
+    if (value != noValue) {
+        if (!STACKpush(&environment, list, value))
+            return;
+        items = takeOff(list, STACKgetSize(&environment, list) - size);
+        if (items.empty())
+            items = {emptyValue};
+        for (; size < place; size++)
+            if (!STACKpushFront(&environment, list, emptyValue))
+                return;
+    } else if (place > size) {
+        return;
+    }
+    if (items.size() == 1) {
+        STACKsetElement(&environment, list, place - 1, items[0]);
+        return;
+    }
+    std::vector<VALUE> before = takeOff(list, place);
+    before.pop_back();
+    putBack(list, items);
+    putBack(list, before);
+}
+
+// An item or a part of it changes, and with it the list. Of the whole list, the text changes.
+VALUE changeItem(CHUNKRECORD part, auto change)
+{
+    const HeapSection section(environment.heap);
+    const VALUE list{part.source};
+    if (!ChunkAsText(&part))
+        return emptyValue;
+    const VALUE item = change(part);
+    VALUE changed;
+    if (!part.found || environment.severity || !VALUEcopy(&environment, &changed, currentFrame, list))
+        return item;
+    putItem(part.found, item, changed);
+    return changed;
+}
+
 // The part that a preposition means: itself, or the place before or after it.
 uint32_t rangeFor(uint16_t preposition, uint16_t start, uint16_t length)
 {
@@ -126,15 +199,47 @@ uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, 
     return uint16_t(resolve(ordinal, last.count));
 }
 
-VALUE ItemOfList(uint16_t ordinal, VALUE list)
+int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
 {
-    VALUE item;
-    const uint32_t size = STACKgetSize(&environment, list), place = resolve(ordinal, size);
-    return place > 0 && place <= size && STACKelement(&environment, &item, list, place - 1) ? item : emptyValue;
+    VALUE list{chunk->source};
+    const uint32_t place = resolve(std::min(first, last), STACKgetSize(&environment, list));
+    // The last one of many has no other name.
+    chunk->found = place < Middle ? uint16_t(place) : std::min(first, last);
+    if (first == last)
+        return 1;
+    VALUE joined, several, text;
+    if (!VALUEcopy(&environment, &joined, currentFrame, list) || !VALUEnewSTACK(&environment, &several, 0))
+        return 0;
+    const std::vector<VALUE> before = takeOff(joined, place - 1);
+    putBack(several, takeOff(joined, std::max(first, last) - place + 1));
+    if (!VALUEas(&environment, KindString, &text, several) || !STACKpushOne(&environment, joined, text))
+        return 0;
+    putBack(joined, before);
+    chunk->source = joined.word;
+    return 1;
+}
+
+int ChunkAsText(CHUNKRECORD* chunk)
+{
+    if (!chunk->isOfList())
+        return 1;
+    const VALUE list{chunk->source};
+    uint32_t text = chunk->found ? itemOfList(chunk->found, list).word : list.word;
+    if (!toNative(&text, {pcode::OP_TO_NATIVE, 0, textType}))
+        return 0;
+    chunk->type ^= CHUNKRECORD::ofList;
+    chunk->source = text;
+    // A function that was called meanwhile may have changed the list.
+    const size_t length = textAt(text).size();
+    chunk->start = uint16_t(std::min<size_t>(chunk->start, length));
+    chunk->length = uint16_t(std::min<size_t>(chunk->length, length - chunk->start));
+    return 1;
 }
 
 VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
 {
+    if (chunk->isOfList())
+        return changeItem(*chunk, [&](const CHUNKRECORD& part) { return StringChunkPut(preposition, text, &part); });
     const std::string_view old = textAt(chunk->source);
     const size_t start = std::min<size_t>(chunk->start, old.size());
     const std::string_view part = old.substr(start, chunk->length), after = old.substr(start + part.size());
@@ -205,6 +310,9 @@ namespace {
 
 VALUE removeChunk(CHUNKRECORD chunk)
 {
+    if (chunk.isOfList())
+        return changeItem(
+            chunk, [&](const CHUNKRECORD& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
     const std::string_view text = textAt(chunk.source);
     if (text.empty() || chunk.missing)
         return makeText(text);
@@ -244,59 +352,10 @@ void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
                      ARG(rangeFor(preposition, chunk.start, chunk.length)));
 }
 
-// The newest elements, the last one first.
-std::vector<VALUE> takeOff(VALUE list, uint32_t count)
-{
-    std::vector<VALUE> items(count, noValue);
-    for (VALUE& item : items)
-        STACKpop(&environment, list, &item);
-    return items;
-}
-
-void putBack(VALUE list, const std::vector<VALUE>& items)
-{
-    for (auto item = items.rbegin(); item != items.rend(); ++item)
-        STACKpushOne(&environment, list, *item);
-}
-
-// What the value consists of takes the place of the element, as `push` tells it; of noValue nothing does.
-void putItem(uint16_t ordinal, VALUE value, VALUE list)
-{
-    if (ordinal == 0) {
-        raiseError(SeverityNumber, Status::OutOfRange);
-        return;
-    }
-    uint32_t size = STACKgetSize(&environment, list);
-    // The last item of nothing is the first.
-    const uint32_t place = std::max(resolve(ordinal, size), 1u);
-    const HeapSection section(environment.heap);
-    std::vector<VALUE> items;
-    if (value != noValue) {
-        if (!STACKpush(&environment, list, value))
-            return;
-        items = takeOff(list, STACKgetSize(&environment, list) - size);
-        if (items.empty())
-            items = {emptyValue};
-        for (; size < place; size++)
-            if (!STACKpushFront(&environment, list, emptyValue))
-                return;
-    } else if (place > size) {
-        return;
-    }
-    if (items.size() == 1) {
-        STACKsetElement(&environment, list, place - 1, items[0]);
-        return;
-    }
-    std::vector<VALUE> before = takeOff(list, place);
-    before.pop_back();
-    putBack(list, items);
-    putBack(list, before);
-}
-
 BUILTIN(StringChunkRemove, removeChunk)
 BUILTIN(FieldChunkClear, clearFieldChunk)
 BUILTIN(FieldChunkInsertGraphic, insertGraphic)
-BUILTIN(StackItemGet, ItemOfList)
+BUILTIN(StackItemGet, itemOfList)
 BUILTIN(StackItemPut, putItem)
 
 }
