@@ -3,6 +3,7 @@
 #include "runtime/interp/selection.h"
 
 #include "runtime/interp/bridge.h"
+#include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/references.h"
@@ -83,7 +84,7 @@ bool RunSelectCommand(SelectCommand command, Argument first, Argument second)
     } else {
         const bool isMemory = status == Status::NoPenOrPattern && command == SelectCommand::Paste;
         raiseError(SeverityNumber, isMemory ? Status::NoMemory : status);
-        ReportPendingScriptError();
+        reportFailure();
     }
     return false;
 }

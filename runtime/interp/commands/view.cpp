@@ -3,6 +3,7 @@
 #include "runtime/interp/commands.h"
 
 #include "base/display/view.h"
+#include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
@@ -59,7 +60,7 @@ uint32_t sizeToViewer(const CommandCall&)
     // A page has the size of its background.
     if (viewer.bkgndRef == noValue || storeSet(viewer.bkgndRef, Property::Size, CXTtoPXT(room.cx), CYTtoPYT(room.cy)))
         return 1;
-    ReportPendingScriptError();
+    reportFailure();
     return 0;
 }
 
