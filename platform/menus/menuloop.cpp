@@ -204,6 +204,9 @@ void MenuLoop::key(const MSG& m)
     const int selected = levels[level].selected;
     switch (m.wParam) {
     case VK_MENU:
+        if (m.message == WM_KEYDOWN)
+            break;  // AltGr, for a letter
+        [[fallthrough]];
     case VK_F10:
         if (!again)
             done_ = true;

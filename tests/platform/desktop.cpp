@@ -235,6 +235,8 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     CHECK(desktop.layout("ru"));
     work("key alt+Cyrillic_a");
     settle();
+    work("key ISO_Level3_Shift");  // a letter may need it
+    settle();
     work("key Return");
     settle();
     work("key Escape");
