@@ -198,6 +198,19 @@ QRectF wayRound(const QRect& rect, const Pen& pen)
     return QRectF(rect).adjusted(before, before, -behind, -behind);
 }
 
+// A pen as wide as its own way leaves no hole in the middle. That of a painter does.
+void paintEllipse(QPainter& painter, const QRectF& way, const Pen& pen)
+{
+    if (pen.width <= std::min(way.width(), way.height())) {
+        painter.drawEllipse(way);
+        return;
+    }
+    const double beside = pen.width / 2.0;
+    painter.setBrush(painter.pen().color());
+    painter.setPen(Qt::NoPen);
+    painter.drawEllipse(way.adjusted(-beside, -beside, beside, beside));
+}
+
 void drawLines(Context& context, const std::vector<POINT>& points)
 {
     if (points.size() < 2)
@@ -511,7 +524,8 @@ bool Ellipse(HDC handle, int left, int top, int right, int bottom)
     const Pen pen(*context);
     Marks marks;
     markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, pen, nullptr);
-    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) { painter.drawEllipse(wayRound(rect, pen)); });
+    put(*context, marks, rect, Edges::Smooth,
+        [&](QPainter& painter) { paintEllipse(painter, wayRound(rect, pen), pen); });
     return true;
 }
 
