@@ -124,7 +124,7 @@ Status wwDeleteRange(int from, int to)
     wwTextDelete(to - from, from);
     wwMergeRuns();
     if (to - from == length && !wwContext().addressesItems) {
-        wwFreeLineTable(&wwField());
+        wwMarkLayoutStale();
         if (wwIsFocusField())
             wwSelection().pendingFont = defaultFont;
     }
