@@ -220,8 +220,9 @@ bool takeTimer(Queue& queue, MSG* message, const Filter& filter, bool remove)
     if (!next)
         return false;
     *message = {next->window, WM_TIMER, next->id, reinterpret_cast<LPARAM>(next->call), now, {}};
+    // From when it was due, so that clocks keep time; what came too late for a whole interval is left out.
     if (remove)
-        next->due = now + next->interval;
+        next->due = (now - next->due < next->interval ? next->due : now) + next->interval;
     return true;
 }
 
