@@ -65,6 +65,12 @@ void Parser::refuseWord(const Token& beforeThat, const Token& before) const
         return std::ranges::any_of(words, [&](std::string_view other) { return sameName(name, other); })
             || (findSign(name).length == name.size() && name != ")");
     };
+    // "step of self = 1", "x = middle(a)", "x = sum of self".
+    const bool isOf = sameName(text(token.span), "of");
+    if ((isOf || text(token.span) == "(")
+        && ((isKeyword(before) && (beginsLine(beforeThat) || comesBeforeName(beforeThat)))
+            || (isOf && findWord(text(before.span)).function >= 0)))
+        refuse(before);
     if (isKeyword(before)
         && ((text(token.span) == "=" && beginsLine(beforeThat))
             || (token.number == token::EndOfLine && comesBeforeName(beforeThat))))
