@@ -44,11 +44,11 @@ refused() {
 }
 refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| end' "6: at '=': Syntax error."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
-refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1)'
+refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1, bad.txt:3)'
+refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
 refused 'request "Well?"' "1: This opens a dialog"
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
 
-# A variable that nobody can use any more, and one that is used at once.
-printf 'all = "a,b"\nall = 2; caption of this book = all\n' > "$work/bad.txt"
-said=$("$programs/makebook" "$work/bad.vlk" "$work/bad.txt" 2>&1)
-[[ $said == "$work/bad.txt:1: warning: variables"* && $said != *:2:* ]] || { echo "makebook said: $said" >&2; exit 1; }
+# A book that readers can't end.
+echo 'script of this book = "to handle exit; end"' > "$work/kiosk.txt"
+timeout 60 "$programs/makebook" "$work/kiosk.vlk" "$work/kiosk.txt"

@@ -10,6 +10,7 @@
 #include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/input.h"
+#include "platform/letters.h"
 #include "platform/test.h"
 #include "platform/window.h"
 #include "runtime/interp/environment.h"
@@ -25,6 +26,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <regex>
 #include <sstream>
 
 using namespace driving;
@@ -64,6 +66,22 @@ struct Source {
     }
 };
 
+// The quoted texts of all files so far, most of them scripts.
+std::vector<std::pair<fs::path, Source>> scripts;
+
+// Of "35 - showRoute in Page 3", a handler and the line of its script: where that stands, as ", walks.txt:88".
+std::string inTexts(const std::string& place)
+{
+    std::istringstream words(place);
+    size_t at = 0;
+    std::string dash, handler, found;
+    words >> at >> dash >> handler;
+    for (const auto& [path, script] : scripts)
+        if (at && at <= script.lines.size() && script.lines[at - 1].find(' ' + handler) != std::string::npos)
+            found += ", " + path.filename().string() + ':' + std::to_string(script.numbers[at - 1]);
+    return found;
+}
+
 struct Complaint {
     size_t line;
     std::string text;
@@ -96,26 +114,77 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
     return Complaint{lineAt(source, text, at), toUtf8(where + context.errorText), false};
 }
 
-// Whether all that the statement does is to give a variable a value, which nobody can use any more. A word that names
-// nothing else is its own value.
-bool onlySetsVariable(const Source& statement)
+struct Variable {
+    std::string name;
+    std::string declaration;  // with type and dimensions
+};
+
+// What statements give a value, outside handlers, lives until the last text ends: as system variables, which are
+// declared before every later statement.
+std::vector<Variable> variables;
+
+std::vector<std::smatch> matches(const std::string& text, const std::regex& pattern)
 {
-    std::istringstream words(statement.lines.front());
-    std::string first, second;
-    words >> first >> second;
-    const bool isAlone = statement.lines.size() == 1 && statement.lines.front().find(';') == std::string::npos;
-    return isAlone && (first == "local" || (second == "=" && evaluate(first) == first));
+    return {std::sregex_iterator(text.begin(), text.end(), pattern), std::sregex_iterator()};
+}
+
+auto named(std::vector<Variable>& some, const std::string& name)
+{
+    return std::ranges::find_if(some, [&](const Variable& one) { return IsSameName(one.name, name); });
+}
+
+// The statement with the variables that it needs. What it declares as "local" is its own, unless that is all it does.
+Source withVariables(const Source& statement)
+{
+    static const std::regex textOrComment(R"("[^"]*"|--.*)");
+    static const std::regex declaration(R"((?:^|;)\s*(local|system)\s([^;]*))", std::regex::icase);
+    static const std::regex declared(R"(([^\s,\[]+)\s*((?:\[[^\]]*\])*)\s*(?:,|$))");
+    static const std::regex given(R"((?:^|;)\s*([^\s=;()\[]+)\s*=)");
+
+    std::vector<Variable> own;
+    for (const std::string& line : statement.lines) {
+        const std::string code = std::regex_replace(line, textOrComment, "0");
+        const bool isAlone = statement.lines.size() == 1 && code.find(';') == code.npos;
+        for (const std::smatch& part : matches(code, declaration)) {
+            const std::string list = part[2];
+            const std::vector<std::smatch> all = matches(list, declared);
+            for (const std::smatch& each : all) {
+                const Variable variable{each[1], all.front().prefix().str() + each[1].str() + each[2].str()};
+                const auto known = named(variables, variable.name);
+                const bool isSystem = IsSameName(part[1].str(), "system");
+                if (known != variables.end() && isAlone && !isSystem)
+                    continue;  // the compiler tells that it is declared twice
+                own.push_back(variable);
+                if (known != variables.end() && isSystem)
+                    *known = variable;
+                else if (isSystem || isAlone)
+                    variables.push_back(variable);
+            }
+        }
+        for (const std::smatch& part : matches(code, given)) {
+            const std::string name = part[1];
+            if (named(own, name) == own.end() && named(variables, name) == variables.end()
+                && !mistakeIn({{"system " + name}, {1}}, asStatements))
+                variables.push_back({name, name});
+        }
+    }
+
+    Source whole;
+    for (const Variable& variable : variables)
+        if (named(own, variable.name) == own.end())
+            whole.add("system " + variable.declaration, statement.numbers.front());
+    for (size_t at = 0; at < statement.lines.size(); at++)
+        whole.add(statement.lines[at], statement.numbers[at]);
+    return whole;
 }
 
 // The reader doesn't say where a script that it refuses is wrong, so the quoted texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
     interp::environment.sysErrorNumber = 0;
-    if (execute(statement.joined())) {
+    if (execute("system lastIt; get lastIt\r\n" + statement.joined() + "lastIt = it")) {
         if (lastError())  // some commands, those for files above all, only note that they have failed
             tell(line, "warning: this has left " + lastErrorText());
-        if (onlySetsVariable(statement))
-            tell(line, "warning: variables live for one statement; join those that share one with ';'");
         for (const Source& script : quoted)
             mistakeIn(script, asHandlers);
         return;
@@ -188,15 +257,26 @@ void runText(const fs::path& path)
             text.add(*behindBar(lines[at]), at + 1);
         if (!text.lines.empty()) {
             statement.lines.back() += " " + literalOf(text.lines);
+            scripts.emplace_back(file, text);
             quoted.push_back(std::move(text));
         }
         const bool hasMore = at < lines.size();
         if (hasMore && statement.lines.back().ends_with('\\'))
             continue;
-        if (const std::optional<Complaint> mistake = mistakeIn(statement, asStatements); !mistake)
-            run(std::exchange(statement, {}), std::exchange(quoted, {}));
-        else if (!mistake->isAtEnd || !hasMore)
-            fail(mistake->line, mistake->text);
+        const Source whole = withVariables(statement);
+        if (const std::optional<Complaint> mistake = mistakeIn(whole, asStatements); !mistake) {
+            run(whole, quoted);
+            statement = {};
+            quoted.clear();
+        } else if (!mistake->isAtEnd || !hasMore) {
+            static const std::regex handler(R"(\s*(to\s+(handle|get|set)|notifyBefore|notifyAfter)\s.*)",
+                                            std::regex::icase);
+            fail(mistake->line,
+                 std::regex_match(statement.lines.front(), handler)
+                     ? "A handler stands in a script: write \"script of this page =\" before it, and a bar before each "
+                       "of its lines."
+                     : mistake->text);
+        }
     }
 }
 
@@ -214,8 +294,8 @@ std::string textOf(HWND dialog)
 void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        const std::string handler = interp::PlaceOfError();
-        fail(line, toUtf8(question.text + (handler.empty() ? "" : " (" + handler + ")")));
+        const std::string handler = toUtf8(interp::PlaceOfError());
+        fail(line, toUtf8(question.text) + (handler.empty() ? "" : " (" + handler + inTexts(handler) + ")"));
     });
     whenWorkWaits([] {
         if (!IsWindowEnabled(mainFrame()))

@@ -32,7 +32,9 @@ int runReader(HMODULE program, const char*, int show)
             return whileWaiting();
         std::exchange(pendingWork, nullptr)();
         if (!pendingWork
-            && !execute("sysSuspendMessages = true; save changes to this book; sysChangesDB = false; send exit")) {
+            // The saved book's own script may not want to end.
+            && !execute("sysSuspendMessages = true; save changes to this book; sysChangesDB = false;"
+                        "script of this book = \"to handle exit; forward to system; end\"; send exit to this book")) {
             std::cerr << lastErrorText() << std::endl;
             _exit(EXIT_FAILURE);
         }
