@@ -139,7 +139,9 @@ Source withVariables(const Source& statement)
     static const std::regex textOrComment(R"("[^"]*"|--.*)");
     static const std::regex declaration(R"((?:^|;)\s*(local|system)\s([^;]*))", std::regex::icase);
     static const std::regex declared(R"(([^\s,\[]+)\s*((?:\[[^\]]*\])*)\s*(?:,|$))");
-    static const std::regex given(R"((?:^|;)\s*([^\s=;()\[]+)\s*=)");
+    static const std::regex given(
+        R"((?:^|;)\s*([^\s=;()\[]+)\s*=|(?:^|;)\s*set\s+([^\s;()\[]+)\s+to\s|\sinto\s+([^\s;()\[]+)\s*(?:;|$))",
+        std::regex::icase);
 
     std::vector<Variable> own;
     for (const std::string& line : statement.lines) {
@@ -162,7 +164,7 @@ Source withVariables(const Source& statement)
             }
         }
         for (const std::smatch& part : matches(code, given)) {
-            const std::string name = part[1];
+            const std::string name = part[1].str() + part[2].str() + part[3].str();
             if (named(own, name) == own.end() && named(variables, name) == variables.end()
                 && !mistakeIn({{"system " + name}, {1}}, asStatements))
                 variables.push_back({name, name});
