@@ -3,6 +3,7 @@
 //
 //                  in secure mode    for a book from afar
 //     Inside       open              open
+//     OnShow       open              open on pages that came from a URL
 //     Computes     refused           open
 //     Asks         refused           open
 //     BringsIn     open              refused
@@ -16,6 +17,7 @@ namespace pcode {
 
 enum class Reach : uint8_t {
     Inside,    // values, objects, windows, sound, paper
+    OnShow,    // what the viewer shows is changed, whatever book that is: nothing is named
     Computes,  // in a library of the system, which touches nothing
     Asks,      // the user chooses the file or program
     BringsIn,  // what the user has elsewhere is read or shown: a file that the script names, the clipboard

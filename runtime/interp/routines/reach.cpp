@@ -15,19 +15,22 @@ namespace interp {
 
 namespace {
 
+enum class FromAfar : uint8_t { Open, OnItsPages, Refused };
+
 struct Rule {
     Reach reach;
     ScriptError inSecureMode = ScriptError::None;  // None: open
-    bool isOpenFromAfar = true;
+    FromAfar fromAfar = FromAfar::Open;
 };
 
 constexpr Rule rules[] = {
     {Reach::Inside},
+    {Reach::OnShow, ScriptError::None, FromAfar::OnItsPages},
     {Reach::Computes, ScriptError::PointerInSecureMode},
     {Reach::Asks, ScriptError::NotInSecureMode},
-    {Reach::BringsIn, ScriptError::None, false},
-    {Reach::Outside, ScriptError::NotInSecureMode, false},
-    {Reach::Library, ScriptError::PointerInSecureMode, false},
+    {Reach::BringsIn, ScriptError::None, FromAfar::Refused},
+    {Reach::Outside, ScriptError::NotInSecureMode, FromAfar::Refused},
+    {Reach::Library, ScriptError::PointerInSecureMode, FromAfar::Refused},
 };
 static_assert([] {
     for (size_t n = 0; n < std::size(rules); n++)
@@ -45,11 +48,17 @@ bool isFromAfar(const Code* code)
     return !areBooksFromAfarTrusted && whole && (whole->isFromAfar || IsCodeFromAfar(whole->address));
 }
 
+bool isOpenFromAfar(FromAfar rule)
+{
+    return areBooksFromAfarTrusted || rule == FromAfar::Open
+        || (rule == FromAfar::OnItsPages && CdbIsBookRemote(environment.currentPage));
+}
+
 bool mayGo(Reach reach, const auto& isFromAfar)
 {
     const Rule& rule = rules[size_t(reach)];
     ScriptError refusal = environment.secureMode ? rule.inSecureMode : ScriptError::None;
-    if (refusal == ScriptError::None && !rule.isOpenFromAfar && isFromAfar())
+    if (refusal == ScriptError::None && !isOpenFromAfar(rule.fromAfar) && isFromAfar())
         refusal = ScriptError::NotForRemoteBook;
     if (refusal != ScriptError::None)
         raiseError(SeverityNumber, refusal);
@@ -93,7 +102,8 @@ bool refusedInSecureMode()
 
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
-    return mayGo(reach, [&] {
+    // No command names the book that it works on.
+    return mayGo(std::max(reach, Reach::OnShow), [&] {
         return isCalledByScript() && !isPassedOn(arguments) ? isFromAfar(topCall->code)
                                                             : OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar;
     });

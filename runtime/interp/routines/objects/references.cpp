@@ -70,7 +70,10 @@ VALUE ObjectRefMake(uint16_t form, uint16_t objectClass, uint32_t key, VALUE con
 VALUE findResource(uint16_t type, ResourceBy by, Argument key, VALUE book)
 {
     VALUE resource;
-    return VALUEnewRESOURCE(&environment, &resource, book, ResourceType(type), by, key.word) ? resource : noValue;
+    const VALUE place = storeReference(book);
+    const bool isFound =
+        !environment.severity && VALUEnewRESOURCE(&environment, &resource, place, ResourceType(type), by, key.word);
+    return isFound ? resource : noValue;
 }
 
 VALUE resourceById(uint16_t type, uint32_t id, VALUE book) { return findResource(type, ResourceBy::Id, id, book); }

@@ -5,6 +5,7 @@
 #include "base/display/resources.h"
 #include "base/display/view.h"
 #include "base/value/convert.h"
+#include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "platform/window.h"
 #include "runtime/interp/bridge.h"
@@ -151,6 +152,8 @@ ARG history(S)
 
 ARG passwords(S)
 {
+    if (!pcode::mayReach(pcode::Reach::BringsIn))
+        return emptyValue.word;
     std::string text;
     for (auto password = state.passwords.rbegin(); password != state.passwords.rend(); ++password)
         if (!password->empty())
