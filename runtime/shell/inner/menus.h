@@ -37,8 +37,16 @@ bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command);
 // Brings its state up to date first.
 bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item);
 
+struct ChosenItem {
+    uint16_t symbol = 0;
+    std::string captionName, commandName;
+    bool isOfSystem = false;  // one of its numbers, which no bar names
+};
+
+// Nothing: the item has gone since.
+std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id);
 // MenuItemSelected. An error of its handlers is not left behind.
-void tellItemSelected(VIEWER& viewer, VALUE object, std::string_view captionName, std::string_view commandName);
+void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen, bool byKey = false);
 
 // What the status bar says about the item that WM_MENUSELECT names.
 std::string GetMenuPromptText(const VIEWER& viewer, HMENU menu, uint16_t item, uint16_t flags);

@@ -40,6 +40,9 @@ public:
     uint32_t wParam() const { return uint32_t(real_.wParam); }
     uint32_t lParam() const;
 
+    // Of the first parameter some handlers get only the lower half.
+    bool isAsItCame(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam) const;
+
     // Calls with the message that a script means by these numbers. They are taken only where they can't
     // be pointers: else this message keeps those that it came with, and another one is dropped.
     LRESULT passOn(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam,

@@ -48,9 +48,8 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
         return false;
     if (state.previewing)
         sendAsCommand(*command);
-    else
-        tellItemSelected(currentViewer(), currentViewer().viewerRef, "",
-                         isMenuItemId(*command) ? bar.items.at(*command).name : nameOfCommand(*command));
+    else if (const auto chosen = chosenIn(&bar, *command))
+        tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen, true);
     return true;
 }
 

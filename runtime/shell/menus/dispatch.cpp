@@ -4,7 +4,9 @@
 
 #include "base/store/inplace.h"
 #include "common/guards.h"
+#include "platform/text.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/inner/menus.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/viewerwindows.h"
@@ -17,21 +19,15 @@ namespace {
 
 constexpr size_t longestCommandName = 60;
 
-struct Chosen {
-    uint16_t symbol = 0;
-    std::string captionName, commandName;
-};
-
-// Nothing: the item has gone since.
-std::optional<Chosen> chosenIn(MENUBAR* bar, uint16_t id)
+// A book from a URL may call an item what it likes, and send away what is pasted into it. So that is the user's wish only
+// when the item says it.
+bool pastesUnawares(const ChosenItem& chosen)
 {
-    if (!isMenuItemId(id))
-        return Chosen{id, "", nameOfCommand(id)};
-    const auto place = bar ? FindMenuItemById(bar->menu, id) : std::nullopt;
-    const MENUITEMREC* const record = place ? FindMenuItemRec(*bar, *place) : nullptr;
-    if (!record)
-        return {};
-    return Chosen{record->symbol, MakeMenuItemName(place->caption()), record->name};
+    const ScriptMessage command{chosen.symbol};
+    const bool pastes = command == ScriptMessage::Paste || command == ScriptMessage::PasteSpecial;
+    const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
+    return pastes && !chosen.isOfSystem && lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) != 0
+        && CdbIsBookRemote(receiver.bookRef);
 }
 
 bool offersHelp(MENUBAR* bar)
@@ -47,12 +43,26 @@ std::string shell::nameOfCommand(uint16_t number)
     return SymLookupName(SYM_MESSAGES, number, name, sizeof name) ? name : "";
 }
 
-void shell::tellItemSelected(VIEWER& viewer, VALUE object, std::string_view captionName, std::string_view commandName)
+std::optional<ChosenItem> shell::chosenIn(MENUBAR* bar, uint16_t id)
+{
+    if (!isMenuItemId(id))
+        return ChosenItem{id, "", nameOfCommand(id), true};
+    const auto place = bar ? FindMenuItemById(bar->menu, id) : std::nullopt;
+    const MENUITEMREC* const record = place ? FindMenuItemRec(*bar, *place) : nullptr;
+    if (!record)
+        return {};
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
+}
+
+void shell::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen, bool byKey)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
-    if (VALUE names[2]; newString(&environment, &names[0], captionName)
-        && newString(&environment, &names[1], commandName.substr(0, longestCommandName)))
+    std::optional<interp::OnBehalf> whose;
+    if (pastesUnawares(chosen))
+        whose.emplace(interp::OnBehalf::OfBookFromAfar);
+    if (VALUE names[2]; newString(&environment, &names[0], byKey ? "" : chosen.captionName)
+        && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);
     if (environment.severity)
         ResetScriptError();
@@ -66,7 +76,7 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
         return 1;
     }
     MENUBAR* const bar = GetMenuBar(viewer.menuRec ? viewer : mainViewer());
-    const std::optional<Chosen> chosen = chosenIn(bar, command);
+    const std::optional<ChosenItem> chosen = chosenIn(bar, command);
     if (!chosen || (ScriptMessage{chosen->symbol} == ScriptMessage::DoHelp && !offersHelp(bar)))
         return 0;
     if (source == CommandSource::Direct) {
@@ -74,6 +84,6 @@ int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
         return tellObject(viewer, viewer.pageRef, ScriptMessage{ToggleCommandAlternate(chosen->symbol)});
     }
     // During a print run the book's scripts have no say.
-    tellItemSelected(viewer, state.printing ? noValue : viewer.viewerRef, chosen->captionName, chosen->commandName);
+    tellItemSelected(viewer, state.printing ? noValue : viewer.viewerRef, *chosen);
     return 1;
 }

@@ -102,6 +102,12 @@ uint32_t ScriptedMessage::lParam() const
     return isPointer ? 0 : uint32_t(real_.lParam);
 }
 
+bool ScriptedMessage::isAsItCame(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam) const
+{
+    return window == real_.hwnd && message == real_.message && LOWORD(wParam) == LOWORD(real_.wParam)
+        && lParam == this->lParam();
+}
+
 LRESULT ScriptedMessage::passOn(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam,
                                 const std::function<LRESULT(const MSG&)>& call)
 {

@@ -12,7 +12,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "runtime/interp/environment.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/inner/translation.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/windowprocs.h"
@@ -291,6 +291,10 @@ LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint
 {
     Running* const from = running;
     if (!from)
+        return 0;
+    // With other numbers it is the script's own message. It could be the user's choice in a menu.
+    if (!from->message.isAsItCame(window, message, wParam, lParam)
+        && !interp::mayReachByMessage(pcode::Reach::BringsIn, {}))
         return 0;
     return from->message.passOn(window, message, wParam, lParam, [&](const MSG& meant) {
         Translations later = from->later;
