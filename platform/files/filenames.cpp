@@ -55,17 +55,6 @@ std::string latinOf(QChar character)
     return {character.isUpper() ? CharUpper(letter) : letter};
 }
 
-// "k3j2h1g0" in "ksiazka~k3j2h1g0.vlk"; nothing in a name that the code page holds.
-std::string_view markIn(std::string_view shownName)
-{
-    const size_t at = shownName.rfind('~');
-    const std::string_view mark = at == shownName.npos ? "" : shownName.substr(at + 1, markLength);
-    const bool isMark = mark.size() == markLength && std::all_of(mark.begin(), mark.end(), [](char c) {
-                            return markDigits.find(AsciiLower(c)) != markDigits.npos;
-                        });
-    return isMark ? mark : "";
-}
-
 std::string markOf(std::string_view nativeName)
 {
     uint64_t hash = 14695981039346656037u;
@@ -75,15 +64,6 @@ std::string markOf(std::string_view nativeName)
     for (size_t i = 0; i < markLength; i++, hash >>= 5)
         mark += markDigits[hash & 31];
     return mark;
-}
-
-// What every code page has of a name.
-std::string latinOf(std::string_view name)
-{
-    std::string latin;
-    for (const QChar character : composed(name))
-        latin += latinOf(character);
-    return latin;
 }
 
 std::string shownPart(std::string_view name)
@@ -133,12 +113,26 @@ bool sameName(std::string_view one, std::string_view other)
 
 bool isShownAs(std::string_view nativeName, std::string_view shownName)
 {
-    const std::string_view mark = markIn(shownName);
-    if (mark.empty() || AsciiCompare(mark, markOf(nativeName)) != 0)
+    if (shownName.find('~') == shownName.npos)
         return false;
-    std::string unmarked(shownName);
-    unmarked.erase(shownName.rfind('~'), 1 + markLength);
-    return AsciiCompare(latinOf(unmarked), latinOf(nativeName)) == 0;
+    const std::string mark = '~' + markOf(nativeName);
+    const size_t markAt = AsciiLower(shownName).rfind(mark);
+    if (markAt == shownName.npos)
+        return false;
+    // Each letter is there, or what stands for it.
+    const QString shown = composed(std::string(shownName).erase(markAt, mark.size()));
+    qsizetype at = 0;
+    const auto isNext = [&](QChar letter) {
+        return at < shown.size() && shown[at].toCaseFolded() == letter.toCaseFolded();
+    };
+    for (const QChar character : composed(nativeName)) {
+        const std::string latin = latinOf(character);
+        if (isNext(character) || (!latin.empty() && isNext(QLatin1Char(latin[0]))))
+            at++;
+        else if (!latin.empty())
+            return false;
+    }
+    return at == shown.size();
 }
 
 }

@@ -104,7 +104,7 @@ TEST_CASE("a file is found whatever letters its name has")
     // Polish, Russian, an accent apart from its letter as some systems write it, no UTF-8 at all; what would be a pattern,
     // and what looks like that.
     for (const std::string name : {"ksi\u0105\u017Cka.vlk", "\u041A\u043D\u0438\u0433\u0438", "cafe\u0301.txt",
-                                   "\xFF.txt", "1: Who?.vlk", "1\uFF1A Who\uFF1F.vlk"}) {
+                                   "\xFF.txt", "1: Who?.vlk", "1\uFF1A Who\uFF1F.vlk", "ksi\u0105\u017Cka.txt~"}) {
         CAPTURE(name);
         const std::string native = folder.native + "/" + name;
         std::ofstream(native) << "text";
@@ -131,7 +131,7 @@ TEST_CASE("a copy and a moved file keep the letters that the code page lacks")
     CHECK(std::filesystem::exists(folder.native + "/Sub" + name));
     // What a program makes of the name is the name of another file.
     const std::string stem = found.name.substr(0, found.name.size() - 3);
-    for (const std::string& derived : {"old " + found.name, found.name + ".bak", stem + "txt"}) {
+    for (const std::string& derived : {"old " + found.name, found.name + ".bak", stem + "txt", "\xA7" + found.name}) {
         CAPTURE(derived);
         CHECK(GetFileAttributes(folder.path + derived) == INVALID_FILE_ATTRIBUTES);
         CHECK(CopyFile(folder.path + found.name, folder.path + derived, true));
