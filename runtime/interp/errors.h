@@ -25,6 +25,9 @@ enum class ErrorOutcome {
     ShowAndUnwind,
 };
 
+// For what the environment holds for all scripts. Damaged code may have freed the old value.
+void replaceKept(VALUE& kept, VALUE value);
+
 // The message of the pending error moves to where scripts read it.
 void recordError();
 

@@ -98,15 +98,19 @@ void report(bool showNow)
 
 }
 
+void replaceKept(VALUE& kept, VALUE value)
+{
+    const VALUE old = std::exchange(kept, value);
+    if (VALUEvalidate(&environment, old))
+        VALUEfree(&environment, old);
+}
+
 void recordError()
 {
     Environment& env = environment;
     if (env.severity > SeverityAbort) {
         env.sysErrorNumber = env.code;
-        const VALUE old = std::exchange(env.sysError, std::exchange(env.text, emptyValue));
-        // Damaged code may have freed it.
-        if (VALUEvalidate(&env, old))
-            VALUEfree(&env, old);
+        replaceKept(env.sysError, std::exchange(env.text, emptyValue));
     }
     CDBresetPLErr(&env);
 }

@@ -22,7 +22,7 @@ void MediaExtError(uint16_t number)
     }
     const std::string message = MessageText(number);
     const Replaced outlivingHandlers(environment.frame, decltype(environment.frame){0});
-    VALUEfree(&environment, std::exchange(environment.sysError, textValue(message.empty() ? "?" : message)));
+    replaceKept(environment.sysError, textValue(message.empty() ? "?" : message));
     environment.sysErrorNumber = number;
 }
 

@@ -6,6 +6,7 @@
 #include "base/display/view.h"
 #include "common/guards.h"
 #include "platform/text.h"
+#include "runtime/interp/errors.h"
 #include "runtime/shell/storecalls.h"
 
 namespace interp {
@@ -63,7 +64,7 @@ template<auto field> constexpr SystemAccess kept(S property)
                 const Replaced global(environment.frame, uint16_t{0});
                 const VALUE made = textValue(textIn(text));
                 if (!environment.severity)
-                    VALUEfree(&environment, std::exchange(environment.*field, made));
+                    replaceKept(environment.*field, made);
             }};
 }
 
