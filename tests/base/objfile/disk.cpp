@@ -125,6 +125,7 @@ void addName(const char* path, const std::string& before = {})
 }
 
 bool Disk::isCdrom;
+std::string Disk::fullFor;
 std::atomic<uint64_t> Disk::read, Disk::written;
 
 void Disk::failAt(int n, Kind kind)
@@ -176,6 +177,10 @@ ssize_t pread(int file, void* bytes, size_t count, off_t position)
 ssize_t pwrite(int file, const void* bytes, size_t count, off_t position)
 {
     Disk::written += count;
+    if (!Disk::fullFor.empty() && pathOf(file).find(Disk::fullFor) != std::string::npos) {
+        errno = ENOSPC;
+        return -1;
+    }
     const Fate fate = nextWrite();
     if (fate == Fate::Works) {
         if (isAboutPower())

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <string>
 
 struct Disk {
     enum Kind {
@@ -19,6 +20,9 @@ struct Disk {
     static void failAt(int n, Kind kind);
     // Answers whether it has failed. Power fails now at the latest.
     static bool repair();
+
+    // No file with this in its path finds room.
+    static std::string fullFor;
 
     // Whether books seem to lie on a slow disc that nobody can write.
     static bool isCdrom;

@@ -210,6 +210,11 @@ TEST_CASE("what others put in the place of the rollback file is neither believed
         CHECK(contentsOf(book.path) == halfSaved);
         book.close(1);
     };
+    // A way back of the user's own, but for another book.
+    fs::rename(undo, home() / "another.undo");
+    fs::create_symlink(home() / "another.undo", undo);
+    openAsItIs();
+    fs::rename(home() / "another.undo", undo);
     if (geteuid() == 0) {
         REQUIRE(chown(undo.c_str(), 65534, 65534) == 0);
         openAsItIs();

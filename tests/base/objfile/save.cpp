@@ -65,7 +65,8 @@ struct ChangedBook : Book {
     bool isOldOrNew(bool mustBeNew)
     {
         const bool isNew = ObjGetHdrLong(&status, file, HDR_BOOK) != 0;
-        return (isNew || !mustBeNew) && holds(isNew ? model : old);
+        const bool isWhole = isNew || contentsOf(path).size() == OldBook::made().bytes.size();
+        return (isNew || !mustBeNew) && isWhole && holds(isNew ? model : old);
     }
 };
 
@@ -143,6 +144,21 @@ TEST_CASE("what a save overwrites is kept elsewhere when the book's folder can't
         REQUIRE((book.holds(old) || book.isAsExpected()));
     }
     CHECK(halfSaved > 1);
+}
+
+TEST_CASE("a book that fits its disk is saved, though what is overwritten finds no room beside it")
+{
+    const Store store;
+    Book book("tight.vlk");
+    const OH record = book.newSegment(5, "old");
+    REQUIRE(book.save());
+    book.write(record, "new");
+    Disk::fullFor = "tight.vlk.undo";
+    CHECK(book.save());
+    Disk::fullFor = "";
+    book.close(1);
+    book.open();
+    CHECK(book.isAsExpected());
 }
 
 TEST_CASE("old bytes that have not all reached the disk are not put back")

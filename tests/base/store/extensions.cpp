@@ -10,10 +10,12 @@
 #include "platform/module.h"
 #include "platform/window.h"
 #include "tests/base/scripts.h"
+#include "tests/base/witness.h"
 #include "tests/plugins/meter/meter.h"
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 namespace {
 
@@ -134,6 +136,27 @@ TEST_CASE("in secure mode a book gets no library, however it asks")
     install("libmeter.so", "second.vlx");
     CHECK(book.link("second.vlx").status() == Status::ExtensionNotLoaded);
     CHECK(GetModuleHandle("meter") == 0);
+}
+
+TEST_CASE("whoever checks a book runs no code that lies beside it")
+{
+    MeterBook book;
+    book.save();
+    book.close();
+    // The loader tells of each library that it opens.
+    setenv("LD_DEBUG", "files", 1);
+    setenv("LD_DEBUG_OUTPUT", inHome("loaded").c_str(), 1);
+    const Finding finding = inspect(book.path.substr(book.path.rfind('\\') + 1), "--check");
+    unsetenv("LD_DEBUG");
+    unsetenv("LD_DEBUG_OUTPUT");
+    CHECK_MESSAGE(finding.code == 0, finding.text);
+    CHECK(finding.text.find("objects of GAUGES.VLX were not asked") != std::string::npos);
+    std::string loaded;
+    for (const auto& entry : fs::directory_iterator(inHome("")))
+        if (entry.path().stem() == "loaded")
+            loaded += (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
+    CHECK(loaded.find("libvlbase.so") != std::string::npos);
+    CHECK(loaded.find("gauges.vlx") == std::string::npos);
 }
 
 TEST_CASE("only libraries with classes and books are linked, each once")
