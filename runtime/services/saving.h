@@ -20,6 +20,9 @@ struct SaveAsOptions {
     BookFileKind kind = BookFileKind::Book;
 };
 
+// sysChangesDB of a book from a URL. It counts for such books alone: the reader would lose his own changes.
+extern bool offersToSaveFromAfar;
+
 #pragma GCC visibility push(default)
 
 // What the store asks when several books close together: IDYES, IDNO or IDCANCEL.

@@ -22,6 +22,8 @@
 
 #include <set>
 
+bool offersToSaveFromAfar = true;
+
 using namespace services;
 using shell::state;
 
@@ -40,6 +42,7 @@ std::optional<SaveAnswer> answerOf(VALUE book, bool offered)
     case SaveOnClose::No:
         return SaveAnswer::Discard;
     case SaveOnClose::System:
+        offered = offered && (offersToSaveFromAfar || !CdbIsBookRemote(book));
         return offered ? std::nullopt : std::optional(SaveAnswer::Discard);
     default:
         return std::nullopt;

@@ -7,6 +7,7 @@
 #include "runtime/interp/environment.h"
 #include "runtime/interp/reach.h"
 #include "runtime/interp/variables.h"
+#include "runtime/services/saving.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/geometry.h"
@@ -27,7 +28,7 @@ void restoreSettings()
     state.newObjectDefaults = {};
     state.newObjectDefaults.font = shell::startFont();
     state.centered = state.busy = false;
-    state.changesDb = state.historyRecord = true;
+    state.changesDb = offersToSaveFromAfar = state.historyRecord = true;
     state.passwords = {};
 }
 

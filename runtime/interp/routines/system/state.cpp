@@ -10,7 +10,9 @@
 #include "platform/window.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/variables.h"
+#include "runtime/services/saving.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/cursors.h"
 #include "runtime/shell/geometry.h"
@@ -194,7 +196,8 @@ constexpr SystemAccess properties[] = {
      suspend<&Environment::suspendStackFull>},
     {SysHotwordsShown, [](S) -> ARG { return state.hotwordsShown; }, showHotwords},
     {SysLockScreen, [](S) -> ARG { return state.lockScreen; }, lockScreen},
-    {SysChangesDB, [](S) -> ARG { return shell::offersToSave(); }, [](S, ARG on) { state.changesDb = on; }},
+    {SysChangesDB, [](S) -> ARG { return shell::offersToSave() && (offersToSaveFromAfar || !isScriptFromAfar()); },
+     [](S, ARG on) { (isScriptFromAfar() ? offersToSaveFromAfar : state.changesDb) = on; }},
     {SysSafeSave, [](S) -> ARG { return kept.safeSave; },
      [](S, ARG level) { kept.safeSave = uint16_t(std::min<ARG>(level, 2)); }},
     {SysIdleDelay, [](S) -> ARG { return state.idleDelay; },
