@@ -1,6 +1,7 @@
 // How far scripts may go beyond books and what they show (pcode/reach.h), and whose script it is that wants to.
 #pragma once
 
+#include "base/value/references.h"
 #include "pcode/reach.h"
 #include "runtime/interp/environment.h"
 
@@ -26,9 +27,13 @@ bool isAskedByScript();
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
 
-// Asks for what the system does when no script takes a message, by the arguments with which it has come there.
+// Asks for a command, as OnBehalf::ofCommand.
 bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
 bool mayCallLinkedFunction();
+
+// The resource that a script works on. A book from afar may have got one of another book, as by the cursor or a system
+// variable: none, with a script error.
+RESREF resourceInReach(VALUE resource);
 
 // What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
 // they are.
@@ -45,6 +50,8 @@ public:
     static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
     // Of the message that the system has sent last.
     static Whose ofMessage();
+    // Of what the system does when no script takes a message, by the arguments with which it has come there.
+    static Whose ofCommand(std::span<const VALUE> arguments);
 
 private:
     const OnBehalf* const outer_;

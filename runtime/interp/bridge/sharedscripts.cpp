@@ -8,6 +8,7 @@
 #include "runtime/interp/errors.h"
 #include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/reach.h"
 
 using namespace interp;
 
@@ -15,7 +16,7 @@ namespace {
 
 std::optional<RESREF> scriptIn(VALUE resource)
 {
-    if (const RESREF script = VALUEresource(&environment, resource); script.type == ResourceType::SharedScript)
+    if (const RESREF script = resourceInReach(resource); script.type == ResourceType::SharedScript)
         return script;
     raiseError(SeverityValue, ScriptError::NotAScriptResource, resource);
     return std::nullopt;

@@ -21,19 +21,6 @@ constexpr ScriptMessage ofFocus[] = {
     Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
 };
 
-// Of what the system does for the message.
-pcode::Reach reachOf(ScriptMessage message)
-{
-    switch (message) {
-#define BEHAVIOUR(name, command, answer, reach) \
-    case name: \
-        return pcode::Reach::reach;
-#include "runtime/interp/behaviours.def"
-    default:
-        return pcode::Reach::Inside;
-    }
-}
-
 // With the item's caption and the name of its command, which it need not have.
 uint32_t MenuItemSelectedCommand(const CommandCall& call)
 {
@@ -41,12 +28,12 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     if (name.empty())
         return 0;
     const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
-    // The command is then sent by the system, which may go anywhere.
-    if (number != SYM_MISSING && !mayReachByMessage(reachOf(ScriptMessage(LOWORD(number))), call.arguments))
-        return 0;
     const CurrentViewerKept before;
     if (number != SYM_MISSING && std::ranges::count(ofFocus, ScriptMessage(LOWORD(number))) && lastActiveViewer())
         SetCurrentViewer(lastActiveViewer());
+    if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
+        return 0;
+    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
     const Reference page(CdbRefVALUE(environment.currentPage));
     if (number != SYM_MISSING)
         SendScriptMessage(*page, ScriptMessage(LOWORD(number)));

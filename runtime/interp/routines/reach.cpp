@@ -103,10 +103,8 @@ bool refusedInSecureMode()
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
     // No command names the book that it works on.
-    return mayGo(std::max(reach, Reach::OnShow), [&] {
-        return isCalledByScript() && !isPassedOn(arguments) ? isFromAfar(topCall->code)
-                                                            : OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar;
-    });
+    return mayGo(std::max(reach, Reach::OnShow),
+                 [&] { return OnBehalf::ofCommand(arguments) == OnBehalf::OfBookFromAfar; });
 }
 
 bool mayCallLinkedFunction()
@@ -116,6 +114,15 @@ bool mayCallLinkedFunction()
     });
 }
 
+RESREF resourceInReach(VALUE resource)
+{
+    const RESREF found = VALUEresource(&environment, resource);
+    if (!isScriptFromAfar() || CdbIsBookRemote(bookOfResource(found)))
+        return found;
+    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return {};
+}
+
 OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(environment.record), whose_(whose) { innermost = this; }
 OnBehalf::~OnBehalf() { innermost = outer_; }
 
@@ -123,6 +130,13 @@ OnBehalf::Whose OnBehalf::ofMessage()
 {
     const SCRIPTCALLREC* const sent = environment.record;
     return innermost && sent && innermost->call_ == sent->previous ? innermost->whose_ : OfUser;
+}
+
+OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
+{
+    if (!isCalledByScript() || isPassedOn(arguments))
+        return ofMessage();
+    return isFromAfar(topCall->code) ? OfBookFromAfar : OfBook;
 }
 
 }

@@ -7,6 +7,7 @@
 #include "platform/module.h"
 #include "platform/process.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/services/books.h"
 #include "runtime/services/filedialogs.h"
 #include "runtime/services/navigation.h"
@@ -104,6 +105,18 @@ uint32_t exitReader(const CommandCall&)
     return 1;
 }
 
+// Whichever viewer the script that asks for it runs in, the command is about the book in the main window.
+template<CommandFunction command> uint32_t onMainBook(const CommandCall& call)
+{
+    {
+        const CurrentViewerKept before;
+        SetCurrentViewer(&mainViewer());
+        if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
+            return 0;
+    }
+    return command(call);
+}
+
 template<PageBy by> uint32_t turnPage(const CommandCall&)
 {
     PrepareViewersForCommand();
@@ -137,11 +150,11 @@ void PrepareViewersForCommand()
 
 COMMAND(16, newPage<NewPageOn::NewBackground>)
 COMMAND(17, newPage<NewPageOn::SameBackground>)
-COMMAND(27, exitReader)
-COMMAND(28, newBook)
-COMMAND(29, open)
-COMMAND(32, save)
-COMMAND(33, saveAs)
+COMMAND(27, onMainBook<exitReader>)
+COMMAND(28, onMainBook<newBook>)
+COMMAND(29, onMainBook<open>)
+COMMAND(32, onMainBook<save>)
+COMMAND(33, onMainBook<saveAs>)
 COMMAND(34, back)
 COMMAND(35, switchLayer<true>)
 COMMAND(37, turnPage<PageBy::FirstUnskipped>)
@@ -149,4 +162,4 @@ COMMAND(38, switchLayer<false>)
 COMMAND(40, turnPage<PageBy::LastUnskipped>)
 COMMAND(41, turnPage<PageBy::NextUnskipped>)
 COMMAND(42, turnPage<PageBy::PreviousUnskipped>)
-COMMAND(93, saveOptimized)
+COMMAND(93, onMainBook<saveOptimized>)

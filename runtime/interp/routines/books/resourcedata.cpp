@@ -11,6 +11,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
@@ -32,7 +33,7 @@ std::optional<RESREF> resourceIn(VALUE value)
 {
     if (kindOf(value) != KindResource)
         return refuseArgument(value), std::nullopt;
-    return VALUEresource(&environment, value);
+    return resourceInReach(value);
 }
 
 void installFont(uint16_t, VALUE value)

@@ -4,6 +4,7 @@
 #include "base/store/loaded.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/clips.h"
 #include "runtime/services/importgraphic.h"
@@ -17,8 +18,6 @@ namespace interp {
 namespace {
 
 constexpr int longestName = 32;
-
-RESREF resourceOf(VALUE value) { return VALUEresource(&environment, value); }
 
 uint16_t entryOf(VALUE book)
 {
@@ -68,20 +67,20 @@ void importResource(const char* name, const char* file, uint16_t type)
 
 void removeResource(VALUE value)
 {
-    const RESREF resource = resourceOf(value);
+    const RESREF resource = resourceInReach(value);
     if (succeeded(requireClosed(resource)))
         succeeded(ask(ResMgrDelete, &resource).status());
 }
 
 void copyResource(VALUE book, VALUE value)
 {
-    const RESREF resource = resourceOf(value);
+    const RESREF resource = resourceInReach(value);
     succeeded(ask(ResMgrCopy, entryOf(book), &resource).status());
 }
 
 void exportResource(uint16_t mode, std::string_view file, VALUE value)
 {
-    const RESREF resource = resourceOf(value);
+    const RESREF resource = resourceInReach(value);
     const std::string path(file);
     const RESEXPORT to{.path = path.c_str(), .interlaced = shell::state.gifInterlaced, .ownColors = mode != 0};
     if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
@@ -100,13 +99,13 @@ Status replace(RESREF resource, const char* file)
     return ask(ResMgrReplaceFromFile, &resource, file).status();
 }
 
-void replaceResource(const char* file, VALUE value) { succeeded(replace(resourceOf(value), file)); }
+void replaceResource(const char* file, VALUE value) { succeeded(replace(resourceInReach(value), file)); }
 
 bool removeScriptText(VALUE object)
 {
     if (kindOf(object) != KindResource)
         return ZaCdbSendVALUEex(nullptr, object, StoreMessage::DropScriptSource);
-    const RESREF script = resourceOf(object);
+    const RESREF script = resourceInReach(object);
     if (script.type == ResourceType::SharedScript)
         return succeeded(ask(ResMgrDropScriptSource, &script).status());
     raiseError(SeverityValue, ScriptError::NotAScriptResource, object);

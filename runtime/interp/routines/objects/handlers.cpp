@@ -12,6 +12,7 @@
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/inner/wordlist.h"
 #include "runtime/interp/objects.h"
+#include "runtime/interp/reach.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
 #include "util/names.h"
@@ -83,7 +84,7 @@ std::optional<HandlerName> readHandlerName(WordList& words)
 
 std::optional<ARG> askSharedScript(const Subject& script, ScriptQuestion question, Argument first, Argument second = {})
 {
-    RESMSG request = requestAbout(VALUEresource(&environment, script.given), ResourceRequest::AskScript,
+    RESMSG request = requestAbout(resourceInReach(script.given), ResourceRequest::AskScript,
                                   toArg(question), first.word, second.word);
     request.id++;  // this request takes the stored id
     const Result<ARG> answer = sendRequest(request);

@@ -5,6 +5,7 @@
 #include "base/display/resourceproperties.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/objects.h"
+#include "runtime/interp/reach.h"
 #include "runtime/services/clipproperties.h"
 
 namespace interp {
@@ -145,7 +146,7 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
 
 VALUE getOfResource(const Subject& resource, Property property)
 {
-    const auto value = get(resource, VALUEresource(&environment, resource.given), property);
+    const auto value = get(resource, resourceInReach(resource.given), property);
     if (!value)
         raiseError(SeverityValue, value.status(), resource.given);
     return value ? *value : emptyValue;
@@ -153,7 +154,7 @@ VALUE getOfResource(const Subject& resource, Property property)
 
 void setOfResource(const Subject& resource, Property property, VALUE value)
 {
-    if (const auto done = set(resource, VALUEresource(&environment, resource.given), property, value); !done)
+    if (const auto done = set(resource, resourceInReach(resource.given), property, value); !done)
         raiseError(SeverityValue, done.status(), resource.given);
 }
 
