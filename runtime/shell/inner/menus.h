@@ -46,7 +46,7 @@ struct ChosenItem {
 // Nothing: the item has gone since.
 std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id);
 // MenuItemSelected. An error of its handlers is not left behind.
-void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen, bool byKey = false);
+void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen);
 
 // What the status bar says about the item that WM_MENUSELECT names.
 std::string GetMenuPromptText(const VIEWER& viewer, HMENU menu, uint16_t item, uint16_t flags);

@@ -48,8 +48,11 @@ bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MS
         return false;
     if (state.previewing)
         sendAsCommand(*command);
-    else if (const auto chosen = chosenIn(&bar, *command))
-        tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen, true);
+    else if (auto chosen = chosenIn(&bar, *command)) {
+        // Whoever presses the key has not read it.
+        chosen->captionName.clear();
+        tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen);
+    }
     return true;
 }
 

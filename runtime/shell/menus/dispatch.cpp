@@ -54,14 +54,14 @@ std::optional<ChosenItem> shell::chosenIn(MENUBAR* bar, uint16_t id)
     return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
 }
 
-void shell::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen, bool byKey)
+void shell::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
     std::optional<interp::OnBehalf> whose;
     if (pastesUnawares(chosen))
         whose.emplace(interp::OnBehalf::OfBookFromAfar);
-    if (VALUE names[2]; newString(&environment, &names[0], byKey ? "" : chosen.captionName)
+    if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
         && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);
     if (environment.severity)

@@ -148,6 +148,10 @@ std::optional<LRESULT> runHandler(const Translation& translation, Generation gen
     CDBQUERY query;
     if (ask(CdbQueryVALUE, *target, &query).status() != Status::Ok)
         return std::nullopt;
+    // A book from a URL that the reader has left must not hear what he types in his own.
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    if (asked.whose == interp::OnBehalf::OfBookFromAfar && !CdbIsBookRemote((viewer ? *viewer : mainViewer()).pageRef))
+        return std::nullopt;
     const HeapSection section(environment.heap);
     const std::vector<VALUE> arguments =
         argumentsOf(generation, window, asked.message, scripted.wParam(), scripted.lParam());
