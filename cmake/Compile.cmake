@@ -18,6 +18,9 @@ set(CMAKE_INSTALL_RPATH $ORIGIN)
 # Else the path in the build folder is padded to "$ORIGIN:", and the empty part is whatever folder is the current one.
 set(CMAKE_BUILD_WITH_INSTALL_RPATH ON)
 
+# A library's users are linked again when their own code or its headers change, not with each change of its own.
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+
 find_program(CCACHE ccache)
 if(CCACHE)
     # The base folder makes hits possible between work trees.

@@ -6,6 +6,7 @@
 
 #include "platform/process.h"
 #include "platform/test.h"
+#include "tools/longloops.h"
 #include "tools/sanitizers.h"
 #include "tools/surroundings.h"
 
@@ -46,6 +47,7 @@ int main(int argc, char** argv)
     std::filesystem::create_directories(home + "/config/Vellumia");
     std::ofstream(home + "/config/Vellumia/platform.ini") << "[Fonts]\nSmooth=0\n";
 
+    std::printf("Long loops begin where VELLUMIA_SEED=%u says; VELLUMIA_STEPS makes them whole.\n", daySeed());
     const int result = platform::PlatformRun(argc, argv, runCases);
     std::error_code ignored;
     std::filesystem::remove_all(home, ignored);

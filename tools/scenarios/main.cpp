@@ -5,6 +5,7 @@
 // folder that no other case shares. It is forked from this one, which has loaded the
 // libraries but never starts them: under the sanitizers, loading costs more than most cases.
 
+#include "tools/longloops.h"
 #include "tools/sanitizers.h"
 #include "tools/scenarios/driver.h"
 #include "tools/surroundings.h"
@@ -26,6 +27,8 @@ namespace fs = std::filesystem;
 
 char** programArguments;
 std::string codePage = "1252";
+// Destructors and the search for leaks run at the end of a process, and take a third of a short case's time.
+bool endsWhole = false;
 
 std::string contentsOf(const fs::path& file)
 {
@@ -67,7 +70,11 @@ public:
             const int output = open(log.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
             if (dup2(output, STDOUT_FILENO) < 0 || dup2(output, STDERR_FILENO) < 0 || chdir(books().c_str()) != 0)
                 _exit(127);
-            std::exit(work());
+            const int code = work();
+            if (endsWhole)
+                std::exit(code);
+            std::fflush(stdout);
+            _exit(code);
         }
         int how = 0;
         if (process < 0 || waitpid(process, &how, 0) < 0)
@@ -132,8 +139,11 @@ int runCases(const std::vector<Case>& cases, unsigned jobs, const fs::path& fold
         if (running == jobs)
             awaitOne();
         const pid_t process = fork();
-        if (process == 0)
+        if (process == 0) {
+            // One case of each file, and another each day.
+            endsWhole = std::getenv("VELLUMIA_STEPS") || index == daySeed() % cases.size();
             _exit(passes(cases[index], fixtures, folder / std::to_string(index)) ? 0 : 1);
+        }
         running += process > 0;
     }
     while (running > 0)

@@ -1,5 +1,7 @@
 #include "base/display/bytepacking.h"
 
+#include "tools/longloops.h"
+
 #include <doctest/doctest.h>
 
 #include <random>
@@ -41,8 +43,7 @@ TEST_CASE("packed bytes are those that books hold")
 TEST_CASE("whatever is packed unpacks to itself, wherever a window ends")
 {
     std::mt19937 random(1);
-    const char* const asked = std::getenv("VELLUMIA_STEPS");
-    for (int i = 0; i < (asked ? std::atoi(asked) : 120); i++) {
+    for (int i = 0; i < stepsOr(120); i++) {
         // Noise grows by a 128th as copies, and by a tenth as runs.
         constexpr size_t starts[] = {0, 65'530, 65'015, 59'565};
         const size_t size = i % 40 == 39 ? 200'000 : starts[i % 4] + random() % 21;

@@ -6,6 +6,7 @@
 #include "base/store/selection.h"
 #include "common/guards.h"
 #include "tests/base/pictures.h"
+#include "tools/longloops.h"
 
 #include <random>
 
@@ -243,8 +244,7 @@ private:
 
 TEST_CASE("after any change, each window shows what would be drawn from nothing")
 {
-    const char* const wanted = std::getenv("VELLUMIA_STEPS");
-    const int steps = wanted ? std::atoi(wanted) : 100;
+    const int steps = stepsOr(100);
     unsigned seed = 0;
     for (const ImageModel model : {ImageModel::TwoImages, ImageModel::OneImage, ImageModel::NoImage}) {
         for (const Images images : {Images::Own, Images::Shared}) {

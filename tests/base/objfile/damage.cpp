@@ -2,11 +2,12 @@
 // status, and working with it harms nothing else.
 
 #include "tests/base/objfile/books.h"
+#include "tools/longloops.h"
 
 namespace {
 
 // All places take minutes.
-const size_t stride = std::getenv("VELLUMIA_LONG_TESTS") ? 1 : 11;
+constexpr size_t share = 31;
 
 // Everything that the store holds, in the smallest book that has it.
 struct SmallBook : Book {
@@ -63,7 +64,8 @@ TEST_CASE("a book that is cut short harms nobody")
 {
     const Store store;
     SmallBook book;
-    for (size_t length = book.start; length < book.bytes.size(); length += stride) {
+    for (const size_t behind : placesToTry(book.bytes.size() - book.start, share)) {
+        const size_t length = book.start + behind;
         CAPTURE(length);
         book.use(std::string_view(book.bytes).substr(0, length));
     }
@@ -74,8 +76,9 @@ TEST_CASE("a wrong byte anywhere in a book harms nobody")
     const Store store;
     SmallBook book;
     std::mt19937 random(1);
-    for (size_t at = book.start; at < book.bytes.size(); at += stride)
+    for (const size_t behind : placesToTry(book.bytes.size() - book.start, share))
         for (const int change : {1, 0x80, int(random() % 255 + 1)}) {
+            const size_t at = book.start + behind;
             CAPTURE(at);
             CAPTURE(change);
             std::string damaged = book.bytes;

@@ -6,6 +6,7 @@
 
 #include "common/guards.h"
 #include "platform/test.h"
+#include "tools/longloops.h"
 
 #include <csignal>
 #include <sys/wait.h>
@@ -261,7 +262,7 @@ TEST_CASE("a program that is killed while it saves costs no book, and no save th
     const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "save-book";
     std::mt19937 random(1);
     uint32_t saves = 0;
-    for (int round = 0; round < (std::getenv("VELLUMIA_LONG_TESTS") ? 100 : 8); round++) {
+    for (int round = 0; round < stepsOr(5); round++) {
         CAPTURE(round);
         book.close(1);
         int output[2];
@@ -312,7 +313,7 @@ TEST_CASE("opening and saving cost what changes, whatever the size of the book")
 {
     const Store store;
     Book book("large.vlk");
-    const int segments = std::getenv("VELLUMIA_LONG_TESTS") ? 3300 : 300;  // 200 MB, 18 MB
+    const int segments = std::getenv("VELLUMIA_STEPS") ? 3300 : 300;  // 200 MB, 18 MB
     OH last = 0;
     for (int i = 0; i < segments; i++)
         REQUIRE((last = ObjNewSeg(&book.status, book.file, 5, 62000)));

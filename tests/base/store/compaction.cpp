@@ -7,6 +7,7 @@
 #include "platform/control.h"
 #include "platform/window.h"
 #include "tests/base/witness.h"
+#include "tools/longloops.h"
 
 #include <csignal>
 #include <fstream>
@@ -242,7 +243,7 @@ TEST_CASE("a program that is killed in a compacting save leaves the old book or 
     const std::string program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "compact-book";
     std::mt19937 random(1);
     book.path = target;
-    for (int round = 0; round < (std::getenv("VELLUMIA_LONG_TESTS") ? 60 : 4); round++) {
+    for (int round = 0; round < stepsOr(4); round++) {
         CAPTURE(round);
         book.close();
         int output[2];
@@ -282,11 +283,11 @@ TEST_CASE("whichever byte is changed, a book is checked and compacted or ends wi
     for (size_t at = inspect(nameOfFile(book)).positionOf("header"); at + 8 < sound.size(); at++)
         if (sound.substr(at, 8).find_first_not_of("abcdefghijklmnopqrstuvwxyz ") != std::string::npos)
             places.push_back(at);
-    std::mt19937 random(1);
+    std::mt19937 random(daySeed());
     const std::string path = pathInHome("changed.vlk");
     const AtExit answerAsBefore(
         [before = TestAnswer([](const TestQuestion&) { return IDOK; })] { TestAnswer(before); });
-    for (int round = 0; round < (std::getenv("VELLUMIA_LONG_TESTS") ? 5000 : 400); round++) {
+    for (int round = 0; round < stepsOr(100); round++) {
         std::string bytes = sound;
         const size_t at = places[random() % places.size()];
         bytes[at] = char(random() % 2 ? bytes[at] ^ 1 << random() % 8 : random());

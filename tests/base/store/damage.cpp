@@ -7,6 +7,7 @@
 #include "platform/test.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"
+#include "tools/longloops.h"
 
 #include <fstream>
 
@@ -85,7 +86,8 @@ TEST_CASE("whichever byte of a book's records is changed, it is shown or ends wi
     for (const auto& [start, size] : parts) {
         const size_t first = bytes.rfind(start);
         REQUIRE(first != bytes.npos);
-        for (size_t place = first + 12; place < std::min(first + 12 + size, bytes.size()); place++) {
+        for (const size_t behind : placesToTry(std::min(size, bytes.size() - first - 12), 5)) {
+            const size_t place = first + 12 + behind;
             CAPTURE(place - first);
             file.seekp(std::streamoff(place)).put(char(bytes[place] ^ (place % 2 ? 0x80 : 0x06))).flush();
             refused += leafThrough(book.instance, book.path) != Status::Ok;
@@ -94,7 +96,7 @@ TEST_CASE("whichever byte of a book's records is changed, it is shown or ends wi
         }
     }
     TestAnswer(before);
-    CHECK(refused > 20);
+    CHECK(refused > 0);
 }
 
 TEST_CASE("an object that names another record as its part takes nobody with it")

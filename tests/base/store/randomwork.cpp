@@ -3,6 +3,7 @@
 #include "tests/base/store/model.h"
 
 #include "tests/base/witness.h"
+#include "tools/longloops.h"
 
 #include <sstream>
 
@@ -10,13 +11,13 @@ namespace {
 
 void work(unsigned seed, int steps, bool withFailures)
 {
-    const char* const asked = std::getenv("VELLUMIA_STEPS");
-    seed += asked ? unsigned(std::atoi(asked)) : 0;
+    steps = stepsOr(steps);
+    seed += std::getenv("VELLUMIA_STEPS") ? unsigned(steps) : 0;
     ModelBook book(seed);
     std::mt19937 random(seed);
     book.addPages(3);
     book.addAllClasses();
-    for (int step = 1; step <= (asked ? std::atoi(asked) : steps); step++) {
+    for (int step = 1; step <= steps; step++) {
         CAPTURE(step);
         book.change(withFailures);
         if (step % 25 != 0)

@@ -3,6 +3,7 @@
 #include "base/value/storedreferences.h"
 #include "common/guards.h"
 #include "tests/base/value/samples.h"
+#include "tools/longloops.h"
 
 #include <memory>
 
@@ -59,7 +60,7 @@ TEST_CASE("a damaged value is an empty one or an error, whatever byte is wrong")
             load(samples, std::span(stored).first(length));
         for (std::byte& byte : stored) {
             const std::byte good = byte;
-            for (int wrong = 0; wrong < 256; wrong++) {
+            for (const size_t wrong : placesToTry(256, 11)) {
                 byte = std::byte(wrong);
                 load(samples, stored);
             }

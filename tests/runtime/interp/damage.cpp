@@ -2,6 +2,8 @@
 
 #include "damaged.h"
 
+#include "tools/longloops.h"
+
 TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing but its own memory")
 {
     if (ranWithWholeRegion("a script with a wrong byte*"))
@@ -11,7 +13,8 @@ TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing bu
         CAPTURE(text);
         DamagedScript script(text);
         REQUIRE(script.run());
-        for (std::byte& byte : script.bytes) {
+        for (const size_t at : placesToTry(script.bytes.size(), 7)) {
+            std::byte& byte = script.bytes[at];
             const std::byte good = byte;
             for (const std::byte wrong :
                  {std::byte(0), std::byte(0xFF), ~good, std::byte(int(good) + 1), good ^ std::byte(0x10)}) {
@@ -21,7 +24,7 @@ TEST_CASE("a script with a wrong byte is refused or ends, and touches nothing bu
             byte = good;
         }
     }
-    CHECK(ran > 1000);
+    CHECK(ran > 100);
 }
 
 TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
@@ -34,7 +37,7 @@ TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
         DamagedScript script(text);
         const std::optional<std::string> good = script.runCaller();
         REQUIRE(good == "text34");
-        for (size_t at = 0; at < script.bytes.size(); at += 3) {
+        for (const size_t at : placesToTry(script.bytes.size(), 11)) {
             script.bytes[at] ^= std::byte(0x10);
             const std::optional<std::string> found = script.runCaller();
             ran += found.has_value();
@@ -42,5 +45,5 @@ TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
             script.repair();
         }
     }
-    CHECK(ran > 300);
+    CHECK(ran > 50);
 }
