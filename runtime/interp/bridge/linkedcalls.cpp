@@ -116,34 +116,46 @@ uint32_t cutToType(uint32_t result, uint32_t type)
 // The stub's arguments stand in the running frame behind three words.
 VALUE givenArgument(size_t index) { return {static_cast<const uint32_t*>(PtrOf(environment.framePointer))[3 + index]}; }
 
-// The variable that the caller has given, as its code tells; null: it gave something else.
-VALUE* variableGiven(VALUE given)
+// Whether the caller's code has that text of its own there.
+bool isLiteralAt(uint32_t at, VALUE text)
+{
+    const uint8_t* const instruction = &topCall->code->bytes[at];
+    const uint32_t behind = at + opcodes[OP_PUSH_CODE_ADDRESS].length();
+    return *instruction == OP_PUSH_CODE_ADDRESS && kindOf(text) == KindLitStr
+        && uint16_t(text.word) == uint16_t(behind + loadNumber<uint16_t>(instruction + 1));
+}
+
+// The variable that the caller has given; null: it gave something else. Its code tells, which pushes the last argument
+// first: `last` is where the argument before this one was found.
+VALUE* variableGiven(VALUE given, uint32_t& last)
 {
     const Code& caller = *topCall->code;
-    for (uint32_t at = caller.placeOf(topCall->next); at-- > 0;) {
+    for (uint32_t at = last; at-- > 0;) {
+        const uint8_t* const instruction = &caller.bytes[at];
         if (!caller.checked.startsAt(at))
             continue;
-        const uint8_t* const instruction = &caller.bytes[at];
-        if (*instruction == OP_LITERAL_STRING || *instruction == OP_STORE_LOCAL32)
-            break;
-        if (*instruction != OP_LOAD_LOCAL32)
-            continue;
-        auto* const variable = reinterpret_cast<VALUE*>(topCall->frame + loadNumber<int16_t>(instruction + 1));
-        if (*variable == given)
+        if (*instruction == OP_STORE_LOCAL32 || *instruction == OP_STORE_LOCAL_VALUE)
+            break;  // of the statement before
+        VALUE* const variable = *instruction == OP_LOAD_LOCAL32
+            ? reinterpret_cast<VALUE*>(topCall->frame + loadNumber<int16_t>(instruction + 1))
+            : nullptr;
+        if (variable ? *variable == given : isLiteralAt(at, given)) {
+            last = at;
             return variable;
+        }
     }
     return nullptr;
 }
 
 // A function may write into its text. That changes the variable that was given, but no other one that holds the same
 // text, and no constant of the script. False: memory is short.
-bool giveOwnText(VALUE given, void** text)
+bool giveOwnText(VALUE given, VALUE* variable, void** text)
 {
-    VALUE* const variable = variableGiven(given);
     if (!variable && kindOf(given) == KindString)
         return true;
-    VALUE own;
-    if (!VALUEcopy(&environment, &own, currentFrame, given))
+    VALUE own = variable ? *variable : given;
+    // One that is given twice has its own already.
+    if (own == given && !VALUEcopy(&environment, &own, currentFrame, given))
         return false;
     if (variable)
         *variable = own;
@@ -224,14 +236,21 @@ bool LinkedFunction::readSignature(const LinkedEntry& entry)
 
 bool LinkedFunction::call(LinkedCall& call) const
 {
+    const std::string_view letters = std::string_view(declared_).substr(1);
+    std::vector<VALUE*> variables(letters.size());
+    uint32_t last = topCall->code->placeOf(topCall->next);
+    for (size_t i = 0; i < letters.size(); i++)
+        if (letters[i] == 't' && isString(givenArgument(i)))
+            variables[i] = variableGiven(givenArgument(i), last);
+
     const uint32_t* words = call.stack;
     std::vector<NativeValue> arguments;
-    for (const char letter : std::string_view(declared_).substr(1)) {
+    for (const char letter : letters) {
         std::optional<NativeValue> argument = takeArgument(letter, words);
         if (!argument)
             return false;
         if (const VALUE given = givenArgument(arguments.size());
-            letter == 't' && isString(given) && !giveOwnText(given, &argument->pointer))
+            letter == 't' && isString(given) && !giveOwnText(given, variables[arguments.size()], &argument->pointer))
             return false;
         arguments.push_back(*argument);
     }
