@@ -46,7 +46,7 @@ refused 'if true\n\nend\nscript of this page =\n| to handle a\n|   x = = 2\n| en
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
 refused 'script of this page =\n|\n| to handle a\n|   go to page 9\n| end\nsend a' '6: Cannot find page number 9. (2 - a in Page 1, bad.txt:3)'
 refused 'to handle a\n  beep 1\nend' "1: A handler stands in a script"
-refused 'put 5 into x\nrequest x' "2: This opens a dialog, and nobody is there to answer it: 5"
+refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
 
 # A book that readers can't end.

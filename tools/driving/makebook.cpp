@@ -133,42 +133,57 @@ auto named(std::vector<Variable>& some, const std::string& name)
     return std::ranges::find_if(some, [&](const Variable& one) { return IsSameName(one.name, name); });
 }
 
+// On one line, without comments and what is quoted.
+std::string codeOf(const Source& statement)
+{
+    std::string code;
+    for (const std::string& text : statement.lines) {
+        if (code.ends_with('\\'))
+            code.back() = ' ';
+        else if (!code.empty())
+            code += ';';
+        bool isQuoted = false;
+        for (size_t at = 0; at < text.size() && (isQuoted || text.compare(at, 2, "--") != 0); at++) {
+            isQuoted ^= text[at] == '"';
+            if (!isQuoted)
+                code += text[at];
+        }
+    }
+    return code;
+}
+
 // The statement with the variables that it needs. What it declares as "local" is its own, unless that is all it does.
 Source withVariables(const Source& statement)
 {
-    static const std::regex textOrComment(R"("[^"]*"|--.*)");
     static const std::regex declaration(R"((?:^|;)\s*(local|system)\s([^;]*))", std::regex::icase);
     static const std::regex declared(R"(([^\s,\[]+)\s*((?:\[[^\]]*\])*)\s*(?:,|$))");
     static const std::regex given(
-        R"((?:^|;)\s*([^\s=;()\[]+)\s*=|(?:^|;)\s*set\s+([^\s;()\[]+)\s+to\s|\sinto\s+([^\s;()\[]+)\s*(?:;|$))",
-        std::regex::icase);
+        R"((?:^|;)\s*([^\s=;()\[]+)\s*=|\b(?:set|step|into)\s+([^\s;()\[]+)\s*(?:to\s|from\s|;|$))", std::regex::icase);
 
+    const std::string code = codeOf(statement);
+    const bool isAlone = code.find(';') == code.npos;
     std::vector<Variable> own;
-    for (const std::string& line : statement.lines) {
-        const std::string code = std::regex_replace(line, textOrComment, "0");
-        const bool isAlone = statement.lines.size() == 1 && code.find(';') == code.npos;
-        for (const std::smatch& part : matches(code, declaration)) {
-            const std::string list = part[2];
-            const std::vector<std::smatch> all = matches(list, declared);
-            for (const std::smatch& each : all) {
-                const Variable variable{each[1], all.front().prefix().str() + each[1].str() + each[2].str()};
-                const auto known = named(variables, variable.name);
-                const bool isSystem = IsSameName(part[1].str(), "system");
-                if (known != variables.end() && isAlone && !isSystem)
-                    continue;  // the compiler tells that it is declared twice
-                own.push_back(variable);
-                if (known != variables.end() && isSystem)
-                    *known = variable;
-                else if (isSystem || isAlone)
-                    variables.push_back(variable);
-            }
+    for (const std::smatch& part : matches(code, declaration)) {
+        const std::string list = part[2];
+        const std::vector<std::smatch> all = matches(list, declared);
+        for (const std::smatch& each : all) {
+            const Variable variable{each[1], all.front().prefix().str() + each[1].str() + each[2].str()};
+            const auto known = named(variables, variable.name);
+            const bool isSystem = IsSameName(part[1].str(), "system");
+            if (known != variables.end() && isAlone && !isSystem)
+                continue;  // the compiler tells that it is declared twice
+            own.push_back(variable);
+            if (known != variables.end() && isSystem)
+                *known = variable;
+            else if (isSystem || isAlone)
+                variables.push_back(variable);
         }
-        for (const std::smatch& part : matches(code, given)) {
-            const std::string name = part[1].str() + part[2].str() + part[3].str();
-            if (named(own, name) == own.end() && named(variables, name) == variables.end()
-                && !mistakeIn({{"system " + name}, {1}}, asStatements))
-                variables.push_back({name, name});
-        }
+    }
+    for (const std::smatch& part : matches(code, given)) {
+        const std::string name = part[1].str() + part[2].str();
+        if (named(own, name) == own.end() && named(variables, name) == variables.end()
+            && !mistakeIn({{"system " + name}, {1}}, asStatements))
+            variables.push_back({name, name});
     }
 
     Source whole;
@@ -184,7 +199,7 @@ Source withVariables(const Source& statement)
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
     interp::environment.sysErrorNumber = 0;
-    if (execute("system lastIt; get lastIt\r\n" + statement.joined() + "lastIt = it")) {
+    if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
         if (lastError())  // some commands, those for files above all, only note that they have failed
             tell(line, "warning: this has left " + lastErrorText());
         for (const Source& script : quoted)
