@@ -13,6 +13,7 @@
 #include "base/store/creation.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "pcode/property.h"
 
 #include <benchmark/benchmark.h>
 

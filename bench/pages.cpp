@@ -8,6 +8,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "net/service.h"
+#include "pcode/property.h"
 #include "platform/memory.h"
 #include "platform/process.h"
 #include "util/config.h"

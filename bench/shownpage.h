@@ -5,6 +5,7 @@
 #include "base/display/paint.h"
 #include "base/store/files.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "net/service.h"
 #include "platform/draw.h"
 #include "platform/process.h"

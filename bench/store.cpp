@@ -10,6 +10,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "net/service.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/process.h"
 #include "util/config.h"

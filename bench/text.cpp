@@ -7,6 +7,7 @@
 #include "base/store/creation.h"
 #include "base/store/loaded.h"
 #include "base/text/selection.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 
 #include <benchmark/benchmark.h>

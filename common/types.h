@@ -16,6 +16,15 @@ struct VALUE {
     friend constexpr bool operator==(VALUE, VALUE) = default;
 };
 
+// What is known by a number has it in one table. A header needs no more than these; a source file includes the tables
+// whose names it uses.
+enum class ObjectClass : uint16_t;    // base/store/objectclass.h
+enum class StoreMessage : uint16_t;   // base/store/storemessage.h
+enum class Notice : uint16_t;         // base/store/notice.h
+enum class Property : uint16_t;       // pcode/properties.def
+enum class ScriptError : uint16_t;    // lang/enu/resources/script-errors.txt
+enum class ScriptMessage : uint16_t;  // util/resources/symbols.txt
+
 // A record of a book: its stable name (segment << 16 | offset), and its address
 // while its segment is locked.
 using OH = uint32_t;

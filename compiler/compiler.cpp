@@ -11,6 +11,7 @@
 #include "compiler/inner/targetnames.h"
 #include "compiler/inner/trace.h"
 #include "compiler/inner/tree.h"
+#include "generated/scripterror.h"
 #include "platform/module.h"
 #include "util/language.h"
 

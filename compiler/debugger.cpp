@@ -6,6 +6,7 @@
 #include "base/value/heap.h"
 #include "compiler/inner/conversions.h"
 #include "compiler/inner/variablelist.h"
+#include "generated/scripterror.h"
 #include "platform/memory.h"
 
 using namespace compiler;

@@ -104,7 +104,11 @@ constexpr unsigned Cfun::argumentBytes() const
 inline constexpr auto routines = [] {
     using namespace type;
     using enum Reach;
-    std::array<Cfun, 760> all;
+    constexpr size_t count = roomFor({
+#define ROUTINE(id, ...) id,
+#include "pcode/routines.def"
+    });
+    std::array<Cfun, count> all;
     const auto add = [&](Cfun row, std::initializer_list<int> types) {
         for (int type : types)
             row.types[row.declared++] = int16_t(type);

@@ -5,8 +5,18 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 
 namespace pcode {
+
+// For a table in which rows are found by their numbers.
+constexpr size_t roomFor(std::initializer_list<size_t> numbers)
+{
+    size_t highest = 0;
+    for (const size_t number : numbers)
+        highest = number > highest ? number : highest;
+    return highest + 1;
+}
 
 namespace type {
 enum : int16_t {
@@ -36,7 +46,11 @@ struct ValueTypeDescriptor {
 };
 
 inline constexpr auto valueTypes = [] {
-    std::array<ValueTypeDescriptor, 126> all;
+    constexpr size_t count = roomFor({
+#define VALUETYPE(id, ...) id,
+#include "pcode/types.def"
+    });
+    std::array<ValueTypeDescriptor, count> all;
 #define VALUETYPE(id, name, text, family, code, bytes, range) \
     all[id] = {text, TypeClass::family, code, bytes, Range::range};
 #include "pcode/types.def"

@@ -7,6 +7,7 @@
 #include "activex/inner/site.h"
 #include "base/display/damage.h"
 #include "base/graphics/transfer.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "common/guards.h"
 #include "platform/transfer.h"

@@ -3,6 +3,7 @@
 #include "activex/inner/site.h"
 
 #include "activex/hosting.h"
+#include "base/store/notice.h"
 #include "platform/input.h"
 
 namespace activex {

@@ -9,6 +9,7 @@
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/separators.h"
 #include "platform/text.h"
 

@@ -7,6 +7,7 @@
 #include "activex/inner/library.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/compoundfile.h"
 #include "platform/presentations.h"
 

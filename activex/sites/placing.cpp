@@ -7,6 +7,7 @@
 #include "base/graphics/graphic.h"
 #include "base/store/context.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/draw.h"
 #include "platform/input.h"
 

@@ -7,6 +7,7 @@
 
 #include "base/classes/layer.h"
 #include "base/classes/requests.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 
 #include <optional>

@@ -8,7 +8,6 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
 #include "common/stored.h"
 #include "util/numbers.h"
 

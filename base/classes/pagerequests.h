@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
+#include "base/store/objectclass.h"
 #include "common/stored.h"
 
 #include <span>

@@ -1,16 +1,16 @@
 // What classes tell about their properties: names, types, choices. The standard
-// properties are described once for all classes (standardproperties.def); a class
+// properties are described once for all classes (pcode/properties.def); a class
 // that differs, or has properties of its own, lists a template instead.
 //
 // Descriptions only describe: a class's handlers decide what can be read or set.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/result.h"
 #include "common/types.h"
 
 #include <memory>
 #include <span>
+#include <vector>
 
 struct ENVPACKET;
 
@@ -108,5 +108,8 @@ const StdPropDesc* StdPropByNumber(Property number);
 uint16_t LookupStdPropByName(STATUS* status, const char* name);
 
 #pragma GCC visibility pop
+
+// What a built-in class has, but for the templates that it lists itself.
+std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass);
 
 constexpr uint16_t noStandardProperty = 0xFFFF;

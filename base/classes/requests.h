@@ -3,7 +3,6 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
 
 #include <span>
 #include <string>
@@ -44,7 +43,7 @@ struct MemberListing {
     void* context = nullptr;      // the caller's
 
     uint32_t id = 0;
-    ObjectClass objectClass = ObjectClass::MemoryBlock;
+    ObjectClass objectClass{};
     bool shown = false;
     bool hasMembers = false;  // a group, or a field with hotwords
     std::string name;
@@ -54,7 +53,7 @@ using MemberCallback = bool (*)(MemberListing* member);  // false stops
 
 // An element of the arrays that the property objects and the message LayerListClass fill.
 struct ListedObject {
-    ObjectClass objectClass = ObjectClass::MemoryBlock;
+    ObjectClass objectClass{};
     uint32_t id = 0;
 };
 
@@ -86,7 +85,7 @@ struct RebindRequest {
 // sent the search context and the position in its text from which to search.
 struct PageSearch {
     struct Place {
-        ObjectClass objectClass = ObjectClass::MemoryBlock;  // MemoryBlock: none
+        ObjectClass objectClass{};  // MemoryBlock: none
         uint32_t id = 0;
         bool onBackground = false;
 

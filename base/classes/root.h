@@ -7,7 +7,6 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
 
 struct RebindRequest;
 

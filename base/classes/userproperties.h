@@ -8,7 +8,6 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
 #include "base/value/errors.h"
 #include "base/value/storedreferences.h"
 #include "common/characters.h"

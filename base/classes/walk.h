@@ -17,7 +17,6 @@
 
 #include "base/display/resources.h"
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
 #include "common/result.h"
 #include "common/stored.h"
 

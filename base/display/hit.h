@@ -1,7 +1,6 @@
 // Which object lies at a point.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 struct CDBINSTANCE;

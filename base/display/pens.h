@@ -2,7 +2,6 @@
 // index in the handle registry; 0 is none.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <array>

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/display/resources.h"
-#include "base/store/numbers.h"
 
 struct ENVPACKET;
 
@@ -32,7 +31,7 @@ enum class ResourceQuestion : uint16_t {
 
 uint32_t ResMgrGetRefCnt(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 void ResMgrSetName(STATUS* status, const char* name, ResourceType type, uint16_t id, uint16_t book);
-// Only Property::ExtraBits.
+// Only Property::ChangedBits.
 VALUE ResMgrGetProperty(STATUS* status, ENVPACKET* packet, const RESREF* resource, Property property);
 void ResMgrSetProperty(STATUS* status, ENVPACKET* packet, const RESREF* resource, Property property, VALUE value);
 // Of bitmaps: the colour that lets the ground show through.

@@ -3,7 +3,6 @@
 // handlers, which pass what is not theirs to those of all drawn objects.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "base/value/typecodes.h"
 #include "common/types.h"
 #include "util/numbers.h"

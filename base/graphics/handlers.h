@@ -20,7 +20,6 @@
 #pragma once
 
 #include "base/graphics/graphic.h"
-#include "base/store/numbers.h"
 #include "common/guards.h"
 
 class Walk;

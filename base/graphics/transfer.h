@@ -4,7 +4,6 @@
 #pragma once
 
 #include "base/display/resources.h"
-#include "base/store/numbers.h"
 #include "util/numbers.h"
 
 #include <array>

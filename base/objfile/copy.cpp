@@ -6,6 +6,7 @@
 
 #include "base/objfile/inner/copies.h"
 
+#include "base/store/objectclass.h"
 #include "common/guards.h"
 #include "platform/file.h"
 

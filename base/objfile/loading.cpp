@@ -9,6 +9,7 @@
 
 #include "base/objfile/changes.h"
 #include "base/objfile/inner/file.h"
+#include "base/store/storemessage.h"
 #include "common/guards.h"
 
 #include <algorithm>

@@ -9,7 +9,6 @@
 // read and written: streams.h; the stored form: format.h.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <cstddef>

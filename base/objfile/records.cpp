@@ -4,7 +4,10 @@
 #include "base/objfile/inner/file.h"
 
 #include "base/objfile/changes.h"
+#include "base/store/objectclass.h"
+#include "base/store/storemessage.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 #include <cstring>
@@ -281,11 +284,11 @@ OP ObjTouch(OP record, int notify)
             segment->toldAt = bookChanges.ofStructure;
         STATUS ignored = 0;
         ObjSendPropMsgOP(&ignored, classNumber == ObjectClass::Resource ? record : segment->memory + principalRecord,
-                         Property::ExtraBits, -1, 0);
+                         Property::ChangedBits, -1, 0);
         const OH book = segment->file->header.number(HDR_BOOK);
         if (classNumber != ObjectClass::Book && book != 0)
             if (const OP bookRecord = ObjLock(&ignored, segment->file->number, book)) {
-                ObjSendPropMsgOP(&ignored, bookRecord, Property::ExtraBits, -1, 0);
+                ObjSendPropMsgOP(&ignored, bookRecord, Property::ChangedBits, -1, 0);
                 ObjUnlock(&ignored, bookRecord);
             }
     }

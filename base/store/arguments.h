@@ -2,7 +2,6 @@
 // arguments and the answer of a message, a property or a notice.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/result.h"
 #include "common/stored.h"
 #include "common/types.h"

@@ -3,6 +3,7 @@
 // then, and are otherwise what ObjFreeNear and ObjReallocNear are.
 #pragma once
 
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 
 // Not simply any class but MemoryBlock: old versions left anything in front of some blocks.

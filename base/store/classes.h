@@ -11,7 +11,9 @@
 
 #include "base/classes/properties.h"
 #include "base/store/arguments.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
+#include "base/store/storemessage.h"
 
 #include <array>
 #include <initializer_list>
@@ -221,8 +223,9 @@ void* ClassInstanceData(OP record, ObjectClass number);
 
 // Enters a class into desc->table. 1, or 0 with the reason in *info->status.
 int CdbClassTblRegister(ARG linkArgument, CLASSINFO* info, CLASSDESC* desc);
-// The same for a built-in class, which has its number in every book. For the functions of builtins.h.
-int CdbRegisterBuiltinClass(STATUS* status, CLASSDESC* desc, const CLASSINFO& info, ObjectClass number,
+// The same for a built-in class, which has its number in every book, and the properties that pcode/properties.def says.
+// For the functions of builtins.h.
+int CdbRegisterBuiltinClass(STATUS* status, CLASSDESC* desc, CLASSINFO info, ObjectClass number,
                             Behaviours behaviours = {}, ClassConstants constants = {});
 
 #pragma GCC visibility pop

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/store/attributes.h"
-#include "base/store/numbers.h"
+#include "base/store/storemessage.h"
 
 // An object is drawn by hand in three steps: Start, any number of the drag steps, Finish.
 enum class CreateCommand : uint16_t {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "base/classes/fonts.h"
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <optional>
@@ -17,7 +16,7 @@ enum class FocusLevel : uint16_t { Inactive = 0, Shown = 1, WithCaret = 2 };
 
 // Part of an instance.
 struct FOCUSSTATE {
-    ObjectClass objectClass = ObjectClass::MemoryBlock;
+    ObjectClass objectClass{};
     LAYERENTRY* layer = nullptr;  // one that the instance shows; not counted
     uint16_t object = 0;          // near offset; 0: nothing has the focus
     FocusLevel level = FocusLevel::Inactive;
@@ -45,8 +44,8 @@ struct TEXTSELSTATE {
 
 // The argument of the notice FocusChanged.
 struct FOCUSINFO {
-    ObjectClass layerClass = ObjectClass::MemoryBlock;
-    ObjectClass objectClass = ObjectClass::MemoryBlock;  // MemoryBlock: nothing has the focus
+    ObjectClass layerClass{};
+    ObjectClass objectClass{};  // MemoryBlock: nothing has the focus
     uint32_t id = 0;
     bool textLocked = false;                   // fields: activated
     bool pressed = false, highlights = false;  // buttons
@@ -79,7 +78,7 @@ struct MnemonicSearch {
     struct Match {
         bool found = false;
         FocusMode where = FocusMode::None;  // OnPage or OnBackground
-        ObjectClass objectClass = ObjectClass::MemoryBlock;
+        ObjectClass objectClass{};
         uint32_t id = 0;
     };
 

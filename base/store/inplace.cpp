@@ -5,6 +5,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/core.h"
 #include "base/store/instance.h"
+#include "pcode/property.h"
 
 using namespace store;
 

@@ -83,7 +83,7 @@ struct LAYERENTRY {
 
     bool isPage() const { return background != nullptr; }
     bool isDead() const { return handle == 0; }
-    ObjectClass layerClass() const { return isPage() ? ObjectClass::Page : ObjectClass::Background; }
+    ObjectClass layerClass() const;
 };
 
 // What the last look-up of a page or background has found.

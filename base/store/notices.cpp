@@ -13,6 +13,7 @@
 #include "base/store/inner/core.h"
 #include "base/store/inner/references.h"
 #include "base/store/inplace.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "common/guards.h"
 #include "platform/input.h"

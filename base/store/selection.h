@@ -3,7 +3,6 @@
 // SelectionChanged, which carries a SELECTIONINFO and, for a single object, its OBJATTRS.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <vector>

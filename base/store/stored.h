@@ -19,7 +19,6 @@
 #pragma once
 
 #include "base/objfile/objfile.h"
-#include "base/store/numbers.h"
 #include "common/records.h"
 #include "common/stored.h"
 

@@ -7,7 +7,6 @@
 // nothing, while undo is suspended or no layer is shown; a status refuses the change.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <memory>
@@ -74,7 +73,7 @@ struct UndoData {
 
 struct UNDOENTRY {
     // What has changed: an object, a viewer, one of the thread's two layers, or the book.
-    ObjectClass recordClass = ObjectClass::Book;
+    ObjectClass recordClass{};
     uint16_t object = 0;  // near offset of an object or viewer
     uint32_t id = 0;      // its id: another one may lie there by now
     UndoType type = UndoType::Property;

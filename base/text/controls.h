@@ -8,7 +8,6 @@
 //     FontDescriptor      get: FDESC*, COLORREF* or null; set: FDESC*, or null and value << 16 | StyleChange
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 enum class StyleChange : uint16_t {

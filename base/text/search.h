@@ -52,7 +52,7 @@ struct SEARCHCTX {
 
     struct Object {
         OP book = nullptr;  // only compared
-        ObjectClass objectClass = ObjectClass::MemoryBlock;
+        ObjectClass objectClass{};
         uint32_t id = 0;
         bool onBackground = false;  // a record field seen from a page is the page's
 
@@ -60,7 +60,7 @@ struct SEARCHCTX {
     };
     struct Listed {
         uint32_t id = 0;
-        ObjectClass objectClass = ObjectClass::MemoryBlock;  // a group stands for all in it
+        ObjectClass objectClass{};  // a group stands for all in it
         bool visited = false;
     };
 
@@ -86,7 +86,7 @@ struct SEARCHCTX {
     int32_t result = 0;
 
     // The object being searched.
-    ObjectClass layerClass = ObjectClass::MemoryBlock;
+    ObjectClass layerClass{};
     uint16_t pageNumber = 0;
     std::optional<uint32_t> previousPage, currentPage;  // ids, by which the caller sees that he has come round
     std::optional<uint32_t> hiddenGroup;                // the id of the outermost that the walk is in

@@ -9,6 +9,7 @@
 
 #include "base/value/inner/keywords.h"
 #include "base/value/simple.h"
+#include "generated/scripterror.h"
 
 #include <bit>
 #include <cstring>

@@ -6,6 +6,7 @@
 
 #include "base/value/inner/numbers.h"
 #include "base/value/simple.h"
+#include "generated/scripterror.h"
 #include "platform/text.h"
 
 #include <cmath>

@@ -5,7 +5,7 @@
 
 #include "base/value/convert.h"
 
-#include "base/store/numbers.h"
+#include "base/store/objectclass.h"
 #include "base/value/dates.h"
 #include "base/value/extended.h"
 #include "base/value/heap.h"
@@ -15,6 +15,7 @@
 #include "base/value/inner/numbers.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
+#include "generated/scripterror.h"
 
 #include <algorithm>
 #include <bit>

@@ -5,6 +5,7 @@
 
 #include "base/value/inner/kinds.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 #include "platform/module.h"
 #include "platform/text.h"
 #include "platform/time.h"

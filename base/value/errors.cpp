@@ -4,6 +4,7 @@
 
 #include "base/value/value.h"
 #include "common/guards.h"
+#include "generated/scripterror.h"
 #include "platform/text.h"
 #include "util/messages.h"
 

@@ -4,7 +4,6 @@
 #pragma once
 
 #include "common/types.h"
-#include "generated/scripterror.h"
 
 #include <initializer_list>
 

@@ -4,6 +4,7 @@
 
 #include "common/guards.h"
 #include "common/poison.h"
+#include "generated/scripterror.h"
 #include "util/config.h"
 
 #include <algorithm>

@@ -9,7 +9,6 @@
 #pragma once
 
 #include "common/types.h"
-#include "generated/scripterror.h"
 #include "platform/memory.h"
 
 #include <span>
@@ -29,10 +28,10 @@ struct VALUEHEAP {
     uint16_t frameCount = 0;  // frames open, the global one included
     uint16_t noCollectDepth = 0;
     uint32_t protectedCount = 0;
-    uint32_t globalGrowth = 0;                  // bytes that frame 0 has grown since it was swept
-    ScriptError lastError = ScriptError::None;  // of VLHeapAlloc: StringTooLong or NoMemory
-    uint32_t reuses = 0;                        // changes before memory of an object is used again
-    uint16_t pageTable[heapPages] = {};         // page number to slot of the address region; 0: free
+    uint32_t globalGrowth = 0;           // bytes that frame 0 has grown since it was swept
+    ScriptError lastError{};             // of VLHeapAlloc: StringTooLong or NoMemory
+    uint32_t reuses = 0;                 // changes before memory of an object is used again
+    uint16_t pageTable[heapPages] = {};  // page number to slot of the address region; 0: free
     Frame frames[heapFrames] = {};
 };
 

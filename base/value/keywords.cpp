@@ -8,6 +8,7 @@
 #include "base/value/inner/kinds.h"
 #include "base/value/inner/numbers.h"
 #include "base/value/typecodes.h"
+#include "generated/scripterror.h"
 #include "util/names.h"
 
 #include <algorithm>

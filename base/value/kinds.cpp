@@ -4,6 +4,7 @@
 
 #include "base/value/heap.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 
 #include <cstring>
 

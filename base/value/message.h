@@ -6,9 +6,7 @@
 // begins: the same object for a new message, the one above for a forwarded one.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "base/value/errors.h"
-#include "generated/scriptmessage.h"
 
 #include <string>
 #include <vector>
@@ -64,10 +62,10 @@ struct MSGPACKET {
     uint16_t mode = SearchWithoutCache;
     const char* name = nullptr;
     uint16_t category = MessageHandle;
-    uint16_t nameHash = 0;                       // CompilerHashName(name, category)
-    uint16_t hashBefore = 0;                     // the same name as NotifyBefore and NotifyAfter,
-    uint16_t hashAfter = 0;                      // for messages of category 0
-    ScriptMessage symbol = ScriptMessage::None;  // None: not looked up
+    uint16_t nameHash = 0;    // CompilerHashName(name, category)
+    uint16_t hashBefore = 0;  // the same name as NotifyBefore and NotifyAfter,
+    uint16_t hashAfter = 0;   // for messages of category 0
+    ScriptMessage symbol{};   // None: not looked up
     uint16_t argCount = 0;
     const VALUE* args = nullptr;
     VALUE searchFrom = noValue;  // emptyValue: only the system books

@@ -11,6 +11,7 @@
 #include "common/characters.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 #include "platform/letters.h"
 #include "platform/text.h"
 #include "util/messages.h"

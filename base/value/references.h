@@ -9,7 +9,6 @@
 #pragma once
 
 #include "base/display/resources.h"
-#include "base/store/numbers.h"
 #include "base/value/value.h"
 
 enum class ObjectBy : uint16_t;
@@ -71,11 +70,7 @@ uint8_t VALUEobjRefToCdbValue(ENVPACKET* packet, VALUE* value);
 
 // What a value of kind 25 names.
 RESREF VALUEresource(ENVPACKET* packet, VALUE resource);
+// The reference of the book that holds it, without a count.
+VALUE bookOfResource(const RESREF& resource);
 
 #pragma GCC visibility pop
-
-// The reference of the book that holds it, without a count.
-constexpr VALUE bookOfResource(const RESREF& resource)
-{
-    return makeValue(KindCdbBook, uint32_t(ObjectClass::Book) << 16 | resource.book);
-}

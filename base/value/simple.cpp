@@ -8,6 +8,7 @@
 #include "base/value/inner/numbers.h"
 #include "base/value/stack.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 #include "platform/memory.h"
 
 #include <cstring>

@@ -3,6 +3,7 @@
 
 #include "base/value/inner/heap.h"
 #include "base/value/value.h"
+#include "generated/scripterror.h"
 
 #include "common/guards.h"
 

@@ -20,6 +20,7 @@
 #include "base/value/simple.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 #include "util/config.h"
 
 #include <cassert>

@@ -6,7 +6,6 @@
 // the words that name the same object from where he is.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <functional>

@@ -4,6 +4,7 @@
 #include "base/value/inner/heap.h"
 #include "base/value/inner/kinds.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 
 #include <cstring>
 

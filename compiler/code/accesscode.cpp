@@ -8,6 +8,7 @@
 #include "compiler/inner/generate.h"
 #include "compiler/inner/numbers.h"
 #include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "util/names.h"
 
 namespace compiler {

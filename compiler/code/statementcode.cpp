@@ -4,6 +4,7 @@
 #include "base/value/keywords.h"
 #include "compiler/inner/generate.h"
 #include "compiler/inner/numbers.h"
+#include "pcode/property.h"
 
 namespace compiler {
 

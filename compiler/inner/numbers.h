@@ -2,7 +2,7 @@
 // beside those that only a book's extensions know.
 #pragma once
 
-#include "base/store/numbers.h"
+#include "common/types.h"
 
 namespace compiler {
 

@@ -2,7 +2,6 @@
 // of its book, also those that extensions have brought.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "compiler/inner/scanner.h"
 
 namespace compiler {

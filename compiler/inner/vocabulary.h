@@ -3,6 +3,8 @@
 // decides. The tables are tokens.def, functions.def, properties.def, words.def.
 #pragma once
 
+#include "common/types.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <string_view>

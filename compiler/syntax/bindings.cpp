@@ -1,13 +1,14 @@
-// Bindings by number, made from tokens.def, functions.def and properties.def.
+// Bindings by number, made from the tables of pcode/, tokens.def and functions.def.
 //
 // Only extension properties change while the program runs: each compilation
 // binds those that it meets before it asks for them.
 
 #include "compiler/inner/bindings.h"
 
-#include "base/store/numbers.h"
 #include "compiler/inner/trace.h"
 #include "pcode/accessors.h"
+#include "pcode/propertyrows.h"
+#include "pcode/systemproperties.h"
 
 #include <array>
 
@@ -15,44 +16,36 @@ namespace compiler {
 
 namespace {
 
-enum class Access { ReadWrite, ReadOnly, Chosen };
-
-enum class Owner { Object, ObjectKeyword, System };
-
-constexpr PropertyEnviron property(Owner owner, unsigned number, const char* name, int valueType, Access access)
+constexpr PropertyEnviron bind(PropertyEnviron entry, Access access, Routine getter, Routine setter)
 {
-    const Accessors by = accessorsOf(valueType);
-    PropertyEnviron entry{.name = name,
-                          .valueType = int16_t(valueType),
-                          .number = uint16_t(number),
-                          .ofObject = owner != Owner::System,
-                          .keyword = owner == Owner::ObjectKeyword};
     if (access != Access::Chosen)
-        entry.get = &getCfun(owner == Owner::System ? by.getSystem : by.get);
-    if (access == Access::ReadWrite)
-        entry.set = &getCfun(owner == Owner::System ? by.setSystem : by.set);
+        entry.get = &getCfun(getter);
+    if (mayBeSet(access))
+        entry.set = &getCfun(setter);
     return entry;
 }
 
-constexpr unsigned firstProperty = 0x4000;
+constexpr auto propertiesOfObjects = [] {
+    std::array<PropertyEnviron, propertyRows.size()> all;
+    for (unsigned i = 0; i < all.size(); i++) {
+        const PropertyRow& row = propertyRows[i];
+        if (row.access != Access::None)
+            all[i] = bind({.name = row.name.data(),
+                           .valueType = row.type,
+                           .number = uint16_t(firstProperty + i),
+                           .ofObject = true,
+                           .keyword = row.has(Keyword)},
+                          row.access, accessorsOf(row.type).get, accessorsOf(row.type).set);
+    }
+    return all;
+}();
 
-struct Properties {
-    std::array<PropertyEnviron, 680> ofObjects;
-    std::array<PropertyEnviron, 180> ofSystem;
-};
-
-constexpr Properties properties = [] {
+constexpr auto propertiesOfSystem = [] {
     using namespace type;
-    Properties all;
-#define PROPERTY(number, name, type, access) \
-    all.ofObjects[int(Property::number) - firstProperty] = \
-        property(Owner::Object, int(Property::number), name, type, Access::access);
-#define KEYWORDPROPERTY(number, name, type, access) \
-    all.ofObjects[int(Property::number) - firstProperty] = \
-        property(Owner::ObjectKeyword, int(Property::number), name, type, Access::access);
-#define SYSTEMPROPERTY(number, name, type, access) \
-    all.ofSystem[number] = property(Owner::System, number, #name, type, Access::access);
-#include "pcode/properties.def"
+    std::array<PropertyEnviron, systemPropertyCount> all;
+#define SYSTEMPROPERTY(id, word, type, may) \
+    all[id] = bind({.name = #word, .valueType = type, .number = id}, Access::may, accessorsOf(type).getSystem, \
+                   accessorsOf(type).setSystem);
 #include "pcode/systemproperties.def"
     return all;
 }();
@@ -70,9 +63,16 @@ constexpr CallEnviron call(Routine routine, int flags)
 
 constexpr unsigned firstToken = 257;
 
-constexpr std::array<CallEnviron, 431> tokens = [] {
+constexpr auto tokens = [] {
     using enum Routine;
-    std::array<CallEnviron, 431> all;
+    constexpr size_t count = roomFor({
+#define COMMAND(token, ...) token - firstToken,
+#define OPERATOR COMMAND
+#define CONSTANTWORD COMMAND
+#define FORM COMMAND
+#include "compiler/tokens.def"
+    });
+    std::array<CallEnviron, count> all;
     const auto bind = [&](unsigned token, Routine routine, int flags) {
         if (routine != None)
             all[token - firstToken] = call(routine, flags);
@@ -85,9 +85,13 @@ constexpr std::array<CallEnviron, 431> tokens = [] {
     return all;
 }();
 
-constexpr std::array<CallEnviron, 383> functions = [] {
+constexpr auto functions = [] {
     using enum Routine;
-    std::array<CallEnviron, 383> all;
+    constexpr size_t count = roomFor({
+#define FUNCTION(number, ...) number,
+#include "compiler/functions.def"
+    });
+    std::array<CallEnviron, count> all;
 #define FUNCTION(number, routine, flags, ...) all[number] = call(routine, flags);
 #include "compiler/functions.def"
     return all;
@@ -162,12 +166,12 @@ const PropertyEnviron* FindPropertyEnviron(unsigned property)
 {
     if (property >= firstExtensionProperty)
         return find(extensionProperties, firstExtensionProperty, property, &PropertyEnviron::ofObject);
-    return find(properties.ofObjects, firstProperty, property, &PropertyEnviron::name);
+    return find(propertiesOfObjects, firstProperty, property, &PropertyEnviron::name);
 }
 
 const PropertyEnviron* FindSysPropertyEnviron(unsigned number)
 {
-    return find(properties.ofSystem, 0, number, &PropertyEnviron::name);
+    return find(propertiesOfSystem, 0, number, &PropertyEnviron::name);
 }
 
 const CallEnviron* FindTokenEnviron(unsigned token)

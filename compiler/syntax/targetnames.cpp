@@ -4,6 +4,7 @@
 
 #include "base/store/store.h"
 #include "base/value/heap.h"
+#include "pcode/property.h"
 
 namespace compiler {
 

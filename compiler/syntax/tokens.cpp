@@ -6,6 +6,7 @@
 #include "compiler/inner/build.h"
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/vocabulary.h"
+#include "pcode/property.h"
 
 namespace compiler {
 

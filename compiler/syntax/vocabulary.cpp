@@ -3,8 +3,7 @@
 
 #include "compiler/inner/vocabulary.h"
 
-#include "base/store/numbers.h"
-#include "pcode/types.h"
+#include "pcode/propertyrows.h"
 
 #include <algorithm>
 #include <array>
@@ -54,11 +53,11 @@ Words makeWords()
 #include "compiler/tokens.def"
 #define FUNCTION(number, routine, flags, ...) each({__VA_ARGS__}, &Meanings::function, number);
 #include "compiler/functions.def"
-#define PROPERTY(number, name, type, access) each({name}, &Meanings::property, int(Property::number));
-#define KEYWORDPROPERTY(number, name, type, access)
 #define SYSTEMPROPERTY(number, name, type, access) each({#name}, &Meanings::systemProperty, number);
-#include "pcode/properties.def"
 #include "pcode/systemproperties.def"
+    for (size_t i = 0; i < propertyRows.size(); i++)
+        if (const PropertyRow& row = propertyRows[i]; row.access != Access::None && !row.has(Keyword))
+            all[row.name.data()].property = int(firstProperty + i);
 #define NOISEWORD(word) each({word}, &Meanings::noise, true);
 #define KEYNAME(code, word) each({word}, &Meanings::key, code);
 #define DLLTYPE(code, word) each({word}, &Meanings::dllType, code);

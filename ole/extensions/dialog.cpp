@@ -3,6 +3,7 @@
 #include "ole/extensionsdialog.h"
 
 #include "base/store/client.h"
+#include "base/store/notice.h"
 #include "ole/inner/extensions.h"
 #include "platform/choose.h"
 #include "platform/control.h"

@@ -27,6 +27,7 @@
 #include "base/value/heap.h"
 #include "base/value/message.h"
 #include "base/value/value.h"
+#include "generated/scripterror.h"
 
 #include <atomic>
 #include <string>
@@ -48,8 +49,8 @@ struct SCRIPTCALLREC {
     uint32_t* stack = nullptr;  // top of the machine's stack
     Addr32 frame = 0;
 
-    ScriptMessage message = ScriptMessage::None;  // one of the system's, that it has sent
-    const VALUE* arguments = nullptr;             // of the message, with the caller
+    ScriptMessage message{};           // one of the system's, that it has sent
+    const VALUE* arguments = nullptr;  // of the message, with the caller
     uint16_t argumentCount = 0;
 };
 

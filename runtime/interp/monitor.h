@@ -10,7 +10,7 @@ namespace interp {
 struct MONITORRECORD {
     uint16_t size = sizeof(MONITORRECORD);
     uint16_t argCount = 0;
-    ScriptMessage symbol = ScriptMessage::None;
+    ScriptMessage symbol{};
     const char* name = nullptr;
     const char* category = nullptr;  // "Send", "Get", "Set", "NotifyBefore", "NotifyAfter"
     const char* target[2] = {};

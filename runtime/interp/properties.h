@@ -6,7 +6,6 @@
 // getter's answer counts only while none is pending.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 struct FDESC;

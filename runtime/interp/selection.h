@@ -2,9 +2,9 @@
 // script errors.
 #pragma once
 
+#include "base/store/objectclass.h"
 #include "base/store/selection.h"
 #include "base/store/store.h"
-#include "generated/scriptmessage.h"
 
 #include <vector>
 

@@ -1,7 +1,6 @@
 // Media clips, as far as properties of scripts reach them. Values are those of scripts, and new.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 

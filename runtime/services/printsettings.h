@@ -1,7 +1,6 @@
 // The print settings of the current book, as far as properties of scripts reach them.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 #include "pcode/systemproperties.h"
 

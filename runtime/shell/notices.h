@@ -2,7 +2,6 @@
 // call-back of the instance, which for every viewer is this one.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 #include <functional>

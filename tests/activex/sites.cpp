@@ -7,6 +7,7 @@
 #include "base/graphics/graphic.h"
 #include "base/graphics/transfer.h"
 #include "base/store/insertion.h"
+#include "base/store/notice.h"
 #include "base/store/selection.h"
 #include "base/store/sources.h"
 #include "base/value/stack.h"

@@ -17,8 +17,10 @@
 #include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/storemessage.h"
 #include "base/value/handlercache.h"
 #include "net/service.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "util/config.h"
 

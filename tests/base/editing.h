@@ -6,6 +6,8 @@
 #include "base/graphics/group.h"
 #include "base/graphics/handlers.h"
 #include "base/store/classfacts.h"
+#include "base/store/objectclass.h"
+#include "pcode/property.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"
 

@@ -4,6 +4,7 @@
 #include "base/display/dibforms.h"
 #include "base/display/resourcedata.h"
 #include "base/graphics/picture.h"
+#include "base/store/objectclass.h"
 #include "base/store/selection.h"
 #include "tests/base/book.h"
 #include "tests/platform/metafiles.h"

@@ -1,6 +1,8 @@
 #include "scripts.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/convert.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 
 namespace {

@@ -2,10 +2,13 @@
 
 #include "base/classes/layer.h"
 #include "base/graphics/graphic.h"
+#include "base/store/objectclass.h"
 #include "base/store/selection.h"
+#include "base/store/storemessage.h"
 #include "base/value/pathnames.h"
 #include "base/value/widgetlists.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "walker.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "book.h"
 #include "common/globalblock.h"
 #include "compiler/compiler.h"
+#include "pcode/property.h"
 #include "util/names.h"
 
 // A client of the value functions that works on what the book shows. It goes before the book.

@@ -1,6 +1,7 @@
 // Objects drawn one by one and laid side by side, to compare with a picture that was looked at.
 #pragma once
 
+#include "pcode/property.h"
 #include "platform/image.h"
 #include "tests/base/book.h"
 #include "tests/platform/picture.h"

@@ -6,6 +6,7 @@
 #include "base/classes/walk.h"
 #include "base/objfile/format.h"
 #include "base/store/classes.h"
+#include "base/store/storemessage.h"
 
 #include <map>
 #include <set>

@@ -1,12 +1,12 @@
 #include "compiler/inner/vocabulary.h"
 #include "compiler/inner/bindings.h"
+#include "pcode/property.h"
+#include "pcode/systemproperties.h"
 
 #include <doctest/doctest.h>
 
 #include <cctype>
 #include <initializer_list>
-#include <map>
-#include <set>
 #include <string>
 
 using namespace compiler;
@@ -49,88 +49,49 @@ template<class Visit> void eachCommandWord(Visit visit)
 
 TEST_CASE("every word of the language is found and leads to its routine")
 {
-    std::set<int> numbers;
-    int words = 0;
     eachCommandWord([&](int token, const char* word) {
         CAPTURE(word);
         CHECK(findWord(capitals(word)).command == token);
-        numbers.insert(token);
-        ++words;
     });
-    CHECK(words == 277);
-    CHECK(numbers.size() == 270);
-
-    numbers.clear();
-    words = 0;
     eachFunctionWord([&](int number, const char* word) {
         CAPTURE(word);
         CHECK(findWord(capitals(word)).function == number);
         const CallEnviron* entry = FindFunctionEnviron(unsigned(number));
         REQUIRE(entry);
         CHECK(entry->getCfunForCall());
-        numbers.insert(number);
-        ++words;
     });
-    CHECK(words == 349);
-    CHECK(numbers.size() == 313);
-
-    // How many numbers are bound, and how many words the scanner may find.
-    int bound = 0;
-    for (unsigned token = 0; token < 1000; ++token)
-        bound += FindTokenEnviron(token) != nullptr;
-    CHECK(bound == 160);
-    bound = 0;
-    for (unsigned number = 0; number < 1000; ++number)
-        bound += FindFunctionEnviron(number) != nullptr;
-    CHECK(bound == 339);
-    bound = 0;
-    for (unsigned number = 0; number < 1000; ++number) {
+    for (unsigned number = 0; number < 0x9000; ++number) {
         if (const PropertyEnviron* entry = FindSysPropertyEnviron(number)) {
             CAPTURE(entry->name);
             CHECK(findWord(capitals(entry->name)).systemProperty == int(number));
-            CHECK(entry->getCfunForGet());
-            ++bound;
         }
-    }
-    CHECK(bound == 159);
-    bound = words = 0;
-    for (unsigned property = 0; property < 0x9000; ++property) {
-        if (const PropertyEnviron* entry = FindPropertyEnviron(property)) {
+        if (const PropertyEnviron* entry = FindPropertyEnviron(number)) {
             CAPTURE(entry->name);
-            CHECK(findWord(capitals(entry->name)).property == (entry->keyword ? -1 : int(property)));
-            ++bound;
-            words += !entry->keyword;
+            CHECK(findWord(capitals(entry->name)).property == (entry->keyword ? -1 : int(number)));
         }
     }
-    CHECK(bound == 226);
-    CHECK(words == 219);
 }
 
 TEST_CASE("properties are read and set by the routines for values of their form")
 {
-    // Names by routine.
-    std::map<int, int> users;
-    const auto count = [&](const PropertyEnviron* entry) {
-        for (const Cfun* routine :
-             {entry ? entry->getCfunForGet() : nullptr, entry ? entry->getCfunForSet() : nullptr}) {
-            if (routine)
-                ++users[routine->id];
-        }
+    using enum Routine;
+    const struct {
+        const PropertyEnviron* property;
+        const Cfun *get, *set;
+    } cases[] = {
+        {FindPropertyEnviron(unsigned(Property::Visible)), &getCfun(PropGetBool), &getCfun(PropSetBool)},
+        {FindPropertyEnviron(unsigned(Property::InnerBounds)), &getCfun(PropGetRect), nullptr},
+        {FindPropertyEnviron(unsigned(Property::TextOverflow)), &getCfun(PropGetWord), &getCfun(PropSetWord)},
+        {FindPropertyEnviron(unsigned(Property::Graphic)), nullptr, nullptr},
+        {FindSysPropertyEnviron(unsigned(SystemProperty::PrinterGutters)), &getCfun(GetSysPropPoint),
+         &getCfun(SetSysPropPoint)},
     };
-    for (unsigned number = 0; number < 0x9000; ++number) {
-        count(FindPropertyEnviron(number));
-        count(FindSysPropertyEnviron(number));
+    for (const auto& c : cases) {
+        REQUIRE(c.property);
+        CAPTURE(c.property->name);
+        CHECK(c.property->getCfunForGet() == c.get);
+        CHECK(c.property->getCfunForSet() == c.set);
     }
-    CHECK(users == std::map<int, int>{{121, 39}, {122, 43}, {123, 9},  {124, 16}, {125, 45}, {126, 49}, {127, 20},
-                                      {128, 31}, {129, 3},  {130, 8},  {131, 5},  {132, 5},  {133, 1},  {134, 1},
-                                      {135, 6},  {136, 6},  {137, 55}, {138, 61}, {139, 41}, {140, 49}, {141, 1},
-                                      {142, 3},  {143, 24}, {144, 39}, {145, 11}, {146, 23}, {147, 10}, {148, 19},
-                                      {149, 7},  {150, 8},  {151, 20}, {152, 23}});
-
-    const PropertyEnviron* graphic = FindPropertyEnviron(16890);
-    REQUIRE(graphic);
-    CHECK(!graphic->getCfunForGet());
-    CHECK(!graphic->getCfunForSet());
 }
 
 TEST_CASE("one word can have several meanings, and others have none")

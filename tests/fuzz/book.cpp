@@ -11,6 +11,7 @@
 #include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "pcode/propertyrows.h"
 #include "platform/choose.h"
 #include "platform/control.h"
 #include "platform/file.h"
@@ -265,11 +266,6 @@ int testBook(const uint8_t* data, size_t size)
 // For each class of the book on show, a handler that reads the properties which it has.
 void learnClasses(std::map<std::string, std::string>& handlerOfClass)
 {
-    constexpr const char* properties[] = {
-#define PROPERTY(number, word, type, access) word,
-#define KEYWORDPROPERTY PROPERTY
-#include "pcode/properties.def"
-    };
     run(R"(system met; met = null; send visitPage "meet"; send visitBook "meet"; push this page onto met;
            push this background onto met; sysSuspend = true)");
     for (int place = std::stoi(*evaluate("itemCount(met())")); place > 0; place--) {
@@ -279,8 +275,9 @@ void learnClasses(std::map<std::string, std::string>& handlerOfClass)
         if (!handler.empty())
             continue;
         handler = "to handle lookAt" + objectClass + " o";
-        for (const std::string property : properties)
-            if (evaluate(property + object))
+        for (const pcode::PropertyRow& row : pcode::propertyRows)
+            if (const std::string property = row.name.data();
+                row.access != pcode::Access::None && evaluate(property + object))
                 handler += "; get " + property + " of o";
         handler += "; end;";
     }

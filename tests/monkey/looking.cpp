@@ -2,6 +2,7 @@
 
 #include "tests/monkey/monkey.h"
 
+#include "base/store/objectclass.h"
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/menu.h"

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/records.h"
+#include "pcode/property.h"
 #include "platform/inner/path.h"
 #include "tests/base/book.h"
 

@@ -4,6 +4,7 @@
 
 #include "base/store/files.h"
 #include "net/service.h"
+#include "pcode/property.h"
 #include "platform/process.h"
 
 #include <string>

@@ -2,7 +2,7 @@
 
 #include "tests/sweeps/sweep.h"
 
-#include "pcode/types.h"
+#include "pcode/propertyrows.h"
 #include "platform/control.h"
 #include "platform/file.h"
 #include "platform/input.h"
@@ -23,8 +23,6 @@ namespace fs = std::filesystem;
 namespace sweeps {
 
 namespace {
-
-enum Access { ReadWrite, ReadOnly, Chosen };
 
 fs::path folder;
 std::string bookOnShow;
@@ -144,19 +142,18 @@ void runSweep(void (&sweep)())
 
 std::vector<PropertyRow> objectProperties()
 {
-    using namespace pcode::type;
-    return {
-#define PROPERTY(number, word, type, access) {word, type, access == ReadWrite},
-#define KEYWORDPROPERTY PROPERTY
-#include "pcode/properties.def"
-    };
+    std::vector<PropertyRow> all;
+    for (const pcode::PropertyRow& row : pcode::propertyRows)
+        if (row.access != pcode::Access::None)
+            all.push_back({row.name.data(), row.type, mayBeSet(row.access)});
+    return all;
 }
 
 std::vector<PropertyRow> systemProperties()
 {
     using namespace pcode::type;
     return {
-#define SYSTEMPROPERTY(number, name, type, access) {#name, type, access == ReadWrite},
+#define SYSTEMPROPERTY(number, name, type, access) {#name, type, mayBeSet(pcode::Access::access)},
 #include "pcode/systemproperties.def"
     };
 }

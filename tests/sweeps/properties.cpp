@@ -72,17 +72,17 @@ const std::map<int, Samples> samplesOfType = {
 const Samples picture = {"bitmap \"o\""};
 
 const std::map<std::string, Samples> samplesOfProperty = {
-    {"fontface", {"\"Courier New\""}},
+    {"fontFace", {"\"Courier New\""}},
     {"caretFontFace", {"\"Courier New\""}},
-    {"fontsize", words("18")},
+    {"fontSize", words("18")},
     {"caretFontSize", words("18")},
-    {"fontstyle", words("bold,italic")},
+    {"fontStyle", words("bold,italic")},
     {"caretFontStyle", words("bold,italic")},
     {"indents", words("150,300,450")},
-    {"tabspacing", words("900")},
-    {"selectedtextlines", words("2")},
+    {"tabSpacing", words("900")},
+    {"selectedTextlines", words("2")},
     {"vertices", words("150,300,2100,1800 150,300,2100,1800,600,1500 150,300,2100,1800,600,1500,900,900")},
-    {"customcolors", {"\"120,50,100\" & CRLF & textlines 2 to 64 of customColors of this book"}},
+    {"customColors", {"\"120,50,100\" & CRLF & textlines 2 to 64 of customColors of this book"}},
     {"script", {"\"to handle a; end\""}},
     {"preEffect", words("dissolve")},
     {"postEffect", words("dissolve")},
@@ -90,22 +90,22 @@ const std::map<std::string, Samples> samplesOfProperty = {
     {"mmEndPoint", words("800")},
     {"mmTimeFormat", words("HMS")},
     {"mmSource", words("b.wav")},
-    {"defaultpage", {"\"Page id 0\""}},
-    {"currentpage", {"page id 0"}},
+    {"defaultPage", {"\"Page id 0\""}},
+    {"currentPage", {"page id 0"}},
     {"selection", {"field \"o\" of page \"field\""}},
     {"focus", {"field \"o\" of page \"field\"", "null"}},
     {"icon", {"icon \"o\""}},
     {"palette", {"palette \"o\""}},
-    {"sharedscript", {"sharedScript \"o\""}},
-    {"menubar", {"item 1 of resourceList(menuBar, this book)"}},
-    {"normalgraphic", picture},
-    {"invertgraphic", picture},
-    {"disabledgraphic", picture},
-    {"checkedgraphic", picture},
+    {"sharedScript", {"sharedScript \"o\""}},
+    {"menuBar", {"item 1 of resourceList(menuBar, this book)"}},
+    {"normalGraphic", picture},
+    {"invertGraphic", picture},
+    {"disabledGraphic", picture},
+    {"checkedGraphic", picture},
     {"dragImage", picture},
     {"noDropImage", picture},
     {"backdrop", picture},
-    {"parentwindow", {"null"}},
+    {"parentWindow", {"null"}},
     {"caretLocation", words("2,1")},
     {"PrinterFields", words("o")},
     {"PrinterFieldWidths", words("900,1500")},
@@ -126,28 +126,28 @@ constexpr struct {
     std::string_view properties, classes;
 } exceptions[] = {
     // They follow from the rest of the object.
-    {"textoverflow textunderflow textrightoverflow textFragments imageinvalid", ""},
+    {"textOverflow textUnderflow textRightOverflow textFragments imageInvalid", ""},
     {"bounds", "this hotword"},
     {"name", "this"},
-    {"bounds size vertices borderstyle", "comboBox"},  // as high as its font, and of one look
+    {"bounds size vertices borderStyle", "comboBox"},  // as high as its font, and of one look
     {"vertices", "arc pie"},                           // the ends of a part of an ellipse
-    {"useWindowsColors ReaderVisible", "group"},       // go to the members
-    {"richtext", ""},                                  // is written anew
+    {"useWindowsColors readerVisible", "group"},       // go to the members
+    {"richText", ""},                                  // is written anew
     {"mmBackgroundPalette", "bitmap"},
     {"enabled", "gauge"},
-    {"selectedtext", "viewer"},                                  // is not selected afterwards
-    {"rulers tileorder parenthandle parentHandle32", "viewer"},  // for authors, tiled viewers and foreign windows
+    {"selectedText", "viewer"},                                  // is not selected afterwards
+    {"rulers tileOrder parentHandle parentHandle32", "viewer"},  // for authors, tiled viewers and foreign windows
 };
 
 // Of a text only while it is on show.
-constexpr std::string_view ofShownText = "scroll selectedtextlines";
+constexpr std::string_view ofShownText = "scroll selectedTextlines";
 
 // Only "save as" writes these parts of a book's header.
-constexpr std::string_view ofHeader = "BuildCacheFile CacheFileType";
+constexpr std::string_view ofHeader = "buildCacheFile cacheFileType";
 
 // Those of controls and of open clips, and those that the language knows and no class has.
 constexpr std::string_view ofNoObjectHere =
-    "action reference updatetype uptodate overlayOpen mmVolume tracksize tilewrap controlStyle FileVersionInfo";
+    "action reference updateType upToDate overlayOpen mmVolume trackSize tileWrap controlStyle fileVersionInfo";
 
 // What the system refuses to set, by the error that it raises.
 const std::map<int, std::string_view> refusedBySystem = {

@@ -2,6 +2,7 @@
 // reaches the reader as requests to its main window.
 
 #include "base/classes/book.h"
+#include "pcode/property.h"
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/menu.h"

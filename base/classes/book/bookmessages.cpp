@@ -13,9 +13,11 @@
 #include "base/store/files.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/store/sources.h"
 #include "base/value/handlers.h"
 #include "base/value/scripts.h"
+#include "pcode/property.h"
 
 using namespace classes;
 
@@ -24,27 +26,12 @@ namespace {
 // What AmbientChanged tells the controls on a layer.
 constexpr ARG ambientFont = -703, ambientStrokeColor = -704;
 
-constexpr PropTemplate backgroundCount{"backgroundCount", Property::BackgroundCount, PropertyType::Number,
-                                       PROP_READ_ONLY};
+// Others let scripts set the first two.
 constexpr PropTemplate bounds{"bounds", Property::Bounds, PropertyType::Rectangle, PROP_READ_ONLY};
 constexpr PropTemplate name{"name", Property::Name, PropertyType::Text, PROP_READ_ONLY};
-constexpr PropTemplate isChanged{
-    "isChanged", Property::IsChanged, PropertyType::Logical, PROP_READ_ONLY, falseOrTrue, 0, 1};
-constexpr PropTemplate backgrounds{"backgrounds", Property::Backgrounds, PropertyType::List, PROP_READ_ONLY};
-constexpr PropTemplate pages{"pages", Property::Pages, PropertyType::List, PROP_READ_ONLY};
 constexpr PropTemplate bookUrl{"bookURL", Property::BookURL, PropertyType::Text, PROP_READ_ONLY};
 
-// clang-format off
-constexpr PropertyListEntry properties[] = {
-    backgroundCount, bounds, Property::Caption, Property::ControlStyle, Property::CustomColors, Property::Footer,
-    Property::Header, Property::HotwordColor, Property::HotwordStyle, Property::Icon, Property::KeepMenuBar, name,
-    Property::Object, Property::PageCount, Property::Palette, Property::SaveOnClose, Property::Script, Property::Size,
-    Property::SolidColorsEnabled, Property::UniqueName, Property::UserProperties, Property::Windows, isChanged,
-    Property::BuildCacheFile, Property::CacheFileType, Property::ActiveCacheFile, Property::HDMediaPath,
-    Property::CDMediaPath, Property::SharedScript, backgrounds, pages, Property::OpenReadOnly,
-    Property::MajorVersionNumber, Property::MinorVersionNumber, bookUrl,
-};
-// clang-format on
+constexpr PropertyListEntry ownProperties[] = {bounds, name, bookUrl};
 
 Answer changePages(OP book, StoreMessage message, ARG first, ARG second)
 {
@@ -279,6 +266,7 @@ ARG BookMsgProc(STATUS* status, OP book, StoreMessage message, ARG first, ARG se
 
 int BookRegisterClass(STATUS* status, CLASSDESC* desc)
 {
-    const CLASSINFO info{.name = "Book", .properties = properties, .handlers = {BookMsgProc, BookGetProp, BookSetProp}};
+    const CLASSINFO info{
+        .name = "Book", .properties = ownProperties, .handlers = {BookMsgProc, BookGetProp, BookSetProp}};
     return CdbRegisterBuiltinClass(status, desc, info, ObjectClass::Book);
 }

@@ -21,12 +21,14 @@
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "base/store/sources.h"
 #include "base/value/handlercache.h"
 #include "base/value/handlers.h"
 #include "base/value/scripts.h"
 #include "base/value/simple.h"
+#include "pcode/property.h"
 #include "platform/memory.h"
 #include "util/plugin.h"
 #include "util/systemversion.h"
@@ -180,7 +182,7 @@ Answer getFromExtra(OP book, Property property)
         return extra.controlStyle == StyleOfSystem ? uint16_t(styleOfThisSystem()) : extra.controlStyle.get();
     case Property::WidgetStamp:
         return extra.widgetStamp;
-    case Property::ExtraBits:
+    case Property::ChangedBits:
         return extra.extraBits;
     case Property::SaveOptionA:
         return extra.saveOptionA;
@@ -339,7 +341,7 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::ControlStyle:
     case Property::EffectiveControlStyle:
     case Property::WidgetStamp:
-    case Property::ExtraBits:
+    case Property::ChangedBits:
     case Property::SaveOptionA:
     case Property::SaveOptionB:
         return getFromExtra(record, property);
@@ -473,7 +475,7 @@ Answer setInExtra(OP book, Property property, ARG value)
         extra->controlStyle = uint16_t(value);
     else if (property == Property::WidgetStamp)
         extra->widgetStamp = uint32_t(value);
-    else if (property == Property::ExtraBits)
+    else if (property == Property::ChangedBits)
         extra->extraBits = uint16_t(value);
     else if (property == Property::SaveOptionA)
         extra->saveOptionA = value != 0;
@@ -594,7 +596,7 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
 Answer set(OP record, Property property, ARG first, ARG second)
 {
     TRY_SET(BOOKREC* const book, storedAt<BOOKREC>(record));
-    if (property == Property::ExtraBits || property == Property::SaveOptionA || property == Property::SaveOptionB)
+    if (property == Property::ChangedBits || property == Property::SaveOptionA || property == Property::SaveOptionB)
         return setInExtra(record, property, first);
     if (property == Property::BookURL)
         return Status::NotSupported;

@@ -14,6 +14,7 @@
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 using namespace classes;
 

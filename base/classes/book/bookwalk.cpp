@@ -5,6 +5,7 @@
 #include "base/classes/inner/pagelist.h"
 #include "base/classes/requests.h"
 #include "base/classes/walk.h"
+#include "base/store/storemessage.h"
 
 using namespace classes;
 

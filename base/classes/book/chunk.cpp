@@ -8,6 +8,7 @@
 #include "base/store/loaded.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "util/config.h"
 
 #include <algorithm>

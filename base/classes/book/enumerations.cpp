@@ -9,6 +9,7 @@
 #include "base/display/resources.h"
 #include "base/store/classes.h"
 #include "base/store/loaded.h"
+#include "pcode/property.h"
 
 #include <vector>
 

@@ -8,6 +8,7 @@
 #include "base/store/creation.h"
 #include "base/store/loaded.h"
 #include "common/folderlists.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/separators.h"
 #include "platform/text.h"

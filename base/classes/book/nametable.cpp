@@ -11,6 +11,7 @@
 #include "base/classes/layer.h"
 #include "base/classes/walk.h"
 #include "base/store/blocks.h"
+#include "base/store/storemessage.h"
 #include "base/value/pathnames.h"
 #include "common/guards.h"
 #include "util/config.h"

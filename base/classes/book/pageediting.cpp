@@ -10,6 +10,7 @@
 #include "base/graphics/transfer.h"
 #include "base/store/classes.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/store/undo.h"
 #include "common/guards.h"
 #include "util/config.h"

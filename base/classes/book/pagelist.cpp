@@ -10,6 +10,7 @@
 #include "base/store/loaded.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "util/config.h"
 
 #include <algorithm>

@@ -8,6 +8,7 @@
 #include "base/store/classfacts.h"
 #include "base/store/loaded.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 
 using namespace classes;
 

@@ -1,13 +1,17 @@
-// The descriptions of the standard properties: constant data, found by number with one index.
+// What classes tell of the standard properties, and which classes have them.
 
 #include "base/classes/properties.h"
 
+#include "base/store/objectclass.h"
 #include "common/characters.h"
+#include "pcode/propertyrows.h"
 #include "platform/text.h"
 #include "util/config.h"
 
 #include <algorithm>
 #include <array>
+
+using namespace pcode;
 
 namespace {
 
@@ -43,44 +47,165 @@ constexpr StdPropEnum stageAnchorChoices[] = {
     {0, "center"}, {1, "topLeft"}, {2, "topRight"}, {3, "bottomLeft"}, {4, "bottomRight"}};
 constexpr StdPropEnum captionBarChoices[] = {{1, "none"}, {2, "normal"}, {3, "thin"}};
 constexpr StdPropEnum magnificationChoices[] = {{1, "1"}, {2, "2"}, {4, "4"}, {8, "8"}, {16, "16"}};
-constexpr StdPropEnum buildCacheFileChoices[] = {
-    {0, "NeverBuildCacheFile"}, {1, "CopyToTempCacheFile"}, {2, "LookForPermCacheFile"}};
-constexpr StdPropEnum cacheFileTypeChoices[] = {
-    {0, "PlaceNODTreeInCacheFile"}, {1, "PreferedItemsInCacheFile"}, {2, "PreferedAndResourcesInCache"}};
 constexpr StdPropEnum controlStyleChoices[] = {{0, "OSDefault"}, {1, "Win3"}, {2, "Win95"}};
 constexpr StdPropEnum backdropStyleChoices[] = {{0, "none"},         {1, "center"},         {2, "stretch"},
                                                 {3, "tiled"},        {4, "tilecenter"},     {5, "checkeredOne"},
                                                 {6, "checkeredTwo"}, {7, "checkeredThree"}, {8, "checkeredFour"}};
 
-constexpr uint16_t readWrite = PROP_READ_WRITE, readOnly = PROP_READ_ONLY;
-constexpr uint16_t unlisted = PROP_READABLE | PROP_SETTABLE, unlistedReadOnly = PROP_READABLE;
-
-using enum Property;
-
-constexpr StdPropDesc descriptions[] = {
-#define PROPERTY(number, name, type, ...) {{name, number, PropertyType::type, __VA_ARGS__}, uint16_t(nameHash(name))},
-#include "base/classes/framework/standardproperties.def"
-#undef PROPERTY
-    // clang-format on
+struct Choices {
+    Property property;
+    std::span<const StdPropEnum> choices;
+    int16_t low, high;  // the numbers that a script may give in place of a name
+    bool tellsRange = false;
 };
-static_assert(std::ranges::is_sorted(descriptions, {}, &StdPropDesc::number));
+// clang-format off
+constexpr Choices choicesOf[] = {
+    {Property::BorderStyle,     borderStyleChoices,      0, 23},
+    {Property::FieldType,       fieldTypeChoices,     1902, 1906},
+    {Property::LineStyle,       lineStyleChoices,        0, 4},
+    {Property::Pattern,         patternChoices,          1, 128, true},
+    {Property::Spacing,         spacingChoices,          0, 2},
+    {Property::TabType,         tabTypeChoices,          0, 1},
+    {Property::TextAlignment,   textAlignmentChoices,    0, 3},
+    {Property::HotwordStyle,    hotwordStyleChoices,     0, 5},
+    {Property::CaptionPosition, captionPositionChoices,  0, 5},
+    {Property::Tile,            tileChoices,             0, 4},
+    {Property::State,           stateChoices,            0, 2},
+    {Property::Type,            typeChoices,             0, 1},
+    {Property::DefaultType,     typeChoices,             0, 1},
+    {Property::UpdateType,      updateTypeChoices,       0, 1},
+    {Property::SaveOnClose,     saveOnCloseChoices,      0, 3},
+    {Property::DefaultState,    defaultStateChoices,     0, 4},
+    {Property::StageSizing,     stageSizingChoices,      0, 3},
+    {Property::StageAnchor,     stageAnchorChoices,      0, 4},
+    {Property::ImageBuffers,    {},                      0, 2, true},
+    {Property::CaptionBar,      captionBarChoices,       1, 3},
+    {Property::Magnification,   magnificationChoices,    1, 2},
+    {Property::ControlStyle,    controlStyleChoices,     0, 2},
+    {Property::BackdropStyle,   backdropStyleChoices,    0, 8},
+};
+// clang-format on
 
-constexpr uint16_t slotOf(Property number) { return uint16_t(uint16_t(number) - uint16_t(Activated)); }
+// As what classes describe a value of scripts, unless the property's row says otherwise.
+constexpr PropertyType toldAs(int scriptType)
+{
+    using namespace pcode::type;
+    switch (scriptType) {
+    case -Bool:
+        return PropertyType::Logical;
+    case -String:
+        return PropertyType::Text;
+    case -Int:
+    case -Word:
+    case -PlusInt:
+        return PropertyType::Number;
+    case -Dword:
+        return PropertyType::Handle;
+    case -Color:
+        return PropertyType::Color;
+    case -RgbColor:
+        return PropertyType::RgbColor;
+    case -Point:
+        return PropertyType::Pair;
+    case Rect:
+        return PropertyType::Rectangle;
+    case Stack:
+        return PropertyType::List;
+    case Value:
+        return PropertyType::Resource;
+    default:
+        return scriptType < 0 ? PropertyType::Enumerated : PropertyType::Mixed;
+    }
+}
 
-constexpr auto StdPropTable = [] {
-    std::array<const StdPropDesc*, slotOf(MmClipHandle32) + 1> table{};
-    for (const StdPropDesc& description : descriptions)
-        table[slotOf(description.number)] = &description;
-    return table;
+constexpr PropertyType toldAs(int, PropertyType own) { return own; }
+
+constexpr StdPropDesc describe(Property property, PropertyType type)
+{
+    const PropertyRow& row = rowOf(property);
+    StdPropDesc description{{row.name.data(), property, type}, uint16_t(nameHash(row.name.data()))};
+    description.flags = uint16_t(PROP_READABLE | (row.has(Unlisted) ? 0 : PROP_LISTED)
+                                 | (row.access == Access::ReadWrite ? PROP_SETTABLE : 0)
+                                 | (property == Property::OpenReadOnly ? PROP_INTERNAL : 0));
+    if (type == PropertyType::Logical) {
+        description.choices = falseOrTrue;
+        description.high = 1;
+    } else if (type == PropertyType::Enumerated) {
+        const auto* const found = std::ranges::find(choicesOf, property, &Choices::property);
+        if (found == std::end(choicesOf))
+            throw "this property has a few values only, but no row in choicesOf says which";
+        description.choices = found->choices;
+        description.low = found->low;
+        description.high = found->high;
+        description.flags |= found->tellsRange ? PROP_HAS_RANGE : 0;
+    }
+    description.info = property == Property::LockScreen ? 5 : property == Property::ShownBy ? 2 : 1;
+    return description;
+}
+
+constexpr size_t placeOf(Property property) { return unsigned(property) - firstProperty; }
+
+constexpr auto descriptions = [] {
+    std::array<StdPropDesc, propertyRows.size()> all;
+#define PROPERTY(name, number, value, access, facts, classes, ...) \
+    all[placeOf(Property::name)] = \
+        describe(Property::name, toldAs(rowOf(Property::name).type __VA_OPT__(, PropertyType::__VA_ARGS__)));
+#define WORDPROPERTY(...)
+#define INNERPROPERTY(...)
+#include "pcode/properties.def"
+    return all;
 }();
-static_assert(StdPropTable.size() == 678);
 
+// Classes by what they have in common.
+struct ClassSet {
+    uint64_t bits = 0;
+
+    constexpr bool has(ObjectClass one) const { return unsigned(one) < 64 && bits >> unsigned(one) & 1; }
+    friend constexpr ClassSet operator+(ClassSet a, ClassSet b) { return {a.bits | b.bits}; }
+    friend constexpr ClassSet operator-(ClassSet a, ClassSet b) { return {a.bits & ~b.bits}; }
+};
+constexpr ClassSet setOf(auto... classes) { return {((uint64_t{1} << unsigned(classes)) | ...)}; }
+
+using C = ObjectClass;
+constexpr ClassSet None;  // or classes that list a template of their own
+constexpr ClassSet Books = setOf(C::Book), Viewers = setOf(C::Viewer), Pages = setOf(C::Page),
+                   Backgrounds = setOf(C::Background), Layers = Pages + Backgrounds;
+constexpr ClassSet Shapes =
+                       setOf(C::Rectangle, C::Ellipse, C::RoundedRectangle, C::Polygon, C::IrregularPolygon, C::Pie),
+                   Arcs = setOf(C::Arc), Lines = setOf(C::Line, C::AngledLine, C::Curve),
+                   PaintObjects = setOf(C::PaintObject), Pictures = setOf(C::Picture), Embedded = setOf(C::Ole),
+                   Stages = setOf(C::Stage), Groups = setOf(C::Group);
+constexpr ClassSet Buttons = setOf(C::Button), ComboBoxes = setOf(C::ComboBox),
+                   Fields = setOf(C::Field, C::RecordField), Controls = Buttons + ComboBoxes + Fields;
+constexpr ClassSet FieldHotwords = setOf(C::Hotword), Hotwords = FieldHotwords + setOf(C::RecordHotword);
+constexpr ClassSet Drawn = Shapes + Arcs + Lines + PaintObjects + Pictures + Embedded + Stages + Groups + Controls;
+constexpr ClassSet Objects = Drawn + Hotwords + Layers + Viewers;
+
+constexpr struct {
+    Property property;
+    ClassSet classes;
+} owners[] = {
+#define PROPERTY(name, number, value, access, facts, classes, ...) {Property::name, classes},
+#define WORDPROPERTY(...)
+#define INNERPROPERTY(...)
+#include "pcode/properties.def"
+};
+
+}
+
+std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass)
+{
+    std::vector<PropertyListEntry> properties;
+    for (const auto& [property, classes] : owners)
+        if (classes.has(objectClass))
+            properties.emplace_back(property);
+    return properties;
 }
 
 const StdPropDesc* StdPropByNumber(Property number)
 {
-    if (slotOf(number) < StdPropTable.size())
-        return StdPropTable[slotOf(number)];
+    if (placeOf(number) < descriptions.size())
+        return descriptions[placeOf(number)].name ? &descriptions[placeOf(number)] : nullptr;
     VellumiaFatal(nullptr, 321, 1);
     return nullptr;
 }
@@ -88,10 +213,8 @@ const StdPropDesc* StdPropByNumber(Property number)
 uint16_t LookupStdPropByName(STATUS* status, const char* name)
 {
     *status = 0;
-    if (!name || !*name)
-        return noStandardProperty;
     for (const StdPropDesc& description : descriptions)
-        if (lstrcmpi(description.name, name) == 0)
-            return slotOf(description.number);
+        if (name && description.name && lstrcmpi(description.name, name) == 0)
+            return uint16_t(placeOf(description.number));
     return noStandardProperty;
 }

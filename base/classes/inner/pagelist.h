@@ -8,6 +8,7 @@
 #pragma once
 
 #include "base/classes/book.h"
+#include "base/store/objectclass.h"
 #include "base/store/store.h"
 #include "base/store/stored.h"
 

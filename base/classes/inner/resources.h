@@ -4,6 +4,7 @@
 #include "base/classes/resourcerecords.h"
 #include "base/classes/walk.h"
 #include "base/store/classes.h"
+#include "base/store/objectclass.h"
 #include "common/globalblock.h"
 
 namespace resourcerecords {

@@ -13,6 +13,7 @@
 #include "base/store/loaded.h"
 #include "base/text/records.h"
 #include "base/value/pathnames.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -6,6 +6,7 @@
 #include "base/classes/pagerequests.h"
 #include "base/display/storedimages.h"
 #include "base/value/widgetlists.h"
+#include "pcode/property.h"
 
 using namespace layers;
 

@@ -11,10 +11,12 @@
 #include "base/store/builtins.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "base/value/handlers.h"
 #include "base/value/scripts.h"
 #include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 
 #include <algorithm>

@@ -26,11 +26,13 @@
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/value/handlers.h"
 #include "base/value/scripts.h"
 #include "base/value/value.h"
 #include "base/value/widgetlists.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "util/units.h"
 
 using namespace layers;
@@ -105,7 +107,7 @@ Result<ARG> getOfLayer(OP layer, Property property, ARG first, ARG second)
         return record.storeImage;
     case Property::SkipNavigation:
         return record.skipNavigation;
-    case Property::ExtraBits:
+    case Property::ChangedBits:
         return record.extraBits.get();
     case Property::WidgetStamp:
         return widgetStamp(layer);
@@ -261,7 +263,7 @@ Result<ARG> setOfLayer(OP layer, Property property, ARG first, ARG second)
     case Property::SkipNavigation:
         record.skipNavigation = first != 0;
         return changed(layer);
-    case Property::ExtraBits:
+    case Property::ChangedBits:
         // Quietly: telling the layer of a change is what sets them.
         record.extraBits = uint16_t(first);
         touchQuietly(layer);

@@ -16,6 +16,7 @@
 #include "base/store/instance.h"
 #include "base/value/handlercache.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/memory.h"
 #include "util/config.h"
 

@@ -7,6 +7,7 @@
 #include "base/store/builtins.h"
 #include "base/value/handlercache.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 using namespace classes;
 using namespace resourcerecords;
@@ -102,7 +103,7 @@ Answer answerMessage(OP op, StoreMessage message, ARG first, ARG second)
 
 Result<CurrentResourceRecord*> withExtraBits(OP op, Property property)
 {
-    if (property != Property::ExtraBits)
+    if (property != Property::ChangedBits)
         return Status::NotSupported;
     TRY_SET(CurrentResourceRecord* const record, storedAt<CurrentResourceRecord>(op));
     if (record->version != ResourceRecord::currentVersion)

@@ -9,6 +9,7 @@
 #include "base/classes/inner/answer.h"
 #include "base/store/builtins.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 using namespace classes;
 using namespace resourcerecords;

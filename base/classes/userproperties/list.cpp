@@ -9,8 +9,10 @@
 #include "base/classes/inner/answer.h"
 #include "base/classes/inner/scriptlist.h"
 #include "base/store/loaded.h"
+#include "base/store/objectclass.h"
 #include "base/value/storedreferences.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/letters.h"
 #include "platform/text.h"
 

@@ -13,6 +13,7 @@
 #include "base/store/context.h"
 #include "base/store/loaded.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 
 #include <algorithm>

@@ -14,6 +14,7 @@
 #include "base/store/builtins.h"
 #include "base/value/handlers.h"
 #include "base/value/scripts.h"
+#include "pcode/property.h"
 #include "platform/window.h"
 
 #include <algorithm>
@@ -27,23 +28,7 @@ constexpr StdPropEnum borders[] = {
 constexpr PropTemplate borderStyle{
     "borderStyle", Property::BorderStyle, PropertyType::Enumerated, PROP_READ_WRITE, borders, 1, 22};
 
-// Those of an open window are listed too; the runtime answers them.
-// clang-format off
-constexpr auto properties = [] {
-    using enum Property;
-    return std::to_array<PropertyListEntry>({
-        AlwaysOnTop, AlwaysReader, AuthorStatusBar, AutoShow, AutoSize, borderStyle, Bounds, Caption, CaptionBar,
-        CenterClient, ClientHandle, ClientHandle32, ClientSize, CurrentPage, DefaultClientSize, DefaultPage,
-        DefaultPosition, DefaultState, DefaultType, Enabled, Focus, HideOnDeactivate, Icon, IdNumber, ImageBuffers,
-        IsOpen, LockScreen, Magnification, MatColor, MaximumSize, MenuBar, MinimumSize, MousePosition, Name, Object,
-        OnBackground, PageScroll, Parent, ParentHandle, ParentHandle32, ParentWindow, Position, ReaderStatusBar,
-        RevertFocus, Rulers, Script, SelectedHotwords, SelectedText, SelectedTextState, Selection, SharedScript, Size,
-        State, Style, Tile, TileOrder, Type, UniqueName, UserProperties, UseWindowsColors, WindowHandle,
-        WindowHandle32, AutoClose, Vertices, Visible, RgbMat, FailedAuthorPassword, HideOnReader,
-        HiddenByHideOnReader, CaretFontFace, CaretFontStyle, CaretFontSize, CaretLocation,
-    });
-}();
-// clang-format on
+constexpr PropertyListEntry ownProperties[] = {borderStyle};
 
 POINT16 metrics(int across, int down) { return {int16_t(GetSystemMetrics(across)), int16_t(GetSystemMetrics(down))}; }
 
@@ -276,6 +261,6 @@ uint16_t ViewerSetResourceRef(STATUS* status, OP record, ResourceType type, uint
 int ViewerRegisterClass(STATUS* status, CLASSDESC* desc)
 {
     const CLASSINFO info{
-        .name = "Viewer", .properties = properties, .handlers = {ViewerMsgProc, ViewerGetProp, ViewerSetProp}};
+        .name = "Viewer", .properties = ownProperties, .handlers = {ViewerMsgProc, ViewerGetProp, ViewerSetProp}};
     return CdbRegisterBuiltinClass(status, desc, info, ObjectClass::Viewer);
 }

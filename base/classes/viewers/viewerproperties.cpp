@@ -12,8 +12,10 @@
 #include "base/store/classes.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/value/handlers.h"
 #include "base/value/scripts.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -11,6 +11,7 @@
 #include "base/store/classes.h"
 #include "base/store/undo.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 using namespace classes;
 

@@ -7,6 +7,7 @@
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/store/screen.h"
+#include "pcode/property.h"
 #include "util/units.h"
 
 namespace display {

@@ -12,6 +12,7 @@
 #include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 
 namespace display {
 namespace {

@@ -1,7 +1,6 @@
 // Whether a point lies on a shape.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/types.h"
 
 namespace display {

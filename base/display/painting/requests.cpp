@@ -8,6 +8,7 @@
 #include "base/display/inner/views.h"
 #include "base/store/context.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "common/guards.h"
 
 #include <ranges>

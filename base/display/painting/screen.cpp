@@ -12,6 +12,7 @@
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
 #include "base/store/context.h"
+#include "base/store/notice.h"
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/window.h"

@@ -6,6 +6,7 @@
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/store/resourceusers.h"
 #include "base/value/handlercache.h"
 

@@ -7,6 +7,7 @@
 #include "base/value/errors.h"
 #include "base/value/simple.h"
 #include "base/value/typecodes.h"
+#include "pcode/property.h"
 
 using namespace resmgr;
 
@@ -84,7 +85,7 @@ VALUE ResMgrGetProperty(STATUS* status, ENVPACKET* packet, const RESREF* resourc
 void ResMgrSetProperty(STATUS* status, ENVPACKET* packet, const RESREF* resource, Property property, VALUE value)
 {
     answer(status, [&]() -> Result<ARG> {
-        if (property != Property::ExtraBits)
+        if (property != Property::ChangedBits)
             return Status::NotSupported;
         CDATUM bits;
         if (!VALUEconvertToC(packet, uint16_t(TypeCode::Long), &bits, value))

@@ -9,6 +9,7 @@
 #include "base/store/loaded.h"
 #include "base/value/handlers.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 using namespace resmgr;
 

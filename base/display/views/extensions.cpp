@@ -9,6 +9,7 @@
 #include "base/display/inner/images.h"
 #include "base/graphics/transform.h"
 #include "base/store/screen.h"
+#include "pcode/property.h"
 #include "util/units.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "base/display/inner/views.h"
 #include "base/graphics/graphic.h"
 #include "base/store/context.h"
+#include "base/store/objectclass.h"
 
 namespace display {
 

@@ -14,7 +14,9 @@
 #include "base/display/paint.h"
 #include "base/store/context.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/store/screen.h"
+#include "pcode/property.h"
 #include "util/units.h"
 
 namespace display {

@@ -4,6 +4,7 @@
 #include "base/graphics/inner/controls.h"
 
 #include "base/store/extension.h"
+#include "base/store/notice.h"
 #include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"

@@ -13,6 +13,7 @@
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
 #include "base/store/inplace.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "common/guards.h"
 #include "platform/input.h"

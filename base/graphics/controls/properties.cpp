@@ -10,6 +10,7 @@
 #include "base/store/classfacts.h"
 #include "base/value/value.h"
 #include "base/value/variants.h"
+#include "pcode/property.h"
 #include "util/language.h"
 
 using namespace graphics;

@@ -11,6 +11,7 @@
 #include "base/store/builtins.h"
 #include "base/store/classtable.h"
 #include "base/store/extension.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "platform/font.h"
 #include "platform/input.h"

@@ -6,6 +6,7 @@
 #include "base/graphics/transfer.h"
 #include "base/store/classes.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/store.h"
 #include "platform/input.h"
 #include "util/units.h"

@@ -13,6 +13,7 @@
 #include "base/store/loaded.h"
 #include "base/store/prepare.h"
 #include "base/store/undo.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -21,6 +21,7 @@
 #include "base/value/value.h"
 #include "base/value/widgetlists.h"
 #include "generated/scripterror.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

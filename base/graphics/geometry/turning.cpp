@@ -7,6 +7,7 @@
 #include "base/display/vertices.h"
 #include "base/store/classes.h"
 #include "base/store/undo.h"
+#include "pcode/property.h"
 
 namespace {
 

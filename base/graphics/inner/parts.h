@@ -4,6 +4,7 @@
 
 #include "base/graphics/shapes.h"
 #include "base/store/classes.h"
+#include "pcode/property.h"
 
 #include <span>
 

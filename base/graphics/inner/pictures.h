@@ -3,7 +3,6 @@
 
 #include "base/display/dib.h"
 #include "base/graphics/picturedata.h"
-#include "base/store/numbers.h"
 #include "base/text/stylemaps.h"
 
 class Walk;

@@ -13,6 +13,7 @@
 #include "base/graphics/transform.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/value/handlers.h"
 #include "base/value/widgetlists.h"
 #include "platform/window.h"

@@ -11,6 +11,7 @@
 #include "base/graphics/inner/parts.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/undo.h"
 #include "base/value/scripts.h"
 #include "base/value/widgetlists.h"

@@ -7,6 +7,7 @@
 #include "base/graphics/graphic.h"
 #include "base/store/classes.h"
 #include "base/store/instance.h"
+#include "pcode/property.h"
 #include "util/config.h"
 
 #include <algorithm>

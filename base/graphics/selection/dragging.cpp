@@ -9,6 +9,8 @@
 #include "base/store/classes.h"
 #include "base/store/creation.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -15,6 +15,7 @@
 #include "base/graphics/inner/stages.h"
 #include "base/store/attributes.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "base/store/screen.h"
 #include "base/value/value.h"

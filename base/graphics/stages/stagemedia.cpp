@@ -11,6 +11,7 @@
 #include "base/graphics/handlers.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/stored.h"
 #include "platform/module.h"
 #include "platform/text.h"

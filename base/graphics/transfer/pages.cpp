@@ -14,6 +14,7 @@
 #include "base/text/records.h"
 #include "base/text/textstreams.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -11,6 +11,7 @@
 #include "base/objfile/inner/copies.h"
 
 #include "base/objfile/inner/references.h"
+#include "base/store/objectclass.h"
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/text.h"

@@ -6,6 +6,7 @@
 #include "base/objfile/inner/copies.h"
 #include "base/objfile/inner/references.h"
 #include "base/store/classes.h"
+#include "pcode/property.h"
 
 using namespace objfile;
 

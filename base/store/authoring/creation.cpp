@@ -16,6 +16,7 @@
 #include "base/store/classtable.h"
 #include "base/store/inner/newobject.h"
 #include "base/store/insertion.h"
+#include "base/store/notice.h"
 #include "base/store/screen.h"
 #include "base/store/sources.h"
 #include "common/guards.h"

@@ -13,10 +13,12 @@
 #include "base/display/damage.h"
 #include "base/display/view.h"
 #include "base/graphics/handlers.h"
+#include "base/store/notice.h"
 #include "base/store/screen.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 
 #include <algorithm>

@@ -9,6 +9,7 @@
 #include "base/display/view.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 
 #include <algorithm>

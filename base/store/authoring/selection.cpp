@@ -11,6 +11,7 @@
 #include "base/graphics/handlers.h"
 #include "base/graphics/shapes.h"
 #include "base/store/attributes.h"
+#include "base/store/notice.h"
 #include "base/text/records.h"
 
 #include <algorithm>

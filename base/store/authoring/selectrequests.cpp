@@ -8,6 +8,7 @@
 #include "base/display/damage.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/selectcommands.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -10,8 +10,10 @@
 
 #include "base/classes/viewer.h"
 #include "base/graphics/handlers.h"
+#include "base/store/notice.h"
 #include "base/store/textsteps.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 using namespace authoring;
 

@@ -13,6 +13,7 @@
 #include "base/text/records.h"
 #include "base/text/selection.h"
 #include "base/value/scripts.h"
+#include "pcode/propertyrows.h"
 
 #include <algorithm>
 
@@ -241,13 +242,7 @@ using P = Property;
 
 // clang-format off
 const Recipe ofObjects[] = {
-    {UndoType::Property, number, {
-        P::Activated, P::Baselines, P::BorderStyle, P::Checked, P::DrawDirect, P::DrawTextDirect, P::ExcludeTab,
-        P::FieldType, P::FillColor, P::Highlight, P::Invert, P::LineStyle, P::Pattern, P::Position, P::SingleLine,
-        P::Spacing, P::StrokeColor, P::TabSpacing, P::TabType, P::TextAlignment, P::Transparent, P::Visible,
-        P::FirstIndent, P::LeftIndent, P::RightIndent, P::Layer, P::HotwordStyle, P::Editable, P::Enabled,
-        P::CaptionPosition, P::Scrollable, P::SortItems, P::LineCount, P::DefaultAllowDrag, P::DefaultAllowDrop,
-        P::RgbFill, P::RgbStroke, P::AutoRadioButtons, P::SkipNavigation, P::UseWindowsColors}},
+    {UndoType::Property,        number,         pcode::propertiesWith(pcode::Undone)},
     {UndoType::Bounds,          bounds,         {P::Bounds}},
     {UndoType::Name,            keep<Text>,     {P::Name}},
     {UndoType::Caption,         keep<Text>,     {P::Caption, P::CaptionText}},

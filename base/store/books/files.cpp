@@ -10,6 +10,7 @@
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/store/inner/saving.h"
+#include "base/store/notice.h"
 #include "base/store/sources.h"
 #include "common/guards.h"
 #include "platform/file.h"

@@ -8,9 +8,11 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
+#include "base/store/notice.h"
 #include "base/store/sources.h"
 #include "base/text/fieldviews.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/memory.h"
 

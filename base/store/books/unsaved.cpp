@@ -8,7 +8,9 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
+#include "base/store/notice.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/control.h"
 #include "platform/window.h"
 

@@ -9,6 +9,7 @@
 #include "base/store/inner/core.h"
 #include "base/store/instance.h"
 #include "base/store/screen.h"
+#include "pcode/property.h"
 
 using namespace store;
 

@@ -8,6 +8,7 @@
 #include "base/value/heap.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "util/names.h"
 
 using namespace store;

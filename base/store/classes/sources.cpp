@@ -6,6 +6,7 @@
 #include "base/store/inner/classtable.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/value/heap.h"
 #include "base/value/stack.h"
 #include "platform/choose.h"

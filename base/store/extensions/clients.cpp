@@ -6,6 +6,7 @@
 #include "base/store/files.h"
 #include "base/store/inner/core.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "platform/process.h"
 #include "platform/window.h"
 

@@ -10,6 +10,7 @@
 #include "base/store/extension.h"
 #include "base/store/inner/classtable.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/choose.h"

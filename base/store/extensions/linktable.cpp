@@ -12,6 +12,7 @@
 #include "base/store/compaction.h"
 #include "base/store/context.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/references.h"

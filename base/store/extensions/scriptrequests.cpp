@@ -7,9 +7,11 @@
 #include "base/store/classfacts.h"
 #include "base/store/inner/core.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "base/value/value.h"
 #include "base/value/variants.h"
 #include "common/guards.h"
+#include "generated/scripterror.h"
 
 using namespace store;
 

@@ -9,6 +9,7 @@
 #include "base/store/inner/core.h"
 #include "base/store/inner/import.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/sources.h"
 #include "platform/text.h"
 

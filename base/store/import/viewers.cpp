@@ -11,6 +11,7 @@
 #include "base/store/classes.h"
 #include "base/value/scripts.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/memory.h"
 #include "platform/text.h"
 

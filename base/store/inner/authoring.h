@@ -6,6 +6,7 @@
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/objectclass.h"
 
 struct GRAPHICIMPORT;
 struct OBJATTRS;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "base/store/loaded.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/value/value.h"
 

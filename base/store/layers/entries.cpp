@@ -203,6 +203,8 @@ bool isShown(const LAYERENTRY& layer)
 
 }
 
+ObjectClass LAYERENTRY::layerClass() const { return isPage() ? ObjectClass::Page : ObjectClass::Background; }
+
 Result<HeldLayer> store::nameLayer(BookEntry& book, OH handle)
 {
     if (LAYERENTRY* const known = findLayer(book, handle))

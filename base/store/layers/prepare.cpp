@@ -18,6 +18,7 @@
 #include "base/store/inner/core.h"
 #include "base/text/records.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 
 #include <ranges>
 

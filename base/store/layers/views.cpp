@@ -11,6 +11,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/core.h"
 #include "base/store/inner/saving.h"
+#include "base/store/notice.h"
 #include "base/value/handlercache.h"
 
 using namespace store;

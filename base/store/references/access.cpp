@@ -13,8 +13,10 @@
 #include "base/store/instance.h"
 #include "base/value/extended.h"
 #include "common/guards.h"
+#include "pcode/propertyrows.h"
 
 using namespace store;
+using namespace pcode;
 
 namespace {
 
@@ -37,9 +39,7 @@ bool needsContext(Property property, ObjectClass objectClass)
 
 bool repaintsAfter(Property property, ARG second)
 {
-    using enum Property;
-    constexpr Property unseen[] = {ExcludeTab, Name, Script, UserProperty, LockScreen, HandlerNames, SharedScript};
-    return !isAmong(property, unseen) && !(property == Vertex && second > 0xFFFF);
+    return !rowOf(property).has(Unseen) && !(property == Property::Vertex && second > 0xFFFF);
 }
 
 bool repaintsAfter(StoreMessage message)
@@ -93,14 +93,9 @@ bool repaintsAfter(StoreMessage message)
     return !isAmong(message, unseen);
 }
 
-// Setting these leaves the names, order and owners of objects as they are, but for the hotwords of a text.
 bool isOnlyValue(Property property, ObjectClass objectClass)
 {
-    using enum Property;
-    constexpr Property values[] = {UserProperty, Text,    TextRange, Position, Visible, Caption,
-                                   Checked,      Bounds,  Size,      Enabled,  Invert,  FillColor,
-                                   StrokeColor,  RgbFill, RgbStroke, Vertices};
-    return objectClass <= ObjectClass::LastBuiltIn && objectClass != ObjectClass::Ole && isAmong(property, values);
+    return objectClass <= ObjectClass::LastBuiltIn && objectClass != ObjectClass::Ole && rowOf(property).has(OnlyValue);
 }
 
 // Without a thread nothing is recorded for undo. A field that knows of no instance keeps no caret in mind.

@@ -10,8 +10,10 @@
 #include "base/store/context.h"
 #include "base/store/focus.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/prepare.h"
 #include "base/text/inner/button.h"
+#include "pcode/property.h"
 #include "platform/window.h"
 
 using namespace text;

@@ -11,6 +11,7 @@
 #include "base/text/inner/button.h"
 #include "base/text/stylemaps.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 #include "util/language.h"
 #include "util/units.h"

@@ -8,6 +8,7 @@
 #include "base/display/geometry.h"
 #include "base/store/classes.h"
 #include "base/store/loaded.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 #include "platform/window.h"
 #include "util/units.h"

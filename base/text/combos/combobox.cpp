@@ -12,14 +12,17 @@
 #include "base/display/fontcache.h"
 #include "base/graphics/handlers.h"
 #include "base/store/context.h"
+#include "base/store/objectclass.h"
 #include "base/store/prepare.h"
 #include "base/store/stored.h"
+#include "base/store/storemessage.h"
 #include "base/text/controls.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/linetable.h"
+#include "pcode/property.h"
 #include "util/config.h"
 
 using namespace text;

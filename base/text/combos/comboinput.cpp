@@ -7,6 +7,7 @@
 #include "base/graphics/handlers.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/storemessage.h"
 #include "base/text/controls.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/painting.h"

@@ -5,12 +5,14 @@
 #include "base/display/view.h"
 #include "base/graphics/handlers.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/stored.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/ranges.h"
 #include "base/text/stylemaps.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 
 #include <algorithm>

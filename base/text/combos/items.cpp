@@ -4,11 +4,13 @@
 
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/stored.h"
 #include "base/text/controls.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/ranges.h"
 #include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 
 namespace text {

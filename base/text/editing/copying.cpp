@@ -5,6 +5,7 @@
 #include "base/graphics/streams.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
 #include "base/store/screen.h"
 #include "base/text/inner/clippictures.h"
 #include "base/text/inner/painting.h"

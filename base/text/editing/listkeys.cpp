@@ -3,6 +3,7 @@
 #include "base/text/inner/editing.h"
 
 #include "base/store/focus.h"
+#include "base/store/storemessage.h"
 #include "base/text/inner/lines.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"

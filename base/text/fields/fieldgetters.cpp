@@ -17,6 +17,7 @@
 #include "base/text/selection.h"
 #include "base/text/stylemaps.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -9,6 +9,7 @@
 #include "base/store/context.h"
 #include "base/store/prepare.h"
 #include "base/store/stored.h"
+#include "base/store/storemessage.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/linetable.h"

@@ -22,6 +22,7 @@
 #include "base/text/inner/snapshots.h"
 #include "base/value/errors.h"
 #include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 
 #include <algorithm>

@@ -18,6 +18,7 @@
 #include "base/text/stylemaps.h"
 #include "base/value/chunks.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "util/units.h"
 
 #include <algorithm>

@@ -5,8 +5,10 @@
 
 #include "base/graphics/handlers.h"
 #include "base/store/context.h"
+#include "base/store/storemessage.h"
 #include "base/text/inner/field.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

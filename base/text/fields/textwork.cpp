@@ -7,11 +7,13 @@
 #include "base/store/context.h"
 #include "base/store/focus.h"
 #include "base/store/stored.h"
+#include "base/store/storemessage.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

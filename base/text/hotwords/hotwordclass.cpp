@@ -14,6 +14,7 @@
 #include "base/value/handlers.h"
 #include "base/value/message.h"
 #include "base/value/widgetlists.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -6,6 +6,7 @@
 #include "base/store/classes.h"
 #include "base/store/undo.h"
 #include "base/value/pathnames.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 
 namespace text {

@@ -1,6 +1,7 @@
 // For the engine's own files: the blocks of any text, current or not, checked against their sizes.
 #pragma once
 
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/text/inner/storage.h"
 

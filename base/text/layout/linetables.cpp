@@ -9,6 +9,7 @@
 #include "base/classes/layer.h"
 #include "base/classes/requests.h"
 #include "base/store/loaded.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/text/fieldviews.h"
 #include "platform/text.h"

@@ -6,6 +6,7 @@
 #include "base/text/inner/linetable.h"
 #include "base/value/errors.h"
 #include "base/value/stack.h"
+#include "generated/scripterror.h"
 
 namespace text {
 

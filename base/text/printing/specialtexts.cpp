@@ -4,6 +4,7 @@
 #include "base/text/inner/printing.h"
 
 #include "base/classes/layer.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/lines.h"

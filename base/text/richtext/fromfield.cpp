@@ -7,6 +7,7 @@
 #include "base/text/inner/formats.h"
 #include "base/text/inner/lines.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "base/text/search.h"
 
 #include "base/graphics/graphic.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 
 #include <algorithm>

@@ -9,6 +9,7 @@
 #include "base/text/inner/button.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/storage.h"
+#include "pcode/property.h"
 
 #include <algorithm>
 

@@ -10,6 +10,7 @@
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/snapshots.h"
 #include "base/text/replacement.h"
+#include "pcode/property.h"
 
 using namespace text;
 

@@ -5,6 +5,7 @@
 
 #include "base/classes/layer.h"
 #include "base/graphics/transfer.h"
+#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/text/inner/lines.h"
 #include "base/text/inner/runstream.h"

@@ -7,6 +7,7 @@
 #include "base/value/stack.h"
 #include "base/value/variants.h"
 #include "common/globalblock.h"
+#include "generated/scripterror.h"
 #include "platform/dispatch.h"
 #include "platform/text.h"
 

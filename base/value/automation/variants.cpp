@@ -4,6 +4,8 @@
 
 #include "base/store/context.h"
 #include "base/store/instance.h"
+#include "base/store/notice.h"
+#include "base/store/storemessage.h"
 #include "base/value/array.h"
 #include "base/value/convert.h"
 #include "base/value/inner/automation.h"

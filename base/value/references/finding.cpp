@@ -11,6 +11,7 @@
 #include "base/value/inner/kinds.h"
 #include "common/records.h"
 #include "common/urls.h"
+#include "generated/scripterror.h"
 #include "platform/text.h"
 #include "util/names.h"
 
@@ -235,6 +236,11 @@ uint8_t VALUEobjRefToCdbValue(ENVPACKET* packet, VALUE* value)
 {
     *value = referenceIn(packet, *value);
     return uint8_t(classOfReference(*value));
+}
+
+VALUE bookOfResource(const RESREF& resource)
+{
+    return makeValue(KindCdbBook, uint32_t(ObjectClass::Book) << 16 | resource.book);
 }
 
 RESREF VALUEresource(ENVPACKET* packet, VALUE resource)

@@ -5,6 +5,7 @@
 #include "base/store/store.h"
 #include "base/value/inner/heap.h"
 #include "base/value/inner/references.h"
+#include "generated/scripterror.h"
 
 namespace value {
 

@@ -6,6 +6,8 @@
 #include "base/store/classfacts.h"
 #include "base/store/loaded.h"
 #include "base/value/storedreferences.h"
+#include "generated/scripterror.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 #include "util/names.h"
 

@@ -7,9 +7,12 @@
 
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
+#include "base/store/objectclass.h"
 #include "base/value/convert.h"
 #include "base/value/heap.h"
 #include "base/value/simple.h"
+#include "generated/scripterror.h"
 #include "platform/text.h"
 #include "util/messages.h"
 #include "util/names.h"

@@ -4,6 +4,7 @@
 #include "base/value/handlers.h"
 
 #include "base/graphics/graphic.h"
+#include "base/store/objectclass.h"
 #include "base/value/heap.h"
 #include "base/value/inner/scripts.h"
 #include "base/value/stack.h"

@@ -7,9 +7,11 @@
 
 #include "base/store/context.h"
 #include "base/store/loaded.h"
+#include "base/store/objectclass.h"
 #include "base/value/handlercache.h"
 #include "base/value/inner/scripts.h"
 #include "base/value/value.h"
+#include "generated/scriptmessage.h"
 #include "platform/letters.h"
 
 using pcode::CompiledBlockView;

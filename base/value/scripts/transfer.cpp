@@ -3,6 +3,7 @@
 #include "base/value/inner/scripts.h"
 
 #include "base/graphics/transfer.h"
+#include "base/store/objectclass.h"
 #include "common/guards.h"
 
 namespace value {

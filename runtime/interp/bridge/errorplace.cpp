@@ -4,6 +4,7 @@
 #include "runtime/interp/inner/errorplace.h"
 
 #include "base/value/references.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/compiling.h"

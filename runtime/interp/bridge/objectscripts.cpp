@@ -5,6 +5,7 @@
 
 #include "base/value/references.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/needs.h"

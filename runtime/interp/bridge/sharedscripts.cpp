@@ -5,6 +5,7 @@
 #include "base/display/resourcerequests.h"
 #include "base/value/references.h"
 #include "base/value/scripts.h"
+#include "pcode/property.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/inner/subject.h"

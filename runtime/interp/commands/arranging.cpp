@@ -3,6 +3,7 @@
 #include "base/classes/requests.h"
 #include "base/graphics/transform.h"
 #include "base/value/convert.h"
+#include "generated/scriptmessage.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/arguments.h"
 #include "runtime/interp/inner/editing.h"

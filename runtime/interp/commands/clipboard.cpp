@@ -3,7 +3,9 @@
 
 #include "platform/clipboard.h"
 #include "base/graphics/transfer.h"
+#include "generated/scriptmessage.h"
 #include "ole/objectdescriptor.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/routines.h"

@@ -3,6 +3,8 @@
 #include "runtime/interp/commands.h"
 
 #include "base/value/keywords.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/keyboard.h"

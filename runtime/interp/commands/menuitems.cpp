@@ -1,5 +1,6 @@
 // What becomes of a menu item that no script takes care of, and the commands that a reader doesn't have.
 
+#include "generated/scriptmessage.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/reach.h"

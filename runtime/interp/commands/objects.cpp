@@ -2,6 +2,8 @@
 
 #include "base/graphics/graphic.h"
 #include "base/value/convert.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/routines.h"

@@ -2,6 +2,7 @@
 
 #include "runtime/interp/selection.h"
 
+#include "generated/scriptmessage.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"

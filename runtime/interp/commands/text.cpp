@@ -3,6 +3,8 @@
 #include "runtime/interp/characterformat.h"
 
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/services/resourcedialogs.h"

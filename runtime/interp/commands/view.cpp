@@ -3,6 +3,7 @@
 #include "runtime/interp/commands.h"
 
 #include "base/display/view.h"
+#include "pcode/property.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/needs.h"

@@ -11,7 +11,6 @@
 #pragma once
 
 #include "base/objfile/changes.h"
-#include "base/store/numbers.h"
 #include "base/value/handlercache.h"
 #include "base/value/typecodes.h"
 #include "common/records.h"

@@ -1,7 +1,6 @@
 // Finding what scripts name, for the routines that do so on the way.
 #pragma once
 
-#include "base/store/numbers.h"
 #include "common/result.h"
 #include "common/types.h"
 

@@ -1,6 +1,7 @@
 // The object whose property a script reads or sets, and the few ways in which it can be asked.
 #pragma once
 
+#include "base/store/objectclass.h"
 #include "base/store/store.h"
 #include "base/value/keywords.h"
 #include "base/value/references.h"

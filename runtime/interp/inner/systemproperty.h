@@ -1,6 +1,7 @@
 // How one property of the system is read and set. Each file of routines/system/ has a table of its own topic.
 #pragma once
 
+#include "generated/scripterror.h"
 #include "pcode/systemproperties.h"
 #include "runtime/interp/inner/subject.h"
 

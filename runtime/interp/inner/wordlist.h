@@ -1,6 +1,7 @@
 // The short texts in which scripts name classes and kinds of handlers: words, with commas between the items.
 #pragma once
 
+#include "generated/scripterror.h"
 #include "runtime/interp/environment.h"
 
 #include <algorithm>

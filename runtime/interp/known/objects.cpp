@@ -2,6 +2,7 @@
 
 #include "runtime/interp/inner/known.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/convert.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/inner/calls.h"

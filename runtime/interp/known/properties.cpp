@@ -2,7 +2,9 @@
 
 #include "runtime/interp/inner/known.h"
 
+#include "base/store/objectclass.h"
 #include "common/guards.h"
+#include "pcode/propertyrows.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/properties.h"
 #include "runtime/shell/storecalls.h"
@@ -28,52 +30,11 @@ const Roots keptRoots([](const KeepValue& keep) {
         std::ranges::for_each(kept.values, keep);
 });
 
-// Others depend on windows, fonts, devices, files or the book that asks.
 bool standsInRecords(Property property, VALUE reference)
 {
-    using enum Property;
     if (kindOf(reference) == KindCdbBook)
-        return property == PageCount || property == BackgroundCount;
-    switch (property) {
-    case Activated:
-    case BorderStyle:
-    case Bounds:
-    case Caption:
-    case Checked:
-    case DrawDirect:
-    case Enabled:
-    case ExcludeTab:
-    case FieldType:
-    case FillColor:
-    case FontFace:
-    case FontSize:
-    case Highlight:
-    case IdNumber:
-    case Invert:
-    case Layer:
-    case LineStyle:
-    case Name:
-    case Object:
-    case ObjectCount:
-    case PageCount:
-    case PageNumber:
-    case Parent:
-    case Pattern:
-    case Position:
-    case RgbFill:
-    case RgbStroke:
-    case ScriptOwner:
-    case Size:
-    case SkipNavigation:
-    case StrokeColor:
-    case Text:
-    case TextAlignment:
-    case Transparent:
-    case Visible:
-        return true;
-    default:
-        return false;
-    }
+        return property == Property::PageCount || property == Property::BackgroundCount;
+    return pcode::rowOf(property).has(pcode::InRecord);
 }
 
 // {}: there is no room, or it is of a kind that isn't kept.

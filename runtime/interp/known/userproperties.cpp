@@ -9,6 +9,7 @@
 #include "base/store/loaded.h"
 #include "base/value/storedreferences.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/shell/storecalls.h"

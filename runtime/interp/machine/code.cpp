@@ -3,6 +3,7 @@
 #include "runtime/interp/inner/code.h"
 
 #include "base/value/heap.h"
+#include "generated/scriptmessage.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/reach.h"

@@ -5,6 +5,7 @@
 #include "base/value/dates.h"
 #include "base/value/keywords.h"
 #include "base/value/simple.h"
+#include "pcode/property.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/quickvalues.h"
 

@@ -3,6 +3,7 @@
 
 #include "runtime/interp/inner/calls.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/chunks.h"
 #include "base/value/typecodes.h"
 

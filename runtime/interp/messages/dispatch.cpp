@@ -6,9 +6,11 @@
 
 #include "runtime/interp/dispatch.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/automation.h"
 #include "common/guards.h"
 #include "common/records.h"
+#include "generated/scriptmessage.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/code.h"
 #include "runtime/interp/inner/compiling.h"

@@ -2,9 +2,11 @@
 
 #include "runtime/interp/monitor.h"
 
+#include "base/store/objectclass.h"
 #include "base/store/store.h"
 #include "base/value/value.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "platform/window.h"
 #include "runtime/interp/needs.h"
 #include "util/names.h"

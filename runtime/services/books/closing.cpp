@@ -6,6 +6,8 @@
 #include "runtime/services/books.h"
 
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/clipcommands.h"
 #include "runtime/services/dialogs.h"

@@ -4,6 +4,7 @@
 
 #include "base/display/view.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
 #include "runtime/services/inner/books.h"

@@ -6,6 +6,7 @@
 #include "runtime/services/navigation.h"
 
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/leftpages.h"
 #include "runtime/interp/needs.h"

@@ -9,6 +9,8 @@
 #include "base/objfile/format.h"
 #include "common/guards.h"
 #include "common/urls.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/dialogs.h"

@@ -6,6 +6,7 @@
 #include "runtime/services/saving.h"
 
 #include "base/objfile/objfile.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/reach.h"

@@ -9,6 +9,7 @@
 #include "base/objfile/objfile.h"
 #include "base/store/extension.h"
 #include "base/value/value.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"

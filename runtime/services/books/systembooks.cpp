@@ -11,6 +11,7 @@
 #include "base/value/convert.h"
 #include "base/value/handlercache.h"
 #include "base/value/stack.h"
+#include "generated/scriptmessage.h"
 #include "platform/file.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"

@@ -6,6 +6,7 @@
 #include "base/store/files.h"
 #include "base/value/references.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/draw.h"
 #include "runtime/interp/environment.h"
 

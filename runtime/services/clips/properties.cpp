@@ -7,6 +7,7 @@
 #include "base/value/simple.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/inner/clips.h"

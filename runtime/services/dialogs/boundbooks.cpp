@@ -3,6 +3,7 @@
 #include "base/objfile/objfile.h"
 #include "base/store/sources.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"

@@ -3,6 +3,7 @@
 #include "runtime/services/authordialogs.h"
 
 #include "base/objfile/check.h"
+#include "pcode/property.h"
 #include "platform/commondialogs.h"
 #include "platform/file.h"
 #include "platform/font.h"

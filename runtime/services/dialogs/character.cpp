@@ -2,6 +2,7 @@
 
 #include "runtime/services/commanddialogs.h"
 
+#include "base/store/objectclass.h"
 #include "common/guards.h"
 #include "platform/commondialogs.h"
 #include "platform/font.h"

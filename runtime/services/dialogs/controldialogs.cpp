@@ -5,6 +5,7 @@
 #include "base/graphics/control.h"
 #include "base/store/insertion.h"
 #include "base/store/screen.h"
+#include "generated/scriptmessage.h"
 #include "ole/insertableclasses.h"
 #include "ole/objectdescriptor.h"
 #include "platform/clipboard.h"

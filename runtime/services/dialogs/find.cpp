@@ -3,9 +3,10 @@
 
 #include "runtime/services/commanddialogs.h"
 
+#include "base/store/objectclass.h"
 #include "base/text/replacement.h"
 #include "common/guards.h"
-#include "generated/scripterror.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/search.h"

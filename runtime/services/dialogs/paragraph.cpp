@@ -5,6 +5,7 @@
 #include "base/text/fieldtype.h"
 #include "base/text/records.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/selection.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/measures.h"

@@ -3,6 +3,7 @@
 #include "runtime/services/passwords.h"
 
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"

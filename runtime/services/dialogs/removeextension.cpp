@@ -4,6 +4,7 @@
 
 #include "base/store/sources.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"

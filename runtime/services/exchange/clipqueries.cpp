@@ -9,6 +9,7 @@
 #include "base/value/references.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"

@@ -7,6 +7,7 @@
 #include "base/store/undo.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
 #include "runtime/interp/selection.h"

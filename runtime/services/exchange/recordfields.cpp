@@ -8,6 +8,7 @@
 #include "base/store/undo.h"
 #include "base/value/value.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/reach.h"

@@ -8,6 +8,7 @@
 #include "base/store/loaded.h"
 #include "base/text/selection.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"

@@ -9,6 +9,7 @@
 #include "base/store/undo.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"

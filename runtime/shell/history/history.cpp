@@ -8,6 +8,7 @@
 #include "base/value/convert.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "common/result.h"
-#include "generated/scriptmessage.h"
 #include "runtime/shell/menubar.h"
 
 #include <span>

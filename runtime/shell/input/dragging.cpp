@@ -8,6 +8,8 @@
 
 #include "base/value/convert.h"
 #include "base/value/references.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"

@@ -3,6 +3,8 @@
 
 #include "runtime/shell/inner/input.h"
 
+#include "base/store/objectclass.h"
+#include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/leaving.h"

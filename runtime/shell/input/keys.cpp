@@ -3,7 +3,10 @@
 
 #include "runtime/shell/keyboard.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/convert.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/inner/input.h"

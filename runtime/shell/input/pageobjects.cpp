@@ -6,6 +6,8 @@
 #include "base/store/classes.h"
 #include "base/value/keywords.h"
 #include "base/value/simple.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/references.h"

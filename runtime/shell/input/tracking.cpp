@@ -7,7 +7,10 @@
 #include "runtime/shell/inner/input.h"
 
 #include "base/store/inplace.h"
+#include "base/store/objectclass.h"
 #include "base/value/value.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/interp/errorbox.h"

@@ -5,6 +5,7 @@
 #include "base/store/classes.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/fontstyles.h"
 #include "runtime/interp/needs.h"

@@ -5,6 +5,8 @@
 
 #include "base/value/keywords.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/geometry.h"

@@ -4,6 +4,7 @@
 
 #include "runtime/shell/geometry.h"
 
+#include "pcode/property.h"
 #include "platform/monitor.h"
 #include "runtime/shell/framestyles.h"
 #include "runtime/shell/inner/layout.h"

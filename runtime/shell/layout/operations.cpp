@@ -5,7 +5,9 @@
 
 #include "base/display/paint.h"
 #include "base/display/view.h"
+#include "base/store/objectclass.h"
 #include "base/value/references.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/books.h"

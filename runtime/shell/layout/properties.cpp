@@ -3,8 +3,10 @@
 
 #include "runtime/shell/viewerprops.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/navigation.h"

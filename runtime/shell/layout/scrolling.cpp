@@ -4,6 +4,7 @@
 #include "runtime/shell/geometry.h"
 
 #include "base/display/view.h"
+#include "generated/scriptmessage.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/layout.h"

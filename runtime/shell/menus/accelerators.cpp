@@ -3,6 +3,7 @@
 
 #include "runtime/shell/menus.h"
 
+#include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "runtime/shell/inner/menus.h"
 #include "runtime/shell/state.h"

@@ -4,6 +4,7 @@
 
 #include "base/store/inplace.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "platform/text.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"

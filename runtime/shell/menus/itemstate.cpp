@@ -7,9 +7,12 @@
 
 #include "runtime/shell/inner/menus.h"
 
+#include "base/store/storemessage.h"
 #include "base/store/textsteps.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/clipboard.h"
 #include "platform/menu.h"
 #include "platform/settings.h"

@@ -6,6 +6,7 @@
 #include "base/display/resources.h"
 #include "base/store/store.h"
 #include "common/globalblock.h"
+#include "pcode/property.h"
 #include "platform/menu.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/inner/menus.h"

@@ -3,6 +3,7 @@
 
 #include "runtime/shell/inner/menus.h"
 
+#include "generated/scriptmessage.h"
 #include "platform/menu.h"
 #include "platform/window.h"
 #include "runtime/shell/menus.h"

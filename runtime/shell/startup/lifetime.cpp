@@ -5,6 +5,7 @@
 // Only one reader of a user is in the second at a time.
 
 #include "base/store/trust.h"
+#include "generated/scriptmessage.h"
 #include "runtime/services/clipcommands.h"
 #include "runtime/shell/startup.h"
 

@@ -4,6 +4,7 @@
 #include "runtime/shell/statusbar.h"
 
 #include "base/store/store.h"
+#include "pcode/property.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "runtime/interp/environment.h"

@@ -2,6 +2,7 @@
 
 #include "runtime/shell/statusbar.h"
 
+#include "generated/scriptmessage.h"
 #include "platform/control.h"
 #include "platform/font.h"
 #include "platform/input.h"

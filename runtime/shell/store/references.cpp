@@ -2,6 +2,7 @@
 
 #include "runtime/shell/references.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/references.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/storecalls.h"

@@ -5,6 +5,7 @@
 #include "base/display/storedimages.h"
 #include "base/value/references.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/memory.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/messagebox.h"

@@ -3,6 +3,7 @@
 #include "runtime/shell/messagebox.h"
 
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "platform/memory.h"
 #include "platform/process.h"

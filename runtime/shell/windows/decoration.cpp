@@ -4,6 +4,7 @@
 
 #include "base/display/resources.h"
 #include "base/value/references.h"
+#include "pcode/property.h"
 #include "platform/image.h"
 #include "platform/memory.h"
 #include "platform/menu.h"

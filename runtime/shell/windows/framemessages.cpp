@@ -10,6 +10,7 @@
 #include "base/display/view.h"
 #include "base/store/undo.h"
 #include "base/value/keywords.h"
+#include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/framestyles.h"

@@ -6,6 +6,7 @@
 #include "base/display/embeddedfonts.h"
 #include "base/display/resourcerequests.h"
 #include "base/value/handlercache.h"
+#include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "platform/text.h"
 #include "runtime/interp/interp.h"

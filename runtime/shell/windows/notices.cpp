@@ -4,7 +4,10 @@
 
 #include "base/classes/pagerequests.h"
 #include "base/display/resources.h"
+#include "base/store/notice.h"
 #include "base/value/references.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"

@@ -8,6 +8,7 @@
 #include "base/display/view.h"
 #include "base/value/references.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"

@@ -4,6 +4,7 @@
 #include "runtime/shell/windowprocs.h"
 
 #include "base/value/simple.h"
+#include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "platform/transfer.h"
 #include "runtime/interp/needs.h"

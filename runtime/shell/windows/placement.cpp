@@ -2,6 +2,7 @@
 
 #include "runtime/shell/inner/windows.h"
 
+#include "pcode/property.h"
 #include "runtime/shell/framestyles.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/state.h"

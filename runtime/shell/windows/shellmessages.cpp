@@ -4,6 +4,7 @@
 #include "runtime/shell/inner/windows.h"
 
 #include "base/value/references.h"
+#include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/monitor.h"

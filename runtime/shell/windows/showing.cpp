@@ -3,6 +3,7 @@
 #include "runtime/shell/viewerwindows.h"
 
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"

@@ -36,7 +36,7 @@ TEST_CASE("a new book is complete, and counts as unchanged")
         // clang-format off
         {Property::PageCount, 1},    {Property::BackgroundCount, 1},       {Property::ViewerCount, 1},
         {Property::HotwordStyle, 3}, {Property::HotwordColor, 255},        {Property::ControlStyle, 0},
-        {Property::ExtraBits, 0xFFFF}, {Property::EffectiveControlStyle, 2}, {Property::IsChanged, 0},
+        {Property::ChangedBits, 0xFFFF}, {Property::EffectiveControlStyle, 2}, {Property::IsChanged, 0},
         // clang-format on
     };
     for (const auto& [property, value] : expected) {
@@ -65,7 +65,7 @@ TEST_CASE("each setting of a book is saved by itself")
         {Property::WordWrapUnits, 0x000C0034, 0, 0x000C0034},
         {Property::ControlStyle, 1, 0, 1},
         {Property::WidgetStamp, 70000, 0, 70000},
-        {Property::ExtraBits, 9, 0, 9},
+        {Property::ChangedBits, 9, 0, 9},
         {Property::SaveOptionB, 4, 0, 1},
         {Property::OpenReadOnly, 4, 0, 1},
     };

@@ -2,6 +2,8 @@
 // that any may be deleted.
 #pragma once
 
+#include "base/store/storemessage.h"
+#include "pcode/property.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"
 #include "tests/base/walker.h"

@@ -5,6 +5,7 @@
 #include "base/classes/inner/pagelist.h"
 #include "base/classes/layer.h"
 #include "base/store/classfacts.h"
+#include "base/store/notice.h"
 #include "platform/test.h"
 
 #include <algorithm>

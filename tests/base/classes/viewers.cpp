@@ -4,6 +4,7 @@
 
 #include "base/classes/userproperties.h"
 #include "base/store/classfacts.h"
+#include "base/store/notice.h"
 
 namespace {
 

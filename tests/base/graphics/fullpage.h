@@ -4,8 +4,10 @@
 #include "base/graphics/objectstreams.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/transfer.h"
+#include "base/store/objectclass.h"
 #include "base/store/selection.h"
 #include "common/records.h"
+#include "pcode/property.h"
 #include "tests/base/resources.h"
 
 // Two buttons share one picture, and there is a group in a group.

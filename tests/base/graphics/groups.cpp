@@ -4,6 +4,7 @@
 
 #include "base/display/geometry.h"
 #include "base/display/hit.h"
+#include "base/store/notice.h"
 #include "base/text/button.h"
 
 TEST_CASE("a group takes the place of its foremost member, and gives it back to all of them")

@@ -10,6 +10,7 @@
 #include "base/display/pens.h"
 #include "base/graphics/handlers.h"
 #include "base/objfile/near.h"
+#include "base/store/notice.h"
 #include "generated/scriptmessage.h"
 #include "tests/base/sheet.h"
 #include "tests/base/walker.h"

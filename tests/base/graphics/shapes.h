@@ -2,8 +2,11 @@
 #pragma once
 
 #include "base/graphics/shapes.h"
+#include "base/store/objectclass.h"
 #include "base/store/selection.h"
+#include "base/store/storemessage.h"
 #include "base/store/undo.h"
+#include "pcode/property.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"
 

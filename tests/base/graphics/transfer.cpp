@@ -6,6 +6,7 @@
 #include "base/graphics/objectcopies.h"
 #include "base/graphics/streams.h"
 #include "base/store/loaded.h"
+#include "base/store/notice.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/test.h"

@@ -4,6 +4,7 @@
 
 #include "base/store/builtins.h"
 #include "base/store/classtable.h"
+#include "base/store/notice.h"
 #include "base/store/sources.h"
 #include "base/store/trust.h"
 #include "base/value/simple.h"

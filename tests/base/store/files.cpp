@@ -1,6 +1,7 @@
 // Books of instances: made, opened, shared, saved and closed.
 
 #include "base/objfile/format.h"
+#include "base/store/notice.h"
 #include "base/store/stored.h"
 #include "platform/control.h"
 #include "platform/test.h"

@@ -2,6 +2,7 @@
 
 #include "tests/base/editing.h"
 
+#include "base/store/notice.h"
 #include "base/text/records.h"
 
 namespace {

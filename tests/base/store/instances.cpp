@@ -1,6 +1,7 @@
 // Instances, threads, the current context and notices.
 
 #include "base/store/inplace.h"
+#include "base/store/notice.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
 #include "platform/draw.h"

@@ -1,5 +1,6 @@
 // References to objects: how they are found, counted and kept true.
 
+#include "base/store/notice.h"
 #include "base/store/selection.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"

@@ -2,6 +2,8 @@
 
 #include "tests/base/editing.h"
 
+#include "base/store/notice.h"
+
 TEST_CASE("the selection keeps the drawing order, and the client is told what it holds")
 {
     EditedBook book;

@@ -3,6 +3,7 @@
 #include "tests/base/editing.h"
 
 #include "base/store/builtins.h"
+#include "base/store/notice.h"
 #include "common/guards.h"
 
 #include <random>

@@ -3,6 +3,7 @@
 #include "base/text/button.h"
 
 #include "base/store/focus.h"
+#include "base/store/notice.h"
 #include "base/text/controls.h"
 #include "base/text/stylemaps.h"
 #include "common/guards.h"

@@ -4,9 +4,11 @@
 
 #include "base/classes/layer.h"
 #include "base/store/focus.h"
+#include "base/store/objectclass.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/scrolling.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "tests/base/display/window.h"
 

@@ -2,6 +2,7 @@
 
 #include "base/value/value.h"
 #include "common/records.h"
+#include "generated/scripterror.h"
 
 #include <doctest/doctest.h>
 

@@ -2,6 +2,7 @@
 
 #include "base/value/extended.h"
 #include "base/value/heap.h"
+#include "generated/scripterror.h"
 #include "platform/settings.h"
 
 #include <doctest/doctest.h>

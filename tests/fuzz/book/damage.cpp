@@ -5,7 +5,7 @@
 #include "tests/fuzz/book/book.h"
 
 #include "base/objfile/format.h"
-#include "base/store/numbers.h"
+#include "base/store/objectclass.h"
 
 #include <algorithm>
 #include <cmath>

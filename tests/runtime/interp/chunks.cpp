@@ -2,7 +2,9 @@
 
 #include "fixture.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "runtime/interp/inner/random.h"
 #include "runtime/interp/properties.h"
 

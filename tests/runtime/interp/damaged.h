@@ -1,6 +1,7 @@
 // Compiled scripts with wrong bytes in them, for tests that run them all the same.
 #pragma once
 
+#include "base/store/objectclass.h"
 #include "fixture.h"
 
 #include "common/guards.h"

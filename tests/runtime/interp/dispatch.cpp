@@ -3,7 +3,10 @@
 #include "fixture.h"
 
 #include "base/graphics/handlers.h"
+#include "base/store/objectclass.h"
 #include "base/store/selection.h"
+#include "base/store/storemessage.h"
+#include "generated/scriptmessage.h"
 #include "platform/window.h"
 #include "runtime/interp/dispatch.h"
 #include "runtime/interp/monitor.h"

@@ -2,6 +2,7 @@
 
 #include "fixture.h"
 
+#include "generated/scripterror.h"
 #include "runtime/interp/frames.h"
 
 #include <cfenv>

@@ -2,6 +2,7 @@
 
 #include "base/store/inner/references.h"
 #include "common/globalblock.h"
+#include "pcode/property.h"
 #include "platform/module.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/shell/viewer.h"

@@ -2,7 +2,9 @@
 
 #include "damaged.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/typecodes.h"
+#include "generated/scriptmessage.h"
 
 using namespace interp;
 

@@ -1,6 +1,7 @@
 // Scripts from their text to what they answer.
 #pragma once
 
+#include "base/store/objectclass.h"
 #include "fixture.h"
 
 #include "base/value/inner/heap.h"

@@ -2,7 +2,9 @@
 
 #include "run.h"
 
+#include "base/store/objectclass.h"
 #include "base/text/controls.h"
+#include "pcode/property.h"
 #include "tests/compiler/compile.h"
 #include "tests/example.h"
 

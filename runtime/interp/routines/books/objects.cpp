@@ -1,6 +1,8 @@
 // New objects and viewers, and what scripts do to viewers and to the selection as a whole.
 
 #include "base/graphics/graphic.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"

@@ -6,6 +6,7 @@
 #include "base/classes/pagerequests.h"
 #include "base/value/dates.h"
 #include "base/value/references.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/calls.h"

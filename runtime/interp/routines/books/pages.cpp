@@ -1,7 +1,9 @@
 // Turning pages for show: flipping through them, and going to one with a special effect.
 
+#include "base/store/objectclass.h"
 #include "base/value/convert.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"

@@ -1,6 +1,7 @@
 // Going through the pages of a book without showing them. Unlike "next page", none of these goes round.
 
 #include "base/classes/layerrange.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/references.h"
 #include "runtime/interp/inner/subject.h"

@@ -4,6 +4,7 @@
 #include "runtime/services/spooler.h"
 
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"

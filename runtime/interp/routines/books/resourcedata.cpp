@@ -8,6 +8,7 @@
 #include "base/value/stack.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/subject.h"

@@ -1,6 +1,7 @@
 // Points: what lies under one, and the same point counted from the screen, a viewer's frame, its page window or
 // its page. The first three are in pixels.
 
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/shell/storecalls.h"

@@ -5,6 +5,7 @@
 #include "base/value/handlers.h"
 
 #include "base/display/resourcerequests.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/dispatch.h"

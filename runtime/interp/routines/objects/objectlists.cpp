@@ -5,6 +5,7 @@
 #include "base/store/resourceusers.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/references.h"

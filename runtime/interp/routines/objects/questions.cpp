@@ -2,6 +2,7 @@
 
 #include "base/classes/properties.h"
 #include "base/display/resources.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/interp/inner/subject.h"

@@ -2,6 +2,7 @@
 // object of which a script only wants to know whether it is there.
 
 #include "runtime/interp/inner/references.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/known.h"
 #include "runtime/interp/inner/subject.h"

@@ -7,6 +7,7 @@
 #include "base/classes/requests.h"
 #include "base/store/stored.h"
 #include "base/value/convert.h"
+#include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"

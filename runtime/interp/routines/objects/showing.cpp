@@ -3,6 +3,8 @@
 
 #include "runtime/interp/objects.h"
 
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/subject.h"

@@ -7,6 +7,7 @@
 #include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"

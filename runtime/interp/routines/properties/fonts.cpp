@@ -5,6 +5,7 @@
 #include "base/display/resources.h"
 #include "base/text/selection.h"
 #include "base/value/convert.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/interp/needs.h"

@@ -4,6 +4,7 @@
 
 #include "base/store/creation.h"
 #include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/values.h"

@@ -8,6 +8,7 @@
 #include "base/graphics/stage.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/dispatch.h"
 #include "runtime/interp/inner/compiling.h"

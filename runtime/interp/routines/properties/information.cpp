@@ -7,6 +7,7 @@
 #include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
+#include "pcode/propertyrows.h"
 #include "pcode/routinecalls.h"
 #include "platform/text.h"
 #include "runtime/interp/needs.h"
@@ -18,38 +19,13 @@ using P = Property;
 
 namespace {
 
-// The vocabularies of the standard properties whose values are words.
-constexpr struct Vocabulary {
-    Property property;
-    TypeCode words;
-} vocabularies[] = {
-    {P::BorderStyle, TypeCode::BorderStyle},
-    {P::FieldType, TypeCode::FieldStyle},
-    {P::LineStyle, TypeCode::LineStyle},
-    {P::Pattern, TypeCode::Pattern},
-    {P::Spacing, TypeCode::LineSpacing},
-    {P::TabType, TypeCode::TabType},
-    {P::TextAlignment, TypeCode::ParagraphAlignment},
-    {P::HotwordStyle, TypeCode::HotwordStyle},
-    {P::Type, TypeCode::WindowType},
-    {P::DefaultType, TypeCode::WindowType},
-    {P::State, TypeCode::WindowState},
-    {P::DefaultState, TypeCode::WindowState},
-    {P::SaveOnClose, TypeCode::SaveOnClose},
-    {P::CaptionPosition, TypeCode::CaptionPosition},
-    {P::Tile, TypeCode::Tiling},
-    {P::StageSizing, TypeCode::StageSizing},
-    {P::StageAnchor, TypeCode::StageAnchor},
-    {P::CaptionBar, TypeCode::CaptionBar},
-    {P::BuildCacheFile, TypeCode::BuildCacheFile},
-    {P::CacheFileType, TypeCode::CacheFileType},
-    {P::BackdropStyle, TypeCode::TileStyle},
-};
-
+// Of the standard properties whose values are words.
 std::optional<TypeCode> vocabularyOf(Property property)
 {
-    const auto* const row = std::ranges::find(vocabularies, property, &Vocabulary::property);
-    return row == std::end(vocabularies) ? std::nullopt : std::optional(row->words);
+    const int type = pcode::rowOf(property).type;
+    const bool isWord = type < 0 && type != -pcode::type::Bool && property != P::ControlStyle
+        && pcode::valueType(type).family == pcode::TypeClass::Enumeration;
+    return isWord ? std::optional(TypeCode(pcode::valueType(type).code)) : std::nullopt;
 }
 
 // Where the runtime, and not the store, knows the type.

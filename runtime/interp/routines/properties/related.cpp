@@ -6,6 +6,7 @@
 #include "base/classes/requests.h"
 #include "base/store/removedobjects.h"
 #include "base/text/selection.h"
+#include "pcode/property.h"
 #include "runtime/interp/frames.h"
 #include "runtime/interp/inner/known.h"
 #include "runtime/interp/listings.h"

@@ -3,6 +3,7 @@
 #include "runtime/interp/inner/subject.h"
 
 #include "base/display/resourceproperties.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/objects.h"
 #include "runtime/interp/reach.h"
@@ -89,7 +90,7 @@ Result<VALUE> get(const Subject& subject, const RESREF& r, Property property)
         return integerValue(r.id);
     case P::Script:
         return ResourceScriptText(subject.given);
-    case P::ExtraBits:
+    case P::ChangedBits:
         return ask(ResMgrGetProperty, &environment, &r, property);
     case P::ResourceInfo:
         return infoOf(subject.given, r);
@@ -128,7 +129,7 @@ Result<void> set(const Subject& subject, const RESREF& r, Property property, VAL
     case P::Script:
         SetResourceScript(subject.given, std::string(textOf(&environment, value)).c_str());
         return {};
-    case P::ExtraBits:
+    case P::ChangedBits:
         return ask(ResMgrSetProperty, &environment, &r, property, value);
     case P::UseChromakey:
         return isBitmap ? ask(ResMgrSetUseChromaKey, uint16_t(value.word), &r) : Status::NotSupported;

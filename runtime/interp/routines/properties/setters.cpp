@@ -8,6 +8,7 @@
 #include "base/display/resources.h"
 #include "base/graphics/stage.h"
 #include "base/value/convert.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/objects.h"

@@ -4,6 +4,7 @@
 // script's number for an address then, so nothing passes that the compiler can't have made.
 
 #include "pcode/accessors.h"
+#include "pcode/propertyrows.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/known.h"
@@ -15,22 +16,13 @@ using namespace pcode;
 
 bool isRoutineOf(Property property, Routine routine)
 {
-    using namespace type;
-    enum Access { ReadWrite, ReadOnly, Chosen };
-    const auto fits = [&](Accessors by, Access access) {
-        return routine == by.get || (routine == by.set && access == ReadWrite);
-    };
-    switch (property) {
-#define PROPERTY(number, name, type, access) \
-    case Property::number: \
-        return fits(accessorsOf(type), access);
-#define KEYWORDPROPERTY PROPERTY
-#include "pcode/properties.def"
-    case Property::ScriptOwner:  // has no word; "forward" asks for it
-        return routine == Routine::PropGetValue;
-    default:
-        return unsigned(property) - firstExtensionProperty < extensionPropertyCount;
-    }
+    const PropertyRow& row = rowOf(property);
+    if (row.access == Access::None)
+        return property == Property::ScriptOwner  // "forward" asks for it
+            ? routine == Routine::PropGetValue
+            : unsigned(property) - firstExtensionProperty < extensionPropertyCount;
+    const Accessors by = accessorsOf(row.type);
+    return routine == by.get || (routine == by.set && mayBeSet(row.access));
 }
 
 template<Routine routine, auto function> struct Numbered;

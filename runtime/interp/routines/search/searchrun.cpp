@@ -6,8 +6,9 @@
 #include "runtime/interp/search.h"
 
 #include "base/classes/requests.h"
+#include "base/store/objectclass.h"
 #include "base/text/search.h"
-#include "generated/scripterror.h"
+#include "pcode/property.h"
 #include "platform/commondialogs.h"
 #include "runtime/interp/inner/searchmatch.h"
 #include "runtime/interp/needs.h"

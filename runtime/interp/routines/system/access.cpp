@@ -12,7 +12,7 @@ namespace {
 const SystemAccess* findAccess(uint16_t number)
 {
     static const auto byNumber = [] {
-        std::array<const SystemAccess*, size_t(SystemProperty::SysSimShown) + 1> all{};
+        std::array<const SystemAccess*, systemPropertyCount> all{};
         for (const auto topic : {stateProperties(), surroundingProperties(), localeProperties(), defaultProperties(),
                                  startupProperties(), printerProperties()})
             for (const SystemAccess& access : topic) {
@@ -38,7 +38,7 @@ constexpr auto families = [] {
             : valueType(type).bytes == 4   ? Family::Dword
                                            : Family::Word;
     };
-    std::array<Family, size_t(SystemProperty::SysSimShown) + 1> all{};
+    std::array<Family, systemPropertyCount> all{};
 #define SYSTEMPROPERTY(number, name, type, access) all[number] = familyOf(type);
 #include "pcode/systemproperties.def"
     return all;

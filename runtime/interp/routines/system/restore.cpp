@@ -1,6 +1,7 @@
 // "restore system": what scripts have set in the runtime becomes as it was at the start.
 
 #include "base/display/view.h"
+#include "generated/scriptmessage.h"
 #include "pcode/routinecalls.h"
 #include "platform/window.h"
 #include "runtime/interp/bridge.h"

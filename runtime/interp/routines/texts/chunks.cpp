@@ -10,6 +10,7 @@
 #include "base/value/convert.h"
 #include "base/value/references.h"
 #include "base/value/stack.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/inner/joinedtext.h"

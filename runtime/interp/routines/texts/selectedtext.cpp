@@ -3,6 +3,7 @@
 #include "runtime/interp/needs.h"
 
 #include "base/text/selection.h"
+#include "pcode/property.h"
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/interp/inner/subject.h"

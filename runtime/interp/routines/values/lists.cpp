@@ -1,6 +1,7 @@
 // Built-in routines that every script needs and that belong to no other part:
 // lists, small arithmetic, references to objects.
 
+#include "base/store/objectclass.h"
 #include "base/value/stack.h"
 #include "pcode/routinecalls.h"
 #include "runtime/interp/inner/calls.h"

@@ -4,6 +4,8 @@
 
 #include "base/store/attributes.h"
 #include "base/store/creation.h"
+#include "base/store/objectclass.h"
+#include "pcode/property.h"
 #include "runtime/interp/routines.h"
 #include "runtime/interp/systemvalues.h"
 #include "runtime/shell/state.h"

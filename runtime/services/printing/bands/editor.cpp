@@ -4,7 +4,11 @@
 #include "runtime/services/inner/printdialogs.h"
 
 #include "base/display/paint.h"
+#include "base/store/notice.h"
+#include "base/store/objectclass.h"
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"

@@ -2,6 +2,9 @@
 
 #include "runtime/services/printsettings.h"
 
+#include "base/store/objectclass.h"
+#include "base/store/storemessage.h"
+#include "pcode/property.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/properties.h"
 #include "runtime/interp/routines.h"

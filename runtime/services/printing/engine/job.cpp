@@ -4,6 +4,7 @@
 #include "runtime/services/inner/printjob.h"
 
 #include "common/guards.h"
+#include "generated/scripterror.h"
 #include "platform/input.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/dialogs.h"

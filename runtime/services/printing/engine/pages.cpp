@@ -5,6 +5,7 @@
 
 #include "base/display/paint.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "platform/image.h"
 #include "platform/smoothing.h"
 #include "platform/window.h"

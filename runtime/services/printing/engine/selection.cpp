@@ -4,6 +4,7 @@
 
 #include "base/value/convert.h"
 #include "common/guards.h"
+#include "pcode/property.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/needs.h"

@@ -6,6 +6,7 @@
 #include "base/classes/book.h"
 #include "base/store/store.h"
 #include "common/globalblock.h"
+#include "pcode/property.h"
 #include "runtime/services/printsettings.h"
 #include "runtime/shell/viewer.h"
 

@@ -6,6 +6,7 @@
 #include "base/display/fontcache.h"
 #include "base/display/paint.h"
 #include "base/display/view.h"
+#include "base/store/notice.h"
 #include "base/store/undo.h"
 #include "platform/window.h"
 #include "runtime/services/inner/printjob.h"

@@ -4,6 +4,7 @@
 #include "runtime/services/preview.h"
 
 #include "common/guards.h"
+#include "generated/scriptmessage.h"
 #include "platform/image.h"
 #include "platform/input.h"
 #include "platform/text.h"

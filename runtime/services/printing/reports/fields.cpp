@@ -2,6 +2,8 @@
 
 #include "runtime/services/inner/printreport.h"
 
+#include "base/store/objectclass.h"
+#include "pcode/property.h"
 #include "platform/text.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/references.h"

@@ -6,6 +6,8 @@
 
 #include "runtime/services/inner/printreport.h"
 
+#include "base/store/objectclass.h"
+#include "pcode/property.h"
 #include "runtime/services/inner/printjob.h"
 
 #include <algorithm>

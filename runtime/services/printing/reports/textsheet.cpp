@@ -3,6 +3,7 @@
 
 #include "runtime/services/inner/printreport.h"
 
+#include "base/store/storemessage.h"
 #include "common/guards.h"
 #include "platform/font.h"
 #include "runtime/shell/state.h"
