@@ -1,5 +1,5 @@
 // How a function of the runtime becomes a built-in routine. The file that holds
-// it enters it with one line, and nobody has to keep a list:
+// it enters it with one line:
 //
 //     VALUE copyObject(VALUE destination, VALUE object);
 //     BUILTIN(CopyObject, copyObject)
@@ -23,7 +23,6 @@
 #include "pcode/routines.h"
 #include "platform/memory.h"
 
-#include <cassert>
 #include <cstring>
 #include <tuple>
 #include <type_traits>
@@ -39,8 +38,8 @@ struct RoutineCall {
 // Answers the word to push, whatever it is when the call pushes none.
 using RoutineFunction = uint32_t (*)(RoutineCall&);
 
-// Null: the runtime has no such function.
-inline std::array<RoutineFunction, routines.size()> routineFunctions{};
+// Null: no routine has the number. The runtime has the functions, and doesn't link when one of them is missing.
+extern std::array<RoutineFunction, routines.size()> routineFunctions;
 
 // Whether the running script may go that far. If not, the script error says so. The runtime has it.
 bool mayReach(Reach reach);
@@ -157,39 +156,27 @@ template<Routine name, class R, class... P> struct Caller {
 
 template<Routine name, class R, class... P> Caller<name, R, P...> callerOf(R (*)(P...));
 
-inline void enter(Routine name, RoutineFunction function)
+template<Routine name, auto function> uint32_t run(RoutineCall& call)
 {
-    assert(!routineFunctions[size_t(name)] && "the routine has a function already");
-    routineFunctions[size_t(name)] = function;
+    constexpr Reach reach = getCfun(name).reach;
+    if (reach != Reach::Inside && !mayReach(reach))
+        return 0;
+    return decltype(callerOf<name>(function))::template call<function>(call);
 }
-
-template<Routine name, auto function> struct Entry {
-    static uint32_t call(RoutineCall& call)
-    {
-        constexpr Reach reach = getCfun(name).reach;
-        if (reach != Reach::Inside && !mayReach(reach))
-            return 0;
-        return decltype(callerOf<name>(function))::template call<function>(call);
-    }
-    Entry() { enter(name, call); }
-};
-
-template<Routine name> struct EntryWithoutAction {
-    static uint32_t call(RoutineCall&) { return getCfun(name).result > 0 ? 0x04000001 : 0; }
-    EntryWithoutAction() { enter(name, call); }
-};
 
 }
 
 }
 
 #define BUILTIN(name, function) \
-    namespace { \
-    const pcode::calls::Entry<pcode::Routine::name, &function> builtin##name; \
+    extern "C" uint32_t builtin##name(pcode::RoutineCall& call) \
+    { \
+        return pcode::calls::run<pcode::Routine::name, &function>(call); \
     }
 
 // For words that scripts may still use and that do nothing: "no value", or 0.
 #define BUILTIN_WITHOUT_ACTION(name) \
-    namespace { \
-    const pcode::calls::EntryWithoutAction<pcode::Routine::name> builtin##name; \
+    extern "C" uint32_t builtin##name(pcode::RoutineCall&) \
+    { \
+        return pcode::getCfun(pcode::Routine::name).result > 0 ? 0x04000001 : 0; \
     }

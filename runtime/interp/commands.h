@@ -1,20 +1,17 @@
-// What the system does by itself when no script answers a system message, such
-// as "Paste" or "Next": a command. The file that holds its function enters it
-// with one line:
+// What the system does by itself when no script answers a system message, such as "Paste" or "Next": a command. It has a
+// row in behaviours.def, and the file that holds its function enters it with one line:
 //
 //     uint32_t pasteCommand(const CommandCall& call);
-//     COMMAND(18, pasteCommand)
+//     COMMAND(Paste, pasteCommand)
 //
-// behaviours.def tells which message reaches which command. A command answers 1
-// when it was carried out; when refused, it records a script error or answers 0.
+// A command answers 1 when it was carried out; when refused, it records a script error or answers 0.
 #pragma once
 
 #include "base/value/errors.h"
 #include "pcode/reach.h"
 
-#include <array>
-#include <cassert>
 #include <span>
+#include <vector>
 
 namespace interp {
 
@@ -26,28 +23,21 @@ struct CommandCall {
 
 using CommandFunction = uint32_t (*)(const CommandCall&);
 
-// Null: the runtime has no such command.
-inline std::array<CommandFunction, 208> commandFunctions{};
-
-inline constexpr auto reachOfCommand = [] {
-    std::array<pcode::Reach, commandFunctions.size()> all{};
-#define BEHAVIOUR(message, command, answers, reach) all[command] = pcode::Reach::reach;
-#include "runtime/interp/behaviours.def"
-    return all;
-}();
-
-template<int number, CommandFunction function> struct CommandEntry {
-    static_assert(number >= 0 && number < 208);
-    CommandEntry()
-    {
-        assert(!commandFunctions[number] && "the command has a function already");
-        commandFunctions[number] = function;
-    }
+struct Behaviour {
+    CommandFunction command = nullptr;  // null: the system does nothing
+    bool givesValue = false;
+    pcode::Reach reach = pcode::Reach::Inside;
 };
+
+// By message. Those behind the last one do nothing.
+extern std::vector<Behaviour> behaviours;
+
+namespace commands {
+#define BEHAVIOUR(message, ...) uint32_t message(const CommandCall&);
+#include "runtime/interp/behaviours.def"
+}
 
 }
 
-#define COMMAND(number, function) \
-    namespace { \
-    const interp::CommandEntry<number, &function> command##number; \
-    }
+#define COMMAND(message, function) \
+    uint32_t interp::commands::message(const CommandCall& call) { return (function)(call); }

@@ -5,7 +5,6 @@
 #include <doctest/doctest.h>
 
 #include <cstring>
-#include <map>
 
 using namespace pcode;
 
@@ -22,9 +21,6 @@ struct Chunk {
 };
 
 std::string seen;
-
-// The runtime's own functions make room.
-const bool cleared = (routineFunctions = {}, true);
 
 Cell power(Cell exponent, Cell base) { return {0, 0, base.value * 100 + exponent.value}; }
 BUILTIN(Power, power)
@@ -53,8 +49,6 @@ BUILTIN(PointerDouble, pointerDouble)
 
 BUILTIN_WITHOUT_ACTION(VbxGetPropertyArray)
 
-uint32_t call(Routine routine, RoutineCall& frame) { return routineFunctions[size_t(routine)](frame); }
-
 }
 
 TEST_CASE("a routine finds its arguments where compiled code has pushed them")
@@ -70,28 +64,28 @@ TEST_CASE("a routine finds its arguments where compiled code has pushed them")
         stack[0] = AddrOf(stack + 50);
         const Cell cells[] = {{0, 0, 3}, {0, 0, 2}};
         memcpy(stack + 1, cells, sizeof cells);
-        call(Routine::Power, frame);
+        builtinPower(frame);
         CHECK(loadNumber<double>(stack + 52) == 203);
     }
     SUBCASE("texts are addresses, and what is no address is no text")
     {
         stack[0] = AddrOf(text);
         stack[1] = 7;
-        CHECK(call(Routine::IsIn, frame) == 1);
+        CHECK(builtinIsIn(frame) == 1);
         CHECK(seen == "none in abc");
     }
     SUBCASE("a text range takes 16 bytes")
     {
         const uint32_t words[] = {16399, 0xFFFF000C, 0, 0, 0, 77};
         memcpy(stack, words, sizeof words);
-        call(Routine::ChunkFontSizeSet, frame);
+        builtinChunkFontSizeSet(frame);
         CHECK(seen == "16399 12 77");
     }
     SUBCASE("what follows the listed arguments")
     {
         const uint32_t words[] = {1, 20, 22};
         memcpy(stack, words, sizeof words);
-        CHECK(call(Routine::ListFromValues, frame) == 42);
+        CHECK(builtinListFromValues(frame) == 42);
     }
     SUBCASE("a double comes back beside the stack")
     {
@@ -100,34 +94,11 @@ TEST_CASE("a routine finds its arguments where compiled code has pushed them")
         stack[2] = MAKELONG(uint16_t(-2), 10);
         stack[3] = 4;
         stack[4] = 1;
-        call(Routine::PointerDouble, frame);
+        builtinPointerDouble(frame);
         CHECK(frame.floating == 12.5);
     }
-    SUBCASE("a routine without action has no value, and one without function isn't there")
-    {
-        CHECK(call(Routine::VbxGetPropertyArray, frame) == 0x04000001);
-        CHECK(!routineFunctions[size_t(Routine::Beep)]);
-    }
+    SUBCASE("a routine without action has no value") { CHECK(builtinVbxGetPropertyArray(frame) == 0x04000001); }
     SlotFree(slot);
-}
-
-TEST_CASE("the list of routines is complete")
-{
-    // Rows by number of positions; a text range counts as the 6 words and
-    // values that it is made of.
-    std::map<int, int> positions, kinds;
-    for (const Cfun& row : routines) {
-        if (!row.name)
-            continue;
-        int count = 0;
-        for (int type : row.received())
-            count += type == ARG_CHUNK ? 6 : 1;
-        ++positions[count];
-        ++kinds[row.kind >= 34 ? 34 : row.kind];
-    }
-    CHECK(positions
-          == std::map<int, int>{{0, 38}, {1, 184}, {2, 206}, {3, 98}, {4, 51}, {5, 24}, {6, 16}, {7, 9}, {8, 7}});
-    CHECK(kinds == std::map<int, int>{{30, 7}, {31, 1}, {32, 9}, {33, 211}, {34, 405}});
 }
 
 TEST_CASE("a script's arguments are counted without those that the compiler supplies")

@@ -235,9 +235,9 @@ uint32_t PasteSpecialCommand(const CommandCall& call)
 
 }
 
-COMMAND(13, interp::ClearCommand)
-COMMAND(14, interp::CopyCommand)
-COMMAND(15, interp::CutCommand)
-COMMAND(18, interp::PasteCommand)
-COMMAND(94, interp::PasteSpecialCommand)
-COMMAND(99, interp::DuplicateCommand)
+COMMAND(Clear, interp::ClearCommand)
+COMMAND(Copy, interp::CopyCommand)
+COMMAND(Cut, interp::CutCommand)
+COMMAND(Paste, interp::PasteCommand)
+COMMAND(PasteSpecial, interp::PasteSpecialCommand)
+COMMAND(Duplicate, interp::DuplicateCommand)

@@ -78,16 +78,16 @@ uint32_t paragraph(const CommandCall& call) { return format(call, ParagraphDialo
 
 }
 
-COMMAND(25, about)
-COMMAND(26, printSetup)
-COMMAND(30, print<PrintKind::Pages>)
-COMMAND(31, print<PrintKind::Report>)
-COMMAND(39, history)
-COMMAND(43, search<SearchKind::Find>)
-COMMAND(65, character)
-COMMAND(68, paragraph)
-COMMAND(73, transferText<TextTransfer::Import>)
-COMMAND(74, transferText<TextTransfer::Export>)
-COMMAND(91, search<SearchKind::Replace>)
+COMMAND(AboutVellumia, about)
+COMMAND(PrintSetup, printSetup)
+COMMAND(PrintPages, print<PrintKind::Pages>)
+COMMAND(PrintReport, print<PrintKind::Report>)
+COMMAND(History, history)
+COMMAND(Find, search<SearchKind::Find>)
+COMMAND(Character, character)
+COMMAND(Paragraph, paragraph)
+COMMAND(Import, transferText<TextTransfer::Import>)
+COMMAND(Export, transferText<TextTransfer::Export>)
+COMMAND(Replace, search<SearchKind::Replace>)
 
 }

@@ -174,9 +174,9 @@ BUILTIN(RemoveExtensionFrom, changeExtensionOf<remove>)
 BUILTIN(AddSysbook, changeSystemBook<add>)
 BUILTIN(RemoveSysbook, changeSystemBook<remove>)
 
-COMMAND(168, extensionCommand<add>)
-COMMAND(169, extensionCommand<remove>)
-COMMAND(187, addSystemBookCommand)
-COMMAND(188, removeSystemBookCommand)
+COMMAND(AddExtension, extensionCommand<add>)
+COMMAND(RemoveExtension, extensionCommand<remove>)
+COMMAND(AddSysbook, addSystemBookCommand)
+COMMAND(RemoveSysbook, removeSystemBookCommand)
 
 }

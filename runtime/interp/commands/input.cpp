@@ -43,10 +43,10 @@ uint32_t doNothing(const CommandCall&) { return 1; }
 
 }
 
-COMMAND(1, passKeyToFocus<ScriptMessage::KeyChar>)
-COMMAND(2, passKeyToFocus<ScriptMessage::KeyDown>)
-COMMAND(127, answerFromTarget<Property::DefaultAllowDrag>)
-COMMAND(128, answerFromTarget<Property::DefaultAllowDrop>)
-COMMAND(135, doNothing)  // ReaderRightClick
-COMMAND(136, beep)       // KeyMnemonic
-COMMAND(183, doNothing)  // AuthorRightClick
+COMMAND(KeyChar, passKeyToFocus<ScriptMessage::KeyChar>)
+COMMAND(KeyDown, passKeyToFocus<ScriptMessage::KeyDown>)
+COMMAND(AllowDrag, answerFromTarget<Property::DefaultAllowDrag>)
+COMMAND(AllowDrop, answerFromTarget<Property::DefaultAllowDrop>)
+COMMAND(ReaderRightClick, doNothing)
+COMMAND(KeyMnemonic, beep)
+COMMAND(AuthorRightClick, doNothing)

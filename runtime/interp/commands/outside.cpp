@@ -93,8 +93,8 @@ uint32_t fileDropped(const CommandCall& call)
 
 }
 
-COMMAND(75, RunProgramCommand)
-COMMAND(134, sendMail)
-COMMAND(195, fileDropped)
+COMMAND(Run, RunProgramCommand)
+COMMAND(SendMail, sendMail)
+COMMAND(FileDropped, fileDropped)
 
 }

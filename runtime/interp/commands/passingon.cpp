@@ -95,10 +95,10 @@ template<StoreMessage request> uint32_t indexedProperty(const CommandCall& call)
 
 }
 
-COMMAND(139, translatedMessage)
-COMMAND(182, ExtensionObjectInvoke)
-COMMAND(185, indexedProperty<StoreMessage::SetIndexedProperty>)
-COMMAND(186, indexedProperty<StoreMessage::GetIndexedProperty>)
-COMMAND(199, translatedMessage32)
+COMMAND(TranslatedMessage, translatedMessage)
+COMMAND(CallMethod, ExtensionObjectInvoke)
+COMMAND(SetIndexedProperty, indexedProperty<StoreMessage::SetIndexedProperty>)
+COMMAND(GetIndexedProperty, indexedProperty<StoreMessage::GetIndexedProperty>)
+COMMAND(TranslatedMessage32, translatedMessage32)
 
 }

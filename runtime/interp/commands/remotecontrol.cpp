@@ -99,9 +99,9 @@ bool assignFromOutside(const std::string& name, VALUE value)
 
 using namespace interp;
 
-COMMAND(174, OleRemoteCommandDefault)
-COMMAND(175, OleRemoteGetDefault)
-COMMAND(176, OleRemoteSetDefault)
+COMMAND(OleRemoteCommand, OleRemoteCommandDefault)
+COMMAND(OleRemoteGet, OleRemoteGetDefault)
+COMMAND(OleRemoteSet, OleRemoteSetDefault)
 
 void OleRemoteCommandCallback(const char* text) { tellPageFromOutside(ScriptMessage::OleRemoteCommand, {text}); }
 

@@ -174,9 +174,9 @@ BUILTIN(KeepRemote, keepRemote)
 BUILTIN(RespondRemote, respondRemote)
 BUILTIN(SetRemote, setRemote)
 
-COMMAND(3, remoteCommandDefault)
-COMMAND(4, remoteGetDefault)
-COMMAND(5, remoteSetDefault)
+COMMAND(RemoteCommand, remoteCommandDefault)
+COMMAND(RemoteGet, remoteGetDefault)
+COMMAND(RemoteSet, remoteSetDefault)
 
 }
 

@@ -110,17 +110,17 @@ uint32_t GraphicCommand(const CommandCall& call)
 
 using namespace interp;
 
-COMMAND(64, (TextStyleCommand<StylePart::Bold, FDESC::Bold>))
-COMMAND(67, (TextStyleCommand<StylePart::Italic, FDESC::Italic>))
-COMMAND(70, (TextStyleCommand<StylePart::Strikeout, FDESC::Strikeout>))
-COMMAND(71, (TextStyleCommand<StylePart::Underline, FDESC::Underline>))
-COMMAND(78, CreateHotwordCommand)
-COMMAND(79, RemoveHotwordCommand)
-COMMAND(119, RegularCommand)
-COMMAND(130, (TextStyleCommand<StylePart::NormalScript, 0>))
-COMMAND(131, (TextStyleCommand<StylePart::Subscript, FDESC::Subscript>))
-COMMAND(132, (TextStyleCommand<StylePart::Superscript, FDESC::Superscript>))
-COMMAND(138, GraphicCommand)
+COMMAND(Bold, (TextStyleCommand<StylePart::Bold, FDESC::Bold>))
+COMMAND(Italic, (TextStyleCommand<StylePart::Italic, FDESC::Italic>))
+COMMAND(StrikeOut, (TextStyleCommand<StylePart::Strikeout, FDESC::Strikeout>))
+COMMAND(Underline, (TextStyleCommand<StylePart::Underline, FDESC::Underline>))
+COMMAND(CreateHotword, CreateHotwordCommand)
+COMMAND(RemoveHotword, RemoveHotwordCommand)
+COMMAND(Regular, RegularCommand)
+COMMAND(NormalScript, (TextStyleCommand<StylePart::NormalScript, 0>))
+COMMAND(SubScript, (TextStyleCommand<StylePart::Subscript, FDESC::Subscript>))
+COMMAND(SuperScript, (TextStyleCommand<StylePart::Superscript, FDESC::Superscript>))
+COMMAND(Graphic, GraphicCommand)
 
 bool ScriptRequestFocusProps(CHARFORMAT* out, VALUE object)
 {

@@ -88,11 +88,11 @@ uint32_t toggleDrawCentred(const CommandCall&)
 
 }
 
-COMMAND(6, sizeToPage)
-COMMAND(8, toggleDrawCentred)
-COMMAND(44, toggleHotwords)
-COMMAND(76, toggleStatusBar)
-COMMAND(98, toggleStatusBar)
-COMMAND(156, sizeToViewer)
+COMMAND(SizeToPage, sizeToPage)
+COMMAND(DrawCentered, toggleDrawCentred)
+COMMAND(ShowHotWords, toggleHotwords)
+COMMAND(ToggleStatus, toggleStatusBar)
+COMMAND(StatusBar, toggleStatusBar)
+COMMAND(SizeToViewer, sizeToViewer)
 
 }

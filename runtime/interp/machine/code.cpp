@@ -3,7 +3,7 @@
 #include "runtime/interp/inner/code.h"
 
 #include "base/value/heap.h"
-#include "generated/scriptmessage.h"
+#include "runtime/interp/commands.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/inner/calls.h"
 #include "runtime/interp/reach.h"
@@ -36,7 +36,7 @@ size_t cleanAt = 1024;
 uint64_t uses = 0;
 uint16_t ownSlot = 0;
 
-constexpr unsigned messages = 319, behaviourBytes = 3;
+constexpr unsigned behaviourBytes = 3;
 
 // All that can be read from an address on, up to the longest code.
 std::span<const uint8_t> bytesAt(Addr32 address)
@@ -570,16 +570,6 @@ bool makeOwnCode()
     ownSlot = SlotAlloc(slotBytes);
     if (!ownSlot)
         return false;
-    struct Row {
-        ScriptMessage message;
-        uint16_t command;
-        bool answers;
-    };
-    using enum ScriptMessage;
-    constexpr Row rows[] = {
-#define BEHAVIOUR(message, command, answers, reach) {message, command, answers},
-#include "runtime/interp/behaviours.def"
-    };
     Code& code = ownCode;
     const auto add = [&](uint16_t op, uint16_t operand) {
         code.index.insert(code.index.end(), {uint16_t(code.places.size()), Code::none, Code::none});
@@ -587,12 +577,9 @@ bool makeOwnCode()
         code.instructions.push_back({.op = op, .value = operand});
         code.bytes.insert(code.bytes.end(), {uint8_t(op), uint8_t(operand), uint8_t(operand >> 8)});
     };
-    for (unsigned message = 0; message < messages; message++) {
-        const auto row = std::ranges::find(rows, ScriptMessage(message), &Row::message);
-        if (row == std::end(rows))
-            add(OP_NO_BEHAVIOUR, 0);
-        else
-            add(row->answers ? OP_FRAME_CALL_VALUE : OP_FRAME_CALL, row->command);
+    for (uint16_t message = 0; message < behaviours.size(); message++) {
+        const uint16_t call = behaviours[message].givesValue ? OP_FRAME_CALL_VALUE : OP_FRAME_CALL;
+        add(behaviours[message].command ? call : uint16_t(OP_NO_BEHAVIOUR), message);
     }
     add(OP_EXIT_VALUE, 0);
     add(OP_EXIT, 0);
@@ -603,11 +590,14 @@ bool makeOwnCode()
     return true;
 }
 
-Addr32 behaviourOf(uint16_t message) { return message < messages ? ownCode.address + message * behaviourBytes : 0; }
+Addr32 behaviourOf(uint16_t message)
+{
+    return message < behaviours.size() ? ownCode.address + message * behaviourBytes : 0;
+}
 
-Addr32 notifyStub() { return ownCode.address + (messages + 2) * behaviourBytes; }
-Addr32 propertyStub() { return ownCode.address + (messages + 3) * behaviourBytes; }
-const Instruction* exitWithValue() { return &ownCode.instructions[messages]; }
-const Instruction* exitWithoutValue() { return &ownCode.instructions[messages + 1]; }
+Addr32 notifyStub() { return ownCode.address + uint32_t(behaviours.size() + 2) * behaviourBytes; }
+Addr32 propertyStub() { return ownCode.address + uint32_t(behaviours.size() + 3) * behaviourBytes; }
+const Instruction* exitWithValue() { return &ownCode.instructions[behaviours.size()]; }
+const Instruction* exitWithoutValue() { return &ownCode.instructions[behaviours.size() + 1]; }
 
 }

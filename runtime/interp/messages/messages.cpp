@@ -107,11 +107,11 @@ uint32_t behave(Instruction i, uint32_t count, const VALUE* arguments)
     switch (i.op) {
     case OP_FRAME_CALL:
     case OP_FRAME_CALL_VALUE: {
-        const CommandFunction command = commandFunctions[size_t(i.value)];
-        if (!command)
+        const Behaviour& behaviour = behaviours[size_t(i.value)];
+        if (!behaviour.command)
             return raiseError(SeverityNumber, ScriptError::Internal), 0;
         const CommandCall call{.arguments = {arguments, count}};
-        return mayReachByMessage(reachOfCommand[size_t(i.value)], call.arguments) ? command(call) : 0;
+        return mayReachByMessage(behaviour.reach, call.arguments) ? behaviour.command(call) : 0;
     }
     case OP_NOTIFY: {
         NotificationRecord* const record = std::exchange(environment.message.event, nullptr);

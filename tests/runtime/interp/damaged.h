@@ -107,7 +107,8 @@ public:
 
 private:
     const decltype(routineFunctions) routines_ = routineFunctions;
-    const Replaced<decltype(interp::commandFunctions)> commands_{interp::commandFunctions, {}};
+    const Replaced<std::vector<interp::Behaviour>> behaviours_{
+        interp::behaviours, std::vector<interp::Behaviour>(interp::behaviours.size())};
 };
 
 // What each of them does is of no interest, only that all kinds of code are there.

@@ -191,7 +191,6 @@ bool clearViewer(const Subject& viewer)
 
 void clear(VALUE value)
 {
-    constexpr size_t clearCommand = 13;
     const Subject object(value);
     // Without an object the command would take what happens to be selected.
     if (!object.isInStore() || object.objectClass() == ObjectClass::Page)
@@ -199,7 +198,7 @@ void clear(VALUE value)
     else if (object.isViewer())
         clearViewer(object);
     else
-        commandFunctions[clearCommand]({std::span(&value, 1)});
+        commands::Clear({std::span(&value, 1)});
 }
 
 }
