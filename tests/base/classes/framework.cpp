@@ -106,10 +106,11 @@ TEST_CASE("a book lists its properties, and knows each of them by name and by nu
     OpenBook book;
     const VALUE names = valueIn(book.get(Property::PropertyNames, book.packet()));
     CHECK(book.values.text(names)
-          == "backgroundCount,bounds,caption,controlStyle,customColors,footer,header,hotwordColor,hotwordStyle,icon,"
-             "keepMenuBar,name,object,pageCount,palette,saveOnClose,script,size,solidColorsEnabled,uniqueName,"
-             "userProperties,windows,isChanged,buildCacheFile,cacheFileType,activeCacheFile,HDMediaPath,CDMediaPath,"
-             "sharedScript,backgrounds,pages,openReadOnly,majorVersionNumber,minorVersionNumber,bookURL");
+          == "backgroundCount,caption,customColors,footer,header,icon,object,pageCount,script,size,uniqueName,"
+             "userProperties,hotwordStyle,hotwordColor,windows,saveOnClose,palette,solidColorsEnabled,"
+             "majorVersionNumber,minorVersionNumber,keepMenuBar,buildCacheFile,cacheFileType,activeCacheFile,"
+             "HDMediaPath,CDMediaPath,sharedScript,isChanged,controlStyle,backgrounds,pages,openReadOnly,bounds,"
+             "name,bookURL");
 
     std::vector<Property> all;
     for (const std::string& name : itemsOf(book.values, names)) {
