@@ -26,3 +26,17 @@ function(vellumia_names enumeration file block)
     string(TOLOWER ${enumeration} name)
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/generated/${name}.h CONTENT "${header}};\n" @ONLY)
 endfunction()
+
+# vellumia_class_words(<text> <result>)
+#
+# Makes a resource text with the symbol table of the words that base/store/classes.def gives the classes.
+
+function(vellumia_class_words file result)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
+    file(STRINGS ${file} rows REGEX "^(CLASS|RECORD|WORD)\\(")
+    list(TRANSFORM rows REPLACE "^[A-Z]+\\( *([0-9]+), [^\"]*(\"[^\"]*\").*" "\\1 \\2")
+    list(JOIN rows "\n" rows)
+    set(words ${CMAKE_BINARY_DIR}/generated/class-words.txt)
+    file(CONFIGURE OUTPUT ${words} CONTENT "symbols 106\n${rows}\nend\n" @ONLY)
+    set(${result} ${words} PARENT_SCOPE)
+endfunction()

@@ -7,24 +7,16 @@
 
 #include "base/classes/layer.h"
 #include "base/classes/requests.h"
+#include "base/store/classkinds.h"
 #include "base/store/objectclass.h"
 #include "base/store/stored.h"
 
 #include <optional>
 #include <vector>
 
-inline bool isLayer(const void* record)
-{
-    return record && (classOf(record) == ObjectClass::Page || classOf(record) == ObjectClass::Background);
-}
+inline bool isLayer(const void* record) { return record && isLayer(classOf(record)); }
 
 inline bool isGroup(const void* record) { return record && classOf(record) == ObjectClass::Group; }
-
-// Scripts know only one kind.
-constexpr bool isHotword(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
-}
 
 #pragma GCC visibility push(default)
 

@@ -60,20 +60,10 @@ struct MOUSEREC {
     bool releasedOver = false;  // the press ends on the object on which it began
 };
 
-enum ObjectCategoryBits : unsigned {
-    CATEGORY_GRAPHIC = 0x01,
-    CATEGORY_LAYER = 0x02,
-    CATEGORY_BOOK = 0x04,
-    CATEGORY_CONTAINER = 0x08,
-    CATEGORY_LINKED = 0x10,  // its class comes from an extension
-};
-
 #pragma GCC visibility push(default)
 
 // The topmost object that shows within two pixels of the point, as its near
 // offset; 0 for none. The layer is the page or background that the instance shows.
 uint16_t HitTestView(STATUS* status, OP layer, uint16_t instance, HITINFO* hit);
-
-unsigned ObjectCategoryFlags(OP object);
 
 #pragma GCC visibility pop

@@ -3,7 +3,7 @@
 // (util/controlcommands.h), which reads and writes the same data.
 #pragma once
 
-#include "base/store/classes.h"
+#include "base/graphics/shapes.h"
 #include "platform/com.h"
 
 struct BookEntry;
@@ -11,7 +11,19 @@ struct OCXSITE;
 
 enum class HostedKind : uint16_t { None = 0, StaticPicture = 1, Other = 2 };
 
-// Behind the record of a graphic.
+// The object of another program as old books have it: it is only kept.
+struct EmbeddedRecord : GraphicRecord {
+    uint8_t kept[27];
+};
+static_assert(liesInPlace<EmbeddedRecord>(61));
+
+// What objects of extensions begin with.
+struct ExtensionRecord : BoxRecord {
+    uint8_t unused[16];
+};
+static_assert(liesInPlace<ExtensionRecord>(56));
+
+// Behind that.
 struct OCXOBJDATA {
     Stored<uint16_t> hasFocus;
     uint8_t unused1[6];

@@ -1,11 +1,12 @@
-// The stored records of the drawn shapes. Code that serves all classes finds pen,
-// pattern and vertex list through the offsets in the class's row instead.
+// The drawn shapes: their stored records and their handlers. Code that serves all
+// classes finds pen, pattern and vertex list by the functions at the end instead.
 //
 // Vertices stay in the frame in which they were drawn and are mapped into the
 // bounds when they are used, so that resizing loses nothing.
 #pragma once
 
 #include "base/graphics/graphic.h"
+#include "base/store/classes.h"
 
 // The handles round a selected object.
 enum class ResizeHandle : uint8_t { TopLeft, Top, TopRight, Left, Right, BottomLeft, Bottom, BottomRight };
@@ -101,3 +102,66 @@ struct PolylineRecord : GraphicRecord {
     LINENDINFO ends;
 };
 static_assert(liesInPlace<PolylineRecord>(54));
+
+#pragma GCC visibility push(default)
+
+ARG RectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG EllipseMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG RoundedRectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG ArcMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG ArcGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
+ARG ArcSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
+ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
+ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG LineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
+ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+ARG CurveMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
+
+#pragma GCC visibility pop
+
+// What the object's class has of these; else null.
+
+template<class Part> Part* partAt(OP object, uint8_t offset)
+{
+    static_assert(alignof(Part) == 1);
+    return offset ? reinterpret_cast<Part*>(static_cast<std::byte*>(object) + offset) : nullptr;
+}
+
+inline ShapePen* penOf(OP object) { return partAt<ShapePen>(object, ClassRowOfObject(object).constants.penStyle); }
+inline ShapePattern* patternOf(OP object)
+{
+    return partAt<ShapePattern>(object, ClassRowOfObject(object).constants.pattern);
+}
+inline VertexList* vertexListOf(OP object)
+{
+    return partAt<VertexList>(object, ClassRowOfObject(object).constants.vertices);
+}
+
+// For the row of a class: finds those three, and the line ends, by the names of the record's members.
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"  // each record only adds members to another
+
+template<class Record> constexpr ClassConstants constantsOf(HitRule hit = nullptr)
+{
+    ClassConstants at{.hit = hit};
+    // Books, viewers and layers of older versions are smaller.
+    if constexpr (std::is_base_of_v<ScriptedRecord, Record>)
+        at.instanceSize = sizeof(Record);
+    if constexpr (requires(Record record) { record.pen; }) {
+        at.penStyle = offsetof(Record, pen.style);
+        at.penIndex = offsetof(Record, pen.index);
+    }
+    if constexpr (requires(Record record) { record.brush; }) {
+        at.pattern = offsetof(Record, brush.pattern);
+        at.patternIndex = offsetof(Record, brush.index);
+    }
+    if constexpr (requires(Record record) { record.vertices; })
+        at.vertices = offsetof(Record, vertices);
+    if constexpr (requires(Record record) { record.ends; })
+        at.lineEnds = offsetof(Record, ends);
+    return at;
+}
+
+#pragma GCC diagnostic pop

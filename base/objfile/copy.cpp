@@ -6,15 +6,13 @@
 
 #include "base/objfile/inner/copies.h"
 
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "common/guards.h"
 #include "platform/file.h"
 
 using namespace objfile;
 
 namespace {
-
-bool isLayer(ObjectClass mainClass) { return mainClass == ObjectClass::Page || mainClass == ObjectClass::Background; }
 
 class CopyWriter {
 public:

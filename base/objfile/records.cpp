@@ -4,7 +4,7 @@
 #include "base/objfile/inner/file.h"
 
 #include "base/objfile/changes.h"
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "base/store/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
@@ -275,7 +275,7 @@ OP ObjTouch(OP record, int notify)
     if (!segment)
         return record;
     const ObjectClass classNumber{classWord(record)};
-    const bool tells = notify && classNumber <= ObjectClass::LastBuiltIn && classNumber != ObjectClass::WindowSegment
+    const bool tells = notify && isBuiltIn(classNumber) && classNumber != ObjectClass::WindowSegment
         && classNumber != ObjectClass::Viewer;
     // They would only set the same bits again.
     const bool isToldAlready = segment->toldAt == bookChanges.ofStructure && classNumber != ObjectClass::Resource;

@@ -3,6 +3,7 @@
 // then, and are otherwise what ObjFreeNear and ObjReallocNear are.
 #pragma once
 
+#include "base/store/classkinds.h"
 #include "base/store/objectclass.h"
 #include "base/store/stored.h"
 
@@ -10,8 +11,11 @@
 inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
 {
     const OP block = ObjNearToOP(anyOfSegment, nearOffset);
-    return storedBytesFrom(block) != 0 && classOf(block) != ObjectClass::MemoryBlock
-        && classOf(block) <= ObjectClass::ClassEntry;
+    if (storedBytesFrom(block) == 0)
+        return false;
+    using enum ObjectClass;
+    const ObjectClass is = classOf(block);
+    return (isBuiltIn(is) && is != MemoryBlock) || is == ClassTable || is == ClassEntry;
 }
 
 inline int FreeNearBlock(STATUS* status, OP anyOfSegment, uint16_t nearOffset)

@@ -1,5 +1,4 @@
-// The classes that every book has: the handlers that the store enters into a new
-// class table, and the functions by which the other classes enter themselves.
+// Handlers of the classes that every book has, as far as no header of their own has them.
 #pragma once
 
 #include "base/store/classes.h"
@@ -29,22 +28,6 @@ ARG IconResSetProp(STATUS* status, OP record, Property property, ARG first, ARG 
 ARG GraphicMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
 ARG GraphicGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 ARG GraphicSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG RectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG EllipseMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG RoundedRectangleMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG ArcMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG ArcGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG ArcSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG PolygonMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG PolygonSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG LineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG LineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG AngledLineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG AngledLineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
-ARG CurveMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
-ARG CurveSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 ARG PictureMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second);
 ARG PictureGetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
 ARG PictureSetProp(STATUS* status, OP record, Property property, ARG first, ARG second);
@@ -66,15 +49,9 @@ ARG LinkDefSend(STATUS* status, OP record, StoreMessage message, ARG first, ARG 
 ARG LinkDefGet(STATUS* status, OP record, Property property, ARG first, ARG second);
 ARG LinkDefSet(STATUS* status, OP record, Property property, ARG first, ARG second);
 
-// Each calls CdbRegisterBuiltinClass with `desc` and answers what that answers. One
-// that ends with NotSupported leaves its row empty.
-int BookRegisterClass(STATUS* status, CLASSDESC* desc);
-int ButtonRegisterClass(STATUS* status, CLASSDESC* desc);
-int ViewerRegisterClass(STATUS* status, CLASSDESC* desc);
-int ComboBoxRegisterClass(STATUS* status, CLASSDESC* desc);
-int FieldRegisterClass(STATUS* status, CLASSDESC* desc);
-int RecordFieldRegisterClass(STATUS* status, CLASSDESC* desc);
-int HotwordRegisterClass(STATUS* status, CLASSDESC* desc);
-int RecordHotwordRegisterClass(STATUS* status, CLASSDESC* desc);
-
 #pragma GCC visibility pop
+
+// The properties that they list.
+std::span<const PropertyListEntry> bookProperties();
+std::span<const PropertyListEntry> viewerProperties();
+std::span<const PropertyListEntry> controlProperties(ObjectClass control);

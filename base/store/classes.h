@@ -72,6 +72,12 @@ private:
     uint32_t bits_ = 0;
 };
 
+namespace display {
+struct Probe;
+}
+// Whether a point lies on an object (base/display/hitrules.h).
+using HitRule = bool (*)(OP object, const display::Probe& probe);
+
 // The size of a new record, and the offsets of what code for all classes must
 // find in it; 0: the class has no such thing.
 struct ClassConstants {
@@ -80,10 +86,9 @@ struct ClassConstants {
     uint8_t penIndex = 0;      // 16 bits
     uint8_t pattern = 0;       // a byte
     uint8_t patternIndex = 0;  // 16 bits
-    uint8_t vertexCount = 0;   // 16 bits
-    uint8_t vertexBlock = 0;   // 16 bits
-    uint8_t vertexFrame = 0;
-    bool ownDrawRect = false;  // answers Property::DrawRectangle
+    uint8_t vertices = 0;      // a VertexList
+    uint8_t lineEnds = 0;      // a LINENDINFO
+    HitRule hit = nullptr;     // null: by its behaviours
 };
 
 // A message that the class sends to scripts. The arguments' descriptions belong

@@ -1,11 +1,6 @@
-// Enters the classes of the controls into a book's class table.
+// The properties of the controls that differ from what pcode/properties.def says.
 
 #include "base/store/builtins.h"
-
-#include "base/classes/properties.h"
-#include "base/text/button.h"
-#include "base/text/controls.h"
-#include "base/text/records.h"
 #include "pcode/property.h"
 
 namespace {
@@ -25,52 +20,29 @@ constexpr PropTemplate borderStyleOf(std::span<const StdPropEnum> choices)
 
 constexpr PropTemplate hotwordBounds{"bounds", Property::Bounds, PropertyType::Rectangle, PROP_READABLE};
 
-struct Control {
-    ObjectClass number;
-    const char* name;
-    uint16_t size;
-    PropTemplate own;  // the one property that differs from what pcode/properties.def says
-    ClassHandlers handlers;
-    Behaviours behaviours;
-};
+constexpr PropTemplate buttonBorder = borderStyleOf(buttonBorders);
+constexpr PropTemplate fieldBorder = borderStyleOf(fieldBorders);
+constexpr PropTemplate comboBoxBorder = borderStyleOf(comboBoxBorders);
 
-namespace controls {
-
-using enum Behaviour;
-
-// clang-format off
-constexpr Control button{ObjectClass::Button, "Button", sizeof(ButtonRecord), borderStyleOf(buttonBorders),
-    {ButtonMsgProc, ButtonGetProp, ButtonSetProp}, {SolidColors, Graphic, HearsAuthorMode}};
-constexpr Control comboBox{ObjectClass::ComboBox, "ComboBox", sizeof(ComboBoxRecord), borderStyleOf(comboBoxBorders),
-    {ComboBoxMsgProc, ComboBoxGetProp, ComboBoxSetProp}, {SolidColors, Text, Graphic, HearsAuthorMode}};
-constexpr Control field{ObjectClass::Field, "Field", sizeof(FieldRecord), borderStyleOf(fieldBorders),
-    {FieldMsgProc, FieldGetProp, FieldSetProp}, {SolidColors, Text, Graphic, HearsAuthorMode, HearsProgramFocus}};
-constexpr Control recordField{ObjectClass::RecordField, "RecordField", sizeof(FieldRecord), field.own,
-    {RecordFieldMsgProc, RecordFieldGetProp, RecordFieldSetProp},
-    {SolidColors, Text, PageDependent, Graphic, HearsAuthorMode, HearsProgramFocus}};
-constexpr Control hotword{ObjectClass::Hotword, "Hotword", sizeof(HotwordRecord), hotwordBounds,
-    {HotwordMsgProc, HotwordGetProp, HotwordSetProp}, {HearsAuthorMode, HearsProgramFocus}};
-constexpr Control recordHotword{ObjectClass::RecordHotword, "*RHOTWORD*", hotword.size, hotwordBounds,
-    hotword.handlers, hotword.behaviours};
-// clang-format on
+constexpr PropertyListEntry ofButtons[] = {buttonBorder}, ofFields[] = {fieldBorder}, ofComboBoxes[] = {comboBoxBorder},
+                            ofHotwords[] = {hotwordBounds};
 
 }
 
-int enter(STATUS* status, CLASSDESC* desc, const Control& control)
+std::span<const PropertyListEntry> controlProperties(ObjectClass control)
 {
-    if (*status)
-        return 0;
-    const PropertyListEntry own[] = {control.own};
-    const CLASSINFO info{.name = control.name, .properties = own, .handlers = control.handlers};
-    return CdbRegisterBuiltinClass(status, desc, info, control.number, control.behaviours,
-                                   {.instanceSize = control.size});
+    switch (control) {
+    case ObjectClass::Button:
+        return ofButtons;
+    case ObjectClass::Field:
+    case ObjectClass::RecordField:
+        return ofFields;
+    case ObjectClass::ComboBox:
+        return ofComboBoxes;
+    case ObjectClass::Hotword:
+    case ObjectClass::RecordHotword:
+        return ofHotwords;
+    default:
+        return {};
+    }
 }
-
-}
-
-int ButtonRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::button); }
-int ComboBoxRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::comboBox); }
-int FieldRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::field); }
-int RecordFieldRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::recordField); }
-int HotwordRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::hotword); }
-int RecordHotwordRegisterClass(STATUS* status, CLASSDESC* desc) { return enter(status, desc, controls::recordHotword); }

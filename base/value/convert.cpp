@@ -5,7 +5,7 @@
 
 #include "base/value/convert.h"
 
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "base/value/dates.h"
 #include "base/value/extended.h"
 #include "base/value/heap.h"
@@ -50,7 +50,8 @@ bool isNoHotword(VALUE v) { return !isOfClass<Hotword, RecordHotword>(v); }
 bool isLayer(VALUE v) { return kindOf(v) == KindCdbLayer; }
 bool isGraphic(VALUE v) { return kindOf(v) == KindCdbGraphic; }
 
-template<ObjectClass... classes> bool isNumbered(VALUE v) { return ((keywordNumber(v) == uint16_t(classes)) || ...); }
+// A class that `draw` makes objects of, from one of these numbers of points.
+template<int points> bool isDrawnFrom(VALUE v) { return factsOf(ObjectClass(keywordNumber(v))).draw & points; }
 
 // What a value must be beside its kind.
 struct Condition {
@@ -140,11 +141,7 @@ constexpr TypeClass classes[] = {
     {TypeCode::Drawable,
      ScriptError::NotDrawable,
      {TypeCode::ObjectType},
-     {.fits =
-          [](VALUE v) {
-              return !isNumbered<Book, Background, Page, Group, PaintObject, Hotword, RecordHotword, Picture,
-                                 WindowSegment, Viewer, ResourceTable, ResourceSegment, Resource>(v);
-          }}},
+     {.fits = isDrawnFrom<TwoPoints | ThreePoints | ManyPoints>}},
     {TypeCode::Container,
      ScriptError::NotAContainer,
      {KindLayer, KindGraphic},
@@ -152,20 +149,15 @@ constexpr TypeClass classes[] = {
     {TypeCode::DrawableByTwoPoints,
      ScriptError::WrongVertexCount,
      {TypeCode::ObjectType},
-     {.fits =
-          [](VALUE v) {
-              return keywordNumber(v) > uint16_t(LastBuiltIn)
-                  || isNumbered<Rectangle, Button, Field, Ellipse, RoundedRectangle, Line, Polygon, RecordField, Stage,
-                                ComboBox, Ole>(v);
-          }}},
+     {.fits = isDrawnFrom<TwoPoints>}},
     {TypeCode::DrawableByThreePoints,
      ScriptError::WrongVertexCount,
      {TypeCode::ObjectType},
-     {.fits = isNumbered<Arc, Pie, Curve>}},
+     {.fits = isDrawnFrom<ThreePoints>}},
     {TypeCode::DrawableByManyPoints,
      ScriptError::WrongVertexCount,
      {TypeCode::ObjectType},
-     {.fits = isNumbered<IrregularPolygon, AngledLine, Curve>}},
+     {.fits = isDrawnFrom<ManyPoints>}},
     {TypeCode::Pointer, ScriptError::NotAPointer, {KindPoint, KindCPoint}},
     {TypeCode::WindowStyles,
      ScriptError::NotAWindowStyle,

@@ -264,9 +264,4 @@ ARG BookMsgProc(STATUS* status, OP book, StoreMessage message, ARG first, ARG se
     return deliver(status, [&] { return handleMessage(book, message, first, second); });
 }
 
-int BookRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    const CLASSINFO info{
-        .name = "Book", .properties = ownProperties, .handlers = {BookMsgProc, BookGetProp, BookSetProp}};
-    return CdbRegisterBuiltinClass(status, desc, info, ObjectClass::Book);
-}
+std::span<const PropertyListEntry> bookProperties() { return ownProperties; }

@@ -2,7 +2,7 @@
 
 #include "base/classes/properties.h"
 
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "common/characters.h"
 #include "pcode/propertyrows.h"
 #include "platform/text.h"
@@ -156,34 +156,32 @@ constexpr auto descriptions = [] {
     return all;
 }();
 
-// Classes by what they have in common.
-struct ClassSet {
-    uint64_t bits = 0;
+// Kinds of classes.
+struct KindSet {
+    uint32_t bits = 0;
 
-    constexpr bool has(ObjectClass one) const { return unsigned(one) < 64 && bits >> unsigned(one) & 1; }
-    friend constexpr ClassSet operator+(ClassSet a, ClassSet b) { return {a.bits | b.bits}; }
-    friend constexpr ClassSet operator-(ClassSet a, ClassSet b) { return {a.bits & ~b.bits}; }
+    constexpr bool has(ClassKind one) const { return bits >> unsigned(one) & 1; }
+    friend constexpr KindSet operator+(KindSet a, KindSet b) { return {a.bits | b.bits}; }
+    friend constexpr KindSet operator-(KindSet a, KindSet b) { return {a.bits & ~b.bits}; }
 };
-constexpr ClassSet setOf(auto... classes) { return {((uint64_t{1} << unsigned(classes)) | ...)}; }
+constexpr KindSet only(ClassKind kind) { return {1u << unsigned(kind)}; }
 
-using C = ObjectClass;
-constexpr ClassSet None;  // or classes that list a template of their own
-constexpr ClassSet Books = setOf(C::Book), Viewers = setOf(C::Viewer), Pages = setOf(C::Page),
-                   Backgrounds = setOf(C::Background), Layers = Pages + Backgrounds;
-constexpr ClassSet Shapes =
-                       setOf(C::Rectangle, C::Ellipse, C::RoundedRectangle, C::Polygon, C::IrregularPolygon, C::Pie),
-                   Arcs = setOf(C::Arc), Lines = setOf(C::Line, C::AngledLine, C::Curve),
-                   PaintObjects = setOf(C::PaintObject), Pictures = setOf(C::Picture), Embedded = setOf(C::Ole),
-                   Stages = setOf(C::Stage), Groups = setOf(C::Group);
-constexpr ClassSet Buttons = setOf(C::Button), ComboBoxes = setOf(C::ComboBox),
-                   Fields = setOf(C::Field, C::RecordField), Controls = Buttons + ComboBoxes + Fields;
-constexpr ClassSet FieldHotwords = setOf(C::Hotword), Hotwords = FieldHotwords + setOf(C::RecordHotword);
-constexpr ClassSet Drawn = Shapes + Arcs + Lines + PaintObjects + Pictures + Embedded + Stages + Groups + Controls;
-constexpr ClassSet Objects = Drawn + Hotwords + Layers + Viewers;
+using K = ClassKind;
+constexpr KindSet None;  // or classes that list a template of their own
+constexpr KindSet Books = only(K::Book), Viewers = only(K::Viewer), Pages = only(K::Page),
+                  Backgrounds = only(K::Background), Layers = Pages + Backgrounds;
+constexpr KindSet Shapes = only(K::Shape), Lines = only(K::Line), PaintObjects = only(K::PaintObject),
+                  Pictures = only(K::Picture), Embedded = only(K::Embedded), Stages = only(K::Stage),
+                  Groups = only(K::Group);
+constexpr KindSet Buttons = only(K::Button), ComboBoxes = only(K::ComboBox),
+                  Fields = only(K::Field) + only(K::RecordField), Controls = Buttons + ComboBoxes + Fields;
+constexpr KindSet FieldHotwords = only(K::Hotword), Hotwords = FieldHotwords + only(K::RecordHotword);
+constexpr KindSet Drawn = Shapes + Lines + PaintObjects + Pictures + Embedded + Stages + Groups + Controls;
+constexpr KindSet Objects = Drawn + Hotwords + Layers + Viewers;
 
 constexpr struct {
     Property property;
-    ClassSet classes;
+    KindSet kinds;
 } owners[] = {
 #define PROPERTY(name, number, value, access, facts, classes, ...) {Property::name, classes},
 #define WORDPROPERTY(...)
@@ -196,8 +194,8 @@ constexpr struct {
 std::vector<PropertyListEntry> standardPropertiesOf(ObjectClass objectClass)
 {
     std::vector<PropertyListEntry> properties;
-    for (const auto& [property, classes] : owners)
-        if (classes.has(objectClass))
+    for (const auto& [property, kinds] : owners)
+        if (kinds.has(kindOfClass(objectClass)))
             properties.emplace_back(property);
     return properties;
 }

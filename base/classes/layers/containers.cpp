@@ -8,6 +8,7 @@
 #include "base/classes/inner/layers.h"
 #include "base/graphics/group.h"
 #include "base/graphics/handlers.h"
+#include "base/store/classkinds.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
@@ -24,16 +25,7 @@ int groupsEntered = 0;
 // The least that code for all classes reads of such a record; 0: it doesn't belong on a layer.
 size_t leastSize(ObjectClass objectClass)
 {
-    using enum ObjectClass;
-    if (isHotword(objectClass))
-        return sizeof(ScriptedRecord);
-    if (objectClass == Field || objectClass == RecordField)
-        return sizeof(FieldRecord);
-    if (objectClass == ComboBox)
-        return sizeof(ComboBoxRecord);
-    const bool drawn =
-        (objectClass >= Rectangle && objectClass <= Stage) || objectClass == Ole || objectClass > LastBuiltIn;
-    return drawn ? sizeof(GraphicRecord) : 0;
+    return isDrawn(objectClass) ? sizeof(GraphicRecord) : isHotword(objectClass) ? sizeof(ScriptedRecord) : 0;
 }
 
 std::optional<size_t> indexOf(std::span<const uint16_t> members, uint16_t object)
@@ -193,11 +185,10 @@ Result<ARG> listMembers(OP container, MemberCallback callback, MemberListing& li
         const OP member = ObjectAt(container, offset);
         if (!member)
             return Status::Damaged;
-        const bool isField = classOf(member) == ObjectClass::Field || classOf(member) == ObjectClass::RecordField;
         listing.id = scriptedOf(member).id;
         listing.objectClass = classOf(member);
         listing.shown = GraphicIsShown(member);
-        listing.hasMembers = isField ? fieldOf(member).hotwordCount != 0 : isGroup(member);
+        listing.hasMembers = isField(classOf(member)) ? fieldOf(member).hotwordCount != 0 : isGroup(member);
         listing.name = listing.wantsName ? nameOf(member) : "";
         listing.reference = noValue;
         if (listing.packet && !CdbObjectToVALUE(listing.packet, &listing.reference, member))

@@ -10,6 +10,7 @@
 
 #include "base/classes/root.h"
 #include "base/store/builtins.h"
+#include "base/store/classkinds.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/text/records.h"
@@ -136,9 +137,7 @@ ARG countOfClass(OP table, ARG wanted)
     if (int16_t(wanted) == everyClass)
         return tableOf(table).count;
     return std::ranges::count_if(listedRecords(table), [&](OP record) {
-        using enum ObjectClass;
-        constexpr ObjectClass controls[] = {Button, Field, RecordField, Hotword, RecordHotword, ComboBox};
-        return wanted == graphicsOnly ? std::ranges::count(controls, classOf(record)) == 0
+        return wanted == graphicsOnly ? !isControlClass(classOf(record)) && !isHotword(classOf(record))
                                       : classOf(record) == ObjectClass(wanted);
     });
 }

@@ -258,9 +258,4 @@ uint16_t ViewerSetResourceRef(STATUS* status, OP record, ResourceType type, uint
     return *status == Status::Ok ? held.storedId.get() : storedId;
 }
 
-int ViewerRegisterClass(STATUS* status, CLASSDESC* desc)
-{
-    const CLASSINFO info{
-        .name = "Viewer", .properties = ownProperties, .handlers = {ViewerMsgProc, ViewerGetProp, ViewerSetProp}};
-    return CdbRegisterBuiltinClass(status, desc, info, ObjectClass::Viewer);
-}
+std::span<const PropertyListEntry> viewerProperties() { return ownProperties; }

@@ -10,6 +10,7 @@
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
 #include "base/display/pens.h"
+#include "base/store/classkinds.h"
 #include "base/text/engine.h"
 #include "base/text/records.h"
 
@@ -67,9 +68,7 @@ void markFieldsInRect(OP layer, std::span<const uint16_t> objects, const RECT& r
 {
     for (const uint16_t offset : objects) {
         const OP object = objectAt(layer, offset);
-        const ObjectClass is = classOf(object);
-        if ((is == ObjectClass::Field || is == ObjectClass::RecordField || is == ObjectClass::ComboBox)
-            && meet(widened(graphicOf(object).bounds), rect))
+        if (isTextClass(classOf(object)) && meet(widened(graphicOf(object).bounds), rect))
             fieldOf(object).overlapUnknown = true;
     }
 }

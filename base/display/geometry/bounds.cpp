@@ -6,8 +6,8 @@
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
+#include "base/store/classkinds.h"
 #include "base/store/screen.h"
-#include "pcode/property.h"
 #include "util/units.h"
 
 namespace display {
@@ -28,10 +28,9 @@ Overhang overhangOfPen(OP object)
 
 Overhang overhangOf(OP object)
 {
-    const ObjectClass objectClass = classOf(object);
-    if (objectClass == ObjectClass::Group)
+    if (classOf(object) == ObjectClass::Group)
         return {4, 6};
-    if (objectClass >= ObjectClass::Line && objectClass <= ObjectClass::Curve)
+    if (factsOf(classOf(object)).pen & PenPlace::OnPoints)
         return overhangOfPen(object);
     return {0, 1};
 }
@@ -94,8 +93,6 @@ RECT GraphicGetBounds(OP object) { return boundsWith(object, overhangOf(object))
 
 RECT GraphicGetDrawRect(OP object)
 {
-    if (RECT own; ClassRowOfObject(object).constants.ownDrawRect && getProperty(object, Property::DrawRectangle, &own))
-        return own;
     // Rounding goes the other way to the left of the page and above it.
     const RECT16 bounds = graphicOf(object).bounds;
     if (bounds.left < 0 || bounds.top < 0) {

@@ -27,12 +27,11 @@ POINT mapped(POINT16 point, RECT16 from, RECT16 to)
 }
 
 // No more than its block holds.
-std::span<const Stored<POINT16>> storedList(OP object, const ClassConstants& constants)
+std::span<const Stored<POINT16>> storedList(OP object, const VertexList& list)
 {
-    const OP block = ObjNearToOP(object, fieldAt<Stored<uint16_t>>(object, constants.vertexBlock));
-    const size_t count = fieldAt<Stored<uint16_t>>(object, constants.vertexCount);
+    const OP block = ObjNearToOP(object, list.block);
     const size_t room = block ? storedBytesFrom(block) / sizeof(POINT16) : 0;
-    return {static_cast<const Stored<POINT16>*>(block), std::min(count, room)};
+    return {static_cast<const Stored<POINT16>*>(block), std::min<size_t>(list.count, room)};
 }
 
 std::vector<PlacedLineEnd> placed(OP object, POINT beforeStart, POINT start, POINT beforeEnd, POINT end)
@@ -56,8 +55,6 @@ std::vector<PlacedLineEnd> storedLineEnds(OP object)
 }
 
 }
-
-bool isSweep(OP object) { return classOf(object) == ObjectClass::Arc || classOf(object) == ObjectClass::Pie; }
 
 RECT16 innerBounds(OP object)
 {
@@ -98,9 +95,9 @@ std::vector<POINT16> GraphicGetVertices(OP object)
         return {lineOf(object).points[0], lineOf(object).points[1]};
     if (isSweep(object))
         return {sweepOf(object).points[0], sweepOf(object).points[1]};
-    if (const ClassConstants& constants = ClassRowOfObject(object).constants; constants.vertexBlock) {
-        const auto list = storedList(object, constants);
-        return {list.begin(), list.end()};
+    if (const VertexList* const list = vertexListOf(object)) {
+        const auto points = storedList(object, *list);
+        return {points.begin(), points.end()};
     }
     const RECT16 bounds = graphicOf(object).bounds;
     return {{bounds.left, bounds.top}, {bounds.right, bounds.bottom}};
@@ -108,8 +105,8 @@ std::vector<POINT16> GraphicGetVertices(OP object)
 
 int GraphicGetVertexCount(OP object)
 {
-    const ClassConstants& constants = ClassRowOfObject(object).constants;
-    return constants.vertexBlock ? int(storedList(object, constants).size()) : 2;
+    const VertexList* const list = vertexListOf(object);
+    return list ? int(storedList(object, *list).size()) : 2;
 }
 
 RECT16 GraphicVertexFrame(OP object)
@@ -122,8 +119,8 @@ RECT16 GraphicVertexFrame(OP object)
         const POINT16 centre = sweepOf(object).centre, radii = sweepOf(object).radii;
         return clamped({centre.x - radii.x, centre.y - radii.y, centre.x + radii.x, centre.y + radii.y});
     }
-    const ClassConstants& constants = ClassRowOfObject(object).constants;
-    return constants.vertexBlock ? fieldAt<Stored<RECT16>>(object, constants.vertexFrame) : graphicOf(object).bounds;
+    const VertexList* const list = vertexListOf(object);
+    return list ? list->frame : graphicOf(object).bounds;
 }
 
 std::vector<POINT> GraphicMapVertices(OP object)

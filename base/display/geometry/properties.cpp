@@ -107,7 +107,7 @@ Result<void> setLineEnds(OP object, Property property, ARG first, ARG second)
 
 Result<void> setVertices(OP object, std::span<const POINT> points)
 {
-    if (ClassRowOfObject(object).constants.vertexBlock && points.size() != size_t(GraphicGetVertexCount(object)))
+    if (vertexListOf(object) && points.size() != size_t(GraphicGetVertexCount(object)))
         return ask(GraphicSetVertexList, object, points);
     if (points.empty() || points.size() != size_t(GraphicGetVertexCount(object)))
         return Status::OutOfRange;
@@ -193,17 +193,7 @@ ARG GraphicVertexSetProp(STATUS* status, OP object, Property property, ARG first
 
 LINENDINFO* GraphicLineEnds(OP object)
 {
-    switch (classOf(object)) {
-    case ObjectClass::Line:
-        return &lineOf(object).ends;
-    case ObjectClass::Arc:
-        return &static_cast<ArcRecord*>(object)->ends;
-    case ObjectClass::AngledLine:
-    case ObjectClass::Curve:
-        return &static_cast<PolylineRecord*>(object)->ends;
-    default:
-        return nullptr;
-    }
+    return partAt<LINENDINFO>(object, ClassRowOfObject(object).constants.lineEnds);
 }
 
 Status CheckLineEndInfo(const Walk& walk, const LINENDINFO& ends)

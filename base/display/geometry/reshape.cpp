@@ -147,7 +147,7 @@ ARG transform(STATUS* status, OP object, TransformKind kind)
 {
     if (isSweep(object))
         return TransformArcEnds(status, object, kind);
-    if (isLine(object) || ClassRowOfObject(object).constants.vertexBlock)
+    if (isLine(object) || vertexListOf(object))
         return TransformVertices(status, object, kind);
     return TransformBounds(status, object, kind);
 }
@@ -166,15 +166,14 @@ Result<void> moveVertex(OP object, int index, POINT to)
 
 Result<void> replaceList(OP object, std::span<const POINT> points)
 {
-    const ClassConstants& constants = ClassRowOfObject(object).constants;
-    if (!constants.vertexBlock || points.empty() || points.size() > mostVerticesAtOnce)
+    VertexList* const list = vertexListOf(object);
+    if (!list || points.empty() || points.size() > mostVerticesAtOnce)
         return Status::OutOfRange;
-    auto& block = fieldAt<Stored<uint16_t>>(object, constants.vertexBlock);
     const auto size = uint32_t(points.size() * sizeof(POINT16));
-    TRY_SET(block,
-            block ? ask(ResizeNearBlock, object, block, size)
-                  : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
-    fieldAt<Stored<uint16_t>>(object, constants.vertexCount) = uint16_t(points.size());
+    TRY_SET(list->block,
+            list->block ? ask(ResizeNearBlock, object, list->block, size)
+                        : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+    list->count = uint16_t(points.size());
     storeVertices(object, points);
     GraphicRecalcBounds(object);
     return Status::Ok;
@@ -185,8 +184,8 @@ Result<void> replaceList(OP object, std::span<const POINT> points)
 void boundsFromVertices(OP object, TellGroup tell)
 {
     GraphicRecord& graphic = graphicOf(object);
-    if (const ClassConstants& constants = ClassRowOfObject(object).constants; constants.vertexBlock)
-        fieldAt<Stored<RECT16>>(object, constants.vertexFrame) = BoundsOfPoints16(GraphicGetVertices(object));
+    if (VertexList* const list = vertexListOf(object))
+        list->frame = BoundsOfPoints16(GraphicGetVertices(object));
     const RECT frame = widened(GraphicVertexFrame(object)), margins = LineEndMargins(object);
 
     if (graphic.visible)
@@ -215,10 +214,8 @@ void storeMappedVertices(OP object)
 
 void storeVertices(OP object, std::span<const POINT> points)
 {
-    const ClassConstants& constants = ClassRowOfObject(object).constants;
-    if (constants.vertexBlock) {
-        const OP block = ObjNearToOP(object, fieldAt<Stored<uint16_t>>(object, constants.vertexBlock));
-        std::ranges::transform(points, static_cast<Stored<POINT16>*>(block), narrowed);
+    if (const VertexList* const list = vertexListOf(object)) {
+        std::ranges::transform(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, list->block)), narrowed);
     } else if (isLine(object) || isSweep(object)) {
         std::ranges::transform(points, isLine(object) ? lineOf(object).points : sweepOf(object).points, narrowed);
     } else {

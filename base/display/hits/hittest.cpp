@@ -2,12 +2,13 @@
 
 #include "base/display/hit.h"
 
+#include "base/display/hitrules.h"
 #include "base/display/inner/faults.h"
-#include "base/display/inner/hitshapes.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
 #include "base/display/pens.h"
+#include "base/store/classkinds.h"
 #include "base/store/context.h"
 #include "base/store/loaded.h"
 #include "base/text/button.h"
@@ -21,11 +22,6 @@ namespace display {
 namespace {
 
 constexpr int tolerancePixels = 2;
-
-bool isText(ObjectClass is)
-{
-    return is == ObjectClass::Field || is == ObjectClass::RecordField || is == ObjectClass::ComboBox;
-}
 
 void describeButton(HITINFO& hit, OP object)
 {
@@ -67,8 +63,7 @@ OP takeGroup(HITINFO& hit, OP object)
         hit.activated = false;
         return group;
     }
-    if (group && !isText(hit.objectClass) && hit.objectClass != ObjectClass::Hotword
-        && hit.objectClass != ObjectClass::RecordHotword) {
+    if (group && !isTextClass(hit.objectClass) && !isHotword(hit.objectClass)) {
         hit.innerClass = ObjectClass::Group;
         hit.innerId = scriptedOf(group).id;
     }
@@ -83,7 +78,7 @@ OP describe(HITINFO& hit, OP object, Level level, const CDBINSTANCE& view)
     hit.enabled = true;
     if (classOf(object) == ObjectClass::Button)
         describeButton(hit, object);
-    else if (isText(classOf(object)))
+    else if (isTextClass(classOf(object)))
         describeField(hit, object, *view.view);
 
     object = takeGroup(hit, object);
@@ -105,19 +100,20 @@ bool isHitByMessage(OP object, const HITINFO& hit, CDBINSTANCE& view)
 
 bool isHit(OP object, Level level, const Probe& probe, const HITINFO& hit, CDBINSTANCE& view)
 {
-    if (!(ObjectCategoryFlags(object) & CATEGORY_GRAPHIC)) {
+    const CLASSROW& row = ClassRowOfObject(object);
+    if (!row.has(Behaviour::Graphic)) {
         report(Fault::NoGraphicInDrawList);
         return false;
     }
     const GraphicRecord& graphic = graphicOf(object);
     if (!graphic.visible || (graphic.hiddenFromReaders && !view.view->authorMode) || !isNearBounds(object, probe))
         return false;
-    if (const ShapeRule rule = ruleOfClass(classOf(object)))
-        return rule(object, probe);
+    if (row.constants.hit)
+        return row.constants.hit(object, probe);
     // For readers, a child window gets its clicks by itself.
     if (isWindowedLevel(level) && !view.view->authorMode)
         return false;
-    if (ClassRowOfObject(object).has(Behaviour::HitByRectangle))
+    if (row.has(Behaviour::HitByRectangle))
         return HitRectObject(object, probe);
     return isHitByMessage(object, hit, view);
 }
@@ -160,26 +156,4 @@ using namespace display;
 uint16_t HitTestView(STATUS* status, OP layer, uint16_t instance, HITINFO* hit)
 {
     return answer(status, [&] { return hitTest(layer, instance, *hit); });
-}
-
-unsigned ObjectCategoryFlags(OP object)
-{
-    const ObjectClass is = classOf(object);
-    const auto within = [&](ObjectClass first, ObjectClass last) { return is >= first && is <= last; };
-    // Numbers of containers that no class has any more.
-    constexpr uint16_t formerContainers[] = {29, 30, 31, 54};
-
-    unsigned flags = 0;
-    if (within(ObjectClass::Rectangle, ObjectClass::RecordField) || within(ObjectClass::Picture, ObjectClass::Stage)
-        || is == ObjectClass::ComboBox || is == ObjectClass::Ole)
-        flags |= CATEGORY_GRAPHIC;
-    if (within(ObjectClass::Background, ObjectClass::Page))
-        flags |= CATEGORY_LAYER;
-    if (is == ObjectClass::Book)
-        flags |= CATEGORY_BOOK;
-    if (is == ObjectClass::Group || std::ranges::count(formerContainers, uint16_t(is)))
-        flags |= CATEGORY_CONTAINER;
-    if (const CLASSROW& row = ClassRowOfObject(object); row.linked)
-        flags |= CATEGORY_LINKED | (row.has(Behaviour::Graphic) ? CATEGORY_GRAPHIC : 0u);
-    return flags;
 }

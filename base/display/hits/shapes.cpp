@@ -1,7 +1,6 @@
-// The rule of each class for whether a point lies on one of its objects. Closed
-// shapes are hit inside too, filled or not.
+// Closed shapes are hit inside too, filled or not.
 
-#include "base/display/inner/hitshapes.h"
+#include "base/display/hitrules.h"
 
 #include "base/display/geometry.h"
 #include "base/display/inner/objects.h"
@@ -76,6 +75,22 @@ bool isOnLineEnd(const std::vector<PlacedLineEnd>& ends, POINT point, int width)
     });
 }
 
+// Between its two directions, and no further than `depth` inside the ellipse.
+bool isOnSweep(const Sweep& sweep, const Probe& probe, double depth)
+{
+    const auto turnFromStart = [&](POINT16 point) {
+        return (LineAngle(sweep.centre, point) - LineAngle(sweep.centre, sweep.start) + fullTurn) % fullTurn;
+    };
+    const auto distance = [&](POINT16 point) { return std::hypot(point.x - sweep.centre.x, point.y - sweep.centre.y); };
+    const POINT16 point = narrowed(probe.point);
+    const double radius =
+        distance(GdiEllipsePointFromAngle(sweep.centre, sweep.radii.x, sweep.radii.y, LineAngle(sweep.centre, point)));
+    return distance(point) <= radius + probe.tolerance.cx && distance(point) >= radius - depth
+        && turnFromStart(point) <= turnFromStart(sweep.end);
+}
+
+}
+
 bool HitEllipse(OP object, const Probe& probe)
 {
     return PointInEllipse(PageToClientPoint(probe.point), PageRect16ToClient(graphicOf(object).bounds));
@@ -117,24 +132,12 @@ bool HitPolyline(OP object, const Probe& probe)
         || isOnLineEnd(lineEndsOn(object, vertices), probe.point, width);
 }
 
-bool HitPolygon(OP object, const Probe& probe)
+bool isOnPolygon(OP object, std::span<const POINT> corners, const Probe& probe)
 {
-    return PointInPolygonTol(probe.point, GraphicMapVertices(object), (penWidthTwips(object) + 1) / 2);
+    return PointInPolygonTol(probe.point, corners, (penWidthTwips(object) + 1) / 2);
 }
 
-// Between its two directions, and no further than `depth` inside the ellipse.
-bool isOnSweep(const Sweep& sweep, const Probe& probe, double depth)
-{
-    const auto turnFromStart = [&](POINT16 point) {
-        return (LineAngle(sweep.centre, point) - LineAngle(sweep.centre, sweep.start) + fullTurn) % fullTurn;
-    };
-    const auto distance = [&](POINT16 point) { return std::hypot(point.x - sweep.centre.x, point.y - sweep.centre.y); };
-    const POINT16 point = narrowed(probe.point);
-    const double radius =
-        distance(GdiEllipsePointFromAngle(sweep.centre, sweep.radii.x, sweep.radii.y, LineAngle(sweep.centre, point)));
-    return distance(point) <= radius + probe.tolerance.cx && distance(point) >= radius - depth
-        && turnFromStart(point) <= turnFromStart(sweep.end);
-}
+bool HitPolygon(OP object, const Probe& probe) { return isOnPolygon(object, GraphicMapVertices(object), probe); }
 
 bool HitPie(OP object, const Probe& probe)
 {
@@ -150,47 +153,12 @@ bool HitArc(OP object, const Probe& probe)
         || isOnLineEnd(lineEndsOn(object, sweep), probe.point, pen + 2 * probe.tolerance.cx);
 }
 
-constexpr struct {
-    ObjectClass objectClass;
-    ShapeRule rule;
-} rules[] = {
-    {ObjectClass::Rectangle, HitRectObject},
-    {ObjectClass::Button, HitRectObject},
-    {ObjectClass::Field, HitRectObject},
-    {ObjectClass::Ellipse, HitEllipse},
-    {ObjectClass::RoundedRectangle, HitRoundRect},
-    {ObjectClass::Line, HitLine},
-    {ObjectClass::Polygon, HitPolygon},
-    {ObjectClass::IrregularPolygon, HitPolygon},
-    {ObjectClass::Arc, HitArc},
-    {ObjectClass::Pie, HitPie},
-    {ObjectClass::AngledLine, HitPolyline},
-    {ObjectClass::Curve, HitPolyline},
-    {ObjectClass::PaintObject, HitRectObject},
-    {ObjectClass::RecordField, HitRectObject},
-    {ObjectClass::Picture, HitRectObject},
-    {ObjectClass::Stage, HitRectObject},
-    {ObjectClass::ComboBox, HitRectObject},
-    {ObjectClass::Ole, HitRectObject},
-};
-
-}
-
 bool isNearBounds(OP object, const Probe& probe)
 {
     const int halfPen = penWidthTwips(object) / 2;
     return holdsWithEdges(
         grown(widened(graphicOf(object).bounds), halfPen + probe.tolerance.cx, halfPen + probe.tolerance.cy),
         probe.point);
-}
-
-ShapeRule ruleOfClass(ObjectClass objectClass)
-{
-    for (const auto& entry : rules) {
-        if (entry.objectClass == objectClass)
-            return entry.rule;
-    }
-    return nullptr;
 }
 
 bool HitRectObject(OP object, const Probe& probe)

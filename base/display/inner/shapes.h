@@ -2,12 +2,13 @@
 #pragma once
 
 #include "base/display/geometry.h"
+#include "base/store/classkinds.h"
 
 namespace display {
 
 inline LineRecord& lineOf(OP line) { return *static_cast<LineRecord*>(line); }
 inline SweepRecord& sweepOf(OP arcOrPie) { return *static_cast<SweepRecord*>(arcOrPie); }
-bool isSweep(OP object);
+inline bool isSweep(OP object) { return isSweep(classOf(object)); }
 
 // Where the vertices lie now: the bounds less the room that line ends need.
 RECT16 innerBounds(OP object);

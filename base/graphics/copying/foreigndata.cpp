@@ -7,6 +7,7 @@
 #include "base/display/pens.h"
 #include "base/graphics/clipdata.h"
 #include "base/graphics/picturedata.h"
+#include "base/graphics/shapes.h"
 #include "base/graphics/transfer.h"
 #include "base/store/attributes.h"
 #include "base/store/classfacts.h"
@@ -74,12 +75,10 @@ Status giveDefaults(OP object, const OBJATTRS& defaults)
     record.fillColor = defaults.fillColor & 0xFFFFFF;
     if (!IsValidPenStyle(defaults.lineStyle) || !IsValidPatternIndex(defaults.pattern))
         return Status::BadValue;
-    const ClassConstants& layout = ClassRowOfObject(object).constants;
-    auto* const bytes = static_cast<uint8_t*>(object);
-    if (layout.penStyle)
-        bytes[layout.penStyle] = uint8_t(defaults.lineStyle);
-    if (layout.pattern)
-        bytes[layout.pattern] = uint8_t(defaults.pattern);
+    if (ShapePen* const pen = penOf(object))
+        pen->style = uint8_t(defaults.lineStyle);
+    if (ShapePattern* const brush = patternOf(object))
+        brush->pattern = uint8_t(defaults.pattern);
     return Status::Ok;
 }
 

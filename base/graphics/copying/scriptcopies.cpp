@@ -11,6 +11,7 @@
 #include "base/graphics/handlers.h"
 #include "base/graphics/inner/newcomers.h"
 #include "base/store/classes.h"
+#include "base/store/classkinds.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
@@ -65,8 +66,7 @@ private:
 
 bool isHotword(VALUE reference)
 {
-    const ObjectClass kind = classOfReference(reference);
-    return kindOf(reference) == KindCdbGraphic && (kind == ObjectClass::Hotword || kind == ObjectClass::RecordHotword);
+    return kindOf(reference) == KindCdbGraphic && isHotword(classOfReference(reference));
 }
 
 bool isOfClass(VALUE reference, KIND kind, ObjectClass wanted)

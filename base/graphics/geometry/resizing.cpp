@@ -7,9 +7,9 @@
 #include "base/graphics/transform.h"
 
 #include "base/display/geometry.h"
-#include "base/display/hit.h"
 #include "base/display/pens.h"
 #include "base/graphics/inner/parts.h"
+#include "base/store/classkinds.h"
 #include "util/config.h"
 
 #include <optional>
@@ -54,13 +54,8 @@ ResizeHandle handleAt(int sideX, int sideY)
 
 int GraphicPenWidth(OP object)
 {
-    using enum ObjectClass;
-    constexpr ObjectClass outlinedInside[] = {Rectangle, Ellipse,     RoundedRectangle, Arc,
-                                              Pie,       PaintObject, Picture,          Stage};
     const ShapePen* const pen = penOf(object);
-    const bool inside =
-        std::ranges::count(outlinedInside, classOf(object)) || ObjectCategoryFlags(object) & CATEGORY_LINKED;
-    return pen && inside ? PenDisplayWidth(pen->style) : 0;
+    return pen && factsOf(classOf(object)).pen & PenPlace::InBounds ? PenDisplayWidth(pen->style) : 0;
 }
 
 ResizeHandle ResizeByHandle(OP object, ResizeHandle handle, int dx, int dy, RECT16* bounds, int penWidth)

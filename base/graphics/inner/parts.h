@@ -1,5 +1,5 @@
-// What the base classes and the shapes share: the parts of a record that its class's
-// row tells the place of, and the handles by which an author drags an object.
+// What the base classes and the shapes share: changes of place, size and vertices, and
+// the handles by which an author drags an object.
 #pragma once
 
 #include "base/graphics/shapes.h"
@@ -12,26 +12,6 @@ class Walk;
 struct DRAWPASS;
 
 namespace graphics {
-
-// Each is null for a class without it.
-
-inline ShapePen* penOf(OP object)
-{
-    const uint8_t offset = ClassRowOfObject(object).constants.penStyle;
-    return offset ? reinterpret_cast<ShapePen*>(static_cast<std::byte*>(object) + offset) : nullptr;
-}
-
-inline ShapePattern* patternOf(OP object)
-{
-    const uint8_t offset = ClassRowOfObject(object).constants.pattern;
-    return offset ? reinterpret_cast<ShapePattern*>(static_cast<std::byte*>(object) + offset) : nullptr;
-}
-
-inline VertexList* vertexListOf(OP object)
-{
-    const ClassConstants& row = ClassRowOfObject(object).constants;
-    return row.vertexBlock ? reinterpret_cast<VertexList*>(static_cast<std::byte*>(object) + row.vertexFrame) : nullptr;
-}
 
 // Those that ScriptedObjSetProp sets.
 constexpr bool isScriptedProperty(Property property)

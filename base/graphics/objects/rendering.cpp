@@ -7,6 +7,7 @@
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
 #include "base/display/vertices.h"
+#include "base/store/classkinds.h"
 #include "base/store/loaded.h"
 #include "common/guards.h"
 #include "platform/image.h"
@@ -20,12 +21,11 @@ namespace {
 RECT coveredBy(OP object)
 {
     RECT rect = PageRect16ToClient(graphicOf(object).bounds);
-    const ObjectClass kind = classOf(object);
-    if (kind < ObjectClass::Ellipse || kind > ObjectClass::Curve)
+    if (!(factsOf(classOf(object)).pen & PenPlace::WithMargin))
         return rect;
 
     const int margin = std::max(PenDisplayWidth(penOf(object)->style) - 1, 0) / 2;
-    if (kind == ObjectClass::Line || kind == ObjectClass::AngledLine)
+    if (classOf(object) == ObjectClass::Line || classOf(object) == ObjectClass::AngledLine)
         InflateRect(&rect, rect.right - rect.left == 1 ? margin : 0, rect.bottom - rect.top == 1 ? margin : 0);
     else
         InflateRect(&rect, margin, margin);

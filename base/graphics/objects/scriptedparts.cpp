@@ -5,6 +5,7 @@
 
 #include "base/graphics/handlers.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/layer.h"
 #include "base/classes/userproperties.h"
 #include "base/display/resources.h"
@@ -22,7 +23,7 @@ constexpr uint16_t plainBlock = uint16_t(ObjectClass::MemoryBlock);
 Result<bool> layerHasNearForm(OP object)
 {
     const OP layer = principalOf(object);
-    if (!layer || (classOf(layer) != ObjectClass::Page && classOf(layer) != ObjectClass::Background))
+    if (!isLayer(layer))
         return Status::Damaged;
     return layerOf(layer).version <= LAYERREC::lastNearVersion;
 }

@@ -10,7 +10,6 @@
 #include "base/graphics/handlers.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
-#include "base/store/objectclass.h"
 #include "base/store/prepare.h"
 #include "base/store/stored.h"
 #include "common/globalblock.h"

@@ -1,7 +1,7 @@
 // Arcs and pies. Their bounds hold the whole ellipse, of which they show the part
 // from the first end to the second, against the clock.
 
-#include "base/store/builtins.h"
+#include "base/graphics/shapes.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"

@@ -1,7 +1,7 @@
 // The straight line. Its two points are kept where they lie on the page, and it has
 // a handle at each, named after the corner of the bounds that the point is in.
 
-#include "base/store/builtins.h"
+#include "base/graphics/shapes.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
@@ -76,11 +76,6 @@ ARG LineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG 
     default:
         return answerAs({place, draw}, status, record, message, first, second);
     }
-}
-
-ARG LineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
-{
-    return GraphicVertexGetProp(status, record, property, first, second);
 }
 
 ARG LineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)

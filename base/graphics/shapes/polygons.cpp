@@ -1,7 +1,7 @@
 // Polygons: the regular one, which is drawn from its centre outwards, and the one
 // that is drawn corner by corner. Once they are made they differ only in name.
 
-#include "base/store/builtins.h"
+#include "base/graphics/shapes.h"
 
 #include "base/classes/walk.h"
 #include "base/display/draw.h"

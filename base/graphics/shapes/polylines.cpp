@@ -1,6 +1,6 @@
 // Open lines through a list of vertices: the angled line, and the curve that they pull at.
 
-#include "base/store/builtins.h"
+#include "base/graphics/shapes.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
@@ -95,22 +95,7 @@ ARG AngledLineMsgProc(STATUS* status, OP record, StoreMessage message, ARG first
     return answerAs({nullptr, drawAngledLine}, status, record, message, first, second);
 }
 
-ARG AngledLineGetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
-{
-    return GraphicVertexGetProp(status, record, property, first, second);
-}
-
-ARG AngledLineSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
-{
-    return GraphicVertexSetProp(status, record, property, first, second);
-}
-
 ARG CurveMsgProc(STATUS* status, OP record, StoreMessage message, ARG first, ARG second)
 {
     return answerAs({nullptr, drawCurve}, status, record, message, first, second);
-}
-
-ARG CurveSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)
-{
-    return GraphicVertexSetProp(status, record, property, first, second);
 }

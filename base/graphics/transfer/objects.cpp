@@ -14,6 +14,7 @@
 #include "base/graphics/picture.h"
 #include "base/store/builtins.h"
 #include "base/store/classfacts.h"
+#include "base/store/classkinds.h"
 #include "base/store/classmap.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
@@ -25,13 +26,6 @@ using namespace graphics;
 namespace {
 
 using RecordBytes = std::vector<std::byte>;
-
-bool hasText(ObjectClass kind)
-{
-    return kind == ObjectClass::Field || kind == ObjectClass::RecordField || kind == ObjectClass::ComboBox;
-}
-
-bool isPicture(ObjectClass kind) { return kind == ObjectClass::PaintObject || kind == ObjectClass::Picture; }
 
 // A placeholder doesn't know what else the object has in its book. A copy would own the same.
 Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
@@ -48,32 +42,24 @@ Result<ClassConstants> layoutOf(OP anyOfBook, ObjectClass kind)
     return row->constants;
 }
 
-// A word that the class's row tells the place of.
-uint16_t wordAt(const RecordBytes& record, uint8_t offset)
-{
-    return offset ? loadNumber<uint16_t>(&record[offset]) : 0;
-}
-
-void setWordAt(OP record, uint8_t offset, uint16_t word)
-{
-    if (offset)
-        storeNumber<uint16_t>(static_cast<std::byte*>(record) + offset, word);
-}
-
 // Leaves what tells the reader which elements follow.
 void blankReferences(OP copy, ObjectClass kind, const ClassConstants& layout)
 {
     XferBlankParts(scriptedOf(copy));
     scriptedOf(copy).owner = 0;
-    for (const uint8_t offset : {layout.penIndex, layout.patternIndex, layout.vertexBlock})
-        setWordAt(copy, offset, 0);
+    if (ShapePen* const pen = partAt<ShapePen>(copy, layout.penStyle))
+        pen->index = 0;
+    if (ShapePattern* const brush = partAt<ShapePattern>(copy, layout.pattern))
+        brush->index = 0;
+    if (VertexList* const vertices = partAt<VertexList>(copy, layout.vertices))
+        vertices->block = 0;
     if (kind == ObjectClass::Button)
         buttonOf(copy).caption = buttonOf(copy).font = 0;
     if (kind == ObjectClass::Group)
         groupOf(copy).members = 0;
     if (isPicture(kind) || kind == ObjectClass::Stage)
         blankPicture(copy, kind);
-    if (hasText(kind)) {
+    if (isTextClass(kind)) {
         FieldRecord& field = fieldOf(copy);
         field.font = field.text = field.lineTable = field.hotwordCount = field.hotwordList = 0;
     }
@@ -88,12 +74,11 @@ Status XferWriteRecord(XFERSTREAM* stream, OP object, const ClassConstants& layo
 {
     TRY_SET(const auto stored, storedArray<std::byte>(object, layout.instanceSize));
     RecordBytes copy(stored.begin(), stored.end());
-    const uint16_t vertexCount = wordAt(copy, layout.vertexCount), vertexBlock = wordAt(copy, layout.vertexBlock);
     blankReferences(copy.data(), classOf(object), layout);
     TRY(written(XferWriteBlock(stream, copy.data(), layout.instanceSize)));
     TRY(XferWriteParts(stream, object));
-    if (layout.vertexBlock && vertexCount != 0) {
-        TRY_SET(const auto points, storedArray<Stored<POINT16>>(ObjNearToOP(object, vertexBlock), vertexCount));
+    if (const VertexList* const list = vertexListOf(object); list && list->count != 0) {
+        TRY_SET(const auto points, storedArray<Stored<POINT16>>(ObjNearToOP(object, list->block), list->count));
         TRY(written(XferWriteBlock(stream, points.data(), uint32_t(points.size_bytes()))));
     }
     return sendMessage(object, StoreMessage::WriteExtraData, stream).status();
@@ -158,13 +143,14 @@ public:
         if (kind != ObjectClass::Group)
             TRY(giveId(object, stored, groupsAround));
         TRY(XferReadParts(stream_, object, scriptedOf(stored.data())));
-        TRY(readVertices(object, layout, wordAt(stored, layout.vertexCount)));
+        if (VertexList* const list = vertexListOf(object))
+            TRY(readVertices(object, *list, partAt<VertexList>(stored.data(), layout.vertices)->count));
         TRY(readExtraData(stream_, object));
         if (isPicture(kind))
             TRY(readPicture(stream_, object));
         if (kind == ObjectClass::Button)
             TRY(readButton(object, buttonOf(stored.data()).pictures != 0));
-        if (hasText(kind))
+        if (isTextClass(kind))
             TRY(readTexts(object, kind));
         if (kind == ObjectClass::Group) {
             TRY(readMembers(object, groupOf(stored.data()).memberCount, groupsAround + 1));
@@ -187,7 +173,8 @@ private:
             controlDataOf(object).forgetImage();
         scriptedOf(object).id = noObjectId;
         scriptedOf(object).rareData = noNearHandle;
-        setWordAt(object, layout.vertexCount, 0);
+        if (VertexList* const list = vertexListOf(object))
+            list->count = 0;
         if (kind == ObjectClass::Button)
             buttonOf(object).pictures = 0;
         if (kind == ObjectClass::Group)
@@ -208,17 +195,16 @@ private:
         return Status::Ok;
     }
 
-    Status readVertices(OP object, const ClassConstants& layout, uint16_t count) const
+    Status readVertices(OP object, VertexList& list, uint16_t count) const
     {
-        if (!layout.vertexBlock || count == 0)
+        if (count == 0)
             return Status::Ok;
         const auto size = uint32_t(count * sizeof(POINT16));
         if (size > stream_->limit - stream_->position)
             return Status::EndOfStream;
-        TRY_SET(const uint16_t block, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
-        setWordAt(object, layout.vertexBlock, block);
-        setWordAt(object, layout.vertexCount, count);
-        return readBlock(stream_, ObjNearToOP(object, block), size);
+        TRY_SET(list.block, ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+        list.count = count;
+        return readBlock(stream_, ObjNearToOP(object, list.block), size);
     }
 
     Status readButton(OP object, bool hasPictures) const
@@ -311,7 +297,7 @@ Status graphics::XferWriteObject(XFERSTREAM* stream, OP object)
         return writeButton(stream, object);
     if (kind == ObjectClass::Group)
         return writeMembers(stream, object);
-    return hasText(kind) ? writeTexts(stream, object) : Status::Ok;
+    return isTextClass(kind) ? writeTexts(stream, object) : Status::Ok;
 }
 
 Result<OP> graphics::XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival)

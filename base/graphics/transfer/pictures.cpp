@@ -5,7 +5,6 @@
 
 #include "base/graphics/inner/pictures.h"
 #include "base/graphics/inner/stages.h"
-#include "base/store/objectclass.h"
 
 namespace graphics {
 

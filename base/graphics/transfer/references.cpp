@@ -5,6 +5,7 @@
 #include "base/classes/userproperties.h"
 #include "base/graphics/inner/elements.h"
 #include "base/graphics/transfer.h"
+#include "base/store/classkinds.h"
 #include "base/store/loaded.h"
 #include "platform/text.h"
 

@@ -6,6 +6,7 @@
 #include "base/objfile/inner/copies.h"
 #include "base/objfile/inner/references.h"
 #include "base/store/classes.h"
+#include "base/store/classkinds.h"
 #include "pcode/property.h"
 
 using namespace objfile;
@@ -53,8 +54,7 @@ int ObjEstimateSaveSize(STATUS* status, ObjFile file, HWND progressWindow, uint3
         std::fill_n(sizes, cacheTypeCount, bytesOfLists(contents));
         for (const uint16_t number : contents.segments) {
             // Never in front, and most of a book: they needn't be read.
-            const ObjectClass listed{open->directory.findLoaded(number)->mainClass};
-            if (listed == ObjectClass::Page || listed == ObjectClass::Background)
+            if (isLayer(ObjectClass(open->directory.findLoaded(number)->mainClass)))
                 continue;
             TRY_SET(const RecordLock lock, lockRecord(file, principalOfSegment(number)));
             TRY_SET(const ResourceType type, resourceTypeOf(*open, lock.op()));

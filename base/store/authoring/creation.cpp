@@ -13,6 +13,7 @@
 #include "base/graphics/shapes.h"
 #include "base/store/blocks.h"
 #include "base/store/classfacts.h"
+#include "base/store/classkinds.h"
 #include "base/store/classtable.h"
 #include "base/store/inner/newobject.h"
 #include "base/store/insertion.h"
@@ -126,8 +127,7 @@ Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<cons
     if (!std::ranges::all_of(
             points, [](POINT point) { return CdbCheckBoundDtl(point.x, 'X') && CdbCheckBoundDtl(point.y, 'Y'); }))
         return Status::BeyondLimits;
-    if (points.size() >= VertexList::maximum && objectClass != ObjectClass::PaintObject
-        && objectClass != ObjectClass::Picture)
+    if (points.size() >= VertexList::maximum && !isPicture(objectClass))
         return Status::OutOfRange;
 
     const BookLock open(thread->book);
@@ -214,15 +214,11 @@ Result<ARG> start(THREADREC& thread, CDBID handle, ObjectClass objectClass, POIN
 // The last vertex of a line that is drawn by hand is the one that followed the mouse.
 Status dropLastVertex(OP object)
 {
-    const ClassConstants& layout = ClassRowOfObject(object).constants;
-    if (!layout.vertexBlock || classOf(object) == ObjectClass::Polygon)
+    VertexList* const list = vertexListOf(object);
+    if (!list || classOf(object) == ObjectClass::Polygon || list->count <= 2)
         return Status::Ok;
-    Stored<uint16_t>&count = *fieldAt<Stored<uint16_t>>(object, layout.vertexCount),
-    &block = *fieldAt<Stored<uint16_t>>(object, layout.vertexBlock);
-    if (count <= 2)
-        return Status::Ok;
-    TRY_SET(block, ask(ResizeNearBlock, object, block, uint32_t((count - 1u) * sizeof(POINT16))));
-    --count;
+    TRY_SET(list->block, ask(ResizeNearBlock, object, list->block, uint32_t((list->count - 1u) * sizeof(POINT16))));
+    --list->count;
     GraphicRecalcBounds(object);
     touch(object);
     return Status::Ok;

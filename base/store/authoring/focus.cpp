@@ -13,6 +13,7 @@
 #include "base/display/damage.h"
 #include "base/display/view.h"
 #include "base/graphics/handlers.h"
+#include "base/store/classkinds.h"
 #include "base/store/notice.h"
 #include "base/store/screen.h"
 #include "base/text/button.h"

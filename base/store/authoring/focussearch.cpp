@@ -7,6 +7,7 @@
 #include "base/store/inner/authoring.h"
 
 #include "base/display/view.h"
+#include "base/store/classkinds.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
 #include "pcode/property.h"

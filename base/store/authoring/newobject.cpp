@@ -12,6 +12,7 @@
 #include "base/graphics/handlers.h"
 #include "base/graphics/picture.h"
 #include "base/store/blocks.h"
+#include "base/store/classkinds.h"
 #include "base/store/prepare.h"
 #include "base/store/screen.h"
 #include "base/text/records.h"
@@ -25,13 +26,6 @@ namespace {
 constexpr uint32_t bitmapHeaderSize = 40, colorEntrySize = 4;
 constexpr int fewestSides = 3;
 constexpr int16_t comboBoxIndent = 15;
-
-using Word = Stored<uint16_t>;
-
-bool isPicture(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::PaintObject || objectClass == ObjectClass::Picture;
-}
 
 void giveColors(OP object, const OBJATTRS& attributes)
 {
@@ -48,20 +42,18 @@ void giveColors(OP object, const OBJATTRS& attributes)
 Status givePenAndPattern(OP object, const OBJATTRS& attributes)
 {
     const GraphicRecord& record = graphicOf(object);
-    const ClassConstants& layout = ClassRowOfObject(object).constants;
-    if ((layout.penStyle && !IsValidPenStyle(attributes.lineStyle))
-        || (layout.pattern && !IsValidPatternIndex(attributes.pattern)))
+    ShapePen* const pen = penOf(object);
+    ShapePattern* const brush = patternOf(object);
+    if ((pen && !IsValidPenStyle(attributes.lineStyle)) || (brush && !IsValidPatternIndex(attributes.pattern)))
         return Status::BadValue;
-    if (layout.penStyle) {
-        *fieldAt<uint8_t>(object, layout.penStyle) = uint8_t(attributes.lineStyle);
-        if ((*fieldAt<Word>(object, layout.penIndex) = LockPen(attributes.lineStyle, record.stroke())) == 0)
+    if (pen) {
+        pen->style = uint8_t(attributes.lineStyle);
+        if ((pen->index = LockPen(attributes.lineStyle, record.stroke())) == 0)
             return Status::NoPenOrPattern;
     }
-    if (layout.pattern) {
-        *fieldAt<uint8_t>(object, layout.pattern) = uint8_t(attributes.pattern);
-        if ((*fieldAt<Word>(object, layout.patternIndex) =
-                 LockPattern(attributes.pattern, record.stroke(), record.fill()))
-            == 0)
+    if (brush) {
+        brush->pattern = uint8_t(attributes.pattern);
+        if ((brush->index = LockPattern(attributes.pattern, record.stroke(), record.fill())) == 0)
             return Status::NoPenOrPattern;
     }
     return Status::Ok;
@@ -70,11 +62,7 @@ Status givePenAndPattern(OP object, const OBJATTRS& attributes)
 // An outline that lies inside the bounds must fit from the first step of the drag on.
 void makeRoomForPen(OP object, const OBJATTRS& attributes)
 {
-    using enum ObjectClass;
-    const CLASSROW& row = ClassRowOfObject(object);
-    const bool isBox =
-        classOf(object) == Rectangle || classOf(object) == Ellipse || classOf(object) == RoundedRectangle;
-    if (!row.constants.penStyle || !(isBox || row.linked))
+    if (!(factsOf(classOf(object)).pen & PenPlace::WithRoom))
         return;
     const int extra = PenStyleWidth(attributes.lineStyle) - 1;
     RECT bounds = widened(graphicOf(object).bounds);
@@ -85,14 +73,13 @@ void makeRoomForPen(OP object, const OBJATTRS& attributes)
 
 Status giveVertices(OP object, std::span<const POINT16> points)
 {
-    const ClassConstants& layout = ClassRowOfObject(object).constants;
-    Word& block = *fieldAt<Word>(object, layout.vertexBlock);
+    VertexList& list = *vertexListOf(object);
     const auto size = uint32_t(points.size_bytes());
-    TRY_SET(block,
-            block ? ask(ResizeNearBlock, object, block, size)
-                  : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
-    std::ranges::copy(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, block)));
-    *fieldAt<Word>(object, layout.vertexCount) = uint16_t(points.size());
+    TRY_SET(list.block,
+            list.block ? ask(ResizeNearBlock, object, list.block, size)
+                       : ask(ObjNewNear, object, uint16_t(ObjectClass::MemoryBlock), size));
+    std::ranges::copy(points, static_cast<Stored<POINT16>*>(ObjNearToOP(object, list.block)));
+    list.count = uint16_t(points.size());
     graphicOf(object).bounds = BoundsOfPoints16(points);
     GraphicRecalcBounds(object);
     return Status::Ok;
@@ -105,28 +92,21 @@ Status giveShape(OP object, POINT16 position, std::span<const POINT> given, cons
     if (points.empty())
         makeRoomForPen(object, attributes);
 
-    switch (classOf(object)) {
-    case ObjectClass::Polygon: {
+    if (classOf(object) == ObjectClass::Polygon) {
         if (attributes.vertexCount < fewestSides || attributes.vertexCount >= VertexList::maximum)
             return Status::OutOfRange;
         std::vector<POINT16> corners(size_t(attributes.vertexCount));
         ComputePolyPoints(position, points.empty() ? position : points[1], uint16_t(corners.size()), corners.data());
         return giveVertices(object, corners);
     }
-    case ObjectClass::IrregularPolygon:
-    case ObjectClass::AngledLine:
-    case ObjectClass::Curve:
+    if (vertexListOf(object))
         return giveVertices(object, points.empty() ? std::vector{position, position} : points);
-    case ObjectClass::Arc:
-    case ObjectClass::Pie:
-        return Status::Ok;
-    default:
-        if (!points.empty()) {
-            RECT16 bounds{points[0].x, points[0].y, points[1].x, points[1].y};
-            graphicOf(object).bounds = *OrientRect16(&bounds);
-        }
-        return Status::Ok;
+    // An arc or pie finds its bounds when it is initialised.
+    if (!points.empty() && pointsNeeded(classOf(object)) == 2) {
+        RECT16 bounds{points[0].x, points[0].y, points[1].x, points[1].y};
+        graphicOf(object).bounds = *OrientRect16(&bounds);
     }
+    return Status::Ok;
 }
 
 Status givePictureHeader(OP picture, OBJATTRS& attributes)
@@ -172,10 +152,7 @@ Status listInLayer(OP layer, OP object)
 
 namespace authoring {
 
-size_t pointsNeeded(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Arc || objectClass == ObjectClass::Pie ? 3 : 2;
-}
+size_t pointsNeeded(ObjectClass objectClass) { return factsOf(objectClass).draw == ThreePoints ? 3 : 2; }
 
 Result<OP> makeObject(OP layer, ObjectClass objectClass, POINT16 position, std::span<const POINT> points,
                       OBJATTRS attributes)

@@ -11,6 +11,7 @@
 #include "base/graphics/handlers.h"
 #include "base/graphics/shapes.h"
 #include "base/store/attributes.h"
+#include "base/store/classkinds.h"
 #include "base/store/notice.h"
 #include "base/text/records.h"
 
@@ -47,22 +48,18 @@ Status insertInOrder(std::vector<uint16_t>& list, OP object)
     return Status::Ok;
 }
 
-template<class T> T valueAt(OP object, uint8_t offset)
-{
-    const auto* const field = fieldAt<Stored<T>>(object, offset);
-    return field ? field->get() : 0;
-}
-
 // Without a font: the client knows which to show.
 OBJATTRS attributesOf(OP object)
 {
     const GraphicRecord& record = graphicOf(object);
-    const ClassConstants& layout = ClassRowOfObject(object).constants;
+    const ShapePen* const pen = penOf(object);
+    const ShapePattern* const brush = patternOf(object);
+    const VertexList* const vertices = vertexListOf(object);
     OBJATTRS attributes;
     attributes.id = record.id;
-    attributes.pattern = valueAt<uint8_t>(object, layout.pattern);
-    attributes.lineStyle = valueAt<uint8_t>(object, layout.penStyle);
-    attributes.vertexCount = valueAt<int16_t>(object, layout.vertexCount);
+    attributes.pattern = brush ? brush->pattern : 0;
+    attributes.lineStyle = pen ? pen->style : 0;
+    attributes.vertexCount = vertices ? int16_t(vertices->count) : 0;
     attributes.transparent = record.transparent;
     attributes.useWindowsColors = record.useWindowsColors;
     attributes.drawDirect = record.drawDirect;

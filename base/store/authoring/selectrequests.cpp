@@ -8,6 +8,7 @@
 #include "base/display/damage.h"
 #include "base/graphics/picture.h"
 #include "base/graphics/selectcommands.h"
+#include "base/store/classkinds.h"
 #include "pcode/property.h"
 
 #include <algorithm>
@@ -128,7 +129,7 @@ Result<ARG> toTheOneObject(THREADREC& thread, StoreMessage message, ARG first, A
 void showPictures(THREADREC& thread, bool shown)
 {
     for (const OP object : SelObjects(&thread)) {
-        if (classOf(object) == ObjectClass::PaintObject || classOf(object) == ObjectClass::Picture) {
+        if (isPicture(classOf(object))) {
             pictureOf(object).showsContents = shown;
             touchQuietly(object);
             InvalidateObject(object);

@@ -10,6 +10,7 @@
 
 #include "base/classes/viewer.h"
 #include "base/graphics/handlers.h"
+#include "base/store/classkinds.h"
 #include "base/store/notice.h"
 #include "base/store/textsteps.h"
 #include "common/guards.h"

@@ -9,6 +9,7 @@
 #include "base/display/resources.h"
 #include "base/display/vertices.h"
 #include "base/graphics/shapes.h"
+#include "base/store/classkinds.h"
 #include "base/text/button.h"
 #include "base/text/records.h"
 #include "base/text/selection.h"
@@ -157,8 +158,6 @@ struct InlineGraphic {
     Result<ARG> putBack(OP field) const { return setProperty(field, Property::Graphic, &resource, selectedCharacter); }
 };
 
-bool isSweep(OP object) { return classOf(object) == ObjectClass::Arc || classOf(object) == ObjectClass::Pie; }
-
 struct Shape {
     std::vector<POINT> vertices;
     // The vertices of an arc or pie don't tell on which ellipse they lie.
@@ -168,7 +167,7 @@ struct Shape {
     Status read(OP object, Property, ARG)
     {
         vertices = GraphicMapVertices(object);
-        if (isSweep(object))
+        if (isSweep(classOf(object)))
             sweep = *static_cast<const SweepRecord*>(object);
         if (const LINENDINFO* const present = GraphicLineEnds(object))
             ends = *present;
@@ -288,12 +287,6 @@ const Recipe ofViewers[] = {
 const Recipe ofVertices[] = {{UndoType::Vertex, vertex, {P::Vertex}}};
 // clang-format on
 
-bool hasShape(OP object)
-{
-    return classOf(object) == ObjectClass::Line || isSweep(object)
-        || ClassRowOfObject(object).constants.vertexBlock != 0;
-}
-
 Status record(THREADREC* given, std::span<const Recipe> recipes, OP record, Property property, ARG selector)
 {
     // As with all that scripts set.
@@ -302,7 +295,7 @@ Status record(THREADREC* given, std::span<const Recipe> recipes, OP record, Prop
     const auto recipe =
         std::ranges::find_if(recipes, [&](const Recipe& r) { return std::ranges::count(r.properties, property); });
     THREADREC* const thread = recipe == recipes.end() ? nullptr : recorderOf(given, record);
-    if (!thread || (recipe->type == UndoType::Shape && !hasShape(record)))
+    if (!thread || (recipe->type == UndoType::Shape && !(factsOf(classOf(record)).pen & PenPlace::OnPoints)))
         return Status::Ok;
 
     UNDOENTRY entry;

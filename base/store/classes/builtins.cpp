@@ -1,70 +1,100 @@
-// The classes that every book has, in the order in which they are entered.
+// Enters the classes that every book has into its table: the rows of classes.def, and those of the table itself.
 
 #include "base/store/builtins.h"
 
 #include "base/classes/book.h"
+#include "base/classes/layer.h"
 #include "base/classes/viewer.h"
+#include "base/display/hitrules.h"
+#include "base/display/vertices.h"
+#include "base/graphics/control.h"
+#include "base/graphics/group.h"
+#include "base/graphics/shapes.h"
+#include "base/graphics/stage.h"
+#include "base/store/classkinds.h"
 #include "base/store/inner/classtable.h"
-#include "util/names.h"
+#include "base/text/button.h"
+#include "base/text/controls.h"
+#include "base/text/records.h"
 
 using namespace store;
+using namespace display;
+
+template<> constexpr ClassConstants constantsOf<BackgroundRecord>(HitRule)
+{
+    return {.pattern = offsetof(BackgroundRecord, pattern), .patternIndex = offsetof(BackgroundRecord, patternBrush)};
+}
 
 namespace {
 
-// clang-format off
+// Those that differ from what pcode/properties.def says.
+std::span<const PropertyListEntry> ownProperties(ObjectClass objectClass)
+{
+    return objectClass == ObjectClass::Book  ? bookProperties()
+        : objectClass == ObjectClass::Viewer ? viewerProperties()
+                                             : controlProperties(objectClass);
+}
 
-struct BuiltinClass {
+constexpr Behaviours behavioursOf(ClassKind kind)
+{
+    using enum Behaviour;
+    switch (kind) {
+    case ClassKind::Background:
+        return {Backs, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
+    case ClassKind::Page:
+        return {ClipsToView, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
+    case ClassKind::Hotword:
+    case ClassKind::RecordHotword:
+        return {HearsAuthorMode, HearsProgramFocus};
+    case ClassKind::Shape:
+    case ClassKind::Embedded:
+        return {Graphic, HearsAuthorMode};
+    case ClassKind::Line:
+        return {Graphic, HearsAuthorMode, SolidArrowheads};
+    case ClassKind::PaintObject:
+    case ClassKind::Picture:
+    case ClassKind::Stage:
+        return {Graphic, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
+    case ClassKind::Group:
+        return {Graphic, HearsAuthorMode, PlacesWindow, HearsProgramFocus, DrawsMembers};
+    case ClassKind::Button:
+        return {Graphic, HearsAuthorMode, SolidColors};
+    case ClassKind::ComboBox:
+        return {Graphic, HearsAuthorMode, SolidColors, Text};
+    case ClassKind::Field:
+        return {Graphic, HearsAuthorMode, SolidColors, Text, HearsProgramFocus};
+    case ClassKind::RecordField:
+        return {Graphic, HearsAuthorMode, SolidColors, Text, HearsProgramFocus, PageDependent};
+    default:
+        return {};
+    }
+}
+
+struct BuiltInClass {
     ObjectClass number;
-    ClassHandlers handlers = {};
+    const char* name;
+    ClassHandlers handlers;
     Behaviours behaviours = {};
     ClassConstants constants = {};
 };
 
-using enum Behaviour;
-constexpr Behaviours drawn = {Graphic, HearsAuthorMode};
-constexpr Behaviours stroked = {Graphic, HearsAuthorMode, SolidArrowheads};
-constexpr Behaviours placed = {Graphic, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
-constexpr Behaviours ofPages = {ClipsToView, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
-constexpr Behaviours ofBackgrounds = {Backs, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
-constexpr Behaviours ofGroups = {DrawsMembers, Graphic, HearsAuthorMode, PlacesWindow, HearsProgramFocus};
-
-// The constants: size; pen and its index; pattern and its index; count, block and frame of the vertices.
-std::span<const BuiltinClass> builtinClasses()
-{
-    using C = ObjectClass;
-    static const BuiltinClass classes[] = {
-        {C::MemoryBlock},
-        {C::PageList,         {PTableMsgProc, PTableGetProp}},
-        {C::WindowSegment,    {WindowSegMsgProc, WindowSegGetProp, WindowSegSetProp}},
-        {C::ResourceTable,    {IconResTabMsgProc}},
-        {C::ResourceSegment,  {IconResSegMsgProc}},
-        {C::Resource,         {IconResMsgProc, IconResGetProp, IconResSetProp}},
-        {C::Page,             {PageMsgProc, PageGetProp, PageSetProp}, ofPages},
-        {C::Background,       {BackgroundMsgProc, BackgroundGetProp, BackgroundSetProp}, ofBackgrounds, {0, 0, 0, 75, 73}},
-        {C::ObjectTable,      {ObjTableMsgProc, ObjTableGetProp, ObjTableSetProp}},
-        {C::IdTable,          {IdTableMsgProc}},
-        {C::NameTable,        {NameTableMsgProc}},
-
-        {C::Rectangle,        {RectangleMsgProc, GraphicGetProp, GraphicSetProp},        drawn,    {40, 34, 35, 37, 38}},
-        {C::Ellipse,          {EllipseMsgProc, GraphicGetProp, GraphicSetProp},          drawn,    {40, 34, 35, 37, 38}},
-        {C::RoundedRectangle, {RoundedRectangleMsgProc, GraphicGetProp, GraphicSetProp}, drawn,    {44, 34, 35, 37, 38}},
-        {C::Pie,              {ArcMsgProc, ArcGetProp, ArcSetProp},                      drawn,    {57, 34, 35, 54, 55}},
-        {C::Arc,              {ArcMsgProc, ArcGetProp, ArcSetProp},                      stroked,  {59, 34, 35}},
-        {C::Polygon,          {PolygonMsgProc, GraphicGetProp, PolygonSetProp},          drawn,    {52, 34, 35, 37, 38, 48, 50, 40}},
-        {C::IrregularPolygon, {PolygonMsgProc, GraphicGetProp, PolygonSetProp},          drawn,    {52, 34, 35, 37, 38, 48, 50, 40}},
-        {C::Line,             {LineMsgProc, LineGetProp, LineSetProp},                   stroked,  {51, 34, 35}},
-        {C::AngledLine,       {AngledLineMsgProc, AngledLineGetProp, AngledLineSetProp}, stroked,  {54, 34, 35, 0, 0, 45, 47, 37}},
-        {C::Curve,            {CurveMsgProc, AngledLineGetProp, CurveSetProp},           stroked,  {54, 34, 35, 0, 0, 45, 47, 37}},
-        {C::PaintObject,      {PictureMsgProc, PictureGetProp, PictureSetProp},          placed,   {87, 35, 36, 38, 39, 0, 0, 61}},
-        {C::Picture,          {PictureMsgProc, PictureGetProp, PictureSetProp},          placed,   {87, 35, 36, 38, 39, 0, 0, 61}},
-        {C::Group,            {GroupMsgProc, GroupGetProp, GroupSetProp},                ofGroups, {48}},
-        {C::Ole,              {GraphicMsgProc, GraphicGetProp, GraphicSetProp},          drawn,    {61}},
-        {C::Stage,            {StageMsgProc, StageGetProp, StageSetProp},                placed,   {256, 35, 36, 38, 39, 0, 0, 61}},
-    };
-    return classes;
-}
-
-// clang-format on
+constexpr BuiltInClass rows[] = {
+#define CLASS(number, name, word, kind, draw, pen, record, hit, messages, gets, sets) \
+    {ObjectClass::name, word, {messages, gets, sets}, behavioursOf(ClassKind::kind), constantsOf<record>(hit)},
+#define RECORD(number, name, word, ...) {ObjectClass::name, word, {__VA_ARGS__}},
+#define WORD(...)
+#include "base/store/classes.def"
+};
+static_assert(std::ranges::is_sorted(rows, std::less_equal(), &BuiltInClass::number),
+              "classes.def: the numbers must rise, each there once");
+static_assert(std::ranges::all_of(rows, [](const BuiltInClass& row) { return isBuiltIn(row.number); }),
+              "classes.def: numbers above LastBuiltIn belong to extensions");
+static_assert(std::ranges::all_of(rows,
+                                  [](const BuiltInClass& row) {
+                                      return !row.behaviours.has(Behaviour::Graphic) || row.constants.hit
+                                          || row.number == ObjectClass::Group;
+                                  }),
+              "classes.def: what is drawn needs a rule by which clicks hit it");
 
 template<int number> ARG refuseProperty(STATUS*, OP, Property, ARG, ARG)
 {
@@ -82,24 +112,14 @@ Result<void> registerTableClasses(CLASSDESC& desc)
     return ask(CdbRegisterBuiltinClass, &desc, entry, ObjectClass::ClassEntry, Behaviours(), ClassConstants()).status();
 }
 
-Result<void> registerListedClasses(CLASSDESC& desc)
+Result<void> registerRows(CLASSDESC& desc)
 {
-    for (const BuiltinClass& builtin : builtinClasses()) {
-        char name[32];
-        const bool hasName = builtin.number != ObjectClass::MemoryBlock
-            && SymLookupName(SYM_CLASSES, uint16_t(builtin.number), name, sizeof name);
-        const CLASSINFO info{.name = hasName ? name : "", .handlers = builtin.handlers};
-        TRY(ask(CdbRegisterBuiltinClass, &desc, info, builtin.number, builtin.behaviours, builtin.constants));
+    for (const BuiltInClass& row : rows) {
+        const CLASSINFO info{.name = row.number == ObjectClass::MemoryBlock ? "" : row.name,
+                             .properties = ownProperties(row.number),
+                             .handlers = row.handlers};
+        TRY(ask(CdbRegisterBuiltinClass, &desc, info, row.number, row.behaviours, row.constants));
     }
-    return {};
-}
-
-Result<void> registerDescribedClasses(CLASSDESC& desc)
-{
-    for (const auto enter :
-         {BookRegisterClass, ButtonRegisterClass, ViewerRegisterClass, ComboBoxRegisterClass, FieldRegisterClass,
-          RecordFieldRegisterClass, HotwordRegisterClass, RecordHotwordRegisterClass})
-        TRY(ask(enter, &desc));
     return {};
 }
 
@@ -107,7 +127,7 @@ Result<void> registerPlaceholderBase(CLASSTABLE& table)
 {
     STATUS status;
     const auto properties = standardPropertiesOf(ObjectClass::Rectangle);
-    CLASSDESC desc{.table = &table, .behaviours = {Graphic}, .constants = {56, 34, 35, 37, 38}};
+    CLASSDESC desc{.table = &table, .behaviours = {Behaviour::Graphic}, .constants = constantsOf<ExtensionRecord>()};
     CLASSINFO info{.version = 1,
                    .name = placeholderBaseName,
                    .properties = properties,
@@ -124,7 +144,6 @@ Result<void> store::registerStandardClasses(CLASSTABLE& table)
 {
     CLASSDESC desc{.table = &table};
     TRY(registerTableClasses(desc));
-    TRY(registerListedClasses(desc));
-    TRY(registerDescribedClasses(desc));
+    TRY(registerRows(desc));
     return registerPlaceholderBase(table);
 }

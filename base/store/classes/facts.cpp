@@ -2,6 +2,7 @@
 
 #include "base/store/classfacts.h"
 
+#include "base/store/classkinds.h"
 #include "base/store/inner/classtable.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
@@ -152,7 +153,7 @@ uint16_t CdbClassInstanceSize(STATUS* status, OP record, ObjectClass number)
 SourceKind CdbLinkedClassIndex(STATUS* status, OP record, ObjectClass number)
 {
     *status = 0;
-    const CLASSENTRY* const entry = number > ObjectClass::LastBuiltIn ? findEntry(status, record, number) : nullptr;
+    const CLASSENTRY* const entry = !isBuiltIn(number) ? findEntry(status, record, number) : nullptr;
     return entry ? entry->sourceKind.get() : SourceKind::Any;
 }
 
@@ -161,9 +162,7 @@ SourceKind CdbSourceKindOfVALUE(STATUS* status, VALUE reference)
     ObjectClass number;
     const CLASSTABLE* const table = CdbClassTblOfVALUE(status, reference, &number);
     const CLASSROW* const row = table ? table->find(number) : nullptr;
-    return !row                              ? SourceKind::Any
-        : number <= ObjectClass::LastBuiltIn ? SourceKind::BuiltIn
-                                             : row->entry->sourceKind.get();
+    return !row ? SourceKind::Any : isBuiltIn(number) ? SourceKind::BuiltIn : row->entry->sourceKind.get();
 }
 
 uint32_t CdbClassObjectCount(STATUS* status, OP record, ObjectClass number)

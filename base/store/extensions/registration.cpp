@@ -3,6 +3,7 @@
 
 #include "base/store/extension.h"
 
+#include "base/graphics/control.h"
 #include "base/store/builtins.h"
 #include "base/store/classfacts.h"
 #include "base/store/inner/classtable.h"
@@ -12,9 +13,6 @@
 using namespace store;
 
 namespace {
-
-// Those of the placeholder base, which a class keeps where they are.
-constexpr ClassConstants penAndPattern = {0, 34, 35, 37, 38};
 
 Behaviours allowedOf(Behaviours wanted)
 {
@@ -53,7 +51,7 @@ Status registerClass(ARG linkArgument, VLXCLASSINFO info)
     desc.fixed = false;
     desc.linked = true;
     desc.behaviours = allowedOf(info.behaviours);
-    desc.constants = penAndPattern;
+    desc.constants = constantsOf<ExtensionRecord>();
     TRY_SET(desc.constants.instanceSize, instanceSizeOf(*desc.table, info));
     if (!info.toolBitmap && !desc.clsid.isNull() && desc.sourceKind != SourceKind::Embedded && desc.iconEnabled)
         info.toolBitmap = ACXGetToolboxBitmap(&desc.clsid);

@@ -11,6 +11,7 @@
 #include "base/classes/walk.h"
 #include "base/display/storedimages.h"
 #include "base/graphics/handlers.h"
+#include "base/store/classkinds.h"
 #include "base/store/classtable.h"
 #include "base/store/inner/core.h"
 #include "base/text/button.h"
@@ -74,11 +75,9 @@ private:
 // Null for a class that has none.
 Stored<uint16_t>* fontOf(OP object)
 {
-    using enum ObjectClass;
-    const ObjectClass own = classOf(object);
-    return own == Button                                        ? &buttonOf(object).font
-        : own == Field || own == RecordField || own == ComboBox ? &fieldOf(object).font
-                                                                : nullptr;
+    return classOf(object) == ObjectClass::Button ? &buttonOf(object).font
+        : isTextClass(classOf(object))            ? &fieldOf(object).font
+                                                  : nullptr;
 }
 
 }

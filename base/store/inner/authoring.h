@@ -6,7 +6,6 @@
 #include "base/store/context.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
-#include "base/store/objectclass.h"
 
 struct GRAPHICIMPORT;
 struct OBJATTRS;
@@ -28,24 +27,6 @@ public:
 private:
     SavedContext saved_;
 };
-
-// A field of a record that its class's row knows the offset of; null for the offset 0.
-template<class T> T* fieldAt(OP object, uint8_t offset)
-{
-    return offset ? reinterpret_cast<T*>(static_cast<std::byte*>(object) + offset) : nullptr;
-}
-
-inline bool isTextClass(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Field || objectClass == ObjectClass::RecordField
-        || objectClass == ObjectClass::ComboBox;
-}
-
-// The classes that can have the focus without saying so in their row.
-inline bool isControlClass(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Button || isTextClass(objectClass);
-}
 
 // focussearch.cpp
 

@@ -6,6 +6,7 @@
 
 #include "base/store/prepare.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/layer.h"
 #include "base/classes/viewer.h"
 #include "base/display/damage.h"
@@ -47,8 +48,6 @@ Result<void> collect(OP anyOfSegment, uint16_t nearOffset, int depth, Objects& o
             TRY(collect(anyOfSegment, member.object, depth + 1, objects));
     return {};
 }
-
-bool isLayer(OP record) { return classOf(record) == ObjectClass::Page || classOf(record) == ObjectClass::Background; }
 
 // Of a layer or the viewers' segment, the last one first; of any other record, itself with its members.
 Result<void> collectAll(OP record, Objects& objects)

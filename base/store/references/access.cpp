@@ -9,6 +9,7 @@
 #include "base/display/paint.h"
 #include "base/objfile/changes.h"
 #include "base/store/classes.h"
+#include "base/store/classkinds.h"
 #include "base/store/inner/core.h"
 #include "base/store/instance.h"
 #include "base/value/extended.h"
@@ -95,20 +96,19 @@ bool repaintsAfter(StoreMessage message)
 
 bool isOnlyValue(Property property, ObjectClass objectClass)
 {
-    return objectClass <= ObjectClass::LastBuiltIn && objectClass != ObjectClass::Ole && rowOf(property).has(OnlyValue);
+    return !isForeign(objectClass) && rowOf(property).has(OnlyValue);
 }
 
 // Without a thread nothing is recorded for undo. A field that knows of no instance keeps no caret in mind.
 void setCaller(CDBINSTANCE* instance, const Target& target)
 {
-    const ObjectClass objectClass = classOf(target.record);
-    const bool isField = objectClass == ObjectClass::Field || objectClass == ObjectClass::RecordField;
+    const bool toField = isField(classOf(target.record));
     const THREADREC* const thread = storeContext.thread;
-    if (instance || isField) {
-        storeContext.instance = isField ? nullptr : instance;
-        storeContext.throughInstance = !isField;
+    if (instance || toField) {
+        storeContext.instance = toField ? nullptr : instance;
+        storeContext.throughInstance = !toField;
     }
-    if (instance || isField
+    if (instance || toField
         || (thread && (thread->book != target.book || (target.layer && thread->layer() != target.layer))))
         storeContext.thread = nullptr;
 }

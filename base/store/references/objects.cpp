@@ -12,6 +12,7 @@
 #include "base/classes/viewer.h"
 #include "base/graphics/graphic.h"
 #include "base/graphics/handlers.h"
+#include "base/store/classkinds.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
 #include "base/value/pathnames.h"

@@ -6,6 +6,7 @@
 #include "base/classes/book.h"
 #include "base/classes/containers.h"
 #include "base/classes/viewer.h"
+#include "base/store/classkinds.h"
 #include "base/store/context.h"
 #include "base/store/inner/resourceplaces.h"
 #include "base/store/loaded.h"

@@ -63,6 +63,8 @@ Status copyGroup(Packing& packing, OP group)
 
 Status copyPartsOfClass(Packing& packing, OP object)
 {
+    if (VertexList* const vertices = vertexListOf(object))
+        return packing.follow(vertices->block).status();
     using enum ObjectClass;
     switch (classOf(object)) {
     case Button:
@@ -74,13 +76,6 @@ Status copyPartsOfClass(Packing& packing, OP object)
         return wwCopyFieldRecords(packing, object);
     case Group:
         return copyGroup(packing, object);
-    case Polygon:
-    case IrregularPolygon:
-    case AngledLine:
-    case Curve: {
-        auto* const vertices = static_cast<std::byte*>(object) + ClassRowOfObject(object).constants.vertexBlock;
-        return packing.follow(*reinterpret_cast<Stored<uint16_t>*>(vertices)).status();
-    }
     case PaintObject:
     case Picture:
     case Stage:

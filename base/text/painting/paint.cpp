@@ -13,7 +13,6 @@
 #include "base/display/view.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
-#include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"

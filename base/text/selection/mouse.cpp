@@ -3,7 +3,6 @@
 #include "base/text/inner/caret.h"
 
 #include "base/display/geometry.h"
-#include "base/store/storemessage.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/gestures.h"
 #include "base/text/inner/linetable.h"

@@ -4,6 +4,7 @@
 #include "base/value/inner/references.h"
 
 #include "base/store/classfacts.h"
+#include "base/store/classkinds.h"
 #include "base/store/loaded.h"
 #include "base/value/storedreferences.h"
 #include "generated/scripterror.h"

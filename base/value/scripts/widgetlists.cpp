@@ -5,6 +5,7 @@
 
 #include "base/value/widgetlists.h"
 
+#include "base/classes/containers.h"
 #include "base/classes/layer.h"
 #include "base/classes/requests.h"
 #include "base/classes/walk.h"
@@ -108,11 +109,6 @@ constexpr MessageCategory categories[] = {MessageNotifyBefore, MessageNotifyAfte
 Stored<uint16_t>& indexOf(OP layer, uint16_t category)
 {
     return layerOf(layer).widgetLists[category == MessageNotifyAfter];
-}
-
-bool isLayer(OP record)
-{
-    return record && (classOf(record) == ObjectClass::Page || classOf(record) == ObjectClass::Background);
 }
 
 Result<std::string_view> nameOf(OP layer, const Table<NameList>& list)

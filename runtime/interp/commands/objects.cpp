@@ -1,6 +1,7 @@
 // Commands for the objects of a page: selecting, grouping, how they are drawn, and taking all that back.
 
 #include "base/graphics/graphic.h"
+#include "base/store/classkinds.h"
 #include "base/value/convert.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
@@ -118,8 +119,7 @@ uint32_t DoubleClickCommand(const CommandCall& call)
 {
     const VALUE target = storeReference(environment.target);
     const ObjectClass objectClass = classOfReference(target);
-    if (kindOf(target) != KindCdbGraphic
-        || (objectClass != ObjectClass::Ole && objectClass <= ObjectClass::LastBuiltIn))
+    if (kindOf(target) != KindCdbGraphic || !isForeign(objectClass))
         return 1;
     CDATUM click;
     const ErrorsOff off;

@@ -2,6 +2,7 @@
 
 #include "runtime/interp/selection.h"
 
+#include "base/store/classkinds.h"
 #include "generated/scriptmessage.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/interp/inner/editing.h"
@@ -92,9 +93,7 @@ bool RunSelectCommand(SelectCommand command, Argument first, Argument second)
 
 bool IsScriptCommandContext()
 {
-    const ObjectClass focus = currentViewer().focus.objectClass;
-    const bool isText =
-        focus == ObjectClass::Field || focus == ObjectClass::RecordField || focus == ObjectClass::ComboBox;
     // A script that has just selected objects means those.
-    return isText && (!scriptRuns() || shell::state.focusWasSet != shell::FocusSet::ByBuiltin);
+    return isTextClass(currentViewer().focus.objectClass)
+        && (!scriptRuns() || shell::state.focusWasSet != shell::FocusSet::ByBuiltin);
 }

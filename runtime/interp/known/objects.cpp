@@ -2,7 +2,7 @@
 
 #include "runtime/interp/inner/known.h"
 
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "base/value/convert.h"
 #include "runtime/interp/collect.h"
 #include "runtime/interp/inner/calls.h"
@@ -59,16 +59,10 @@ KnownName& placeOf(const Naming& naming, uint64_t where)
     return knownNames[scattered(hash) % std::size(knownNames)];
 }
 
-// They come and go with the text of their field.
-bool isHotword(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
-}
-
 void learnType(uint8_t type, VALUE value)
 {
     const VALUE reference = isSlot(value) ? storeReference(value) : VALUE();
-    if (isStoreReference(reference) && classOfReference(reference) <= ObjectClass::LastBuiltIn)
+    if (isStoreReference(reference) && isBuiltIn(classOfReference(reference)))
         classesOfType[type] |= uint64_t{1} << int(classOfReference(reference));
 }
 
@@ -113,8 +107,8 @@ void noteLeftPage()
 bool isSimpleObject(VALUE reference)
 {
     const ObjectClass objectClass = classOfReference(reference);
-    return isStoreReference(reference) && objectClass <= ObjectClass::LastBuiltIn && objectClass != ObjectClass::Ole
-        && objectClass != ObjectClass::Viewer && objectClass != ObjectClass::Stage && !isHotword(objectClass);
+    return isStoreReference(reference) && !isForeign(objectClass) && objectClass != ObjectClass::Viewer
+        && objectClass != ObjectClass::Stage && !isHotword(objectClass);
 }
 
 VALUE recallNamed(const Naming& naming)

@@ -3,7 +3,6 @@
 #include "runtime/services/inner/clips.h"
 
 #include "base/graphics/stage.h"
-#include "base/store/objectclass.h"
 #include "pcode/property.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/storecalls.h"

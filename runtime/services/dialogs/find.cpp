@@ -3,7 +3,7 @@
 
 #include "runtime/services/commanddialogs.h"
 
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "base/text/replacement.h"
 #include "common/guards.h"
 #include "pcode/property.h"
@@ -32,11 +32,7 @@ constexpr WPARAM longestText = 255;
 std::string lastReplacement;
 std::optional<POINT> lastPlace;
 
-bool isFieldFocused()
-{
-    const ObjectClass focus = currentViewer().focus.objectClass;
-    return focus == ObjectClass::Field || focus == ObjectClass::RecordField;
-}
+bool isFieldFocused() { return isField(currentViewer().focus.objectClass); }
 
 // A field of the background can't be changed from its pages.
 bool mayEditFocus()

@@ -2,6 +2,7 @@
 
 #include "runtime/services/commanddialogs.h"
 
+#include "base/store/classkinds.h"
 #include "base/text/fieldtype.h"
 #include "base/text/records.h"
 #include "common/guards.h"
@@ -51,8 +52,6 @@ struct Paragraph {
 };
 
 MeasureUnit usersUnit() { return state.metricUnits ? MeasureUnit::Centimetres : MeasureUnit::Inches; }
-
-bool isField(ObjectClass kind) { return kind == ObjectClass::Field || kind == ObjectClass::RecordField; }
 
 bool ReadParagraphFormat(Paragraph& p)
 {

@@ -68,8 +68,6 @@ VALUE keyIsDown(int key);
 // Of a click by the keyboard, which hits the middle of the object.
 std::array<VALUE, 3> keyClickArguments(VALUE object);
 
-bool isTextClass(ObjectClass objectClass);
-
 bool SendTrackedMessage(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments, VIEWER& viewer);
 // With the point and the keys.
 bool SendMouseMessage(VALUE object, ScriptMessage message, POINT point, VIEWER& viewer);

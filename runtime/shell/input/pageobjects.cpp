@@ -4,6 +4,7 @@
 #include "runtime/shell/inner/input.h"
 
 #include "base/store/classes.h"
+#include "base/store/classkinds.h"
 #include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "generated/scriptmessage.h"
@@ -40,11 +41,6 @@ template<class Call> bool trackedCall(VALUE object, VIEWER& viewer, Call call)
     return kept && tracked(viewer, [&] { return call(*kept); });
 }
 
-bool isHotword(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Hotword || objectClass == ObjectClass::RecordHotword;
-}
-
 HitPart partOf(const HITINFO& hit, bool outsideText)
 {
     const bool isComboBox = hit.objectClass == ObjectClass::ComboBox;
@@ -78,12 +74,6 @@ std::array<VALUE, 3> keyClickArguments(VALUE object)
     (void)quietlyGet(object, Property::Bounds, &bounds);
     return {pointValue({std::midpoint(bounds.left, bounds.right), std::midpoint(bounds.top, bounds.bottom)}),
             keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)};
-}
-
-bool isTextClass(ObjectClass objectClass)
-{
-    return objectClass == ObjectClass::Field || objectClass == ObjectClass::RecordField
-        || objectClass == ObjectClass::ComboBox;
 }
 
 CursorCode cursorOver(const HITINFO& hit)

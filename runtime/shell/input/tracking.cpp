@@ -6,8 +6,8 @@
 
 #include "runtime/shell/inner/input.h"
 
+#include "base/store/classkinds.h"
 #include "base/store/inplace.h"
-#include "base/store/objectclass.h"
 #include "base/value/value.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"

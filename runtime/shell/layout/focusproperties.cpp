@@ -3,6 +3,7 @@
 #include "runtime/shell/inner/layout.h"
 
 #include "base/store/classes.h"
+#include "base/store/classkinds.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
 #include "pcode/property.h"

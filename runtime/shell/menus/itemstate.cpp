@@ -7,6 +7,7 @@
 
 #include "runtime/shell/inner/menus.h"
 
+#include "base/store/classkinds.h"
 #include "base/store/storemessage.h"
 #include "base/store/textsteps.h"
 #include "base/value/stack.h"
@@ -49,8 +50,6 @@ bool asksForRedo(const VIEWER& viewer) { return HIWORD(viewer.selection.undoStat
 
 // A picture in a text is one character.
 bool isGraphicSelected(const FOCUSINFO& focus) { return focus.selectionLength == 1; }
-
-bool isField(ObjectClass kind) { return kind == ObjectClass::Field || kind == ObjectClass::RecordField; }
 
 bool mayHoldText(ObjectClass kind) { return kind != ObjectClass::MemoryBlock && kind != ObjectClass::Button; }
 

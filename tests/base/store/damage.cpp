@@ -2,7 +2,7 @@
 
 #include "base/display/inner/objects.h"
 #include "base/graphics/graphic.h"
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/shapes.h"
 #include "common/guards.h"
 #include "platform/test.h"
 #include "tests/base/book.h"
@@ -108,8 +108,7 @@ TEST_CASE("an object that names another record as its part takes nobody with it"
     } cases[] = {
         {"script is itself", [](OP object, OP) { scriptedOf(object).script = nearOffsetOf(object); }},
         {"script is the page", [](OP object, OP) { scriptedOf(object).script = pageOffset; }},
-        {"vertices are a neighbour",
-         [](OP object, OP other) { graphics::vertexListOf(object)->block = nearOffsetOf(other); }},
+        {"vertices are a neighbour", [](OP object, OP other) { vertexListOf(object)->block = nearOffsetOf(other); }},
         {"rare data are the page", [](OP object, OP) { scriptedOf(object).rareData = pageHandle; }},
     };
     for (const auto& c : cases) {

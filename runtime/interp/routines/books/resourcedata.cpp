@@ -3,6 +3,7 @@
 
 #include "base/display/embeddedfonts.h"
 #include "base/display/resourcerequests.h"
+#include "base/store/classkinds.h"
 #include "base/store/loaded.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
@@ -74,7 +75,7 @@ std::optional<Subject> pictureIn(VALUE value)
     if (ObjectArgResolve(value, &object, false) == ResolvedObject::Failed)
         return {};
     const Subject picture(object);
-    if (picture.objectClass() != ObjectClass::PaintObject && picture.objectClass() != ObjectClass::Picture)
+    if (!isPicture(picture.objectClass()))
         return refuseArgument(value), std::nullopt;
     return picture;
 }

@@ -4,6 +4,7 @@
 
 #include "base/classes/properties.h"
 #include "base/classes/userproperties.h"
+#include "base/store/classkinds.h"
 #include "base/value/automation.h"
 #include "base/value/convert.h"
 #include "base/value/simple.h"
@@ -60,7 +61,7 @@ struct ExtensionProperty {
 std::optional<ExtensionProperty> findExtensionProperty(const Subject& object, const char* name)
 {
     constexpr ARG first = 0x9000, last = 0xA000, noType = 0xFFFF;
-    if (object.objectClass() <= ObjectClass::LastBuiltIn && object.objectClass() != ObjectClass::Ole)
+    if (!isForeign(object.objectClass()))
         return {};
     const ARG number = quietlyGet(object.reference, Property::PropertyOfName, 0, name).value_or(0);
     if (number < first || number > last)

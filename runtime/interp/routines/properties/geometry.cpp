@@ -2,6 +2,7 @@
 
 #include "runtime/interp/inner/subject.h"
 
+#include "base/store/classkinds.h"
 #include "base/store/creation.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
@@ -92,7 +93,7 @@ void setVertices(const Subject& object, VALUE list)
         raiseError(SeverityValue, ScriptError::CannotSetProperty, object.given);
         return;
     }
-    if (objectClass < ObjectClass::Line || objectClass > ObjectClass::Curve)
+    if (!(factsOf(objectClass).pen & PenPlace::OnPoints))
         return setBounds(object, list);
 
     const auto numbers = elementsOf(list).value_or(std::vector<VALUE>());

@@ -6,7 +6,7 @@
 #include "runtime/interp/search.h"
 
 #include "base/classes/requests.h"
-#include "base/store/objectclass.h"
+#include "base/store/classkinds.h"
 #include "base/text/search.h"
 #include "pcode/property.h"
 #include "platform/commondialogs.h"
@@ -50,7 +50,7 @@ bool hasField(const Position& position) { return position.field.objectClass != O
 PageSearch::Place focusedField(const VIEWER& viewer)
 {
     const FOCUSINFO& focus = viewer.focus;
-    if (focus.objectClass != ObjectClass::Field && focus.objectClass != ObjectClass::RecordField)
+    if (!isField(focus.objectClass))
         return {};
     return {focus.objectClass, focus.id, focus.layerClass == ObjectClass::Background};
 }

@@ -2,6 +2,7 @@
 
 #include "runtime/interp/needs.h"
 
+#include "base/store/classkinds.h"
 #include "base/text/selection.h"
 #include "pcode/property.h"
 #include "pcode/routinecalls.h"
@@ -18,7 +19,7 @@ namespace {
 
 bool liesInShownLayer(const Subject& field, const CDBQUERY& query, const VIEWER& viewer)
 {
-    if (query.layerClass != ObjectClass::Page && query.layerClass != ObjectClass::Background)
+    if (!isLayer(query.layerClass))
         return true;
     const auto layer = askReference(CdbLayerOfVALUE, field.reference);
     if (!succeeded(layer.status()))
@@ -57,7 +58,7 @@ void FieldTextSelect(CHUNKRECORD chunk)
     CDBQUERY query;
     STATUS status;
     ZaCdbQueryVALUE(&status, field.reference, &query);
-    if (status || query.objectClass == ObjectClass::Hotword || query.objectClass == ObjectClass::RecordHotword) {
+    if (status || isHotword(query.objectClass)) {
         raiseError(SeverityValue, ScriptError::BadObjectReference, field.given);
         return;
     }
