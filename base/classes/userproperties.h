@@ -20,9 +20,7 @@ struct XFERSTREAM;
 
 // First argument of Property::UserProperty, for gets and sets.
 struct USERPROPREQ {
-    // Place is for gets: `data` and `length` become the block in which the value lies, its length of
-    // 16 bits first. That is good until bookChanges.all goes up. NotSupported for huge data.
-    enum class Mode : uint32_t { Bytes, Value, Place };
+    enum class Mode : uint32_t { Bytes, Value };
 
     Mode mode = Mode::Bytes;
     ENVPACKET* packet = nullptr;

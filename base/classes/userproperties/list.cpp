@@ -219,7 +219,6 @@ Status readInto(std::span<std::byte> buffer, OP owner, const UserPropEntry& entr
 
 Result<int> get(OP owner, uint16_t list, USERPROPREQ& request)
 {
-    const bool wantsValue = request.mode != USERPROPREQ::Mode::Bytes;
     TRY_SET(const auto index, findIndex(owner, list, request.name ? request.name : "", request.hash));
     if (!index) {
         request.value = emptyValue;
@@ -228,15 +227,7 @@ Result<int> get(OP owner, uint16_t list, USERPROPREQ& request)
         return 1;
     }
     const UserPropEntry entry = entryAt(owner, list, *index);
-    if (request.mode == USERPROPREQ::Mode::Place) {
-        if (entry.kind != UserPropKind::Near)
-            return Status::NotSupported;
-        TRY_SET(const auto block, userPropBlock(entry.kind, ObjNearHandleToOP(owner, entry.value)));
-        request.data = block.data();
-        request.length = std::min<uint32_t>(storedBytesFrom(block.data()), lengthBytes + largestNearValue);
-        return 1;
-    }
-    if (wantsValue) {
+    if (request.mode == USERPROPREQ::Mode::Value) {
         // A copy: making the value may take the memory of the page.
         TRY_SET(const auto stream, loadUserProp(owner, entry));
         request.value = loadValue(request.packet, owner, stream);

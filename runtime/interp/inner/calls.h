@@ -165,7 +165,7 @@ inline MessageObjects objectsAt(const uint32_t* sp)
 Addr32 access(const Instruction* site, uint16_t category, bool forward, const std::byte* name, MessageObjects objects,
               const uint32_t* arguments, uint16_t argumentBytes, VALUE* value);
 
-// The handler that answered an instruction for these objects.
+// The handler that answered an instruction for these objects; without code, none did.
 struct KnownHandler {
     const Instruction* sender = nullptr;
     uint64_t objects = 0;
@@ -173,6 +173,11 @@ struct KnownHandler {
     VALUE owner;
     Code* code = nullptr;
     uint8_t runMode = 0;
+
+    bool fits(const Instruction* asking, uint64_t asked) const
+    {
+        return sender == asking && generation == handlerGeneration && objects == asked;
+    }
 };
 extern KnownHandler knownHandlers[1024];
 

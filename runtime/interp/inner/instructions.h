@@ -51,7 +51,6 @@ namespace interp {
     X(TELL)                                                 /* the object in a, with b bytes of arguments */ \
     X(PROPERTY) X(COPY_OF_PROPERTY)                         /* of the object in a, or without one on top */ \
     X(ITEM_OF_POINT) X(ITEM_OF_RECT)                        /* ... property b, item c / 2; a number if c is odd */ \
-    X(OBJECT_NAMED)                                         /* see NamedInPlace */ \
     X(LOAD_OBJECT_TWICE) X(MOVE_OBJECT)                     /* a as a value of type b; into c */ \
     X(LOAD_TWICE)                                           /* the script value a */ \
     X(RESULT_TO_NUMBER) X(STORE_RESULT)                     /* of a function; into a */ \

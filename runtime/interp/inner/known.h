@@ -3,8 +3,7 @@
 // - An object that scripts meet gets a lasting value: a slot in the frame of the outermost handler,
 //   which serves all handlers under it and keeps the reference from naming anything else.
 // - A name leads to the same object while bookChanges.ofStructure stays.
-// - A property has the same value, and a user property lies at the same place, while bookChanges.all stays.
-// - No handler answers for a user property while handlerGeneration stays.
+// - A property has the same value while bookChanges.all stays.
 // - When the lasting values are given up, as at the end of that handler, both counts of changes go up.
 //
 // Only answers are kept that came without an error, of classes that keep all in their records.
@@ -109,39 +108,6 @@ VALUE findNamed(const Naming& naming, auto search)
     return found;
 }
 
-// What an instruction OP_OBJECT_NAMED has in `a`. Its value is the number, or the place of the name in its code.
-struct NamedInPlace {
-    // The first three are numbers of special slots.
-    enum Container : uint16_t { ThisBook, ThisBackground, ThisPage, OnStack };
-
-    uint16_t container : 2;
-    uint16_t by : 2;
-    uint16_t pushesTwice : 1;
-    uint16_t objectClass : 11;
-};
-
-// What such an instruction has found in a container.
-struct KnownInPlace {
-    const Instruction* site = nullptr;
-    VALUE container, found;
-    uint64_t changes = 0;
-    uint32_t generation = 0;  // of handlers: it goes up before instructions are freed
-};
-extern KnownInPlace knownInPlace[4096];
-
-// {}: the store has to look.
-VALUE learnInPlace(KnownInPlace& known, const Instruction* site, Addr32 code, VALUE container);
-
-inline VALUE recallInPlace(const Instruction* site, const Code& code, VALUE container)
-{
-    KnownInPlace& known =
-        knownInPlace[placeFor(container, reinterpret_cast<uintptr_t>(site)) % std::size(knownInPlace)];
-    if (known.site == site && known.container == container && known.changes == bookChanges.ofStructure
-        && known.generation == handlerGeneration) [[likely]]
-        return known.found;
-    return learnInPlace(known, site, code.address, container);
-}
-
 // Those that scripts convert to before they use an object.
 constexpr bool isObjectType(int32_t type)
 {
@@ -185,59 +151,5 @@ void learnProperty(VALUE object, Property property, pcode::Routine getter, uint3
 
 // The whole text of a field, until the next change; none for other objects and for an empty one.
 std::string_view knownTextOf(VALUE field);
-
-// User properties (userproperties.cpp)
-
-// One that an instruction has read or set, for which no handler answered.
-struct KnownUserProperty {
-    const Instruction* site = nullptr;
-    VALUE object;
-    uint32_t generation = 0;
-    uint64_t changes = 0;        // when the next two were found
-    std::byte* block = nullptr;  // the length of the stored value, then its bytes; null: it has none
-    uint32_t room = 0;
-    uint64_t markedAt = 0;  // bookChanges.ofStructure when a set marked the book as changed
-
-    // The block of a value that is a word: its length and its kind, then the word.
-    static constexpr uint32_t headOf(VALUE word) { return uint32_t{kindOf(word)} << 16 | 6; }
-    static constexpr bool isWord(VALUE value) { return kindOf(value) == KindInteger || kindOf(value) == KindKeyword; }
-};
-extern KnownUserProperty knownUserProperties[8192];
-
-inline KnownUserProperty& userPropertyPlaceOf(const Instruction* site, VALUE reference)
-{
-    return knownUserProperties[placeFor(reference, reinterpret_cast<uintptr_t>(site)) % std::size(knownUserProperties)];
-}
-
-inline KnownUserProperty* recallUserProperty(const VALUEHEAP* heap, const Instruction* site, VALUE object)
-{
-    const VALUE reference = heldBy(heap, object);
-    KnownUserProperty& known = userPropertyPlaceOf(site, reference);
-    return known.site == site && known.object == reference && known.generation == handlerGeneration ? &known : nullptr;
-}
-
-// Whole numbers and keywords that replace their like. False: it takes more.
-inline bool getWord(const KnownUserProperty& known, VALUE* value)
-{
-    if (known.changes != bookChanges.all || known.room < 8)
-        return false;
-    value->word = loadNumber<uint32_t>(known.block + 4);
-    return known.isWord(*value) && loadNumber<uint32_t>(known.block) == known.headOf(*value);
-}
-
-inline bool setWord(const KnownUserProperty& known, VALUE value)
-{
-    if (known.changes != bookChanges.all || known.markedAt != bookChanges.ofStructure || known.room < 8
-        || !known.isWord(value) || loadNumber<uint32_t>(known.block) != known.headOf(value))
-        return false;
-    storeNumber<uint32_t>(known.block + 4, value.word);
-    return true;
-}
-
-// After the search for a handler has found none. Null: it has to be made each time.
-KnownUserProperty* learnUserProperty(const Instruction* site, VALUE object);
-// Of any kind. Failures are script errors.
-VALUE getUserProperty(KnownUserProperty& known, VALUE object, const char* name);
-void setUserProperty(KnownUserProperty& known, VALUE object, const char* name, VALUE value);
 
 }

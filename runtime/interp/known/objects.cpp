@@ -15,7 +15,6 @@ namespace interp {
 
 LastingObject lastingObjects[16384];
 uint64_t classesOfType[256];
-KnownInPlace knownInPlace[4096];
 
 namespace {
 
@@ -136,20 +135,6 @@ void learnNamed(const Naming& naming, VALUE found)
     KnownName& known = placeOf(naming, where);
     known = {changes, where, numberOf(naming), lasting, {}};
     std::ranges::copy(naming.name, known.name);
-}
-
-VALUE learnInPlace(KnownInPlace& known, const Instruction* site, Addr32 code, VALUE container)
-{
-    const auto how = std::bit_cast<NamedInPlace>(site->a);
-    Naming naming{container, ObjectClass(how.objectClass), Naming::By(how.by)};
-    if (naming.by == Naming::Name)
-        naming.name = TextAt(code + uint32_t(site->value), slotBytes).value_or("");
-    else
-        naming.number = uint32_t(site->value);
-    const VALUE found = recallNamed(naming);
-    if (found != VALUE())
-        known = {site, container, found, bookChanges.ofStructure, handlerGeneration};
-    return found;
 }
 
 bool convertToType(uint16_t type, VALUE* out, VALUE value)

@@ -271,25 +271,6 @@ size_t joinFirst(std::span<const Instruction> code, bool hasScratch, std::vector
     return used;
 }
 
-// A loop goes back to its test, which jumps out. With a copy of the test at its end, each round has one jump less.
-// False: there is no formula that decides.
-bool repeatTest(Code& code, size_t first)
-{
-    std::vector<Instruction>& made = code.instructions;
-    size_t last = first;
-    while (last + 1 < made.size() && code.places[last + 1] == code.places[first])
-        last++;
-    if (last + 1 >= made.size() || made[last].op < firstJumping || made.size() + (last - first) >= 0x4000)
-        return false;
-    const Instruction test = made[last];
-    for (size_t i = first; i < last; i++)
-        made.push_back(Instruction(made[i]));
-    made.push_back({contraryOf(test.op), test.a, Instruction::pair(test.b(), code.places[last + 1])});
-    code.places.resize(made.size(), uint16_t(code.places[first]));
-    made.push_back({OP_JUMP, 0, uint16_t(test.c())});
-    return true;
-}
-
 enum class Form { Joined, Plain };
 
 // The bytes are the code with its names.
@@ -335,7 +316,7 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
 
     code->index.assign(checked.length(), Code::none);
     std::vector<uint16_t> targets = code->index;  // where jumps to a place go
-    // Joined jumps reach 32768 instructions, and tests are repeated in the first half of these.
+    // Joined jumps reach 32768 instructions.
     const bool joins = form == Form::Joined && joinsInstructions && plain.size() < 0x4000;
     const bool hasScratch = joins && leavesRoomForScratch(*code);
     std::vector<Instruction>& made = code->instructions;
@@ -348,12 +329,9 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         for (end = std::max(end, i + 1); end < plain.size() && !isTarget(end);)
             end++;
         size_t used = 1;
-        // What follows a call tells where its caller stands.
-        const bool goesBack = plain[i].op == OP_JUMP && plain[i].value < places[i] && plain[i - 1].op != OP_CALL_LOCAL
-            && plain[i - 1].op != OP_CALL_LOCAL_WITH_ARGS && plain[i - 1].op != OP_SEND_ACCESSOR;
         if (!joins)
             made.push_back(joinsInstructions ? specialise(plain[i]) : plain[i]);
-        else if (!goesBack || !repeatTest(*code, targets[size_t(plain[i].value)]))
+        else
             used = joinFirst({&plain[i], end - i}, hasScratch, made);
         code->places.resize(made.size(), places[i]);
         i += used;

@@ -210,13 +210,10 @@ LastHandler lastHandlers[512];
 IN_THE_LOOP const LastHandler* recallHandler(Environment& env, const Instruction* sender, MessageObjects objects)
 {
     const uint64_t receivers = identity(env.heap, objects);
-    const auto fits = [&](const KnownHandler& known) {
-        return known.sender == sender && known.generation == handlerGeneration && known.objects == receivers;
-    };
     LastHandler& last = lastHandlers[reinterpret_cast<uintptr_t>(sender) / sizeof *sender % std::size(lastHandlers)];
-    if (!fits(last)) [[unlikely]] {
+    if (!last.fits(sender, receivers)) [[unlikely]] {
         const KnownHandler& known = knownHandler(sender, receivers);
-        if (!fits(known))
+        if (!known.fits(sender, receivers) || !known.code)
             return nullptr;
         last = {known, known.code->instructions.data()};
     }
@@ -947,17 +944,6 @@ L_OP_ASK : {
     sp[0] = sp[1] = object.word;
 }
 L_OP_SEND_ACCESSOR:
-    if (const KnownUserProperty* const known = recallUserProperty(env.heap, ip, {*sp});
-        known && ip->b() == 0 && sp[0] == sp[1]) {
-        if (VALUE value; (ip->op == OP_ASK || ip->a == MessageGet) && getWord(*known, &value)) {
-            *++sp = value.word;
-            NEXT;
-        }
-        if (ip->op != OP_ASK && ip->a == MessageSet && setWord(*known, {sp[2]})) {
-            sp += 3;
-            NEXT;
-        }
-    }
 L_OP_FORWARD_ACCESSOR : {
     const MessageObjects objects = objectsAt(sp);
     const bool forward = ip->op == OP_FORWARD_ACCESSOR;
@@ -1029,8 +1015,8 @@ L_OP_LOAD_SPECIAL:
             *--sp = object.word;
             NEXT;
         }
-    if (const VALUE object =
-            ip->value <= NamedInPlace::ThisPage ? findLasting(specialSlot(unsigned(ip->value))) : VALUE();
+    // The book, background and page of the current viewer.
+    if (const VALUE object = ip->value <= 2 ? findLasting(specialSlot(unsigned(ip->value))) : VALUE();
         object != VALUE()) {
         *--sp = object.word;
         NEXT;
@@ -1212,21 +1198,6 @@ L_OP_ITEM_OF_RECT : {
     }
     sp -= ip->a != 0;
     *sp = item;
-    NEXT;
-}
-L_OP_OBJECT_NAMED : {
-    const auto how = std::bit_cast<NamedInPlace>(ip->a);
-    const bool isOnStack = how.container == how.OnStack;
-    const VALUE container = isOnStack   ? heldBy(env.heap, {*sp})
-        : how.container == how.ThisPage ? env.currentPage
-                                        : specialSlot(how.container);
-    const VALUE object = recallInPlace(ip, *code, container);
-    if (object == VALUE())
-        goto plainly;
-    sp += isOnStack;
-    *--sp = object.word;
-    if (how.pushesTwice)
-        *--sp = object.word;
     NEXT;
 }
 L_OP_MOVE_OBJECT:

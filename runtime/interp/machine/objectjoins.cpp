@@ -89,58 +89,6 @@ size_t joinProperty(Sequence code, Instruction* made)
     return used + 2 + joinCoordinate(getter, rest, made);
 }
 
-bool pushesNumber(const Instruction& push)
-{
-    return push.op == OP_PUSH_BYTE || push.op == OP_PUSH_WORD || push.op == OP_PUSH_DWORD;
-}
-
-bool callsAt(Sequence code, size_t at, Routine routine)
-{
-    return code.size() > at && code[at].op == OP_CALL_FUNCTION_CALLEE_POPS_B && code[at].value == int(routine);
-}
-
-// What follows the container in `button "a"`, `button id 3`, `page "a"`, `page 2` and `page id 2`.
-size_t joinKey(Sequence code, NamedInPlace& how, int32_t& key)
-{
-    if (code.size() < 2 || (code[0].op != OP_PUSH_POOL_ADDRESS && !pushesNumber(code[0])))
-        return 0;
-    const bool isName = code[0].op == OP_PUSH_POOL_ADDRESS;
-    how.by = isName ? Naming::Name : Naming::Id;
-    key = code[0].value;
-    if (code[1].op == OP_PUSH_BYTE && callsAt(code, 2, isName ? Routine::GraphicByName : Routine::GraphicById)) {
-        how.objectClass = uint8_t(code[1].value);
-        return 3;
-    }
-    how.objectClass = uint8_t(ObjectClass::Page);
-    if (callsAt(code, 1, isName ? Routine::PageInContainer : Routine::PageById))
-        return 2;
-    if (isName || key != 0 || !callsAt(code, 3, Routine::PageInContainer) || !pushesNumber(code[1])
-        || code[2].op != OP_PACK_WORDS)
-        return 0;
-    how.by = Naming::Number;
-    key = uint16_t(code[1].value);
-    return key ? 4 : 0;
-}
-
-size_t joinNamed(Sequence code, Instruction* made)
-{
-    NamedInPlace how{};
-    const bool inCurrent = code[0].op == OP_LOAD_SPECIAL && code[0].value <= NamedInPlace::ThisPage;
-    how.container = (inCurrent ? code[0].value : NamedInPlace::OnStack) & 3;
-    int32_t key = 0;
-    const size_t ofKey = joinKey(code.subspan(inCurrent), how, key);
-    if (!ofKey)
-        return 0;
-    size_t used = inCurrent + ofKey;
-    // Every object is of these types.
-    if (convertsToObject(code.subspan(used)) && code[used].value != TypeCode::TextHolder
-        && code[used].value != TypeCode::Container)
-        used++;
-    how.pushesTwice = startsWith(code.subspan(used), {OP_DUPLICATE}) && code[used].value == 4;
-    *made = {.op = OP_OBJECT_NAMED, .a = std::bit_cast<int16_t>(how), .value = key};
-    return used + how.pushesTwice;
-}
-
 // A variable that is to hold an object, for a message or a user property.
 size_t joinVariable(Sequence code, Instruction* made)
 {
@@ -164,7 +112,7 @@ size_t joinVariable(Sequence code, Instruction* made)
 
 size_t joinObjects(std::span<const Instruction> code, Instruction* made)
 {
-    for (const auto attempt : {joinProperty, joinNamed, joinVariable})
+    for (const auto attempt : {joinProperty, joinVariable})
         if (const size_t used = attempt(code, made))
             return used;
     return 0;

@@ -5,6 +5,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/interp/commands.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/inner/subject.h"
 #include "runtime/interp/monitor.h"
 #include "runtime/interp/reach.h"
 
@@ -81,20 +82,24 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
     }
     // A list has no handlers, but its objects have properties to set.
     const bool isList = kindOf(objects.target) == KindStack;
-    const bool isFirstAsked = !forward && objects.searchFrom == objects.target && (sets || category == MessageGet);
-    KnownUserProperty* known = isFirstAsked ? recallUserProperty(environment.heap, site, objects.target) : nullptr;
-    if (!known) {
+    // Whoever answers for a simple object does so until handlers change, and nobody too.
+    const bool isSimple = !forward && objects.searchFrom == objects.target
+        && isSimpleObject(heldBy(environment.heap, objects.target)) && !isMonitored();
+    const uint64_t receivers = identity(environment.heap, objects);
+    KnownHandler& known = knownHandler(site, receivers);
+    if (!isSimple || !known.fits(site, receivers) || known.code) {
         if (!isList && SendMsgByPcodeName(forward, reinterpret_cast<const uint8_t*>(name), category, packet, objects))
             return packet->code;
         if (environment.severity)
             return 0;
-        known = isFirstAsked ? learnUserProperty(site, objects.target) : nullptr;
+        if (isSimple)
+            known = {site, receivers, handlerGeneration, {}, nullptr, 0};
     }
     // However far the message has come, it means the property of the object that it was sent to.
-    if (known && count == 0 && sets)
-        setUserProperty(*known, objects.target, nameOf(name), values[0]);
-    else if (known && count == 0)
-        *value = getUserProperty(*known, objects.target, nameOf(name));
+    if (isSimple && count == 0 && sets)
+        setUserProperty(Subject(objects.target), nameOf(name), values[0]);
+    else if (isSimple && count == 0)
+        *value = getUserProperty(Subject(objects.target), nameOf(name));
     else if (sets)
         PropFallbackSetArgs(objects.target, nameOf(name), values[0], count, values + 1);
     else
