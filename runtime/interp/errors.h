@@ -41,9 +41,6 @@ void raiseMathError(MathFaultKind kind, const char* function, double first, doub
 
 }
 
-// Records what the mathematics before it did wrong, such as dividing by zero.
-void CheckFloatStatus();
-
 #pragma GCC visibility push(default)
 
 // Start and end of running scripts: the heap, the machine, errors. False: no memory.

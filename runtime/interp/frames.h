@@ -19,10 +19,6 @@ struct ScriptFrame {
 
 }
 
-// The level at which the nearest loop waits for the user: no script runs when
-// the environment is at the same one.
-uint16_t ScriptLevelCurrent();
-
 // 1 is the handler that was called first. False: none runs there.
 bool ScriptFrameInfo(uint16_t level, interp::ScriptFrame* out);
 // The same, or the nearest one that called it.

@@ -37,9 +37,6 @@ VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uin
 // Counts the outermost runs in which a script had a part.
 uint32_t ScriptRunsEnded();
 
-// Bytes of the whole instruction; 0 for a number that is none.
-unsigned PcodeOpLength(uint8_t opcode);
-
 // The code that runs when no script answers a system message (0 to 318).
 Addr32 BuiltinMsgSnippet(ScriptMessage message);
 

@@ -35,12 +35,6 @@ extern double floatingResult;  // of the last routine or linked function that an
 const Instruction* exitWithValue();
 const Instruction* exitWithoutValue();
 
-// Makes one instruction of the first ones, as many as it answers. Joined jumps
-// have their target in 16 bits.
-size_t join(std::span<const Instruction> code, Instruction* made);
-size_t joinObjects(std::span<const Instruction> code, Instruction* made);
-// The same for the end of a loop that counts, which may take two; 0: none begins here.
-size_t joinStep(std::span<const Instruction> code, std::vector<Instruction>& made);
 // One that does the usual cases of this instruction by itself, or the same.
 Instruction specialise(Instruction);
 // The same for an expression, which may take several; 0: none begins here. Results on the

@@ -38,26 +38,10 @@ namespace interp {
     X(PUSH_VALUE)                                           /* a, or a copy of a list; an element if b */ \
     X(SET_SYSTEM_NUMBER) X(RETURN_NUMBER)                   /* the number a, as a script value */ \
     X(PUSH_LITERAL) \
-    X(FILL)                                                 /* b words from a on with c */ \
-    X(TYPED_ARGUMENT)                                       /* a is in the range b, or any number */ \
-    X(TOP_ADD) X(TOP_SUBTRACT) X(TOP_MULTIPLY)              /* on the stack; as a script value if a */ \
-    X(TOP_DIVIDE) X(TOP_INTEGER_DIVIDE) X(TOP_MODULO) \
-    X(TOP_FOLD)                                             /* a values, by the function b */ \
-    X(STEP_SIZE)                                            /* behind a step: the variable a, or the value */ \
-    X(BEGIN)                                                /* a handler: a declared bytes, b of variables */ \
-    X(KEEP_OBJECTS)                                         /* self in a, target in b */ \
-    X(STORE_AS)                                             /* as a value of a kind, into a */ \
     X(ASK)                                                  /* the object in a for a value */ \
-    X(TELL)                                                 /* the object in a, with b bytes of arguments */ \
-    X(PROPERTY) X(COPY_OF_PROPERTY)                         /* of the object in a, or without one on top */ \
-    X(ITEM_OF_POINT) X(ITEM_OF_RECT)                        /* ... property b, item c / 2; a number if c is odd */ \
-    X(LOAD_OBJECT_TWICE) X(MOVE_OBJECT)                     /* a as a value of type b; into c */ \
-    X(LOAD_TWICE)                                           /* the script value a */ \
-    X(RESULT_TO_NUMBER) X(STORE_RESULT)                     /* of a function; into a */ \
-    X(TEXT_OF_VALUE)                                        /* a script value as a text with its length */ \
-    X(ITEM_OF_VALUE)                                        /* the same with one of its items taken */ \
-    X(TEXT_OR_LIST)                                         /* the same, and a list as it is */ \
-    X(NATIVE_TEXT) X(PART_TO_NUMBER)                        /* a part of a text by itself */ \
+    X(PROPERTY)                                             /* ... property c of the object b */ \
+    X(PROPERTY_OF_TOP) \
+    X(TEXT_OF_VALUE)                                        /* a text with its length, or a list */ \
     X(JOIN_TEXTS) X(JOIN_WITH_BLANK)                        /* of two native texts */ \
     X(APPEND)                                               /* b texts to that in a; see findAppends */ \
     X(APPEND_TO_SYSTEM)                                     /* a text to the one in the a words under it */ \
@@ -85,21 +69,20 @@ enum class Destination { Number, Long, Value, Stack };
 enum class ElementKind { Value, Word, Dword, Number, Boxed };
 enum class IndexKind { Number, Value, Long, Pair };
 enum class CounterKind { Number, Value, Long, Int };
-// Up by one to a long; by what follows to a long; up by one to any number.
-enum class Step { Up, By, ToNumber };
+// Up by one to a long, and to any number.
+enum class Step { Up, ToNumber };
 // Of the value a; b is another one, or the place of a literal.
 enum class Test { IsTrue, IsEmpty, Same, SameAsLiteral, HasText };
 
 constexpr int operators = 6, comparisons = 3, firstOperands = 3, secondOperands = 5, destinations = 4;
-constexpr int indexKinds = 4, counterKinds = 4, steps = 3, tests = 5, mostFunctions = 32;
+constexpr int indexKinds = 4, counterKinds = 4, steps = 2, tests = 5, mostFunctions = 32;
 
 constexpr uint16_t firstComputing = afterNamed;
 constexpr uint16_t firstGetting = firstComputing + operators * firstOperands * secondOperands * destinations;
 constexpr uint16_t firstSetting = firstGetting + int(ElementKind::Boxed) * indexKinds;
 constexpr uint16_t firstFunction = firstSetting + (int(ElementKind::Boxed) + 1) * indexKinds;  // a = f(b, c)
 constexpr uint16_t firstStepping = firstFunction + mostFunctions;
-constexpr uint16_t steppingByNumber = firstStepping + steps * counterKinds;
-constexpr uint16_t firstJumping = steppingByNumber + 1;
+constexpr uint16_t firstJumping = firstStepping + steps * counterKinds;
 constexpr uint16_t firstTesting = firstJumping + comparisons * firstOperands * secondOperands * 2;
 constexpr uint16_t joinedEnd = firstTesting + tests * 2;
 

@@ -120,30 +120,25 @@ bool convertToType(uint16_t type, VALUE* out, VALUE value);
 // Properties (properties.cpp)
 
 // The word is what the property's routine answers. A text or rectangle lies in the outermost frame:
-// whoever keeps or changes it needs a copy.
+// whoever changes it needs a copy.
 struct KnownProperty {
     VALUE object;
-    uint32_t question = 0;
+    Property property{};
     uint64_t changes = 0;
     uint32_t word = 0;
 };
 extern KnownProperty knownProperties[8192];
 
-constexpr uint32_t questionOf(Property property, pcode::Routine getter)
+inline KnownProperty& propertyPlaceOf(VALUE reference, Property property)
 {
-    return uint32_t(getter) << 16 | uint16_t(property);
+    return knownProperties[placeFor(reference, uint16_t(property)) % std::size(knownProperties)];
 }
 
-inline KnownProperty& propertyPlaceOf(VALUE reference, uint32_t question)
-{
-    return knownProperties[placeFor(reference, question) % std::size(knownProperties)];
-}
-
-inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, uint32_t question)
+inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, Property property)
 {
     const VALUE reference = heldBy(heap, object);
-    const KnownProperty& known = propertyPlaceOf(reference, question);
-    return known.object == reference && known.question == question && known.changes == bookChanges.all ? &known
+    const KnownProperty& known = propertyPlaceOf(reference, property);
+    return known.object == reference && known.property == property && known.changes == bookChanges.all ? &known
                                                                                                        : nullptr;
 }
 // The count is that from before the store was asked.

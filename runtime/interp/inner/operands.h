@@ -147,9 +147,6 @@ extern const std::span<const PureFunction> pureFunctions;
 
 // -1: it is none.
 int findPureFunction(Instruction call);
-// Of script values, the last one first.
-bool fold(const PureFunction& function, std::span<const uint32_t> values, Number* result);
-
 // Elements
 
 // 0: it is none. Two of them lie in one word, the first one lowest.
@@ -249,7 +246,7 @@ bool setElementInHeap(VALUE array, uint32_t indexes, bool hasTwo, ElementKind ki
 // Counters
 
 // False: it holds no whole number, or can't hold the next one.
-template<CounterKind kind> IN_THE_LOOP bool countOn(uint8_t* counter, int32_t by, int32_t* next)
+template<CounterKind kind> IN_THE_LOOP bool countOn(uint8_t* counter, int32_t* next)
 {
     using enum CounterKind;
     if (kind == Number ? load<uint32_t>(counter) == 0 : kind == Value && kindOf(load<VALUE>(counter)) != KindInteger)
@@ -258,7 +255,7 @@ template<CounterKind kind> IN_THE_LOOP bool countOn(uint8_t* counter, int32_t by
         : kind == Value                ? integerOf(load<VALUE>(counter))
         : kind == Long                 ? load<int32_t>(counter)
                                        : load<int16_t>(counter);
-    if (__builtin_add_overflow(now, by, next) || (kind == Value && !isSmall(*next))
+    if (__builtin_add_overflow(now, 1, next) || (kind == Value && !isSmall(*next))
         || (kind == Int && *next != int16_t(*next)))
         return false;
     if (kind == Number)
@@ -276,17 +273,13 @@ template<Step step, CounterKind kind> IN_THE_LOOP int stepOn(uint8_t* fp, const 
         const Number last = load<Number>(fp + ip->b());
         if (!isOrdinary(last))
             return -1;
-        if (countOn<kind>(fp + ip->a, 1, &next)) [[likely]]
+        if (countOn<kind>(fp + ip->a, &next)) [[likely]]
             return notGreater(Number::of(next), last);
         if (kind != CounterKind::Number || !compute<Add>(load<Number>(fp + ip->a), Number::of(1), fp + ip->a))
             return -1;
         return notGreater(load<Number>(fp + ip->a), last);
     }
-    const int32_t by = step == Step::Up ? 1 : ip[1].a ? load<int32_t>(fp + ip[1].a) : ip[1].value;
-    if (!countOn<kind>(fp + ip->a, by, &next))
-        return -1;
-    const auto last = load<int32_t>(fp + ip->b());
-    return by > 0 ? next <= last : next >= last;
+    return countOn<kind>(fp + ip->a, &next) ? next <= load<int32_t>(fp + ip->b()) : -1;
 }
 
 }

@@ -67,9 +67,8 @@ VALUE makeLasting(VALUE value)
 void learnProperty(VALUE object, Property property, Routine getter, uint32_t word, uint64_t changes)
 {
     const VALUE reference = storeReference(object);
-    const uint32_t question = questionOf(property, getter);
     if (environment.severity || changes != bookChanges.all || !isSimpleObject(reference)
-        || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, question)
+        || !standsInRecords(property, reference) || recallProperty(environment.heap, reference, property)
         || ensureLasting(reference) == VALUE())
         return;
     if (pcode::getCfun(getter).result > 0) {
@@ -77,13 +76,12 @@ void learnProperty(VALUE object, Property property, Routine getter, uint32_t wor
         if (word == 0)
             return;
     }
-    propertyPlaceOf(reference, question) = {reference, question, changes, word};
+    propertyPlaceOf(reference, property) = {reference, property, changes, word};
 }
 
 std::string_view knownTextOf(VALUE field)
 {
-    constexpr uint32_t question = questionOf(Property::Text, Routine::PropGetString);
-    const KnownProperty* known = recallProperty(environment.heap, field, question);
+    const KnownProperty* known = recallProperty(environment.heap, field, Property::Text);
     const VALUE reference = heldBy(environment.heap, field);
     if (classOfReference(reference) != ObjectClass::Field && classOfReference(reference) != ObjectClass::RecordField)
         return {};
@@ -96,7 +94,7 @@ std::string_view knownTextOf(VALUE field)
         const ErrorsOff quietly;
         if (const auto text = getProperty(environment.instance, reference, Property::Text, &environment); text && *text)
             learnProperty(field, Property::Text, Routine::PropGetString, valueIn(*text).word, changes);
-        known = recallProperty(environment.heap, field, question);
+        known = recallProperty(environment.heap, field, Property::Text);
     }
     const auto* const text = known && kindOf({known->word}) == KindString
         ? static_cast<const char*>(HeapFindObject(environment.heap, {known->word}))

@@ -201,7 +201,7 @@ uint32_t* chunk(uint32_t* sp, Instruction i)
         *sp = text.word;
         return environment.severity ? nullptr : sp;
     }
-    case OP_TEXT_OR_LIST:
+    case OP_TEXT_OF_VALUE:
         if (kindOf({*sp}) == KindStack) {
             // That of a system variable ends when a function gives it another one, before the item is written.
             VALUE list;

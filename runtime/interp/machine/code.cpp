@@ -244,7 +244,7 @@ Instruction translateOne(const uint8_t* code, uint16_t at)
 
 bool isCallOf(const Instruction& i, Routine routine)
 {
-    return (i.op == OP_CALL_LIGHT_FUNCTION || i.op == OP_CALL_FUNCTION_CALLEE_POPS) && i.value == int(routine);
+    return i.op == OP_CALL_FUNCTION_CALLEE_POPS && i.value == int(routine);
 }
 
 bool isJump(uint16_t op) { return (op >= OP_JUMP && op <= OP_JUMP_IF_NONZERO) || op == OP_JUMP_KEEPING_TRUE; }
@@ -254,21 +254,6 @@ bool endsStatement(uint16_t op)
 {
     return op == OP_STORE_LOCAL128 || op == OP_STORE_LOCAL_VALUE || op == OP_STORE_SYSVAR || op == OP_JUMP_IF_FALSE
         || op == OP_STORE_LOCAL32 || op == OP_SET_VALUE || op == OP_CALL_LOCAL;
-}
-
-// Whichever way takes more of the instructions.
-size_t joinFirst(std::span<const Instruction> code, bool hasScratch, std::vector<Instruction>& made)
-{
-    if (const size_t ofStep = joinStep(code, made))
-        return ofStep;
-    Instruction single = code[0];
-    const size_t used = join(code, &single), before = made.size();
-    if (const size_t ofFormula = joinFormula(code, hasScratch, made); ofFormula > used)
-        return ofFormula;
-    made.resize(before);
-    if (single.op != OP_NOTHING)
-        made.push_back(used == 1 ? specialise(single) : single);
-    return used;
 }
 
 enum class Form { Joined, Plain };
@@ -295,17 +280,27 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
     const auto isTarget = [&](size_t i) { return (checked.marks[places[i]] & CheckedCode::Target) != 0; };
     findAppends(*code, plain, places);
 
-    // A list that was just made needs no copy, and a text is none.
-    for (size_t i = 1; i < plain.size() && joinsInstructions; i++) {
-        const Instruction& maker = plain[i - 1];
-        if (isTarget(i)
+    for (size_t i = 1; i < plain.size(); i++) {
+        Instruction &maker = plain[i - 1], &taker = plain[i];
+        if (isTarget(i))
+            continue;
+        // Of a list, items are the elements that it has, and not those of its text.
+        const bool makesText = maker.op == OP_TO_NATIVE && maker.value == textType;
+        if (makesText && isCallOf(taker, Routine::ItemCount)) {
+            maker.value |= countsItems;
+        } else if (makesText && taker.op == OP_TEXT_OF_STRING) {
+            maker = {OP_TEXT_OF_VALUE};
+            taker = {OP_NOTHING};
+        }
+        // One that was just made needs no copy, and a text is none.
+        if (!joinsInstructions
             || (maker.op != OP_JOIN_TEXTS
                 && (maker.op != OP_CALL_FUNCTION_B || maker.value != int(Routine::ListFromValues))))
             continue;
-        if (plain[i].op == OP_COPY_IF_SHARED)
-            plain[i].op = OP_NOTHING;
-        else if (plain[i].op == OP_STORE_LOCAL_VALUE)
-            plain[i].op = OP_STORE_LOCAL32;
+        if (taker.op == OP_COPY_IF_SHARED)
+            taker.op = OP_NOTHING;
+        else if (taker.op == OP_STORE_LOCAL_VALUE)
+            taker.op = OP_STORE_LOCAL32;
     }
 
     // A jump to the end of the handler ends it.
@@ -328,24 +323,14 @@ std::unique_ptr<Code> build(Addr32 address, std::span<const uint8_t> bytes, cons
         // Nobody jumps into the middle of a joined instruction.
         for (end = std::max(end, i + 1); end < plain.size() && !isTarget(end);)
             end++;
-        size_t used = 1;
-        if (!joins)
-            made.push_back(joinsInstructions ? specialise(plain[i]) : plain[i]);
-        else
-            used = joinFirst({&plain[i], end - i}, hasScratch, made);
+        size_t used = joins ? joinFormula({&plain[i], end - i}, hasScratch, made) : 0;
+        if (used == 0) {
+            if (!joins || plain[i].op != OP_NOTHING)
+                made.push_back(joinsInstructions ? specialise(plain[i]) : plain[i]);
+            used = 1;
+        }
         code->places.resize(made.size(), places[i]);
         i += used;
-    }
-    // Items of a list are those that it has, and not those of its text. Joined instructions leave parts to the plain ones.
-    for (size_t i = 0; i + 1 < made.size(); i++) {
-        if (code->bytes[code->places[i]] != OP_TO_NATIVE)
-            continue;
-        if (isCallOf(made[i + 1], Routine::ItemCount)) {
-            made[i] = {OP_TO_NATIVE, 0, made[i].value | countsItems};
-        } else if (made[i + 1].op == OP_TEXT_OF_STRING) {
-            made[i] = {OP_TEXT_OR_LIST};
-            made[i + 1] = {OP_NOTHING};
-        }
     }
     for (size_t i = 0; i < code->instructions.size(); i++) {
         Instruction& jump = code->instructions[i];

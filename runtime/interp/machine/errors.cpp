@@ -169,12 +169,6 @@ void raiseMathError(MathFaultKind kind, const char* function, double first, doub
 
 using namespace interp;
 
-void CheckFloatStatus()
-{
-    if (MathErrFloat() && !environment.severity)
-        MathError(&environment);
-}
-
 void ReportScriptError() { report(false); }
 
 void ReportPendingScriptError()

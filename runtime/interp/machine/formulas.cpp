@@ -5,11 +5,16 @@
 // The translation runs the compiled code with terms in place of what it would push. A
 // formula ends with the store or jump that takes the last term, or it pushes one itself.
 //
+// It may also end by asking an object, or with the end of a loop, and begin with what
+// others have pushed.
+//
 // Only the last instruction of a formula changes anything that a script can see:
 // those before it write to scratch places far below the frame. So each of them may
 // leave the whole formula to the plain instructions.
 
 #include "runtime/interp/inner/operands.h"
+
+#include "base/value/typecodes.h"
 
 #include <optional>
 
@@ -83,11 +88,16 @@ public:
         } pushable;
         while (at_ < code_.size() && !failed_ && !isComplete_) {
             run(code_[at_++]);
-            if (!failed_ && terms_.size() == 1 && !keptArray_ && canPush(terms_[0]))
+            if (!failed_ && terms_.size() == 1 && !keptArray_ && !counter_ && canPush(terms_[0]))
                 pushable = {at_, made_.size(), terms_[0]};
         }
         if (isComplete_ && !failed_)
             return at_;
+        if (counter_ && counter_->end) {
+            made_.resize(first_);
+            made_.insert(made_.end(), counter_->made.begin(), counter_->made.end());
+            return counter_->end;
+        }
         if (pushable.at < 2)
             return 0;
         failed_ = false;
@@ -288,19 +298,26 @@ private:
         case OP_CONVERT_NATIVE:
             return convertNative(i);
         case OP_TO_NATIVE:
-            return toNative(i.value);
+            return toNative(i.value & ~countsItems);
         case OP_FROM_NUMBER:
             return push({ValueOfNumber, pop(Numeric).x});
         case OP_FROM_NATIVE16:
         case OP_FROM_NATIVE32: {
+            if (i.value == KindPoint)
+                return itemOfPoint();
             const bool isLong = i.op == OP_FROM_NATIVE32, hasSign = i.value == (isLong ? longType : intType);
             require(hasSign || i.value == (isLong ? dwordType : wordType));
             return push({ValueOfNumber, whole(pop(), isLong, hasSign)});
         }
         case OP_COPY_IF_SHARED:
             return passOn();
-        case OP_TEXT_OF_STRING:
-            return push({Record, pop(Text).x});
+        case OP_CONVERT:
+            // Every object is of this type.
+            return void(require(i.value == TypeCode::Object && at_ + 1 < code_.size() && isGetter(code_[at_ + 1])));
+        case OP_NOTHING:
+            return void(require(at_ > 1));
+        case OP_TEXT_OF_VALUE:
+            return push({Record, small(valueAt(pop()))});
         case OP_CHUNK: {
             const Source index = whole(pop(), false, false);
             require(i.value <= ChunkWord && (!index.isConstant() || index.value <= INT16_MAX));
@@ -310,12 +327,28 @@ private:
             const Term part = pop(PartRecord);
             return push({Part, part.x, part.y, part.detail});
         }
+        case OP_INCREMENT_LOCAL:
+            push({Whole, compute(Operator::Add, {OperandKind::Long, i.a}, small(1)), {}, AnyLong});
+            return storeNumber({OP_STORE_LOCAL32, i.a});
         case OP_STORE_LOCAL16:
         case OP_STORE_LOCAL32:
         case OP_STORE_LOCAL_VALUE:
-            return storeWord(i);
         case OP_STORE_LOCAL128:
-            return end(pop(Numeric).x, Destination::Number, i.a);
+            return storeNumber(i);
+        case OP_SEND_ACCESSOR: {
+            const int object = pop(Word).x.value;
+            require(pop(Word).x.value == object && i.a == MessageGet);
+            return end({OP_ASK, int16_t(object), i.value});
+        }
+        case OP_JOIN_TEXTS:
+        case OP_CHUNK_TARGET: {
+            constexpr int after = 2;
+            const bool isJoin = i.op == OP_JOIN_TEXTS, grows = isJoin ? i.a == 0 : i.value == after;
+            const Instruction* const store = at_ == 1 && grows ? take(OP_STORE_SYSVAR) : nullptr;
+            if (require(store))
+                end({OP_APPEND_TO_SYSTEM, int16_t(isJoin ? 1 : sizeof(CHUNKRECORD) / 4), store->value});
+            return;
+        }
         case OP_STORE_SYSVAR:
             return end({OP_SET_SYSTEM_NUMBER, int16_t(numberAt(pop(ValueOfNumber).x)), i.value});
         case OP_LEAVE_VALUE:
@@ -323,6 +356,8 @@ private:
         case OP_JUMP_IF_TRUE:
         case OP_JUMP_IF_FALSE: {
             const Term test = popCondition();
+            if (counter_)
+                return endLoop(i, test);
             const auto op = uint16_t(test.detail);
             return end({i.op == OP_JUMP_IF_TRUE ? op : contraryOf(op), int16_t(test.x.value),
                         Instruction::pair(test.y.value, i.value)});
@@ -354,7 +389,14 @@ private:
         case OP_CALL_FUNCTION_B:
             return foldList(i);
         case OP_CALL_FUNCTION_CALLEE_POPS:
-            return countParts(Routine(i.value));
+        case OP_CALL_FUNCTION_CALLEE_POPS_B:
+            return isGetter(i) ? readProperty(Routine(i.value)) : countParts(Routine(i.value));
+        case OP_INCREMENT_TOP:
+            return push({Whole, compute(Operator::Add, popLong(), small(1)), {}, AnyLong});
+        case OP_ADD_LONGS: {
+            const Source y = popLong(), x = popLong();
+            return push({Whole, compute(Operator::Add, x, y), {}, AnyLong});
+        }
         case OP_LESS:
         case OP_NOT_GREATER:
         case OP_EQUAL: {
@@ -478,6 +520,39 @@ private:
         fillRoom(result);
     }
 
+    // Properties
+
+    static bool isGetter(const Instruction& call)
+    {
+        using enum Routine;
+        constexpr Routine getters[] = {PropGetBool,  PropGetWord,  PropGetRect, PropGetString,
+                                       PropGetDword, PropGetPoint, PropGetValue};
+        return (call.op == OP_CALL_FUNCTION_CALLEE_POPS || call.op == OP_CALL_FUNCTION_CALLEE_POPS_B)
+            && std::ranges::count(getters, Routine(call.value));
+    }
+
+    void readProperty(Routine getter)
+    {
+        const int property = pop(Constant).x.value;
+        if (terms_.empty())
+            return end({OP_PROPERTY_OF_TOP, 0, property});
+        const int object = valueAt(pop());
+        push({getter == Routine::PropGetBool || getter == Routine::PropGetWord ? HalfWord : Word,
+              {OperandKind::Value, emit(OP_PROPERTY, object, property)}});
+    }
+
+    // "item 2 of position of ..." as a number: the two lie side by side.
+    void itemOfPoint()
+    {
+        const int point = pop(Word).x.value;
+        const Instruction* const index = take(OP_TEXT_OF_VALUE) && take(OP_NOTHING) ? take(OP_PUSH_BYTE) : nullptr;
+        if (!require(index && (index->value == 1 || index->value == 2) && take(OP_CHUNK, ChunkItem)
+                     && take(OP_STRING_OF_TEXT) && at_ < code_.size() && code_[at_].op == OP_TO_NATIVE
+                     && (code_[at_].value == realType || rangeOfType(code_[at_].value) != NoRange)))
+            return;
+        push({ValueOfNumber, {OperandKind::Long, emit(OP_LONG_OF_INT, point + 2 * (index->value - 1), 0)}});
+    }
+
     void countParts(Routine routine)
     {
         constexpr Routine byType[] = {Routine::CharCount, Routine::ItemCount, Routine::TextlineCount,
@@ -591,12 +666,88 @@ private:
         end({setting(kind, indexKind), int16_t(from), Instruction::pair(array, index)});
     }
 
+    // Ends of loops. The variable goes on by one, which may be all, or is compared with the bound next.
+
+    struct Counter {
+        int16_t variable;
+        CounterKind kind;
+        size_t compared;                // instructions from here on read what was stored
+        size_t end = 0;                 // when the formula may end with the store,
+        std::vector<Instruction> made;  // which is this then
+    };
+
+    // Where a number was read, and what was added to it since.
+    struct Origin {
+        int place, kind, added = 0;
+    };
+    Origin originOf(Source x) const
+    {
+        Origin origin{x.value, int(x.kind)};
+        for (size_t n = made_.size(); n-- > (counter_ ? counter_->compared : first_);) {
+            const Instruction& i = made_[n];
+            const int how = (i.op - firstComputing) / destinations;
+            const bool adds = isComputing(i.op) && operationOf(how) <= int(Operator::Subtract)
+                && secondOperandOf(how) == OperandKind::Small;
+            if (i.a != origin.place)
+                continue;
+            if (adds)
+                origin.added += operationOf(how) == int(Operator::Add) ? i.c() : -i.c();
+            else if (i.op != OP_LONG_OF_INT && (i.op < OP_NARROW_NUMBER || i.op > OP_NARROW_LONG))
+                break;
+            origin.place = i.b();
+            origin.kind = adds           ? int(firstOperandOf(how))
+                : i.op == OP_LONG_OF_INT ? int(CounterKind::Int)
+                                         : i.op - OP_NARROW_NUMBER;
+        }
+        return origin;
+    }
+
+    void storeNumber(const Instruction& i)
+    {
+        const Term number = terms_.empty() ? Term{Room} : terms_.back();
+        const bool isNumber = number.form == Numeric || number.form == ValueOfNumber || number.form == Whole;
+        const Origin origin = isNumber && !counter_ ? originOf(number.x) : Origin{0, 0};
+        const bool counts = origin.added == 1 && origin.place == i.a;
+        if (counts && terms_.size() == 2 && terms_[0].form == Numeric) {
+            // The number that is compared was kept on the stack.
+            terms_ = {{Numeric, {OperandKind::Number, i.a}}};
+            counter_ = {i.a, CounterKind(origin.kind), made_.size(), 0, {}};
+            return;
+        }
+        if (i.op == OP_STORE_LOCAL128)
+            end(pop(Numeric).x, Destination::Number, i.a);
+        else
+            storeWord(i);
+        if (counts && isComplete_) {
+            counter_ = {
+                i.a, CounterKind(origin.kind), made_.size(), at_, {made_.begin() + ptrdiff_t(first_), made_.end()}};
+            isComplete_ = false;
+        }
+    }
+
+    void endLoop(const Instruction& jump, const Term& test)
+    {
+        const int how = test.detail - firstJumping;
+        const Origin counter = originOf(test.x), bound = originOf(test.y);
+        const Step step = test.y.kind == OperandKind::Long ? Step::Up : Step::ToNumber;
+        if (!require(jump.op == OP_JUMP_IF_TRUE && test.detail < firstTesting && how % 2
+                     && operationOf(how / 2) == int(Comparison::NotGreater) && counter.place == counter_->variable
+                     && counter.added == 0 && bound.place == test.y.value
+                     && (step == Step::Up || test.y.kind == OperandKind::Number)))
+            return;
+        const Instruction last{stepping(step, counter_->kind), counter_->variable,
+                               Instruction::pair(test.y.value, jump.value)};
+        made_.resize(first_);
+        counter_.reset();
+        end(last);
+    }
+
     // Ends
 
     void end(Instruction last)
     {
         made_.push_back(last);
-        isComplete_ = require(terms_.empty() && !keptArray_);
+        isComplete_ = require(terms_.empty() && !keptArray_ && !counter_);
     }
 
     // The instruction that gives the number is told where it goes.
@@ -654,6 +805,7 @@ private:
         case ValueOfNumber:
         case Literal:
         case Part:
+        case HalfWord:
             return true;
         default:
             return false;
@@ -681,8 +833,8 @@ private:
             require(made_.size() > first_);
             if (term.form == Numeric)
                 return end({OP_LOAD_LOCAL128, int16_t(numberAt(term.x)), 0});
-            return end(
-                {OP_LOAD_LOCAL32, int16_t(term.form == Whole ? longAt(narrow(term.x, term.detail)) : term.x.value), 0});
+            return end({term.form == HalfWord ? OP_LOAD_LOCAL16 : OP_LOAD_LOCAL32,
+                        int16_t(term.form == Whole ? longAt(narrow(term.x, term.detail)) : term.x.value), 0});
         }
     }
 
@@ -697,6 +849,7 @@ private:
     size_t at_ = 0;
     std::vector<Term> terms_;
     std::optional<KeptArray> keptArray_;
+    std::optional<Counter> counter_;
     int scratchUsed_ = 0;
     bool failed_ = false, isComplete_ = false;
 };
@@ -724,7 +877,10 @@ bool leavesRoomForScratch(const Code& code)
 size_t joinFormula(std::span<const Instruction> code, bool hasScratch, std::vector<Instruction>& made)
 {
     const size_t before = made.size(), used = Formula(code, made).translate();
-    return hasScratch || made.size() == before + 1 ? used : 0;
+    if (used && (hasScratch || made.size() == before + 1))
+        return used;
+    made.resize(before);
+    return 0;
 }
 
 }

@@ -68,8 +68,6 @@ uint16_t statementOfText(Addr32 position, Addr32 handlerCode)
 
 }
 
-uint16_t ScriptLevelCurrent() { return environment.idleLevel; }
-
 bool ScriptFrameInfo(uint16_t level, ScriptFrame* out)
 {
     if (level == 0 || level > environment.frame)

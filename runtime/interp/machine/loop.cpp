@@ -238,21 +238,6 @@ void rememberHandler(const Instruction* sender, MessageObjects objects, Addr32 h
         knownHandler(sender, receivers) = {sender, receivers, handlerGeneration, env.self, code, env.runMode};
 }
 
-// The object of an instruction that reads a property.
-inline VALUE subjectOf(const Instruction* ip, const uint32_t* sp, const uint8_t* fp)
-{
-    return ip->a ? load<VALUE>(fp + ip->a) : VALUE{*sp};
-}
-
-bool newDigits(int32_t number, uint32_t* word)
-{
-    char digits[12];
-    VALUE made;
-    const bool isMade = newString(&environment, &made, {digits, std::to_chars(digits, std::end(digits), number).ptr});
-    *word = made.word;
-    return isMade;
-}
-
 }
 
 void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
@@ -277,7 +262,7 @@ void relocateLevels(Addr32 from, Addr32 to, uint32_t length)
 #define ALL_GETTING WITH_ELEMENTS(GETTING)
 #define ALL_SETTING WITH_ELEMENTS(SETTING) WITH_INDEXES(SETTING, Boxed)
 #define WITH_COUNTERS(step) STEPPING(step, Number) STEPPING(step, Value) STEPPING(step, Long) STEPPING(step, Int)
-#define ALL_STEPPING WITH_COUNTERS(Up) WITH_COUNTERS(By) WITH_COUNTERS(ToNumber)
+#define ALL_STEPPING WITH_COUNTERS(Up) WITH_COUNTERS(ToNumber)
 #define BOTH_WAYS(...) JUMPING(__VA_ARGS__, false) JUMPING(__VA_ARGS__, true)
 #define ALL_JUMPING WITH_OPERANDS(BOTH_WAYS, Less) WITH_OPERANDS(BOTH_WAYS, NotGreater) WITH_OPERANDS(BOTH_WAYS, Equal)
 #define EITHER_WAY(test) TESTING(test, false) TESTING(test, true)
@@ -299,7 +284,7 @@ uint32_t run(Place place, uint32_t* stack, uint8_t* frame)
 #define OPCODE(number, name, operands, takes, leaves) &&L_##name,
 #include "pcode/opcodes.def"
         JOINED_INSTRUCTIONS(X) ALL_COMPUTING ALL_GETTING ALL_SETTING FOUR_TIMES(FOUR_TIMES(&&function, &&function,))
-        ALL_STEPPING &&stepByNumber, ALL_JUMPING ALL_TESTING
+        ALL_STEPPING ALL_JUMPING ALL_TESTING
     };
 #undef X
 #undef COMPUTING
@@ -911,27 +896,6 @@ L_OP_SEND_NAMED_BY_VALUE : {
     sp = after;
     NEXT;
 }
-L_OP_TELL : {
-    const VALUE object = LOCAL(VALUE);
-    wantsValue = false;
-    if (const LastHandler* const known = recallHandler(env, ip, {object, object})) {
-        place = {known->code, known->start};
-        *--sp = uint16_t(ip->b());
-        goto callPlace;
-    }
-    SAVE();
-    uint32_t objects[] = {object.word, object.word};
-    const uint32_t section = HeapEnterCritSect(env.heap);
-    const uint32_t* const found =
-        findHandler(objects, {OP_SEND_NAMED, MessageHandle, uint16_t(ip->c())}, code->address);
-    HeapLeaveCritSect(env.heap, section);
-    if (!found)
-        goto failed;
-    target = *found;
-    rememberHandler(ip, {object, object}, target);
-    *--sp = uint16_t(ip->b());
-    goto call;
-}
 L_OP_ASK : {
     const VALUE object = LOCAL(VALUE);
     if (const LastHandler* const known = recallHandler(env, ip, {object, object})) {
@@ -1081,155 +1045,17 @@ L_OP_EXIT:
 
 #include "runtime/interp/machine/loop-formulas.inc"
 
-// Other joined instructions.
-#define ON_TOP(name, Op) \
-    L_OP_TOP_##name : if (!compute<Op>(load<Number>(sp + 4), load<Number>(sp), sp + 8)) goto plainly; \
-    if (ip->a) \
-        goto topToValue; \
-    sp += 8; \
-    NEXT;
-    ON_TOP(ADD, Add)
-    ON_TOP(SUBTRACT, Subtract)
-    ON_TOP(MULTIPLY, Multiply)
-    ON_TOP(DIVIDE, Divide)
-    ON_TOP(INTEGER_DIVIDE, IntegerDivide)
-    ON_TOP(MODULO, Modulo)
-#undef ON_TOP
-topToValue:
-    if (const Number number = load<Number>(sp + 8); number.isWhole && isSmall(number.integer())) {
-        sp += 11;
-        *sp = smallValue(number.integer()).word;
-        NEXT;
-    }
-    MAKE(12, newNumberIn(newestFrame(), load<Number>(sp + 8).asReal()));
-    goto plainly;
-L_OP_TOP_FOLD:
-    if (Number number; fold(pureFunctions[size_t(ip->value)], {sp, size_t(ip->a)}, &number)) {
-        sp += ip->a;
-        store(sp, number);
-        if (OUTSIDE)
-            goto overflow;
-        NEXT;
-    }
-    goto plainly;
-L_OP_FILL:
-    for (int i = 0; i < ip->b(); i++)
-        store(fp + ip->a + 4 * i, int32_t{ip->c()});
-    NEXT;
-L_OP_TYPED_ARGUMENT:
-    if (staysNumber(LOCAL(VALUE), ip->b()))
-        NEXT;
-    goto plainly;
-L_OP_STORE_RESULT:
-    if (isListOrArray({*sp}))
-        goto plainly;
-    store(fp + ip->a, *sp++);
-    NEXT;
-L_OP_BEGIN : {
-    const uint32_t declared = uint32_t(ip->a), count = sp[1];
-    const uint32_t variables = uint16_t(ip->b());
-    if (uint8_t(count) < declared || AddrOf(sp) - env.stackLimit <= reservedBytes + variables || OUTSIDE
-        || env.frame + 1 >= heapFrames || topCall->entered)
-        goto plainly;
-    sp[1] = uint8_t(count) | declared << 8;
-    *--sp = AddrOf(fp);
-    fp = reinterpret_cast<uint8_t*>(sp);
-    levels[++env.frame] = {code->address, *sp, env.runMode};
-    topCall->entered = true;
-    sp -= variables / 4;
-    NEXT;
-}
-L_OP_KEEP_OBJECTS : {
-    const VALUE self = valueOf(env, 0, env.self), object = valueOf(env, 1, env.target);
-    if (self == VALUE() || object == VALUE())
-        goto plainly;
-    store(fp + ip->a, self);
-    store(fp + ip->b(), object);
-    NEXT;
-}
-L_OP_STORE_AS : {
-    // What the conversion makes is new, and nobody else's.
-    if (*sp >> 26 == uint32_t(ip->value) || *sp >> 16 == 0x7C00u + uint32_t(ip->value))
-        goto plainly;
-    SAVE();
-    uint32_t* const converted = convertValue(sp, *ip);
-    if (!converted)
-        goto failed;
-    store(fp + ip->a, *converted);
-    sp = converted + 1;
-    NEXT;
-}
 L_OP_PROPERTY:
-    if (const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), uint32_t(ip->value))) {
-        sp -= ip->a != 0;
+    if (const KnownProperty* const known = recallProperty(env.heap, load<VALUE>(fp + ip->b()), Property(ip->c()))) {
+        store(fp + ip->a, known->word);
+        NEXT;
+    }
+    goto plainly;
+L_OP_PROPERTY_OF_TOP:
+    if (const KnownProperty* const known = recallProperty(env.heap, {*sp}, Property(ip->value))) {
         *sp = known->word;
         NEXT;
     }
-    goto plainly;
-L_OP_COPY_OF_PROPERTY:
-    if (const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), uint32_t(ip->value))) {
-        SAVE();
-        uint32_t copy = known->word;
-        if (!copyOwned(&copy, currentFrame))
-            goto failed;
-        sp -= ip->a != 0;
-        *sp = copy;
-        NEXT;
-    }
-    goto plainly;
-L_OP_ITEM_OF_POINT:
-L_OP_ITEM_OF_RECT : {
-    const bool isPoint = ip->op == OP_ITEM_OF_POINT;
-    const uint32_t question = questionOf(Property(ip->b()), isPoint ? Routine::PropGetPoint : Routine::PropGetRect);
-    const KnownProperty* const known = recallProperty(env.heap, subjectOf(ip, sp, fp), question);
-    if (!known || (!isPoint && kindOf({known->word}) != KindRect))
-        goto plainly;
-    const int index = ip->c() / 2;
-    const int32_t number = isPoint
-        ? int16_t(known->word >> 16 * index)
-        : load<int32_t>(regionBase + HeapValueToAddress(env.heap, {known->word}) + 4 * index);
-    uint32_t item = makeValue(KindInteger, uint32_t(number)).word;
-    if (ip->c() % 2 == 0) {
-        SAVE();
-        if (uint32_t made; newDigits(number, &made))
-            item = made;
-        else
-            goto failed;
-    }
-    sp -= ip->a != 0;
-    *sp = item;
-    NEXT;
-}
-L_OP_MOVE_OBJECT:
-L_OP_LOAD_OBJECT_TWICE : {
-    uint32_t object = LOCAL(uint32_t);
-    if (!isKnownToBe(uint8_t(ip->b()), env.heap, {object})) {
-        SAVE();
-        uint32_t converted = object;
-        if (!convertValue(&converted, {OP_CONVERT, 0, ip->b()}))
-            goto failed;
-        object = converted;
-    }
-    if (ip->op == OP_MOVE_OBJECT) {
-        store(fp + ip->c(), object);
-        NEXT;
-    }
-    sp -= 2;
-    sp[0] = sp[1] = object;
-    NEXT;
-}
-L_OP_LOAD_TWICE:
-    sp -= 2;
-    sp[0] = sp[1] = LOCAL(uint32_t);
-    NEXT;
-L_OP_RESULT_TO_NUMBER : {
-    Number number;
-    if (!numberOf({*sp}, &number))
-        goto plainly;
-    sp -= 3;
-    store(sp, number);
-    NEXT;
-}
 plainly:
     place = plainPlace(*code, code->placeOf(ip));
     code = place.code;

@@ -134,19 +134,6 @@ int findPureFunction(Instruction call)
     return call.op == OP_CALL_ROUTINE_CALLEE_POPS && found != std::end(functions) ? int(found - functions) : -1;
 }
 
-bool fold(const PureFunction& function, std::span<const uint32_t> values, Number* result)
-{
-    if (!numberOf({values.back()}, result))
-        return false;
-    for (size_t i = values.size() - 1; i-- > 0;) {
-        Number next;
-        if (!numberOf({values[i]}, &next))
-            return false;
-        *result = function.compute(*result, next);
-    }
-    return isOrdinary(*result);
-}
-
 uint32_t indexOfOther(VALUE value)
 {
     Number number;

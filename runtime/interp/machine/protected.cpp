@@ -296,14 +296,6 @@ VALUE ScriptSendNested(VALUE object, const VALUE* arguments, uint16_t count, uin
     return keepForCaller(sendNested(object, arguments, count, category, symbol, record));
 }
 
-unsigned PcodeOpLength(uint8_t opcode)
-{
-    // The machine's own instructions never lie in a script.
-    if (opcode >= std::size(opcodes) || opcode == OP_EXIT || opcode == OP_EXIT_VALUE || opcode == OP_CALL_NATIVE32)
-        return 0;
-    return opcode == OP_END ? 1 : opcodes[opcode].length();
-}
-
 Addr32 BuiltinMsgSnippet(ScriptMessage message) { return behaviourOf(uint16_t(message)); }
 
 void PcodeRelocate(Addr32 from, Addr32 to, uint32_t length)

@@ -20,7 +20,7 @@ bool InitScriptRuntime()
         ShutdownScriptRuntime();
         return false;
     }
-    // Faults of mathematics never stop the program; CheckFloatStatus reports them.
+    // Faults of mathematics never stop the program.
     std::fesetenv(FE_DFL_ENV);
     return true;
 }

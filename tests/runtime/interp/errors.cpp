@@ -5,9 +5,6 @@
 #include "generated/scripterror.h"
 #include "runtime/interp/frames.h"
 
-#include <cfenv>
-#include <cmath>
-
 using namespace interp;
 
 TEST_CASE("an error is shown, recorded or ends the script as its settings say")
@@ -92,7 +89,7 @@ TEST_CASE("every running handler tells where it stands, through native code and 
             // Calls behind the place where it stands: those that are still to come.
             int left = 0;
             const auto* const code = static_cast<const uint8_t*>(PtrOf(frame.handler + handlerHeaderBytes));
-            for (uint32_t at = frame.offset; code[at] != OP_END; at += PcodeOpLength(code[at]))
+            for (uint32_t at = frame.offset; code[at] != OP_END; at += opcodes[code[at]].length())
                 left += code[at] == OP_SEND_ACCESSOR;
             CHECK(script.substr(frame.sourceStart, frame.sourceLength)
                       .starts_with("to handle " + std::string(frame.name)));
@@ -107,14 +104,6 @@ TEST_CASE("every running handler tells where it stands, through native code and 
 TEST_CASE("faults of mathematics become errors with their names")
 {
     TestMachine machine;
-    volatile double zero = 0;
-    volatile double quotient = 1 / zero;
-    CheckFloatStatus();
-    CHECK(std::isinf(quotient));
-    CHECK(textOf(&environment, environment.text) == "Error: Divide by zero.");
-    ResetScriptError();
-    CheckFloatStatus();
-    CHECK(environment.severity == 0);
     raiseMathError(MathFaultKind::Domain, "pow", 2, 3);
     CHECK(environment.code == 8022);
     CHECK(textOf(&environment, environment.text) == "Domain error in pow(2,3)");
