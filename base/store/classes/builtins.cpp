@@ -20,10 +20,13 @@
 using namespace store;
 using namespace display;
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof"
 template<> constexpr ClassConstants constantsOf<BackgroundRecord>(HitRule)
 {
     return {.pattern = offsetof(BackgroundRecord, pattern), .patternIndex = offsetof(BackgroundRecord, patternBrush)};
 }
+#pragma GCC diagnostic pop
 
 namespace {
 
@@ -89,12 +92,13 @@ static_assert(std::ranges::is_sorted(rows, std::less_equal(), &BuiltInClass::num
               "classes.def: the numbers must rise, each there once");
 static_assert(std::ranges::all_of(rows, [](const BuiltInClass& row) { return isBuiltIn(row.number); }),
               "classes.def: numbers above LastBuiltIn belong to extensions");
-static_assert(std::ranges::all_of(rows,
-                                  [](const BuiltInClass& row) {
-                                      return !row.behaviours.has(Behaviour::Graphic) || row.constants.hit
-                                          || row.number == ObjectClass::Group;
-                                  }),
-              "classes.def: what is drawn needs a rule by which clicks hit it");
+#define CLASS(number, name, word, kind, draw, pen, record, hit, ...) \
+    static_assert(!behavioursOf(ClassKind::kind).has(Behaviour::Graphic) || ClassKind::kind == ClassKind::Group \
+                      || std::string_view(#hit) != "nullptr", \
+                  "classes.def: " #name " needs a rule by which clicks hit it");
+#define RECORD(...)
+#define WORD(...)
+#include "base/store/classes.def"
 
 template<int number> ARG refuseProperty(STATUS*, OP, Property, ARG, ARG)
 {
