@@ -7,9 +7,6 @@
 
 #include "base/graphics/graphic.h"
 
-#include <span>
-
-struct FontMapping;
 struct WALKCTX;
 
 struct FieldRecord : GraphicRecord {
@@ -111,8 +108,6 @@ int wwWalkTextBlock(STATUS* status, OP holder, uint16_t block, int forRecordFiel
 // Between the form that it has in layers up to version 512 and the present one; in a later layer both do nothing.
 int wwTextBlockToHandle(STATUS* status, OP block);
 int wwTextBlockToNear(STATUS* status, OP block);
-// After the block has come from another book. Fonts that aren't listed stay.
-void wwRemapRunFonts(OP block, std::span<const FontMapping> map);
 // Enters its hotwords in the ID table of their layer, all or none, or takes them out.
 int wwRegisterHotwords(STATUS* status, OP block, int add);
 // The pictures in its text. Without `load` they are only forgotten, after the block was read from a file.

@@ -38,10 +38,10 @@ RECT coveredBy(OP object)
 }
 
 // The pixels at its right and bottom belong to it.
-RECT currentTextArea()
+RECT textAreaOf(OP field)
 {
     RECT area;
-    wwGetTextRect(&area);
+    wwGetTextRect(field, &area);
     const SIZE pixel = PixelInPageUnits();
     return grown(area, pixel.cx, pixel.cy);
 }
@@ -59,7 +59,7 @@ bool isOverlapped(const DRAWLISTS& lists, OP field, Level column)
     // These are drawn where the page's objects are, just before them.
     const bool underPage = column == Level::BackgroundDirect
         || (column == Level::Background && classOf(field) == ObjectClass::RecordField);
-    const RECT area = currentTextArea();
+    const RECT area = textAreaOf(field);
     return RectHitsLaterObjects(field, {place + 1, objects.end()}, area)
         || (underPage && RectHitsLaterObjects(layers->page.op(), lists.of(Level(int(column) + 1)), area));
 }
@@ -91,11 +91,10 @@ bool LevelRecordFieldsOverlapped(CDBINSTANCE* view, OP background)
         const OP object = objectAt(background, objects[i]);
         if (classOf(object) != ObjectClass::RecordField)
             continue;
-        const CurrentText text(object);
         // Its scroll bar is drawn with the text of the page.
-        RECT area = currentTextArea();
+        RECT area = textAreaOf(object);
         area.right = std::max<int>(area.right, graphicOf(object).bounds->right);
-        if (text && RectHitsLaterObjects(background, objects.subspan(i + 1), area))
+        if (RectHitsLaterObjects(background, objects.subspan(i + 1), area))
             return true;
     }
     return false;

@@ -45,9 +45,8 @@ void describeField(HITINFO& hit, OP object, const VIEW& view)
     hit.hasFocus = FocusIsObject(object);
     hit.enabled = !field.disabled;
 
-    const CurrentText text(object);
-    if (RECT area; text && wwHasRuns() && holdsWithEdges(*wwGetTextRect(&area), hit.point)) {
-        wwHitTestPoint(hit.point.x, hit.point.y, &hit);
+    if (RECT area; wwHasRuns(object) && holdsWithEdges(*wwGetTextRect(object, &area), hit.point)) {
+        wwHitTestPoint(object, hit.point.x, hit.point.y, &hit);
         hit.innerClass = classOf(object);
         hit.innerId = field.id;
     }

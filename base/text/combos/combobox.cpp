@@ -35,9 +35,9 @@ constexpr uint16_t defaultLineCount = 5;
 
 int lineHeightOf(OP box)
 {
-    const CurrentText current(box);
-    const uint16_t font = fieldOf(box).font ? wwFontSlot(defaultFont) : 0;
-    return std::max<int>(wwDropButtonSize().cy, font ? FontAscent(font) + FontDescent(font) + 3 * borderUnit() : 0);
+    const CurrentText text(box);
+    const uint16_t font = fieldOf(box).font ? text.fontSlot(defaultFont) : 0;
+    return std::max<int>(dropButtonSizeOf(box).cy, font ? FontAscent(font) + FontDescent(font) + 3 * borderUnit() : 0);
 }
 
 void damage(OP box)
@@ -254,8 +254,8 @@ void text::fitToLine(OP object)
 
 Status text::layOutAgain(OP box)
 {
-    const auto relayOut = [] {
-        wwMarkLayoutStale();
+    const auto relayOut = [](CurrentText& text) {
+        text.markLayoutStale();
         return Outcome{.repaint = Outcome::WholeField};
     };
     return workOnText(box, WithLayout::No, uint16_t(Property::Bounds), relayOut).status();

@@ -10,7 +10,6 @@
 #include "base/store/storemessage.h"
 #include "base/text/controls.h"
 #include "base/text/inner/caret.h"
-#include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"
 #include "platform/input.h"
 
@@ -23,8 +22,8 @@ constexpr ARG wantsToDropDown = 0x10001;
 
 bool isOnButton(OP box, POINT16 point)
 {
-    const CurrentText current(box);
-    return wwScrollBarHitTest(point.x, point.y) == BarPart::DropButton;
+    const CurrentText text(box);
+    return scrollBarHitTest(text, point.x, point.y) == BarPart::DropButton;
 }
 
 Result<ARG> dropByKey(OP box)
@@ -59,25 +58,25 @@ Result<ARG> selectByInitial(OP box, char initial)
 
 void highlightLine(OP box, bool on)
 {
-    const CurrentText current(box, WithLayout::Yes);
-    if (!current || wwLine(0).selected == on)
+    CurrentText text(box, WithLayout::Yes);
+    if (!text || text.line(0).selected == on)
         return;
-    wwSetLineSelected(0, on);
+    text.setLineSelected(0, on);
     if (GraphicIsShown(box))
-        wwDamageAll();
+        text.damageAll();
 }
 
 void showButtonPressed(OP box, bool pressed)
 {
     {
-        const CurrentText current(box);
-        if (pressed == (wwBarGesture().held == BarPart::DropButton))
+        CurrentText text(box);
+        if (pressed == (barGesture(text).held == BarPart::DropButton))
             return;
-        const RECT button = wwScrollBarRect();
+        const RECT button = scrollBarRect(text);
         if (pressed)
-            wwScrollBarPress(button.left, button.top);
+            scrollBarPress(text, button.left, button.top);
         else
-            wwScrollBarRelease(button.left, button.top);
+            scrollBarRelease(text, button.top);
     }
     if (storeContext.thread)
         (void)SelSyncScreens(storeContext.thread);

@@ -46,9 +46,8 @@ Result<ARG> getItems(OP box, ENVPACKET* packet)
 {
     if (!comboBoxOf(box).items)
         return toArg(emptyValue);
-    const CurrentText current(box);
-    const DropDownItems items;
-    TRY_SET(const VALUE value, wwTextValue(packet, wwWholeText()));
+    const StoredText items(box, WhichText::Items);
+    TRY_SET(const VALUE value, textValue(items, packet, wholeText(items)));
     return toArg(value);
 }
 

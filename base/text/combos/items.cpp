@@ -62,9 +62,8 @@ bool noteItem(OP box, int item)
 
 std::string itemTextOf(OP box)
 {
-    const CurrentText current(box);
-    const DropDownItems items;
-    return std::string(wwText());
+    StoredText items(box, WhichText::Items);
+    return std::string(items.text());
 }
 
 std::vector<std::string> itemsOf(OP box) { return split(itemTextOf(box)); }
@@ -73,10 +72,9 @@ Status storeItems(OP box, std::string_view text)
 {
     if (text.size() > longestText)
         return Status::ListTooLong;
-    const CurrentText current(box);
-    const DropDownItems items;
-    TRY(wwNewTextBlock());
-    return wwReplaceRange(wwWholeText(), comboBoxOf(box).sortItems ? sorted(text) : std::string(text));
+    StoredText items(box, WhichText::Items);
+    TRY(items.newTextBlock());
+    return replaceRange(items, wholeText(items), comboBoxOf(box).sortItems ? sorted(text) : std::string(text));
 }
 
 int findItem(OP box, std::string_view pattern, int first)
@@ -97,7 +95,7 @@ int findItem(OP box, std::string_view pattern, int first)
 std::string lineTextOf(OP box)
 {
     const CurrentText current(box);
-    return std::string(wwText());
+    return std::string(current.text());
 }
 
 Status showInLine(OP box, const std::string& text)
@@ -106,7 +104,7 @@ Status showInLine(OP box, const std::string& text)
         return Status::Ok;
     const bool highlighted = [&] {
         const CurrentText current(box);
-        return wwLine(0).selected;
+        return current.line(0).selected;
     }();
     TRY(ask(FieldSetProp, box, Property::Text, toArg(text.c_str()), 0));
     if (highlighted)

@@ -13,7 +13,6 @@
 #include "base/store/stored.h"
 #include "base/text/controls.h"
 #include "base/text/inner/caret.h"
-#include "base/text/inner/formats.h"
 #include "base/text/inner/scrolling.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
@@ -133,9 +132,9 @@ bool dropDown(const std::shared_ptr<Popup>& popup, OP box)
     uint16_t font = 0;
     RECT button;
     {
-        const CurrentText current(box);
-        font = wwFontSlot(defaultFont);
-        button = wwScrollBarRect();
+        const CurrentText text(box);
+        font = text.fontSlot(defaultFont);
+        button = scrollBarRect(text);
     }
     popup->buttonOnScreen = onScreen(button);
     popup->lineBefore = lineTextOf(box);

@@ -21,110 +21,109 @@ constexpr char noBreakSpace = '\xA0';
 // The first half of a double-byte character, until the second comes; else 0.
 char heldLeadByte = 0;
 
-bool isBlank(int position)
+bool isBlank(const StoredText& text, int position)
 {
-    return std::string_view(" \r\n\t").find(char(wwTextCharAt(position))) != std::string_view::npos;
-}
-bool isDoubleByte(int position) { return wwIsTrailByte(position + 1); }
-
-void moveCaret(int position, int line)
-{
-    wwSelection().caret = uint16_t(position);
-    wwSelection().caretLine = line;
-    wwPlaceCaret(line);
+    return std::string_view(" \r\n\t").find(char(text.textCharAt(position))) != std::string_view::npos;
 }
 
-void wwMoveLeft(bool byWord)
+void moveCaret(CurrentText& text, int position, int line)
 {
-    const int caret = wwSelection().caret;
-    const int position = byWord ? wwWordBoundary(caret, Direction::Left) : wwCharBefore(caret);
-    const int line = wwLineOfChar(position);
-    moveCaret(cutsLines() ? std::min(position, wwLineTextEnd(line)) : position, line);
+    text.selection().caret = uint16_t(position);
+    text.selection().caretLine = line;
+    text.placeCaret(line);
 }
 
-void wwMoveRight(bool byWord)
+void moveLeft(CurrentText& text, bool byWord)
 {
-    const int caret = wwSelection().caret;
-    int position = byWord ? wwWordBoundary(caret, Direction::Right) : wwCharAfter(caret);
+    const int caret = text.selection().caret;
+    const int position = byWord ? wordBoundary(text, caret, Direction::Left) : charBefore(text, caret);
+    const int line = text.lineOfChar(position);
+    moveCaret(text, text.cutsLines() ? std::min(position, text.lineTextEnd(line)) : position, line);
+}
+
+void moveRight(CurrentText& text, bool byWord)
+{
+    const int caret = text.selection().caret;
+    int position = byWord ? wordBoundary(text, caret, Direction::Right) : charAfter(text, caret);
     // Over the rest of a paragraph, which a field without wrap hides.
-    if (const int line = wwLineOfChar(position); cutsLines() && position > wwLineTextEnd(line))
-        position = line + 1 < wwLineCount() ? wwNextLineStart(line) : wwLineTextEnd(line);
-    moveCaret(position, wwLineOfChar(position));
+    if (const int line = text.lineOfChar(position); text.cutsLines() && position > text.lineTextEnd(line))
+        position = line + 1 < text.lineCount() ? text.nextLineStart(line) : text.lineTextEnd(line);
+    moveCaret(text, position, text.lineOfChar(position));
 }
 
-void moveByLine(int step)
+void moveByLine(CurrentText& text, int step)
 {
-    const int line = wwSelection().caretLine + step, x = wwSelection().targetX;
-    if (wwField().singleLine || line < 0 || line >= wwLineCount())
+    const int line = text.selection().caretLine + step, x = text.selection().targetX;
+    if (text.field().singleLine || line < 0 || line >= text.lineCount())
         return;
-    wwSetTopLine(wwTopLineShowing(line));
-    moveCaret(wwCharFromX(line, x).position, line);
+    text.setTopLine(text.topLineShowing(line));
+    moveCaret(text, text.charFromX(line, x).position, line);
 }
 
 // The caret keeps its place in the field while the text moves under it.
-void moveByPage(bool (*scroll)())
+void moveByPage(CurrentText& text, bool (CurrentText::*scroll)())
 {
-    wwScrollToCaret();
-    const TEXTSELSTATE& state = wwSelection();
+    text.scrollToCaret();
+    const TEXTSELSTATE& state = text.selection();
     const POINT place{state.targetX, state.caretLineTop + state.caretLineHeight / 2};
     const int caret = state.caret;
     // At either end the scrolling takes the caret along itself.
-    if (scroll() && state.caret == caret)
-        wwCaretFromPoint(place.x, place.y);
+    if ((text.*scroll)() && state.caret == caret)
+        text.caretFromPoint(place.x, place.y);
 }
 
-Status wwMoveHome(bool ofText)
+Status moveHome(CurrentText& text, bool ofText)
 {
-    if (scrollsSideways())
-        TRY(wwSetFirstVisible(0));
-    const int line = ofText ? 0 : wwSelection().caretLine;
-    moveCaret(wwLine(line).first, line);
+    if (text.scrollsSideways())
+        TRY(text.setFirstVisible(0));
+    const int line = ofText ? 0 : text.selection().caretLine;
+    moveCaret(text, text.line(line).first, line);
     return Status::Ok;
 }
 
-void wwMoveEnd(bool ofText)
+void moveEnd(CurrentText& text, bool ofText)
 {
-    const int line = ofText ? wwLineCount() - 1 : wwSelection().caretLine;
-    moveCaret(scrollsSideways() ? wwTextLength() : wwLineTextEnd(line), line);
+    const int line = ofText ? text.lineCount() - 1 : text.selection().caretLine;
+    moveCaret(text, text.scrollsSideways() ? text.textLength() : text.lineTextEnd(line), line);
 }
 
-Status moveByKey(int key, Modifiers modifiers)
+Status moveByKey(CurrentText& text, int key, Modifiers modifiers)
 {
     if (key < VK_PRIOR || key > VK_DOWN)
         return Status::Ok;
-    TEXTSELSTATE& state = wwSelection();
+    TEXTSELSTATE& state = text.selection();
     const int oldAnchor = state.anchor, oldCaret = state.caret;
-    wwEndTyping();
+    endTyping(text);
     switch (key) {
     case VK_PRIOR:
     case VK_NEXT:
-        moveByPage(key == VK_PRIOR ? wwCaretPageUp : wwCaretPageDown);
+        moveByPage(text, key == VK_PRIOR ? &CurrentText::caretPageUp : &CurrentText::caretPageDown);
         break;
     case VK_HOME:
-        TRY(wwMoveHome(modifiers.control));
+        TRY(moveHome(text, modifiers.control));
         break;
     case VK_END:
-        wwMoveEnd(modifiers.control);
+        moveEnd(text, modifiers.control);
         break;
     case VK_LEFT:
-        wwMoveLeft(modifiers.control);
+        moveLeft(text, modifiers.control);
         break;
     case VK_RIGHT:
-        wwMoveRight(modifiers.control);
+        moveRight(text, modifiers.control);
         break;
     default:
-        moveByLine(key == VK_UP ? -1 : 1);
+        moveByLine(text, key == VK_UP ? -1 : 1);
     }
     state.anchor = uint16_t(modifiers.shift ? oldAnchor : state.caret);
-    wwScrollToCaret();
-    wwDamageSelection(oldAnchor, oldCaret, state.anchor, state.caret);
+    text.scrollToCaret();
+    text.damageSelection(oldAnchor, oldCaret, state.anchor, state.caret);
     return Status::Ok;
 }
 
-Status takeCharacter(char byte, Modifiers modifiers)
+Status takeCharacter(CurrentText& text, char byte, Modifiers modifiers)
 {
     if (const char lead = std::exchange(heldLeadByte, 0))
-        return wwTypeChar(std::string{lead, byte});
+        return typeChar(text, std::string{lead, byte});
     if (IsDBCSLeadByte(uint8_t(byte))) {
         heldLeadByte = byte;
         return Status::Ok;
@@ -133,57 +132,61 @@ Status takeCharacter(char byte, Modifiers modifiers)
         byte = noBreakSpace;
     else if (byte == '\r' && modifiers.shift)
         byte = '\n';
-    return wwTypeChar({&byte, 1});
+    return typeChar(text, {&byte, 1});
 }
 
 }
 
-Status wwEditKey(StoreMessage message, uint8_t code, Modifiers modifiers)
+Status editKey(CurrentText& text, StoreMessage message, uint8_t code, Modifiers modifiers)
 {
     if (message == StoreMessage::Character)
-        return takeCharacter(char(code), modifiers);
+        return takeCharacter(text, char(code), modifiers);
     heldLeadByte = 0;
-    if (wwTextLength() == 0)
+    if (text.textLength() == 0)
         return Status::Ok;
-    return code == VK_BACK ? wwDeleteBack() : code == VK_DELETE ? wwDeleteForward() : moveByKey(code, modifiers);
+    return code == VK_BACK  ? deleteBack(text)
+        : code == VK_DELETE ? deleteForward(text)
+                            : moveByKey(text, code, modifiers);
 }
 
-int wwCharBefore(int position)
+int charBefore(const StoredText& text, int position)
 {
     if (position <= 0)
         return 0;
-    const bool isPair = wwIsTrailByte(position - 1) || wwTextOf({0, position}).ends_with("\r\n");
+    const bool isPair = text.isTrailByte(position - 1) || textOf(text, {0, position}).ends_with("\r\n");
     return position - (isPair ? 2 : 1);
 }
 
-int wwCharAfter(int position)
+int charAfter(const StoredText& text, int position)
 {
-    const bool isPair = isDoubleByte(position) || wwTextOf({position, position + 2}) == "\r\n";
-    return std::min(position + (isPair ? 2 : 1), wwTextLength());
+    const bool isPair = text.isTrailByte(position + 1) || textOf(text, {position, position + 2}) == "\r\n";
+    return std::min(position + (isPair ? 2 : 1), text.textLength());
 }
 
-int wwWordBoundary(int position, Direction direction)
+int wordBoundary(const StoredText& text, int position, Direction direction)
 {
-    const int length = wwTextLength();
-    const auto isLetter = [](int at) { return !isBlank(at) && !isDoubleByte(at) && !wwIsTrailByte(at); };
+    const int length = text.textLength();
+    const auto isLetter = [&](int at) {
+        return !isBlank(text, at) && !text.isTrailByte(at + 1) && !text.isTrailByte(at);
+    };
     if (direction == Direction::Left) {
-        while (position > 0 && isBlank(position - 1))
+        while (position > 0 && isBlank(text, position - 1))
             position--;
         if (position > 0 && !isLetter(position - 1))
-            return wwCharBefore(position);
+            return charBefore(text, position);
         while (position > 0 && isLetter(position - 1))
             position--;
         return position;
     }
 
     int end = position;
-    if (isDoubleByte(end))
-        end = wwCharAfter(end);
+    if (text.isTrailByte(end + 1))
+        end = charAfter(text, end);
     else
         while (end < length && isLetter(end))
             end++;
     int next = end;
-    while (next < length && isBlank(next))
+    while (next < length && isBlank(text, next))
         next++;
     return next == length && end > position ? end : next;
 }

@@ -8,7 +8,6 @@
 #include "base/store/notice.h"
 #include "base/store/screen.h"
 #include "base/text/inner/clippictures.h"
-#include "base/text/inner/painting.h"
 #include "base/text/inner/richtext.h"
 #include "base/text/inner/snapshots.h"
 #include "common/globalblock.h"
@@ -21,19 +20,19 @@ namespace text {
 namespace {
 
 // A paragraph's end is never taken apart.
-TextRange widenedSelection()
+TextRange widenedSelection(const CurrentText& text)
 {
-    const TextRange selected = wwSelectedRange();
-    if (selected.isEmpty() || wwTextOf({selected.to - 1, selected.to + 1}) != "\r\n")
+    const TextRange selected = selectionRange(text);
+    if (selected.isEmpty() || textOf(text, {selected.to - 1, selected.to + 1}) != "\r\n")
         return selected;
-    TEXTSELSTATE& state = wwSelection();
+    TEXTSELSTATE& state = text.selection();
     ++(state.caret > state.anchor ? state.caret : state.anchor);
-    wwDamageChars(selected.to - 1, selected.to + 1);
-    return wwSelectedRange();
+    text.damageChars(selected.to - 1, selected.to + 1);
+    return selectionRange(text);
 }
 
 // The number of its bytes, the bytes, and their runs. 0 on failure.
-HGLOBAL wwSelectionAsStream(TextRange range)
+HGLOBAL selectionAsStream(const StoredText& text, TextRange range)
 {
     XFERSTREAM stream;
     if (!XferOpenWrite(&stream))
@@ -41,8 +40,8 @@ HGLOBAL wwSelectionAsStream(TextRange range)
     const auto count = uint16_t(range.length());
     bool written = XferWriteWord(&stream, count) && XferReserve(&stream, count);
     if (written) {
-        XferPut(&stream, wwTextOf(range).data(), count);
-        written = XferWriteItemTable(&stream, range.from, range.to) == Status::Ok;
+        XferPut(&stream, textOf(text, range).data(), count);
+        written = XferWriteItemTable(text, &stream, range.from, range.to) == Status::Ok;
     }
     GlobalBlock block(XferCloseWrite(&stream));
     return written ? block.release() : 0;
@@ -54,26 +53,26 @@ ENVPACKET* clientsPacket()
     return pointerIn<ENVPACKET>(InstNotifyClient(storeContext.instance, Notice::GetEnvPacket));
 }
 
-Status wwCopyToClipboard(TextRange range)
+Status copyToClipboard(const StoredText& text, TextRange range)
 {
     ClipFormats formats;
-    if (range.isEmpty() || !formats.add(storeFormats.text, wwSelectionAsStream(range))
-        || !formats.addBytes(CF_TEXT, wwTextOf(range)))
+    if (range.isEmpty() || !formats.add(storeFormats.text, selectionAsStream(text, range))
+        || !formats.addBytes(CF_TEXT, textOf(text, range)))
         return Status::CopyFailed;
-    if (const Result<std::string> richText = wwFieldToRtf(clientsPacket(), range, PictureData::Included);
+    if (const Result<std::string> richText = fieldToRtf(text, clientsPacket(), range, PictureData::Included);
         richText && !richText->empty())
         formats.addBytes(storeFormats.richText, *richText);
-    formats.addBytes(RegisterClipboardFormat("HTML"), wwFieldToHtml(range));
-    if (const RESSLOT* const graphic = range.length() == 1 ? wwRunGraphic(wwFindRun(range.from).run()) : nullptr)
+    formats.addBytes(RegisterClipboardFormat("HTML"), fieldToHtml(text, range));
+    if (const RESSLOT* const graphic = range.length() == 1 ? text.runGraphic(text.findRun(range.from).run()) : nullptr)
         wwSelectionPictures(formats, *graphic);
     return formats.handOver(storeContext.instance->window);
 }
 
-Status removeAsStep(TextRange range, TextStep step)
+Status removeAsStep(CurrentText& text, TextRange range, TextStep step)
 {
     wwUndoEndGroup();
-    TRY(wwUndoSnapshot(step));
-    return wwClearRange(range);
+    TRY(undoSnapshot(text, step));
+    return clearRange(text, range);
 }
 
 }
@@ -117,21 +116,21 @@ Status ClipFormats::handOver(HWND window)
     return Status::Ok;
 }
 
-Status wwCopySelection() { return wwCopyToClipboard(widenedSelection()); }
+Status copySelection(const CurrentText& text) { return copyToClipboard(text, widenedSelection(text)); }
 
-Status wwCutSelection()
+Status cutSelection(CurrentText& text)
 {
-    const TextRange selected = widenedSelection();
+    const TextRange selected = widenedSelection(text);
     if (selected.isEmpty())
         return Status::Ok;
-    TRY(wwCopyToClipboard(selected));
-    return removeAsStep(selected, TextStep::Cut);
+    TRY(copyToClipboard(text, selected));
+    return removeAsStep(text, selected, TextStep::Cut);
 }
 
-Status wwClearSelection()
+Status clearSelection(CurrentText& text)
 {
-    const TextRange selected = widenedSelection();
-    return selected.isEmpty() ? wwDeleteForward() : removeAsStep(selected, TextStep::Clear);
+    const TextRange selected = widenedSelection(text);
+    return selected.isEmpty() ? deleteForward(text) : removeAsStep(text, selected, TextStep::Clear);
 }
 
 }

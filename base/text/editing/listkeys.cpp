@@ -5,8 +5,6 @@
 #include "base/store/focus.h"
 #include "base/store/storemessage.h"
 #include "base/text/inner/lines.h"
-#include "base/text/inner/painting.h"
-#include "base/text/inner/scrolling.h"
 #include "platform/input.h"
 
 #include <algorithm>
@@ -16,21 +14,21 @@ namespace text {
 namespace {
 
 // The focus line moves as far as the text does, and where that stays, to its end.
-int lineAfterPaging(int line, bool (*scroll)(), int end)
+int lineAfterPaging(CurrentText& text, int line, bool (CurrentText::*scroll)(), int end)
 {
-    const int top = wwField().topLine;
-    scroll();
-    return wwField().topLine == top ? end : line + wwField().topLine - top;
+    const int top = text.field().topLine;
+    (text.*scroll)();
+    return text.field().topLine == top ? end : line + text.field().topLine - top;
 }
 
-int lineForKey(int key, int line)
+int lineForKey(CurrentText& text, int key, int line)
 {
-    const int last = wwLineCount() - 1;
+    const int last = text.lineCount() - 1;
     switch (key) {
     case VK_PRIOR:
-        return lineAfterPaging(line, wwScrollPageUp, 0);
+        return lineAfterPaging(text, line, &CurrentText::scrollPageUp, 0);
     case VK_NEXT:
-        return lineAfterPaging(line, wwScrollPageDown, last);
+        return lineAfterPaging(text, line, &CurrentText::scrollPageDown, last);
     case VK_HOME:
         return 0;
     case VK_END:
@@ -43,33 +41,34 @@ int lineForKey(int key, int line)
     }
 }
 
-void showSelected(int line, bool selected)
+void showSelected(TextLines& text, int line, bool selected)
 {
-    wwSetLineSelected(line, selected);
-    wwDamageLines(line, line);
+    text.setLineSelected(line, selected);
+    text.damageLines(line, line);
 }
 
 }
 
-void wwListKey(StoreMessage message, uint8_t code)
+void listKey(CurrentText& text, StoreMessage message, uint8_t code)
 {
     const bool typed = message == StoreMessage::Character;
-    if (wwTextLength() == 0 || (!typed && (code < VK_PRIOR || code > VK_DOWN)))
+    if (text.textLength() == 0 || (!typed && (code < VK_PRIOR || code > VK_DOWN)))
         return;
-    const int old = wwSelection().caretLine;
-    const bool several = wwField().selectsSeveral;
+    const int old = text.selection().caretLine;
+    const bool several = text.field().selectsSeveral;
     if (typed && several && code == ' ') {
-        showSelected(old, !wwLine(old).selected);
+        showSelected(text, old, !text.line(old).selected);
         return;
     }
 
-    const int line = std::clamp(typed ? wwFindLineByChar(code, old) : lineForKey(code, old), 0, wwLineCount() - 1);
-    const bool follows = typed || wwLine(old).selected;
-    wwMoveFocusLine(line);
+    const int line =
+        std::clamp(typed ? text.findLineByChar(code, old) : lineForKey(text, code, old), 0, text.lineCount() - 1);
+    const bool follows = typed || text.line(old).selected;
+    text.moveFocusLine(line);
     if (!several && follows) {
-        if (const int selected = wwFirstSelectedLine(); selected >= 0)
-            showSelected(selected, false);
-        showSelected(line, true);
+        if (const int selected = text.firstSelectedLine(); selected >= 0)
+            showSelected(text, selected, false);
+        showSelected(text, line, true);
     }
 }
 

@@ -9,8 +9,6 @@
 #include "base/store/screen.h"
 #include "base/text/inner/clippictures.h"
 #include "base/text/inner/inlinegraphics.h"
-#include "base/text/inner/lines.h"
-#include "base/text/inner/painting.h"
 #include "base/text/inner/richtext.h"
 #include "base/text/inner/snapshots.h"
 #include "common/globalblock.h"
@@ -38,16 +36,16 @@ std::string_view bytesOf(const LockedGlobal& block)
 }
 
 // Font and hotword are those of the character before.
-Result<int> wwInsertPlainText(TextRange range, std::string_view bytes)
+Result<int> insertPlainText(StoredText& text, TextRange range, std::string_view bytes)
 {
     bytes = bytes.substr(0, bytes.find('\0'));
-    RunFormat format = range.from > 0 ? wwFormatForRange({range.from, range.from}) : RunFormat();
+    RunFormat format = range.from > 0 ? formatForRange(text, {range.from, range.from}) : RunFormat();
     format.color.reset();
-    TRY(wwReplaceFormatted(range, bytes, format));
+    TRY(replaceFormatted(text, range, bytes, format));
     return int(bytes.size());
 }
 
-Result<int> wwStreamToText(TextRange range, HGLOBAL data)
+Result<int> streamToText(StoredText& text, TextRange range, HGLOBAL data)
 {
     XFERSTREAM stream;
     if (!XferOpenRead(&stream, data))
@@ -57,16 +55,16 @@ Result<int> wwStreamToText(TextRange range, HGLOBAL data)
     std::string bytes(count, '\0');
     if (count > longestText || !XferRead(&stream, bytes.data(), count))
         return Status::EndOfStream;
-    if (wwField().dropDown)
-        return wwInsertPlainText(range, bytes);
-    if (wwTextLength() - range.length() + count > longestText)
+    if (text.field().dropDown)
+        return insertPlainText(text, range, bytes);
+    if (text.textLength() - range.length() + count > longestText)
         return Status::TextTooLong;
 
-    return wwAllOrNothing([&]() -> Result<int> {
-        TRY(wwDeleteRange(range.from, range.to));
-        TRY(wwTextInsert(bytes, range.from));
-        if (const Status read = XferReadItemTable(&stream, range.from, count); read != Status::Ok) {
-            wwTextDelete(count, range.from);
+    return allOrNothing(text, [&]() -> Result<int> {
+        TRY(text.deleteRange(range.from, range.to));
+        TRY(text.textInsert(bytes, range.from));
+        if (const Status read = XferReadItemTable(text, &stream, range.from, count); read != Status::Ok) {
+            text.textDelete(count, range.from);
             return read;
         }
         return count;
@@ -74,20 +72,20 @@ Result<int> wwStreamToText(TextRange range, HGLOBAL data)
 }
 
 // The number of bytes that have come.
-Result<int> wwPaste(TextRange range, uint32_t format, HANDLE data)
+Result<int> paste(StoredText& text, TextRange range, uint32_t format, HANDLE data)
 {
     if (format == storeFormats.text)
-        return wwStreamToText(range, data);
+        return streamToText(text, range, data);
     if (format == storeFormats.richText)
-        return wwRtfToField(range, bytesOf(LockedGlobal(data)));
+        return rtfToField(text, range, bytesOf(LockedGlobal(data)));
     if (format == CF_TEXT)
-        return wwInsertPlainText(range, bytesOf(LockedGlobal(data)));
+        return insertPlainText(text, range, bytesOf(LockedGlobal(data)));
 
     TRY_SET(const RESREF picture, [&] {
         const TextReleased released;
         return wwImportPicture(format, data);
     }());
-    if (const Status inserted = wwInsertGraphicAt(range, picture); inserted != Status::Ok) {
+    if (const Status inserted = insertGraphicAt(text, range, picture); inserted != Status::Ok) {
         (void)ask(ResMgrDelete, &picture);
         return inserted;
     }
@@ -96,28 +94,28 @@ Result<int> wwPaste(TextRange range, uint32_t format, HANDLE data)
 
 }
 
-Status wwPasteCommand(const PASTEINFO* request)
+Status pasteCommand(CurrentText& text, const PASTEINFO* request)
 {
     const OpenedClipboard clipboard(storeContext.instance->window);
     if (!clipboard)
         return Status::ClipboardFailed;
-    const TextRange selected = wwSelectedRange();
+    const TextRange selected = selectionRange(text);
     const uint32_t format = chooseFormat(request ? request->format : 0);
     const HANDLE data = GetClipboardData(format);
-    const AtExit repaint(wwDamageAll);
+    const AtExit repaint([&] { text.damageAll(); });
     if (!data)
-        return wwShowCaretAt(selected.from);
+        return showCaretAt(text, selected.from);
 
-    wwEndTyping();
-    TRY(wwUndoSnapshot(TextStep::Paste));
+    endTyping(text);
+    TRY(undoSnapshot(text, TextStep::Paste));
     const WithoutUndo oneStep;
     const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
-    const Result<int> inserted = wwPaste(selected, format, data);
-    wwMergeRuns();
-    wwMarkLayoutStale();
+    const Result<int> inserted = paste(text, selected, format, data);
+    text.mergeRuns();
+    text.markLayoutStale();
     // What is typed next looks like what has come.
-    wwEndTyping();
-    return inserted ? wwShowCaretAt(selected.from + *inserted) : inserted.status();
+    endTyping(text);
+    return inserted ? showCaretAt(text, selected.from + *inserted) : inserted.status();
 }
 
 }

@@ -10,8 +10,6 @@
 #include "base/text/inner/formats.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/lines.h"
-#include "base/text/inner/painting.h"
-#include "base/text/inner/scrolling.h"
 #include "base/text/inner/snapshots.h"
 #include "common/guards.h"
 #include "platform/input.h"
@@ -22,190 +20,192 @@ namespace text {
 
 namespace {
 
-void forgetPendingFormat()
+void forgetPendingFormat(StoredText& text)
 {
-    wwSetInsertFont(0);
-    if (wwIsFocusField())
-        wwSelection().hotwordCached = false;
+    setInsertFont(text, 0);
+    if (text.isFocusField())
+        text.selection().hotwordCached = false;
 }
 
-void putCaret(int position) { wwSelection().anchor = wwSelection().caret = uint16_t(position); }
+void putCaret(StoredText& text, int position) { text.selection().anchor = text.selection().caret = uint16_t(position); }
 
 // No further than it must, so that the text doesn't jump under the user's fingers.
-void followCaret()
+void followCaret(CurrentText& text)
 {
-    const int line = wwLineOfChar(wwSelection().caret);
-    wwPlaceCaret(line);
-    wwSetTopLine(wwTopLineShowing(line));
-    wwScrollToCaret(Clamp::ToLine);
+    const int line = text.lineOfChar(text.selection().caret);
+    text.placeCaret(line);
+    text.setTopLine(text.topLineShowing(line));
+    text.scrollToCaret(CurrentText::Clamp::ToLine);
 }
 
 // Breaks and damages only the lines that change.
-Status edit(TextRange range, std::string_view bytes, const RunFormat& format)
+Status edit(CurrentText& text, TextRange range, std::string_view bytes, const RunFormat& format)
 {
     // A script that hears of a hotword's end may have the lines broken half way.
-    const bool scriptsMayRun = !wwHotwordsIn(range).empty();
-    const TextRange selected = wwSelectedRange();
-    wwDamageSelection(selected.from, selected.to, selected.from, selected.from);
+    const bool scriptsMayRun = !hotwordsIn(text, range).empty();
+    const TextRange selected = selectionRange(text);
+    text.damageSelection(selected.from, selected.to, selected.from, selected.from);
     const int end = range.from + int(bytes.size());
 
-    const Status changed = wwReplaceFormatted(range, bytes, format);
+    const Status changed = replaceFormatted(text, range, bytes, format);
     if (changed != Status::Ok || scriptsMayRun) {
-        wwMarkLayoutStale();
-        wwDamageAll();
-        return changed == Status::Ok ? wwShowCaretAt(end) : changed;
+        text.markLayoutStale();
+        text.damageAll();
+        return changed == Status::Ok ? showCaretAt(text, end) : changed;
     }
-    putCaret(end);
-    TRY(wwRelayoutEdit(range.from, range.length(), int(bytes.size())));
-    followCaret();
+    putCaret(text, end);
+    TRY(text.relayoutEdit(range.from, range.length(), int(bytes.size())));
+    followCaret(text);
     return Status::Ok;
 }
 
 // Of the line that the range is part of, once the range is gone.
-int widthAround(TextRange range)
+int widthAround(const TextLines& text, TextRange range)
 {
-    const int first = wwLineOfChar(range.from), last = wwLineOfChar(range.to);
-    const int before = wwXOfChar(first, range.from) - wwLineLeft(first);
-    return before + wwLine(last).used - (wwXOfChar(last, range.to) - wwLineLeft(last));
+    const int first = text.lineOfChar(range.from), last = text.lineOfChar(range.to);
+    const int before = text.xOfChar(first, range.from) - text.lineLeft(first);
+    return before + text.line(last).used - (text.xOfChar(last, range.to) - text.lineLeft(last));
 }
 
 // Lines that don't wrap take no more than they can show.
-bool wwCheckFit(std::string_view character, TextRange replaced, FontId font)
+bool checkFit(const TextLines& text, std::string_view character, TextRange replaced, FontId font)
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = text.field();
     if (character.ends_with('\n'))
         return !field.singleLine;
     if (field.singleLine ? field.scrollsSideways : !field.noWrap)
         return true;
-    const FONTENTRY* const entry = GetFontEntry(wwFontSlot(font));
+    const FONTENTRY* const entry = GetFontEntry(text.fontSlot(font));
     const int width = entry ? FontEntryGetCharWidth(entry, character.data(), WidthSet::Screen) : 0;
-    if (widthAround(replaced) + width <= wwLine(wwLineOfChar(replaced.from)).available)
+    if (widthAround(text, replaced) + width <= text.line(text.lineOfChar(replaced.from)).available)
         return true;
     MessageBeep(0);
     return false;
 }
 
 // A selection that lies within a hotword is typed over inside it, unless it is all of it.
-uint16_t hotwordInPlaceOf(TextRange selected)
+uint16_t hotwordInPlaceOf(const StoredText& text, TextRange selected)
 {
-    if (wwRangeHotwordState(selected) == HotwordState::One) {
-        const uint16_t hotword = wwFormatForRange(selected).hotword;
-        if (const Result<TextRange> whole = wwHotwordRange(hotword); whole && whole->length() > selected.length())
+    if (rangeHotwordState(text, selected) == HotwordState::One) {
+        const uint16_t hotword = formatForRange(text, selected).hotword;
+        if (const Result<TextRange> whole = hotwordRange(text, hotword); whole && whole->length() > selected.length())
             return hotword;
     }
-    return selected.from > 0 ? wwFormatForRange({selected.from, selected.from}).hotword : 0;
+    return selected.from > 0 ? formatForRange(text, {selected.from, selected.from}).hotword : 0;
 }
 
-RunFormat formatForTyping(TextRange selected)
+RunFormat formatForTyping(const StoredText& text, TextRange selected)
 {
-    RunFormat format = wwFormatForRange(selected);
+    RunFormat format = formatForRange(text, selected);
     if (!selected.isEmpty()) {
-        format.hotword = hotwordInPlaceOf(selected);
+        format.hotword = hotwordInPlaceOf(text, selected);
         return format;
     }
-    format.font = wwCurrentFont();
-    format.hotword = wwCaretHotword();
-    if (wwSelection().pendingColor || selected.from == 0)
-        format.color = wwSelection().pendingColor;
+    format.font = currentFont(text);
+    format.hotword = caretHotword(text);
+    if (text.selection().pendingColor || selected.from == 0)
+        format.color = text.selection().pendingColor;
     return format;
 }
 
-Status deleteCharacter(TextRange character)
+Status deleteCharacter(CurrentText& text, TextRange character)
 {
     if (character.isEmpty())
         return Status::Ok;
-    TRY(wwUndoSnapshot(TextStep::Typing));
-    const RunFormat format = wwFormatForRange(character);
-    TRY(wwClearRange(character));
-    if (wwIsFocusField()) {
-        wwSelection().hotword = format.hotword;
-        wwSelection().hotwordCached = true;
+    TRY(undoSnapshot(text, TextStep::Typing));
+    const RunFormat format = formatForRange(text, character);
+    TRY(clearRange(text, character));
+    if (text.isFocusField()) {
+        text.selection().hotword = format.hotword;
+        text.selection().hotwordCached = true;
     }
     return Status::Ok;
 }
 
-Status deleteSelection()
+Status deleteSelection(CurrentText& text)
 {
-    TRY(wwUndoSnapshot(TextStep::Typing));
-    return wwClearRange(wwSelectedRange());
+    TRY(undoSnapshot(text, TextStep::Typing));
+    return clearRange(text, selectionRange(text));
 }
 
 }
 
-TextRange wwSelectedRange()
+TextRange selectionRange(const CurrentText& text)
 {
-    const uint32_t both = wwGetSelection();
-    const auto inText = [](int position) { return std::min(position, wwTextLength()); };
+    const uint32_t both = text.getSelection();
+    const auto inText = [&](int position) { return std::min(position, text.textLength()); };
     return {inText(std::min(LOWORD(both), HIWORD(both))), inText(std::max(LOWORD(both), HIWORD(both)))};
 }
 
-void wwEndTyping()
+void endTyping(StoredText& text)
 {
     wwUndoEndGroup();
-    forgetPendingFormat();
+    forgetPendingFormat(text);
 }
 
-Status wwTypeChar(std::string_view character)
+Status typeChar(CurrentText& text, std::string_view character)
 {
     const auto first = uint8_t(character.front());
     if (first < ' ' && first != '\t' && first != '\n' && first != '\r')
         return Status::Ok;
     const std::string_view bytes = first == '\r' ? "\r\n" : character;
 
-    TRY_SET(const bool fontAdded, wwAdoptInsertFont());
-    const AtExit release([fontAdded, font = wwSelection().pendingFont] {
+    TRY_SET(const bool fontAdded, adoptInsertFont(text));
+    const AtExit release([&text, fontAdded, font = text.selection().pendingFont] {
         // After a refusal it is still pending, and may be about to leave the book.
-        wwStashInsertFont();
+        stashInsertFont(text);
         if (fontAdded)
             BookFontRelease(font);
     });
-    const TextRange selected = wwSelectedRange();
-    const RunFormat format = formatForTyping(selected);
-    if (!wwCheckFit(bytes, selected, format.font))
+    const TextRange selected = selectionRange(text);
+    const RunFormat format = formatForTyping(text, selected);
+    if (!checkFit(text, bytes, selected, format.font))
         return Status::Ok;
 
-    TRY(wwUndoSnapshot(TextStep::Typing));
-    TRY(edit(selected, bytes, format));
-    forgetPendingFormat();
+    TRY(undoSnapshot(text, TextStep::Typing));
+    TRY(edit(text, selected, bytes, format));
+    forgetPendingFormat(text);
     return Status::Ok;
 }
 
-Status wwDeleteBack()
+Status deleteBack(CurrentText& text)
 {
-    const TextRange selected = wwSelectedRange();
-    return selected.isEmpty() ? deleteCharacter({wwCharBefore(selected.from), selected.from}) : deleteSelection();
+    const TextRange selected = selectionRange(text);
+    return selected.isEmpty() ? deleteCharacter(text, {charBefore(text, selected.from), selected.from})
+                              : deleteSelection(text);
 }
 
-Status wwDeleteForward()
+Status deleteForward(CurrentText& text)
 {
-    const TextRange selected = wwSelectedRange();
-    return selected.isEmpty() ? deleteCharacter({selected.from, wwCharAfter(selected.from)}) : deleteSelection();
+    const TextRange selected = selectionRange(text);
+    return selected.isEmpty() ? deleteCharacter(text, {selected.from, charAfter(text, selected.from)})
+                              : deleteSelection(text);
 }
 
-Status wwClearRange(TextRange range)
+Status clearRange(CurrentText& text, TextRange range)
 {
     if (range.isEmpty())
         return Status::EmptySelection;
-    const RunFormat format = wwFormatForRange(range);
-    const FDESC font = wwGetFontDesc(format.font);
-    TRY(edit(range, "", {}));
-    forgetPendingFormat();
-    if (wwIsFocusField()) {
+    const RunFormat format = formatForRange(text, range);
+    const FDESC font = text.getFontDesc(format.font);
+    TRY(edit(text, range, "", {}));
+    forgetPendingFormat(text);
+    if (text.isFocusField()) {
         // Parked, for the book may have lost the font with these characters.
-        wwSelection().parkedFont = font;
-        wwSelection().fontParked = true;
-        wwSelection().pendingColor = format.color;
+        text.selection().parkedFont = font;
+        text.selection().fontParked = true;
+        text.selection().pendingColor = format.color;
     }
     return Status::Ok;
 }
 
-Status wwShowCaretAt(int position)
+Status showCaretAt(CurrentText& text, int position)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return Status::Ok;
-    putCaret(position);
-    TRY(wwEnsureLayout());
-    followCaret();
+    putCaret(text, position);
+    TRY(text.ensureLayout());
+    followCaret(text);
     return Status::Ok;
 }
 

@@ -46,117 +46,117 @@ FDESC fontOf(const FieldRecord& field)
 // What the engine reads from the record alone.
 Result<ARG> getOfFrame(OP field, Property property, ARG first)
 {
-    const CurrentText current(field, property == P::IsOutsideText ? WithLayout::Yes : WithLayout::No);
-    if (!current)
-        return current.status();
+    const CurrentText text(field, property == P::IsOutsideText ? WithLayout::Yes : WithLayout::No);
+    if (!text)
+        return text.status();
     if (property == P::Indents)
-        return asArg(ask(wwIndentsToStack, pointerIn<ENVPACKET>(first)));
+        return asArg(indentsToStack(text, pointerIn<ENVPACKET>(first)));
     if (property == P::IsOutsideText)
         return fieldOf(field).disabled
-            || wwScrollBarHitTest(unpackPoint(first).x, unpackPoint(first).y) != BarPart::None;
-    *pointerIn<PARAGRAPHFORMAT>(first) = wwGetParaFormat();
+            || scrollBarHitTest(text, unpackPoint(first).x, unpackPoint(first).y) != BarPart::None;
+    *pointerIn<PARAGRAPHFORMAT>(first) = getParaFormat(text);
     return 1;
 }
 
-ARG describeSelection(TEXTSELECTION& out)
+ARG describeSelection(const CurrentText& text, TEXTSELECTION& out)
 {
-    const TextRange range = wwSelectedRange();
-    out = {uint16_t(range.from), uint16_t(range.to), uint16_t(wwTextLineOf(range.from).line),
-           uint16_t(wwTextLineOf(range.to).line), wwSelectionHotwordState() != HotwordState::None};
+    const TextRange range = selectionRange(text);
+    out = {uint16_t(range.from), uint16_t(range.to), uint16_t(textLineOf(text, range.from).line),
+           uint16_t(textLineOf(text, range.to).line), selectionHotwordState(text) != HotwordState::None};
     return 1;
 }
 
-ARG listSelectedHotwords(std::vector<uint32_t>& ids)
+ARG listSelectedHotwords(const CurrentText& text, std::vector<uint32_t>& ids)
 {
     ids.clear();
-    for (const uint16_t offset : wwHotwordsIn(wwSelectedRange()))
-        if (const HotwordRecord* const hotword = hotwordAt(wwHolder(), offset))
+    for (const uint16_t offset : hotwordsIn(text, selectionRange(text)))
+        if (const HotwordRecord* const hotword = hotwordAt(text.holder(), offset))
             ids.push_back(hotword->id);
     return std::ssize(ids);
 }
 
-ARG getSelectionFormat(FDESC* font, COLORREF* color)
+ARG getSelectionFormat(const CurrentText& text, FDESC* font, COLORREF* color)
 {
-    const TextRange range = wwSelectedRange();
+    const TextRange range = selectionRange(text);
     if (font)
-        wwGetCharFormat(*font, range.from, range.to);
+        getCharFormat(text, *font, range.from, range.to);
     if (color)
-        *color = wwRangeColor(range.from, range.length());
+        *color = rangeColor(text, range.from, range.length());
     return 0;
 }
 
-ARG caretLocation()
+ARG caretLocation(const CurrentText& text)
 {
-    const int caret = HIWORD(wwGetSelection());
-    const TextLinePlace place = wwTextLineOf(caret);
+    const int caret = HIWORD(text.getSelection());
+    const TextLinePlace place = textLineOf(text, caret);
     return MAKELONG(caret - place.start, place.line);
 }
 
-Result<ARG> getOfText(Property property, ARG first, ARG second)
+Result<ARG> getOfText(const CurrentText& text, Property property, ARG first, ARG second)
 {
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
     switch (property) {
     case P::Text:
-        return asArg(wwTextValue(packet, wwWholeText()));
+        return asArg(textValue(text, packet, wholeText(text)));
     case P::RichText:
-        return asArg(wwGetRichText(packet));
+        return asArg(getRichText(text, packet));
     case P::TextLength:
-        return wwTextLength();
+        return text.textLength();
     case P::TextRange:
-        return asArg(wwTextValue(packet, wwUnpackRange(uint32_t(second))));
+        return asArg(textValue(text, packet, unpackRange(text, uint32_t(second))));
     case P::ChunkCount:
-        return wwChunkCount(LOWORD(first), wwUnpackRange(uint32_t(second)));
+        return chunkCount(text, LOWORD(first), unpackRange(text, uint32_t(second)));
     case P::ChunkPlace:
-        return wwChunkFind(uint32_t(first), *pointerIn<CHUNKFOUND>(second));
+        return chunkFind(text, uint32_t(first), *pointerIn<CHUNKFOUND>(second), wholeText(text));
     case P::RangeFontFace:
     case P::RangeFontSize:
     case P::RangeFontStyle: {
-        const TextRange range = wwUnpackRange(uint32_t(first));
+        const TextRange range = unpackRange(text, uint32_t(first));
         RANGEFORMAT& format = *pointerIn<RANGEFORMAT>(second);
-        return wwMergeCharFormat(range.from, range.to, format.font, format.given);
+        return mergeCharFormat(text, range.from, range.to, format.font, format.given);
     }
     case P::RangeColor: {
-        const TextRange range = wwUnpackRange(uint32_t(first));
-        return wwRangeColor(range.from, range.length());
+        const TextRange range = unpackRange(text, uint32_t(first));
+        return rangeColor(text, range.from, range.length());
     }
     case P::Graphic: {
-        TRY_SET(*pointerIn<RESREF>(first), wwCharInfoAt(LOWORD(second)));
+        TRY_SET(*pointerIn<RESREF>(first), charInfoAt(text, LOWORD(second)));
         return 1;
     }
     case P::TextFragments:
-        return asArg(ask(wwLineStartsToStack, packet));
+        return asArg(lineStartsToStack(text, packet));
 
     case P::Scroll:
-        return wwField().topLine.get();
+        return text.field().topLine.get();
     case P::SelectedTextlines:
-        return wwField().selectsLines ? asArg(ask(wwSelectedLinesToStack, packet)) : toArg(emptyValue);
+        return text.field().selectsLines ? asArg(selectedLinesToStack(text, packet)) : toArg(emptyValue);
     case P::TextOverflow:
-        return wwTextOverflow();
+        return textOverflow(text);
     case P::TextUnderflow:
-        return wwTextUnderflow();
+        return textUnderflow(text);
     case P::TextRightOverflow:
-        return asArg(wwTextRightOverflow(packet));
+        return asArg(textRightOverflow(text, packet));
     case P::LineAtPoint:
-        return wwTextLineAtPoint({int(first), int(second)});
+        return textLineAtPoint(text, {int(first), int(second)});
     case P::HotwordRectangle:
-        return wwHotwordRect(LOWORD(first), *pointerIn<RECT>(second));
+        return hotwordRect(text, LOWORD(first), *pointerIn<RECT>(second));
 
     case P::SelectedHotword: {
-        TRY_SET(const uint32_t id, wwSelectionHotwordId());
+        TRY_SET(const uint32_t id, selectionHotwordId(text));
         return id;
     }
     case P::CaretAndAnchor:
-        return wwGetSelection();
+        return text.getSelection();
     case P::CaretLine:
-        return caretLocation();
+        return caretLocation(text);
     case P::SelectionFormat:
     case P::CaretFormat:
-        return getSelectionFormat(pointerIn<FDESC>(first), pointerIn<COLORREF>(second));
+        return getSelectionFormat(text, pointerIn<FDESC>(first), pointerIn<COLORREF>(second));
     case P::SelectionRange:
     case P::SelectionState:
-        return describeSelection(*pointerIn<TEXTSELECTION>(first));
+        return describeSelection(text, *pointerIn<TEXTSELECTION>(first));
     case P::SelectionHotwords:
-        return listSelectedHotwords(*pointerIn<std::vector<uint32_t>>(first));
+        return listSelectedHotwords(text, *pointerIn<std::vector<uint32_t>>(first));
     default:
         return Status::NotSupported;
     }
@@ -181,11 +181,11 @@ std::optional<WithLayout> textNeededFor(Property property)
 // BufferTooSmall answers the count too.
 ARG getHotwords(STATUS* status, OP field, std::span<ListedObject> room)
 {
-    const CurrentText current(field);
-    const std::vector<HotwordRecord*> hotwords = current ? wwListHotwords() : std::vector<HotwordRecord*>();
+    const CurrentText text(field);
+    const std::vector<HotwordRecord*> hotwords = text ? listHotwords(text) : std::vector<HotwordRecord*>();
     for (size_t i = 0; i < std::min(room.size(), hotwords.size()); i++)
         room[i] = {classOf(hotwords[i]), hotwords[i]->id};
-    *status = STATUS(hotwords.size() > room.size() ? Status::BufferTooSmall : current.status());
+    *status = STATUS(hotwords.size() > room.size() ? Status::BufferTooSmall : text.status());
     return std::ssize(hotwords);
 }
 
@@ -259,8 +259,8 @@ ARG FieldGetProp(STATUS* status, OP record, Property property, ARG first, ARG se
         return getHotwords(status, record, {pointerIn<ListedObject>(first), first ? LOWORD(second) : size_t{0}});
     if (const std::optional<WithLayout> layout = textNeededFor(property)) {
         return answer(status, [&] {
-            const CurrentText current(record, *layout);
-            return current ? getOfText(property, first, second) : current.status();
+            const CurrentText text(record, *layout);
+            return text ? getOfText(text, property, first, second) : text.status();
         });
     }
     if (const std::optional<Result<ARG>> setting = getFieldSetting(record, property, first, second))

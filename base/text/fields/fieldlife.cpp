@@ -35,12 +35,12 @@ Status takeTypeAndText(OP field, const OBJATTRS& attributes)
 {
     if (const uint16_t border = StyleMapLookup(fieldStyles, attributes.borderValue); border != noStyle)
         fieldOf(field).border = uint8_t(border);
-    const CurrentText current(field);
-    if (!current)
-        return current.status();
-    setFieldType(FieldType(attributes.fieldType));
+    CurrentText text(field);
+    if (!text)
+        return text.status();
+    setFieldType(text, FieldType(attributes.fieldType));
     const bool startsWithText = fieldOf(field).border == BORDER_NONE && attributes.creationKind == 1;
-    return startsWithText ? wwReplaceRange({}, attributes.text) : Status::Ok;
+    return startsWithText ? replaceRange(text, {}, attributes.text) : Status::Ok;
 }
 
 Status checkHotwordList(const Walk& walk, const FieldRecord& field)

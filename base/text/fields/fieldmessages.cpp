@@ -15,10 +15,8 @@
 #include "base/text/inner/fieldsearch.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/printing.h"
-#include "base/text/inner/scrolling.h"
 #include "base/text/inner/snapshots.h"
 #include "base/value/errors.h"
 #include "generated/scriptmessage.h"
@@ -34,65 +32,65 @@ namespace {
 using Message = StoreMessage;
 
 // Its focus frame follows what has happened to a list from elsewhere.
-void refreshListFocus(uint16_t cause, int chosenLine)
+void refreshListFocus(CurrentText& text, uint16_t cause, int chosenLine)
 {
-    const int old = wwSelection().caretLine, last = wwLineCount() - 1;
+    const int old = text.selection().caretLine, last = text.lineCount() - 1;
     const Property property{cause};
     int line = std::min(old, last);
     if (Message(cause) == Message::DeleteRange || property == Property::FieldType || property == Property::Text
         || property == Property::TextRange)
-        line = wwField().topLine;
+        line = text.field().topLine;
     else if (property == Property::SelectedTextlines)
-        line = chosenLine < 0 ? int(wwField().topLine) : std::min(chosenLine, last);
-    wwSelectCaretLine(line);
+        line = chosenLine < 0 ? int(text.field().topLine) : std::min(chosenLine, last);
+    text.selectCaretLine(line);
     if (line != old)
-        wwDamageFocusLine(old, line);
+        text.damageFocusLine(old, line);
 }
 
-Outcome changeFocus(FocusChange kind, uint16_t cause, ARG second)
+Outcome changeFocus(CurrentText& text, FocusChange kind, uint16_t cause, ARG second)
 {
     if (kind != FocusChange::Refresh) {
         if (kind != FocusChange::NewLevel)
             wwUndoEndGroup();
-        return {.answer = wwFocusChange(kind, FocusLevel(HIWORD(second)), FocusLevel(LOWORD(second)))};
+        return {.answer = focusChange(text, kind, FocusLevel(HIWORD(second)), FocusLevel(LOWORD(second)))};
     }
-    if (wwIsFocusField() && wwActsAsList())
-        refreshListFocus(cause, int16_t(second));
-    else if (wwIsFocusField() && Message(cause) == Message::DeleteRange)
-        wwSelection().anchor = wwSelection().caret;
+    if (text.isFocusField() && text.actsAsList())
+        refreshListFocus(text, cause, int16_t(second));
+    else if (text.isFocusField() && Message(cause) == Message::DeleteRange)
+        text.selection().anchor = text.selection().caret;
     return {.answer = 1};
 }
 
-Outcome followMouse(Message message, ARG first, ARG keys)
+Outcome followMouse(CurrentText& text, Message message, ARG first, ARG keys)
 {
     if (message == Message::MouseTick)
-        return {.answer = wwDragScrollStep(DragEdge(LOWORD(first)))};
-    if (message != Message::MouseUp && wwField().disabled && !wwInEditState())
+        return {.answer = dragScrollStep(text, DragEdge(LOWORD(first)))};
+    if (message != Message::MouseUp && text.field().disabled && !wwInEditState())
         return {};
-    return {.answer = wwMouseMessage(message, widened(unpackPoint(first)), unsigned(keys)),
+    return {.answer = mouseMessage(text, message, widened(unpackPoint(first)), unsigned(keys)),
             .keepsCaret = message == Message::MouseMove};
 }
 
-Status takeKey(Message message, uint8_t code, ARG keys)
+Status takeKey(CurrentText& text, Message message, uint8_t code, ARG keys)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return Status::Ok;
-    if (!wwActsAsList())
-        return wwEditKey(message, code, {.shift = (keys & MK_SHIFT) != 0, .control = (keys & MK_CONTROL) != 0});
-    wwListKey(message, code);
+    if (!text.actsAsList())
+        return editKey(text, message, code, {.shift = (keys & MK_SHIFT) != 0, .control = (keys & MK_CONTROL) != 0});
+    listKey(text, message, code);
     return Status::Ok;
 }
 
-Status useClipboard(Message message, const PASTEINFO* request)
+Status useClipboard(CurrentText& text, Message message, const PASTEINFO* request)
 {
-    if (!wwIsFocusField() || wwActsAsList())
+    if (!text.isFocusField() || text.actsAsList())
         return Status::Ok;
     if (message == Message::CopyText)
-        return wwCopySelection();
-    TRY(message == Message::CutText         ? wwCutSelection()
-            : message == Message::ClearText ? wwClearSelection()
-                                            : wwPasteCommand(request));
-    return keepListFilled();
+        return copySelection(text);
+    TRY(message == Message::CutText         ? cutSelection(text)
+            : message == Message::ClearText ? clearSelection(text)
+                                            : pasteCommand(text, request));
+    return keepListFilled(text);
 }
 
 // Nothing for a message that doesn't work on the text.
@@ -104,44 +102,48 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
     using enum StoreMessage;
     switch (message) {
     case FocusChange:
-        return [&] { return changeFocus(::FocusChange(LOWORD(first)), HIWORD(first), second); };
+        return
+            [&](CurrentText& text) { return changeFocus(text, ::FocusChange(LOWORD(first)), HIWORD(first), second); };
     case MouseDown:
     case MouseMove:
     case MouseUp:
     case MouseTick:
     case DoubleClick:
-        return [&, message] { return followMouse(message, first, second); };
+        return [&, message](CurrentText& text) { return followMouse(text, message, first, second); };
     case Character:
     case KeyDown:
-        return [&, then, message] { return then(takeKey(message, uint8_t(first), second)); };
+        return [&, then, message](CurrentText& text) { return then(takeKey(text, message, uint8_t(first), second)); };
     case CutText:
     case CopyText:
     case ClearText:
     case PasteText:
-        return [&, then, message] { return then(useClipboard(message, pointerIn<const PASTEINFO>(first))); };
+        return [&, then, message](CurrentText& text) {
+            return then(useClipboard(text, message, pointerIn<const PASTEINFO>(first)));
+        };
     case DeleteRange:
-        return [&, then] {
-            const auto remove = [&] { return wwChunkRemove(LOWORD(second), wwUnpackRange(uint32_t(first))); };
-            return then(keepChosenLines(remove), {.textChanged = true});
+        return [&, then](CurrentText& text) {
+            const auto remove = [&] { return chunkRemove(text, LOWORD(second), unpackRange(text, uint32_t(first))); };
+            return then(keepChosenLines(text, remove), {.textChanged = true});
         };
     case InsertGraphic:
-        return [&, then] {
-            return then(wwInsertGraphicCommand(*pointerIn<const RESREF>(first), uint32_t(second)),
+        return [&, then](CurrentText& text) {
+            return then(insertGraphicCommand(text, *pointerIn<const RESREF>(first), uint32_t(second)),
                         {.answer = 1, .repaint = Outcome::WholeField, .textChanged = true});
         };
     case ReplaceMatch:
-        return [&]() -> Result<Outcome> {
-            TRY_SET(const int caret, wwReplaceMatch(*pointerIn<const REPLACEMENT>(first)));
+        return [&](CurrentText& text) -> Result<Outcome> {
+            TRY_SET(const int caret, replaceMatch(text, *pointerIn<const REPLACEMENT>(first)));
             return Outcome{.answer = caret, .textChanged = true};
         };
     case FieldInsertItem:
-        return [&, then]() -> Result<Outcome> {
-            TRY(wwInsertSpecialChar(LOWORD(first), LOWORD(second)));
-            return then(keepListFilled(), {.textChanged = true});
+        return [&, then](CurrentText& text) -> Result<Outcome> {
+            TRY(insertSpecialChar(text, LOWORD(first), LOWORD(second)));
+            return then(keepListFilled(text), {.textChanged = true});
         };
     case PlayTextUndo:
-        return
-            [&, then] { return then(wwUndoRestore(*pointerIn<UNDOENTRY>(first)), {.repaint = Outcome::WholeField}); };
+        return [&, then](CurrentText& text) {
+            return then(undoRestore(text, *pointerIn<UNDOENTRY>(first)), {.repaint = Outcome::WholeField});
+        };
     default:
         return std::nullopt;
     }
@@ -183,18 +185,18 @@ Result<ARG> doTextWork(OP field, Message message, const TextWork& work, ARG firs
 // For those who see to lines, caret and damage themselves.
 Result<ARG> withText(OP field, auto work)
 {
-    const CurrentText current(field);
-    return current ? Result<ARG>(work()) : current.status();
+    CurrentText text(field);
+    return text ? Result<ARG>(work(text)) : text.status();
 }
 
-// True when a visit has stopped it. No text is current meanwhile, and hotwords may go.
+// True when a visit has stopped it. No text is worked on meanwhile, and hotwords may go.
 Result<bool> visitHotwords(OP field, bool backwards, auto visit)
 {
     std::vector<uint16_t> hotwords;
     OP holder = nullptr;
-    TRY(withText(field, [&] {
-        hotwords = wwHotwordsIn(wwWholeText());
-        holder = wwHolder();
+    TRY(withText(field, [&](CurrentText& text) {
+        hotwords = hotwordsIn(text, wholeText(text));
+        holder = text.holder();
         return 0;
     }));
     if (backwards)
@@ -232,10 +234,10 @@ Result<ARG> listHotwords(OP field, MemberCallback callback, MemberListing& listi
 
 Result<ARG> usesResource(OP field, ResourceType type, uint16_t storedId)
 {
-    return workOnText(field, WithLayout::No, uint16_t(Message::UsesResource), [&] {
-        if (wwUsesResource(type, storedId))
+    return workOnText(field, WithLayout::No, uint16_t(Message::UsesResource), [&](CurrentText& text) {
+        if (usesResource(text, type, storedId))
             return Outcome{.answer = 1};
-        wwMarkLayoutStale();
+        text.markLayoutStale();
         return Outcome{.repaint = Outcome::WholeField};
     });
 }
@@ -296,15 +298,17 @@ std::optional<Result<ARG>> answerOwn(OP field, Message message, ARG first, ARG s
         return 0;
 
     case SearchField:
-        return withText(field, [&] { return wwSearchField(*pointerIn<SEARCHCTX>(first), LOWORD(second)); });
+        return withText(
+            field, [&](CurrentText& text) { return searchField(text, *pointerIn<SEARCHCTX>(first), LOWORD(second)); });
     case SearchObject:
         return ask(SearchObjectText, field, pointerIn<SEARCHCTX>(first));
     case FieldPrintLayout:
-        return withText(field, [&] { return wwPrintMeasure(*pointerIn<ReportCell>(first), HDC(second)); });
+        return withText(
+            field, [&](CurrentText& text) { return printMeasure(text, *pointerIn<ReportCell>(first), HDC(second)); });
     case FieldPrintDraw:
-        return withText(field, [&] { return wwPrintText(*pointerIn<ReportCell>(first)); });
+        return withText(field, [&](CurrentText& text) { return printText(text, *pointerIn<ReportCell>(first)); });
     case FieldPrintEnd:
-        return withText(field, [&] { return wwPrintEnd(*pointerIn<ReportCell>(first)); });
+        return withText(field, [&](CurrentText& text) { return printEnd(text); });
     case SetDateText:
     case SetTimeText:
     case SetPageNumberText:

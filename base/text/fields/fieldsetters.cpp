@@ -11,9 +11,7 @@
 #include "base/text/inner/formats.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/richtext.h"
-#include "base/text/inner/scrolling.h"
 #include "base/text/selection.h"
 #include "base/text/stylemaps.h"
 #include "base/value/chunks.h"
@@ -33,9 +31,9 @@ constexpr Outcome unseen{.answer = 1};
 constexpr Outcome repainted{.answer = 1, .repaint = Outcome::TextArea};
 constexpr Outcome newText{.answer = 1, .textChanged = true};
 
-Outcome withNewLines(Outcome outcome = repainted)
+Outcome withNewLines(StoredText& text, Outcome outcome = repainted)
 {
-    wwMarkLayoutStale();
+    text.markLayoutStale();
     return outcome;
 }
 
@@ -47,54 +45,54 @@ Result<Outcome> unlessFailed(Status status, const Outcome& outcome)
 std::string_view textIn(ARG argument) { return argument ? pointerIn<const char>(argument) : ""; }
 
 // A single line that has scrolled sideways remembers that in its lines.
-void startOver()
+void startOver(CurrentText& text)
 {
-    wwScrollToStart();
-    if (wwIsFocusField())
-        wwSelection().anchor = wwSelection().caret;
-    wwFreeLineTable(&wwField());
+    text.scrollToStart();
+    if (text.isFocusField())
+        text.selection().anchor = text.selection().caret;
+    wwFreeLineTable(&text.field());
 }
 
-void setSingleLine(bool on)
+void setSingleLine(CurrentText& text, bool on)
 {
-    FieldRecord& field = wwField();
-    startOver();
+    FieldRecord& field = text.field();
+    startOver(text);
     field.singleLine = field.scrollsSideways = on;
     field.activated |= field.selectsLines;
     field.noWrap = field.selectsLines = field.selectsSeveral = false;
 }
 
-Result<Outcome> setBorderStyle(uint16_t style)
+Result<Outcome> setBorderStyle(StoredText& text, uint16_t style)
 {
     const uint16_t border = StyleMapLookup(fieldStyles, style);
     if (border == noStyle)
         return Status::BadValue;
-    if (std::exchange(wwField().border, uint8_t(border)) == border)
+    if (std::exchange(text.field().border, uint8_t(border)) == border)
         return unseen;
-    return withNewLines({.answer = 1, .repaint = Outcome::WholeField, .damageOptions = DAMAGE_OVERLAPS});
+    return withNewLines(text, {.answer = 1, .repaint = Outcome::WholeField, .damageOptions = DAMAGE_OVERLAPS});
 }
 
-Outcome setEnabled(bool enabled)
+Outcome setEnabled(TextLines& text, bool enabled)
 {
-    if (wwField().disabled != enabled)
+    if (text.field().disabled != enabled)
         return unseen;
-    wwField().disabled = !enabled;
-    wwClearSelectedLines();
+    text.field().disabled = !enabled;
+    text.clearSelectedLines();
     return {.answer = 1, .repaint = Outcome::WholeField};
 }
 
 // A description with a colour, or without one a change of style.
-Status applyDescriptor(ARG first, ARG second, FormatScope scope)
+Status applyDescriptor(CurrentText& text, ARG first, ARG second, FormatScope scope)
 {
     if (!first)
-        return wwChangeCharStyle(StyleChange(LOWORD(second)), HIWORD(second), scope);
+        return changeCharStyle(text, StyleChange(LOWORD(second)), HIWORD(second), scope);
     const COLORREF* const color = pointerIn<const COLORREF>(second);
-    return wwApplyCharFormat(pointerIn<const FDESC>(first), color ? std::optional(*color) : std::nullopt, scope);
+    return applyCharFormat(text, pointerIn<const FDESC>(first), color ? std::optional(*color) : std::nullopt, scope);
 }
 
-Status setDefaultFont(Property property, ARG first)
+Status setDefaultFont(CurrentText& text, Property property, ARG first)
 {
-    FDESC font = wwGetFontDesc(defaultFont);
+    FDESC font = text.getFontDesc(defaultFont);
     if (property == P::FontFace) {
         TRY_SET(const int found, ask(wwFontFaceLookup, &font, textIn(first).data(), 0));
         if (!found)
@@ -105,18 +103,18 @@ Status setDefaultFont(Property property, ARG first)
         constexpr uint8_t taken = FDESC::Emphasis | FDESC::ScriptPosition;
         font.style = (font.style & ~taken) | (pointerIn<const FDESC>(first)->style & taken);
     }
-    return wwApplyCharFormat(&font, std::nullopt, FormatScope::WholeField);
+    return applyCharFormat(text, &font, std::nullopt, FormatScope::WholeField);
 }
 
-Result<Outcome> setParagraphs(Property property, ARG first, ARG second)
+Result<Outcome> setParagraphs(StoredText& text, Property property, ARG first, ARG second)
 {
-    FieldRecord& field = wwField();
+    FieldRecord& field = text.field();
     const uint16_t number = LOWORD(first);
     const int largest = property == P::TextAlignment ? 3 : property == P::Spacing ? 2 : property == P::TabType ? 1 : -1;
     if (largest >= 0 && number > largest)
         return Status::BadValue;
 
-    const PARAGRAPHFORMAT before = wwGetParaFormat();
+    const PARAGRAPHFORMAT before = getParaFormat(text);
     const bool wasSound = hasSoundDistances(field);
     switch (property) {
     case P::TextAlignment:
@@ -142,22 +140,22 @@ Result<Outcome> setParagraphs(Property property, ARG first, ARG second)
         field.rightIndent = int16_t(number);
         break;
     case P::Indents:
-        if (!wwIndentsFromStack(pointerIn<ENVPACKET>(second), valueIn(first)))
+        if (!indentsFromStack(text, pointerIn<ENVPACKET>(second), valueIn(first)))
             return Status::Failed;
         break;
     default:
-        wwSetParaFormat(*pointerIn<const PARAGRAPHFORMAT>(first));
+        setParaFormat(text, *pointerIn<const PARAGRAPHFORMAT>(first));
     }
     if (wasSound && !hasSoundDistances(field)) {
-        wwSetParaFormat(before);
+        setParaFormat(text, before);
         return Status::BadValue;
     }
-    return withNewLines();
+    return withNewLines(text);
 }
 
-Result<Outcome> setLooks(Property property, ARG first, ARG second)
+Result<Outcome> setLooks(CurrentText& text, Property property, ARG first, ARG second)
 {
-    FieldRecord& field = wwField();
+    FieldRecord& field = text.field();
     const bool on = first != 0;
     switch (property) {
     case P::Activated:
@@ -168,31 +166,31 @@ Result<Outcome> setLooks(Property property, ARG first, ARG second)
         return repainted;
     case P::BorderStyle:
     case P::BorderStyleTwin:
-        return setBorderStyle(LOWORD(first));
+        return setBorderStyle(text, LOWORD(first));
     case P::DrawTextDirect:
         field.drawTextDirect = on;
         return Outcome{.answer = 1, .repaint = Outcome::WholeField, .damageOptions = DAMAGE_IN_IMAGE};
     case P::Enabled:
-        return setEnabled(on);
+        return setEnabled(text, on);
     case P::FieldType:
-        setFieldType(FieldType(LOWORD(first)));
+        setFieldType(text, FieldType(LOWORD(first)));
         return newText;
     case P::SingleLine:
-        setSingleLine(on);
+        setSingleLine(text, on);
         return newText;
     case P::ScrollsSideways:
         field.scrollsSideways = on;
-        return withNewLines();
+        return withNewLines(text);
     case P::FontFace:
     case P::FontSize:
     case P::FontStyle:
-        return unlessFailed(setDefaultFont(property, first), repainted);
+        return unlessFailed(setDefaultFont(text, property, first), repainted);
     case P::FontDescriptor:
         // The colour of the text is that of the border too.
-        return unlessFailed(applyDescriptor(first, second, FormatScope::WholeField),
+        return unlessFailed(applyDescriptor(text, first, second, FormatScope::WholeField),
                             {.answer = 1, .repaint = Outcome::WholeField});
     default:
-        return setParagraphs(property, first, second);
+        return setParagraphs(text, property, first, second);
     }
 }
 
@@ -212,92 +210,93 @@ Result<Outcome> answeringId(Result<uint32_t> id)
     return id ? Result(Outcome{.answer = *id, .repaint = Outcome::TextArea}) : id.status();
 }
 
-Result<Outcome> switchHotword()
+Result<Outcome> switchHotword(CurrentText& text)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return Outcome();
-    const HotwordState state = wwSelectionHotwordState();
+    const HotwordState state = selectionHotwordState(text);
     if (state == HotwordState::Mixed)
         return Status::NothingSelected;
-    return answeringId(state == HotwordState::One ? wwRemoveHotword() : wwMakeHotword(wwSelectedRange()));
+    return answeringId(state == HotwordState::One ? removeHotword(text) : makeHotword(text, selectionRange(text)));
 }
 
-Status select(uint32_t caretAndAnchor)
+Status select(CurrentText& text, uint32_t caretAndAnchor)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return Status::Ok;
-    if (wwActsAsList()) {
+    if (text.actsAsList()) {
         // A match of a search: its line shows, and nothing is chosen by that.
         const auto [from, to] = std::minmax<int>({LOWORD(caretAndAnchor), HIWORD(caretAndAnchor)});
-        if (const int line = wwLineOfChar(from); to <= wwNextLineStart(line))
-            wwMoveFocusLine(line);
+        if (const int line = text.lineOfChar(from); to <= text.nextLineStart(line))
+            text.moveFocusLine(line);
         return Status::Ok;
     }
-    wwEndTyping();
-    return wwSetSelection(caretAndAnchor);
+    endTyping(text);
+    return text.setSelection(caretAndAnchor);
 }
 
-Status setCaretLocation(uint16_t line, uint16_t offset)
+Status setCaretLocation(CurrentText& text, uint16_t line, uint16_t offset)
 {
     constexpr uint16_t theEnd = 0xFFFF;
-    if (wwTextLength() == 0)
+    if (text.textLength() == 0)
         return Status::Ok;
-    int caret = wwTextLength();
+    int caret = text.textLength();
     if (line != theEnd) {
         CHUNKFOUND found;
-        CdbCHUNKfind(ChunkLine, line, 0, wwText().data(), uint16_t(wwTextLength()), &found);
+        CdbCHUNKfind(ChunkLine, line, 0, text.text().data(), uint16_t(text.textLength()), &found);
         if (offset > found.length + 1)
             return Status::OutOfRange;
         caret = found.start + std::min(offset, found.length);
-        caret -= wwIsTrailByte(caret);
+        caret -= text.isTrailByte(caret);
     }
-    return select(MAKELONG(caret, caret));
+    return select(text, MAKELONG(caret, caret));
 }
 
-Result<Outcome> setContents(Property property, ARG first, ARG second)
+Result<Outcome> setContents(CurrentText& text, Property property, ARG first, ARG second)
 {
-    const TextRange range = wwUnpackRange(uint32_t(first));
+    const TextRange range = unpackRange(text, uint32_t(first));
     switch (property) {
     case P::Text:
-        return unlessFailed(wwReplaceRange(wwWholeText(), textIn(first)), newText);
+        return unlessFailed(replaceRange(text, wholeText(text), textIn(first)), newText);
     case P::RichText:
-        return unlessFailed(wwRtfToField(wwWholeText(), textIn(first)).status(), newText);
+        return unlessFailed(rtfToField(text, wholeText(text), textIn(first)).status(), newText);
     case P::TextRange:
-        TRY(keepChosenLines([&] { return wwReplaceRange(range, textIn(second)); }));
-        return Outcome{.answer = wwTextLength(), .textChanged = true};
+        TRY(keepChosenLines(text, [&] { return replaceRange(text, range, textIn(second)); }));
+        return Outcome{.answer = text.textLength(), .textChanged = true};
     case P::RangeFontFace:
     case P::RangeFontSize:
     case P::RangeFontStyle:
-        return unlessFailed(wwSetRangeFormat(range, *pointerIn<const RANGEFORMAT>(second)), repainted);
+        return unlessFailed(setRangeFormat(text, range, *pointerIn<const RANGEFORMAT>(second)), repainted);
     case P::RangeColor: {
-        const AtExit merge(wwMergeRuns);
-        return unlessFailed(wwSetRangeColor(COLORREF(second), range.from, range.length()), repainted);
+        const AtExit merge([&] { text.mergeRuns(); });
+        return unlessFailed(setRangeColor(text, COLORREF(second), range.from, range.length()), repainted);
     }
     case P::Graphic:
-        return unlessFailed(wwSetCharGraphic(*pointerIn<const RESREF>(first), LOWORD(second)), repainted);
+        return unlessFailed(setCharGraphic(text, *pointerIn<const RESREF>(first), LOWORD(second)), repainted);
     case P::MakeHotword:
-        return LOWORD(first) < wwTextLength() ? answeringId(wwMakeHotword(range)) : Outcome();
+        return LOWORD(first) < text.textLength() ? answeringId(makeHotword(text, range)) : Outcome();
 
     case P::Scroll:
-        wwSetTopLine(LOWORD(first));
+        text.setTopLine(LOWORD(first));
         return unseen;
     case P::SelectedTextlines:
-        if (!wwField().selectsLines)
+        if (!text.field().selectsLines)
             return unseen;
-        return Outcome{.answer = wwSelectLines({pointerIn<const uint32_t>(first), first ? LOWORD(second) : size_t{0}})};
+        return Outcome{.answer =
+                           text.selectLines({pointerIn<const uint32_t>(first), first ? LOWORD(second) : size_t{0}})};
     case P::SelectedHotword:
-        return switchHotword();
+        return switchHotword(text);
     case P::CaretAndAnchor:
-        return unlessFailed(select(uint32_t(first)), unseen);
+        return unlessFailed(select(text, uint32_t(first)), unseen);
     case P::CaretLine:
-        return unlessFailed(setCaretLocation(HIWORD(first), LOWORD(first)), unseen);
+        return unlessFailed(setCaretLocation(text, HIWORD(first), LOWORD(first)), unseen);
     case P::SelectionFormat:
-        return unlessFailed(applyDescriptor(first, second, FormatScope::Selection), repainted);
+        return unlessFailed(applyDescriptor(text, first, second, FormatScope::Selection), repainted);
     case P::CaretFormat:
-        return unlessFailed(wwApplyCharFormat(pointerIn<const FDESC>(first),
-                                              second ? std::optional(*pointerIn<const COLORREF>(second)) : std::nullopt,
-                                              FormatScope::Selection),
-                            wwSelectedRange().isEmpty() ? unseen : repainted);
+        return unlessFailed(applyCharFormat(text, pointerIn<const FDESC>(first),
+                                            second ? std::optional(*pointerIn<const COLORREF>(second)) : std::nullopt,
+                                            FormatScope::Selection),
+                            selectionRange(text).isEmpty() ? unseen : repainted);
     default:
         return Status::NotSupported;
     }
@@ -320,11 +319,11 @@ Result<ARG> setOwnProperty(OP field, Property property, ARG first, ARG second)
     const ChangeRecorded recorded;
 
     const WithLayout layout = setsSelection(property) ? WithLayout::Yes : WithLayout::No;
-    return workOnText(field, layout, uint16_t(property), [&]() -> Result<Outcome> {
+    return workOnText(field, layout, uint16_t(property), [&](CurrentText& text) -> Result<Outcome> {
         // The engine touches the holder of what it changes.
         if (ofContents)
-            return setContents(property, first, second);
-        TRY_SET(const Outcome outcome, setLooks(property, first, second));
+            return setContents(text, property, first, second);
+        TRY_SET(const Outcome outcome, setLooks(text, property, first, second));
         touch(field);
         return outcome;
     });
@@ -340,12 +339,12 @@ bool text::setsContents(Property property)
     return std::ranges::count(ofCharacters, property) || setsSelection(property);
 }
 
-void text::setFieldType(FieldType type)
+void text::setFieldType(CurrentText& text, FieldType type)
 {
-    FieldRecord& field = wwField();
+    FieldRecord& field = text.field();
     const bool toList = type == FieldType::SingleSelect || type == FieldType::MultiSelect;
     if (toList || type == FieldType::SingleLineWrap || field.singleLine)
-        startOver();
+        startOver(text);
     if (type >= FieldType::WordWrap && type <= FieldType::MultiSelect) {
         field.activated = !toList && (field.activated || field.selectsLines);
         field.singleLine = field.scrollsSideways = type == FieldType::SingleLineWrap;
@@ -355,8 +354,8 @@ void text::setFieldType(FieldType type)
         if (field.noWrap)
             field.alignment = ALIGN_LEFT;
     }
-    wwClearSelectedLines();
-    wwMarkLayoutStale();
+    text.clearSelectedLines();
+    text.markLayoutStale();
 }
 
 ARG FieldSetProp(STATUS* status, OP record, Property property, ARG first, ARG second)

@@ -1,10 +1,9 @@
-// Putting pictures into the current text, and telling them from its characters.
+// Putting pictures into a text, and telling them from its characters.
 
 #include "base/text/inner/inlinegraphics.h"
 
 #include "base/store/stored.h"
 #include "base/text/inner/editing.h"
-#include "base/text/inner/lines.h"
 #include "base/text/inner/snapshots.h"
 #include "base/text/selection.h"
 #include "common/guards.h"
@@ -14,63 +13,64 @@ namespace text {
 namespace {
 
 // Empty when there is none, or the selection isn't just one.
-TextRange characterAt(uint16_t position)
+TextRange characterAt(const CurrentText& text, uint16_t position)
 {
     if (position != selectedCharacter)
-        return wwUnpackRange(MAKELONG(position, 1));
-    const TextRange selected = wwSelectedRange();
+        return unpackRange(text, MAKELONG(position, 1));
+    const TextRange selected = selectionRange(text);
     return selected.length() == 1 ? selected : TextRange{selected.from, selected.from};
 }
 
 }
 
-Status wwInsertGraphicAt(TextRange range, const RESREF& resource)
+Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource)
 {
-    RunFormat format = wwFormatForRange(range);
+    RunFormat format = formatForRange(text, range);
     char character = char(resource.id);
     if (resource.type != plainCharacter) {
-        TRY_SET(format.graphic, wwNewInlineGraphic(wwHolder(), resource));
+        TRY_SET(format.graphic, wwNewInlineGraphic(text.holder(), resource));
         format.color.reset();
         character = graphicCharacter;
     } else if (character == 0) {
         return Status::BadValue;
     }
-    const AtExit stale(wwMarkLayoutStale);
-    return wwReplaceFormatted(range, {&character, 1}, format);
+    const AtExit stale([&] { text.markLayoutStale(); });
+    return replaceFormatted(text, range, {&character, 1}, format);
 }
 
-Status wwInsertGraphicCommand(const RESREF& resource, uint32_t packedRange)
+Status insertGraphicCommand(CurrentText& text, const RESREF& resource, uint32_t packedRange)
 {
     if (!(packedRange & selectedRange))
-        return wwInsertGraphicAt(wwUnpackRange(packedRange), resource);
-    if (!wwIsFocusField())
+        return insertGraphicAt(text, unpackRange(text, packedRange), resource);
+    if (!text.isFocusField())
         return Status::Ok;
-    wwEndTyping();
-    TRY(wwUndoSnapshot(TextStep::InsertGraphic));
-    const TextRange selected = wwSelectedRange();
-    TRY(wwInsertGraphicAt(selected, resource));
-    return wwShowCaretAt(selected.from + 1);
+    endTyping(text);
+    TRY(undoSnapshot(text, TextStep::InsertGraphic));
+    const TextRange selected = selectionRange(text);
+    TRY(insertGraphicAt(text, selected, resource));
+    return showCaretAt(text, selected.from + 1);
 }
 
-Result<RESREF> wwCharInfoAt(uint16_t position)
+Result<RESREF> charInfoAt(const CurrentText& text, uint16_t position)
 {
-    const TextRange character = characterAt(position);
-    RESREF resource{plainCharacter, wwTextCharAt(character.from)};
-    if (const RESSLOT* const graphic = character.isEmpty() ? nullptr : wwRunGraphic(wwFindRun(character.from).run()))
+    const TextRange character = characterAt(text, position);
+    RESREF resource{plainCharacter, text.textCharAt(character.from)};
+    if (const RESSLOT* const graphic =
+            character.isEmpty() ? nullptr : text.runGraphic(text.findRun(character.from).run()))
         TRY(ask(ResMgrMakeRef, fileOfRecord(graphic), graphic->type, graphic->storedId, &resource));
     return resource;
 }
 
-Status wwSetCharGraphic(const RESREF& resource, uint16_t position)
+Status setCharGraphic(CurrentText& text, const RESREF& resource, uint16_t position)
 {
-    const TextRange character = characterAt(position);
-    return character.isEmpty() ? Status::Ok : wwInsertGraphicAt(character, resource);
+    const TextRange character = characterAt(text, position);
+    return character.isEmpty() ? Status::Ok : insertGraphicAt(text, character, resource);
 }
 
-bool wwUsesResource(ResourceType type, uint16_t storedId)
+bool usesResource(const StoredText& text, ResourceType type, uint16_t storedId)
 {
-    for (int run = 0; run < wwRunCount(); run++)
-        if (const RESSLOT* const graphic = wwRunGraphic(run);
+    for (int run = 0; run < text.runCount(); run++)
+        if (const RESSLOT* const graphic = text.runGraphic(run);
             graphic && graphic->type == type && graphic->storedId == storedId)
             return true;
     return false;

@@ -112,9 +112,9 @@ void wwFreeInlineGraphic(OP holder, uint16_t offset)
         (void)ask(ResMgrReleaseRef, fileOfRecord(holder), graphic.type, graphic.storedId, 0);
 }
 
-void wwDrawInlineGraphic(DRAWCTX* ctx, int x, int y, const RESSLOT& graphic)
+void drawInlineGraphic(const TextLines& text, DRAWCTX* ctx, int x, int y, const RESSLOT& graphic)
 {
-    const RECT area = wwTextRect();
+    const RECT area = text.textRect();
     const RECT rect{x, y, std::min(x + graphic.width, area.right), std::min(y + graphic.height, area.bottom)};
     if (const Result<const RESSLOT*> picture = wwLoadInlinePicture(graphic); picture && !IsRectEmpty(&rect))
         DrawResource(ctx->hdc, *picture, &rect, Stretch::No, nullptr);

@@ -1,9 +1,8 @@
-// Reading and replacing parts of the current text, and counting its chunks.
+// Reading and replacing parts of a text, and counting its chunks.
 
 #include "base/text/inner/ranges.h"
 
 #include "base/text/inner/formats.h"
-#include "base/text/inner/lines.h"
 #include "base/text/selection.h"
 #include "base/value/chunks.h"
 #include "base/value/value.h"
@@ -15,13 +14,13 @@ namespace text {
 
 namespace {
 
-bool namesHotword(uint16_t hotword)
+bool namesHotword(const StoredText& text, uint16_t hotword)
 {
-    return std::ranges::any_of(wwRuns(), [&](const TextRun& run) { return run.hotword == hotword; });
+    return std::ranges::any_of(text.runs(), [&](const TextRun& run) { return run.hotword == hotword; });
 }
 
 // In a text that is full, a byte has to go before one can come.
-Status replaceInFullText(TextRange range, std::string_view bytes, RunFormat format)
+Status replaceInFullText(StoredText& text, TextRange range, std::string_view bytes, RunFormat format)
 {
     if (format.font != defaultFont)
         BookFontIncRef(format.font);
@@ -29,10 +28,10 @@ Status replaceInFullText(TextRange range, std::string_view bytes, RunFormat form
         if (font != defaultFont)
             BookFontRelease(font);
     });
-    TRY(wwDeleteRange(range.to - 1, range.to));
-    if (!namesHotword(format.hotword))
+    TRY(text.deleteRange(range.to - 1, range.to));
+    if (!namesHotword(text, format.hotword))
         format.hotword = 0;
-    return wwReplaceFormatted({range.from, range.to - 1}, bytes, format);
+    return replaceFormatted(text, {range.from, range.to - 1}, bytes, format);
 }
 
 void takeFormat(FDESC& font, const RANGEFORMAT& format)
@@ -53,28 +52,28 @@ void takeFormat(FDESC& font, const RANGEFORMAT& format)
 
 }
 
-TextRange wwUnpackRange(uint32_t packed, TextRange within)
+TextRange unpackRange(uint32_t packed, TextRange within)
 {
     const int from = std::min(within.from + LOWORD(packed), within.to);
     return {from, std::min(from + HIWORD(packed), within.to)};
 }
 
-std::string_view wwTextOf(TextRange range)
+std::string_view textOf(const StoredText& text, TextRange range)
 {
-    return range.from < wwTextLength() ? wwText().substr(size_t(range.from), size_t(range.length())) : "";
+    return range.from < text.textLength() ? text.text().substr(size_t(range.from), size_t(range.length())) : "";
 }
 
-Result<VALUE> wwTextValue(ENVPACKET* packet, TextRange range)
+Result<VALUE> textValue(const StoredText& text, ENVPACKET* packet, TextRange range)
 {
     VALUE value;
-    return newString(packet, &value, wwTextOf(range)) ? Result(value) : Status::NoMemory;
+    return newString(packet, &value, textOf(text, range)) ? Result(value) : Status::NoMemory;
 }
 
-RunFormat wwFormatForRange(TextRange range)
+RunFormat formatForRange(const StoredText& text, TextRange range)
 {
-    const RunPlace place = wwFindRun(range.from);
+    const RunPlace place = text.findRun(range.from);
     const int run = range.isEmpty() && place.before >= 0 ? place.before : place.run();
-    RunFormat format = wwTextLength() ? wwRunFormat(run) : RunFormat();
+    RunFormat format = text.textLength() ? text.runFormat(run) : RunFormat();
     format.graphic = 0;
     format.specialKind = 0;
     return format;
@@ -82,73 +81,74 @@ RunFormat wwFormatForRange(TextRange range)
 
 // What the text grows by comes first: only that can lack room, and it keeps the font and the hotword alive
 // while the range goes. The rest then joins its run, in the room that the range has left.
-Status wwReplaceFormatted(TextRange range, std::string_view bytes, const RunFormat& format)
+Status replaceFormatted(StoredText& text, TextRange range, std::string_view bytes, const RunFormat& format)
 {
     if (bytes.empty())
-        return wwDeleteRange(range.from, range.to);
+        return text.deleteRange(range.from, range.to);
     const ptrdiff_t growth = std::ssize(bytes) - range.length();
-    if (growth <= 0 && wwTextLength() == longestText)
-        return replaceInFullText(range, bytes, format);
+    if (growth <= 0 && text.textLength() == longestText)
+        return replaceInFullText(text, range, bytes, format);
 
     const int lead = int(std::clamp<ptrdiff_t>(growth, 1, longestText + 1));
-    const Status inserted = wwTextLength() + lead > longestText
+    const Status inserted = text.textLength() + lead > longestText
         ? Status::TextTooLong
-        : wwInsertFormatted(bytes.substr(0, size_t(lead)), range.from, format);
+        : text.insertFormatted(bytes.substr(0, size_t(lead)), range.from, format);
     if (inserted != Status::Ok) {
         if (format.graphic)
-            wwFreeInlineGraphic(wwHolder(), format.graphic);
+            wwFreeInlineGraphic(text.holder(), format.graphic);
         return inserted;
     }
-    TRY(wwDeleteRange(range.from + lead, range.to + lead));
-    return lead < std::ssize(bytes) ? wwInsertFormatted(bytes.substr(size_t(lead)), range.from + lead, format)
+    TRY(text.deleteRange(range.from + lead, range.to + lead));
+    return lead < std::ssize(bytes) ? text.insertFormatted(bytes.substr(size_t(lead)), range.from + lead, format)
                                     : Status::Ok;
 }
 
-Status wwReplaceRange(TextRange range, std::string_view bytes)
+Status replaceRange(StoredText& text, TextRange range, std::string_view bytes)
 {
-    RunFormat format = wwFormatForRange(range);
-    if (range.length() == wwTextLength())
+    RunFormat format = formatForRange(text, range);
+    if (range.length() == text.textLength())
         format.hotword = 0;
-    const AtExit stale(wwMarkLayoutStale);
-    return wwReplaceFormatted(range, bytes, format);
+    const AtExit stale([&] { text.markLayoutStale(); });
+    return replaceFormatted(text, range, bytes, format);
 }
 
-Status wwSetRangeFormat(TextRange range, const RANGEFORMAT& format)
+Status setRangeFormat(StoredText& text, TextRange range, const RANGEFORMAT& format)
 {
     if (range.isEmpty())
         return Status::Ok;
-    const Status changed = wwChangeRangeFonts(range.from, range.to, [&](FDESC& font) { takeFormat(font, format); });
-    wwMergeRuns();
-    wwMarkLayoutStale();
+    const Status changed = changeRangeFonts(text, range.from, range.to, [&](FDESC& font) { takeFormat(font, format); });
+    text.mergeRuns();
+    text.markLayoutStale();
     return changed;
 }
 
-int wwChunkCount(uint16_t kind, TextRange range)
+int chunkCount(const StoredText& text, uint16_t kind, TextRange range)
 {
     CHUNKLAST last;
-    CdbCHUNKlast(kind, wwTextOf(range).data(), uint16_t(range.length()), &last);
+    CdbCHUNKlast(kind, textOf(text, range).data(), uint16_t(range.length()), &last);
     return last.count;
 }
 
-bool wwChunkFind(uint32_t wanted, CHUNKFOUND& chunk, TextRange within)
+bool chunkFind(const StoredText& text, uint32_t wanted, CHUNKFOUND& chunk, TextRange within)
 {
     const uint16_t kind = chunk.reserved;
-    const TextRange range = wwUnpackRange(MAKELONG(chunk.start, chunk.length), within);
-    const bool found =
-        CdbCHUNKfind(kind, LOWORD(wanted), HIWORD(wanted), wwTextOf(range).data(), uint16_t(range.length()), &chunk);
+    const TextRange range = unpackRange(MAKELONG(chunk.start, chunk.length), within);
+    const bool found = CdbCHUNKfind(kind, LOWORD(wanted), HIWORD(wanted), textOf(text, range).data(),
+                                    uint16_t(range.length()), &chunk);
     chunk.reserved = kind;
     chunk.start += uint16_t(range.from - within.from);
     return found;
 }
 
-Status wwChunkRemove(uint16_t kind, TextRange range)
+Status chunkRemove(StoredText& text, uint16_t kind, TextRange range)
 {
-    if (wwTextLength() == 0)
+    if (text.textLength() == 0)
         return Status::Ok;
-    const TextRange removed = wwUnpackRange(CdbCHUNKremove(kind, wwText().data(), uint16_t(wwTextLength()),
-                                                           uint16_t(range.from), uint16_t(range.length())));
-    const AtExit stale(wwMarkLayoutStale);
-    return wwDeleteRange(removed.from, removed.to);
+    const TextRange removed = unpackRange(text,
+                                          CdbCHUNKremove(kind, text.text().data(), uint16_t(text.textLength()),
+                                                         uint16_t(range.from), uint16_t(range.length())));
+    const AtExit stale([&] { text.markLayoutStale(); });
+    return text.deleteRange(removed.from, removed.to);
 }
 
 }

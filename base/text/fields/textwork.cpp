@@ -21,24 +21,24 @@ namespace text {
 
 namespace {
 
-Status finish(const Outcome& outcome)
+Status finish(CurrentText& text, const Outcome& outcome)
 {
     // Else the lines wait for whoever needs them: scripts fill fields piece by piece, and on pages that nobody sees.
-    if (wwIsFocusField() || wwField().topLine != 0)
-        TRY(wwEnsureLayout());
+    if (text.isFocusField() || text.field().topLine != 0)
+        TRY(text.ensureLayout());
 
-    if (wwIsFocusField()) {
+    if (text.isFocusField()) {
         if (!outcome.keepsCaret)
-            wwPlaceCaret(wwSelection().caretLine);
-        wwCaretRect();
-        wwOrderSelection();
-        wwSelection().hotwordState = uint16_t(wwSelectionHotwordState());
+            text.placeCaret(text.selection().caretLine);
+        text.caretRect();
+        text.orderSelection();
+        text.selection().hotwordState = uint16_t(selectionHotwordState(text));
     }
-    if ((outcome.repaint != Outcome::Nothing || outcome.textChanged) && GraphicIsShown(&wwField())) {
+    if ((outcome.repaint != Outcome::Nothing || outcome.textChanged) && GraphicIsShown(&text.field())) {
         if (outcome.repaint == Outcome::WholeField)
-            wwDamageObject(outcome.damageOptions);
+            text.damageObject(outcome.damageOptions);
         else
-            wwDamageAll();
+            text.damageAll();
     }
     return Status::Ok;
 }
@@ -60,18 +60,18 @@ bool haveSameSize(const RECT16& a, const RECT16& b)
     return a.right - a.left == b.right - b.left && a.bottom - a.top == b.bottom - b.top;
 }
 
-Status layOutInNewSize(const RECT16& before)
+Status layOutInNewSize(CurrentText& text, const RECT16& before)
 {
     // One that has scrolled sideways may show more now.
-    const bool startsOver = scrollsSideways() && wwLine(0).first > 0;
-    const Status laidOut = startsOver ? wwSetFirstVisible(0) : wwLayoutLines();
+    const bool startsOver = text.scrollsSideways() && text.line(0).first > 0;
+    const Status laidOut = startsOver ? text.setFirstVisible(0) : text.layoutLines();
     if (startsOver)
-        wwScrollToCaret();
+        text.scrollToCaret();
     if (laidOut == Status::Ok)
-        return keepListFilled();
-    wwField().bounds = before;
-    (void)wwLayoutLines();
-    wwDamageObject();
+        return keepListFilled(text);
+    text.field().bounds = before;
+    (void)text.layoutLines();
+    text.damageObject();
     return laidOut;
 }
 
@@ -81,12 +81,12 @@ Result<ARG> workOnText(OP field, WithLayout layout, uint16_t cause, const TextWo
 {
     Outcome outcome;
     {
-        const CurrentText current(field, layout);
-        if (!current)
-            return current.status();
-        TRY_SET(outcome, work());
-        TRY(finish(outcome));
-        if (wwIsFocusField() || StoreMessage(cause) == StoreMessage::FocusChange)
+        CurrentText text(field, layout);
+        if (!text)
+            return text.status();
+        TRY_SET(outcome, work(text));
+        TRY(finish(text, outcome));
+        if (text.isFocusField() || StoreMessage(cause) == StoreMessage::FocusChange)
             return outcome.answer;
     }
     refreshFocus(field, cause, outcome);
@@ -105,20 +105,20 @@ ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change
         return changed;
 
     return answer(status, [&] {
-        return workOnText(field, WithLayout::No, uint16_t(Property::Bounds), [&]() -> Result<Outcome> {
+        return workOnText(field, WithLayout::No, uint16_t(Property::Bounds), [&](CurrentText& text) -> Result<Outcome> {
             if (resized)
-                TRY(layOutInNewSize(before));
+                TRY(layOutInNewSize(text, before));
             return Outcome{.answer = changed};
         });
     });
 }
 
-Status keepListFilled()
+Status keepListFilled(CurrentText& text)
 {
-    if (!wwField().selectsLines || wwField().topLine == 0)
+    if (!text.field().selectsLines || text.field().topLine == 0)
         return Status::Ok;
-    TRY(wwEnsureLayout());
-    wwSetTopLine(wwField().topLine);
+    TRY(text.ensureLayout());
+    text.setTopLine(text.field().topLine);
     return Status::Ok;
 }
 

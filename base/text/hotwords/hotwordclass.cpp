@@ -35,17 +35,17 @@ ARG styleOf(const HotwordRecord& hotword)
     return found == std::end(styleBits) ? 0 : found - styleBits;
 }
 
-// The work gets the owner, whose text is current, and the hotword's range in it. Without them the answer is 0.
+// The work gets the text of its owner, and the hotword's range in that. Without them the answer is 0.
 Result<ARG> inOwnersText(OP hotword, auto work)
 {
     const OP owner = findHotwordOwner(hotword);
     if (!owner)
         return 0;
-    const CurrentText current(owner);
-    if (!current)
-        return current.status();
-    const Result<TextRange> range = wwHotwordRange(nearOffsetOf(hotword));
-    return range ? Result<ARG>(work(owner, *range)) : 0;
+    const CurrentText text(owner);
+    if (!text)
+        return text.status();
+    const Result<TextRange> range = hotwordRange(text, nearOffsetOf(hotword));
+    return range ? Result<ARG>(work(text, *range)) : 0;
 }
 
 // Turns the argument that is a range or a position of the hotword into one of its owner.
@@ -54,7 +54,7 @@ void translate(Property property, Slot slot, TextRange within, ARG& first, ARG& 
     const bool isSecond =
         property == P::Graphic || property == P::ChunkCount || (property == P::TextRange && slot == Slot::Get);
     ARG& range = isSecond ? second : first;
-    range = wwUnpackRange(uint32_t(range), within).packed();
+    range = unpackRange(uint32_t(range), within).packed();
 }
 
 bool isOfRange(Property property)
@@ -66,18 +66,19 @@ bool isOfRange(Property property)
 
 Result<ARG> getOfText(OP hotword, Property property, ARG first, ARG second)
 {
-    return inOwnersText(hotword, [&](OP owner, TextRange range) -> Result<ARG> {
+    return inOwnersText(hotword, [&](const CurrentText& text, TextRange range) -> Result<ARG> {
+        const OP owner = &text.field();
         switch (property) {
         case P::Text: {
-            const Result<VALUE> value = wwTextValue(pointerIn<ENVPACKET>(first), range);
+            const Result<VALUE> value = textValue(text, pointerIn<ENVPACKET>(first), range);
             return value ? Result(toArg(*value)) : Status::Failed;
         }
         case P::TextLength:
             return range.length();
         case P::TextOffset:
-            return wwChunkCount(ChunkCharacter, {0, range.from}) + 1;
+            return chunkCount(text, ChunkCharacter, {0, range.from}) + 1;
         case P::ChunkPlace:
-            return wwChunkFind(uint32_t(first), *pointerIn<CHUNKFOUND>(second), range);
+            return chunkFind(text, uint32_t(first), *pointerIn<CHUNKFOUND>(second), range);
         case P::Bounds:
             return getProperty(owner, P::HotwordRectangle, nearOffsetOf(hotword), first);
         default:
@@ -92,7 +93,7 @@ Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
 {
     const OP owner = findHotwordOwner(hotword);
     const uint16_t offset = nearOffsetOf(hotword);
-    TRY_SET(const ARG found, inOwnersText(hotword, [&](OP, TextRange range) {
+    TRY_SET(const ARG found, inOwnersText(hotword, [&](const CurrentText&, TextRange range) {
                 if (property != P::Text)
                     translate(property, Slot::Set, range, first, second);
                 return 1;
@@ -103,16 +104,16 @@ Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
         return setProperty(owner, property, first, second);
     if (wwIsInMidChange(owner))
         return Status::Protected;
-    return workOnText(owner, WithLayout::No, uint16_t(P::TextRange), [&]() -> Result<Outcome> {
-        TRY(wwReplaceHotwordText(offset, first ? pointerIn<const char>(first) : ""));
+    return workOnText(owner, WithLayout::No, uint16_t(P::TextRange), [&](CurrentText& text) -> Result<Outcome> {
+        TRY(replaceHotwordText(text, offset, first ? pointerIn<const char>(first) : ""));
         return Outcome{.answer = 1, .textChanged = true};
     });
 }
 
 Result<ARG> insertGraphic(OP hotword, ARG resource, ARG packed)
 {
-    TRY_SET(const ARG found, inOwnersText(hotword, [&](OP, TextRange range) {
-                packed = wwUnpackRange(uint32_t(packed), range).packed();
+    TRY_SET(const ARG found, inOwnersText(hotword, [&](const CurrentText&, TextRange range) {
+                packed = unpackRange(uint32_t(packed), range).packed();
                 return 1;
             }));
     return found ? sendMessage(findHotwordOwner(hotword), StoreMessage::InsertGraphic, resource, packed) : 0;
@@ -121,8 +122,8 @@ Result<ARG> insertGraphic(OP hotword, ARG resource, ARG packed)
 // The separator that goes with the chunk is one of the hotword's own.
 Result<ARG> deleteChunk(OP hotword, uint32_t packed, uint16_t kind)
 {
-    TRY_SET(const ARG removed, inOwnersText(hotword, [&](OP, TextRange range) {
-                return CdbCHUNKremove(kind, wwTextOf(range).data(), uint16_t(range.length()), LOWORD(packed),
+    TRY_SET(const ARG removed, inOwnersText(hotword, [&](const CurrentText& text, TextRange range) {
+                return CdbCHUNKremove(kind, textOf(text, range).data(), uint16_t(range.length()), LOWORD(packed),
                                       HIWORD(packed));
             }));
     return HIWORD(removed) ? setOfText(hotword, P::TextRange, removed, toArg("")) : 0;

@@ -1,4 +1,4 @@
-// Hotwords as the runs of the current text name them: making, removing and finding them.
+// Hotwords as the runs of a text name them: making, removing and finding them.
 
 #include "base/text/inner/hotwords.h"
 
@@ -15,164 +15,176 @@ namespace text {
 
 namespace {
 
-bool keepsList() { return classOf(&wwField()) != ObjectClass::RecordField; }
+bool keepsList(const StoredText& text) { return classOf(&text.field()) != ObjectClass::RecordField; }
 
-uint16_t hotwordOf(int run) { return run >= 0 && wwRunHotword(run) ? nearOffsetOf(wwRunHotword(run)) : 0; }
+uint16_t hotwordOf(const StoredText& text, int run)
+{
+    return run >= 0 && text.runHotword(run) ? nearOffsetOf(text.runHotword(run)) : 0;
+}
 
 // The first and the last run that have characters of a range, which isn't empty.
-std::pair<int, int> runsOf(TextRange range) { return {wwFindRun(range.from).run(), wwFindRun(range.to - 1).run()}; }
-
-bool splitsLineEnd(int position) { return position > 0 && wwTextOf({position - 1, position + 1}) == "\r\n"; }
-
-void forgetCaretHotword()
+std::pair<int, int> runsOf(const StoredText& text, TextRange range)
 {
-    if (wwIsFocusField())
-        wwSelection().hotwordCached = false;
+    return {text.findRun(range.from).run(), text.findRun(range.to - 1).run()};
 }
 
-uint16_t selectedHotword()
+bool splitsLineEnd(const StoredText& text, int position)
 {
-    const TextRange range = wwSelectedRange();
-    return range.isEmpty() ? wwCaretHotword() : hotwordOf(wwFindRun(range.from).run());
+    return position > 0 && textOf(text, {position - 1, position + 1}) == "\r\n";
+}
+
+void forgetCaretHotword(const StoredText& text)
+{
+    if (text.isFocusField())
+        text.selection().hotwordCached = false;
+}
+
+uint16_t selectedHotword(const CurrentText& text)
+{
+    const TextRange range = selectionRange(text);
+    return range.isEmpty() ? caretHotword(text) : hotwordOf(text, text.findRun(range.from).run());
 }
 
 }
 
-Result<uint32_t> wwMakeHotword(TextRange range)
+Result<uint32_t> makeHotword(StoredText& text, TextRange range)
 {
     if (range.isEmpty())
         return Status::EmptySelection;
-    range = {range.from - splitsLineEnd(range.from), range.to + splitsLineEnd(range.to)};
-    if (wwCountHotwords() >= mostHotwords)
+    range = {range.from - splitsLineEnd(text, range.from), range.to + splitsLineEnd(text, range.to)};
+    if (countHotwords(text) >= mostHotwords)
         return Status::TooManyHotwords;
-    TRY(wwUndoSnapshot(TextStep::MakeHotword));
+    TRY(undoSnapshot(text, TextStep::MakeHotword));
 
-    const ObjectClass hotwordClass = keepsList() ? ObjectClass::Hotword : ObjectClass::RecordHotword;
-    TRY_SET(const uint16_t offset, HotwordCreate(wwHolder(), hotwordClass, &wwField()));
-    HotwordRecord* const hotword = hotwordAt(wwHolder(), offset);
+    const ObjectClass hotwordClass = keepsList(text) ? ObjectClass::Hotword : ObjectClass::RecordHotword;
+    TRY_SET(const uint16_t offset, HotwordCreate(text.holder(), hotwordClass, &text.field()));
+    HotwordRecord* const hotword = hotwordAt(text.holder(), offset);
     AtExit giveUp([&] { wwFreeHotword(hotword); });
-    const AtExit tidy(wwMergeRuns);
+    const AtExit tidy([&] { text.mergeRuns(); });
     TRY(wwUpdateHotwordList(hotword, true));
-    const std::vector<uint16_t> covered = wwHotwordsIn(range);
-    TRY_SET(const std::span<TextRun> runs, wwSplitRunsForRange(range.from, range.to));
+    const std::vector<uint16_t> covered = hotwordsIn(text, range);
+    TRY_SET(const std::span<TextRun> runs, text.splitRunsForRange(range.from, range.to));
     giveUp.cancel();
 
     for (TextRun& run : runs)
         run.hotword = offset;
-    touch(wwHolder());
-    forgetCaretHotword();
+    touch(text.holder());
+    forgetCaretHotword(text);
     const uint32_t id = hotword->id;
     for (const uint16_t old : covered)
-        if (HotwordRecord* const record = hotwordAt(wwHolder(), old); record && !wwHotwordRange(old))
+        if (HotwordRecord* const record = hotwordAt(text.holder(), old); record && !hotwordRange(text, old))
             wwDestroyHotword(record);
     return id;
 }
 
-Result<uint32_t> wwRemoveHotword()
+Result<uint32_t> removeHotword(CurrentText& text)
 {
-    const uint16_t offset = selectedHotword();
-    HotwordRecord* const hotword = hotwordAt(wwHolder(), offset);
+    const uint16_t offset = selectedHotword(text);
+    HotwordRecord* const hotword = hotwordAt(text.holder(), offset);
     if (!hotword)
         return 0u;
     wwAnnounceHotwordEnd(hotword);
-    TRY(wwUndoSnapshot(TextStep::RemoveHotword));
+    TRY(undoSnapshot(text, TextStep::RemoveHotword));
 
-    for (TextRun& run : wwRuns())
+    for (TextRun& run : text.runs())
         if (run.hotword == offset)
             run.hotword = 0;
     const uint32_t id = hotword->id;
     wwFreeHotword(hotword);
-    wwMergeRuns();
-    touch(wwHolder());
-    forgetCaretHotword();
+    text.mergeRuns();
+    touch(text.holder());
+    forgetCaretHotword(text);
     return id;
 }
 
-std::vector<uint16_t> wwHotwordsIn(TextRange range)
+std::vector<uint16_t> hotwordsIn(const StoredText& text, TextRange range)
 {
     std::vector<uint16_t> hotwords;
     if (range.isEmpty())
         return hotwords;
-    for (auto [run, last] = runsOf(range); run <= last; run++)
-        if (const uint16_t hotword = hotwordOf(run); hotword && (hotwords.empty() || hotwords.back() != hotword))
+    for (auto [run, last] = runsOf(text, range); run <= last; run++)
+        if (const uint16_t hotword = hotwordOf(text, run); hotword && (hotwords.empty() || hotwords.back() != hotword))
             hotwords.push_back(hotword);
     return hotwords;
 }
 
-int wwCountHotwords() { return keepsList() ? wwField().hotwordCount.get() : int(wwHotwordsIn(wwWholeText()).size()); }
+int countHotwords(const StoredText& text)
+{
+    return keepsList(text) ? text.field().hotwordCount.get() : int(hotwordsIn(text, wholeText(text)).size());
+}
 
-std::vector<HotwordRecord*> wwListHotwords()
+std::vector<HotwordRecord*> listHotwords(const StoredText& text)
 {
     std::vector<HotwordRecord*> hotwords;
-    if (keepsList()) {
-        for (const HotwordListEntry& entry : hotwordListOf(&wwField()))
-            hotwords.push_back(hotwordAt(wwHolder(), entry.hotword));
+    if (keepsList(text)) {
+        for (const HotwordListEntry& entry : hotwordListOf(&text.field()))
+            hotwords.push_back(hotwordAt(text.holder(), entry.hotword));
     } else {
-        for (int run = 0; run < wwRunCount(); run++)
-            if (hotwordOf(run) != hotwordOf(run - 1))
-                hotwords.push_back(wwRunHotword(run));
+        for (int run = 0; run < text.runCount(); run++)
+            if (hotwordOf(text, run) != hotwordOf(text, run - 1))
+                hotwords.push_back(text.runHotword(run));
     }
     std::erase(hotwords, nullptr);
     return hotwords;
 }
 
-Result<TextRange> wwHotwordRange(uint16_t hotword)
+Result<TextRange> hotwordRange(const StoredText& text, uint16_t hotword)
 {
     std::optional<TextRange> range;
-    const std::span<const TextRun> runs = wwRuns();
+    const std::span<const TextRun> runs = text.runs();
     for (int run = 0; hotword && run < std::ssize(runs); run++)
         if (runs[size_t(run)].hotword == hotword)
-            range = {range ? range->from : wwRunStart(run), wwRunEnd(run)};
+            range = {range ? range->from : text.runStart(run), text.runEnd(run)};
     return range ? Result(*range) : Status::NotFound;
 }
 
-Status wwReplaceHotwordText(uint16_t hotword, std::string_view bytes)
+Status replaceHotwordText(StoredText& text, uint16_t hotword, std::string_view bytes)
 {
-    TRY_SET(const TextRange range, wwHotwordRange(hotword));
-    const AtExit stale(wwMarkLayoutStale);
-    return wwReplaceFormatted(range, bytes, wwFormatForRange(range));
+    TRY_SET(const TextRange range, hotwordRange(text, hotword));
+    const AtExit stale([&] { text.markLayoutStale(); });
+    return replaceFormatted(text, range, bytes, formatForRange(text, range));
 }
 
-bool wwHotwordRect(uint16_t hotword, RECT& rect)
+bool hotwordRect(const TextLines& text, uint16_t hotword, RECT& rect)
 {
-    const Result<TextRange> range = wwHotwordRange(hotword);
-    rect = range ? wwRangeRect(range->from, range->to) : RECT();
+    const Result<TextRange> range = hotwordRange(text, hotword);
+    rect = range ? text.rangeRect(range->from, range->to) : RECT();
     return bool(range);
 }
 
-uint16_t wwCaretHotword()
+uint16_t caretHotword(const StoredText& text)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return 0;
-    const TEXTSELSTATE& state = wwSelection();
-    const RunPlace place = wwFindRun(state.caret);
+    const TEXTSELSTATE& state = text.selection();
+    const RunPlace place = text.findRun(state.caret);
     // What is remembered counts only while the caret still touches it.
-    if (state.hotwordCached && (state.hotword == 0 || state.hotword == hotwordOf(place.after)))
+    if (state.hotwordCached && (state.hotword == 0 || state.hotword == hotwordOf(text, place.after)))
         return state.hotword;
-    return hotwordOf(place.before);
+    return hotwordOf(text, place.before);
 }
 
-HotwordState wwRangeHotwordState(TextRange range)
+HotwordState rangeHotwordState(const StoredText& text, TextRange range)
 {
-    const auto [first, last] = runsOf(range);
+    const auto [first, last] = runsOf(text, range);
     for (int run = first + 1; run <= last; run++)
-        if (hotwordOf(run) != hotwordOf(first))
+        if (hotwordOf(text, run) != hotwordOf(text, first))
             return HotwordState::Mixed;
-    return hotwordOf(first) ? HotwordState::One : HotwordState::None;
+    return hotwordOf(text, first) ? HotwordState::One : HotwordState::None;
 }
 
-HotwordState wwSelectionHotwordState()
+HotwordState selectionHotwordState(const CurrentText& text)
 {
-    if (const TextRange range = wwSelectedRange(); !range.isEmpty())
-        return wwRangeHotwordState(range);
-    return wwCaretHotword() ? HotwordState::One : HotwordState::None;
+    if (const TextRange range = selectionRange(text); !range.isEmpty())
+        return rangeHotwordState(text, range);
+    return caretHotword(text) ? HotwordState::One : HotwordState::None;
 }
 
-Result<uint32_t> wwSelectionHotwordId()
+Result<uint32_t> selectionHotwordId(const CurrentText& text)
 {
-    if (wwSelectionHotwordState() != HotwordState::One)
+    if (selectionHotwordState(text) != HotwordState::One)
         return Status::NotFound;
-    return hotwordAt(wwHolder(), selectedHotword())->id.get();
+    return hotwordAt(text.holder(), selectedHotword(text))->id.get();
 }
 
 }

@@ -1,4 +1,4 @@
-// For the engine's own files: the blocks of any text, current or not, checked against their sizes.
+// For the engine's own files: the blocks of any text, checked against their sizes.
 #pragma once
 
 #include "base/store/objectclass.h"
@@ -29,13 +29,5 @@ void releaseFont(FontId font);
 
 // Gives up what runs held that are in no array any more. Hotwords that the kept ones name stay.
 void releaseRuns(OP holder, std::span<const TextRun> gone, std::span<const TextRun> kept);
-
-// Of the current text: Damaged unless its blocks are there, and its runs start in order and inside it.
-Status checkEditable();
-// Puts runs in front of the characters that have been inserted at a position, where one began already, and
-// shifts those behind. What they hold is the text's once this has succeeded.
-Status insertRuns(std::span<const TextRun> runs, int position, int count);
-// Moves a run that begins between CR and LF behind both.
-void keepLineBreaksWhole();
 
 }

@@ -34,7 +34,7 @@ METAFILEPICT recordMetafile(const RESREF& resource, const RESSLOT& graphic);
 // current book.
 Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips);
 
-// All that a bitmap has, or none. Needs no current text.
+// All that a bitmap has, or none.
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic);
 // Of the open clipboard: a new bitmap resource of the current book.
 Result<RESREF> wwImportPicture(uint32_t format, HANDLE data);

@@ -1,5 +1,5 @@
 // What the files of the combo box share. Its line is a field's; its items are a second text, one to a line.
-// None of these needs a current text. Items count from 0.
+// Items count from 0.
 #pragma once
 
 #include "base/store/arguments.h"

@@ -1,4 +1,4 @@
-// For the engine's own files: drawing the parts of the current text.
+// For the engine's own files: drawing the parts of a text.
 #pragma once
 
 #include "base/display/draw.h"
@@ -10,17 +10,17 @@ namespace text {
 // Pixels; of a rectangle in page units whose right and bottom lie outside.
 RECT pixelsBetween(const RECT& rect);
 // Over what is there, or in a transparent field into it.
-void fillGround(DRAWCTX* ctx, const RECT& pixels, COLORREF color);
+void fillGround(const StoredText& text, DRAWCTX* ctx, const RECT& pixels, COLORREF color);
 
 // Onto its background, which has been filled: highlight, letters, hotword marks and selection.
-Status wwDrawLine(DRAWCTX* ctx, int line, int top);
+Status drawLine(const CurrentText& text, DRAWCTX* ctx, int line, int top);
 // Pixels of a line of a list.
-RECT wwLineHighlightRect(int top, int height);
+RECT lineHighlightRect(const TextLines& text, int top, int height);
 
 // With the background inside it.
-void wwPaintBorder(DRAWCTX* ctx);
+void paintBorder(const StoredText& text, DRAWCTX* ctx);
 // Or the button of a combo box; also on paper.
-void wwDrawScrollBar(DRAWCTX* ctx);
+void drawScrollBar(const CurrentText& text, DRAWCTX* ctx);
 
 // A frame one pixel of the screen wide. Answers what lies inside.
 RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bottomRight);

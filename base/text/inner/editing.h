@@ -1,4 +1,4 @@
-// What the user does to the current text with keys and the clipboard. Outside the field with the focus nothing
+// What the user does to a text with keys and the clipboard. Outside the field with the focus nothing
 // happens. Each function damages what it changes, and leaves the caret placed and in view.
 #pragma once
 
@@ -14,35 +14,35 @@ struct Modifiers {
 };
 
 // In order; empty outside the field with the focus.
-TextRange wwSelectedRange();
+TextRange selectionRange(const CurrentText& text);
 // The next character takes the format of its place, and begins a new step of undo.
-void wwEndTyping();
+void endTyping(StoredText& text);
 
 // The messages Character and KeyDown. The first half of a double-byte character waits for the second.
-Status wwEditKey(StoreMessage message, uint8_t code, Modifiers modifiers);
+Status editKey(CurrentText& text, StoreMessage message, uint8_t code, Modifiers modifiers);
 // The same for a list, outside the edit state.
-void wwListKey(StoreMessage message, uint8_t code);
+void listKey(CurrentText& text, StoreMessage message, uint8_t code);
 
 // One character of one or two bytes, in place of the selection. One that is refused changes nothing.
-Status wwTypeChar(std::string_view character);
+Status typeChar(CurrentText& text, std::string_view character);
 // Backspace and Delete: the selection when there is one.
-Status wwDeleteBack();
-Status wwDeleteForward();
+Status deleteBack(CurrentText& text);
+Status deleteForward(CurrentText& text);
 // Without a step of undo. What is typed next looks like what was there. EmptySelection when nothing was.
-Status wwClearRange(TextRange range);
+Status clearRange(CurrentText& text, TextRange range);
 // After a change: caret and anchor go there, and lines that are stale are broken.
-Status wwShowCaretAt(int position);
+Status showCaretAt(CurrentText& text, int position);
 
 // A double-byte character and CR LF count as one. At the ends of the text they answer the position itself.
-int wwCharBefore(int position);
-int wwCharAfter(int position);
+int charBefore(const StoredText& text, int position);
+int charAfter(const StoredText& text, int position);
 enum class Direction : bool { Left, Right };
-int wwWordBoundary(int position, Direction direction);
+int wordBoundary(const StoredText& text, int position, Direction direction);
 
-Status wwCopySelection();
-Status wwCutSelection();
-Status wwClearSelection();
+Status copySelection(const CurrentText& text);
+Status cutSelection(CurrentText& text);
+Status clearSelection(CurrentText& text);
 // The request may be null. After a failure text and selection are as they were.
-Status wwPasteCommand(const PASTEINFO* request);
+Status pasteCommand(CurrentText& text, const PASTEINFO* request);
 
 }

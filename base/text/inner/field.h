@@ -1,11 +1,11 @@
 // What the files of the field classes share. Every message and set that concerns the text is a piece of work
-// on the current text; what is due afterwards (lines, caret, damage, the focus) is done in one place.
+// on it; what is due afterwards (lines, caret, damage, the focus) is done in one place.
 #pragma once
 
 #include "base/store/arguments.h"
 #include "base/text/engine.h"
 #include "base/text/fieldtype.h"
-#include "base/text/records.h"
+#include "base/text/inner/caret.h"
 
 #include <functional>
 #include <optional>
@@ -25,14 +25,14 @@ struct Outcome {
     bool textChanged = false;    // which repaints the text area too
     bool keepsCaret = false;     // the work has placed it
 };
-using TextWork = std::function<Result<Outcome>()>;
+using TextWork = std::function<Result<Outcome>(CurrentText&)>;
 
 // The cause is the number of the message or property; the views in which the field has the focus are told it.
 Result<ARG> workOnText(OP field, WithLayout layout, uint16_t cause, const TextWork& work);
 // Round whatever may move the field or change its size. A size in which the text can't be laid out is taken back.
 ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change);
-// A list scrolls no further than until its last line shows. The current text.
-Status keepListFilled();
+// A list scrolls no further than until its last line shows.
+Status keepListFilled(CurrentText& text);
 
 // A record field has no text while its background is shown alone.
 bool lacksPage(OP field);
@@ -40,8 +40,8 @@ bool lacksPage(OP field);
 std::optional<Result<ARG>> getFieldSetting(OP field, Property property, ARG first, ARG second);
 // Whether the set changes characters, runs or the selection, and not how the field shows them.
 bool setsContents(Property property);
-// The current text. Another number changes no trait.
-void setFieldType(FieldType type);
+// Another number changes no trait.
+void setFieldType(CurrentText& text, FieldType type);
 
 // Whether indents and tab spacing are such as the check of a book accepts.
 bool hasSoundDistances(const FieldRecord& field);

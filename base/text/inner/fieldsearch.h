@@ -1,7 +1,8 @@
-// Searching and replacing in the current text.
+// Searching and replacing in a text.
 #pragma once
 
 #include "base/store/arguments.h"
+#include "base/text/inner/storage.h"
 
 struct REPLACEMENT;
 struct SEARCHCTX;
@@ -9,10 +10,10 @@ struct SEARCHCTX;
 namespace text {
 
 // The answer to the message SearchField.
-ARG wwSearchField(SEARCHCTX& search, int from);
+ARG searchField(const StoredText& text, SEARCHCTX& search, int from);
 // The message ReplaceMatch. The new text is selected; answers its end.
-Result<int> wwReplaceMatch(const REPLACEMENT& replacement);
-// The same for a combo box, which needn't be current.
+Result<int> replaceMatch(CurrentText& text, const REPLACEMENT& replacement);
+// The same for the items of a combo box.
 Result<ARG> replaceInItems(OP box, const SEARCHCTX& search);
 
 }

@@ -1,4 +1,4 @@
-// The hotwords of the current text: objects in the holder's segment that its runs name.
+// The hotwords of a text: objects in the holder's segment that its runs name.
 //
 // Between calls:
 // - A hotword lives as long as a run names it. Its runs needn't be neighbours.
@@ -25,8 +25,6 @@ static_assert(liesInPlace<HotwordListEntry>(6));
 // As TEXTSELSTATE and FOCUSINFO hold it.
 enum class HotwordState : uint16_t { None = 1, Mixed, One };
 
-// The first group needs no current text.
-
 // The near offset of a new one in the layer and its ID table. No run names it yet.
 Result<uint16_t> HotwordCreate(OP layer, ObjectClass hotwordClass, OP owner);
 // Null when it is gone, or is a record field of another background than the current one.
@@ -38,30 +36,30 @@ void wwFreeHotword(OP hotword);
 std::span<HotwordListEntry> hotwordListOf(OP field);
 
 // With a step of undo; both answer its id, and damage nothing. Hotwords that the new one covers go.
-Result<uint32_t> wwMakeHotword(TextRange range);
+Result<uint32_t> makeHotword(StoredText& text, TextRange range);
 // That of the selection; its characters stay. 0: there is none.
-Result<uint32_t> wwRemoveHotword();
+Result<uint32_t> removeHotword(CurrentText& text);
 
 // Near offsets, in the order of the text. One comes again only after another has come between.
-std::vector<uint16_t> wwHotwordsIn(TextRange range);
-int wwCountHotwords();
+std::vector<uint16_t> hotwordsIn(const StoredText& text, TextRange range);
+int countHotwords(const StoredText& text);
 // Those that the property objects tells.
-std::vector<HotwordRecord*> wwListHotwords();
+std::vector<HotwordRecord*> listHotwords(const StoredText& text);
 
 // From its first character to its last. NotFound when no run names it.
-Result<TextRange> wwHotwordRange(uint16_t hotword);
-Status wwReplaceHotwordText(uint16_t hotword, std::string_view bytes);
-bool wwHotwordRect(uint16_t hotword, RECT& rect);
+Result<TextRange> hotwordRange(const StoredText& text, uint16_t hotword);
+Status replaceHotwordText(StoredText& text, uint16_t hotword, std::string_view bytes);
+bool hotwordRect(const TextLines& text, uint16_t hotword, RECT& rect);
 
 // The one that a typed character joins; 0: none.
-uint16_t wwCaretHotword();
-HotwordState wwRangeHotwordState(TextRange range);
-HotwordState wwSelectionHotwordState();
+uint16_t caretHotword(const StoredText& text);
+HotwordState rangeHotwordState(const StoredText& text, TextRange range);
+HotwordState selectionHotwordState(const CurrentText& text);
 // NotFound unless the state is One.
-Result<uint32_t> wwSelectionHotwordId();
+Result<uint32_t> selectionHotwordId(const CurrentText& text);
 
 // Gives the hotword what a piece of rich text says of it: "key=value;" for its name, its style and its user
-// properties. An entry whose end is escaped waits in `unfinished` for the next piece. Needs no current text.
+// properties. An entry whose end is escaped waits in `unfinished` for the next piece.
 Status wwApplyHotwordProps(OP hotword, std::string_view piece, std::string& unfinished);
 
 }

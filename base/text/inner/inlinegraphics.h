@@ -1,4 +1,4 @@
-// Pictures in the current text. Each is one character with a run of its own, which names a RESSLOT.
+// Pictures in a text. Each is one character with a run of its own, which names a RESSLOT.
 // Making, freeing and drawing one is declared in storage.h and painting.h; loading in ../records.h.
 #pragma once
 
@@ -8,16 +8,16 @@
 namespace text {
 
 // In place of the range; a resource of the type plainCharacter is that character. The lines are stale afterwards.
-Status wwInsertGraphicAt(TextRange range, const RESREF& resource);
+Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource);
 // The message InsertGraphic.
-Status wwInsertGraphicCommand(const RESREF& resource, uint32_t packedRange);
+Status insertGraphicCommand(CurrentText& text, const RESREF& resource, uint32_t packedRange);
 // The property Graphic.
-Result<RESREF> wwCharInfoAt(uint16_t position);
-Status wwSetCharGraphic(const RESREF& resource, uint16_t position);
+Result<RESREF> charInfoAt(const CurrentText& text, uint16_t position);
+Status setCharGraphic(CurrentText& text, const RESREF& resource, uint16_t position);
 
-bool wwUsesResource(ResourceType type, uint16_t storedId);
+bool usesResource(const StoredText& text, ResourceType type, uint16_t storedId);
 
-// For a TEXTBLOCK that has been copied or read from a file; it needn't be current.
+// For a TEXTBLOCK that has been copied or read from a file.
 void wwClearInlinePictures(OP block);
 
 // The runs of any TEXTBLOCK; none when they are damaged.

@@ -1,20 +1,19 @@
-// The current text on paper, and the texts that printing fills in: what the messages of these names ask of a field.
+// A text on paper, and the texts that printing fills in: what the messages of these names ask of a field.
 #pragma once
 
 #include "base/store/arguments.h"
+#include "base/text/inner/storage.h"
 #include "base/text/reportcell.h"
-
-#include <string_view>
 
 namespace text {
 
 // FieldPrintLayout answers the bottom of the whole text. Without it FieldPrintDraw and FieldPrintEnd answer 0.
-Result<ARG> wwPrintMeasure(ReportCell& cell, HDC printer);
-Result<ARG> wwPrintText(ReportCell& cell);
-Result<ARG> wwPrintEnd(ReportCell& cell);
+Result<ARG> printMeasure(CurrentText& text, ReportCell& cell, HDC printer);
+Result<ARG> printText(TextLines& text, ReportCell& cell);
+Result<ARG> printEnd(const StoredText& text);
 
 // FieldInsertItem: 1 the date, 2 the time, 3 the page number.
-Status wwInsertSpecialChar(int kind, int position);
+Status insertSpecialChar(CurrentText& text, int kind, int position);
 // SetDateText, SetTimeText, SetPageNumberText
 Status wwSetSpecialText(int kind, std::string_view replacement);
 

@@ -7,8 +7,8 @@
 namespace text {
 
 // With its top at y. The record's bounds are where the text goes.
-Status wwPrintLine(const ReportCell& cell, int line, int y);
+Status printLine(const TextLines& text, const ReportCell& cell, int line, int y);
 // As bars, in the reduced picture of the cell. The record's bounds are those of the cell itself.
-Status wwGreekLine(const ReportCell& cell, int line, int y);
+Status greekLine(const TextLines& text, const ReportCell& cell, int line, int y);
 
 }

@@ -1,4 +1,4 @@
-// The current text as rich text, for the property richText and the clipboard. A hotword travels as text that is
+// A text as rich text, for the property richText and the clipboard. A hotword travels as text that is
 // underlined twice, followed by hidden text with its properties; a picture names the resource that it shows.
 #pragma once
 
@@ -14,20 +14,20 @@ namespace text {
 enum class PictureData : bool { LeftOut, Included };
 
 // Empty for a field without text. Values of user properties are made in the packet's heap.
-Result<std::string> wwFieldToRtf(ENVPACKET* packet, TextRange range, PictureData data);
+Result<std::string> fieldToRtf(const StoredText& text, ENVPACKET* packet, TextRange range, PictureData data);
 // For programs that know no rich text. Without hotwords and pictures.
-std::string wwFieldToHtml(TextRange range);
+std::string fieldToHtml(const StoredText& text, TextRange range);
 // The whole text, for scripts. TextTooLong when it is more than a value holds.
-Result<VALUE> wwGetRichText(ENVPACKET* packet);
+Result<VALUE> getRichText(const StoredText& text, ENVPACKET* packet);
 // In place of the range, all or nothing; answers the number of bytes that the text has got. The lines are stale
 // afterwards.
-Result<int> wwRtfToField(TextRange range, std::string_view richText);
+Result<int> rtfToField(StoredText& text, TextRange range, std::string_view richText);
 
 int pointsOf(const FDESC& font);
-// What rich text has for that spacing of the current text, in twips.
-int lineSpacingOf(int spacing);
+// What rich text has for that line spacing of the text, in twips.
+int lineSpacingOf(const StoredText& text, int spacing);
 
-// The pictures. Neither needs a current text.
+// The pictures
 
 // Nothing for a graphic that names no resource.
 std::optional<RtfPicture> describePicture(const RESSLOT& graphic, PictureData data);

@@ -9,12 +9,14 @@ struct XFERSTREAM;
 namespace text {
 
 // Hotwords of the spare runs, which are in no text now, are used again where their ids come back.
-Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids, std::span<const TextRun> spare = {});
+Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
+                std::span<const TextRun> spare = {});
 
 Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword);
-// A hotword of the current text that no run names yet, or one of a spare run: its near offset.
-Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare);
-// Once the current text has all that came, unless it came with its field.
-void settleHotwords(const XFERSTREAM& stream);
+// A hotword of the text that no run names yet, or one of a spare run: its near offset.
+Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, HotwordIds ids,
+                             std::span<const TextRun> spare);
+// Once the text has all that came, unless it came with its field.
+void settleHotwords(const StoredText& text, const XFERSTREAM& stream);
 
 }

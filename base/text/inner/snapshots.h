@@ -1,4 +1,4 @@
-// Undo for the current text: a snapshot of its characters, runs and selection before each step.
+// Undo for texts: a snapshot of its characters, runs and selection before each step.
 #pragma once
 
 #include "base/store/undo.h"
@@ -24,24 +24,24 @@ enum class TextStep : uint16_t {
 };
 
 // Before the change; a failure refuses it. Typing joins the step before it, until the group is ended.
-Status wwUndoSnapshot(TextStep step);
+Status undoSnapshot(const StoredText& text, TextStep step);
 // Whether one was open.
 bool wwUndoEndGroup();
-// The answers to PlayTextUndo and FreeTextUndo. The second needs no current text.
-Status wwUndoRestore(UNDOENTRY& entry);
+// The answers to PlayTextUndo and FreeTextUndo.
+Status undoRestore(CurrentText& text, UNDOENTRY& entry);
 void wwUndoFree(UNDOENTRY& entry);
 
 // Also for taking back a step that fails half way, whether undo is on or not. Reading leaves the lines stale.
 using TextSnapshot = std::vector<std::byte>;
-Result<TextSnapshot> wwWriteSnapshot();
-Status wwReadSnapshot(const TextSnapshot& snapshot);
+Result<TextSnapshot> writeSnapshot(const StoredText& text);
+Status readSnapshot(StoredText& text, const TextSnapshot& snapshot);
 // For an insertion that can fail half way, or bring too many hotwords: the text is then as it was.
-Result<int> wwAllOrNothing(const std::function<Result<int>()>& insert);
+Result<int> allOrNothing(StoredText& text, const std::function<Result<int>()>& insert);
 
 // The runs of a range with their fonts, graphics and hotwords, in a form that another book can read.
-Status XferWriteItemTable(XFERSTREAM* stream, int from, int to);
-// Gives them to that many characters that wwTextInsert has just put at the position, and shifts the runs
+Status XferWriteItemTable(const StoredText& text, XFERSTREAM* stream, int from, int to);
+// Gives them to that many characters that textInsert has just put at the position, and shifts the runs
 // behind. What doesn't fit the characters is EndOfStream. After a failure the runs are as they were.
-Status XferReadItemTable(XFERSTREAM* stream, int position, int count);
+Status XferReadItemTable(StoredText& text, XFERSTREAM* stream, int position, int count);
 
 }

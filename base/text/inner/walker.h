@@ -47,8 +47,9 @@ struct TextCell {
 
 class RunWalker {
 public:
+    explicit RunWalker(const TextLines& text) : RunWalker(text, text.textWidth()) {}
     // For a text rectangle of that width.
-    explicit RunWalker(int textWidth = wwTextWidth());
+    RunWalker(const TextLines& text, int textWidth);
 
     // Goes on with [from, to), the first of which lies at x.
     void start(int from, int to, int x);
@@ -60,7 +61,7 @@ public:
     {
         if (position_ >= to_ || ((position_ >= run_.end || position_ < run_.start) && !loadRun()))
             return false;
-        const auto byte = uint8_t(text_[size_t(position_)]);
+        const auto byte = uint8_t(all_[size_t(position_)]);
         cell_ = {position_, 1, byte, x_, widths_->single[byte], pageWidths_->single[byte]};
         if (byte < ' ' || !run_.isPlain || gaps_.count > 0)
             measureSpecially();
@@ -74,7 +75,8 @@ public:
     // Behind the last character that was taken.
     int position() const { return position_; }
     int x() const { return x_; }
-    std::string_view text() const { return text_; }
+    const TextLines& lines() const { return text_; }
+    std::string_view text() const { return all_; }
     Status status() const { return status_; }
 
 private:
@@ -91,7 +93,8 @@ private:
     int tabWidth() const;
     int widthBeforeDecimalPoint() const;
 
-    std::string_view text_;
+    const TextLines& text_;
+    std::string_view all_;
     int textLeft_, textWidth_;
     int position_ = 0, to_ = 0, x_ = 0;
     RunLook run_;
@@ -102,15 +105,15 @@ private:
 };
 
 // Visits the characters of a line, until the answer is false.
-Status wwWalkRuns(int line, auto visit)
+Status walkRuns(const TextLines& text, int line, auto visit)
 {
-    RunWalker walker;
+    RunWalker walker(text);
     walker.startLine(line);
     while (walker.next() && visit(walker.cell(), walker.run())) {}
     return walker.status();
 }
 
 // Fills in the line that begins at line.first and has line.available, on top of the metrics that it has.
-void wwBreakLine(RunWalker& walker, TextLine& line, int left);
+void breakLine(RunWalker& walker, TextLine& line, int left);
 
 }

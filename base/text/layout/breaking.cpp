@@ -6,7 +6,6 @@
 #include "base/display/paint.h"
 #include "base/text/inner/walker.h"
 
-#include "base/text/inner/linetable.h"
 #include "platform/text.h"
 
 namespace text {
@@ -102,7 +101,7 @@ public:
 
     void breakBetweenWords()
     {
-        const int slack = borderUnit(), room = line_.available + wwField().rightIndent;
+        const int slack = borderUnit(), room = line_.available + walker_.lines().field().rightIndent;
         int pageRoom = line_.available > breakMargin ? line_.available - breakMargin : line_.available;
         int give = 0;
         for (begin(); next();) {
@@ -186,11 +185,12 @@ private:
 
 }
 
-void wwBreakLine(RunWalker& walker, TextLine& line, int left)
+void breakLine(RunWalker& walker, TextLine& line, int left)
 {
+    const FieldRecord& field = walker.lines().field();
     LineBreaker breaker(walker, line, left);
     line.end = line.first;
-    if (!wwField().singleLine && !wwField().noWrap)
+    if (!field.singleLine && !field.noWrap)
         breaker.breakBetweenWords();
     if (line.end == line.first && size_t(line.first) < walker.text().size())
         breaker.breakAnywhere();

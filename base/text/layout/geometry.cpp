@@ -1,8 +1,10 @@
-// Where the text of the current record lies, and each of its lines.
+// Where a text lies, and each of its lines.
 
 #include "base/text/inner/lines.h"
 
 #include "base/store/screen.h"
+#include "base/store/stored.h"
+#include "base/text/engine.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"
@@ -18,38 +20,38 @@ namespace {
 constexpr int gapBeforeDropButton = 60;
 constexpr int shadowPixels = 4;
 
-std::span<const TextLine> allLines()
+}
+
+std::span<const TextLine> TextLines::allLines() const
 {
-    const LINETABLE* const table = wwContext().lines;
+    const LINETABLE* const table = lineTable();
     return table ? std::span<const TextLine>(table->lines) : std::span<const TextLine>();
 }
 
 // The line of a combo box keeps clear of its highlight's edge.
-int linesOffset() { return wwField().dropDown ? borderUnit() : 0; }
+int TextLines::linesOffset() const { return record_->dropDown ? borderUnit() : 0; }
 
-bool isScrolledSideways() { return scrollsSideways() && wwLine(0).first > 0; }
+bool TextLines::isScrolledSideways() const { return scrollsSideways() && line(0).first > 0; }
 
-RECT withinText(RECT rect)
+RECT TextLines::withinText(RECT rect) const
 {
-    const RECT area = wwTextRect();
+    const RECT area = textRect();
     IntersectRect(&rect, &rect, &area);
     return rect;
 }
 
-}
-
 int borderUnit() { return storeScreen.onePixelX; }
 
-SIZE wwDropButtonSize()
+SIZE dropButtonSizeOf(OP field)
 {
     constexpr int arrowPixels = 9;
-    const int side = (arrowPixels + (lookOf(&wwField()) == ControlLook::Chiselled ? 8 : 10)) * borderUnit();
+    const int side = (arrowPixels + (lookOf(field) == ControlLook::Chiselled ? 8 : 10)) * borderUnit();
     return {side, side};
 }
 
-RECT wwTextRect()
+RECT textRectOf(OP object)
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = fieldOf(object);
     const RECT bounds = widened(field.bounds.get());
     const int unit = borderUnit(), width = bounds.right - bounds.left, height = bounds.bottom - bounds.top;
     RECT insets;
@@ -72,139 +74,145 @@ RECT wwTextRect()
         break;
     }
     if (field.dropDown) {
-        const int button = wwDropButtonSize().cx;
+        const int button = dropButtonSizeOf(object).cx;
         insets.right = width < button ? unit : button + (field.selectsLines ? 0 : gapBeforeDropButton);
     }
     return {bounds.left + insets.left, bounds.top + insets.top, bounds.right - insets.right,
             bounds.bottom - insets.bottom};
 }
 
-int wwLineCount() { return std::max(int(allLines().size()), 1); }
+int TextLines::lineCount() const { return std::max(int(allLines().size()), 1); }
 
-TextLine wwLine(int line)
+TextLine TextLines::line(int line) const
 {
-    return size_t(line) < allLines().size() ? allLines()[size_t(line)] : wwDefaultLineMetrics();
+    return size_t(line) < allLines().size() ? allLines()[size_t(line)] : defaultLineMetrics();
 }
 
-int wwNextLineStart(int line) { return line + 1 < wwLineCount() ? wwLine(line + 1).first : wwTextLength(); }
-
-int wwLineTextEnd(int number)
+int TextLines::nextLineStart(int number) const
 {
-    const TextLine line = wwLine(number);
+    return number + 1 < lineCount() ? line(number + 1).first : textLength();
+}
+
+int TextLines::lineTextEnd(int number) const
+{
+    const TextLine line = this->line(number);
     int end = line.end;
-    if (end > line.first && wwTextCharAt(end - 1) == '\n') {
+    if (end > line.first && textCharAt(end - 1) == '\n') {
         end--;
-        end -= end > line.first && wwTextCharAt(end - 1) == '\r';
+        end -= end > line.first && textCharAt(end - 1) == '\r';
     }
     return end;
 }
 
-int wwLineOfChar(int position)
+int TextLines::lineOfChar(int position) const
 {
     const auto lines = allLines();
     const auto behind = std::ranges::upper_bound(lines, position, {}, &TextLine::first);
     return std::max(int(behind - lines.begin()) - 1, 0);
 }
 
-int wwLineIndent(int line)
+int TextLines::lineIndent(int number) const
 {
-    return line == 0 || wwLine(line - 1).endsParagraph ? wwField().firstIndent : wwField().leftIndent;
+    return number == 0 || line(number - 1).endsParagraph ? record_->firstIndent : record_->leftIndent;
 }
 
-Alignments wwLineAlignment(int line)
+Alignments TextLines::lineAlignment(int number) const
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = *record_;
     if (field.noWrap || field.alignment > ALIGN_JUSTIFIED)
         return ALIGN_LEFT;
-    if (field.alignment == ALIGN_JUSTIFIED && (wwLine(line).endsParagraph || wwLineTextEnd(line) < wwLine(line).end))
+    if (field.alignment == ALIGN_JUSTIFIED && (line(number).endsParagraph || lineTextEnd(number) < line(number).end))
         return ALIGN_LEFT;
     return Alignments(field.alignment);
 }
 
-int wwTrailingBlankWidth(int line)
+int TextLines::trailingBlankWidth(int number) const
 {
-    const int first = wwLine(line).first, end = wwLineTextEnd(line);
+    const int first = line(number).first, end = lineTextEnd(number);
     int from = end;
-    while (from > first + 1 && wwTextCharAt(from - 1) == ' ')
+    while (from > first + 1 && textCharAt(from - 1) == ' ')
         from--;
     if (from == end || isScrolledSideways())
         return 0;
-    RunWalker walker;
+    RunWalker walker(*this);
     walker.start(from, end, 0);
     while (walker.next()) {}
     return walker.x();
 }
 
-int wwLineFreeSpace(int line)
+int TextLines::lineFreeSpace(int number) const
 {
-    return isScrolledSideways() ? 0 : wwLine(line).available + wwTrailingBlankWidth(line) - wwLine(line).used;
+    return isScrolledSideways() ? 0 : line(number).available + trailingBlankWidth(number) - line(number).used;
 }
 
-int wwLineAlignOffset(int line)
+int TextLines::lineAlignOffset(int line) const
 {
-    const Alignments alignment = wwLineAlignment(line);
-    return alignment == ALIGN_RIGHT ? wwLineFreeSpace(line) : alignment == ALIGN_CENTER ? wwLineFreeSpace(line) / 2 : 0;
+    const Alignments alignment = lineAlignment(line);
+    return alignment == ALIGN_RIGHT ? lineFreeSpace(line) : alignment == ALIGN_CENTER ? lineFreeSpace(line) / 2 : 0;
 }
 
-int wwLineLeft(int line) { return wwTextRect().left + linesOffset() + wwLineIndent(line) + wwLineAlignOffset(line); }
-
-int wwLineTop(int line)
+int TextLines::lineLeft(int line) const
 {
-    if (line < wwField().topLine)
+    return textRect().left + linesOffset() + lineIndent(line) + lineAlignOffset(line);
+}
+
+int TextLines::lineTop(int line) const
+{
+    if (line < record_->topLine)
         return -1;
-    if (line >= wwLineCount())
+    if (line >= lineCount())
         return 0;
-    return wwTextRect().top + linesOffset() + wwLinesHeight(wwField().topLine, line);
+    return textRect().top + linesOffset() + linesHeight(record_->topLine, line);
 }
 
-int wwLinesHeight(int from, int to)
+int TextLines::linesHeight(int from, int to) const
 {
     int height = 0;
-    for (int line = std::max(from, 0); line < std::min(to, wwLineCount()); line++)
-        height += wwLine(line).height();
+    for (int number = std::max(from, 0); number < std::min(to, lineCount()); number++)
+        height += line(number).height();
     return height;
 }
 
-int wwLineAtY(int y)
+int TextLines::lineAtY(int y) const
 {
-    int line = std::min<int>(wwField().topLine, wwLineCount());
-    for (int bottom = wwTextRect().top + linesOffset(); line < wwLineCount(); line++)
-        if ((bottom += wwLine(line).height()) > y)
+    int number = std::min<int>(record_->topLine, lineCount());
+    for (int bottom = textRect().top + linesOffset(); number < lineCount(); number++)
+        if ((bottom += line(number).height()) > y)
             break;
-    return line;
+    return number;
 }
 
-RECT wwLinesRect(int firstLine, int lastLine)
+RECT TextLines::linesRect(int firstLine, int lastLine) const
 {
     const auto [first, last] = std::minmax(firstLine, lastLine);
-    const int topLine = wwField().topLine;
+    const int topLine = record_->topLine;
     if (last < topLine)
         return {};
-    RECT rect = wwTextRect();
+    RECT rect = textRect();
     const int top = rect.top + linesOffset();
-    if (last < wwLineCount())
-        rect.bottom = top + wwLinesHeight(topLine, last + 1);
+    if (last < lineCount())
+        rect.bottom = top + linesHeight(topLine, last + 1);
     if (first > topLine)
-        rect.top = top + wwLinesHeight(topLine, first);
+        rect.top = top + linesHeight(topLine, first);
     return withinText(rect);
 }
 
-RECT wwRangeRect(int from, int to)
+RECT TextLines::rangeRect(int from, int to) const
 {
     const auto [start, end] = std::minmax(from, to);
-    const int first = wwLineOfChar(start), last = wwLineOfChar(std::max(start, end - 1));
-    RECT rect = wwLinesRect(first, last);
+    const int first = lineOfChar(start), last = lineOfChar(std::max(start, end - 1));
+    RECT rect = linesRect(first, last);
     if (first == last) {
-        rect.left = wwXOfChar(first, start);
-        rect.right = wwXOfChar(first, end);
+        rect.left = xOfChar(first, start);
+        rect.right = xOfChar(first, end);
     }
     return withinText(rect);
 }
 
 }
 
-RECT* wwGetTextRect(RECT* rect)
+RECT* wwGetTextRect(OP field, RECT* rect)
 {
-    *rect = text::wwContext().record ? text::wwTextRect() : RECT{};
+    *rect = storedAt<FieldRecord>(field) ? text::textRectOf(field) : RECT{};
     return rect;
 }

@@ -1,12 +1,9 @@
-// Breaks the current text into lines: all of it, or what an edit has changed.
+// Breaks a text into lines: all of it, or what an edit has changed.
 
-#include "base/text/inner/lines.h"
-
-#include "base/text/inner/blocks.h"
 #include "base/text/inner/caret.h"
-#include "base/text/inner/formats.h"
+
+#include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
 #include "base/text/inner/walker.h"
 #include "util/units.h"
 
@@ -19,13 +16,13 @@ namespace {
 int inWholePixels(int height) { return FmCYTtoPYT(FmPYTtoCYT(height)); }
 
 // What all lines begin with. One that scrolls sideways doesn't change its height meanwhile.
-TextLine emptyLine()
+TextLine emptyLine(const TextLines& text)
 {
-    TextLine line = wwDefaultLineMetrics();
+    TextLine line = text.defaultLineMetrics();
     LineMetrics metrics{line.ascent, line.descent};
-    for (int run = 0; scrollsSideways() && run < wwRunCount(); run++)
-        if (const FONTENTRY* const font = GetFontEntry(wwFontSlot(wwRunFormat(run).font)))
-            metrics.include(metricsOf(*font, wwRunGraphic(run)));
+    for (int run = 0; text.scrollsSideways() && run < text.runCount(); run++)
+        if (const FONTENTRY* const font = GetFontEntry(text.fontSlot(text.runFormat(run).font)))
+            metrics.include(metricsOf(*font, text.runGraphic(run)));
     line.ascent = metrics.ascent;
     line.descent = metrics.descent;
     line.endsParagraph = false;
@@ -35,7 +32,15 @@ TextLine emptyLine()
 // Makes one line after the other, from the start of a paragraph.
 class LineSource {
 public:
-    LineSource(int first, int textWidth) : walker_(textWidth), width_(textWidth), next_(first) {}
+    LineSource(const TextLines& text, int first, int textWidth)
+        : field_(text.field()),
+          empty_(emptyLine(text)),
+          left_(text.textRect().left),
+          walker_(text, textWidth),
+          width_(textWidth),
+          next_(first)
+    {
+    }
 
     bool hasMore() const { return next_ >= 0 && walker_.status() == Status::Ok; }
     Status status() const { return walker_.status(); }
@@ -48,7 +53,7 @@ public:
         TextLine line = empty_;
         line.first = next_;
         line.available = width_ - field_.rightIndent - indent;
-        wwBreakLine(walker_, line, left_ + indent);
+        breakLine(walker_, line, left_ + indent);
         if (line.ascent != empty_.ascent || line.descent != empty_.descent) {
             line.ascent = inWholePixels(line.ascent);
             line.descent = inWholePixels(line.descent);
@@ -71,40 +76,13 @@ private:
         return size_t(line.end) < all.size() || all.back() == '\n' ? line.end : -1;
     }
 
-    const FieldRecord& field_ = wwField();
-    const TextLine empty_ = emptyLine();
-    const int left_ = wwTextRect().left;
+    const FieldRecord& field_;
+    const TextLine empty_;
+    const int left_;
     RunWalker walker_;
     int width_, next_;
     bool startsParagraph_ = true;
 };
-
-bool isUpToDate()
-{
-    return !wwField().layoutStale && wwField().layoutComplete && (wwContext().lines || wwText().empty());
-}
-
-void afterLayout(int caretLine)
-{
-    FieldRecord& field = wwField();
-    field.layoutStale = false;
-    field.layoutComplete = true;
-    field.topLine = uint16_t(std::min<int>(field.topLine, wwLineCount() - 1));
-    if (LINETABLE* const table = wwContext().lines)
-        table->paintedTop = -1;
-    if (!PrinterFontsActive())
-        wwPlaceCaret(caretLine);
-}
-
-int firstVisible()
-{
-    int first = scrollsSideways() ? wwLine(0).first : 0;
-    if (first > wwTextLength())
-        first = 0;
-    return first + wwIsTrailByte(first);
-}
-
-int caretLine() { return wwIsFocusField() ? wwSelection().caretLine : 0; }
 
 bool looksTheSame(const TextLine& a, const TextLine& b)
 {
@@ -119,25 +97,52 @@ int heightOf(std::span<const TextLine> lines)
     return height;
 }
 
-Status relayOutAll()
+}
+
+CurrentText::CurrentText(OP record, WithLayout layout) : TextLines(record)
 {
-    const Status laidOut = wwLayoutLines();
-    wwDamageAll();
+    if (record_ && layout == WithLayout::Yes)
+        status_ = ensureLayout();
+}
+
+bool CurrentText::isUpToDate() const
+{
+    return !record_->layoutStale && record_->layoutComplete && (lineTable() || text().empty());
+}
+
+void CurrentText::afterLayout(int caretLine)
+{
+    FieldRecord& field = *record_;
+    field.layoutStale = false;
+    field.layoutComplete = true;
+    field.topLine = uint16_t(std::min<int>(field.topLine, lineCount() - 1));
+    if (LINETABLE* const table = lineTable())
+        table->paintedTop = -1;
+    if (!PrinterFontsActive())
+        placeCaret(caretLine);
+}
+
+int CurrentText::firstVisible() const
+{
+    int first = scrollsSideways() ? line(0).first : 0;
+    if (first > textLength())
+        first = 0;
+    return first + isTrailByte(first);
+}
+
+Status CurrentText::relayOutAll()
+{
+    const Status laidOut = layoutLines();
+    damageAll();
     return laidOut;
 }
 
-}
-
-bool scrollsSideways() { return wwField().singleLine && wwField().scrollsSideways; }
-
-bool cutsLines() { return wwField().noWrap && !scrollsSideways(); }
-
-TextLine wwDefaultLineMetrics()
+TextLine TextLines::defaultLineMetrics() const
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = *record_;
     TextLine line{
-        .available = wwTextWidth() - field.rightIndent - field.firstIndent, .descent = 1, .endsParagraph = true};
-    if (const FONTENTRY* const font = GetFontEntry(wwFontSlot(defaultFont))) {
+        .available = textWidth() - field.rightIndent - field.firstIndent, .descent = 1, .endsParagraph = true};
+    if (const FONTENTRY* const font = GetFontEntry(fontSlot(defaultFont))) {
         const int halves = 2 + std::min<int>(field.spacing, 2);
         line.ascent = inWholePixels(metricsOf(*font).ascent * halves / 2);
         line.descent = inWholePixels(metricsOf(*font).descent * halves / 2);
@@ -145,20 +150,18 @@ TextLine wwDefaultLineMetrics()
     return line;
 }
 
-void wwMarkLayoutStale()
+void StoredText::markLayoutStale()
 {
-    wwField().layoutStale = true;
-    wwField().layoutComplete = false;
+    record_->layoutStale = true;
+    record_->layoutComplete = false;
 }
 
-Status layOutLines(int textWidth)
+Status CurrentText::layoutInWidth(int textWidth)
 {
-    if (wwContext().addressesItems)
-        return Status::Ok;
-    if (wwText().empty()) {
+    if (text().empty()) {
         // Only a mark needs a table: a combo box shows the focus by it.
-        const bool selected = wwLine(0).selected;
-        wwFreeLineTable(&wwField());
+        const bool selected = line(0).selected;
+        wwFreeLineTable(record_);
         if (selected)
             ensureLineTable().lines[0].selected = true;
         afterLayout(0);
@@ -167,7 +170,7 @@ Status layOutLines(int textWidth)
 
     keepLineBreaksWhole();
     std::vector<TextLine> lines;
-    LineSource source(firstVisible(), textWidth);
+    LineSource source(*this, firstVisible(), textWidth);
     while (source.hasMore() && lines.size() < mostLines)
         lines.push_back(source.take());
 
@@ -175,32 +178,28 @@ Status layOutLines(int textWidth)
     for (size_t i = 0; i < std::min(lines.size(), table.lines.size()); i++)
         lines[i].selected = table.lines[i].selected;
     table.lines = std::move(lines);
-    afterLayout(caretLine());
+    afterLayout(isFocusField() ? selection().caretLine : 0);
     return source.hasMore() ? Status::TooManyLines : source.status();
 }
 
-Status wwLayoutLines() { return layOutLines(wwTextWidth()); }
-
-Status wwEnsureLayout() { return isUpToDate() || PrinterFontsActive() ? Status::Ok : wwLayoutLines(); }
+Status CurrentText::ensureLayout() { return isUpToDate() || PrinterFontsActive() ? Status::Ok : layoutLines(); }
 
 // From the start of its paragraph, since a word that is longer than a line reaches back over
 // several, to the first line behind the edit that starts as it did before.
-Status wwRelayoutEdit(int position, int removed, int inserted)
+Status CurrentText::relayoutEdit(int position, int removed, int inserted)
 {
-    if (wwContext().addressesItems)
-        return Status::Ok;
     keepLineBreaksWhole();
-    if (!isUpToDate() || wwText().empty() || wwField().singleLine)
+    if (!isUpToDate() || text().empty() || record_->singleLine)
         return relayOutAll();
 
-    std::vector<TextLine>& lines = wwContext().lines->lines;
-    const int touched = wwLineOfChar(position - 1), shift = inserted - removed;
+    std::vector<TextLine>& lines = lineTable()->lines;
+    const int touched = lineOfChar(position - 1), shift = inserted - removed;
     size_t first = size_t(touched);
     while (first > 0 && !lines[first - 1].endsParagraph)
         first--;
 
     std::vector<TextLine> fresh;
-    LineSource source(lines[first].first, wwTextWidth());
+    LineSource source(*this, lines[first].first, textWidth());
     size_t kept = first + 1;
     for (bool inStep = false; source.hasMore() && !inStep;) {
         fresh.push_back(source.take());
@@ -223,13 +222,13 @@ Status wwRelayoutEdit(int position, int removed, int inserted)
     lines.insert(lines.erase(lines.begin() + ptrdiff_t(first), lines.begin() + ptrdiff_t(kept)), fresh.begin(),
                  fresh.end());
 
-    const int topLine = wwField().topLine;
-    afterLayout(wwIsFocusField() ? wwLineOfChar(wwSelection().caret) : 0);
-    if (topLine != wwField().topLine)
-        wwDamageAll();
-    wwDamageLines(std::min(int(first + size_t(same)), touched), restStays ? int(first + fresh.size()) - 1 : mostLines);
+    const int topLine = record_->topLine;
+    afterLayout(isFocusField() ? lineOfChar(selection().caret) : 0);
+    if (topLine != record_->topLine)
+        damageAll();
+    damageLines(std::min(int(first + size_t(same)), touched), restStays ? int(first + fresh.size()) - 1 : mostLines);
     if (!restStays)
-        wwDamageScrollBar();
+        damageScrollBar();
     return Status::Ok;
 }
 

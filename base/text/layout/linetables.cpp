@@ -22,6 +22,8 @@ namespace text {
 namespace {
 
 std::unordered_map<uint64_t, LINETABLE> tables;
+// Tells texts that one has come or gone.
+uint32_t tableChanges = 1;
 
 uint64_t keyOf(const FieldRecord& record)
 {
@@ -32,6 +34,13 @@ uint32_t pageIdOf(const FieldRecord& record, OP holder)
 {
     return classOf(&record) == ObjectClass::RecordField && classOf(holder) == ObjectClass::Page ? layerOf(holder).id + 1
                                                                                                 : 0;
+}
+
+// Null when the record has none for the text in that holder.
+LINETABLE* findLineTable(const FieldRecord& record, OP holder)
+{
+    const auto found = record.lineTable ? tables.find(keyOf(record)) : tables.end();
+    return found != tables.end() && found->second.pageId == pageIdOf(record, holder) ? &found->second : nullptr;
 }
 
 // Of a field without a line table.
@@ -96,51 +105,50 @@ std::vector<size_t> takeChosenLines(const FieldRecord& field, uint32_t pageId)
 
 bool isList(const FieldRecord& field) { return field.selectsLines && !field.dropDown; }
 
-LINETABLE* findLineTable(FieldRecord& record, OP holder)
+LINETABLE* TextLines::lineTable() const
 {
-    const auto found = record.lineTable ? tables.find(keyOf(record)) : tables.end();
-    return found != tables.end() && found->second.pageId == pageIdOf(record, holder) ? &found->second : nullptr;
+    if (std::exchange(tableChanges_, tableChanges) != tableChanges)
+        table_ = record_ ? findLineTable(*record_, holder_) : nullptr;
+    return table_;
 }
 
-LINETABLE& ensureLineTable()
+LINETABLE& TextLines::ensureLineTable()
 {
-    assert(!wwContext().addressesItems);
-    if (!wwContext().lines) {
-        FieldRecord& field = wwField();
-        const uint32_t pageId = pageIdOf(field, wwHolder());
-        rememberLines(field);
-        tables[keyOf(field)] = {{wwDefaultLineMetrics()}, pageId};
-        field.lineTable = 1;
-        wwMarkLayoutStale();
-        refreshLineTables();
-        chooseLines(takeChosenLines(field, pageId));
-    }
-    return *wwContext().lines;
+    if (LINETABLE* const table = lineTable())
+        return *table;
+    const uint32_t pageId = pageIdOf(*record_, holder_);
+    rememberLines(*record_);
+    LINETABLE& table = tables[keyOf(*record_)] = {{defaultLineMetrics()}, pageId};
+    tableChanges++;
+    record_->lineTable = 1;
+    markLayoutStale();
+    chooseLines(takeChosenLines(*record_, pageId));
+    return table;
 }
 
-std::vector<size_t> chosenLines()
+std::vector<size_t> TextLines::chosenLines()
 {
-    return isList(wwField()) ? chosenLinesOf(wwField(), ensureLineTable()) : std::vector<size_t>();
+    return isList(*record_) ? chosenLinesOf(*record_, ensureLineTable()) : std::vector<size_t>();
 }
 
-void chooseLines(std::span<const size_t> chosen)
+void TextLines::chooseLines(std::span<const size_t> chosen)
 {
     if (chosen.empty())
         return;
     std::vector<TextLine>& lines = ensureLineTable().lines;
     for (const size_t line : chosen) {
-        lines.resize(std::max(lines.size(), line + 1), wwDefaultLineMetrics());
+        lines.resize(std::max(lines.size(), line + 1), defaultLineMetrics());
         lines[line].selected = true;
     }
 }
 
-void forgetChosenLines()
+void forgetChosenLines(FieldRecord& field, OP holder)
 {
-    if (LINETABLE* const table = wwContext().lines)
+    if (LINETABLE* const table = findLineTable(field, holder))
         for (TextLine& line : table->lines)
             line.selected = false;
     else
-        takeChosenLines(wwField(), pageIdOf(wwField(), wwHolder()));
+        takeChosenLines(field, pageIdOf(field, holder));
 }
 
 void wwFreeLineTable(OP record)
@@ -152,7 +160,7 @@ void wwFreeLineTable(OP record)
     field.lineTable = 0;
     field.layoutStale = true;
     field.layoutComplete = false;
-    refreshLineTables();
+    tableChanges++;
 }
 
 void loadLines(OP record)

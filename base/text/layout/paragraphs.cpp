@@ -1,4 +1,4 @@
-// The format that all paragraphs of the current text share, and its numbers as scripts have them.
+// The format that all paragraphs of a text share, and its numbers as scripts have them.
 
 #include "base/text/inner/lines.h"
 
@@ -10,25 +10,24 @@
 
 namespace text {
 
-VALUE listOfNumbers(STATUS* status, ENVPACKET* packet, std::span<const int32_t> numbers)
+Result<VALUE> listOfNumbers(ENVPACKET* packet, std::span<const int32_t> numbers)
 {
     VALUE list = emptyValue;
     const bool made =
         numbers.empty() || VALUEstackFromIntegerArray(packet, &list, numbers.data(), uint16_t(numbers.size()), 4, 1);
-    *status = STATUS(made ? Status::Ok : Status::NoMemory);
-    return made ? list : emptyValue;
+    return made ? Result(list) : Status::NoMemory;
 }
 
-PARAGRAPHFORMAT wwGetParaFormat()
+PARAGRAPHFORMAT getParaFormat(const StoredText& text)
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = text.field();
     return {field.leftIndent,           field.rightIndent,  field.firstIndent,         uint8_t(field.alignment & 3),
             uint8_t(field.spacing & 3), field.tabType == 1, uint16_t(field.tabSpacing)};
 }
 
-void wwSetParaFormat(const PARAGRAPHFORMAT& format)
+void setParaFormat(StoredText& text, const PARAGRAPHFORMAT& format)
 {
-    FieldRecord& field = wwField();
+    FieldRecord& field = text.field();
     field.leftIndent = format.leftIndent;
     field.rightIndent = format.rightIndent;
     field.firstIndent = format.firstIndent;
@@ -36,17 +35,17 @@ void wwSetParaFormat(const PARAGRAPHFORMAT& format)
     field.spacing = format.spacing & 3;
     field.tabType = format.decimalTabs;
     field.tabSpacing = int16_t(format.tabSpacing);
-    wwMarkLayoutStale();
+    text.markLayoutStale();
     touch(&field);
 }
 
-VALUE wwIndentsToStack(STATUS* status, ENVPACKET* packet)
+Result<VALUE> indentsToStack(const StoredText& text, ENVPACKET* packet)
 {
-    const int32_t indents[] = {wwField().firstIndent, wwField().leftIndent, wwField().rightIndent};
-    return listOfNumbers(status, packet, indents);
+    const int32_t indents[] = {text.field().firstIndent, text.field().leftIndent, text.field().rightIndent};
+    return listOfNumbers(packet, indents);
 }
 
-bool wwIndentsFromStack(ENVPACKET* packet, VALUE list)
+bool indentsFromStack(StoredText& text, ENVPACKET* packet, VALUE list)
 {
     int32_t indents[3];
     if (kindOf(list) != KindStack || STACKgetSize(packet, list) != std::size(indents)) {
@@ -55,20 +54,20 @@ bool wwIndentsFromStack(ENVPACKET* packet, VALUE list)
     }
     if (!VALUEstackToIntegerArray(packet, list, indents, sizeof *indents, 1, std::size(indents)))
         return false;
-    PARAGRAPHFORMAT format = wwGetParaFormat();
+    PARAGRAPHFORMAT format = getParaFormat(text);
     format.firstIndent = clamp16(indents[0]);
     format.leftIndent = clamp16(indents[1]);
     format.rightIndent = clamp16(indents[2]);
-    wwSetParaFormat(format);
+    setParaFormat(text, format);
     return true;
 }
 
-VALUE wwLineStartsToStack(STATUS* status, ENVPACKET* packet)
+Result<VALUE> lineStartsToStack(const StoredText& text, ENVPACKET* packet)
 {
     std::vector<int32_t> starts;
-    for (int run = 0; run < wwRunCount(); run++)
-        starts.push_back(wwRunStart(run) + 1);
-    return listOfNumbers(status, packet, starts);
+    for (int run = 0; run < text.runCount(); run++)
+        starts.push_back(text.runStart(run) + 1);
+    return listOfNumbers(packet, starts);
 }
 
 }

@@ -8,8 +8,6 @@
 #include "base/display/view.h"
 #include "base/store/context.h"
 #include "base/store/instance.h"
-#include "base/text/inner/formats.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "platform/text.h"
 #include "util/language.h"
@@ -43,25 +41,28 @@ LineMetrics metricsOf(const FONTENTRY& font, const RESSLOT* graphic)
 
 int RunLook::rise() const { return (graphic ? graphic->height.get() : font->ascent) - font->baselineShift; }
 
-RunWalker::RunWalker(int textWidth) : text_(wwText()), textLeft_(wwTextRect().left), textWidth_(textWidth) {}
+RunWalker::RunWalker(const TextLines& text, int textWidth)
+    : text_(text), all_(text.text()), textLeft_(text.textRect().left), textWidth_(textWidth)
+{
+}
 
 void RunWalker::start(int from, int to, int x)
 {
     position_ = std::max(from, 0);
-    to_ = std::min(to, int(text_.size()));
+    to_ = std::min(to, int(all_.size()));
     x_ = x;
     gaps_ = {};
 }
 
 void RunWalker::startLine(int number)
 {
-    const TextLine line = wwLine(number);
+    const TextLine line = text_.line(number);
     Gaps gaps{.from = line.first, .to = line.end};
     // On paper a wrapped line may be too long by what its blanks can give.
-    const bool wraps = !wwField().noWrap && !wwField().singleLine && !line.brokenInWord;
-    const int excess = wraps && isPrinting() ? -wwLineFreeSpace(number) : 0;
-    const int left = wwLineLeft(number) - (excess > 0 ? wwLineAlignOffset(number) : 0);
-    if (excess > 0 || wwLineAlignment(number) == ALIGN_JUSTIFIED) {
+    const bool wraps = !text_.field().noWrap && !text_.field().singleLine && !line.brokenInWord;
+    const int excess = wraps && isPrinting() ? -text_.lineFreeSpace(number) : 0;
+    const int left = text_.lineLeft(number) - (excess > 0 ? text_.lineAlignOffset(number) : 0);
+    if (excess > 0 || text_.lineAlignment(number) == ALIGN_JUSTIFIED) {
         // What stands before a tab stays where the tab has put it.
         start(line.first, line.end, left);
         while (next()) {
@@ -70,7 +71,7 @@ void RunWalker::startLine(int number)
             else
                 gaps.count += isGapBehind(cell_);
         }
-        gaps.space = excess > 0 ? -excess : std::max(wwLineFreeSpace(number), 0);
+        gaps.space = excess > 0 ? -excess : std::max(text_.lineFreeSpace(number), 0);
     }
     start(line.first, line.end, left);
     gaps_ = gaps;
@@ -79,18 +80,18 @@ void RunWalker::startLine(int number)
 bool RunWalker::loadRun()
 {
     RunLook run;
-    run.index = wwFindRun(position_).run();
+    run.index = text_.findRun(position_).run();
     // Whatever a damaged book says, the run holds this character.
-    run.start = std::min(wwRunStart(run.index), position_);
-    run.end = std::max(wwRunEnd(run.index), position_ + 1);
-    run.format = wwRunFormat(run.index);
-    run.slot = wwFontSlot(run.format.font);
+    run.start = std::min(text_.runStart(run.index), position_);
+    run.end = std::max(text_.runEnd(run.index), position_ + 1);
+    run.format = text_.runFormat(run.index);
+    run.slot = text_.fontSlot(run.format.font);
     run.font = GetFontEntry(run.slot);
     if (!run.font) {
         status_ = Status::NoDrawingMemory;
         return false;
     }
-    run.graphic = run.format.graphic ? wwRunGraphic(run.index) : nullptr;
+    run.graphic = run.format.graphic ? text_.runGraphic(run.index) : nullptr;
     run.hasPairs = IsDBCS(run.font->description.charset);
     widths_ = &run.font->widths[size_t(WidthSet::Screen)];
     pageWidths_ = run.font->hasPageWidths ? &run.font->widths[size_t(WidthSet::Page)] : widths_;
@@ -117,7 +118,7 @@ void RunWalker::measureLetters(std::string_view letters)
 
 void RunWalker::measureSpecially()
 {
-    const std::string_view two = text_.substr(size_t(position_), 2);
+    const std::string_view two = all_.substr(size_t(position_), 2);
     if (two == "\r\n" || (two.size() == 2 && run_.hasPairs && IsDBCSLeadByte(cell_.byte)))
         cell_.length = 2;
 
@@ -126,7 +127,7 @@ void RunWalker::measureSpecially()
     } else if (run_.graphic) {
         cell_.width = cell_.pageWidth = std::max<int>(run_.graphic->width, 0);
     } else if (run_.format.specialKind) {
-        const std::string_view replacement = wwSpecialText(run_.format.specialKind);
+        const std::string_view replacement = specialText(text_, run_.format.specialKind);
         measureLetters(replacement.empty() ? std::string_view("", 1) : replacement);
     } else if (cell_.byte == '\t') {
         cell_.width = cell_.pageWidth = tabWidth();
@@ -142,12 +143,12 @@ void RunWalker::measureSpecially()
 
 bool RunWalker::isGapBehind(const TextCell& cell) const
 {
-    return (cell.byte == ' ' || cell.isPair()) && cell.next() < to_ && text_[size_t(cell.next())] != ' ';
+    return (cell.byte == ' ' || cell.isPair()) && cell.next() < to_ && all_[size_t(cell.next())] != ' ';
 }
 
 int RunWalker::tabWidth() const
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = text_.field();
     const int spacing = std::max<int>(field.tabSpacing, 0);
     if (!field.noWrap && (field.alignment == ALIGN_RIGHT || field.alignment == ALIGN_CENTER))
         return spacing / 2;
@@ -165,9 +166,9 @@ int RunWalker::tabWidth() const
 int RunWalker::widthBeforeDecimalPoint() const
 {
     const char stops[] = {decimalCharacter(), '\t', '\r', '\n'};
-    const size_t end = text_.find_first_of(std::string_view(stops, std::size(stops)), size_t(position_) + 1);
+    const size_t end = all_.find_first_of(std::string_view(stops, std::size(stops)), size_t(position_) + 1);
     RunWalker ahead = *this;
-    ahead.start(position_ + 1, int(std::min(end, text_.size())), 0);
+    ahead.start(position_ + 1, int(std::min(end, all_.size())), 0);
     while (ahead.x() < textWidth_ && ahead.next()) {}
     return ahead.x();
 }

@@ -1,4 +1,4 @@
-// The border of the current field, and the background inside it.
+// The border of a field, and the background inside it.
 
 #include "base/text/inner/drawing.h"
 
@@ -22,11 +22,11 @@ RECT drawEdges(DRAWCTX* ctx, const RECT& pixels, COLORREF topLeft, COLORREF bott
     return {left + edge, top + edge, right - edge, bottom - edge};
 }
 
-void wwPaintBorder(DRAWCTX* ctx)
+void paintBorder(const StoredText& text, DRAWCTX* ctx)
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = text.field();
     const RECT pixels = PageRect16ToClient(field.bounds);
-    const COLORREF background = wwTextColor(Highlighted::No).background;
+    const COLORREF background = textColor(text, Highlighted::No).background;
     const COLORREF highlight = GetSysColor(COLOR_BTNHIGHLIGHT), light = GetSysColor(COLOR_3DLIGHT),
                    shadow = GetSysColor(COLOR_BTNSHADOW), darkShadow = GetSysColor(COLOR_3DDKSHADOW);
     switch (field.border) {
@@ -42,13 +42,13 @@ void wwPaintBorder(DRAWCTX* ctx)
             Rectangle(ctx->hdc, pixels.left, pixels.top, pixels.right, pixels.bottom);
         break;
     case BORDER_RAISED:
-        fillGround(ctx, drawEdges(ctx, drawEdges(ctx, pixels, light, darkShadow), highlight, shadow), background);
+        fillGround(text, ctx, drawEdges(ctx, drawEdges(ctx, pixels, light, darkShadow), highlight, shadow), background);
         break;
     case BORDER_INSET:
-        fillGround(ctx, drawEdges(ctx, drawEdges(ctx, pixels, shadow, highlight), darkShadow, light), background);
+        fillGround(text, ctx, drawEdges(ctx, drawEdges(ctx, pixels, shadow, highlight), darkShadow, light), background);
         break;
     default:
-        fillGround(ctx, pixels, background);
+        fillGround(text, ctx, pixels, background);
     }
 }
 

@@ -1,9 +1,9 @@
-// Tells the views which part of the current text must be painted again.
+// Tells the views which part of a text must be painted again.
 //
 // Whole lines are damaged, never less: slanted letters lean into their neighbours. The record's
 // mark `damaged` says that its picture has changed; `levelMark` alone, that it has only scrolled.
 
-#include "base/text/inner/painting.h"
+#include "base/text/inner/lines.h"
 
 #include "base/classes/layer.h"
 #include "base/display/damage.h"
@@ -12,104 +12,99 @@
 #include "base/store/classes.h"
 #include "base/store/stored.h"
 #include "base/text/inner/caret.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/scrolling.h"
 
 namespace text {
 
-namespace {
-
 // Right and bottom of the rectangle lie inside.
-void wwDamageText(RECT rect)
+void TextLines::damageText(RECT rect) const
 {
-    FieldRecord& field = wwField();
-    if (rect.left > rect.right || rect.top > rect.bottom || wwContext().addressesItems || !GraphicIsShown(&field))
+    FieldRecord& field = *record_;
+    if (rect.left > rect.right || rect.top > rect.bottom || !GraphicIsShown(&field))
         return;
     rect.right += borderUnit();
     rect.bottom += borderUnit();
     const Plane plane = field.drawTextDirect ? Plane::Direct : ObjectOnUpperLevel(&field);
-    const bool liesOnPage = classOf(&field) == ObjectClass::RecordField && classOf(wwHolder()) == ObjectClass::Page;
+    const bool liesOnPage = classOf(&field) == ObjectClass::RecordField && classOf(holder_) == ObjectClass::Page;
     if (!liesOnPage || plane == Plane::Direct)
         DamageObjectRect(nullptr, ViewLayer::OfObject, plane, 0, &field, &rect);
-    else if (CDBINSTANCE* const view = ViewFindByLayerRef(fileOfRecord(&field), wwHolder()))
+    else if (CDBINSTANCE* const view = ViewFindByLayerRef(fileOfRecord(&field), holder_))
         DamageObjectRect(view, ViewLayer::Page, plane, DAMAGE_PAGE_TEXT, &field, &rect);
     else
-        layerOf(wwHolder()).imagesOutOfDate = true;
+        layerOf(holder_).imagesOutOfDate = true;
 }
 
 // What leaves the pixels of the text as they are, or only moves them.
-void damageKeepingText(const RECT& rect)
+void TextLines::damageKeepingText(const RECT& rect) const
 {
-    FieldRecord& field = wwField();
+    FieldRecord& field = *record_;
     const bool before = field.damaged;
     field.damaged = false;
-    wwDamageText(rect);
+    damageText(rect);
     field.levelMark |= field.damaged;
     field.damaged = before;
 }
 
-}
-
-void wwDamageLines(int firstLine, int lastLine)
+void TextLines::damageLines(int firstLine, int lastLine) const
 {
-    if (wwField().layoutStale)
-        return wwDamageAll();
+    if (record_->layoutStale)
+        return damageAll();
     const auto [first, last] = std::minmax(firstLine, lastLine);
-    const int topLine = wwField().topLine;
-    RECT rect = wwTextRect();
-    if (last < wwLineCount() && !wwField().dropDown)
-        rect.bottom = std::min(rect.bottom, rect.top + wwLinesHeight(topLine, last + 1) - borderUnit());
-    rect.top += wwLinesHeight(topLine, first);
-    wwDamageText(rect);
+    const int topLine = record_->topLine;
+    RECT rect = textRect();
+    if (last < lineCount() && !record_->dropDown)
+        rect.bottom = std::min(rect.bottom, rect.top + linesHeight(topLine, last + 1) - borderUnit());
+    rect.top += linesHeight(topLine, first);
+    damageText(rect);
 }
 
-void wwDamageChars(int from, int to)
+void TextLines::damageChars(int from, int to) const
 {
     if (from != to)
-        wwDamageLines(wwLineOfChar(std::min(from, to)), wwLineOfChar(std::max(from, to) - 1));
+        damageLines(lineOfChar(std::min(from, to)), lineOfChar(std::max(from, to) - 1));
 }
 
-void wwDamageSelection(int oldAnchor, int oldCaret, int newAnchor, int newCaret)
+void TextLines::damageSelection(int oldAnchor, int oldCaret, int newAnchor, int newCaret) const
 {
     if (oldAnchor == newAnchor)
-        return wwDamageChars(oldCaret, newCaret);
-    wwDamageChars(oldAnchor, oldCaret);
-    wwDamageChars(newAnchor, newCaret);
+        return damageChars(oldCaret, newCaret);
+    damageChars(oldAnchor, oldCaret);
+    damageChars(newAnchor, newCaret);
 }
 
-void wwDamageFocusLine(int oldLine, int newLine)
+void TextLines::damageFocusLine(int oldLine, int newLine) const
 {
     for (const int line : {oldLine, newLine})
-        if (line >= 0 && line < wwLineCount())
-            wwDamageLines(line, line);
+        if (line >= 0 && line < lineCount())
+            damageLines(line, line);
 }
 
-void wwDamageScrollLines()
+void TextLines::damageScrollLines() const
 {
-    damageKeepingText(wwTextRect());
-    wwDamageScrollBar();
+    damageKeepingText(textRect());
+    damageScrollBar();
 }
 
-void wwDamageScrollBar()
+void TextLines::damageScrollBar() const
 {
-    if (wwHasScrollBar())
-        damageKeepingText(wwScrollBarRect());
+    if (hasScrollBar(*this))
+        damageKeepingText(scrollBarRect(*this));
 }
 
-void wwDamageAll()
+void TextLines::damageAll() const
 {
-    wwDamageText(wwTextRect());
-    wwDamageScrollBar();
+    damageText(textRect());
+    damageScrollBar();
 }
 
-void wwDamageObject(unsigned options)
+void TextLines::damageObject(unsigned options) const
 {
-    if (!GraphicIsShown(&wwField()))
+    if (!GraphicIsShown(record_))
         return;
-    DamageObject(nullptr, ViewLayer::OfObject, Plane::OfObject, options & ~REDRAW_OBJECT, &wwField());
+    DamageObject(nullptr, ViewLayer::OfObject, Plane::OfObject, options & ~REDRAW_OBJECT, record_);
     // A shadow leaves two corners to what lies under it.
-    if (wwField().border == BORDER_SHADOWED)
-        DamageObjectIn(nullptr, ViewLayer::OfObject, Plane::OfObject, &wwField());
+    if (record_->border == BORDER_SHADOWED)
+        DamageObjectIn(nullptr, ViewLayer::OfObject, Plane::OfObject, record_);
 }
 
 }
@@ -120,13 +115,13 @@ void FieldOnLayerNotify(OP field, LayerNotice notice)
     if (notice != LayerNotice::AuthorMode && notice != LayerNotice::HotwordsShown && notice != LayerNotice::LayoutStale)
         return;
     {
-        const CurrentText current(field);
+        CurrentText text(field);
         if (notice == LayerNotice::LayoutStale)
-            wwMarkLayoutStale();
-        if (notice == LayerNotice::AuthorMode && wwActsAsList() && !wwField().selectsSeveral)
-            if (const int line = wwFirstSelectedLine(); line >= 0)
-                wwSelectCaretLine(line);
-        wwDamageObject();
+            text.markLayoutStale();
+        if (notice == LayerNotice::AuthorMode && text.actsAsList() && !text.field().selectsSeveral)
+            if (const int line = text.firstSelectedLine(); line >= 0)
+                text.selectCaretLine(line);
+        text.damageObject();
     }
     if (notice == LayerNotice::AuthorMode && fieldOf(field).dropDown)
         (void)sendMessage(field, StoreMessage::CloseDropDown);

@@ -1,4 +1,4 @@
-// Draws one line of the current text. Every character is put where the walker says, so that
+// Draws one line of a text. Every character is put where the walker says, so that
 // caret and selection lie on the letters at any zoom and on any device.
 
 #include "base/text/inner/drawing.h"
@@ -12,7 +12,6 @@
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/caret.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/walker.h"
 #include "platform/font.h"
 #include "platform/window.h"
@@ -43,20 +42,21 @@ HotwordStyle shownStyleOf(const HotwordRecord* hotword)
     return HotwordStyle(bookOf(storeContext.book).hotwordStyle);
 }
 
-uint16_t hotwordOfChar(int position)
+uint16_t hotwordOfChar(const StoredText& text, int position)
 {
-    return position >= 0 && position < wwTextLength() ? wwRunFormat(wwFindRun(position).run()).hotword : 0;
+    return position >= 0 && position < text.textLength() ? text.runFormat(text.findRun(position).run()).hotword : 0;
 }
 
 class LinePainter {
 public:
-    LinePainter(DRAWCTX* ctx, int number, int top)
-        : ctx_(ctx),
+    LinePainter(const CurrentText& text, DRAWCTX* ctx, int number, int top)
+        : text_(text),
+          ctx_(ctx),
           number_(number),
-          line_(wwLine(number)),
+          line_(text_.line(number)),
           top_(top),
-          highlighted_(line_.selected && wwActsAsList()),
-          colors_(wwTextColor(Highlighted(highlighted_)))
+          highlighted_(line_.selected && text_.actsAsList()),
+          colors_(textColor(text_, Highlighted(highlighted_)))
     {
     }
 
@@ -64,7 +64,7 @@ public:
     {
         if (highlighted_)
             drawHighlight();
-        RunWalker walker;
+        RunWalker walker(text_);
         walker.startLine(number_);
         while (walker.next() && !walker.cell().isLineBreak())
             take(walker);
@@ -88,18 +88,18 @@ private:
 
     void drawHighlight()
     {
-        const RECT rect = wwLineHighlightRect(top_, line_.height());
-        if (wwField().useWindowsColors)
-            fillGround(ctx_, rect, colors_.background);
+        const RECT rect = lineHighlightRect(text_, top_, line_.height());
+        if (text_.field().useWindowsColors)
+            fillGround(text_, ctx_, rect, colors_.background);
         else
             InvertRect(ctx_->hdc, &rect);
     }
 
     COLORREF colorOf(const RunLook& run) const
     {
-        if (wwField().disabled)
+        if (text_.field().disabled)
             return colors_.text;
-        const HotwordStyle style = shownStyleOf(hotwordAt(wwHolder(), run.format.hotword));
+        const HotwordStyle style = shownStyleOf(hotwordAt(text_.holder(), run.format.hotword));
         if (style >= HotwordStyle::Color && style <= HotwordStyle::Dotted)
             return bookOf(storeContext.book).hotwordColor & 0xFFFFFF;
         if (const std::optional<COLORREF> own = run.format.color)
@@ -123,9 +123,9 @@ private:
         if (run.graphic || run.format.specialKind || cell.byte == '\t' || cell.byte == '\r') {
             flushLetters();
             if (run.graphic)
-                wwDrawInlineGraphic(ctx_, cell.x, topOf(run), *run.graphic);
+                drawInlineGraphic(text_, ctx_, cell.x, topOf(run), *run.graphic);
             else if (run.format.specialKind)
-                write({PXTtoCXT(cell.x), PYTtoCYT(topOf(run))}, wwSpecialText(run.format.specialKind), nullptr);
+                write({PXTtoCXT(cell.x), PYTtoCYT(topOf(run))}, specialText(text_, run.format.specialKind), nullptr);
             return;
         }
         if (letters_.empty())
@@ -161,7 +161,7 @@ private:
 
     void wwDrawHotwordMark(const HotwordPart& part)
     {
-        const HotwordRecord* const hotword = hotwordAt(wwHolder(), part.hotword);
+        const HotwordRecord* const hotword = hotwordAt(text_.holder(), part.hotword);
         const HotwordStyle style = shownStyleOf(hotword);
         const RECT rect = between(part.left, part.right);
         if (hotword && hotword->pressed && !isPrinting()) {
@@ -180,27 +180,28 @@ private:
     void drawFrame(const HotwordPart& part, const RECT& rect)
     {
         const int bar = screenPixel();
-        const int behind = part.to == wwLineTextEnd(number_) ? line_.end : part.to;
+        const int behind = part.to == text_.lineTextEnd(number_) ? line_.end : part.to;
         fillRect(ctx_, {rect.left, rect.top, rect.right, rect.top + bar}, black);
         fillRect(ctx_, {rect.left, rect.bottom - bar, rect.right, rect.bottom}, black);
-        if (hotwordOfChar(part.from - 1) != part.hotword)
+        if (hotwordOfChar(text_, part.from - 1) != part.hotword)
             fillRect(ctx_, {rect.left, rect.top, rect.left + bar, rect.bottom}, black);
-        if (hotwordOfChar(behind) != part.hotword)
+        if (hotwordOfChar(text_, behind) != part.hotword)
             fillRect(ctx_, {rect.right - bar, rect.top, rect.right, rect.bottom}, black);
     }
 
     void invertSelection()
     {
-        if (!wwSelectionShown() || wwActsAsList() || isPrinting())
+        if (!text_.selectionShown() || text_.actsAsList() || isPrinting())
             return;
-        const auto [start, end] = std::minmax<int>({wwSelection().anchor, wwSelection().caret});
+        const auto [start, end] = std::minmax<int>({text_.selection().anchor, text_.selection().caret});
         const int from = std::max(start, line_.first), to = std::min(end, line_.end);
         if (from >= to)
             return;
-        const RECT rect = between(wwXOfChar(number_, from), wwXOfChar(number_, to));
+        const RECT rect = between(text_.xOfChar(number_, from), text_.xOfChar(number_, to));
         InvertRect(ctx_->hdc, &rect);
     }
 
+    const CurrentText& text_;
     DRAWCTX* ctx_;
     int number_;
     TextLine line_;
@@ -233,9 +234,9 @@ COLORREF wwComplementColor(COLORREF color)
     return strength && absent && sameStrength ? absent * strength : ~color & 0xFFFFFF;
 }
 
-TextColors wwTextColor(Highlighted highlighted)
+TextColors textColor(const StoredText& text, Highlighted highlighted)
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = text.field();
     const bool lit = highlighted == Highlighted::Yes;
     TextColors colors{field.stroke(), field.fill()};
     if (field.useWindowsColors)
@@ -248,14 +249,17 @@ TextColors wwTextColor(Highlighted highlighted)
     return colors;
 }
 
-RECT wwLineHighlightRect(int top, int height)
+RECT lineHighlightRect(const TextLines& text, int top, int height)
 {
-    const RECT area = wwTextRect();
+    const RECT area = text.textRect();
     const int unit = borderUnit();
-    return pixelsBetween(wwField().dropDown ? RECT{area.left + unit, area.top + unit, area.right, area.bottom}
-                                            : RECT{area.left, top, area.right + unit, top + height});
+    return pixelsBetween(text.field().dropDown ? RECT{area.left + unit, area.top + unit, area.right, area.bottom}
+                                               : RECT{area.left, top, area.right + unit, top + height});
 }
 
-Status wwDrawLine(DRAWCTX* ctx, int line, int top) { return LinePainter(ctx, line, top).paint(); }
+Status drawLine(const CurrentText& text, DRAWCTX* ctx, int line, int top)
+{
+    return LinePainter(text, ctx, line, top).paint();
+}
 
 }

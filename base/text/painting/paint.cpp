@@ -15,7 +15,6 @@
 #include "base/store/instance.h"
 #include "base/store/stored.h"
 #include "base/text/inner/caret.h"
-#include "base/text/inner/formats.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/scrolling.h"
 #include "util/units.h"
@@ -26,9 +25,9 @@ namespace {
 
 constexpr int baselinePattern = 25;
 
-bool showsFocusFrame()
+bool showsFocusFrame(const TextLines& text)
 {
-    return wwIsFocusField() && wwActsAsList() && storeContext.instance->focus.level == FocusLevel::WithCaret
+    return text.isFocusField() && text.actsAsList() && storeContext.instance->focus.level == FocusLevel::WithCaret
         && !isPrinting();
 }
 
@@ -42,9 +41,9 @@ void drawBaseline(DRAWCTX* ctx, const RECT& area, int lineBottom)
 enum class Ground : bool { IsFilled, ToFill };
 
 // What lies of the text in a rectangle of pixels.
-Status wwDrawLines(DRAWCTX* ctx, RECT part, Ground ground)
+Status drawLines(const CurrentText& text, DRAWCTX* ctx, RECT part, Ground ground)
 {
-    const RECT area = wwTextRect(), pixels = PageRectToClient(area);
+    const RECT area = text.textRect(), pixels = PageRectToClient(area);
     const PushedDrawCtx pushed(ctx);
     if (!pushed || area.left > area.right || area.top > area.bottom || !IntersectRect(&part, &part, &pixels))
         return Status::Ok;
@@ -52,20 +51,21 @@ Status wwDrawLines(DRAWCTX* ctx, RECT part, Ground ground)
     DrawCtxSetROP2(ctx, R2_COPYPEN);
     DrawCtxSetBkMode(ctx, TRANSPARENT);
     if (ground == Ground::ToFill)
-        fillGround(ctx, part, wwTextColor(Highlighted::No).background);
+        fillGround(text, ctx, part, textColor(text, Highlighted::No).background);
 
-    const int firstLine = std::min<int>(wwField().topLine, wwLineCount() - 1);
-    int top = wwField().topLine == firstLine ? wwLineTop(firstLine) : area.top;
-    for (int line = firstLine; PYTtoCYT(top) < part.bottom && (line < wwLineCount() || wwField().baselines); line++) {
-        const int height = std::max(wwLine(line).height(), borderUnit());
+    const int firstLine = std::min<int>(text.field().topLine, text.lineCount() - 1);
+    int top = text.field().topLine == firstLine ? text.lineTop(firstLine) : area.top;
+    for (int line = firstLine; PYTtoCYT(top) < part.bottom && (line < text.lineCount() || text.field().baselines);
+         line++) {
+        const int height = std::max(text.line(line).height(), borderUnit());
         // The highlight of a combo box is as high as its text rectangle.
-        if (PYTtoCYT(top + height) > part.top || wwField().dropDown) {
-            if (line < wwLineCount())
-                TRY(wwDrawLine(ctx, line, top));
-            if (wwField().baselines)
+        if (PYTtoCYT(top + height) > part.top || text.field().dropDown) {
+            if (line < text.lineCount())
+                TRY(drawLine(text, ctx, line, top));
+            if (text.field().baselines)
                 drawBaseline(ctx, area, top + height);
-            if (showsFocusFrame() && line == wwSelection().caretLine) {
-                const RECT frame = wwLineHighlightRect(top, height);
+            if (showsFocusFrame(text) && line == text.selection().caretLine) {
+                const RECT frame = lineHighlightRect(text, top, height);
                 DrawFocusRect(ctx->hdc, &frame);
             }
         }
@@ -75,10 +75,10 @@ Status wwDrawLines(DRAWCTX* ctx, RECT part, Ground ground)
 }
 
 // The pixels by which the text has moved up since it was painted, when the rest of them can be kept.
-std::optional<int> scrolledPixels(const DRAWPASS& pass)
+std::optional<int> scrolledPixels(const TextLines& text, const DRAWPASS& pass)
 {
-    FieldRecord& field = wwField();
-    const LINETABLE* const table = wwContext().lines;
+    FieldRecord& field = text.field();
+    const LINETABLE* const table = text.lineTable();
     // Dots belong to the page: moved, they would be out of step with those that are drawn.
     if (!pass.groundKept || isPrinting() || field.damaged || field.transparent || field.baselines || !table
         || table->paintedTop < 0 || (!isImageLevel(pass.level) && pass.view->view->noScrollByCopy))
@@ -88,31 +88,32 @@ std::optional<int> scrolledPixels(const DRAWPASS& pass)
         field.overlapUnknown = false;
     }
     const int height =
-        wwLinesHeight(table->paintedTop, field.topLine) - wwLinesHeight(field.topLine, table->paintedTop);
+        text.linesHeight(table->paintedTop, field.topLine) - text.linesHeight(field.topLine, table->paintedTop);
     // Above the page, rounding goes the other way.
-    if (field.overlapped || std::abs(height) >= wwTextHeight() || wwTextRect().top < 0)
+    if (field.overlapped || std::abs(height) >= text.textHeight() || text.textRect().top < 0)
         return {};
     return FmPYTtoCYT(height);
 }
 
-Status scrollByCopy(DRAWCTX* ctx, int pixels)
+Status scrollByCopy(const CurrentText& text, DRAWCTX* ctx, int pixels)
 {
-    const RECT area = PageRectToClient(wwTextRect());
+    const RECT area = PageRectToClient(text.textRect());
     RECT uncovered;
     if (pixels == 0)
         return Status::Ok;
     ScrollDC(ctx->hdc, 0, -pixels, &area, &area, 0, &uncovered);
     // It is rounded where the window magnifies.
     InflateRect(&uncovered, 1, 1);
-    TRY(wwDrawLines(ctx, uncovered, Ground::ToFill));
-    if (const int line = showsFocusFrame() ? wwSelection().caretLine : -1; line >= wwField().topLine)
-        TRY(wwDrawLines(ctx, wwLineHighlightRect(wwLineTop(line), wwLine(line).height()), Ground::ToFill));
+    TRY(drawLines(text, ctx, uncovered, Ground::ToFill));
+    if (const int line = showsFocusFrame(text) ? text.selection().caretLine : -1; line >= text.field().topLine)
+        TRY(drawLines(text, ctx, lineHighlightRect(text, text.lineTop(line), text.line(line).height()),
+                      Ground::ToFill));
     return Status::Ok;
 }
 
-RECT clipBoxOf(const DRAWCTX* ctx)
+RECT clipBoxOf(const TextLines& text, const DRAWCTX* ctx)
 {
-    RECT box = PageRectToClient(wwTextRect());
+    RECT box = PageRectToClient(text.textRect());
     if (!isPrinting()) {
         GetClipBox(ctx->hdc, &box);
         InflateRect(&box, 1, 1);
@@ -120,44 +121,40 @@ RECT clipBoxOf(const DRAWCTX* ctx)
     return box;
 }
 
-void drawBar(DRAWCTX* ctx)
+Status layOutForPrinter(CurrentText& text, HDC printer)
 {
-    if (wwHasScrollBar())
-        wwDrawScrollBar(ctx);
-}
-
-Status layOutForPrinter(HDC printer)
-{
-    for (int run = -1; PrinterFontsActive() && run < wwRunCount(); run++)
-        if (!CreatePrinterFont(printer, wwFontSlot(wwRunFormat(run).font), 0))
+    for (int run = -1; PrinterFontsActive() && run < text.runCount(); run++)
+        if (!CreatePrinterFont(printer, text.fontSlot(text.runFormat(run).font), 0))
             return Status::TableFull;
-    return layOutLines(FmCXTtoPXT(FmPXTtoCXT(wwTextWidth())));
+    return text.layoutInWidth(FmCXTtoPXT(FmPXTtoCXT(text.textWidth())));
 }
 
 // A field may lie in several levels. The border of a record field belongs to the background and its text
 // to the page; a text that is drawn directly lies above the image that holds its border.
-Status paintParts(DRAWPASS& pass)
+Status paintParts(CurrentText& text, DRAWPASS& pass)
 {
-    const FieldRecord& field = wwField();
+    const FieldRecord& field = text.field();
     const bool isSplit = pass.view && field.drawTextDirect && !field.drawDirect;
     const bool withBorder = pass.mode != DrawMode::PageText && !(isSplit && !isImageLevel(pass.column));
     const bool pageDrawsText = pass.mode == DrawMode::WithoutText && classOf(&field) == ObjectClass::RecordField;
     const bool withText =
-        !(isSplit && isImageLevel(pass.column)) && !(pageDrawsText && classOf(wwHolder()) == ObjectClass::Page);
+        !(isSplit && isImageLevel(pass.column)) && !(pageDrawsText && classOf(text.holder()) == ObjectClass::Page);
 
-    const Status laidOut = !withText ? Status::Ok : isPrinting() ? layOutForPrinter(pass.ctx->hdc) : wwEnsureLayout();
-    if (const std::optional<int> pixels = withText ? scrolledPixels(pass) : std::nullopt) {
-        drawBar(pass.ctx);
-        return scrollByCopy(pass.ctx, *pixels);
+    const Status laidOut = !withText ? Status::Ok
+        : isPrinting()               ? layOutForPrinter(text, pass.ctx->hdc)
+                                     : text.ensureLayout();
+    if (const std::optional<int> pixels = withText ? scrolledPixels(text, pass) : std::nullopt) {
+        drawScrollBar(text, pass.ctx);
+        return scrollByCopy(text, pass.ctx, *pixels);
     }
     if (withBorder)
-        wwPaintBorder(pass.ctx);
+        paintBorder(text, pass.ctx);
     if (!withText)
         return Status::Ok;
-    drawBar(pass.ctx);
+    drawScrollBar(text, pass.ctx);
     TRY(laidOut);
-    return wwDrawLines(pass.ctx, clipBoxOf(pass.ctx),
-                       withBorder || field.transparent ? Ground::IsFilled : Ground::ToFill);
+    return drawLines(text, pass.ctx, clipBoxOf(text, pass.ctx),
+                     withBorder || field.transparent ? Ground::IsFilled : Ground::ToFill);
 }
 
 }
@@ -167,29 +164,29 @@ RECT pixelsBetween(const RECT& rect)
     return {PXTtoCXT(rect.left), PYTtoCYT(rect.top), PXTtoCXT(rect.right), PYTtoCYT(rect.bottom)};
 }
 
-void fillGround(DRAWCTX* ctx, const RECT& pixels, COLORREF color)
+void fillGround(const StoredText& text, DRAWCTX* ctx, const RECT& pixels, COLORREF color)
 {
     if (!IsRectEmpty(&pixels) && DrawCtxSetPattern(ctx, PATTERN_SOLID_FILL, color, color))
         PatBlt(ctx->hdc, pixels.left, pixels.top, pixels.right - pixels.left, pixels.bottom - pixels.top,
-               wwField().transparent ? PATAND : PATCOPY);
+               text.field().transparent ? PATAND : PATCOPY);
 }
 
 Status wwFieldPaint(OP record, DRAWPASS& pass)
 {
-    const CurrentText current(record);
+    CurrentText text(record);
     const PushedDrawCtx pushed(pass.ctx);
-    if (!wwContext().record || !pushed)
+    if (!text.hasRecord() || !pushed)
         return Status::NoDrawingMemory;
-    FieldRecord& field = wwField();
+    FieldRecord& field = text.field();
     const uint16_t topLine = field.topLine;
-    const Status painted = paintParts(pass);
+    const Status painted = paintParts(text, pass);
 
     if (isPrinting()) {
         field.topLine = topLine;
-        wwMarkLayoutStale();
+        text.markLayoutStale();
     } else if (pass.view) {
         field.damaged = field.levelMark = false;
-        if (LINETABLE* const table = wwContext().lines)
+        if (LINETABLE* const table = text.lineTable())
             table->paintedTop = painted == Status::Ok && !field.layoutStale ? field.topLine.get() : -1;
     }
     return painted;

@@ -1,4 +1,4 @@
-// Draws the scroll bar of the current field, or the button of a combo box: chiselled, outlined, or
+// Draws the scroll bar of a field, or the button of a combo box: chiselled, outlined, or
 // for paper. Lengths are pixels of the output. All of the bar is covered, whatever was there.
 
 #include "base/text/inner/drawing.h"
@@ -8,7 +8,6 @@
 #include "base/display/pens.h"
 #include "base/store/screen.h"
 #include "base/text/inner/button.h"
-#include "base/text/inner/linetable.h"
 #include "base/text/inner/scrolling.h"
 #include "platform/image.h"
 #include "platform/window.h"
@@ -34,7 +33,7 @@ HBRUSH checkerBrush()
 
 class BarPainter {
 public:
-    explicit BarPainter(DRAWCTX* ctx) : ctx_(ctx) {}
+    BarPainter(const CurrentText& text, DRAWCTX* ctx) : text_(text), ctx_(ctx) {}
 
     void paint()
     {
@@ -42,7 +41,7 @@ public:
         if (!pushed)
             return;
         DrawCtxSetROP2(ctx_, R2_COPYPEN);
-        wwField().dropDown ? drawDropButton() : drawBar();
+        text_.field().dropDown ? drawDropButton() : drawBar();
     }
 
 private:
@@ -63,7 +62,7 @@ private:
     void drawDropButton()
     {
         RECT rect = cell(bar_);
-        if (wwField().border == BORDER_RAISED || wwField().border == BORDER_INSET)
+        if (text_.field().border == BORDER_RAISED || text_.field().border == BORDER_INSET)
             rect = {bar_.left, bar_.top + 2 * unit_, bar_.right - 2 * unit_, bar_.bottom - 2 * unit_};
         const bool pressed = gesture_.held == BarPart::DropButton;
         drawArrow(drawFace(rect, pressed), Points::Down, pressed);
@@ -73,9 +72,9 @@ private:
     {
         const int arrow = std::min(FmPYTtoCYT(storeScreen.scrollArrowHeight), (bar_.bottom - bar_.top + unit_) / 2);
         const RECT up = rows(bar_.top, bar_.top + arrow), down = rows(bar_.bottom - arrow, bar_.bottom);
-        const bool hasThumb = wwTrackLength() > 2 * borderUnit() && !wwField().disabled;
-        const int thumbTop = wwField().bounds->top + storeScreen.scrollArrowHeight - borderUnit();
-        const RECT thumb = hasThumb ? thumbAt(thumbTop + wwThumbOffset(), down.top) : RECT{};
+        const bool hasThumb = trackLength(text_) > 2 * borderUnit() && !text_.field().disabled;
+        const int thumbTop = text_.field().bounds->top + storeScreen.scrollArrowHeight - borderUnit();
+        const RECT thumb = hasThumb ? thumbAt(thumbTop + thumbOffset(text_), down.top) : RECT{};
 
         drawTrack(rows(up.bottom, down.top));
         const int middle = (bar_.top + bar_.bottom) / 2;
@@ -143,7 +142,7 @@ private:
         else
             inside = drawEdges(ctx_, drawEdges(ctx_, rect, GetSysColor(COLOR_3DLIGHT), GetSysColor(COLOR_3DDKSHADOW)),
                                GetSysColor(COLOR_BTNHIGHLIGHT), shadow);
-        const COLORREF onPaper = wwField().dropDown ? face : GetSysColor(COLOR_SCROLLBAR);
+        const COLORREF onPaper = text_.field().dropDown ? face : GetSysColor(COLOR_SCROLLBAR);
         fillRect(ctx_, inside, onPaper_ ? onPaper : chiselled_ ? face : lightGrey);
         return inside;
     }
@@ -160,7 +159,7 @@ private:
     void drawArrow(const RECT& face, Points way, bool pressed)
     {
         const int shift = pressed ? unit_ : 0;
-        if (!wwField().disabled)
+        if (!text_.field().disabled)
             return fillArrow(face, way, shift, chiselled_ ? GetSysColor(COLOR_BTNTEXT) : black);
         if (chiselled_)
             fillArrow(face, way, shift + unit_, GetSysColor(COLOR_BTNHIGHLIGHT));
@@ -172,7 +171,7 @@ private:
     void fillArrow(const RECT& face, Points way, int shift, COLORREF color)
     {
         static constexpr int stemHeadAndBar[] = {1, 1, 1, 3, 2, 1, 0, -1, 3};
-        const bool withBar = wwField().dropDown && !onPaper_;
+        const bool withBar = text_.field().dropDown && !onPaper_;
         const std::span<const int> shape =
             plainArrows_ ? std::span(stemHeadAndBar).subspan(3, 4) : std::span(stemHeadAndBar).first(withBar ? 9 : 7);
         const int count = int(shape.size());
@@ -185,17 +184,22 @@ private:
         }
     }
 
+    const CurrentText& text_;
     DRAWCTX* ctx_;
-    const RECT bar_ = PageRectToClient(wwScrollBarRect());
+    const RECT bar_ = PageRectToClient(scrollBarRect(text_));
     const int unit_ = screenPixel();
     const bool onPaper_ = isPrinting();
-    const bool plainArrows_ = lookOf(&wwField()) == ControlLook::Chiselled;
+    const bool plainArrows_ = lookOf(&text_.field()) == ControlLook::Chiselled;
     const bool chiselled_ = plainArrows_ && !onPaper_;
-    const BarGesture gesture_ = onPaper_ ? BarGesture() : wwBarGesture();
+    const BarGesture gesture_ = onPaper_ ? BarGesture() : barGesture(text_);
 };
 
 }
 
-void wwDrawScrollBar(DRAWCTX* ctx) { BarPainter(ctx).paint(); }
+void drawScrollBar(const CurrentText& text, DRAWCTX* ctx)
+{
+    if (hasScrollBar(text))
+        BarPainter(text, ctx).paint();
+}
 
 }

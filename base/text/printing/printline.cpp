@@ -16,17 +16,20 @@ namespace text {
 namespace {
 
 // Without the blanks, tabs and line break at its end.
-int printedEnd(int line)
+int printedEnd(const TextLines& text, int line)
 {
-    int end = wwLineTextEnd(line);
-    while (end > wwLine(line).first && (wwTextCharAt(end - 1) == ' ' || wwTextCharAt(end - 1) == '\t'))
+    int end = text.lineTextEnd(line);
+    while (end > text.line(line).first && (text.textCharAt(end - 1) == ' ' || text.textCharAt(end - 1) == '\t'))
         end--;
     return end;
 }
 
 class LinePrinter {
 public:
-    LinePrinter(const ReportCell& cell, int baseline) : cell_(cell), baseline_(baseline) {}
+    LinePrinter(const TextLines& text, const ReportCell& cell, int baseline)
+        : text_(text), cell_(cell), baseline_(baseline)
+    {
+    }
 
     void take(const TextCell& character, const RunLook& run)
     {
@@ -41,7 +44,7 @@ public:
         } else if (run.graphic) {
             drawGraphic(character.x, top, *run.graphic);
         } else if (run.format.specialKind) {
-            write({across(character.x), down(top)}, wwSpecialText(run.format.specialKind), nullptr);
+            write({across(character.x), down(top)}, specialText(text_, run.format.specialKind), nullptr);
         } else if (character.byte == '\t' || character.byte == '\r') {
             flush();
         } else {
@@ -63,7 +66,7 @@ private:
     {
         if (letters_.empty())
             start_ = {across(character.x), down(top)};
-        letters_ += wwText().substr(size_t(character.position), size_t(character.length));
+        letters_ += text_.text().substr(size_t(character.position), size_t(character.length));
         advances_.push_back(across(character.x + character.width) - across(character.x));
         advances_.resize(letters_.size());
     }
@@ -95,9 +98,10 @@ private:
             SetWindowOrgEx(ctx.hdc, PXTtoCXT(origin.x), PYTtoCYT(origin.y), nullptr);
             SetWindowExtEx(ctx.hdc, PXTtoCXT(extent.cx) - PXTtoCXT(0), PYTtoCYT(extent.cy) - PYTtoCYT(0), nullptr);
         }
-        wwDrawInlineGraphic(&ctx, x, y, graphic);
+        drawInlineGraphic(text_, &ctx, x, y, graphic);
     }
 
+    const TextLines& text_;
     const ReportCell& cell_;
     int baseline_;
     int run_ = -1;
@@ -110,10 +114,10 @@ private:
 
 }
 
-Status wwPrintLine(const ReportCell& cell, int line, int y)
+Status printLine(const TextLines& text, const ReportCell& cell, int line, int y)
 {
-    LinePrinter printer(cell, y + wwLine(line).ascent);
-    TRY(wwWalkRuns(line, [&, end = printedEnd(line)](const TextCell& character, const RunLook& run) {
+    LinePrinter printer(text, cell, y + text.line(line).ascent);
+    TRY(walkRuns(text, line, [&, end = printedEnd(text, line)](const TextCell& character, const RunLook& run) {
         if (character.position < end)
             printer.take(character, run);
         return character.position < end;
@@ -121,14 +125,14 @@ Status wwPrintLine(const ReportCell& cell, int line, int y)
     return printer.finish();
 }
 
-Status wwGreekLine(const ReportCell& cell, int line, int y)
+Status greekLine(const TextLines& text, const ReportCell& cell, int line, int y)
 {
     const RECT &full = cell.bounds, &small = cell.drawn;
     const auto wide = [&](int x) { return MulDiv(x, small.right - small.left, std::max(full.right - full.left, 1)); };
     const auto high = [&](int y) { return MulDiv(y, small.bottom - small.top, std::max(full.bottom - full.top, 1)); };
-    const int ascent = high(wwLine(line).ascent), baseline = small.top + high(y - full.top) + ascent;
+    const int ascent = high(text.line(line).ascent), baseline = small.top + high(y - full.top) + ascent;
 
-    return wwWalkRuns(line, [&](const TextCell& character, const RunLook& run) {
+    return walkRuns(text, line, [&](const TextCell& character, const RunLook& run) {
         const int x = small.left + wide(character.x - full.left);
         if (std::string_view(" \t\r\n").find(char(character.byte)) != std::string_view::npos || x < small.left
             || x >= small.right)

@@ -7,7 +7,6 @@
 #include "base/store/objectclass.h"
 #include "base/store/stored.h"
 #include "base/text/inner/editing.h"
-#include "base/text/inner/lines.h"
 #include "base/text/inner/painting.h"
 
 #include <array>
@@ -21,22 +20,25 @@ std::array<std::string, 3> replacements;
 bool isKind(int kind) { return kind >= 1 && kind <= std::ssize(replacements); }
 
 // The page that holds header and footer has no id.
-bool wwIsSpecialTextPage() { return classOf(wwHolder()) == ObjectClass::Page && layerOf(wwHolder()).id == noObjectId; }
+bool isSpecialTextPage(const StoredText& text)
+{
+    return classOf(text.holder()) == ObjectClass::Page && layerOf(text.holder()).id == noObjectId;
+}
 
 }
 
-Status wwInsertSpecialChar(int kind, int position)
+Status insertSpecialChar(CurrentText& text, int kind, int position)
 {
     if (!isKind(kind))
         return Status::BadValue;
-    const TextRange range = wwIsFocusField() ? wwSelectedRange() : wwUnpackRange(MAKELONG(position, 0));
-    RunFormat format = wwFormatForRange(range);
+    const TextRange range = text.isFocusField() ? selectionRange(text) : unpackRange(text, MAKELONG(position, 0));
+    RunFormat format = formatForRange(text, range);
     format.specialKind = uint8_t(kind);
     const char character = char(kind);
-    wwEndTyping();
-    TRY(wwReplaceFormatted(range, {&character, 1}, format));
-    wwMarkLayoutStale();
-    return wwShowCaretAt(range.from + 1);
+    endTyping(text);
+    TRY(replaceFormatted(text, range, {&character, 1}, format));
+    text.markLayoutStale();
+    return showCaretAt(text, range.from + 1);
 }
 
 Status wwSetSpecialText(int kind, std::string_view replacement)
@@ -46,9 +48,9 @@ Status wwSetSpecialText(int kind, std::string_view replacement)
     return Status::Ok;
 }
 
-std::string_view wwSpecialText(int kind)
+std::string_view specialText(const StoredText& text, int kind)
 {
-    return isKind(kind) && wwIsSpecialTextPage() ? replacements[size_t(kind - 1)] : std::string_view();
+    return isKind(kind) && isSpecialTextPage(text) ? replacements[size_t(kind - 1)] : std::string_view();
 }
 
 }

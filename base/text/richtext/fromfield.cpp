@@ -1,10 +1,9 @@
-// Writes a part of the current text as rich text.
+// Writes a part of a text as rich text.
 
 #include "base/text/inner/richtext.h"
 
 #include "base/classes/userproperties.h"
 #include "base/store/classes.h"
-#include "base/text/inner/formats.h"
 #include "base/text/inner/lines.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
@@ -65,7 +64,7 @@ Result<std::string> propertyText(ENVPACKET* packet, HotwordRecord& hotword)
 
 class FieldWriter {
 public:
-    explicit FieldWriter(std::string& output)
+    FieldWriter(const StoredText& text, std::string& output) : text_(text)
     {
         context_.putString = [&output](std::string_view piece) { output += piece; };
         context_.escapesCr = true;
@@ -82,11 +81,11 @@ public:
         context_.character.background = fillColorIndex;
         put(RtfUnit::Character);
 
-        for (int from = range.from, run = wwFindRun(from).run(); from < range.to && run < wwRunCount(); run++) {
-            const int to = std::clamp(wwRunEnd(run), from, range.to);
-            writeRun(run, wwTextOf({std::exchange(from, to), to}), data);
-            if (HotwordRecord* const hotword = wwRunHotword(run);
-                hotword && (to == range.to || hotword != wwRunHotword(run + 1))) {
+        for (int from = range.from, run = text_.findRun(from).run(); from < range.to && run < text_.runCount(); run++) {
+            const int to = std::clamp(text_.runEnd(run), from, range.to);
+            writeRun(run, textOf(text_, {std::exchange(from, to), to}), data);
+            if (HotwordRecord* const hotword = text_.runHotword(run);
+                hotword && (to == range.to || hotword != text_.runHotword(run + 1))) {
                 TRY_SET(std::string items, propertyText(packet, *hotword));
                 writeHidden(std::move(items));
             }
@@ -106,8 +105,8 @@ private:
 
     void writeFonts()
     {
-        for (int run = -1; run < wwRunCount(); run++) {
-            const FDESC font = wwGetFontDesc(wwRunFormat(run).font);
+        for (int run = -1; run < text_.runCount(); run++) {
+            const FDESC font = text_.getFontDesc(text_.runFormat(run).font);
             if (const int number = numberOf(font); number == std::ssize(faces_)) {
                 context_.font = {number, uint8_t(font.pitchAndFamily & 0xF0), faces_.emplace_back(font.face())};
                 put(RtfUnit::Font);
@@ -123,10 +122,10 @@ private:
 
     void writeColors()
     {
-        colors_ = {wwField().fill(), wwField().stroke()};
-        for (int run = 0; run < wwRunCount(); run++)
-            if (numberOf(wwRunColor(run)) == std::ssize(colors_))
-                colors_.push_back(wwRunColor(run));
+        colors_ = {text_.field().fill(), text_.field().stroke()};
+        for (int run = 0; run < text_.runCount(); run++)
+            if (numberOf(text_.runColor(run)) == std::ssize(colors_))
+                colors_.push_back(text_.runColor(run));
         for (const COLORREF color : colors_) {
             context_.color = {RtfColor::Red | RtfColor::Green | RtfColor::Blue, GetRValue(color), GetGValue(color),
                               GetBValue(color)};
@@ -136,21 +135,21 @@ private:
 
     void writeParagraphFormat()
     {
-        const PARAGRAPHFORMAT format = wwGetParaFormat();
+        const PARAGRAPHFORMAT format = getParaFormat(text_);
         context_.paragraph = {.given = RtfParagraph::Alignment | RtfParagraph::FirstIndent | RtfParagraph::LeftIndent
                                   | RtfParagraph::RightIndent | RtfParagraph::LineSpacing | RtfParagraph::Tabs,
                               .alignment = RtfParagraph::Left + format.alignment,
                               .firstIndent = format.firstIndent,
                               .leftIndent = format.leftIndent,
                               .rightIndent = format.rightIndent,
-                              .lineSpacing = lineSpacingOf(format.spacing),
+                              .lineSpacing = lineSpacingOf(text_, format.spacing),
                               .tabs = {{format.decimalTabs ? RtfTab::Decimal : RtfTab::Left, format.tabSpacing}}};
         put(RtfUnit::Paragraph);
     }
 
     RtfCharacter formatOf(const RunFormat& run) const
     {
-        const FDESC font = wwGetFontDesc(run.font);
+        const FDESC font = text_.getFontDesc(run.font);
         const int position = font.style & FDESC::ScriptPosition;
         const int up = position == FDESC::Superscript ? scriptOffset : 0;
         const int down = position == FDESC::Subscript ? scriptOffset : 0;
@@ -171,8 +170,8 @@ private:
 
     void writeRun(int run, std::string_view characters, PictureData data)
     {
-        context_.character = formatOf(wwRunFormat(run));
-        if (const RESSLOT* const graphic = wwRunGraphic(run)) {
+        context_.character = formatOf(text_.runFormat(run));
+        if (const RESSLOT* const graphic = text_.runGraphic(run)) {
             put(RtfUnit::Character);
             if (std::optional<RtfPicture> picture = describePicture(*graphic, data)) {
                 context_.picture = std::move(*picture);
@@ -201,6 +200,7 @@ private:
         put(RtfUnit::Text);
     }
 
+    const StoredText& text_;
     RTFCTX context_;
     std::vector<std::string> faces_;
     std::vector<COLORREF> colors_;
@@ -210,23 +210,23 @@ private:
 
 int pointsOf(const FDESC& font) { return (std::abs(font.size) + 10) / 20; }
 
-int lineSpacingOf(int spacing)
+int lineSpacingOf(const StoredText& text, int spacing)
 {
     constexpr int unitsToThePoint[] = {0, 30, 40, 0};
-    return unitsToThePoint[spacing & 3] * pointsOf(wwGetFontDesc(defaultFont));
+    return unitsToThePoint[spacing & 3] * pointsOf(text.getFontDesc(defaultFont));
 }
 
-Result<std::string> wwFieldToRtf(ENVPACKET* packet, TextRange range, PictureData data)
+Result<std::string> fieldToRtf(const StoredText& text, ENVPACKET* packet, TextRange range, PictureData data)
 {
     std::string output;
-    if (!wwText().empty())
-        TRY(FieldWriter(output).write(packet, range, data));
+    if (!text.text().empty())
+        TRY(FieldWriter(text, output).write(packet, range, data));
     return output;
 }
 
-Result<VALUE> wwGetRichText(ENVPACKET* packet)
+Result<VALUE> getRichText(const StoredText& text, ENVPACKET* packet)
 {
-    TRY_SET(const std::string richText, wwFieldToRtf(packet, wwWholeText(), PictureData::LeftOut));
+    TRY_SET(const std::string richText, fieldToRtf(text, packet, wholeText(text), PictureData::LeftOut));
     if (richText.size() > longestValue)
         return Status::TextTooLong;
     VALUE value;

@@ -1,4 +1,4 @@
-// Puts rich text into the current text. It is read whole first, and its pictures are fetched; only then does the
+// Puts rich text into a text. It is read whole first, and its pictures are fetched; only then does the
 // text change.
 
 #include "base/text/inner/richtext.h"
@@ -7,7 +7,6 @@
 #include "base/store/instance.h"
 #include "base/store/undo.h"
 #include "base/text/inner/blocks.h"
-#include "base/text/inner/formats.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/lines.h"
 #include "base/text/inner/richdocument.h"
@@ -24,10 +23,10 @@ namespace {
 // By the number of their piece. One that can't be had is missing.
 using Pictures = std::map<size_t, FetchedPicture>;
 
-Pictures fetchPictures(const RichDocument& document)
+Pictures fetchPictures(const StoredText& text, const RichDocument& document)
 {
     Pictures pictures;
-    const CDBINSTANCE* const shown = ViewFindByLayerRef(fileOfRecord(wwHolder()), wwHolder());
+    const CDBINSTANCE* const shown = ViewFindByLayerRef(fileOfRecord(text.holder()), text.holder());
     const CDBID view = shown ? shown->handle : 0;
     const TextReleased released;
     for (size_t i = 0; i < document.pieces.size(); i++)
@@ -37,18 +36,18 @@ Pictures fetchPictures(const RichDocument& document)
     return pictures;
 }
 
-FDESC baseFont()
+FDESC baseFont(const StoredText& text)
 {
-    FDESC font = wwGetFontDesc(defaultFont);
+    FDESC font = text.getFontDesc(defaultFont);
     if (font.style & FDESC::ScriptPosition)
         font.size /= 2;
     return font;
 }
 
 // Rich text tells only the family of a face; the rest is that of the field's own, or of the installed font.
-FDESC completed(FDESC font)
+FDESC completed(const StoredText& text, FDESC font)
 {
-    FDESC known = wwGetFontDesc(defaultFont);
+    FDESC known = text.getFontDesc(defaultFont);
     if (lstrcmpi(font.face(), known.face()) != 0) {
         const Result<int> installed = ask(wwFontFaceLookup, &known, font.faceName, 0);
         if (!installed || !*installed)
@@ -59,66 +58,67 @@ FDESC completed(FDESC font)
     return known;
 }
 
-Status insertPiece(const RichPiece& piece, const RESREF* picture, int position, uint16_t hotword)
+Status insertPiece(StoredText& text, const RichPiece& piece, const RESREF* picture, int position, uint16_t hotword)
 {
-    const FDESC description = completed(piece.format.font);
+    const FDESC description = completed(text, piece.format.font);
     TRY_SET(const FontId font, ask(BookFontAddRef, &description));
     const AtExit release([&] { releaseFont(font); });
     RunFormat format;
-    format.font = font == wwField().font ? defaultFont : font;
+    format.font = font == text.field().font ? defaultFont : font;
     format.hotword = hotword;
     if (picture) {
-        TRY_SET(format.graphic, wwNewInlineGraphic(wwHolder(), *picture));
-    } else if (piece.format.color != wwField().stroke()) {
+        TRY_SET(format.graphic, wwNewInlineGraphic(text.holder(), *picture));
+    } else if (piece.format.color != text.field().stroke()) {
         format.color = piece.format.color;
     }
-    return wwReplaceFormatted({position, position}, picture ? std::string_view(&graphicCharacter, 1) : piece.text,
-                              format);
+    return replaceFormatted(text, {position, position}, picture ? std::string_view(&graphicCharacter, 1) : piece.text,
+                            format);
 }
 
-Status makeHotword(TextRange range, std::string_view properties)
+Status makeHotword(StoredText& text, TextRange range, std::string_view properties)
 {
     if (range.isEmpty())
         return Status::Ok;
-    TRY(wwMakeHotword(range));
+    TRY(makeHotword(text, range));
     std::string unfinished;
-    return wwApplyHotwordProps(wwRunHotword(wwFindRun(range.from).run()), properties, unfinished);
+    return wwApplyHotwordProps(text.runHotword(text.findRun(range.from).run()), properties, unfinished);
 }
 
 // What is put inside a hotword, or behind one that ends the text, becomes a part of it.
-uint16_t hotwordAround(int position)
+uint16_t hotwordAround(const StoredText& text, int position)
 {
-    const auto [before, after] = wwFindRun(position);
-    const uint16_t hotword = wwRunFormat(before).hotword;
-    return after < 0 || wwRunFormat(after).hotword == hotword ? hotword : 0;
+    const auto [before, after] = text.findRun(position);
+    const uint16_t hotword = text.runFormat(before).hotword;
+    return after < 0 || text.runFormat(after).hotword == hotword ? hotword : 0;
 }
 
-Result<int> insertDocument(const RichDocument& document, const Pictures& pictures, int position)
+Result<int> insertDocument(StoredText& text, const RichDocument& document, const Pictures& pictures, int position)
 {
     const WithoutUndo partOfTheText;
-    const uint16_t surrounding = hotwordAround(position);
+    const uint16_t surrounding = hotwordAround(text, position);
     std::vector<int> starts{position};
     for (size_t i = 0; i < document.pieces.size(); i++) {
-        const int before = wwTextLength();
+        const int before = text.textLength();
         if (const auto picture = pictures.find(i); picture != pictures.end())
-            TRY(insertPiece(document.pieces[i], &picture->second.resource, starts.back(), surrounding));
+            TRY(insertPiece(text, document.pieces[i], &picture->second.resource, starts.back(), surrounding));
         else if (!document.pieces[i].picture)
-            TRY(insertPiece(document.pieces[i], nullptr, starts.back(), surrounding));
-        starts.push_back(starts.back() + wwTextLength() - before);
+            TRY(insertPiece(text, document.pieces[i], nullptr, starts.back(), surrounding));
+        starts.push_back(starts.back() + text.textLength() - before);
     }
     for (const RichHotword& hotword : document.hotwords)
         if (!surrounding)
-            TRY(makeHotword({starts[hotword.firstPiece], starts[hotword.endPiece]}, hotword.properties));
+            TRY(makeHotword(text, {starts[hotword.firstPiece], starts[hotword.endPiece]}, hotword.properties));
     return starts.back() - position;
 }
 
-void takeParagraphFormat(const RtfParagraph& paragraph)
+void takeParagraphFormat(StoredText& text, const RtfParagraph& paragraph)
 {
     // The check of a book allows no more.
     const auto distance = [](int twips) { return int16_t(std::clamp(twips, 0, 32000)); };
-    PARAGRAPHFORMAT format = wwGetParaFormat();
+    PARAGRAPHFORMAT format = getParaFormat(text);
     format.alignment = uint8_t(std::max(paragraph.alignment - RtfParagraph::Left, 0));
-    format.spacing = paragraph.lineSpacing >= lineSpacingOf(2) ? 2 : paragraph.lineSpacing >= lineSpacingOf(1);
+    format.spacing =
+        paragraph.lineSpacing >= lineSpacingOf(text, 2) ? 2 : paragraph.lineSpacing >= lineSpacingOf(text, 1);
     format.firstIndent = distance(paragraph.firstIndent);
     format.leftIndent = distance(paragraph.leftIndent);
     format.rightIndent = distance(paragraph.rightIndent);
@@ -126,24 +126,24 @@ void takeParagraphFormat(const RtfParagraph& paragraph)
         format.decimalTabs = paragraph.tabs.front().kind == RtfTab::Decimal;
         format.tabSpacing = uint16_t(distance(paragraph.tabs.front().position));
     }
-    wwSetParaFormat(format);
+    setParaFormat(text, format);
 }
 
 }
 
-Result<int> wwRtfToField(TextRange range, std::string_view richText)
+Result<int> rtfToField(StoredText& text, TextRange range, std::string_view richText)
 {
-    const int room = longestText - (wwTextLength() - range.length());
-    TRY_SET(const RichDocument document, readRichDocument(richText, baseFont(), room));
-    const Pictures pictures = fetchPictures(document);
+    const int room = longestText - (text.textLength() - range.length());
+    TRY_SET(const RichDocument document, readRichDocument(richText, baseFont(text), room));
+    const Pictures pictures = fetchPictures(text, document);
 
-    const Result<int> inserted = wwAllOrNothing([&]() -> Result<int> {
-        TRY(wwDeleteRange(range.from, range.to));
-        return insertDocument(document, pictures, std::min(range.from, wwTextLength()));
+    const Result<int> inserted = allOrNothing(text, [&]() -> Result<int> {
+        TRY(text.deleteRange(range.from, range.to));
+        return insertDocument(text, document, pictures, std::min(range.from, text.textLength()));
     });
-    wwMarkLayoutStale();
+    text.markLayoutStale();
     if (inserted && range.from == 0 && document.paragraph)
-        takeParagraphFormat(*document.paragraph);
+        takeParagraphFormat(text, *document.paragraph);
     for (const auto& [piece, picture] : pictures)
         if (!inserted && picture.isNew)
             (void)ask(ResMgrDelete, &picture.resource);

@@ -1,8 +1,6 @@
-// Writes a part of the current text as HTML.
+// Writes a part of a text as HTML.
 
 #include "base/text/inner/richtext.h"
-
-#include "base/text/inner/formats.h"
 
 #include <cstdio>
 
@@ -10,10 +8,10 @@ namespace text {
 
 namespace {
 
-std::string openingOf(const RunFormat& run)
+std::string openingOf(const StoredText& text, const RunFormat& run)
 {
-    const FDESC font = wwGetFontDesc(run.font);
-    const COLORREF color = run.color.value_or(wwField().stroke());
+    const FDESC font = text.getFontDesc(run.font);
+    const COLORREF color = run.color.value_or(text.field().stroke());
     // A book may come from anywhere: a face is a name, and no markup.
     const std::string_view face = font.face().substr(0, font.face().find_first_of("'\"<>&;"));
     char style[200];
@@ -53,13 +51,13 @@ void addEscaped(std::string& html, std::string_view text)
 
 }
 
-std::string wwFieldToHtml(TextRange range)
+std::string fieldToHtml(const StoredText& text, TextRange range)
 {
     std::string html = "<div style=\"white-space:pre-wrap\">";
-    for (int from = range.from, run = wwFindRun(from).run(); from < range.to && run < wwRunCount(); run++) {
-        const int to = std::clamp(wwRunEnd(run), from, range.to);
-        html += openingOf(wwRunFormat(run));
-        addEscaped(html, wwTextOf({std::exchange(from, to), to}));
+    for (int from = range.from, run = text.findRun(from).run(); from < range.to && run < text.runCount(); run++) {
+        const int to = std::clamp(text.runEnd(run), from, range.to);
+        html += openingOf(text, text.runFormat(run));
+        addEscaped(html, textOf(text, {std::exchange(from, to), to}));
         html += "</span>";
     }
     return html + "</div>";

@@ -5,8 +5,6 @@
 #include "base/store/screen.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/gestures.h"
-#include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
 
 namespace text {
 
@@ -25,27 +23,31 @@ Held gesture;
 
 int arrowHeight() { return storeScreen.scrollArrowHeight; }
 int thumbHeight() { return storeScreen.scrollThumbHeight; }
-int barWidth() { return wwField().dropDown ? wwDropButtonSize().cx : storeScreen.scrollBarWidth; }
-int barHeight() { return wwField().bounds->bottom - wwField().bounds->top; }
-int trackTop() { return wwField().bounds->top + arrowHeight() - borderUnit(); }
+int barWidth(const TextLines& text)
+{
+    return text.field().dropDown ? dropButtonSizeOf(&text.field()).cx : storeScreen.scrollBarWidth;
+}
+int barHeight(const StoredText& text) { return text.field().bounds->bottom - text.field().bounds->top; }
+int trackTop(const StoredText& text) { return text.field().bounds->top + arrowHeight() - borderUnit(); }
 
 // Without the focus nobody lets go of a bar.
-BarPart heldPart()
+BarPart heldPart(const StoredText& text)
 {
-    const bool stillHeld = gesture.held == BarPart::DropButton || (wwIsFocusField() && wwSelection().scrollBarHeld);
-    return gesture.field == &wwField() && stillHeld ? gesture.held : BarPart::None;
+    const bool stillHeld =
+        gesture.held == BarPart::DropButton || (text.isFocusField() && text.selection().scrollBarHeld);
+    return gesture.field == &text.field() && stillHeld ? gesture.held : BarPart::None;
 }
 
-void stepBy(BarPart part)
+void stepBy(CurrentText& text, BarPart part)
 {
     if (part == BarPart::UpArrow)
-        wwScrollLineUp();
+        text.scrollLineUp();
     else if (part == BarPart::DownArrow)
-        wwScrollLineDown();
+        text.scrollLineDown();
     else if (part == BarPart::PageUp)
-        wwScrollPageUp();
+        text.scrollPageUp();
     else if (part == BarPart::PageDown)
-        wwScrollPageDown();
+        text.scrollPageDown();
 }
 
 bool wwAutoRepeatDue()
@@ -59,109 +61,99 @@ bool wwAutoRepeatDue()
     return true;
 }
 
-int wwClampThumb(int offset) { return std::max(0, std::min(offset, wwTrackLength())); }
+int clampThumb(const StoredText& text, int offset) { return std::max(0, std::min(offset, trackLength(text))); }
 
-void wwThumbDrop(int pressY, int y)
+void thumbDrop(CurrentText& text, int pressY, int y)
 {
-    if (const int track = wwTrackLength(); track > 0)
-        wwSetTopLine(wwClampThumb(wwThumbOffset() + y - pressY) * wwLastTopLine() / track);
+    if (const int track = trackLength(text); track > 0)
+        text.setTopLine(clampThumb(text, thumbOffset(text) + y - pressY) * text.lastTopLine() / track);
 }
 
 }
 
-bool wwHasScrollBar()
+bool hasScrollBar(const TextLines& text)
 {
-    const FieldRecord& field = wwField();
-    return (field.dropDown || (field.border == BORDER_SCROLLING && barHeight() >= arrowHeight()))
-        && field.bounds->right - field.bounds->left >= barWidth();
+    const FieldRecord& field = text.field();
+    return (field.dropDown || (field.border == BORDER_SCROLLING && barHeight(text) >= arrowHeight()))
+        && field.bounds->right - field.bounds->left >= barWidth(text);
 }
 
-RECT wwScrollBarRect()
+RECT scrollBarRect(const TextLines& text)
 {
-    RECT rect = widened(wwField().bounds.get());
-    rect.left = std::max(rect.left, rect.right + borderUnit() - barWidth());
+    RECT rect = widened(text.field().bounds.get());
+    rect.left = std::max(rect.left, rect.right + borderUnit() - barWidth(text));
     return rect;
 }
 
-RECT wwScrollArrowRect(BarPart arrow)
+int trackLength(const StoredText& text)
 {
-    RECT rect = wwScrollBarRect();
-    if (barHeight() <= 2 * arrowHeight())
-        return rect;
-    if (arrow == BarPart::UpArrow)
-        rect.bottom = rect.top + arrowHeight();
-    else
-        rect.top = rect.bottom - arrowHeight();
-    return rect;
+    return barHeight(text) + 2 * borderUnit() - 2 * arrowHeight() - thumbHeight();
 }
 
-int wwTrackLength() { return barHeight() + 2 * borderUnit() - 2 * arrowHeight() - thumbHeight(); }
-
-int wwThumbOffset()
+int thumbOffset(const CurrentText& text)
 {
-    const int last = wwLastTopLine();
-    return last > 0 ? std::min<int>(wwField().topLine, last) * std::max(wwTrackLength(), 0) / last : 0;
+    const int last = text.lastTopLine();
+    return last > 0 ? std::min<int>(text.field().topLine, last) * std::max(trackLength(text), 0) / last : 0;
 }
 
-BarPart wwScrollBarHitTest(int x, int y)
+BarPart scrollBarHitTest(const CurrentText& text, int x, int y)
 {
-    const RECT bar = wwScrollBarRect();
-    if (!wwHasScrollBar() || x < bar.left || x > bar.right || y < bar.top || y > bar.bottom)
+    const RECT bar = scrollBarRect(text);
+    if (!hasScrollBar(text) || x < bar.left || x > bar.right || y < bar.top || y > bar.bottom)
         return BarPart::None;
-    if (wwField().dropDown)
+    if (text.field().dropDown)
         return BarPart::DropButton;
 
     const bool above = y < (bar.top + bar.bottom) / 2;
-    if (barHeight() <= 2 * arrowHeight() || y < bar.top + arrowHeight() || y > bar.bottom - arrowHeight())
+    if (barHeight(text) <= 2 * arrowHeight() || y < bar.top + arrowHeight() || y > bar.bottom - arrowHeight())
         return above ? BarPart::UpArrow : BarPart::DownArrow;
-    if (barHeight() <= 2 * arrowHeight() + thumbHeight())
+    if (barHeight(text) <= 2 * arrowHeight() + thumbHeight())
         return above ? BarPart::PageUp : BarPart::PageDown;
-    const int thumb = trackTop() + wwThumbOffset();
+    const int thumb = trackTop(text) + thumbOffset(text);
     return y < thumb ? BarPart::PageUp : y < thumb + thumbHeight() ? BarPart::Thumb : BarPart::PageDown;
 }
 
-bool wwScrollBarPress(int x, int y)
+bool scrollBarPress(CurrentText& text, int x, int y)
 {
-    const BarPart part = wwScrollBarHitTest(x, y);
+    const BarPart part = scrollBarHitTest(text, x, y);
     if (part == BarPart::None)
         return false;
-    gesture = {{part, trackTop() + wwThumbOffset()}, &wwField(), {x, y}, {x, y}};
-    if (wwIsFocusField())
-        wwSelection().scrollBarHeld = true;
-    stepBy(part);
-    wwDamageScrollBar();
+    gesture = {{part, trackTop(text) + thumbOffset(text)}, &text.field(), {x, y}, {x, y}};
+    if (text.isFocusField())
+        text.selection().scrollBarHeld = true;
+    stepBy(text, part);
+    text.damageScrollBar();
     return true;
 }
 
-BarPart wwScrollBarDrag(int x, int y)
+void scrollBarDrag(const CurrentText& text, int x, int y)
 {
     gesture.point = {x, y};
-    if (heldPart() != BarPart::Thumb)
-        return wwScrollBarHitTest(x, y);
-    gesture.outlineTop = trackTop() + wwClampThumb(y - thumbHeight() / 2 - trackTop());
-    wwDamageScrollBar();
-    return BarPart::Thumb;
+    if (heldPart(text) != BarPart::Thumb)
+        return;
+    gesture.outlineTop = trackTop(text) + clampThumb(text, y - thumbHeight() / 2 - trackTop(text));
+    text.damageScrollBar();
 }
 
-void wwScrollBarRepeat()
+void scrollBarRepeat(CurrentText& text)
 {
-    const BarPart part = heldPart();
+    const BarPart part = heldPart(text);
     const bool isArrow = part == BarPart::UpArrow || part == BarPart::DownArrow;
-    if (part == wwScrollBarHitTest(gesture.point.x, gesture.point.y) && (!isArrow || wwAutoRepeatDue()))
-        stepBy(part);
+    if (part == scrollBarHitTest(text, gesture.point.x, gesture.point.y) && (!isArrow || wwAutoRepeatDue()))
+        stepBy(text, part);
 }
 
-void wwScrollBarRelease(int, int y)
+void scrollBarRelease(CurrentText& text, int y)
 {
-    if (heldPart() == BarPart::Thumb && y != gesture.pressPoint.y)
-        wwThumbDrop(gesture.pressPoint.y, y);
+    if (heldPart(text) == BarPart::Thumb && y != gesture.pressPoint.y)
+        thumbDrop(text, gesture.pressPoint.y, y);
     forgetBarGesture();
-    if (wwIsFocusField())
-        wwSelection().scrollBarHeld = false;
-    wwDamageScrollBar();
+    if (text.isFocusField())
+        text.selection().scrollBarHeld = false;
+    text.damageScrollBar();
 }
 
-BarGesture wwBarGesture() { return {heldPart(), gesture.outlineTop}; }
+BarGesture barGesture(const StoredText& text) { return {heldPart(text), gesture.outlineTop}; }
 
 void forgetBarGesture() { gesture = {}; }
 

@@ -1,39 +1,33 @@
-// Moves the top line of the current text, or the first character of a single line.
-
-#include "base/text/inner/scrolling.h"
+// Moves the top line of a text, or the first character of a single line.
 
 #include "base/text/inner/caret.h"
+
 #include "base/text/inner/gestures.h"
 #include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
 
 namespace text {
 
-namespace {
-
-int topLine() { return wwField().topLine; }
-int lastLine() { return wwLineCount() - 1; }
 // Other fields scroll on until their last line is the top line.
-bool endsAtBottom() { return wwField().noWrap && wwField().selectsLines; }
+bool CurrentText::endsAtBottom() const { return record_->noWrap && record_->selectsLines; }
 
-bool moveTopLine(int line)
+bool CurrentText::moveTopLine(int line)
 {
     if (line == topLine())
         return false;
-    wwField().topLine = uint16_t(line);
-    wwDamageScrollLines();
-    if (wwIsFocusField()) {
+    record_->topLine = uint16_t(line);
+    damageScrollLines();
+    if (isFocusField()) {
         // Moves up and down aim at the same place afterwards.
-        TEXTSELSTATE& selection = wwSelection();
+        TEXTSELSTATE& selection = this->selection();
         const TEXTSELSTATE before = selection;
-        wwPlaceCaret(selection.caretLine);
+        placeCaret(selection.caretLine);
         selection.targetX = before.targetX;
         selection.caretMidY = before.caretMidY;
     }
     return true;
 }
 
-bool scrollTo(int line)
+bool CurrentText::scrollTo(int line)
 {
     const bool moved = moveTopLine(line);
     if (!moved)
@@ -41,180 +35,163 @@ bool scrollTo(int line)
     return moved;
 }
 
-void moveCaret(int position, int line)
+void CurrentText::moveCaret(int position, int line)
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return;
-    wwSelection().caret = uint16_t(position);
-    wwPlaceCaret(line);
+    selection().caret = uint16_t(position);
+    placeCaret(line);
 }
 
 // Leaves a quarter of the width ahead of the caret, so that typing doesn't scroll at every key.
-void scrollSidewaysTo(int caret)
+void CurrentText::scrollSidewaysTo(int caret)
 {
-    const int width = wwLine(0).available;
-    if (caret < wwLine(0).first)
-        (void)wwSetFirstVisible(wwCharLeftOf(caret, width / 4));
-    else if (caret > wwLine(0).end)
-        (void)wwSetFirstVisible(std::max(wwCharLeftOf(caret, width * 3 / 4), wwLine(0).first));
+    const int width = line(0).available;
+    if (caret < line(0).first)
+        (void)setFirstVisible(charLeftOf(caret, width / 4));
+    else if (caret > line(0).end)
+        (void)setFirstVisible(std::max(charLeftOf(caret, width * 3 / 4), line(0).first));
     // Line breaks and tabs, which take another width there.
-    while (caret > wwLine(0).end && wwLine(0).end > wwLine(0).first)
-        if (wwSetFirstVisible(wwLine(0).end) != Status::Ok)
+    while (caret > line(0).end && line(0).end > line(0).first)
+        if (setFirstVisible(line(0).end) != Status::Ok)
             return;
 }
 
-int topLineForCaret(const TEXTSELSTATE& selection)
+int CurrentText::topLineForCaret(const TEXTSELSTATE& selection) const
 {
-    const int line = selection.caretLine, firstCut = wwLastVisibleLine();
+    const int line = selection.caretLine, firstCut = lastVisibleLine();
     if (line <= firstCut)
-        return wwTopLineShowing(line);
-    const int first = wwLineOfChar(selection.selectionStart);
-    const int last = std::max(wwLineOfChar(selection.selectionEnd), line);
+        return topLineShowing(line);
+    const int first = lineOfChar(selection.selectionStart);
+    const int last = std::max(lineOfChar(selection.selectionEnd), line);
     const bool showsAll =
-        !wwActsAsList() && selection.anchor != selection.caret && wwLinesHeight(first, last + 1) <= wwTextHeight();
-    return showsAll ? first : std::min(line, wwLastTopLine());
+        !actsAsList() && selection.anchor != selection.caret && linesHeight(first, last + 1) <= textHeight();
+    return showsAll ? first : std::min(line, lastTopLine());
 }
 
-int topLineEndingWith(int line)
+int CurrentText::topLineEndingWith(int number) const
 {
-    int room = wwTextHeight() - wwLine(line).height();
-    while (line > 0 && (room -= wwLine(line - 1).height()) >= 0)
-        line--;
-    return line;
+    int room = textHeight() - line(number).height();
+    while (number > 0 && (room -= line(number - 1).height()) >= 0)
+        number--;
+    return number;
 }
 
-}
-
-int wwLastVisibleLine()
+int CurrentText::lastVisibleLine() const
 {
-    int line = std::min(topLine(), lastLine());
-    for (int room = wwTextHeight(); line < wwLineCount() && (room -= wwLine(line).height()) >= 0;)
-        line++;
-    return line == topLine() && line < lastLine() ? line + 1 : line;
+    int number = std::min(topLine(), lastLine());
+    for (int room = textHeight(); number < lineCount() && (room -= line(number).height()) >= 0;)
+        number++;
+    return number == topLine() && number < lastLine() ? number + 1 : number;
 }
 
-int wwTopLineShowing(int line) { return line <= topLine() ? line : std::max(topLine(), topLineEndingWith(line)); }
-
-int wwTopLineForEnd() { return topLineEndingWith(lastLine()); }
-
-int wwLastTopLine() { return endsAtBottom() ? wwTopLineForEnd() : lastLine(); }
-
-int wwLineAfterHeight(int from, int height)
+int CurrentText::topLineShowing(int line) const
 {
-    while (from < lastLine() && (height -= wwLine(from).height()) > 0)
-        from++;
-    return from;
+    return line <= topLine() ? line : std::max(topLine(), topLineEndingWith(line));
 }
 
-int wwLineBeforeHeight(int line, int height)
+int CurrentText::lastTopLine() const { return endsAtBottom() ? topLineEndingWith(lastLine()) : lastLine(); }
+
+int CurrentText::lineBeforeHeight(int number, int height) const
 {
-    while (line > 0 && (height -= wwLine(line).height()) > 0)
-        line--;
-    return line == topLine() && line > 0 ? line - 1 : line;
+    while (number > 0 && (height -= line(number).height()) > 0)
+        number--;
+    return number == topLine() && number > 0 ? number - 1 : number;
 }
 
-void wwSetTopLine(int line) { moveTopLine(std::min<int>(uint16_t(line), wwLastTopLine())); }
+void CurrentText::setTopLine(int line) { moveTopLine(std::min<int>(uint16_t(line), lastTopLine())); }
 
-bool wwScrollLineDown() { return scrollTo(topLine() < wwLastTopLine() ? topLine() + 1 : topLine()); }
+bool CurrentText::scrollLineDown() { return scrollTo(topLine() < lastTopLine() ? topLine() + 1 : topLine()); }
 
-bool wwScrollLineUp() { return scrollTo(std::max(topLine() - 1, 0)); }
+bool CurrentText::scrollLineUp() { return scrollTo(std::max(topLine() - 1, 0)); }
 
-bool wwScrollPageDown() { return scrollTo(std::max(topLine(), std::min(wwLastVisibleLine(), wwLastTopLine()))); }
+bool CurrentText::scrollPageDown() { return scrollTo(std::max(topLine(), std::min(lastVisibleLine(), lastTopLine()))); }
 
-bool wwScrollPageUp() { return scrollTo(wwLineBeforeHeight(topLine(), wwTextHeight())); }
+bool CurrentText::scrollPageUp() { return scrollTo(lineBeforeHeight(topLine(), textHeight())); }
 
-void wwRevealLastLine()
+void CurrentText::revealLastLine()
 {
-    if (wwField().singleLine)
-        wwScrollToEnd();
-    else if (const int line = wwLastVisibleLine(); line < wwLineCount())
-        moveTopLine(wwTopLineShowing(line));
+    if (record_->singleLine)
+        scrollToEnd();
+    else if (const int line = lastVisibleLine(); line < lineCount())
+        moveTopLine(topLineShowing(line));
 }
 
-void wwScrollToStart()
+void CurrentText::scrollToStart()
 {
     moveTopLine(0);
     moveCaret(0, 0);
 }
 
-void wwScrollToEnd()
+void CurrentText::scrollToEnd()
 {
-    if (wwField().singleLine)
-        return moveCaret(wwLineTextEnd(0), 0);
-    if (wwLastVisibleLine() <= lastLine())
-        moveTopLine(wwLastTopLine());
-    moveCaret(wwTextLength(), lastLine());
+    if (record_->singleLine)
+        return moveCaret(lineTextEnd(0), 0);
+    if (lastVisibleLine() <= lastLine())
+        moveTopLine(lastTopLine());
+    moveCaret(textLength(), lastLine());
 }
 
-bool wwCaretLineUp()
+bool CurrentText::caretPageDown()
 {
-    if (wwField().singleLine)
-        wwScrollToStart();
-    else
-        wwScrollLineUp();
-    return true;
-}
-
-bool wwCaretPageDown()
-{
-    if (wwField().singleLine) {
-        wwScrollToEnd();
+    if (record_->singleLine) {
+        scrollToEnd();
         return true;
     }
     if (topLine() >= lastLine()) {
-        if (wwActsAsList() || !wwIsFocusField() || wwSelection().caret >= wwTextLength())
+        if (actsAsList() || !isFocusField() || selection().caret >= textLength())
             disarmLimitBeep();
         else
-            wwScrollToEnd();
+            scrollToEnd();
         return true;
     }
-    if (endsAtBottom() && wwLastVisibleLine() > lastLine()) {
+    if (endsAtBottom() && lastVisibleLine() > lastLine()) {
         disarmLimitBeep();
         return false;
     }
-    if (const int line = std::min(wwLastVisibleLine(), wwLastTopLine()); line < lastLine())
+    if (const int line = std::min(lastVisibleLine(), lastTopLine()); line < lastLine())
         moveTopLine(line);
     else
-        wwScrollToEnd();
+        scrollToEnd();
     return true;
 }
 
-bool wwCaretPageUp()
+bool CurrentText::caretPageUp()
 {
     if (topLine() > 0)
-        return wwScrollPageUp();
-    if (!wwField().singleLine && (!wwIsFocusField() || wwSelection().caretLine == 0)) {
+        return scrollPageUp();
+    if (!record_->singleLine && (!isFocusField() || selection().caretLine == 0)) {
         disarmLimitBeep();
         return false;
     }
-    wwScrollToStart();
+    scrollToStart();
     return true;
 }
 
-void wwScrollToCaret(Clamp clamp)
+void CurrentText::scrollToCaret(Clamp clamp)
 {
-    if (!wwIsFocusField() || wwEnsureLayout() != Status::Ok)
+    if (!isFocusField() || ensureLayout() != Status::Ok)
         return;
-    TEXTSELSTATE& selection = wwSelection();
+    TEXTSELSTATE& selection = this->selection();
     if (clamp == Clamp::ToLine && cutsLines())
         for (uint16_t* const end : {&selection.caret, &selection.anchor})
-            *end = std::min(*end, uint16_t(wwLine(wwLineOfChar(*end)).end));
-    wwPlaceCaret(selection.caretLine);
-    wwOrderSelection();
+            *end = std::min(*end, uint16_t(line(lineOfChar(*end)).end));
+    placeCaret(selection.caretLine);
+    orderSelection();
     if (scrollsSideways())
         scrollSidewaysTo(selection.caret);
     else if (moveTopLine(topLineForCaret(selection)))
-        wwPlaceCaret(selection.caretLine);
+        placeCaret(selection.caretLine);
 }
 
-Status wwSetFirstVisible(int position)
+Status CurrentText::setFirstVisible(int position)
 {
-    position = std::clamp(position, 0, wwTextLength());
-    if (!scrollsSideways() || position == wwLine(0).first)
+    position = std::clamp(position, 0, textLength());
+    if (!scrollsSideways() || position == line(0).first)
         return Status::Ok;
     ensureLineTable().lines[0].first = position;
-    const Status laidOut = wwLayoutLines();
-    wwDamageAll();
+    const Status laidOut = layoutLines();
+    damageAll();
     return laidOut;
 }
 

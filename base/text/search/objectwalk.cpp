@@ -67,8 +67,8 @@ std::string textOf(OP control)
         return std::string(captionOf(control));
     if (classOf(control) == ObjectClass::ComboBox)
         return itemTextOf(control);
-    const CurrentText current(control);
-    return std::string(wwText());
+    const StoredText text(control);
+    return std::string(text.text());
 }
 
 // What the user has selected grows to whole words.

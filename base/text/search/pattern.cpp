@@ -1,4 +1,4 @@
-// Patterns: compiling one, and finding it in the current text.
+// Patterns: compiling one, and finding it in a text.
 
 #include "base/text/search.h"
 
@@ -76,15 +76,15 @@ void fillLastPositions(CompiledPattern& compiled, bool matchCase)
 // Positions that it steps to are never inside a character.
 class Matcher {
 public:
-    explicit Matcher(const SEARCHCTX& search) : search_(search) {}
+    Matcher(const StoredText& text, const SEARCHCTX& search) : text_(text), search_(search) {}
 
     int limit() const { return limit_; }
-    int next(int position) const { return std::min(position + 1 + IsDBCSLeadByte(text_[position]), length_); }
+    int next(int position) const { return std::min(position + 1 + IsDBCSLeadByte(all_[position]), length_); }
     bool beginsWord(int position) const
     {
-        return position == 0 || wwIsWordDelimiter(text_[position - 1]) || wwIsTrailByte(position - 1);
+        return position == 0 || wwIsWordDelimiter(all_[position - 1]) || text_.isTrailByte(position - 1);
     }
-    bool endsWord(int position) const { return position >= length_ || wwIsWordDelimiter(text_[position]); }
+    bool endsWord(int position) const { return position >= length_ || wwIsWordDelimiter(all_[position]); }
 
     // The end of the match that begins there.
     std::optional<int> matchAt(int start) const
@@ -125,31 +125,32 @@ private:
 
     bool accepts(const PatternElement& element, int position, bool followsReturn) const
     {
-        const uint8_t byte = text_[position];
+        const uint8_t byte = all_[position];
         if (element.ofPair)
             return byte == element.byte;
         if (IsDBCSLeadByte(byte))
             return false;
         if (element.byte == '?' && !element.literal)
             return !search_.wholeWord || !wwIsWordDelimiter(byte);
-        if (element.byte == '\n' && element.literal && !followsReturn && position > 0 && text_[position - 1] == '\r')
+        if (element.byte == '\n' && element.literal && !followsReturn && position > 0 && all_[position - 1] == '\r')
             return false;
         return byte == element.byte || (!search_.matchCase && byte == otherCase(element.byte));
     }
 
+    const StoredText& text_;
     const SEARCHCTX& search_;
-    const std::string_view text_ = wwText();
-    const int length_ = int(text_.size());
+    const std::string_view all_ = text_.text();
+    const int length_ = int(all_.size());
     const int limit_ = search_.range ? std::min(length_, search_.compiled.elementCount + search_.range) : length_;
 };
 
 }
 
-ARG wwSearchField(SEARCHCTX& search, int from)
+ARG searchField(const StoredText& text, SEARCHCTX& search, int from)
 {
-    const Matcher matcher(search);
+    const Matcher matcher(text, search);
     int start = std::max({from, search.start, 0});
-    start += wwIsTrailByte(start);
+    start += text.isTrailByte(start);
     for (; search.compiled.elementCount > 0 && start < matcher.limit(); start = matcher.next(start)) {
         std::optional<int> end = matcher.matchAt(start);
         if (!end)

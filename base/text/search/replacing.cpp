@@ -26,16 +26,16 @@ Result<ARG> setWithReplacement(OP control, Property property, std::string text, 
 
 }
 
-Result<int> text::wwReplaceMatch(const REPLACEMENT& replacement)
+Result<int> text::replaceMatch(CurrentText& text, const REPLACEMENT& replacement)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return Status::NoFocus;
-    const TextRange match = wwSelectedRange();
-    wwEndTyping();
-    TRY(wwUndoSnapshot(TextStep::Replace));
-    TRY(wwReplaceRange(match, replacement.text));
+    const TextRange match = selectionRange(text);
+    endTyping(text);
+    TRY(undoSnapshot(text, TextStep::Replace));
+    TRY(replaceRange(text, match, replacement.text));
     const int caret = match.from + int(replacement.text.size());
-    TRY(wwSetSelection(MAKELONG(match.from, caret)));
+    TRY(text.setSelection(MAKELONG(match.from, caret)));
     return caret;
 }
 

@@ -9,9 +9,6 @@
 #include "base/store/instance.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/gestures.h"
-#include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
-#include "base/text/inner/scrolling.h"
 
 #include <climits>
 
@@ -21,208 +18,198 @@ namespace {
 
 constexpr uint16_t endOfText = 0xFFFF;
 
-int putCaret(int line, int x)
-{
-    if (!wwIsFocusField())
-        return x;
-    TEXTSELSTATE& selection = wwSelection();
-    const bool shows = line >= wwField().topLine;
-    selection.caretX = selection.targetX = x;
-    selection.caretLineTop = shows ? wwLineTop(line) : wwTextRect().top - 1;
-    selection.caretLineHeight = shows ? wwLine(line).height() : 0;
-    selection.caretMidY = selection.caretLineTop + selection.caretLineHeight / 2;
-    return x;
-}
-
-// Behind a line break stands only the end of a selection that includes it.
-bool holdsCaret(int line, const TEXTSELSTATE& selection)
-{
-    const int last = wwActsAsList()           ? wwNextLineStart(line)
-        : selection.caret != selection.anchor ? wwLine(line).end
-                                              : wwLineTextEnd(line);
-    return line >= 0 && line < wwLineCount() && selection.caret >= wwLine(line).first && selection.caret <= last;
-}
-
 uint16_t positionIn(uint16_t given, int limit)
 {
     return uint16_t(given == endOfText ? limit : std::clamp<int>(int16_t(given), 0, limit));
 }
 
-void damageSelected()
+void damageSelected(const TextLines& text)
 {
-    if (wwActsAsList())
-        wwDamageAll();
-    else if (wwIsFocusField())
-        wwDamageChars(wwSelection().anchor, wwSelection().caret);
+    if (text.actsAsList())
+        text.damageAll();
+    else if (text.isFocusField())
+        text.damageChars(text.selection().anchor, text.selection().caret);
 }
 
-void loseFocus(FocusLevel level)
+void loseFocus(CurrentText& text, FocusLevel level)
 {
-    if (scrollsSideways())
-        (void)wwSetFirstVisible(0);
+    if (text.scrollsSideways())
+        (void)text.setFirstVisible(0);
     if (level != FocusLevel::Inactive)
-        damageSelected();
+        damageSelected(text);
 }
 
-void resetSelection(FocusLevel before)
+void resetSelection(CurrentText& text, FocusLevel before)
 {
-    TEXTSELSTATE& selection = wwSelection() = {};
-    selection.caretLine = wwField().topLine;
-    selection.anchor = selection.caret = uint16_t(wwLine(selection.caretLine).first);
-    wwOrderSelection();
-    wwPlaceCaret(selection.caretLine);
-    if (!wwActsAsList())
+    TEXTSELSTATE& selection = text.selection() = {};
+    selection.caretLine = text.field().topLine;
+    selection.anchor = selection.caret = uint16_t(text.line(selection.caretLine).first);
+    text.orderSelection();
+    text.placeCaret(selection.caretLine);
+    if (!text.actsAsList())
         return;
-    const int chosen = wwField().selectsSeveral ? -1 : wwFirstSelectedLine();
-    wwSelectCaretLine(chosen >= 0 ? chosen : selection.caretLine);
+    const int chosen = text.field().selectsSeveral ? -1 : text.firstSelectedLine();
+    text.selectCaretLine(chosen >= 0 ? chosen : selection.caretLine);
     if (before != FocusLevel::Inactive)
-        wwDamageAll();
+        text.damageAll();
 }
 
-void changeLevel(FocusLevel before, FocusLevel now)
+void changeLevel(CurrentText& text, FocusLevel before, FocusLevel now)
 {
-    if (!wwActsAsList()) {
+    if (!text.actsAsList()) {
         if (before == FocusLevel::Inactive || now == FocusLevel::Inactive)
-            damageSelected();
+            damageSelected(text);
         return;
     }
-    const int chosen = wwField().selectsSeveral ? -1 : wwFirstSelectedLine();
-    const bool moves = chosen >= 0 && chosen != wwSelection().caretLine;
+    const int chosen = text.field().selectsSeveral ? -1 : text.firstSelectedLine();
+    const bool moves = chosen >= 0 && chosen != text.selection().caretLine;
     if (moves)
-        wwSelectCaretLine(chosen);
+        text.selectCaretLine(chosen);
     if (moves || before == FocusLevel::WithCaret || now == FocusLevel::WithCaret)
-        damageSelected();
+        damageSelected(text);
 }
 
 }
 
-bool wwIsFocusField() { return wwContext().record && !wwContext().addressesItems && FocusIsObject(wwContext().record); }
+void CurrentText::putCaret(int number, int x)
+{
+    TEXTSELSTATE& selection = this->selection();
+    const bool shows = number >= record_->topLine;
+    selection.caretX = selection.targetX = x;
+    selection.caretLineTop = shows ? lineTop(number) : textRect().top - 1;
+    selection.caretLineHeight = shows ? line(number).height() : 0;
+    selection.caretMidY = selection.caretLineTop + selection.caretLineHeight / 2;
+}
 
-TEXTSELSTATE& wwSelection() { return storeContext.instance->text; }
+// Behind a line break stands only the end of a selection that includes it.
+bool CurrentText::holdsCaret(int number, const TEXTSELSTATE& selection) const
+{
+    const int last = actsAsList()             ? nextLineStart(number)
+        : selection.caret != selection.anchor ? line(number).end
+                                              : lineTextEnd(number);
+    return number >= 0 && number < lineCount() && selection.caret >= line(number).first && selection.caret <= last;
+}
 
-bool wwSelectionShown() { return wwIsFocusField() && storeContext.instance->focus.level != FocusLevel::Inactive; }
+bool CurrentText::selectionShown() const
+{
+    return isFocusField() && storeContext.instance->focus.level != FocusLevel::Inactive;
+}
 
 bool wwInEditState() { return storeContext.instance && storeContext.instance->view->authorMode; }
 
-bool wwActsAsList() { return wwField().selectsLines && !wwInEditState(); }
+bool TextLines::actsAsList() const { return record_->selectsLines && !wwInEditState(); }
 
-uint32_t wwGetSelection() { return wwIsFocusField() ? MAKELONG(wwSelection().anchor, wwSelection().caret) : 0; }
-
-Status wwSetSelection(uint32_t packed)
+Status CurrentText::setSelection(uint32_t packed)
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return Status::Ok;
-    TRY(wwEnsureLayout());
-    TEXTSELSTATE& selection = wwSelection();
+    TRY(ensureLayout());
+    TEXTSELSTATE& selection = this->selection();
     const int anchorBefore = selection.anchor, caretBefore = selection.caret;
     if (packed == MAKELONG(endOfText, endOfText)) {
         selection.anchor = selection.caret;
     } else {
-        const int limit = wwField().singleLine && !scrollsSideways() ? wwLine(0).end : wwTextLength();
+        const int limit = record_->singleLine && !scrollsSideways() ? this->line(0).end : textLength();
         selection.anchor = positionIn(LOWORD(packed), limit);
         selection.caret = positionIn(HIWORD(packed), limit);
     }
-    if (wwSelectionShown())
-        wwDamageSelection(anchorBefore, caretBefore, selection.anchor, selection.caret);
+    if (selectionShown())
+        damageSelection(anchorBefore, caretBefore, selection.anchor, selection.caret);
 
-    if (const TextLine line = wwLine(0);
+    if (const TextLine line = this->line(0);
         scrollsSideways() && (std::max(selection.anchor, selection.caret) > line.end || selection.anchor < line.first))
-        TRY(wwSetFirstVisible(selection.anchor < wwTextLength() ? selection.anchor : 0));
-    wwPlaceCaret(wwLineOfChar(selection.caret));
-    wwScrollToCaret();
+        TRY(setFirstVisible(selection.anchor < textLength() ? selection.anchor : 0));
+    placeCaret(lineOfChar(selection.caret));
+    scrollToCaret();
     return Status::Ok;
 }
 
-void wwOrderSelection()
+void CurrentText::orderSelection()
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return;
-    TEXTSELSTATE& selection = wwSelection();
+    TEXTSELSTATE& selection = this->selection();
     std::tie(selection.selectionStart, selection.selectionEnd) = std::minmax(selection.anchor, selection.caret);
 }
 
-int wwPlaceCaret(int line)
+void CurrentText::placeCaret(int number)
 {
-    if (!wwIsFocusField())
-        return 0;
-    TEXTSELSTATE& selection = wwSelection();
-    const auto length = uint16_t(wwTextLength());
+    if (!isFocusField())
+        return;
+    TEXTSELSTATE& selection = this->selection();
+    const auto length = uint16_t(textLength());
     selection.caret = std::min(selection.caret, length);
     selection.anchor = std::min(selection.anchor, length);
-    if (wwField().singleLine) {
-        wwField().topLine = 0;
+    if (record_->singleLine) {
+        record_->topLine = 0;
         // A paste or a script may bring a line break. What was typed behind it would never show.
         if (selection.anchor == selection.caret)
             selection.anchor = selection.caret =
-                uint16_t(std::min<size_t>(selection.caret, wwText().find_first_of("\r\n")));
-        if (!scrollsSideways() && selection.caret > wwLine(0).end && !wwField().layoutStale) {
-            selection.anchor = selection.caret = uint16_t(wwLineTextEnd(0));
-            wwSetInsertFont(0);
+                uint16_t(std::min<size_t>(selection.caret, text().find_first_of("\r\n")));
+        if (!scrollsSideways() && selection.caret > line(0).end && !record_->layoutStale) {
+            selection.anchor = selection.caret = uint16_t(lineTextEnd(0));
+            setInsertFont(*this, 0);
         }
     }
-    selection.caretLine = holdsCaret(line, selection) ? line : wwLineOfChar(selection.caret);
-    return putCaret(selection.caretLine, wwXOfChar(selection.caretLine, selection.caret));
+    selection.caretLine = holdsCaret(number, selection) ? number : lineOfChar(selection.caret);
+    putCaret(selection.caretLine, xOfChar(selection.caretLine, selection.caret));
 }
 
-void wwCaretLineFromPos()
+void CurrentText::caretLineFromPos()
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return;
-    const TEXTSELSTATE& selection = wwSelection();
-    const int line = wwLineOfChar(selection.caret);
-    const bool upper = line > 0 && wwLine(line - 1).end == selection.caret && selection.caret >= selection.anchor;
-    wwPlaceCaret(upper ? line - 1 : line);
+    const TEXTSELSTATE& selection = this->selection();
+    const int number = lineOfChar(selection.caret);
+    const bool upper = number > 0 && line(number - 1).end == selection.caret && selection.caret >= selection.anchor;
+    placeCaret(upper ? number - 1 : number);
 }
 
-void wwCaretAtLineStart(int line) { putCaret(line, wwLineLeft(line)); }
-
-void wwCaretAtLineEnd(int line) { putCaret(line, wwXOfChar(line, wwLine(line).end)); }
-
-void wwCaretFromPoint(int x, int y)
+void CurrentText::caretFromPoint(int x, int y)
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return;
-    const int under = wwField().singleLine ? 0 : wwLineAtY(y);
-    const int line = std::min(under, wwLineCount() - 1);
-    if (line > wwField().topLine && line == wwLastVisibleLine())
-        wwRevealLastLine();
-    const CharPlace place = wwCharFromX(line, under > line ? INT_MAX : x);
-    wwSelection().caret = uint16_t(place.position);
-    wwSelection().caretLine = line;
+    const int under = record_->singleLine ? 0 : lineAtY(y);
+    const int line = std::min(under, lineCount() - 1);
+    if (line > record_->topLine && line == lastVisibleLine())
+        revealLastLine();
+    const CharPlace place = charFromX(line, under > line ? INT_MAX : x);
+    selection().caret = uint16_t(place.position);
+    selection().caretLine = line;
     putCaret(line, place.x);
 }
 
-void wwCaretRect()
+void CurrentText::caretRect()
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return;
-    TEXTSELSTATE& selection = wwSelection();
-    const RECT area = wwTextRect();
+    TEXTSELSTATE& selection = this->selection();
+    const RECT area = textRect();
     const int top = selection.caretLineTop, unit = borderUnit();
     selection.caretPlace = {selection.caretX, top};
     selection.caretSize = {};
-    if (top < area.top || top >= area.bottom || area.right - area.left < unit || isDragging() || !wwField().visible
-        || wwActsAsList())
+    if (top < area.top || top >= area.bottom || area.right - area.left < unit || isDragging() || !record_->visible
+        || actsAsList())
         return;
     selection.caretPlace.x = std::clamp(selection.caretX, area.left, area.right - unit);
     selection.caretSize = {unit, std::min(selection.caretLineHeight, area.bottom - top)};
 }
 
-int wwFocusChange(FocusChange kind, FocusLevel before, FocusLevel now)
+int focusChange(CurrentText& text, FocusChange kind, FocusLevel before, FocusLevel now)
 {
     if (kind == FocusChange::Refresh)
         return 1;
     if (kind != FocusChange::NewLevel)
         forgetGestures();
-    const bool refuses = wwField().disabled && (kind == FocusChange::Got || !wwInEditState());
-    if (kind == FocusChange::Lost || refuses || !wwIsFocusField()) {
-        loseFocus(now);
+    const bool refuses = text.field().disabled && (kind == FocusChange::Got || !wwInEditState());
+    if (kind == FocusChange::Lost || refuses || !text.isFocusField()) {
+        loseFocus(text, now);
         return 0;
     }
     if (kind == FocusChange::Got)
-        resetSelection(before);
+        resetSelection(text, before);
     else
-        changeLevel(before, now);
+        changeLevel(text, before, now);
     return before == FocusLevel::WithCaret;
 }
 

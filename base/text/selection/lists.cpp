@@ -3,8 +3,6 @@
 #include "base/text/inner/caret.h"
 
 #include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
-#include "base/text/inner/scrolling.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -30,30 +28,30 @@ std::vector<std::string_view> textLines(std::string_view text)
 
 }
 
-void wwSetLineSelected(int line, bool selected)
+void TextLines::setLineSelected(int number, bool selected)
 {
-    if (line < 0 || line >= wwLineCount() || wwLine(line).selected == selected)
+    if (number < 0 || number >= lineCount() || line(number).selected == selected)
         return;
-    ensureLineTable().lines[size_t(line)].selected = selected;
+    ensureLineTable().lines[size_t(number)].selected = selected;
 }
 
-void wwClearSelectedLines(std::span<const uint32_t> lines)
+void TextLines::clearSelectedLines(std::span<const uint32_t> lines)
 {
     if (lines.empty())
-        forgetChosenLines();
+        forgetChosenLines(*record_, holder_);
     for (const uint32_t line : lines)
-        wwSetLineSelected(LOWORD(line), false);
+        setLineSelected(LOWORD(line), false);
 }
 
-Status keepChosenLines(const std::function<Status()>& change)
+Status keepChosenLines(TextLines& text, const std::function<Status()>& change)
 {
-    const std::vector<size_t> chosen = chosenLines();
+    const std::vector<size_t> chosen = text.chosenLines();
     if (chosen.empty())
         return change();
-    const std::string textBefore(wwText());
+    const std::string textBefore(text.text());
     const std::vector<std::string_view> before = textLines(textBefore);
     TRY(change());
-    const std::vector<std::string_view> now = textLines(wwText());
+    const std::vector<std::string_view> now = textLines(text.text());
     const size_t same = size_t(std::ranges::mismatch(before, now).in1 - before.begin());
     const auto fromEnd = std::mismatch(before.rbegin(), before.rend(), now.rbegin(), now.rend()).first;
     const size_t sameAtEnd = std::min(size_t(fromEnd - before.rbegin()), std::min(before.size(), now.size()) - same);
@@ -64,75 +62,75 @@ Status keepChosenLines(const std::function<Status()>& change)
             kept.push_back(line);
         else if (line + sameAtEnd >= before.size())
             kept.push_back(line + now.size() - before.size());
-    chooseLines(kept);
+    text.chooseLines(kept);
     return Status::Ok;
 }
 
-int wwSelectLines(std::span<const uint32_t> lines)
+int CurrentText::selectLines(std::span<const uint32_t> lines)
 {
-    const int before = wwFirstSelectedLine();
-    const bool takesOne = !wwField().selectsSeveral;
-    wwClearSelectedLines();
+    const int before = firstSelectedLine();
+    const bool takesOne = !record_->selectsSeveral;
+    clearSelectedLines();
     int chosen = -1;
     for (const uint32_t line : lines)
-        if (LOWORD(line) < wwLineCount() && !(takesOne && chosen >= 0))
-            wwSetLineSelected(chosen = LOWORD(line), true);
+        if (LOWORD(line) < lineCount() && !(takesOne && chosen >= 0))
+            setLineSelected(chosen = LOWORD(line), true);
 
-    if (wwIsFocusField() && (chosen >= 0 || lines.empty())) {
-        const int caretLine = wwSelection().caretLine;
-        wwSelectCaretLine(chosen >= 0 ? chosen : wwField().topLine.get());
-        if (caretLine != wwSelection().caretLine)
-            wwDamageFocusLine(caretLine, wwSelection().caretLine);
+    if (isFocusField() && (chosen >= 0 || lines.empty())) {
+        const int caretLine = selection().caretLine;
+        selectCaretLine(chosen >= 0 ? chosen : record_->topLine.get());
+        if (caretLine != selection().caretLine)
+            damageFocusLine(caretLine, selection().caretLine);
     }
-    if (!takesOne || !wwActsAsList())
-        wwDamageAll();
+    if (!takesOne || !actsAsList())
+        damageAll();
     else if (chosen != before)
-        wwDamageFocusLine(before, chosen);
+        damageFocusLine(before, chosen);
     return chosen;
 }
 
-void wwSelectCaretLine(int line)
+void CurrentText::selectCaretLine(int number)
 {
-    if (!wwIsFocusField())
+    if (!isFocusField())
         return;
-    wwSelection().anchor = uint16_t(wwLine(line).first);
-    wwSelection().caret = uint16_t(wwNextLineStart(line));
-    wwOrderSelection();
-    wwPlaceCaret(line);
+    selection().anchor = uint16_t(line(number).first);
+    selection().caret = uint16_t(nextLineStart(number));
+    orderSelection();
+    placeCaret(number);
 }
 
-void wwMoveFocusLine(int line)
+void CurrentText::moveFocusLine(int line)
 {
-    const int old = wwSelection().caretLine;
-    wwSelectCaretLine(line);
-    wwSetTopLine(wwTopLineShowing(line));
+    const int old = selection().caretLine;
+    selectCaretLine(line);
+    setTopLine(topLineShowing(line));
     if (line != old)
-        wwDamageFocusLine(old, line);
+        damageFocusLine(old, line);
 }
 
-VALUE wwSelectedLinesToStack(STATUS* status, ENVPACKET* packet)
+Result<VALUE> selectedLinesToStack(const TextLines& text, ENVPACKET* packet)
 {
     std::vector<int32_t> numbers;
-    for (int line = 0; line < wwLineCount(); line++)
-        if (wwLine(line).selected)
+    for (int line = 0; line < text.lineCount(); line++)
+        if (text.line(line).selected)
             numbers.push_back(line + 1);
-    return listOfNumbers(status, packet, numbers);
+    return listOfNumbers(packet, numbers);
 }
 
-int wwFirstSelectedLine()
+int TextLines::firstSelectedLine() const
 {
-    for (int line = 0; line < wwLineCount(); line++)
-        if (wwLine(line).selected)
-            return line;
+    for (int number = 0; number < lineCount(); number++)
+        if (line(number).selected)
+            return number;
     return -1;
 }
 
-int wwFindLineByChar(uint8_t character, int from)
+int TextLines::findLineByChar(uint8_t character, int from) const
 {
-    for (int step = 1; step < wwLineCount(); step++)
-        if (const int line = (from + step) % wwLineCount();
-            CharUpper(char(wwTextCharAt(wwLine(line).first))) == CharUpper(char(character)))
-            return line;
+    for (int step = 1; step < lineCount(); step++)
+        if (const int number = (from + step) % lineCount();
+            CharUpper(char(textCharAt(line(number).first))) == CharUpper(char(character)))
+            return number;
     return from;
 }
 

@@ -5,8 +5,6 @@
 #include "base/display/geometry.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/gestures.h"
-#include "base/text/inner/linetable.h"
-#include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"
 #include "base/text/inner/snapshots.h"
 #include "platform/input.h"
@@ -28,42 +26,42 @@ struct Drag {
 
 Drag drag;
 
-Span wordAt(int position)
+Span wordAt(const TextLines& text, int position)
 {
-    Span word{wwWordStart(position), wwWordEnd(position)};
-    if (word.from == word.to && word.to < wwTextLength())
+    Span word{wordStart(text, position), wordEnd(text, position)};
+    if (word.from == word.to && word.to < text.textLength())
         word.to += 2;  // a double-byte character
-    if (wwField().singleLine || wwField().noWrap)
-        word.to = std::max(word.from, std::min(word.to, wwLine(wwSelection().caretLine).end));
+    if (text.field().singleLine || text.field().noWrap)
+        word.to = std::max(word.from, std::min(word.to, text.line(text.selection().caretLine).end));
     return word;
 }
 
-void select(int anchor, int caret)
+void select(CurrentText& text, int anchor, int caret)
 {
-    wwSelection().anchor = uint16_t(anchor);
-    wwSelection().caret = uint16_t(caret);
-    wwCaretLineFromPos();
+    text.selection().anchor = uint16_t(anchor);
+    text.selection().caret = uint16_t(caret);
+    text.caretLineFromPos();
 }
 
-void growByWords()
+void growByWords(CurrentText& text)
 {
-    const int caret = wwSelection().caret;
+    const int caret = text.selection().caret;
     const auto [from, to] = *drag.firstWord;
     if (caret < from)
-        select(to, wordAt(caret).from);
+        select(text, to, wordAt(text, caret).from);
     else
-        select(from, caret > to ? wordAt(caret).to : to);
+        select(text, from, caret > to ? wordAt(text, caret).to : to);
 }
 
-DragEdge wwMouseDrag(POINT point)
+DragEdge mouseDrag(CurrentText& text, POINT point)
 {
     drag.point = point;
-    if (wwSelection().scrollBarHeld) {
-        wwScrollBarDrag(point.x, point.y);
+    if (text.selection().scrollBarHeld) {
+        scrollBarDrag(text, point.x, point.y);
         return DragEdge::Inside;
     }
-    const FieldRecord& field = wwField();
-    const RECT area = wwTextRect();
+    const FieldRecord& field = text.field();
+    const RECT area = text.textRect();
     DragEdge edge = DragEdge::Inside;
     const auto keepWithin = [&](auto& value, int least, int most) {
         edge = value < least ? DragEdge::Before : value > most ? DragEdge::Behind : DragEdge::Inside;
@@ -71,119 +69,123 @@ DragEdge wwMouseDrag(POINT point)
     };
     if (!field.singleLine)
         keepWithin(point.y, area.top, area.bottom - 1);
-    else if (scrollsSideways())
+    else if (text.scrollsSideways())
         keepWithin(point.x, area.left + field.firstIndent, area.right - field.rightIndent);
-    wwCaretFromPoint(point.x, point.y);
+    text.caretFromPoint(point.x, point.y);
     if (drag.firstWord)
-        growByWords();
+        growByWords(text);
     return edge;
 }
 
-void wwMouseDown(POINT point, unsigned keys)
+void mouseDown(CurrentText& text, POINT point, unsigned keys)
 {
-    TEXTSELSTATE& selection = wwSelection();
-    wwSetInsertFont(0);
+    TEXTSELSTATE& selection = text.selection();
+    setInsertFont(text, 0);
     selection.hotwordCached = false;
-    wwCaretFromPoint(point.x, point.y);
+    text.caretFromPoint(point.x, point.y);
     if (!(keys & MK_SHIFT))
         selection.anchor = selection.caret;
 }
 
-void wwSelectWord()
+void selectWord(CurrentText& text)
 {
-    const int anchor = wwSelection().anchor, caret = wwSelection().caret;
-    const Span word = wordAt(caret);
+    const int anchor = text.selection().anchor, caret = text.selection().caret;
+    const Span word = wordAt(text, caret);
     if (anchor > word.to)
-        select(anchor, word.from);
+        select(text, anchor, word.from);
     else
-        select(std::min(anchor, word.from), word.to);
-    if (wwSelection().anchor != wwSelection().caret)
+        select(text, std::min(anchor, word.from), word.to);
+    if (text.selection().anchor != text.selection().caret)
         drag.firstWord = anchor < word.from || anchor > word.to ? Span{anchor, anchor} : word;
 }
 
 // False: outside the field.
-bool press(StoreMessage message, POINT point, unsigned keys)
+bool press(CurrentText& text, StoreMessage message, POINT point, unsigned keys)
 {
-    if (const RECT rect = GraphicGetDrawRect(&wwField()); !PtInRect(&rect, point))
+    if (const RECT rect = GraphicGetDrawRect(&text.field()); !PtInRect(&rect, point))
         return false;
     wwUndoEndGroup();
     // The button may have gone up without our hearing of it.
-    if (std::exchange(wwSelection().scrollBarHeld, false))
-        wwDamageScrollBar();
-    drag = {.going = true, .beepsAtLimit = !wwField().dropDown, .point = point, .firstWord = {}};
-    if (wwScrollBarPress(point.x, point.y))
+    if (std::exchange(text.selection().scrollBarHeld, false))
+        text.damageScrollBar();
+    drag = {.going = true, .beepsAtLimit = !text.field().dropDown, .point = point, .firstWord = {}};
+    if (scrollBarPress(text, point.x, point.y))
         return true;
     if (message == StoreMessage::MouseDown)
-        wwMouseDown(point, keys);
-    else if (!wwActsAsList())
-        wwSelectWord();
+        mouseDown(text, point, keys);
+    else if (!text.actsAsList())
+        selectWord(text);
     return true;
 }
 
-void wwMouseUp(POINT point)
+void mouseUp(CurrentText& text, POINT point)
 {
-    if (wwSelection().scrollBarHeld)
-        wwScrollBarRelease(point.x, point.y);
+    if (text.selection().scrollBarHeld)
+        scrollBarRelease(text, point.y);
     else if (drag.going && point != drag.point)
-        wwMouseDrag(point);
+        mouseDrag(text, point);
     drag = {};
 }
 
-void stepBack()
+void stepBack(CurrentText& text)
 {
-    const int first = wwLine(0).first;
-    const bool moved = scrollsSideways() ? first > 0
-            && wwSetFirstVisible(std::min(first - 1 - wwIsTrailByte(first - 1), wwCharLeftOf(first, wwTextWidth() / 4)))
+    const int first = text.line(0).first;
+    const bool moved = text.scrollsSideways() ? first > 0
+            && text.setFirstVisible(
+                   std::min(first - 1 - text.isTrailByte(first - 1), text.charLeftOf(first, text.textWidth() / 4)))
                 == Status::Ok
-                                         : wwField().topLine > 0 && wwScrollLineUp();
+                                              : text.field().topLine > 0 && text.scrollLineUp();
     if (!moved && std::exchange(drag.beepsAtLimit, false))
         MessageBeep(0);
 }
 
-void stepOn()
+void stepOn(CurrentText& text)
 {
-    if (!scrollsSideways()) {
-        if (wwLastVisibleLine() < wwLineCount())
-            wwScrollLineDown();
-    } else if (const TextLine line = wwLine(0); line.end < wwTextLength()) {
-        const int quarter = wwCharFromX(0, wwLineLeft(0) + wwTextWidth() / 4).position;
-        (void)wwSetFirstVisible(std::max(quarter, line.first + 1));
+    if (!text.scrollsSideways()) {
+        if (text.lastVisibleLine() < text.lineCount())
+            text.scrollLineDown();
+    } else if (const TextLine line = text.line(0); line.end < text.textLength()) {
+        const int quarter = text.charFromX(0, text.lineLeft(0) + text.textWidth() / 4).position;
+        (void)text.setFirstVisible(std::max(quarter, line.first + 1));
     }
 }
 
 // Remembers how things stood before a message, and damages what it has changed.
 class MouseStep {
 public:
+    explicit MouseStep(CurrentText& text) : text_(text) {}
+
     uint32_t finish(bool pressed, uint16_t result) const
     {
-        if (!wwActsAsList())
-            wwDamageSelection(before_.anchor, before_.caret, wwSelection().anchor, wwSelection().caret);
-        else if (!wwSelection().scrollBarHeld && (pressed || dragged_) && !wwText().empty())
+        if (!text_.actsAsList())
+            text_.damageSelection(before_.anchor, before_.caret, text_.selection().anchor, text_.selection().caret);
+        else if (!text_.selection().scrollBarHeld && (pressed || dragged_) && !text_.text().empty())
             followCaretLine(pressed);
-        wwOrderSelection();
-        const int topLine = wwField().topLine;
+        text_.orderSelection();
+        const int topLine = text_.field().topLine;
         return MAKELONG(result, topLine == topLine_ ? 0xFFFF : topLine);
     }
 
 private:
     void followCaretLine(bool pressed) const
     {
-        const int line = wwSelection().caretLine;
-        wwSelectCaretLine(line);
+        const int line = text_.selection().caretLine;
+        text_.selectCaretLine(line);
         if (!pressed && line == before_.caretLine)
             return;
-        if (!wwField().selectsSeveral) {
-            wwDamageFocusLine(wwFirstSelectedLine(), -1);
-            wwClearSelectedLines();
-            wwSetLineSelected(line, true);
+        if (!text_.field().selectsSeveral) {
+            text_.damageFocusLine(text_.firstSelectedLine(), -1);
+            text_.clearSelectedLines();
+            text_.setLineSelected(line, true);
         } else if (pressed) {
-            wwSetLineSelected(line, !wwLine(line).selected);
+            text_.setLineSelected(line, !text_.line(line).selected);
         }
-        wwDamageFocusLine(before_.caretLine, line);
+        text_.damageFocusLine(before_.caretLine, line);
     }
 
-    const TEXTSELSTATE before_ = wwSelection();
-    const int topLine_ = wwField().topLine;
+    CurrentText& text_;
+    const TEXTSELSTATE before_ = text_.selection();
+    const int topLine_ = text_.field().topLine;
     const bool dragged_ = drag.going && !before_.scrollBarHeld;
 };
 
@@ -199,36 +201,36 @@ void forgetGestures()
 
 void disarmLimitBeep() { drag.beepsAtLimit = false; }
 
-uint32_t wwMouseMessage(StoreMessage message, POINT point, unsigned keys)
+uint32_t mouseMessage(CurrentText& text, StoreMessage message, POINT point, unsigned keys)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return 0;
-    const MouseStep step;
+    const MouseStep step(text);
     if (message == StoreMessage::MouseMove)
-        return step.finish(false, uint16_t(drag.going ? wwMouseDrag(point) : DragEdge::Inside));
+        return step.finish(false, uint16_t(drag.going ? mouseDrag(text, point) : DragEdge::Inside));
     if (message == StoreMessage::MouseUp) {
-        wwMouseUp(point);
+        mouseUp(text, point);
         return step.finish(false, 0);
     }
-    const bool inside = press(message, point, keys);
+    const bool inside = press(text, message, point, keys);
     return step.finish(inside && message == StoreMessage::MouseDown, inside);
 }
 
-uint32_t wwDragScrollStep(DragEdge edge)
+uint32_t dragScrollStep(CurrentText& text, DragEdge edge)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return 0;
-    const MouseStep step;
-    if (wwSelection().scrollBarHeld) {
-        wwScrollBarRepeat();
+    const MouseStep step(text);
+    if (text.selection().scrollBarHeld) {
+        scrollBarRepeat(text);
     } else if (drag.going && (edge == DragEdge::Before || edge == DragEdge::Behind)) {
-        edge == DragEdge::Before ? stepBack() : stepOn();
+        edge == DragEdge::Before ? stepBack(text) : stepOn(text);
         // A step of one line: following the mouse mustn't scroll a second time for a line that shows in part.
         POINT point = drag.point;
-        if (const int partial = wwLastVisibleLine(); edge == DragEdge::Behind && partial < wwLineCount())
-            point.y = std::min<int>(point.y, wwLineTop(partial) - 1);
+        if (const int partial = text.lastVisibleLine(); edge == DragEdge::Behind && partial < text.lineCount())
+            point.y = std::min<int>(point.y, text.lineTop(partial) - 1);
         const POINT mouse = drag.point;
-        wwMouseDrag(point);
+        mouseDrag(text, point);
         drag.point = mouse;
     }
     return step.finish(false, 0);

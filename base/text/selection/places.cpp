@@ -4,6 +4,7 @@
 
 #include "base/display/hit.h"
 #include "base/store/stored.h"
+#include "base/text/engine.h"
 #include "base/text/inner/walker.h"
 #include "platform/text.h"
 
@@ -15,13 +16,11 @@ constexpr std::string_view wordMarks = "\x01'^_`|~";
 constexpr std::pair<uint8_t, uint8_t> upperDelimiters[] = {{129, 137}, {139, 139}, {141, 153}, {155, 155}, {157, 158},
                                                            {160, 161}, {182, 182}, {191, 191}, {215, 215}, {247, 247}};
 
-bool isPairAt(int position) { return wwIsTrailByte(position + 1); }
-
 }
 
-CharPlace wwCharFromX(int line, int x, Boundary boundary)
+CharPlace TextLines::charFromX(int line, int x, Boundary boundary) const
 {
-    RunWalker walker;
+    RunWalker walker(*this);
     walker.startLine(line);
     while (walker.next()) {
         const TextCell& cell = walker.cell();
@@ -33,17 +32,17 @@ CharPlace wwCharFromX(int line, int x, Boundary boundary)
     return {walker.x(), walker.position()};
 }
 
-int wwXOfChar(int line, int position)
+int TextLines::xOfChar(int line, int position) const
 {
-    RunWalker walker;
+    RunWalker walker(*this);
     walker.startLine(line);
     while (walker.position() < position && walker.next()) {}
     return walker.x();
 }
 
-int wwCharLeftOf(int position, int distance)
+int TextLines::charLeftOf(int position, int distance) const
 {
-    RunWalker walker;
+    RunWalker walker(*this);
     for (walker.start(0, position, 0); walker.next();) {}
     const int x = walker.x() - distance;
     for (walker.start(0, position, 0); walker.x() < x && walker.next();) {}
@@ -60,31 +59,31 @@ bool wwIsWordDelimiter(uint8_t byte)
            });
 }
 
-int wwWordStart(int position)
+int wordStart(const StoredText& text, int position)
 {
-    const std::string_view all = wwText();
+    const std::string_view all = text.text();
     if (position >= int(all.size())) {
         if (all.empty() || all.back() == '\n')
             return int(all.size());
         position = int(all.size()) - 1;
     }
     position = std::max(position, 0);
-    if (wwIsTrailByte(position))
+    if (text.isTrailByte(position))
         return position - 1;
     if (wwIsWordDelimiter(all[position]))
         return position;
-    while (position > 0 && !wwIsTrailByte(position - 1) && !wwIsWordDelimiter(all[position - 1]))
+    while (position > 0 && !text.isTrailByte(position - 1) && !wwIsWordDelimiter(all[position - 1]))
         position--;
     return position;
 }
 
-int wwWordEnd(int position)
+int wordEnd(const StoredText& text, int position)
 {
-    const std::string_view all = wwText();
+    const std::string_view all = text.text();
     const int length = int(all.size());
     position = std::clamp(position, 0, length);
     if (position < length && wwIsWordDelimiter(all[position]))
-        return isPairAt(position) ? position : position + 1;
+        return text.isTrailByte(position + 1) ? position : position + 1;
     while (position < length && !wwIsWordDelimiter(all[position]))
         position++;
     return position;
@@ -92,24 +91,27 @@ int wwWordEnd(int position)
 
 }
 
-int wwHitTestPoint(int x, int y, HITINFO* hit)
+bool wwHasRuns(OP field) { return text::StoredText(field).hasRuns(); }
+
+int wwHitTestPoint(OP field, int x, int y, HITINFO* hit)
 {
     using namespace text;
-    if (!wwHasRuns() || wwEnsureLayout() != Status::Ok)
+    CurrentText text(field);
+    if (!text.hasRuns() || text.ensureLayout() != Status::Ok)
         return 0;
-    const int line = wwField().singleLine ? 0 : wwLineAtY(y);
-    if (line >= wwLineCount() || x < wwLineLeft(line) || x > wwXOfChar(line, wwLine(line).end))
+    const int line = text.field().singleLine ? 0 : text.lineAtY(y);
+    if (line >= text.lineCount() || x < text.lineLeft(line) || x > text.xOfChar(line, text.line(line).end))
         return 0;
 
     // On the right edge of the last character, that is still the one.
-    const int position = std::min(wwCharFromX(line, x, Boundary::Before).position, wwLineTextEnd(line) - 1);
-    const HotwordRecord* const hotword = wwRunHotword(wwFindRun(position).run());
-    if (position < wwLine(line).first || !hotword || (hotword->disabled && !wwInEditState()))
+    const int position = std::min(text.charFromX(line, x, Boundary::Before).position, text.lineTextEnd(line) - 1);
+    const HotwordRecord* const hotword = text.runHotword(text.findRun(position).run());
+    if (position < text.line(line).first || !hotword || (hotword->disabled && !wwInEditState()))
         return 0;
     hit->objectClass = classOf(hotword);
     hit->objectId = hotword->id;
     hit->highlights = hotword->highlight;
     hit->inverted = hotword->pressed;
-    hit->visible = wwField().visible;
+    hit->visible = text.field().visible;
     return 1;
 }

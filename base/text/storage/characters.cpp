@@ -1,4 +1,4 @@
-// The characters of the current text. An empty text has no block for them.
+// The characters of a text. An empty text has no block for them.
 
 #include "base/text/inner/blocks.h"
 
@@ -13,20 +13,22 @@ namespace {
 
 constexpr int growth = 32;
 
-TEXTDATA& dataOf(const TEXTBLOCK& block)
-{
-    return *static_cast<TEXTDATA*>(ObjNearHandleToOP(wwHolder(), block.characters));
 }
 
-Status makeRoom(TEXTBLOCK& block, int length)
+TEXTDATA& StoredText::dataOf(const TEXTBLOCK& block) const
+{
+    return *static_cast<TEXTDATA*>(ObjNearHandleToOP(holder_, block.characters));
+}
+
+Status StoredText::makeRoom(TEXTBLOCK& block, int length)
 {
     int capacity = length;
     if (block.characters == noNearHandle) {
-        TRY_SET(block.characters, ask(ObjNewNearHandle, wwHolder(), plainBlock, textBlockSize(capacity)));
+        TRY_SET(block.characters, ask(ObjNewNearHandle, holder_, plainBlock, textBlockSize(capacity)));
         dataOf(block).length = 0;
     } else if (length > dataOf(block).capacity || storedBytesFrom(&dataOf(block)) < sizeof(TEXTDATA) + length) {
         capacity = (length + growth - 1) / growth * growth;
-        TRY(ask(ObjReallocNearHandle, wwHolder(), block.characters, textBlockSize(capacity)));
+        TRY(ask(ObjReallocNearHandle, holder_, block.characters, textBlockSize(capacity)));
     } else {
         return Status::Ok;
     }
@@ -35,13 +37,11 @@ Status makeRoom(TEXTBLOCK& block, int length)
 }
 
 // The lines of a list are other lines now. That of a combo box shows the focus, not a choice.
-void noteChange()
+void StoredText::noteChange()
 {
-    touch(wwHolder());
-    if (isList(wwField()))
-        forgetChosenLines();
-}
-
+    touch(holder_);
+    if (isList(*record_))
+        forgetChosenLines(*record_, holder_);
 }
 
 Result<std::span<char>> charactersOf(const TEXTBLOCK* block)
@@ -54,22 +54,22 @@ Result<std::span<char>> charactersOf(const TEXTBLOCK* block)
     return storedBehind<char>(data, data->length);
 }
 
-std::string_view wwText()
+std::string_view StoredText::text() const
 {
-    const auto characters = charactersOf(wwTextBlock());
+    const auto characters = charactersOf(textBlock());
     return characters ? std::string_view(characters->data(), characters->size()) : std::string_view();
 }
 
-uint8_t wwTextCharAt(int position)
+uint8_t StoredText::textCharAt(int position) const
 {
-    const std::string_view all = wwText();
+    const std::string_view all = text();
     return size_t(position) < all.size() ? all[position] : 0;
 }
 
 // What is no lead byte ends a character, and those that look like one pair up from there.
-bool wwIsTrailByte(int position)
+bool StoredText::isTrailByte(int position) const
 {
-    const std::string_view all = wwText();
+    const std::string_view all = text();
     if (size_t(position) >= all.size())
         return false;
     int first = position;
@@ -78,9 +78,9 @@ bool wwIsTrailByte(int position)
     return (position - first) % 2 == 1;
 }
 
-Status wwTextInsert(std::string_view bytes, int position)
+Status StoredText::textInsert(std::string_view bytes, int position)
 {
-    TRY_SET(const std::span<char> before, charactersOf(wwTextBlock()));
+    TRY_SET(const std::span<char> before, charactersOf(textBlock()));
     if (bytes.empty())
         return Status::Ok;
     if (bytes.size() + before.size() > longestText)
@@ -89,7 +89,7 @@ Status wwTextInsert(std::string_view bytes, int position)
     const int length = int(before.size()), count = int(copy.size());
     position = std::clamp(position, 0, length);
 
-    TRY_SET(TEXTBLOCK* const block, wwNewTextBlock());
+    TRY_SET(TEXTBLOCK* const block, newTextBlock());
     TRY(makeRoom(*block, length + count));
     TEXTDATA& data = dataOf(*block);
     char* const place = reinterpret_cast<char*>(&data + 1) + position;
@@ -100,9 +100,9 @@ Status wwTextInsert(std::string_view bytes, int position)
     return Status::Ok;
 }
 
-void wwTextDelete(int count, int position)
+void StoredText::textDelete(int count, int position)
 {
-    TEXTBLOCK* const block = wwTextBlock();
+    TEXTBLOCK* const block = textBlock();
     const auto characters = charactersOf(block);
     if (!characters || size_t(position) >= characters->size() || count <= 0)
         return;
@@ -110,7 +110,7 @@ void wwTextDelete(int count, int position)
     count = std::min(count, int(rest.size()));
     std::memmove(rest.data(), rest.data() + count, rest.size() - size_t(count));
     if ((dataOf(*block).length -= count) == 0)
-        (void)ask(ObjFreeNearHandle, wwHolder(), std::exchange(block->characters, noNearHandle).get());
+        (void)ask(ObjFreeNearHandle, holder_, std::exchange(block->characters, noNearHandle).get());
     noteChange();
 }
 

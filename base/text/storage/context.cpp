@@ -1,27 +1,23 @@
-// Which text is current, and which have been put aside.
+// Whose text is worked on, and where the book has it.
 //
 // Between calls:
 // - Nothing here points at a block that can move: those are looked up at each use.
 // - A record field's top line belongs to the page. It stands in the record only while
-//   that is the current text, and in the page's text block otherwise.
+//   its text is worked on, and in the page's text block otherwise.
 
-#include "base/text/engine.h"
+#include "base/text/inner/blocks.h"
 
 #include "base/classes/layer.h"
 #include "base/store/blocks.h"
 #include "base/store/context.h"
-#include "base/text/inner/blocks.h"
-#include "base/text/inner/linetable.h"
+#include "base/store/instance.h"
 
 namespace text {
 
 namespace {
 
-TEXTCONTEXT current;
-std::vector<TEXTCONTEXT> putAside;
-
-bool isRecordField() { return current.record && classOf(current.record) == ObjectClass::RecordField; }
-bool hasPage() { return classOf(current.holder) == ObjectClass::Page; }
+// The text that is worked on. It knows the one that was put aside for it.
+StoredText* innermost = nullptr;
 
 OP holderOf(OP record)
 {
@@ -31,71 +27,88 @@ OP holderOf(OP record)
     return ofPage ? storeContext.page : layer;
 }
 
+}
+
+StoredText::StoredText(OP record, WhichText which) : outer_(innermost)
+{
+    if (outer_)
+        outer_->putDown();
+    innermost = this;
+    if (!record || !storedAt<FieldRecord>(record) || classOf(record) == ObjectClass::MemoryBlock)
+        return;
+    record_ = &fieldOf(record);
+    holder_ = holderOf(record);
+    addressesItems_ = which == WhichText::Items && classOf(record) == ObjectClass::ComboBox;
+    takeUp();
+}
+
+StoredText::~StoredText()
+{
+    assert(innermost == this);
+    putDown();
+    innermost = outer_;
+    if (outer_)
+        outer_->takeUp();
+}
+
+void StoredText::takeUp()
+{
+    if (!isRecordField())
+        return;
+    const RecordTextBlock* const block = findPageText();
+    record_->topLine = block && !record_->singleLine ? block->topLine.get() : 0;
+}
+
+void StoredText::putDown()
+{
+    if (RecordTextBlock* const block = isRecordField() ? findPageText() : nullptr)
+        block->topLine = record_->topLine;
+}
+
+bool StoredText::isRecordField() const { return record_ && classOf(record_) == ObjectClass::RecordField; }
+
+bool StoredText::hasPage() const { return classOf(holder_) == ObjectClass::Page; }
+
 // Another view may have had the background hold its own page.
-RecordTextBlock* findPageText()
+RecordTextBlock* StoredText::findPageText() const
 {
     if (!hasPage())
         return nullptr;
-    const OP background = principalOf(current.record);
-    const uint16_t segment = HIWORD(handleOfRecord(current.holder));
+    const OP background = principalOf(record_);
+    const uint16_t segment = HIWORD(handleOfRecord(holder_));
     if (backgroundOf(background).heldPage != segment)
-        (void)ask(BackgroundSyncRecordFields, background, current.holder, segment, 0);
-    const auto block = storedNear<RecordTextBlock>(current.holder, current.record->text);
+        (void)ask(BackgroundSyncRecordFields, background, holder_, segment, 0);
+    const auto block = storedNear<RecordTextBlock>(holder_, record_->text);
     return block ? *block : nullptr;
 }
 
-void takeUp(const TEXTCONTEXT& context)
+Stored<uint16_t>& StoredText::blockOffset() const
 {
-    current = context;
-    if (isRecordField()) {
-        const RecordTextBlock* const block = findPageText();
-        current.record->topLine = block && !current.record->singleLine ? block->topLine.get() : 0;
-    }
-    refreshLineTables();
+    return addressesItems_ ? comboBoxOf(record_).items : record_->text;
 }
 
-void putDown()
+bool StoredText::isFocusField() const { return record_ && !addressesItems_ && FocusIsObject(record_); }
+
+TEXTSELSTATE& StoredText::selection() const { return storeContext.instance->text; }
+
+uint32_t StoredText::getSelection() const
 {
-    if (RecordTextBlock* const block = isRecordField() ? findPageText() : nullptr)
-        block->topLine = current.record->topLine;
+    return isFocusField() ? MAKELONG(selection().anchor, selection().caret) : 0;
 }
 
-Stored<uint16_t>& blockOffset()
+TEXTBLOCK* StoredText::textBlock() const
 {
-    return current.addressesItems ? comboBoxOf(current.record).items : current.record->text;
-}
-
-}
-
-const TEXTCONTEXT& wwContext() { return current; }
-
-void refreshLineTables()
-{
-    current.lines =
-        current.record && !current.addressesItems ? findLineTable(*current.record, current.holder) : nullptr;
-}
-
-bool DropDownItems::wwUseDropDownItems(bool on)
-{
-    const bool before = current.addressesItems;
-    current.addressesItems = on && classOf(current.record) == ObjectClass::ComboBox;
-    refreshLineTables();
-    return before;
-}
-
-TEXTBLOCK* wwTextBlock()
-{
-    if (!current.record)
+    if (!record_)
         return nullptr;
     if (isRecordField())
         return findPageText();
-    const auto block = storedNear<TEXTBLOCK>(current.holder, blockOffset());
+    const auto block = storedNear<TEXTBLOCK>(holder_, blockOffset());
     return block ? *block : nullptr;
 }
 
-Result<TEXTBLOCK*> wwNewTextBlock()
+Result<TEXTBLOCK*> StoredText::newTextBlock()
 {
-    if (TEXTBLOCK* const block = wwTextBlock())
+    if (TEXTBLOCK* const block = textBlock())
         return block;
     if (isRecordField() && !hasPage())
         return Status::NoSuchLayer;
@@ -103,38 +116,15 @@ Result<TEXTBLOCK*> wwNewTextBlock()
         return Status::Damaged;
 
     const uint32_t size = isRecordField() ? sizeof(RecordTextBlock) : sizeof(TEXTBLOCK);
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, current.holder, plainBlock, size));
-    auto* const block = static_cast<TEXTBLOCK*>(ObjNearToOP(current.holder, offset));
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, holder_, plainBlock, size));
+    auto* const block = static_cast<TEXTBLOCK*>(ObjNearToOP(holder_, offset));
     *block = {noNearHandle, noNearHandle};
-    if (const auto listed = isRecordField() ? ask(PageAddRecordText, current.record->id, current.holder, offset) : 1;
-        !listed) {
-        (void)ask(FreeNearBlock, current.holder, offset);
+    if (const auto listed = isRecordField() ? ask(PageAddRecordText, record_->id, holder_, offset) : 1; !listed) {
+        (void)ask(FreeNearBlock, holder_, offset);
         return listed.status();
     }
     blockOffset() = offset;
     return block;
 }
 
-}
-
-using namespace text;
-
-int wwLockText(STATUS* status, OP record, int relayout)
-{
-    const bool isText = record && storedAt<FieldRecord>(record) && classOf(record) != ObjectClass::MemoryBlock;
-    putDown();
-    putAside.push_back(current);
-    takeUp(isText ? TEXTCONTEXT{.record = &fieldOf(record), .holder = holderOf(record)} : TEXTCONTEXT{});
-    *status = STATUS(isText && relayout ? wwEnsureLayout() : Status::Ok);
-    if (*status)
-        wwUnlockText();
-    return *status == 0;
-}
-
-void wwUnlockText()
-{
-    assert(!putAside.empty());
-    putDown();
-    takeUp(putAside.back());
-    putAside.pop_back();
 }

@@ -1,4 +1,4 @@
-// Fonts and colours of the current text: of the record, of ranges, and for typing.
+// Fonts and colours of a text: of the record, of ranges, and for typing.
 
 #include "base/text/inner/formats.h"
 
@@ -14,7 +14,7 @@ namespace {
 
 using FontChange = std::function<void(FDESC&)>;
 
-FontId resolved(FontId font) { return font > defaultFont ? font : wwField().font.get(); }
+FontId resolved(const StoredText& text, FontId font) { return font > defaultFont ? font : text.field().font.get(); }
 
 void changeStyle(FDESC& font, StyleChange change, int value)
 {
@@ -40,12 +40,15 @@ void changeStyle(FDESC& font, StyleChange change, int value)
     }
 }
 
-std::pair<int, int> selectedRange() { return std::minmax<int>({wwSelection().anchor, wwSelection().caret}); }
+std::pair<int, int> selectionRange(const StoredText& text)
+{
+    return std::minmax<int>({text.selection().anchor, text.selection().caret});
+}
 
-Status formatField(const FDESC* font, std::optional<COLORREF> color)
+Status formatField(CurrentText& text, const FDESC* font, std::optional<COLORREF> color)
 {
     wwUndoEndGroup();
-    FieldRecord& field = wwField();
+    FieldRecord& field = text.field();
     const FontId before = field.font;
     if (font) {
         TRY_SET(field.font, ask(BookFontAddRef, font));
@@ -54,98 +57,101 @@ Status formatField(const FDESC* font, std::optional<COLORREF> color)
     if (color)
         field.strokeColor = *color;
     touch(&field);
-    return field.font != before ? wwLayoutLines() : Status::Ok;
+    return field.font != before ? text.layoutLines() : Status::Ok;
 }
 
 // The description needn't be one of the book's: no use is counted until something is typed.
-void parkFont(const FDESC& font)
+void parkFont(const StoredText& text, const FDESC& font)
 {
-    TEXTSELSTATE& selection = wwSelection();
+    TEXTSELSTATE& selection = text.selection();
     selection.parkedFont = font;
     selection.fontParked = true;
     selection.pendingFont = 0;
 }
 
-FDESC typingFont() { return wwSelection().fontParked ? wwSelection().parkedFont : wwGetFontDesc(wwCurrentFont()); }
+FDESC typingFont(const StoredText& text)
+{
+    return text.selection().fontParked ? text.selection().parkedFont : text.getFontDesc(currentFont(text));
+}
 
 // Also after a failure, which leaves some of the runs changed.
-Status afterFormatting(Status formatted)
+Status afterFormatting(CurrentText& text, Status formatted)
 {
-    wwMergeRuns();
-    const Status laidOut = wwLayoutLines();
+    text.mergeRuns();
+    const Status laidOut = text.layoutLines();
     return formatted != Status::Ok ? formatted : laidOut;
 }
 
-Status formatSelection(const FDESC* font, std::optional<COLORREF> color)
+Status formatSelection(CurrentText& text, const FDESC* font, std::optional<COLORREF> color)
 {
     if (font)
-        parkFont(*font);
+        parkFont(text, *font);
     if (color)
-        wwSelection().pendingColor = color;
-    const auto [from, to] = selectedRange();
+        text.selection().pendingColor = color;
+    const auto [from, to] = selectionRange(text);
     if (from == to)
         return Status::Ok;
-    Status status = font ? wwChangeRangeFonts(from, to, [&](FDESC& each) { each = *font; }) : Status::Ok;
+    Status status = font ? changeRangeFonts(text, from, to, [&](FDESC& each) { each = *font; }) : Status::Ok;
     if (color && status == Status::Ok)
-        status = wwSetRangeColor(*color, from, to - from);
-    return afterFormatting(status);
+        status = setRangeColor(text, *color, from, to - from);
+    return afterFormatting(text, status);
 }
 
-Status beginFormatStep()
+Status beginFormatStep(const StoredText& text)
 {
     wwUndoEndGroup();
-    return wwUndoSnapshot(TextStep::CharFormat);
+    return undoSnapshot(text, TextStep::CharFormat);
 }
 
 }
 
-uint16_t wwFontSlot(FontId font) { return BookFontGetHandle(resolved(font)); }
+uint16_t StoredText::fontSlot(FontId font) const { return BookFontGetHandle(resolved(*this, font)); }
 
-FDESC wwGetFontDesc(FontId font)
+FDESC StoredText::getFontDesc(FontId font) const
 {
     FDESC description;
-    BookFontGetDesc(resolved(font), &description);
+    BookFontGetDesc(resolved(*this, font), &description);
     return description;
 }
 
-Status wwApplyCharFormat(const FDESC* font, std::optional<COLORREF> color, FormatScope scope)
+Status applyCharFormat(CurrentText& text, const FDESC* font, std::optional<COLORREF> color, FormatScope scope)
 {
     if (scope == FormatScope::WholeField)
-        return formatField(font, color);
-    if (!wwIsFocusField())
+        return formatField(text, font, color);
+    if (!text.isFocusField())
         return Status::Ok;
-    TRY(beginFormatStep());
-    return formatSelection(font, color);
+    TRY(beginFormatStep(text));
+    return formatSelection(text, font, color);
 }
 
-Status wwChangeCharStyle(StyleChange change, int value, FormatScope scope)
+Status changeCharStyle(CurrentText& text, StyleChange change, int value, FormatScope scope)
 {
     const auto restyled = [&](FDESC font) {
         changeStyle(font, change, value);
         return font;
     };
     if (scope == FormatScope::WholeField) {
-        const FDESC font = restyled(wwGetFontDesc(defaultFont));
-        return formatField(&font, {});
+        const FDESC font = restyled(text.getFontDesc(defaultFont));
+        return formatField(text, &font, {});
     }
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return Status::Ok;
-    TRY(beginFormatStep());
-    const auto [from, to] = selectedRange();
-    if (from == to || wwSelection().fontParked)
-        parkFont(restyled(typingFont()));
+    TRY(beginFormatStep(text));
+    const auto [from, to] = selectionRange(text);
+    if (from == to || text.selection().fontParked)
+        parkFont(text, restyled(typingFont(text)));
     if (from == to)
         return Status::Ok;
-    return afterFormatting(wwChangeRangeFonts(from, to, [&](FDESC& font) { font = restyled(font); }));
+    return afterFormatting(text, changeRangeFonts(text, from, to, [&](FDESC& font) { font = restyled(font); }));
 }
 
-bool wwMergeCharFormat(int from, int to, FDESC& common, uint8_t parts)
+bool mergeCharFormat(const StoredText& text, int from, int to, FDESC& common, uint8_t parts)
 {
-    const int first = wwFindRun(from).run(), last = wwFindRun(to).before;
-    const FDESC model = common = wwGetFontDesc(wwRunFormat(first).font);
+    const int first = text.findRun(from).run(), last = text.findRun(to).before;
+    const FDESC model = common = text.getFontDesc(text.runFormat(first).font);
     int differing = 0;
     for (int run = first + 1; run <= last; run++) {
-        const FDESC font = wwGetFontDesc(wwRunFormat(run).font);
+        const FDESC font = text.getFontDesc(text.runFormat(run).font);
         const auto compare = [&](auto FDESC::*member, int part) {
             if (font.*member != model.*member) {
                 common.*member = 0;
@@ -167,37 +173,27 @@ bool wwMergeCharFormat(int from, int to, FDESC& common, uint8_t parts)
     return differing & parts;
 }
 
-bool wwGetCharFormat(FDESC& common, int from, int to)
+bool getCharFormat(const StoredText& text, FDESC& common, int from, int to)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return false;
     if (from != to)
-        return wwMergeCharFormat(std::min(from, to), std::max(from, to), common);
-    common = typingFont();
+        return mergeCharFormat(text, std::min(from, to), std::max(from, to), common);
+    common = typingFont(text);
     return false;
 }
 
-COLORREF wwRangeColor(int from, int count)
+COLORREF rangeColor(const StoredText& text, int from, int count)
 {
-    return count == 0 && wwIsFocusField() ? 0 : wwRunColor(wwFindRun(from).run());
-}
-
-Status wwSetRangeFont(FontId font, int from, int to)
-{
-    TRY_SET(const std::span<TextRun> runs, wwSplitRunsForRange(from, to));
-    for (TextRun& run : runs) {
-        holdFont(font);
-        releaseFont(std::exchange(run.font, font));
-    }
-    return Status::Ok;
+    return count == 0 && text.isFocusField() ? 0 : text.runColor(text.findRun(from).run());
 }
 
 // What gets the colour that the record shows follows the record again.
-Status wwSetRangeColor(COLORREF color, int from, int count)
+Status setRangeColor(StoredText& text, COLORREF color, int from, int count)
 {
-    TRY_SET(const std::span<TextRun> runs, wwSplitRunsForRange(from, from + count));
+    TRY_SET(const std::span<TextRun> runs, text.splitRunsForRange(from, from + count));
     for (TextRun& run : runs) {
-        run.hasColor = !run.isGraphic && (color != wwField().stroke() || wwField().useWindowsColors);
+        run.hasColor = !run.isGraphic && (color != text.field().stroke() || text.field().useWindowsColors);
         if (run.hasColor)
             run.colorOrGraphic = color;
     }
@@ -205,52 +201,52 @@ Status wwSetRangeColor(COLORREF color, int from, int count)
 }
 
 // What is formatted back to the record's font follows that font again.
-Status wwChangeRangeFonts(int from, int to, const FontChange& change)
+Status changeRangeFonts(StoredText& text, int from, int to, const FontChange& change)
 {
-    TRY_SET(const std::span<TextRun> runs, wwSplitRunsForRange(from, to));
+    TRY_SET(const std::span<TextRun> runs, text.splitRunsForRange(from, to));
     for (TextRun& run : runs) {
-        FDESC description = wwGetFontDesc(run.font);
+        FDESC description = text.getFontDesc(run.font);
         change(description);
         TRY_SET(FontId font, ask(BookFontAddRef, &description));
-        if (font == wwField().font)
+        if (font == text.field().font)
             releaseFont(std::exchange(font, defaultFont));
         releaseFont(std::exchange(run.font, font));
     }
     return Status::Ok;
 }
 
-FontId wwCurrentFont()
+FontId currentFont(const StoredText& text)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return defaultFont;
-    const TEXTSELSTATE& selection = wwSelection();
-    return selection.pendingFont ? selection.pendingFont : wwRunFormat(wwFindRun(selection.caret).before).font;
+    const TEXTSELSTATE& selection = text.selection();
+    return selection.pendingFont ? selection.pendingFont : text.runFormat(text.findRun(selection.caret).before).font;
 }
 
-void wwSetInsertFont(FontId font)
+void setInsertFont(StoredText& text, FontId font)
 {
-    if (!wwIsFocusField())
+    if (!text.isFocusField())
         return;
-    TEXTSELSTATE& selection = wwSelection();
+    TEXTSELSTATE& selection = text.selection();
     selection.pendingFont = font;
     selection.fontParked = false;
     if (font == 0)
         selection.pendingColor.reset();
 }
 
-void wwStashInsertFont()
+void stashInsertFont(const StoredText& text)
 {
-    if (wwIsFocusField() && wwSelection().pendingFont > defaultFont)
-        parkFont(wwGetFontDesc(wwSelection().pendingFont));
+    if (text.isFocusField() && text.selection().pendingFont > defaultFont)
+        parkFont(text, text.getFontDesc(text.selection().pendingFont));
 }
 
-Result<bool> wwAdoptInsertFont()
+Result<bool> adoptInsertFont(const StoredText& text)
 {
-    if (!wwIsFocusField() || wwSelection().pendingFont || !wwSelection().fontParked)
+    if (!text.isFocusField() || text.selection().pendingFont || !text.selection().fontParked)
         return false;
-    TEXTSELSTATE& selection = wwSelection();
+    TEXTSELSTATE& selection = text.selection();
     if (const FontId known = BookFontFind(&selection.parkedFont)) {
-        selection.pendingFont = known == wwField().font ? defaultFont : known;
+        selection.pendingFont = known == text.field().font ? defaultFont : known;
         return false;
     }
     TRY_SET(selection.pendingFont, ask(BookFontAddRef, &selection.parkedFont));

@@ -23,22 +23,22 @@ HotwordRecord withoutParts(HotwordRecord hotword)
 }
 
 // It has none of its parts yet, and nobody lists it.
-Result<HotwordRecord*> makeHotword(const HotwordRecord& model)
+Result<HotwordRecord*> makeHotword(const StoredText& text, const HotwordRecord& model)
 {
     const ObjectClass kind =
-        classOf(&wwField()) == ObjectClass::RecordField ? ObjectClass::RecordHotword : ObjectClass::Hotword;
-    TRY_SET(const uint16_t offset, ask(ObjNewNear, wwHolder(), uint16_t(kind), sizeof(HotwordRecord)));
-    HotwordRecord& hotword = *hotwordAt(wwHolder(), offset) = withoutParts(model);
-    hotword.owner = nearOffsetOf(&wwField());
+        classOf(&text.field()) == ObjectClass::RecordField ? ObjectClass::RecordHotword : ObjectClass::Hotword;
+    TRY_SET(const uint16_t offset, ask(ObjNewNear, text.holder(), uint16_t(kind), sizeof(HotwordRecord)));
+    HotwordRecord& hotword = *hotwordAt(text.holder(), offset) = withoutParts(model);
+    hotword.owner = nearOffsetOf(&text.field());
     hotword.rareData = noNearHandle;
     hotword.pressed = false;
     return &hotword;
 }
 
 // In its layer and its owner.
-Status list(HotwordRecord& hotword, HotwordIds ids)
+Status list(const StoredText& text, HotwordRecord& hotword, HotwordIds ids)
 {
-    const OP holder = wwHolder();
+    const OP holder = text.holder();
     if (ids == HotwordIds::New || LOWORD(IdTableLookup(LayerIdTable(holder), hotword.id)) != 0) {
         TRY_SET(hotword.id, sendMessage(holder, StoreMessage::NewObjectId));
     }
@@ -46,10 +46,10 @@ Status list(HotwordRecord& hotword, HotwordIds ids)
     return wwUpdateHotwordList(&hotword, true);
 }
 
-HotwordRecord* findHotword(std::span<const TextRun> runs, uint32_t id)
+HotwordRecord* findHotword(const StoredText& text, std::span<const TextRun> runs, uint32_t id)
 {
     for (const TextRun& run : runs)
-        if (HotwordRecord* const hotword = hotwordAt(wwHolder(), run.hotword); hotword && hotword->id == id)
+        if (HotwordRecord* const hotword = hotwordAt(text.holder(), run.hotword); hotword && hotword->id == id)
             return hotword;
     return nullptr;
 }
@@ -64,7 +64,7 @@ Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword)
     return XferWriteParts(stream, &hotword);
 }
 
-Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare)
+Result<uint16_t> readHotword(const StoredText& text, XFERSTREAM* stream, HotwordIds ids, std::span<const TextRun> spare)
 {
     HotwordRecord model;
     TRY(ask(XferReadWord, stream));  // its class follows from the text that it enters
@@ -72,8 +72,8 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const
     if (size != sizeof model || !XferRead(stream, &model, sizeof model))
         return Status::EndOfStream;
 
-    const HotwordRecord* const present = ids == HotwordIds::Kept ? findHotword(spare, model.id) : nullptr;
-    TRY_SET(HotwordRecord* const hotword, makeHotword(model));
+    const HotwordRecord* const present = ids == HotwordIds::Kept ? findHotword(text, spare, model.id) : nullptr;
+    TRY_SET(HotwordRecord* const hotword, makeHotword(text, model));
     AtExit undo([&] {
         (void)ask(CdbRemoveFromWidgetLists, hotword);
         wwFreeHotword(hotword);
@@ -84,7 +84,7 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const
     if (present)
         hotword->id = noObjectId;
     else
-        TRY(list(*hotword, ids));
+        TRY(list(text, *hotword, ids));
     stream->objectIds[model.id] = present ? present->id : hotword->id;
     TRY(XferReadParts(stream, hotword, model));
     if (present)
@@ -95,9 +95,9 @@ Result<uint16_t> readHotword(XFERSTREAM* stream, HotwordIds ids, std::span<const
     return nearOffsetOf(hotword);
 }
 
-void settleHotwords(const XFERSTREAM& stream)
+void settleHotwords(const StoredText& text, const XFERSTREAM& stream)
 {
-    const std::vector<HotwordRecord*> hotwords = wwListHotwords();
+    const std::vector<HotwordRecord*> hotwords = listHotwords(text);
     XferSettleReferences(stream, {hotwords.begin(), hotwords.end()});
 }
 

@@ -14,14 +14,12 @@
 
 namespace text {
 
-namespace {
-
 // The run that can take characters at that position as it is, or -1.
-int findAbsorbingRun(int position, const RunFormat& format)
+int StoredText::findAbsorbingRun(int position, const RunFormat& format) const
 {
-    const RunPlace place = wwFindRun(position);
+    const RunPlace place = findRun(position);
     for (const int run : {place.before, place.after}) {
-        const RunFormat there = wwRunFormat(run);
+        const RunFormat there = runFormat(run);
         if (run >= 0 && there.font == format.font && there.hotword == format.hotword && there.color == format.color
             && !there.graphic && !format.graphic && !there.specialKind && !format.specialKind)
             return run;
@@ -29,21 +27,19 @@ int findAbsorbingRun(int position, const RunFormat& format)
     return -1;
 }
 
-std::vector<TextRun> takeRuns(int first, int behind)
+std::vector<TextRun> StoredText::takeRuns(int first, int behind)
 {
-    const std::span<TextRun> runs = wwRuns().subspan(size_t(first), size_t(behind - first));
+    const std::span<TextRun> runs = this->runs().subspan(size_t(first), size_t(behind - first));
     std::vector<TextRun> taken(runs.begin(), runs.end());
-    wwCloseRuns(behind - first, first);
+    closeRuns(behind - first, first);
     return taken;
 }
 
-void releaseFromCurrent(std::span<const TextRun> gone)
+void StoredText::releaseFromCurrent(std::span<const TextRun> gone)
 {
-    if (wwIsFocusField() && std::ranges::any_of(gone, [](const TextRun& run) { return run.hotword != 0; }))
-        wwSelection().hotwordCached = false;
-    releaseRuns(wwHolder(), gone, wwRuns());
-}
-
+    if (isFocusField() && std::ranges::any_of(gone, [](const TextRun& run) { return run.hotword != 0; }))
+        selection().hotwordCached = false;
+    releaseRuns(holder_, gone, runs());
 }
 
 void releaseRuns(OP holder, std::span<const TextRun> gone, std::span<const TextRun> kept)
@@ -63,40 +59,41 @@ void releaseRuns(OP holder, std::span<const TextRun> gone, std::span<const TextR
             wwDestroyHotword(hotword);
 }
 
-Status insertRuns(std::span<const TextRun> runs, int position, int count)
+Status StoredText::insertRuns(std::span<const TextRun> runs, int position, int count)
 {
     // In a text that was empty, the run that an array begins with makes way for the first of them.
-    const bool wasEmpty = wwTextLength() == count;
-    const bool hadRuns = !wwRuns().empty();
-    TRY(wwEnsureRunArray());
-    const int index = int(std::ranges::count_if(wwRuns(), [&](const TextRun& run) { return run.start < position; }));
+    const bool wasEmpty = textLength() == count;
+    const bool hadRuns = !this->runs().empty();
+    TRY(ensureRunArray());
+    const int index =
+        int(std::ranges::count_if(this->runs(), [&](const TextRun& run) { return run.start < position; }));
     const int spare = wasEmpty && !hadRuns ? 1 : 0;
-    TRY(wwOpenRuns(int(runs.size()) - spare, index));
-    std::ranges::copy(runs, wwRuns().begin() + index);
-    wwShiftRunStarts(index + int(runs.size()), count);
+    TRY(openRuns(int(runs.size()) - spare, index));
+    std::ranges::copy(runs, this->runs().begin() + index);
+    shiftRunStarts(index + int(runs.size()), count);
     return Status::Ok;
 }
 
-Status wwInsertFormatted(std::string_view bytes, int position, const RunFormat& format)
+Status StoredText::insertFormatted(std::string_view bytes, int position, const RunFormat& format)
 {
     TRY(checkEditable());
     if (bytes.empty())
         return Status::Ok;
-    position = std::clamp(position, 0, wwTextLength());
+    position = std::clamp(position, 0, textLength());
     const int count = int(bytes.size());
     if (const int run = findAbsorbingRun(position, format); run >= 0) {
-        TRY(wwTextInsert(bytes, position));
-        wwShiftRunStarts(run + 1, count);
+        TRY(textInsert(bytes, position));
+        shiftRunStarts(run + 1, count);
         return Status::Ok;
     }
 
     const std::string copy(bytes);
-    const AtExit merge(wwMergeRuns);
-    TRY(wwSplitRunAt(position));
-    TRY(wwTextInsert(copy, position));
+    const AtExit merge([&] { mergeRuns(); });
+    TRY(splitRunAt(position));
+    TRY(textInsert(copy, position));
     const TextRun run = makeRun(position, format);
     if (const Status inserted = insertRuns({&run, 1}, position, count); inserted != Status::Ok) {
-        wwTextDelete(count, position);
+        textDelete(count, position);
         return inserted;
     }
     holdFont(format.font);
@@ -104,52 +101,52 @@ Status wwInsertFormatted(std::string_view bytes, int position, const RunFormat& 
 }
 
 // Without cutting runs first, so that deleting never needs memory.
-Status wwDeleteRange(int from, int to)
+Status StoredText::deleteRange(int from, int to)
 {
     TRY(checkEditable());
-    const int length = wwTextLength();
+    const int length = textLength();
     std::tie(from, to) = std::pair<int, int>(std::minmax(std::clamp(from, 0, length), std::clamp(to, 0, length)));
     if (from == to)
         return Status::Ok;
 
     std::vector<TextRun> gone;
-    if (!wwRuns().empty()) {
-        const int atStart = wwFindRun(from).after, atEnd = wwFindRun(to).after;
-        const int first = wwRunStart(atStart) < from ? atStart + 1 : atStart;
-        const int behind = std::max(first, atEnd < 0 ? wwRunCount() : atEnd);
-        for (TextRun& run : wwRuns().subspan(size_t(behind)))
+    if (!runs().empty()) {
+        const int atStart = findRun(from).after, atEnd = findRun(to).after;
+        const int first = runStart(atStart) < from ? atStart + 1 : atStart;
+        const int behind = std::max(first, atEnd < 0 ? runCount() : atEnd);
+        for (TextRun& run : runs().subspan(size_t(behind)))
             run.start = uint16_t(std::max<int>(run.start, to) - (to - from));
         gone = takeRuns(first, behind);
     }
-    wwTextDelete(to - from, from);
-    wwMergeRuns();
-    if (to - from == length && !wwContext().addressesItems) {
-        wwMarkLayoutStale();
-        if (wwIsFocusField())
-            wwSelection().pendingFont = defaultFont;
+    textDelete(to - from, from);
+    mergeRuns();
+    if (to - from == length && !addressesItems_) {
+        markLayoutStale();
+        if (isFocusField())
+            selection().pendingFont = defaultFont;
     }
     releaseFromCurrent(gone);
     return Status::Ok;
 }
 
-void keepLineBreaksWhole()
+void StoredText::keepLineBreaksWhole()
 {
-    const auto splitsBreak = [all = wwText()](const TextRun& run) {
+    const auto splitsBreak = [all = text()](const TextRun& run) {
         return run.start > 0 && run.start < all.size() && all.substr(run.start - 1, 2) == "\r\n";
     };
-    if (std::ranges::none_of(wwRuns(), splitsBreak) || checkEditable() != Status::Ok)
+    if (std::ranges::none_of(runs(), splitsBreak) || checkEditable() != Status::Ok)
         return;
     std::vector<TextRun> gone;
-    for (int run = wwRunCount() - 1; run > 0; run--) {
-        if (!splitsBreak(wwRuns()[run]))
+    for (int run = runCount() - 1; run > 0; run--) {
+        if (!splitsBreak(runs()[run]))
             continue;
-        if (wwRunEnd(run) == wwRunStart(run) + 1)
+        if (runEnd(run) == runStart(run) + 1)
             gone.push_back(takeRuns(run, run + 1).front());
         else
-            ++wwRuns()[run].start;
+            ++runs()[run].start;
     }
-    wwMergeRuns();
-    touch(wwHolder());
+    mergeRuns();
+    touch(holder_);
     releaseFromCurrent(gone);
 }
 

@@ -1,4 +1,4 @@
-// The run array of the current text: reading it, and cutting and joining its runs.
+// The run array of a text: reading it, and cutting and joining its runs.
 //
 // Between calls:
 // - Runs start in ascending order, and each counts one use of its font.
@@ -15,8 +15,6 @@ namespace text {
 
 namespace {
 
-TEXTRUNS& headOf(const TEXTBLOCK& block) { return *static_cast<TEXTRUNS*>(ObjNearHandleToOP(wwHolder(), block.runs)); }
-
 bool isPlain(const TextRun& run)
 {
     return run.font == defaultFont && !run.hotword && !run.specialKind && !run.hasColor && !run.isGraphic;
@@ -28,6 +26,11 @@ bool canJoin(const TextRun& a, const TextRun& b)
         && !b.isGraphic && !a.specialKind && !b.specialKind;
 }
 
+}
+
+TEXTRUNS& StoredText::headOf(const TEXTBLOCK& block) const
+{
+    return *static_cast<TEXTRUNS*>(ObjNearHandleToOP(holder_, block.runs));
 }
 
 Result<std::span<TextRun>> runsOf(const TEXTBLOCK* block)
@@ -84,9 +87,9 @@ void releaseFont(FontId font)
         BookFontRelease(font);
 }
 
-Status checkEditable()
+Status StoredText::checkEditable() const
 {
-    const TEXTBLOCK* const block = wwTextBlock();
+    const TEXTBLOCK* const block = textBlock();
     TRY_SET(const std::span<char> characters, charactersOf(block));
     TRY_SET(const std::span<TextRun> runs, runsOf(block));
     const auto outOfOrder = [](const TextRun& a, const TextRun& b) { return a.start >= b.start; };
@@ -95,143 +98,143 @@ Status checkEditable()
     return sound ? Status::Ok : Status::Damaged;
 }
 
-std::span<TextRun> wwRuns()
+std::span<TextRun> StoredText::runs() const
 {
-    const auto runs = runsOf(wwTextBlock());
+    const auto runs = runsOf(textBlock());
     return runs ? *runs : std::span<TextRun>();
 }
 
-int wwRunCount() { return std::max(int(wwRuns().size()), 1); }
+int StoredText::runCount() const { return std::max(int(runs().size()), 1); }
 
-int wwRunStart(int run)
+int StoredText::runStart(int run) const
 {
-    const std::span<TextRun> runs = wwRuns();
-    const int length = wwTextLength();
+    const std::span<TextRun> runs = this->runs();
+    const int length = textLength();
     return run <= 0 ? 0 : size_t(run) < runs.size() ? std::min<int>(runs[run].start, length) : length;
 }
 
-int wwRunEnd(int run) { return std::max(wwRunStart(run), wwRunStart(run + 1)); }
+int StoredText::runEnd(int run) const { return std::max(runStart(run), runStart(run + 1)); }
 
-RunFormat wwRunFormat(int run)
+RunFormat StoredText::runFormat(int run) const
 {
-    const std::span<TextRun> runs = wwRuns();
+    const std::span<TextRun> runs = this->runs();
     return size_t(run) < runs.size() ? formatOf(runs[run]) : RunFormat();
 }
 
-COLORREF wwRunColor(int run) { return wwRunFormat(run).color.value_or(wwField().stroke()); }
+COLORREF StoredText::runColor(int run) const { return runFormat(run).color.value_or(record_->stroke()); }
 
-HotwordRecord* wwRunHotword(int run) { return hotwordAt(wwHolder(), wwRunFormat(run).hotword); }
+HotwordRecord* StoredText::runHotword(int run) const { return hotwordAt(holder_, runFormat(run).hotword); }
 
-RESSLOT* wwRunGraphic(int run)
+RESSLOT* StoredText::runGraphic(int run) const
 {
-    const auto graphic = storedNear<RESSLOT>(wwHolder(), wwRunFormat(run).graphic);
+    const auto graphic = storedNear<RESSLOT>(holder_, runFormat(run).graphic);
     return graphic ? *graphic : nullptr;
 }
 
-RunPlace wwFindRun(int position)
+RunPlace StoredText::findRun(int position) const
 {
     if (position <= 0)
         return {-1, 0};
-    if (position >= wwTextLength())
-        return {wwRunCount() - 1, -1};
-    const std::span<TextRun> runs = wwRuns();
+    if (position >= textLength())
+        return {runCount() - 1, -1};
+    const std::span<TextRun> runs = this->runs();
     const auto behind = std::ranges::partition_point(runs, [&](const TextRun& run) { return run.start <= position; });
     const int run = std::max(int(behind - runs.begin()) - 1, 0);
     return {run > 0 && runs[run].start == position ? run - 1 : run, run};
 }
 
-Status wwEnsureRunArray()
+Status StoredText::ensureRunArray()
 {
-    TRY_SET(TEXTBLOCK* const block, wwNewTextBlock());
+    TRY_SET(TEXTBLOCK* const block, newTextBlock());
     TRY_SET(const std::span<TextRun> runs, runsOf(block));
     if (!runs.empty())
         return Status::Ok;
     if (block->runs == noNearHandle) {
-        TRY_SET(block->runs, ask(ObjNewNearHandle, wwHolder(), plainBlock, runBlockSize(1)));
+        TRY_SET(block->runs, ask(ObjNewNearHandle, holder_, plainBlock, runBlockSize(1)));
     } else {
-        TRY(ask(ObjReallocNearHandle, wwHolder(), block->runs, runBlockSize(1)));
+        TRY(ask(ObjReallocNearHandle, holder_, block->runs, runBlockSize(1)));
     }
     headOf(*block) = {1, 1};
-    wwRuns()[0] = makeRun(0, {});
-    touch(wwHolder());
+    this->runs()[0] = makeRun(0, {});
+    touch(holder_);
     return Status::Ok;
 }
 
-Status wwOpenRuns(int count, int index)
+Status StoredText::openRuns(int count, int index)
 {
-    if (count > 0 && wwRuns().empty() && wwText().empty()) {
+    if (count > 0 && runs().empty() && text().empty()) {
         count--;
         index = 1;
     }
-    TRY(wwEnsureRunArray());
-    const TEXTBLOCK& block = *wwTextBlock();
+    TRY(ensureRunArray());
+    const TEXTBLOCK& block = *textBlock();
     const int before = headOf(block).count, wanted = before + count;
     assert(count >= 0 && index >= 0 && index <= before);
     if (wanted > mostRuns)
         return Status::TooLarge;
     if (wanted > headOf(block).capacity || storedBytesFrom(&headOf(block)) < runBlockSize(wanted)) {
-        TRY(ask(ObjReallocNearHandle, wwHolder(), block.runs, runBlockSize(wanted)));
+        TRY(ask(ObjReallocNearHandle, holder_, block.runs, runBlockSize(wanted)));
         headOf(block).capacity = uint16_t(wanted);
     }
     headOf(block).count = uint16_t(wanted);
-    const std::span<TextRun> rest = wwRuns().subspan(size_t(index));
+    const std::span<TextRun> rest = runs().subspan(size_t(index));
     std::shift_right(rest.begin(), rest.end(), count);
     std::ranges::fill(rest.first(size_t(count)), makeRun(0, {}));
-    touch(wwHolder());
+    touch(holder_);
     return Status::Ok;
 }
 
-void wwCloseRuns(int count, int index)
+void StoredText::closeRuns(int count, int index)
 {
-    const std::span<TextRun> runs = wwRuns();
+    const std::span<TextRun> runs = this->runs();
     if (count <= 0 || size_t(index) >= runs.size())
         return;
     count = std::min(count, int(runs.size()) - index);
     std::shift_left(runs.begin() + index, runs.end(), count);
-    TEXTBLOCK& block = *wwTextBlock();
+    TEXTBLOCK& block = *textBlock();
     if ((headOf(block).count -= count) == 0)
-        (void)ask(ObjFreeNearHandle, wwHolder(), std::exchange(block.runs, noNearHandle).get());
-    touch(wwHolder());
+        (void)ask(ObjFreeNearHandle, holder_, std::exchange(block.runs, noNearHandle).get());
+    touch(holder_);
 }
 
-void wwShiftRunStarts(int firstRun, int delta)
+void StoredText::shiftRunStarts(int firstRun, int delta)
 {
-    const std::span<TextRun> runs = wwRuns();
+    const std::span<TextRun> runs = this->runs();
     for (size_t i = size_t(firstRun); i < runs.size(); i++)
         runs[i].start += delta;
 }
 
-Result<int> wwSplitRunAt(int position)
+Result<int> StoredText::splitRunAt(int position)
 {
     TRY(checkEditable());
-    if (wwText().empty())
+    if (text().empty())
         return 0;
-    TRY(wwEnsureRunArray());
-    const auto [before, after] = wwFindRun(position);
+    TRY(ensureRunArray());
+    const auto [before, after] = findRun(position);
     if (before != after)
-        return after >= 0 ? after : wwRunStart(before) == wwTextLength() ? before : before + 1;
+        return after >= 0 ? after : runStart(before) == textLength() ? before : before + 1;
 
-    RunFormat format = wwRunFormat(before);
+    RunFormat format = runFormat(before);
     format.graphic = 0;
-    TRY(wwOpenRuns(1, before + 1));
-    wwRuns()[before + 1] = makeRun(position, format);
+    TRY(openRuns(1, before + 1));
+    runs()[before + 1] = makeRun(position, format);
     holdFont(format.font);
     return before + 1;
 }
 
-Result<std::span<TextRun>> wwSplitRunsForRange(int from, int to)
+Result<std::span<TextRun>> StoredText::splitRunsForRange(int from, int to)
 {
-    if (std::max(from, 0) >= std::min(to, wwTextLength()))
+    if (std::max(from, 0) >= std::min(to, textLength()))
         return std::span<TextRun>();
-    TRY_SET(const int first, wwSplitRunAt(from));
-    TRY_SET(const int behind, wwSplitRunAt(to));
-    touch(wwHolder());
-    return wwRuns().subspan(size_t(first), size_t(behind - first));
+    TRY_SET(const int first, splitRunAt(from));
+    TRY_SET(const int behind, splitRunAt(to));
+    touch(holder_);
+    return runs().subspan(size_t(first), size_t(behind - first));
 }
 
-void wwMergeRuns()
+void StoredText::mergeRuns()
 {
-    const std::span<TextRun> runs = wwRuns();
+    const std::span<TextRun> runs = this->runs();
     size_t kept = 0;
     for (const TextRun& run : runs) {
         if (kept > 0 && canJoin(runs[kept - 1], run))
@@ -241,35 +244,7 @@ void wwMergeRuns()
     }
     if (kept == 1 && isPlain(runs[0]))
         kept = 0;
-    wwCloseRuns(int(runs.size() - kept), int(kept));
+    closeRuns(int(runs.size() - kept), int(kept));
 }
 
-Status wwSetRunGraphic(int run, const RESREF* resource)
-{
-    TRY(wwEnsureRunArray());
-    if (size_t(run) >= wwRuns().size())
-        return Status::OutOfRange;
-    RunFormat format = wwRunFormat(run);
-    const uint16_t before = std::exchange(format.graphic, 0);
-    if (resource) {
-        TRY_SET(format.graphic, wwNewInlineGraphic(wwHolder(), *resource));
-    }
-    wwRuns()[run] = makeRun(wwRunStart(run), format);
-    touch(wwHolder());
-    if (before)
-        wwFreeInlineGraphic(wwHolder(), before);
-    return Status::Ok;
-}
-
-}
-
-bool wwHasRuns() { return !text::wwRuns().empty(); }
-
-void wwRemapRunFonts(OP block, std::span<const FontMapping> map)
-{
-    const auto runs = text::runsOf(static_cast<TEXTBLOCK*>(block));
-    for (TextRun& run : runs ? *runs : std::span<TextRun>())
-        if (const auto found = std::ranges::find(map, run.font.get(), &FontMapping::source);
-            found != map.end() && run.font != text::defaultFont)
-            run.font = found->destination;
 }

@@ -28,7 +28,7 @@ Status writeRaw(XFERSTREAM* stream, const void* bytes, uint32_t count)
     return Status::Ok;
 }
 
-Status writeGraphic(XFERSTREAM* stream, const RESSLOT* graphic)
+Status writeGraphic(const StoredText& text, XFERSTREAM* stream, const RESSLOT* graphic)
 {
     if (!graphic)
         return Status::Damaged;
@@ -38,11 +38,11 @@ Status writeGraphic(XFERSTREAM* stream, const RESSLOT* graphic)
     if (slot.storedId == 0)
         return Status::Damaged;
     RESREF resource;
-    TRY(ask(ResMgrMakeRef, fileOfRecord(wwHolder()), slot.type, slot.storedId, &resource));
+    TRY(ask(ResMgrMakeRef, fileOfRecord(text.holder()), slot.type, slot.storedId, &resource));
     return ask(XferWriteResource, stream, &resource).status();
 }
 
-Result<uint16_t> readGraphic(XFERSTREAM* stream)
+Result<uint16_t> readGraphic(const StoredText& text, XFERSTREAM* stream)
 {
     RESSLOT slot;
     TRY_SET(const uint32_t size, ask(XferReadLong, stream));
@@ -51,23 +51,24 @@ Result<uint16_t> readGraphic(XFERSTREAM* stream)
         return Status::EndOfStream;
     RESREF resource;
     TRY(ask(XferReadResource, stream, &resource, slot.type, slot.storedId));
-    const Result<uint16_t> graphic = wwNewInlineGraphic(wwHolder(), resource);
-    (void)ask(ResMgrReleaseRef, fileOfRecord(wwHolder()), resource.type, uint16_t(resource.id + 1), 0);
+    const Result<uint16_t> graphic = wwNewInlineGraphic(text.holder(), resource);
+    (void)ask(ResMgrReleaseRef, fileOfRecord(text.holder()), resource.type, uint16_t(resource.id + 1), 0);
     return graphic;
 }
 
 // Makes runs for characters that stand in the text already. What they hold goes with it, unless they are taken.
 class RunReader {
 public:
-    RunReader(XFERSTREAM* stream, int position, int count, HotwordIds ids, std::span<const TextRun> spare)
-        : stream_(stream), position_(position), count_(count), ids_(ids), spare_(spare)
+    RunReader(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
+              std::span<const TextRun> spare)
+        : text_(text), stream_(stream), position_(position), count_(count), ids_(ids), spare_(spare)
     {
     }
     ~RunReader()
     {
         std::vector<TextRun> kept(spare_.begin(), spare_.end());
-        std::ranges::copy(wwRuns(), std::back_inserter(kept));
-        releaseRuns(wwHolder(), runs_, kept);
+        std::ranges::copy(text_.runs(), std::back_inserter(kept));
+        releaseRuns(text_.holder(), runs_, kept);
     }
 
     Status read()
@@ -79,13 +80,13 @@ public:
             TRY(readRun());
         if (runs_.empty())
             runs_.push_back(
-                makeRun(position_, {.hotword = wwRunFormat(wwFindRun(position_).before).hotword, .color = {}}));
+                makeRun(position_, {.hotword = text_.runFormat(text_.findRun(position_).before).hotword, .color = {}}));
         return endsWell(count_) ? Status::Ok : Status::EndOfStream;
     }
 
     Status giveToText()
     {
-        TRY(insertRuns(runs_, position_, count_));
+        TRY(text_.insertRuns(runs_, position_, count_));
         runs_.clear();
         return Status::Ok;
     }
@@ -102,13 +103,13 @@ private:
         TextRun stored;
         if (!XferRead(stream_, &stored, sizeof stored) || stored.start >= count_
             || (runs_.empty() ? stored.start != 0 : !endsWell(stored.start))
-            || (stored.isGraphic && wwTextCharAt(position_ + stored.start) != graphicCharacter))
+            || (stored.isGraphic && text_.textCharAt(position_ + stored.start) != graphicCharacter))
             return Status::EndOfStream;
 
         RunFormat format{.color = formatOf(stored).color, .specialKind = stored.specialKind};
         const AtExit keep([&] { runs_.push_back(makeRun(position_ + stored.start, format)); });
         if (stored.isGraphic) {
-            TRY_SET(format.graphic, readGraphic(stream_));
+            TRY_SET(format.graphic, readGraphic(text_, stream_));
         }
         TRY_SET(format.font, fontFor(formatOf(stored).font));
         TRY_SET(format.hotword, hotwordFor(stored.hotword));
@@ -137,15 +138,16 @@ private:
     {
         if (std::exchange(lastHotword_, stored) != stored && stored != 0) {
             const bool known = hotwords_.contains(stored);
-            TRY_SET(const uint16_t hotword, readHotword(stream_, known ? HotwordIds::New : ids_, spare_));
+            TRY_SET(const uint16_t hotword, readHotword(text_, stream_, known ? HotwordIds::New : ids_, spare_));
             if (known)
-                wwFreeHotword(hotwordAt(wwHolder(), hotword));
+                wwFreeHotword(hotwordAt(text_.holder(), hotword));
             else
                 hotwords_[stored] = hotword;
         }
         return stored ? hotwords_[stored] : uint16_t(0);
     }
 
+    StoredText& text_;
     XFERSTREAM* stream_;
     int position_, count_;
     HotwordIds ids_;
@@ -157,24 +159,24 @@ private:
 
 }
 
-Status XferWriteItemTable(XFERSTREAM* stream, int from, int to)
+Status XferWriteItemTable(const StoredText& text, XFERSTREAM* stream, int from, int to)
 {
-    TRY(checkEditable());
-    const int first = wwFindRun(from).run();
-    const int behind = from < to ? wwFindRun(to - 1).run() + 1 : first;
+    TRY(text.checkEditable());
+    const int first = text.findRun(from).run();
+    const int behind = from < to ? text.findRun(to - 1).run() + 1 : first;
     if (!XferWriteWord(stream, uint16_t(behind - first)))
         return Status::NoMemory;
 
     std::set<FontId> fonts{defaultFont};
     uint16_t lastHotword = 0;
     for (int i = first; i < behind; i++) {
-        RunFormat format = wwRunFormat(i);
-        HotwordRecord* const hotword = wwRunHotword(i);
+        RunFormat format = text.runFormat(i);
+        HotwordRecord* const hotword = text.runHotword(i);
         format.hotword = hotword ? format.hotword : 0;
-        const TextRun run = makeRun(std::max(wwRunStart(i) - from, 0), format);
+        const TextRun run = makeRun(std::max(text.runStart(i) - from, 0), format);
         TRY(writeRaw(stream, &run, sizeof run));
         if (format.graphic)
-            TRY(writeGraphic(stream, wwRunGraphic(i)));
+            TRY(writeGraphic(text, stream, text.runGraphic(i)));
         if (fonts.insert(format.font).second) {
             FDESC description;
             BookFontGetDesc(format.font, &description);
@@ -186,22 +188,23 @@ Status XferWriteItemTable(XFERSTREAM* stream, int from, int to)
     return Status::Ok;
 }
 
-Status readRuns(XFERSTREAM* stream, int position, int count, HotwordIds ids, std::span<const TextRun> spare)
+Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
+                std::span<const TextRun> spare)
 {
     if (count <= 0)
         return ask(XferReadWord, stream).status();
-    RunReader reader(stream, position, count, ids, spare);
+    RunReader reader(text, stream, position, count, ids, spare);
     TRY(reader.read());
     // The runs are still those of the text without the new characters.
-    if (position > 0 && position + count < wwTextLength())
-        TRY(wwSplitRunAt(position));
+    if (position > 0 && position + count < text.textLength())
+        TRY(text.splitRunAt(position));
     return reader.giveToText();
 }
 
-Status XferReadItemTable(XFERSTREAM* stream, int position, int count)
+Status XferReadItemTable(StoredText& text, XFERSTREAM* stream, int position, int count)
 {
-    TRY(readRuns(stream, position, count, HotwordIds::New));
-    settleHotwords(*stream);
+    TRY(readRuns(text, stream, position, count, HotwordIds::New));
+    settleHotwords(text, *stream);
     return Status::Ok;
 }
 

@@ -1,4 +1,4 @@
-// Snapshots of the current text, and the steps of undo that hold them. A snapshot is length,
+// Snapshots of a text, and the steps of undo that hold them. A snapshot is length,
 // anchor, caret and caret line, then the characters and the runs as a transfer stream has them.
 
 #include "base/text/inner/snapshots.h"
@@ -12,7 +12,6 @@
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/runstream.h"
-#include "base/text/inner/scrolling.h"
 #include "common/guards.h"
 #include "platform/memory.h"
 
@@ -38,20 +37,21 @@ THREADREC* undoThread()
     return suspended ? nullptr : storeContext.thread ? storeContext.thread : storeContext.undoThread;
 }
 
-bool joinsLastStep(const UNDOLOG& log, TextStep step)
+bool joinsLastStep(const StoredText& text, const UNDOLOG& log, TextStep step)
 {
     return typingGroupOpen && !log.entries.empty() && log.entries.back().type == UndoType(step)
-        && log.entries.back().id == wwField().id;
+        && log.entries.back().id == text.field().id;
 }
 
 // The client hears of the entry before it has its snapshot, and may do away with it.
-Status recordStep(THREADREC& thread, UndoType type, TextSnapshot snapshot, decltype(UndoRecordChange)* record)
+Status recordStep(const StoredText& text, THREADREC& thread, UndoType type, TextSnapshot snapshot,
+                  decltype(UndoRecordChange)* record)
 {
     static ARG lastMark = 0;
     const ARG mark = ++lastMark;
     const CDBTHREAD handle = thread.handle;
     {
-        const OP field = &wwField();
+        const OP field = &text.field();
         const TextReleased released;
         TRY(ask(record, &thread, field, type, mark, 0));
     }
@@ -63,23 +63,23 @@ Status recordStep(THREADREC& thread, UndoType type, TextSnapshot snapshot, declt
     return Status::Ok;
 }
 
-// The blocks of the current text, which is empty without them. What their runs held and no others hold by the end of
+// The blocks of a text, which is empty without them. What their runs held and no others hold by the end of
 // this object goes with it: the scripts of hotwords hear of that last.
 class TakenText {
 public:
-    TakenText() : runs_(wwRuns().begin(), wwRuns().end())
+    explicit TakenText(StoredText& text) : text_(text), runs_(text_.runs().begin(), text_.runs().end())
     {
-        wwFreeLineTable(&wwField());
-        forgetChosenLines();
-        touch(wwHolder());
+        wwFreeLineTable(&text_.field());
+        forgetChosenLines(text_.field(), text_.holder());
+        touch(text_.holder());
         exchangeBlocks();
     }
     ~TakenText()
     {
         for (const uint16_t block : {characterBlock_.get(), runBlock_.get()})
             if (block != noNearHandle)
-                (void)ask(ObjFreeNearHandle, wwHolder(), block);
-        releaseRuns(wwHolder(), runs_, wwRuns());
+                (void)ask(ObjFreeNearHandle, text_.holder(), block);
+        releaseRuns(text_.holder(), runs_, text_.runs());
     }
     TakenText(const TakenText&) = delete;
 
@@ -95,52 +95,53 @@ public:
 private:
     void exchangeBlocks()
     {
-        if (TEXTBLOCK* const block = wwTextBlock()) {
+        if (TEXTBLOCK* const block = text_.textBlock()) {
             std::swap(block->characters, characterBlock_);
             std::swap(block->runs, runBlock_);
         }
     }
 
+    StoredText& text_;
     Stored<uint16_t> characterBlock_ = noNearHandle, runBlock_ = noNearHandle;
     std::vector<TextRun> runs_;
 };
 
-void loadPictures()
+void loadPictures(const StoredText& text)
 {
-    if (TEXTBLOCK* const block = wwTextBlock();
-        std::ranges::any_of(wwRuns(), [](const TextRun& run) { return run.isGraphic; }))
+    if (TEXTBLOCK* const block = text.textBlock();
+        std::ranges::any_of(text.runs(), [](const TextRun& run) { return run.isGraphic; }))
         wwLoadInlineGraphics(block, fileOfRecord(block), 1);
 }
 
 }
 
-Status wwUndoSnapshot(TextStep step)
+Status undoSnapshot(const StoredText& text, TextStep step)
 {
-    touch(&wwField());
-    touch(wwHolder());
+    touch(&text.field());
+    touch(text.holder());
     THREADREC* const thread = undoThread();
-    if (!thread || joinsLastStep(thread->undo, step))
+    if (!thread || joinsLastStep(text, thread->undo, step))
         return Status::Ok;
-    TRY_SET(TextSnapshot snapshot, wwWriteSnapshot());
-    TRY(recordStep(*thread, UndoType(step), std::move(snapshot), UndoRecordChange));
+    TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
+    TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
     typingGroupOpen = step == TextStep::Typing;
     return Status::Ok;
 }
 
 bool wwUndoEndGroup() { return std::exchange(typingGroupOpen, false); }
 
-Status wwUndoRestore(UNDOENTRY& entry)
+Status undoRestore(CurrentText& text, UNDOENTRY& entry)
 {
     const auto* const step = dynamic_cast<const SnapshotStep*>(entry.data.get());
-    if (!step || !wwIsFocusField())
+    if (!step || !text.isFocusField())
         return Status::Ok;
     wwUndoEndGroup();
-    TRY_SET(TextSnapshot present, wwWriteSnapshot());
-    TRY(wwReadSnapshot(step->snapshot));
+    TRY_SET(TextSnapshot present, writeSnapshot(text));
+    TRY(readSnapshot(text, step->snapshot));
     if (THREADREC* const thread = undoThread())
-        TRY(recordStep(*thread, entry.type, std::move(present), UndoRecordChangeEx));
-    TRY(wwLayoutLines());
-    wwScrollToCaret();
+        TRY(recordStep(text, *thread, entry.type, std::move(present), UndoRecordChangeEx));
+    TRY(text.layoutLines());
+    text.scrollToCaret();
     return Status::Ok;
 }
 
@@ -150,10 +151,10 @@ void wwUndoFree(UNDOENTRY& entry)
     entry.data.reset();
 }
 
-Result<TextSnapshot> wwWriteSnapshot()
+Result<TextSnapshot> writeSnapshot(const StoredText& text)
 {
-    const TEXTSELSTATE selection = wwIsFocusField() ? wwSelection() : TEXTSELSTATE();
-    const std::string_view all = wwText();
+    const TEXTSELSTATE selection = text.isFocusField() ? text.selection() : TEXTSELSTATE();
+    const std::string_view all = text.text();
     const SnapshotHead head{uint16_t(all.size()), selection.anchor, selection.caret, uint16_t(selection.caretLine)};
 
     XFERSTREAM stream{.memory = GlobalAlloc(GHND, 1)};
@@ -166,11 +167,11 @@ Result<TextSnapshot> wwWriteSnapshot()
     XferPut(&stream, &head, sizeof head);
     XferPut(&stream, all.data(), head.length);
     if (head.length > 0)
-        TRY(XferWriteItemTable(&stream, 0, head.length));
+        TRY(XferWriteItemTable(text, &stream, 0, head.length));
     return TextSnapshot(stream.data, stream.data + stream.position);
 }
 
-Status wwReadSnapshot(const TextSnapshot& snapshot)
+Status readSnapshot(StoredText& text, const TextSnapshot& snapshot)
 {
     XFERSTREAM stream{.data = const_cast<std::byte*>(snapshot.data()), .limit = uint32_t(snapshot.size())};
     SnapshotHead head;
@@ -178,41 +179,41 @@ Status wwReadSnapshot(const TextSnapshot& snapshot)
     std::string characters(head.length, '\0');
     XferRead(&stream, characters.data(), head.length);
 
-    TRY(checkEditable());
-    TakenText before;
+    TRY(text.checkEditable());
+    TakenText before(text);
     const auto read = [&]() -> Status {
-        TRY(wwTextInsert(characters, 0));
-        return head.length > 0 ? readRuns(&stream, 0, head.length, HotwordIds::Kept, before.runs()) : Status::Ok;
+        TRY(text.textInsert(characters, 0));
+        return head.length > 0 ? readRuns(text, &stream, 0, head.length, HotwordIds::Kept, before.runs()) : Status::Ok;
     };
     if (const Status failed = read(); failed != Status::Ok) {
         before.putBack();
         return failed;
     }
-    settleHotwords(stream);
-    wwMergeRuns();
-    loadPictures();
-    if (wwIsFocusField()) {
-        TEXTSELSTATE& selection = wwSelection();
+    settleHotwords(text, stream);
+    text.mergeRuns();
+    loadPictures(text);
+    if (text.isFocusField()) {
+        TEXTSELSTATE& selection = text.selection();
         selection.anchor = head.anchor;
         selection.caret = head.caret;
         selection.caretLine = head.caretLine;
         selection.hotwordCached = false;
-        wwSetInsertFont(0);
+        setInsertFont(text, 0);
     }
     return Status::Ok;
 }
 
-Result<int> wwAllOrNothing(const std::function<Result<int>()>& insert)
+Result<int> allOrNothing(StoredText& text, const std::function<Result<int>()>& insert)
 {
-    TRY_SET(const TextSnapshot before, wwWriteSnapshot());
+    TRY_SET(const TextSnapshot before, writeSnapshot(text));
     Result<int> inserted = insert();
-    if (inserted && wwCountHotwords() > mostHotwords)
+    if (inserted && countHotwords(text) > mostHotwords)
         inserted = Status::TooManyHotwords;
     if (!inserted) {
         // The hotwords that go now are the same that come back, or were never seen.
         int unheard = 0;
         const Replaced quiet(storeContext.instance ? storeContext.instance->objectEventsHeld : unheard, 1);
-        (void)wwReadSnapshot(before);
+        (void)readSnapshot(text, before);
     }
     return inserted;
 }

@@ -7,29 +7,19 @@
 #include "base/graphics/transfer.h"
 #include "base/store/objectclass.h"
 #include "base/store/stored.h"
-#include "base/text/inner/lines.h"
 #include "base/text/inner/runstream.h"
 #include "base/text/inner/snapshots.h"
+#include "base/text/inner/storage.h"
 
 using namespace text;
 
 namespace {
 
-Status withText(OP field, WhichText which, auto work)
+Status writeText(const StoredText& text, XFERSTREAM* stream)
 {
-    const CurrentText current(field);
-    TRY(current.status());
-    std::optional<DropDownItems> items;
-    if (which == WhichText::Items)
-        items.emplace();
-    return work();
-}
-
-Status writeText(XFERSTREAM* stream)
-{
-    const bool ofPage = classOf(&wwField()) == ObjectClass::RecordField;
-    const auto length = uint16_t(wwTextLength());
-    if (!XferWriteWord(stream, ofPage) || (ofPage && !XferWriteLong(stream, wwField().id))
+    const bool ofPage = classOf(&text.field()) == ObjectClass::RecordField;
+    const auto length = uint16_t(text.textLength());
+    if (!XferWriteWord(stream, ofPage) || (ofPage && !XferWriteLong(stream, text.field().id))
         || !XferWriteWord(stream, length))
         return Status::NoMemory;
     if (length == 0)
@@ -39,13 +29,13 @@ Status writeText(XFERSTREAM* stream)
     if (!XferWriteLong(stream, size) || !XferReserve(stream, size))
         return Status::NoMemory;
     XferPut(stream, &head, sizeof head);
-    XferPut(stream, wwText().data(), length);
-    if (wwRuns().empty())
+    XferPut(stream, text.text().data(), length);
+    if (text.runs().empty())
         return XferWriteWord(stream, 0) ? Status::Ok : Status::NoMemory;
-    return XferWriteItemTable(stream, 0, length);
+    return XferWriteItemTable(text, stream, 0, length);
 }
 
-Status readText(XFERSTREAM* stream, HotwordIds ids)
+Status readText(StoredText& text, XFERSTREAM* stream, HotwordIds ids)
 {
     TRY_SET(const uint16_t length, ask(XferReadWord, stream));
     if (length == 0)
@@ -60,10 +50,10 @@ Status readText(XFERSTREAM* stream, HotwordIds ids)
     if (!XferRead(stream, characters.data(), head.capacity))
         return Status::EndOfStream;
 
-    wwMarkLayoutStale();
-    TRY(wwTextInsert({characters.data(), length}, 0));
-    TRY(readRuns(stream, 0, length, ids));
-    wwMergeRuns();
+    text.markLayoutStale();
+    TRY(text.textInsert({characters.data(), length}, 0));
+    TRY(readRuns(text, stream, 0, length, ids));
+    text.mergeRuns();
     return Status::Ok;
 }
 
@@ -71,7 +61,7 @@ Status readText(XFERSTREAM* stream, HotwordIds ids)
 
 Status wwWriteTextElement(XFERSTREAM* stream, OP field, WhichText which)
 {
-    return withText(field, which, [&] { return writeText(stream); });
+    return writeText(StoredText(field, which), stream);
 }
 
 Result<uint32_t> wwReadTextOwner(XFERSTREAM* stream)
@@ -82,5 +72,6 @@ Result<uint32_t> wwReadTextOwner(XFERSTREAM* stream)
 
 Status wwReadTextElement(XFERSTREAM* stream, OP field, WhichText which, HotwordIds ids)
 {
-    return withText(field, which, [&] { return readText(stream, ids); });
+    StoredText text(field, which);
+    return readText(text, stream, ids);
 }

@@ -292,34 +292,36 @@ private:
 
     void compareText()
     {
-        const CurrentText text = book_.current();
+        CurrentText text = book_.current();
         Cells cells;
         std::map<FontId, uint32_t> uses;
         std::set<uint16_t> hotwords;
-        for (int run = 0; run < wwRunCount(); run++) {
-            const RunFormat format = wwRunFormat(run);
+        for (int run = 0; run < text.runCount(); run++) {
+            const RunFormat format = text.runFormat(run);
             uses[format.font]++;
             hotwords.insert(format.hotword);
-            for (const char character : wwTextOf({wwRunStart(run), wwRunEnd(run)}))
+            for (const char character : textOf(text, {text.runStart(run), text.runEnd(run)}))
                 if (character != '\n')
-                    cells.push_back({character, wwGetFontDesc(format.font).size / -15, format.color, format.hotword});
+                    cells.push_back(
+                        {character, text.getFontDesc(format.font).size / -15, format.color, format.hotword});
         }
         REQUIRE(described(cells) == described(model_.now.cells));
 
         uses.erase(defaultFont);
         for (const auto& [font, count] : uses) {
             BookFontIncRef(font);
-            REQUIRE(BookFontDecRef(font) == count + (font == wwField().font));
+            REQUIRE(BookFontDecRef(font) == count + (font == text.field().font));
         }
-        uses.erase(wwField().font);
+        uses.erase(text.field().font);
         REQUIRE(BookFontTableCount(storeContext.book) == fontsBefore_ + uses.size());
 
         hotwords.erase(0);
-        const bool isField = classOf(&wwField()) == ObjectClass::Field;
-        REQUIRE(IdTableCount(wwHolder()) == hotwords.size() + isField);
-        REQUIRE(wwField().hotwordCount == (isField ? hotwords.size() : 0));
-        REQUIRE(must(ask(CdbClassObjectCount, wwHolder(), isField ? ObjectClass::Hotword : ObjectClass::RecordHotword))
-                == hotwords.size());
+        const bool isField = classOf(&text.field()) == ObjectClass::Field;
+        REQUIRE(IdTableCount(text.holder()) == hotwords.size() + isField);
+        REQUIRE(text.field().hotwordCount == (isField ? hotwords.size() : 0));
+        REQUIRE(
+            must(ask(CdbClassObjectCount, text.holder(), isField ? ObjectClass::Hotword : ObjectClass::RecordHotword))
+            == hotwords.size());
     }
 
     std::mt19937 random_;

@@ -21,8 +21,8 @@ void addHotwordsAndFonts(const FieldBook& book)
 
 std::string contentsOf(const FieldBook& book)
 {
-    const CurrentText current = book.current();
-    return must(text::wwFieldToRtf(nullptr, text::wwWholeText(), text::PictureData::LeftOut));
+    const text::CurrentText text = book.current();
+    return must(fieldToRtf(text, nullptr, text::wholeText(text), text::PictureData::LeftOut));
 }
 
 void removeAndFree(OP field)

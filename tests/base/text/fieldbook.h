@@ -45,11 +45,10 @@ struct FieldBook : TestBook {
         return ask(CdbSetFocus, in, onPage ? FocusMode::OnPage : FocusMode::OnBackground, id, uint16_t(level));
     }
     void focus(CDBID in) const { must(tryFocus(in, FocusLevel::WithCaret)); }
-    // Makes it the current text.
-    CurrentText current() const
+    text::CurrentText current() const
     {
         enter();
-        return CurrentText(record(), WithLayout::Yes);
+        return text::CurrentText(record(), text::WithLayout::Yes);
     }
 
     ARG input(FocusCommand command, ARG first, ARG keys = 0) const
@@ -68,8 +67,8 @@ struct FieldBook : TestBook {
     void format(int from, int to, const FDESC& font, std::optional<COLORREF> color = {}) const
     {
         select(from, to);
-        const CurrentText text = current();
-        must(Result<void>(text::wwApplyCharFormat(&font, color, text::FormatScope::Selection)));
+        text::CurrentText field = current();
+        must(Result<void>(text::applyCharFormat(field, &font, color, text::FormatScope::Selection)));
     }
     // A little into that character of that line on show.
     static ARG at(int column, int row)
@@ -77,11 +76,7 @@ struct FieldBook : TestBook {
         return packPoint(left + column * characterWidth + 15, top + row * lineHeight + 30);
     }
 
-    std::string text() const
-    {
-        const CurrentText text = current();
-        return std::string(text::wwText());
-    }
+    std::string text() const { return std::string(current().text()); }
     std::pair<int, int> selection() const
     {
         const TEXTSELSTATE& state = findInstance(instance)->text;
@@ -95,13 +90,13 @@ struct FieldBook : TestBook {
     uint32_t id = 0;
 };
 
-// Of the current text: each as first-end, with T for a tab, W when it is broken in a word,
+// Each as first-end, with T for a tab, W when it is broken in a word,
 // N when it is too narrow, and P at the end of a paragraph.
-inline std::string describeLines()
+inline std::string describeLines(const text::TextLines& text)
 {
     std::string all;
-    for (int i = 0; i < text::wwLineCount(); i++) {
-        const text::TextLine line = text::wwLine(i);
+    for (int i = 0; i < text.lineCount(); i++) {
+        const text::TextLine line = text.line(i);
         all += (i ? " " : "") + std::to_string(line.first) + "-" + std::to_string(line.end) + (line.hasTab ? "T" : "")
             + (line.brokenInWord ? "W" : "") + (line.tooNarrow ? "N" : "") + (line.endsParagraph ? "P" : "");
     }

@@ -39,8 +39,8 @@ TEST_CASE("lines break behind blanks, hyphens and line ends, and in a word only 
         CAPTURE(c.text);
         const FieldBook book(c.text);
         book.set(*book.field, c.property, c.value);
-        const CurrentText text = book.current();
-        CHECK(describeLines() == c.lines);
+        CurrentText text = book.current();
+        CHECK(describeLines(text) == c.lines);
     }
 }
 
@@ -67,9 +67,9 @@ TEST_CASE("alignment and tabs put characters in their places")
         const FieldBook book(c.text);
         book.set(*book.field, Property::TextAlignment, int(c.alignment));
         book.set(*book.field, Property::TabType, c.tabType);
-        const CurrentText text = book.current();
-        CHECK(wwXOfChar(0, c.position) - FieldBook::left == c.x);
-        CHECK(wwCharFromX(0, FieldBook::left + c.x).position == c.position);
+        CurrentText text = book.current();
+        CHECK(text.xOfChar(0, c.position) - FieldBook::left == c.x);
+        CHECK(text.charFromX(0, FieldBook::left + c.x).position == c.position);
     }
 }
 
@@ -79,10 +79,11 @@ TEST_CASE("a text in three fonts is laid out the same after reopening, and a sec
     book.format(0, 3, FieldBook::typewriter(20));
     book.format(4, 13, FieldBook::typewriter(13, FDESC::Bold));  // to between CR and LF
     const auto lines = [&] {
-        const CurrentText text = book.current();
-        CHECK(wwLine(0).height() > wwLine(1).height());
-        CHECK(wwLine(1).height() == FieldBook::lineHeight);
-        return describeLines() + " runs " + std::to_string(wwRunCount()) + " to " + std::to_string(wwRunEnd(2));
+        CurrentText text = book.current();
+        CHECK(text.line(0).height() > text.line(1).height());
+        CHECK(text.line(1).height() == FieldBook::lineHeight);
+        return describeLines(text) + " runs " + std::to_string(text.runCount()) + " to "
+            + std::to_string(text.runEnd(2));
     };
     const std::string before = "0-4 4-9T 9-14P 14-19 19-29W 29-35P runs 4 to 14";
     const std::string edited = "0-4 4-11T 11-16P 16-21 21-31W 31-37P runs 4 to 16";
@@ -103,9 +104,9 @@ TEST_CASE("a text in three fonts is laid out the same after reopening, and a sec
 TEST_CASE("the longest text has 32001 lines, and takes no more")
 {
     const FieldBook book(std::string(longestText, '\n'));
-    const CurrentText text = book.current();
-    CHECK(wwLineCount() == 32001);
-    CHECK(wwInsertFormatted("x", 5, {.color = 255}) == Status::TextTooLong);
-    CHECK(wwTextLength() == longestText);
-    CHECK_FALSE(wwHasRuns());
+    CurrentText text = book.current();
+    CHECK(text.lineCount() == 32001);
+    CHECK(text.insertFormatted("x", 5, {.color = 255}) == Status::TextTooLong);
+    CHECK(text.textLength() == longestText);
+    CHECK_FALSE(text.hasRuns());
 }

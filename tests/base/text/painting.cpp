@@ -70,10 +70,10 @@ public:
     std::pair<std::string, std::string> lines()
     {
         must(enterContext(window_->instance));
-        const CurrentText text(book_.record(), WithLayout::Yes);
-        const std::string left = describeLines();
-        REQUIRE(wwLayoutLines() == Status::Ok);
-        return {left, describeLines()};
+        CurrentText text(book_.record(), WithLayout::Yes);
+        const std::string left = describeLines(text);
+        REQUIRE(text.layoutLines() == Status::Ok);
+        return {left, describeLines(text)};
     }
 
 private:

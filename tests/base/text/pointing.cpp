@@ -3,6 +3,7 @@
 #include "tests/base/text/fieldbook.h"
 
 #include "base/display/hit.h"
+#include "base/text/engine.h"
 
 using namespace text;
 using enum FocusCommand;
@@ -123,8 +124,8 @@ TEST_CASE("the scroll bar steps, pages and is dragged; a list ends with its last
         CHECK(book.topLine() == 50);
         book.set(*book.field, Property::Scroll, -1);
         CHECK(book.topLine() == last);
-        const CurrentText text = book.current();
-        CHECK(wwFirstSelectedLine() == -1);
+        CurrentText text = book.current();
+        CHECK(text.firstSelectedLine() == -1);
     }
 }
 
@@ -136,10 +137,10 @@ TEST_CASE("a click chooses one line of a list, or toggles one of several, and a 
         for (const int row : {0, 2, 3, 2})
             click(book, book.at(3, row));
         book.set(*book.field, Property::Size, 3000, 3000);
-        const CurrentText text = book.current();
+        CurrentText text = book.current();
         std::string marks;
         for (int line = 0; line < 4; line++)
-            marks += wwLine(line).selected ? 'x' : '.';
+            marks += text.line(line).selected ? 'x' : '.';
         CHECK(marks == chosen);
         CHECK(book.selection() == std::pair(20, 30));
     }
@@ -150,10 +151,11 @@ TEST_CASE("a hotword is hit on its letters, and when it is disabled only by the 
     const FieldBook book("one two\r\nthree");
     const auto id = uint32_t(book.set(*book.field, Property::MakeHotword, MAKELONG(4, 3)));
     const auto hits = [&](int column, int row) {
-        const CurrentText text = book.current();
+        book.enter();
         HITINFO hit;
         const POINT16 point = unpackPoint(book.at(column, row));
-        return wwHitTestPoint(point.x, point.y, &hit) && hit.objectId == id && hit.objectClass == ObjectClass::Hotword;
+        return wwHitTestPoint(book.record(), point.x, point.y, &hit) && hit.objectId == id
+            && hit.objectClass == ObjectClass::Hotword;
     };
     CHECK((hits(4, 0) && hits(6, 0) && !hits(3, 0) && !hits(7, 0) && !hits(4, 1) && !hits(4, 5)));
     book.set(*book.object(ObjectClass::Hotword, id), Property::Enabled, 0);
@@ -169,7 +171,7 @@ TEST_CASE("each page keeps how far its record field is scrolled")
     (void)book.addPage();
     for (const auto& [page, topLine, lines] : {std::tuple(1, 0, 1), std::tuple(0, 7, 30)}) {
         book.show(page);
-        const CurrentText text = book.current();
-        CHECK((wwField().topLine == topLine && wwLineCount() == lines));
+        CurrentText text = book.current();
+        CHECK((text.field().topLine == topLine && text.lineCount() == lines));
     }
 }

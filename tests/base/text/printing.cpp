@@ -66,8 +66,8 @@ TEST_CASE("a long text goes on from sheet to sheet, and the field stays as it is
     const FieldBook book("M\r\nMM\r\nMMM\r\nMMMM\r\nMMMMMMMMMMMMMMM", 2);
     book.set(*book.field, Property::Scroll, 3);
     const auto looks = [&] {
-        const CurrentText current = book.current();
-        return std::tuple(describeLines(), wwTextWidth(), wwField().topLine.get());
+        CurrentText text = book.current();
+        return std::tuple(describeLines(text), text.textWidth(), text.field().topLine.get());
     };
     const auto before = looks();
     {
@@ -124,9 +124,9 @@ TEST_CASE("the page number stands for its text only on the page of header and fo
     book.send(*book.field, StoreMessage::SetPageNumberText, "1234", 4);
     CHECK(book.text() == "a\3");
     CHECK(book.selection() == std::pair(2, 2));
-    const CurrentText current = book.current();
-    CHECK(wwLine(0).used == 2 * column);
-    const Replaced header(layerOf(wwHolder()).id, Stored<uint32_t>(noObjectId));
-    REQUIRE(wwLayoutLines() == Status::Ok);
-    CHECK(wwLine(0).used == 5 * column);
+    CurrentText text = book.current();
+    CHECK(text.line(0).used == 2 * column);
+    const Replaced header(layerOf(text.holder()).id, Stored<uint32_t>(noObjectId));
+    REQUIRE(text.layoutLines() == Status::Ok);
+    CHECK(text.line(0).used == 5 * column);
 }

@@ -125,8 +125,8 @@ TEST_CASE("rich text that can't go in whole leaves the field as it was")
     const FieldBook book;
     REQUIRE(setRichText(book, R"({\rtf1\qr one {\b\uldb two}{\v Name=h;}})") == Status::Ok);
     const auto contents = [&] {
-        const CurrentText current = book.current();
-        return must(wwFieldToRtf(nullptr, wwWholeText(), PictureData::LeftOut));
+        CurrentText text = book.current();
+        return must(fieldToRtf(text, nullptr, wholeText(text), PictureData::LeftOut));
     };
     const std::string before = contents();
     const std::pair<std::string, Status> cases[] = {
@@ -147,20 +147,20 @@ TEST_CASE("rich text inside a hotword joins it, and makes no other")
 {
     const FieldBook book;
     REQUIRE(setRichText(book, R"({\rtf1{\uldb ab}{\v Name=h;}c})") == Status::Ok);
-    const CurrentText current = book.current();
-    CHECK(must(wwRtfToField({1, 1}, R"({\rtf1{\uldb X}{\v Name=i;}})")) == 1);
-    CHECK(wwText() == "aXbc");
-    CHECK(wwCountHotwords() == 1);
-    CHECK(wwRangeHotwordState({0, 3}) == HotwordState::One);
+    CurrentText text = book.current();
+    CHECK(must(rtfToField(text, {1, 1}, R"({\rtf1{\uldb X}{\v Name=i;}})")) == 1);
+    CHECK(text.text() == "aXbc");
+    CHECK(countHotwords(text) == 1);
+    CHECK(rangeHotwordState(text, {0, 3}) == HotwordState::One);
 }
 
 TEST_CASE("a text is written as HTML with its formats, and none of its characters is markup")
 {
     const FieldBook book("a<b> &\r\nc");
     book.format(5, 6, FieldBook::typewriter(20, FDESC::Bold | FDESC::Italic), RGB(1, 2, 255));
-    const CurrentText current = book.current();
+    CurrentText text = book.current();
     const std::string plain = "<span style=\"font-family:'Courier New';font-size:10pt;color:#000000\">";
-    CHECK(wwFieldToHtml({1, 9})
+    CHECK(fieldToHtml(text, {1, 9})
           == "<div style=\"white-space:pre-wrap\">" + plain
               + "&lt;b> </span><span style=\"font-family:'Courier New';"
                 "font-size:15pt;color:#0102ff;font-weight:bold;font-style:italic\">&amp;</span>"

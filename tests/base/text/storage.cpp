@@ -23,20 +23,23 @@ struct FormattedBook : FieldBook {
     }
 };
 
-std::string describeRuns()
+std::string describeRuns(const StoredText& text)
 {
-    std::string all(wwText());
-    for (int run = 0; run < wwRunCount(); run++)
-        all += Format(" %d:%d,%d,%d", wwRunStart(run), wwGetFontDesc(wwRunFormat(run).font).size, wwRunColor(run),
-                      wwRunHotword(run) ? int(wwRunHotword(run)->id) : -1);
+    std::string all(text.text());
+    for (int run = 0; run < text.runCount(); run++)
+        all += Format(" %d:%d,%d,%d", text.runStart(run), text.getFontDesc(text.runFormat(run).font).size,
+                      text.runColor(run), text.runHotword(run) ? int(text.runHotword(run)->id) : -1);
     return all;
 }
 
-TEXTRUNS& runHead()
+TEXTRUNS& runHead(const StoredText& text)
 {
-    return *reinterpret_cast<TEXTRUNS*>(reinterpret_cast<std::byte*>(wwRuns().data()) - sizeof(TEXTRUNS));
+    return *reinterpret_cast<TEXTRUNS*>(reinterpret_cast<std::byte*>(text.runs().data()) - sizeof(TEXTRUNS));
 }
-TEXTDATA& textHead() { return *static_cast<TEXTDATA*>(ObjNearHandleToOP(wwHolder(), wwTextBlock()->characters)); }
+TEXTDATA& textHead(const StoredText& text)
+{
+    return *static_cast<TEXTDATA*>(ObjNearHandleToOP(text.holder(), text.textBlock()->characters));
+}
 
 }
 
@@ -48,7 +51,7 @@ TEST_CASE("runs follow insertions, deletions and formats, and give their fonts b
         std::optional<COLORREF> color;
     };
     const FieldBook book;
-    const CurrentText text = book.current();
+    CurrentText text = book.current();
     const int fonts = BookFontTableCount(storeContext.book);
     std::vector<Character> model;
     std::mt19937 random;
@@ -62,68 +65,68 @@ TEST_CASE("runs follow insertions, deletions and formats, and give their fonts b
         if (const int kind = below(5); kind < 2) {
             const std::string bytes(size_t(1 + below(5)), char('a' + below(26)));
             const FontId id = font.size == -195 ? defaultFont : must(ask(BookFontAddRef, &font));
-            REQUIRE(wwInsertFormatted(bytes, from, {.font = id, .color = color}) == Status::Ok);
+            REQUIRE(text.insertFormatted(bytes, from, {.font = id, .color = color}) == Status::Ok);
             releaseFont(id);
             model.insert(model.begin() + from, bytes.size(), {bytes[0], font.size, color});
         } else if (kind == 2) {
-            REQUIRE(wwDeleteRange(to, from) == Status::Ok);
+            REQUIRE(text.deleteRange(to, from) == Status::Ok);
             model.erase(model.begin() + from, model.begin() + to);
         } else if (kind == 3) {
-            REQUIRE(wwChangeRangeFonts(from, to, [&](FDESC& each) { each = font; }) == Status::Ok);
+            REQUIRE(changeRangeFonts(text, from, to, [&](FDESC& each) { each = font; }) == Status::Ok);
             for (Character& each : range)
                 each.size = font.size;
         } else if (color) {
-            REQUIRE(wwSetRangeColor(*color, from, to - from) == Status::Ok);
+            REQUIRE(setRangeColor(text, *color, from, to - from) == Status::Ok);
             for (Character& each : range)
                 each.color = color;
         }
-        wwMergeRuns();
+        text.mergeRuns();
 
         int runs = model.empty();
-        REQUIRE(wwTextLength() == int(model.size()));
+        REQUIRE(text.textLength() == int(model.size()));
         for (size_t i = 0; i < model.size(); i++) {
-            const RunFormat format = wwRunFormat(wwFindRun(int(i)).run());
-            REQUIRE((wwTextCharAt(int(i)) == model[i].byte && wwGetFontDesc(format.font).size == model[i].size
+            const RunFormat format = text.runFormat(text.findRun(int(i)).run());
+            REQUIRE((text.textCharAt(int(i)) == model[i].byte && text.getFontDesc(format.font).size == model[i].size
                      && format.color == model[i].color));
             runs += i == 0 || model[i].size != model[i - 1].size || model[i].color != model[i - 1].color;
         }
-        REQUIRE(wwRunCount() == runs);
+        REQUIRE(text.runCount() == runs);
     }
     CHECK(checkBook(book.file()) == "");
-    REQUIRE(wwDeleteRange(0, longestText) == Status::Ok);
+    REQUIRE(text.deleteRange(0, longestText) == Status::Ok);
     CHECK(BookFontTableCount(storeContext.book) == fonts);
-    CHECK((wwTextBlock()->characters == noNearHandle && wwTextBlock()->runs == noNearHandle));
+    CHECK((text.textBlock()->characters == noNearHandle && text.textBlock()->runs == noNearHandle));
 }
 
 TEST_CASE("a range tells what its runs have in common, and formatted back it needs none")
 {
     const FieldBook book("one two three");
     book.format(4, 7, FieldBook::typewriter(20, FDESC::Bold), RGB(255, 0, 0));
-    const CurrentText text = book.current();
-    REQUIRE(wwSetSelection(MAKELONG(2, 6)) == Status::Ok);
-    REQUIRE(wwChangeCharStyle(StyleChange::Italic, 1, FormatScope::Selection) == Status::Ok);
+    CurrentText text = book.current();
+    REQUIRE(text.setSelection(MAKELONG(2, 6)) == Status::Ok);
+    REQUIRE(changeCharStyle(text, StyleChange::Italic, 1, FormatScope::Selection) == Status::Ok);
 
     FDESC common;
-    CHECK(wwMergeCharFormat(2, 6, common));
+    CHECK(mergeCharFormat(text, 2, 6, common));
     CHECK((common.face() == "Courier New" && common.size == 0 && common.style == FDESC::Italic));
-    CHECK_FALSE(wwMergeCharFormat(2, 6, common, FORMAT_FACE));
-    CHECK_FALSE(wwMergeCharFormat(4, 6, common));
-    book.format(0, 13, FieldBook::typewriter(13), wwField().stroke());
-    CHECK_FALSE(wwHasRuns());
+    CHECK_FALSE(mergeCharFormat(text, 2, 6, common, FORMAT_FACE));
+    CHECK_FALSE(mergeCharFormat(text, 4, 6, common));
+    book.format(0, 13, FieldBook::typewriter(13), text.field().stroke());
+    CHECK_FALSE(text.hasRuns());
 }
 
 TEST_CASE("undo brings back a hotword that was deleted, with its id and its name")
 {
     const FormattedBook book;
-    const CurrentText text = book.current();
-    must(setProperty(wwRunHotword(3), Property::Name, "link"));
-    const std::string before = describeRuns();
+    CurrentText text = book.current();
+    must(setProperty(text.runHotword(3), Property::Name, "link"));
+    const std::string before = describeRuns(text);
     book.select(2, 15);
     book.type("x");
-    CHECK(wwText() == "onxour");
+    CHECK(text.text() == "onxour");
     must(ask(CdbSendUndo, book.instance, UndoCommand::Undo));
-    REQUIRE(describeRuns() == before);
-    CHECK(book.nameOf(*book.object(ObjectClass::Hotword, wwRunHotword(3)->id)) == "link");
+    REQUIRE(describeRuns(text) == before);
+    CHECK(book.nameOf(*book.object(ObjectClass::Hotword, text.runHotword(3)->id)) == "link");
     CHECK(book.selection() == std::pair(2, 15));
     CHECK(checkBook(book.file()) == "");
 }
@@ -131,25 +134,25 @@ TEST_CASE("undo brings back a hotword that was deleted, with its id and its name
 TEST_CASE("runs from a stream that is cut short or changed leave a sound text")
 {
     const FormattedBook book;
-    const CurrentText text = book.current();
-    const std::string before = describeRuns(), all(wwText());
-    const TextSnapshot snapshot = must(wwWriteSnapshot());
+    CurrentText text = book.current();
+    const std::string before = describeRuns(text), all(text.text());
+    const TextSnapshot snapshot = must(writeSnapshot(text));
     const TextSnapshot runs(snapshot.begin() + ptrdiff_t(8 + all.size()), snapshot.end());
     const int fonts = BookFontTableCount(storeContext.book);
 
     const auto insert = [&](TextSnapshot bytes) {
         XFERSTREAM stream{.data = bytes.data(), .limit = uint32_t(bytes.size())};
-        REQUIRE(wwTextInsert(all, 5) == Status::Ok);
-        const Status read = XferReadItemTable(&stream, 5, int(all.size()));
+        REQUIRE(text.textInsert(all, 5) == Status::Ok);
+        const Status read = XferReadItemTable(text, &stream, 5, int(all.size()));
         if (read == Status::Ok) {
             REQUIRE(checkBook(book.file()) == "");
-            REQUIRE(wwDeleteRange(5, 5 + int(all.size())) == Status::Ok);
+            REQUIRE(text.deleteRange(5, 5 + int(all.size())) == Status::Ok);
         } else {
-            wwTextDelete(int(all.size()), 5);
+            text.textDelete(int(all.size()), 5);
         }
-        REQUIRE(describeRuns() == before);
+        REQUIRE(describeRuns(text) == before);
         REQUIRE(BookFontTableCount(storeContext.book) == fonts);
-        REQUIRE(wwField().hotwordCount == 1);
+        REQUIRE(text.field().hotwordCount == 1);
         return read;
     };
     CHECK(insert(runs) == Status::Ok);
@@ -165,21 +168,21 @@ TEST_CASE("runs from a stream that is cut short or changed leave a sound text")
 TEST_CASE("the check of a book finds a damaged text")
 {
     const struct {
-        void (*damage)();
+        void (*damage)(StoredText&);
         const char* findings;
     } cases[] = {
-        {[] { runHead().capacity = 5958; }, "kind 6 in TextBlock;"},
-        {[] { runHead().capacity = 500; }, "kind 1;"},
-        {[] { textHead().length = 3000; }, "kind 6 in TextBlock;"},
-        {[] { wwRuns()[2].start = 4; }, "kind 6 in FragArray; class 5: kind 9 in TextBlock;"},
-        {[] { wwRuns()[1].font = 2; }, "kind 2 in FragArray;"},
-        {[] { wwRuns()[1].isGraphic = true; }, "kind 6 in FragArray;"},
-        {[] { wwRuns()[0].hotword = nearOffsetOf(&wwField()); }, "kind 1 in FragArray;"},
+        {[](StoredText& text) { runHead(text).capacity = 5958; }, "kind 6 in TextBlock;"},
+        {[](StoredText& text) { runHead(text).capacity = 500; }, "kind 1;"},
+        {[](StoredText& text) { textHead(text).length = 3000; }, "kind 6 in TextBlock;"},
+        {[](StoredText& text) { text.runs()[2].start = 4; }, "kind 6 in FragArray; class 5: kind 9 in TextBlock;"},
+        {[](StoredText& text) { text.runs()[1].font = 2; }, "kind 2 in FragArray;"},
+        {[](StoredText& text) { text.runs()[1].isGraphic = true; }, "kind 6 in FragArray;"},
+        {[](StoredText& text) { text.runs()[0].hotword = nearOffsetOf(&text.field()); }, "kind 1 in FragArray;"},
     };
     for (const auto& c : cases) {
         const FormattedBook book;
-        const CurrentText text = book.current();
-        c.damage();
+        CurrentText text = book.current();
+        c.damage(text);
         const std::string findings = checkBook(book.file());
         CAPTURE(findings);
         CHECK(findings.find(c.findings) != findings.npos);
@@ -190,31 +193,31 @@ TEST_CASE("whichever byte of its blocks is damaged, a text can be drawn, pointed
 {
     for (size_t i = 0; i < 2 * sizeof(TEXTRUNS) + sizeof(TEXTBLOCK) + 5 * sizeof(TextRun); i++) {
         const FormattedBook book;
-        const CurrentText text = book.current();
-        auto* const place = i < 4 ? reinterpret_cast<uint8_t*>(wwTextBlock()) + i
-            : i < 8               ? reinterpret_cast<uint8_t*>(&textHead()) + i - 4
-                                  : reinterpret_cast<uint8_t*>(&runHead()) + i - 8;
+        CurrentText text = book.current();
+        auto* const place = i < 4 ? reinterpret_cast<uint8_t*>(text.textBlock()) + i
+            : i < 8               ? reinterpret_cast<uint8_t*>(&textHead(text)) + i - 4
+                                  : reinterpret_cast<uint8_t*>(&runHead(text)) + i - 8;
         *place ^= 0x1B;
-        wwMarkLayoutStale();
+        text.markLayoutStale();
         (void)getProperty(book.record(), Property::RenderedBitmap);
         for (const FocusCommand command : {FocusCommand::MouseDown, FocusCommand::DoubleClick, FocusCommand::MouseUp})
             (void)ask(CdbSendFocus, book.instance, command, book.at(5, 0), 0);
         (void)ask(CdbSendFocus, book.instance, FocusCommand::Character, 'x', 0);
-        (void)wwDeleteRange(1, 12);
+        (void)text.deleteRange(1, 12);
     }
 }
 
 TEST_CASE("a text is the same after a turn in the form of old layers")
 {
     const FormattedBook book;
-    const CurrentText text = book.current();
-    const std::string before = describeRuns();
+    CurrentText text = book.current();
+    const std::string before = describeRuns(text);
     {
-        const Replaced old(layerOf(wwHolder()).version, Stored(LAYERREC::lastNearVersion));
-        must(ask(wwTextBlockToNear, wwTextBlock()));
-        CHECK(must(storedNear<TEXTDATA>(wwHolder(), wwTextBlock()->characters))->length == 18);
-        must(ask(wwTextBlockToHandle, wwTextBlock()));
+        const Replaced old(layerOf(text.holder()).version, Stored(LAYERREC::lastNearVersion));
+        must(ask(wwTextBlockToNear, text.textBlock()));
+        CHECK(must(storedNear<TEXTDATA>(text.holder(), text.textBlock()->characters))->length == 18);
+        must(ask(wwTextBlockToHandle, text.textBlock()));
     }
-    CHECK(describeRuns() == before);
+    CHECK(describeRuns(text) == before);
     CHECK(checkBook(book.file()) == "");
 }
