@@ -129,7 +129,6 @@ void CoFreeUnusedLibraries();
 // The running object of a class.
 HRESULT RegisterActiveObject(IUnknown* object, const GUID& classId, uint32_t* cookie);
 HRESULT RevokeActiveObject(uint32_t cookie);
-HRESULT GetActiveObject(const GUID& classId, IUnknown** object);
 
 // In braces and capitals.
 std::string StringFromCLSID(const GUID& id);
@@ -144,9 +143,6 @@ bool ClassKeyExists(const GUID& id, std::string_view key);
 HRESULT CoCreateGuid(GUID* id);
 // The class of a file's storage, else that of its ending.
 HRESULT GetClassFile(const char* file, GUID* id);
-
-void* CoTaskMemAlloc(size_t bytes);
-void CoTaskMemFree(void* block);
 
 // Every ComObject is known while it lives, by the pointer that it gives for IUnknown.
 void NoteLiveObject(const IUnknown* object, bool lives);

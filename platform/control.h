@@ -130,7 +130,6 @@ constexpr int CBN_SELCHANGE = 1, CBN_DBLCLK = 2, CBN_SETFOCUS = 3, CBN_KILLFOCUS
 // Modal: the owner is disabled until EndDialog, whose value is answered. -1: the
 // dialog could not be made. The template is read during the call only.
 intptr_t DialogBoxParam(HMODULE module, int id, HWND owner, DLGPROC procedure, LPARAM parameter);
-intptr_t DialogBoxParam(HMODULE module, const char* name, HWND owner, DLGPROC procedure, LPARAM parameter);
 intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DLGPROC procedure, LPARAM parameter);
 // Modeless: shown when its style says so; its keys need IsDialogMessage.
 HWND CreateDialogParam(HMODULE module, int id, HWND owner, DLGPROC procedure, LPARAM parameter);
@@ -141,9 +140,8 @@ LRESULT DefDlgProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam);
 // Whether the message was for the dialog; then it has been carried out.
 bool IsDialogMessage(HWND dialog, MSG* message);
 
-// Pixels of the system font's unit, packed; MapDialogRect uses the dialog's font.
+// Pixels of the system font's unit, packed.
 uint32_t GetDialogBaseUnits();
-bool MapDialogRect(HWND dialog, RECT* rect);
 
 HWND GetDlgItem(HWND dialog, int id);
 int GetDlgCtrlID(HWND control);

@@ -114,16 +114,12 @@ bool SetBrushOrgEx(HDC context, int x, int y, POINT* before);
 
 // Each answers the value before, 0 (a colour: 0xFFFFFFFF) for a dead context.
 int SetROP2(HDC context, int mode);
-int GetROP2(HDC context);
 int SetBkMode(HDC context, int mode);
-int GetBkMode(HDC context);
 COLORREF SetBkColor(HDC context, COLORREF colour);
-COLORREF GetBkColor(HDC context);
 COLORREF SetTextColor(HDC context, COLORREF colour);
 COLORREF GetTextColor(HDC context);
 int SetStretchBltMode(HDC context, int mode);
 int GetStretchBltMode(HDC context);
-COLORREF GetNearestColor(HDC context, COLORREF colour);
 
 // Logical units: pixel = (unit - window origin) * viewport extent / window extent
 // + viewport origin.
@@ -145,7 +141,6 @@ HRGN CreateRectRgnIndirect(const RECT* rect);
 bool SetRectRgn(HRGN region, int left, int top, int right, int bottom);
 // The result may be one of the sources. 0 for a dead handle.
 int CombineRgn(HRGN result, HRGN a, HRGN b, int how);
-int OffsetRgn(HRGN region, int dx, int dy);
 int GetRgnBox(HRGN region, RECT* box);
 bool RectInRegion(HRGN region, const RECT* rect);  // any common pixel
 bool PtInRegion(HRGN region, int x, int y);

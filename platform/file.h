@@ -140,8 +140,6 @@ bool GetDiskFreeSpace(std::string_view root, uint32_t* sectorsPerCluster, uint32
                       uint32_t* freeClusters, uint32_t* clusters);
 bool GetDiskFreeSpaceEx(std::string_view folder, uint64_t* freeForUser, uint64_t* total, uint64_t* free);
 
-// The previous mode: this layer shows no error boxes.
-uint32_t SetErrorMode(uint32_t mode);
 // The number asked for: there is no such limit.
 uint32_t SetHandleCount(uint32_t count);
 

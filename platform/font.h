@@ -62,7 +62,6 @@ bool GetTextExtentPoint(HDC context, const char* text, int length, SIZE* extent)
 
 // Families by name; the fonts of one face when it is given. The last answer.
 int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter);
-int EnumFonts(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter);
 // Of a font file, or of the small file that names one: usable in this process at
 // once. The number of fonts.
 int AddFontResource(const char* path);

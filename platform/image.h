@@ -86,7 +86,6 @@ constexpr uint32_t OBM_COMBO = 32738;
 // 16 bits, the top row first; pixels of 32 bits are blue, green, red, unused. Black
 // without them. An empty size gives one monochrome pixel.
 HBITMAP CreateBitmap(int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* bits);
-HBITMAP CreateBitmapIndirect(const BITMAP* description);
 // Like what the context draws on: monochrome for a new memory context.
 HBITMAP CreateCompatibleBitmap(HDC like, int width, int height);
 // The resource may be a whole bitmap file, or one without the file's header. A
@@ -95,7 +94,6 @@ HBITMAP LoadBitmap(HMODULE module, uint32_t id);
 HBITMAP LoadBitmap(HMODULE module, const char* name);
 // Rows as CreateBitmap takes them. The bytes copied; without a buffer all there are.
 LONG GetBitmapBits(HBITMAP bitmap, LONG size, void* bits);
-LONG SetBitmapBits(HBITMAP bitmap, uint32_t size, const void* bits);
 
 // These answer how many rows they did, 0 when they refuse. Rows are counted from
 // the first in memory; bits begin with row "first". Only DIB_RGB_COLORS is taken.
@@ -123,19 +121,12 @@ bool ResizePalette(HPALETTE palette, uint32_t count);
 // Entries copied; without a buffer all there are.
 uint32_t GetPaletteEntries(HPALETTE palette, uint32_t first, uint32_t count, PALETTEENTRY* entries);
 uint32_t SetPaletteEntries(HPALETTE palette, uint32_t first, uint32_t count, const PALETTEENTRY* entries);
-uint32_t GetNearestPaletteIndex(HPALETTE palette, COLORREF colour);
-// The palette before; 0 only for dead handles.
-HPALETTE SelectPalette(HDC context, HPALETTE palette, bool background);
-uint32_t RealizePalette(HDC context);  // 0: no colour changed
-// 20 static colours at 0 to 9 and 246 to 255, black between them.
-uint32_t GetSystemPaletteEntries(HDC context, uint32_t first, uint32_t count, PALETTEENTRY* entries);
 
 // Where the mask is 1 the ground stays and the picture is XORed onto it. Rows lie
 // as CreateBitmap takes them, of 1 or 32 bits.
 HICON CreateIcon(HMODULE module, int width, int height, uint32_t planes, uint32_t bitsPerPixel, const void* mask,
                  const void* picture);
 HICON CreateIconIndirect(const ICONINFO* description);
-HCURSOR CreateCursor(HMODULE module, int hotX, int hotY, int width, int height, const void* mask, const void* picture);
 // Of the bytes of an icon or cursor file: its image that is nearest to that size.
 HICON CreateIconFromFile(std::span<const std::byte> file, SIZE wanted);
 // Icons and cursors (LoadCursor, input.h) of a module are whole files under the

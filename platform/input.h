@@ -63,8 +63,6 @@ bool SetCursorPos(int x, int y);
 HCURSOR SetCursor(HCURSOR cursor);
 // A system shape by its number (no module), else a module's resource.
 HCURSOR LoadCursor(HMODULE module, uint32_t id);
-HCURSOR LoadCursor(HMODULE module, const char* name);
-int ShowCursor(bool show);
 
 // One caret for each thread, drawn by inverting.
 bool CreateCaret(HWND window, HBITMAP unused, int width, int height);
@@ -84,7 +82,6 @@ LRESULT CallNextHookEx(HHOOK hook, int code, WPARAM wParam, LPARAM lParam);
 // Whether the message was a key of the table; then its command has been sent.
 int TranslateAccelerator(HWND window, HACCEL table, const MSG* message);
 HACCEL LoadAccelerators(HMODULE module, uint32_t id);
-HACCEL LoadAccelerators(HMODULE module, const char* name);
 // Looks up only.
 bool IsAccelerator(HACCEL table, const MSG* message, uint16_t* command);
 

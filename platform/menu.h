@@ -27,11 +27,6 @@ constexpr int MNC_IGNORE = 0, MNC_CLOSE = 1, MNC_EXECUTE = 2, MNC_SELECT = 3;
 
 HMENU CreateMenu();
 HMENU CreatePopupMenu();
-// From a template: two words, of which the second tells how many bytes more stand
-// before the first item; then for each item its flags, its number unless it is a
-// pop-up, and its text in UTF-16. MF_END marks the last of a level. 0 when it
-// doesn't fit its size.
-HMENU LoadMenuIndirect(const void* data, size_t size);
 // Its pop-ups go with it.
 bool DestroyMenu(HMENU menu);
 bool IsMenu(HMENU menu);

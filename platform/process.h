@@ -34,8 +34,6 @@ void CallOnUiThread(const std::function<void()>& call);
 bool IsUiThreadIdle();
 
 uint32_t GetCurrentProcessId();
-// What this program was started with, without its own name.
-std::string GetCommandLine();
 
 // Programs are started with an argument for each part of the command line, never
 // through a shell. A program is found as SearchPath does; the ending ".EXE" may
@@ -75,7 +73,6 @@ bool ReleaseMutex(HANDLE mutex);
 ATOM GlobalAddAtom(std::string_view text);
 ATOM GlobalFindAtom(std::string_view text);
 std::string GlobalGetAtomName(ATOM atom);
-uint32_t GlobalGetAtomName(ATOM atom, char* buffer, int size);
 // Always 0. The text goes when it was deleted as often as it was added.
 ATOM GlobalDeleteAtom(ATOM atom);
 

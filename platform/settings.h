@@ -92,12 +92,10 @@ std::string RegDefault(const char* path);
 // Language identifiers: the lower 10 bits are the language, the others its land.
 LANGID GetUserDefaultLangID();
 LANGID GetSystemDefaultLangID();
-// Only LOCALE_SABBREVLANGNAME is known. The buffer form counts the NUL.
+// Only LOCALE_SABBREVLANGNAME is known.
 std::string GetLocaleInfo(uint32_t locale, uint32_t type);
-int GetLocaleInfo(uint32_t locale, uint32_t type, char* buffer, int size);
 // "German (Germany)"
 std::string VerLanguageName(uint32_t language);
-uint32_t VerLanguageName(uint32_t language, char* buffer, uint32_t size);
 
 // Names are found in any letter case. Without such a variable: 0 with last error
 // 203. A buffer that is too small: the size it needs.

@@ -62,7 +62,6 @@ std::string CharUpper(std::string_view text);
 bool IsCharUpper(char character);
 
 // Steps by characters. One that begins with a lead byte has two; only some code pages have those.
-const char* CharNext(const char* text);
 const char* CharPrev(const char* start, const char* text);
 bool IsDBCSLeadByte(uint8_t byte);
 
@@ -111,7 +110,6 @@ MathFault TakeMathFault();
 
 #pragma GCC visibility pop
 
-inline char* CharNext(char* text) { return const_cast<char*>(CharNext(static_cast<const char*>(text))); }
 inline char* CharPrev(char* start, char* text)
 {
     return const_cast<char*>(CharPrev(static_cast<const char*>(start), text));

@@ -20,7 +20,6 @@ constexpr HRESULT DRAGDROP_S_DROP = 0x00040100, DRAGDROP_S_CANCEL = 0x00040101;
 HRESULT OleSetClipboard(IDataObject* data);
 // That object, or one that reads whatever is on the clipboard when it is asked.
 HRESULT OleGetClipboard(IDataObject** data);
-HRESULT OleIsCurrentClipboard(IDataObject* data);
 // Lets the object go; the copies stay.
 HRESULT OleFlushClipboard();
 
@@ -31,8 +30,6 @@ HRESULT CreateFormatEnumerator(std::span<const FORMATETC> formats, IUnknown* own
 // gets a drop only when its last answer has accepted the data. Files arrive as "FileName".
 HRESULT RegisterDragDrop(HWND window, IDropTarget* target);
 HRESULT RevokeDragDrop(HWND window);
-// Until the user lets go.
-HRESULT DoDragDrop(IDataObject* data, uint32_t* effect);
 
 #pragma GCC visibility pop
 

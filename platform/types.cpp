@@ -11,8 +11,6 @@ namespace {
 thread_local uint32_t lastError = 0;
 }
 
-void SetRect(RECT* rect, int left, int top, int right, int bottom) { *rect = {left, top, right, bottom}; }
-
 void OffsetRect(RECT* rect, int dx, int dy)
 {
     *rect = {rect->left + dx, rect->top + dy, rect->right + dx, rect->bottom + dy};
@@ -43,30 +41,6 @@ bool UnionRect(RECT* result, const RECT* a, const RECT* b)
                    std::max(a->bottom, b->bottom)};
     return !IsRectEmpty(result);
 }
-
-bool SubtractRect(RECT* result, const RECT* a, const RECT* b)
-{
-    RECT rest = *a;
-    RECT common;
-    if (IntersectRect(&common, a, b)) {
-        const bool fullHeight = common.top == a->top && common.bottom == a->bottom;
-        const bool fullWidth = common.left == a->left && common.right == a->right;
-        if (fullHeight && fullWidth)
-            rest = {};
-        else if (fullHeight && common.left == a->left)
-            rest.left = common.right;
-        else if (fullHeight && common.right == a->right)
-            rest.right = common.left;
-        else if (fullWidth && common.top == a->top)
-            rest.top = common.bottom;
-        else if (fullWidth && common.bottom == a->bottom)
-            rest.bottom = common.top;
-    }
-    *result = rest;
-    return !IsRectEmpty(result);
-}
-
-bool EqualRect(const RECT* a, const RECT* b) { return *a == *b; }
 
 bool IsRectEmpty(const RECT* rect) { return rect->left >= rect->right || rect->top >= rect->bottom; }
 

@@ -102,14 +102,10 @@ constexpr uint8_t GetBValue(COLORREF colour) { return uint8_t(colour >> 16); }
 #pragma GCC visibility push(default)
 
 // Rectangles. Those that answer bool say whether the result has an extent.
-void SetRect(RECT* rect, int left, int top, int right, int bottom);
 void OffsetRect(RECT* rect, int dx, int dy);
 void InflateRect(RECT* rect, int dx, int dy);
 bool IntersectRect(RECT* result, const RECT* a, const RECT* b);
 bool UnionRect(RECT* result, const RECT* a, const RECT* b);
-// Shrinks a only when b covers one of its sides whole; else the result is a.
-bool SubtractRect(RECT* result, const RECT* a, const RECT* b);
-bool EqualRect(const RECT* a, const RECT* b);
 bool IsRectEmpty(const RECT* rect);
 bool PtInRect(const RECT* rect, POINT point);
 

@@ -139,10 +139,9 @@ constexpr int SW_PARENTCLOSING = 1, SW_PARENTOPENING = 3;
 // wParam of WM_SIZE
 constexpr int SIZE_RESTORED = 0, SIZE_MINIMIZED = 1, SIZE_MAXIMIZED = 2;
 
-// GetWindowLong, SetClassLong; from 0 on the extra bytes
+// GetWindowLong; from 0 on the extra bytes
 constexpr int GWL_WNDPROC = -4, GWL_HINSTANCE = -6, GWL_HWNDPARENT = -8, GWL_ID = -12, GWL_STYLE = -16,
               GWL_EXSTYLE = -20, GWL_USERDATA = -21;
-constexpr int GCL_HBRBACKGROUND = -10, GCL_HCURSOR = -12, GCL_HICON = -14, GCL_WNDPROC = -24, GCL_STYLE = -26;
 constexpr uint32_t GW_HWNDFIRST = 0, GW_HWNDLAST = 1, GW_HWNDNEXT = 2, GW_HWNDPREV = 3, GW_OWNER = 4, GW_CHILD = 5;
 
 constexpr uint32_t PM_NOREMOVE = 0, PM_REMOVE = 1, PM_NOYIELD = 2;
@@ -193,7 +192,6 @@ bool UnregisterClass(const char* name, HMODULE module);
 bool GetClassInfo(HMODULE module, const char* name, WNDCLASS* description);
 int GetClassName(HWND window, char* buffer, int size);
 std::string GetClassName(HWND window);
-intptr_t SetClassLong(HWND window, int index, intptr_t value);
 
 // For a child, menuOrNumber is its number. 0 when the procedure refuses.
 HWND CreateWindowEx(uint32_t exStyle, const char* className, const char* title, uint32_t style, int x, int y, int width,
@@ -254,15 +252,11 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* paint);
 bool EndPaint(HWND window, const PAINTSTRUCT* paint);
 // Client coordinates; no rectangle or region: the whole window.
 bool InvalidateRect(HWND window, const RECT* rect, bool erase);
-bool InvalidateRgn(HWND window, HRGN region, bool erase);
 bool ValidateRect(HWND window, const RECT* rect);
 bool ValidateRgn(HWND window, HRGN region);
 bool GetUpdateRect(HWND window, RECT* rect, bool erase);
-// 1 empty, 2 one rectangle, 3 complex, 0 failed.
-int GetUpdateRgn(HWND window, HRGN region, bool erase);
 bool UpdateWindow(HWND window);
 bool LockWindowUpdate(HWND window);
-bool ScrollWindow(HWND window, int dx, int dy, const RECT* area, const RECT* clip);
 
 bool SetScrollRange(HWND window, int bar, int least, int most, bool redraw);
 // The position before.
@@ -287,7 +281,6 @@ bool WaitMessage();
 bool TranslateMessage(const MSG* message);
 LRESULT DispatchMessage(const MSG* message);
 uint32_t RegisterWindowMessage(const char* name);
-bool SetMessageQueue(int size);
 
 int GetSystemMetrics(int index);
 COLORREF GetSysColor(int index);

@@ -15,7 +15,7 @@ namespace {
 using enum Failure;
 
 constexpr uint32_t firstScriptError = 16000;
-constexpr uint32_t noErrorText = 1141, unknownErrorText = 1145;
+constexpr uint32_t unknownErrorText = 1145;
 constexpr size_t longestMessage = 255;
 
 constexpr std::pair<Failure, uint32_t> texts[] = {
@@ -80,13 +80,6 @@ void CAutomationError::SetCodeAndText(Failure failure, std::string_view about)
     text = std::move(copy);
 }
 
-void CAutomationError::SetLastResult(int32_t result)
-{
-    lastResult = result;
-    if (result == 0)
-        SetCode(None);
-}
-
 bool CAutomationError::SetFromHResult(HRESULT result, const EXCEPINFO* exception, std::string_view member,
                                       uint32_t position)
 {
@@ -119,15 +112,6 @@ std::string CAutomationError::GetMessageText() const
                 message += " : " + part;
     }
     return message.substr(0, longestMessage);
-}
-
-bool CAutomationError::ShowMessage(bool reportNoError) const
-{
-    if (code == None && !reportNoError)
-        return false;
-    const std::string message = code == None ? LocalizedString(noErrorText) : GetMessageText();
-    MessageBox(0, message.c_str(), LocalizedString(captionText).c_str(), MB_OK | MB_ICONEXCLAMATION);
-    return true;
 }
 
 bool CAutomationError::Report(ENVPACKET* packet, uint16_t instance) const

@@ -54,15 +54,12 @@ struct CAutomationError {
     }
     // The text is what the message names: a member, a file.
     void SetCodeAndText(Failure failure, std::string_view about);
-    void SetLastResult(int32_t result);
     // True: it is a failure.
     bool SetFromHResult(HRESULT result, const EXCEPINFO* exception, std::string_view member,
                         uint32_t position = noPosition);
 
     // "" for Failure::None.
     std::string GetMessageText() const;
-    // False: there was nothing to show.
-    bool ShowMessage(bool reportNoError) const;
     // As a script error; the record stays. False: it couldn't be told.
     bool Report(ENVPACKET* packet, uint16_t instance) const;
     // Without a packet, to the client of the site's view.

@@ -86,21 +86,15 @@ uint32_t BookFontIncRef(FontId id);
 uint32_t BookFontDecRef(FontId id);
 
 void BookFontGetDesc(FontId id, FDESC* description);
-void BookFontSetDesc(FontId id, const FDESC* description);
 // Its index in the font cache, while the book is open.
 uint16_t BookFontGetHandle(FontId id);
-void BookFontSetHandle(FontId id, uint16_t index);
 
-// Gives a book without a table an empty one, and answers the table's near offset.
-uint16_t BookFontTableNew(STATUS* status, uint16_t capacity);
 uint16_t BookFontTableCount(OP book);
 
 // When a book opens and closes.
 int BookFontLockAll(STATUS* status, BookEntry* entry, OP book);
 void BookFontUnlockAll(OP book);
 
-// Adds the fonts of another book with all their uses, or none of them.
-int BookFontMergeTable(STATUS* status, OP sourceBook, std::vector<FontMapping>* map);
 // A new global block: a count of 16 bits and that many FontListEntry; 0 for a book without a table.
 int BookFontListToGlobal(STATUS* status, HGLOBAL* list);
 

@@ -159,12 +159,7 @@ OH IdTableLookup(OP table, uint32_t id);
 // The index, or -1.
 int IdTableSearch(OP table, uint32_t id);
 uint16_t IdTableCount(OP layer);
-// Forgets the entries behind the first ones.
-void IdTableTruncate(OP layer, uint16_t count);
 void IdTableReserve(STATUS* status, OP layer, uint16_t more);
-// A new global block with all entries, and back. 0 when memory is short: the table is unchanged.
-HGLOBAL IdTableToGlobal(STATUS* status, OP layer);
-int IdTableFromGlobal(STATUS* status, HGLOBAL snapshot, OP layer);
 
 // Between the form of old versions and the present one. The caller knows which form a table has.
 void IdTableToHandle(STATUS* status, OP table);
@@ -176,7 +171,6 @@ void ObjTableToNear(STATUS* status, OP table);
 // misses, and answers 0 then.
 OP WalkResolveRecord(STATUS* status, OP anyOfSegment, uint32_t mode, WALKCTX* walk);
 int WalkIdOfHandle(STATUS* status, OP owner, uint16_t object, uint32_t mode, WALKCTX* walk, uint32_t* id);
-int WalkHandleOfId(STATUS* status, OP owner, uint16_t* object, uint32_t mode, WALKCTX* walk, uint32_t id);
 
 // At least one pixel wide and high, unless the list is empty.
 void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds);
@@ -198,8 +192,6 @@ void LayerLoadBackdrop(STATUS* status, OP background, LAYERENTRY* entry, uint16_
 void LayerUnloadBackdrop(STATUS* status, OP background, uint16_t options);
 // Null while none is loaded.
 const RESSLOT* LayerBackdropSlot(OP background);
-// The background has been copied from the source file into another book: its backdrop follows.
-void LayerRemapBackdrop(STATUS* status, ObjFile source, ObjFile target, OP background, RESREMAP* table);
 
 // Makes the background's record fields show the texts of the page. With loadOnly, or without a page,
 // they show none.

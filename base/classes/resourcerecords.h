@@ -92,7 +92,6 @@ struct ResourceLikeness {
 OH ResMgrGetTypeDir(STATUS* status, ObjFile file, ResourceType type);
 void ResMgrSetTypeDir(STATUS* status, ObjFile file, ResourceType type, OH table);
 OH ResMgrGetOrCreateTypeDir(STATUS* status, ObjFile file, ResourceType type);
-void ResMgrClearTypeDirs(STATUS* status, ObjFile file);
 
 // An empty table in a segment of its own.
 OH IconResTabNew(STATUS* status, ObjFile file);

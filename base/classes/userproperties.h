@@ -56,8 +56,6 @@ ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property
 // Sets: UserProperty and its twin. Keeps the list's handle up to date and touches the owner.
 ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first);
 
-// The handle to keep, also after a failure.
-uint16_t UserPropSet(STATUS* status, OP owner, uint16_t list, const USERPROPREQ* request);
 // BufferTooSmall tells the length in the request.
 int UserPropGet(STATUS* status, OP owner, uint16_t list, USERPROPREQ* request);
 // The bytes where they lie, until the segment changes. None for a value that is kept as huge data.
@@ -65,14 +63,10 @@ std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name);
 uint32_t UserPropGetSize(STATUS* status, OP owner, uint16_t list, const char* name);
 // The caller forgets the handle.
 void UserPropDeleteAll(STATUS* status, OP owner, uint16_t list);
-// A new list of names, or emptyValue.
-VALUE UserPropNames(ENVPACKET* packet, OP owner, uint16_t list);
 // Those whose values can be told as text.
 int UserPropEnumText(STATUS* status, ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback,
                      void* user);
 
-// Sets all that a drawn object or a hotword has, through the class of the target.
-int UserPropCopyToObject(STATUS* status, OP target, OP source);
 // A stream tells the book of each reference; what reads it as its own is what lies near the owner of the
 // properties, and comes along or doesn't (StoredReference::near).
 int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list);

@@ -163,9 +163,6 @@ private:
     uint32_t data_ = 0;
 };
 
-// Walk::script in a check, for extensions. 1 or 0.
-int NearScriptCheck(STATUS* status, OP record, uint16_t field, uint8_t form, uint32_t mode, WALKCTX* context);
-
 #pragma GCC visibility pop
 
 // A handler's answer to the message. The steps take a const Walk& and answer a Status. Modes

@@ -33,8 +33,6 @@ void DamageObjectIn(CDBINSTANCE* view, ViewLayer layer, Plane plane, OP object);
 // is marked and draws over itself; any other is drawn from the ground up.
 void DamageObject(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object);
 void DamageObjectRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options, OP object, const RECT* rect);
-// Without a rectangle: all of it.
-void DamageLayerRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, const RECT* rect);
 void DamageLayer(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options);
 void DamageWholeLevel(CDBINSTANCE* view, Level level);
 
@@ -47,16 +45,10 @@ void DamageAddRectDeferred(CDBINSTANCE* view, Level level, const RECT* rect);
 void DamageAddRgn(CDBINSTANCE* view, Level level, HRGN region);
 // The damage becomes the one rectangle round what it was and this.
 void DamageExtendBox(CDBINSTANCE* view, Level level, const RECT* rect);
-void DamageClear(CDBINSTANCE* view, Level level);
 // Levels 0 to 3 each become the rectangle round their damage.
 void CdbUnionDamage(STATUS* status, uint16_t instance);
 
-bool LevelIsDamaged(CDBINSTANCE* view, Level level);
 RECT DamageBox(CDBINSTANCE* view, Level level);
-RECT DamagePendingBox(CDBINSTANCE* view, Level level);
-// The box of that part of a rectangle which is pending, or damaged at all. False when there is none.
-bool DamageClipBox(CDBINSTANCE* view, RECT* box, const RECT* rect, const DAMAGE* damage);
-bool DamageClipBoxTotal(CDBINSTANCE* view, RECT* box, const RECT* rect, const DAMAGE* damage);
 // Whether it reaches into the pending damage. Without a view: true.
 bool ObjectNeedsDraw(CDBINSTANCE* view, Level level, OP object);
 

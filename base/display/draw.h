@@ -77,8 +77,6 @@ void DrawCtxSetTextColor(DRAWCTX* ctx, COLORREF colour);
 
 // Selects the object's pen, brush and colours and sends it StoreMessage::Draw, if the pass has a use for it.
 void GraphicDraw(DRAWPASS* pass, OP object, ARG argument);
-bool GraphicIsDrawable(DRAWPASS* pass, OP object);
-void GraphicSelectPenBrush(DRAWPASS* pass, OP object);
 
 // A rectangle of pixels in the pen and brush, with a shadow inside its right and
 // lower sides. Answers the part that is not shadow.

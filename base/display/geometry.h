@@ -43,9 +43,6 @@ struct PlacedLineEnd {
     POINT from, tip;
 };
 
-// An answer of false ends the walk.
-using SegmentVisitor = bool (*)(POINT from, POINT to, void* data);
-
 #pragma GCC visibility push(default)
 
 // To pixels of the present output. The two may be the same points.
@@ -73,8 +70,6 @@ RECT16 GraphicVertexFrame(OP object);
 // Where they lie now: in the bounds, less the room that line ends need.
 std::vector<POINT> GraphicMapVertices(OP object);
 POINT GraphicMapVertex(OP object, int index);
-// The same for any points of the vertex frame.
-void GraphicMapVerticesTo16(OP object, std::span<POINT16> points);
 Sweep mappedSweep(OP arcOrPie);
 // Those that the object has, on a line through these points or on this arc.
 std::vector<PlacedLineEnd> lineEndsOn(OP object, std::span<const POINT> points);
@@ -93,9 +88,6 @@ bool ArrowVector(uint8_t size, POINT from, POINT tip, POINT* vector);
 Arrowhead ArrowPoints(POINT base, POINT tip, int kind);
 POINT ArrowNotchPoint(POINT base, POINT vector);
 
-// The straight pieces of a curve, whose points after the first come in pairs: a
-// control point, and one that it goes through.
-bool EnumLineSegments(std::span<const POINT> points, SegmentVisitor visit, void* data);
 // The same as one line through these points; none for less than two.
 std::vector<POINT> FlattenCurve(std::span<const POINT> points);
 

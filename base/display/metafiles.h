@@ -22,8 +22,6 @@ Result<std::vector<std::byte>> MetafileToDIB(const METAFILEPICT& picture, const 
 
 // The colours of a palette or a stretched bitmap in it.
 std::vector<COLORREF> MetaGetPaletteInfo(HMETAFILE metafile, WhichPalette which);
-// 0 for one without such colours.
-Result<HPALETTE> MetafileCreatePalette(HMETAFILE metafile);
 bool MetaHasBitmaps(HMETAFILE metafile);
 // The pixels of the one bitmap that it stretches, when it draws nothing else.
 std::optional<SIZE> MetaPlainBitmapSize(HMETAFILE metafile);

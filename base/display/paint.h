@@ -72,15 +72,6 @@ int IMDeleteCachedSBBitmap();
 uint16_t& PrintMode();
 uint16_t PrinterProbe(uint16_t printMode, HDC printer);
 
-// While any of these lives, updates of the screen wait.
-class ScreenUpdatesHeld {
-public:
-    ScreenUpdatesHeld();
-    ~ScreenUpdatesHeld();
-    ScreenUpdatesHeld(const ScreenUpdatesHeld&) = delete;
-    ScreenUpdatesHeld& operator=(const ScreenUpdatesHeld&) = delete;
-};
-
 #pragma GCC visibility pop
 
 inline bool isPrinting() { return PrintMode() & PRINT_ON; }

@@ -39,9 +39,6 @@ int ResMgrGetUseChromaKey(STATUS* status, const RESREF* bitmap);
 void ResMgrSetUseChromaKey(STATUS* status, int on, const RESREF* bitmap);
 COLORREF ResMgrGetChromaColor(STATUS* status, const RESREF* bitmap);
 void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap);
-// The colours of its table, as far as there is room. Answers how many; other types have none.
-uint32_t ResMgrBitmapInfo(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId,
-                          std::span<COLORREF> colors);
 
 // ResMgrSendMessage for those who only ask.
 uint32_t ResMgrAsk(STATUS* status, const RESREF* resource, ResourceQuestion question, std::span<char> buffer);

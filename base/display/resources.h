@@ -104,9 +104,6 @@ using ResMgrEnumCallback = int (*)(const RESREF* resource, void* user, VALUE boo
 int ResMgrMakeRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, RESREF* out);
 void ResMgrAddRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
 void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId, int deleteWhenUnused);
-// Counts a use of the source, which is copied first when it lies in another book or that is forced. For
-// none (null) the id is 0xFFFF, one below the stored id.
-void ResMgrBindRef(STATUS* status, RESREF* out, ObjFile file, ResourceType type, int forceCopy, const RESREF* source);
 // The same; gives up the one that is held, and puts the new one in its place.
 int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
                     const RESREF* source);
@@ -126,8 +123,6 @@ uint16_t IconResNew(STATUS* status, ObjFile file, ResourceType type, const char*
 // The data where it lies, a block of just its size, with the segment locked until ObjUnlock. Null without a
 // status for data that is too large for a segment.
 OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId);
-// The record itself, in today's form, likewise.
-OP ResMgrLockRes(STATUS* status, ResourceType type, uint16_t id, uint16_t book);
 // Opens the book again if it was closed.
 ObjFile ResMgrOpenBookFile(STATUS* status, uint16_t book);
 // The block stays the caller's.

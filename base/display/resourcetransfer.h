@@ -26,7 +26,4 @@ uint16_t ResMgrFindCopy(STATUS* status, uint16_t book, const RESREF* original);
 uint16_t ResMgrRemapBlock(STATUS* status, ObjFile target, RESREMAP* table, ResourceType type, uint16_t oldStoredId,
                           HGLOBAL data);
 
-// The objects of a layer whose copy has failed give up their resources, and those that nobody else uses go.
-void ResMgrReleaseListRefs(STATUS* status, ObjFile file, OP layer);
-
 #pragma GCC visibility pop

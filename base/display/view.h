@@ -139,8 +139,6 @@ void ViewsFontsChanged();
 // The first view that shows the layer in which a record lies, as page or background.
 CDBINSTANCE* ViewOfObject(OP object);
 CDBINSTANCE* ViewFindByLayerRef(ObjFile file, OP layer);
-// Looks at backgrounds only.
-CDBINSTANCE* ViewFindByLayer(ObjFile file, OH background);
 ViewLayer ViewDefaultLayer(const CDBINSTANCE* view);
 ViewLayer ObjectLayerIndex(OP object);
 Plane ObjectOnUpperLevel(OP object);

@@ -61,14 +61,8 @@ int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count);
 uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
 
-// Only to a place before the end.
-void XferSkip(STATUS* status, XFERSTREAM* stream, uint32_t count);
-
 // What XferWriteBlock has written, as a new block of the segment. 0 for one without bytes.
 uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
-// As a block with a near handle, or noNearHandle; as the principal record of a new segment, or 0.
-uint16_t XferReadItemBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
-OH XferReadSegBlock(STATUS* status, XFERSTREAM* stream, ObjectClass kind, ObjFile file);
 
 // A resource with its data. The reader knows type and stored id from what came before, and gets the resource of
 // the current book, of which a use has been counted.

@@ -146,17 +146,6 @@ void ObjGetDownloadContext(STATUS* status, ObjFile file, DOWNLOADCONTEXT* contex
     });
 }
 
-void ObjSetDownloadContext(STATUS* status, ObjFile file, const DOWNLOADCONTEXT* context)
-{
-    withFile(status, file, [&](ObjFileRecord& open) -> Result<void> {
-        const auto own = contextOf(open);
-        if (!own)
-            return own.status();
-        **own = *context;
-        return {};
-    });
-}
-
 int ObjGetFileVersionInfo(STATUS* status, ObjFile)
 {
     *status = STATUS(Status::NotSupported);
@@ -290,17 +279,6 @@ int HugeFreeData(STATUS* status, ObjFile file, uint16_t id)
         entry = {};
         open.huge.pageOf(id).isChanged = true;
         markChanged(open);
-        return 1;
-    });
-}
-
-int ObjCopyFileBytes(STATUS* status, ObjFileStream* to, uint32_t toPosition, ObjFileStream* from, uint32_t fromPosition,
-                     uint32_t count)
-{
-    const AtExit close(ObjFlushPendingCloses);
-    return answer(status, [&]() -> Result<int> {
-        StreamReader source(*from), target(*to);
-        TRY(copyBytes(target, toPosition, source, fromPosition, count));
         return 1;
     });
 }

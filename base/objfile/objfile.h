@@ -87,7 +87,6 @@ int ObjReadStubVersion(STATUS* status, ObjFile file, uint16_t* major, uint16_t* 
                        uint16_t* minor);
 int ObjWriteStubVersion(STATUS* status, ObjFile file, uint16_t major, uint16_t second, uint16_t third, uint16_t minor);
 void ObjGetDownloadContext(STATUS* status, ObjFile file, DOWNLOADCONTEXT* context);
-void ObjSetDownloadContext(STATUS* status, ObjFile file, const DOWNLOADCONTEXT* context);
 // Status 127: books have none.
 int ObjGetFileVersionInfo(STATUS* status, ObjFile file);
 int ObjSetFileVersionInfo(STATUS* status, ObjFile file);
@@ -107,8 +106,6 @@ OP ObjLock(STATUS* status, ObjFile file, OH record);
 OP ObjLockSeg(STATUS* status, ObjFile file, uint16_t segment);  // its principal record
 OP ObjLockNear(STATUS* status, OP record, uint16_t nearOffset);
 void ObjUnlock(STATUS* status, OP record);
-void ObjAddSegLock(STATUS* status, OP record);
-void ObjReleaseSegLock(STATUS* status, OP record);
 int ObjGetSegLockCount(STATUS* status, OP record);
 
 ObjFile ObjGetFile(STATUS* status, OP record);
@@ -126,8 +123,6 @@ uint16_t ObjReallocNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, ui
 int ObjFreeNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset);
 int ObjFree(STATUS* status, ObjFile file, OH record);
 uint32_t ObjNearSize(STATUS* status, OP record);
-// Whether that many bytes from here on belong to one record; if not, status 116.
-int ObjNearRead(STATUS* status, const void* from, uint32_t length);
 // The class word in front of a record. 1 when it was that already.
 int ObjSetNearTag(OP record, uint16_t classNumber);
 int ObjSetTagWord(OP record, uint16_t classNumber);
@@ -169,8 +164,5 @@ uint32_t HugePutData(STATUS* status, ObjFile file, uint16_t id, const void* byte
 // Without a buffer: the size.
 uint32_t HugeGetData(STATUS* status, ObjFile file, uint16_t id, void* buffer, uint32_t count);
 int HugeFreeData(STATUS* status, ObjFile file, uint16_t id);
-
-int ObjCopyFileBytes(STATUS* status, ObjFileStream* to, uint32_t toPosition, ObjFileStream* from, uint32_t fromPosition,
-                     uint32_t count);
 
 #pragma GCC visibility pop

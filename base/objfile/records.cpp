@@ -155,10 +155,6 @@ void ObjUnlock(STATUS* status, OP record)
         unlock(*segment);
 }
 
-void ObjAddSegLock(STATUS* status, OP record) { withSegment(status, record, addLock); }
-
-void ObjReleaseSegLock(STATUS* status, OP record) { withSegment(status, record, releaseLock); }
-
 int ObjGetSegLockCount(STATUS* status, OP record)
 {
     return withSegment(status, record, [](ObjSegment& segment) { return Result<int>(segment.lockCount); });
@@ -230,16 +226,6 @@ uint32_t ObjNearSize(STATUS* status, OP record)
             return end - offset;
         }
     return withSegment(status, record, [&](ObjSegment& segment) { return segment.bytesFrom(record); });
-}
-
-int ObjNearRead(STATUS* status, const void* from, uint32_t length)
-{
-    return withSegment(status, from, [&](ObjSegment& segment) -> Result<int> {
-        const auto room = segment.bytesFrom(from);
-        if (!room || *room < length)
-            return Status::Damaged;
-        return 1;
-    });
 }
 
 int ObjSetNearTag(OP record, uint16_t classNumber)

@@ -214,13 +214,10 @@ ARG ObjSendMsgNear(STATUS* status, Slot slot, OP anyOfSegment, uint16_t nearOffs
                    ARG second);
 ARG ObjExportMsgNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint16_t number, ARG first, ARG second,
                      Slot slot);
-// 1 when the record behind that class word answers anything but 0.
-int ObjSendMsgTest(STATUS* status, ObjSegment* segment, void* classWord, StoreMessage message, ARG argument);
 
 // The class of a record. Without a table or a class the row is an empty one, not in use.
 CLASSTABLE* ClassTblOfObject(const void* record);
 const CLASSROW& ClassRowOfObject(const void* record);
-int ClassIsValidForObject(const void* record);
 int ClassRowFlag(const CLASSTABLE* table, ObjectClass number);
 int ClassRowFlagOfObject(const void* record);
 // Where the data of a class begin in a record, behind those of its parent. Class 0: the record's.

@@ -34,16 +34,13 @@ VALUE CdbGetEventList(STATUS* status, ENVPACKET* packet, VALUE reference);
 // Numbers; noSuchClass with a status.
 uint16_t CdbClassNumberFromName(STATUS* status, OP record, const char* uniqueName);
 uint16_t CdbClassTblFind(STATUS* status, OP record, const char* name, const char* source, SourceKind kind);
-uint16_t CdbClassNumberFromClsid(STATUS* status, OP record, const CLSID& clsid);
 uint16_t CdbClassFindEntry(STATUS* status, OP record, const CLSID& clsid, SourceKind kind);
 uint16_t CdbHighestClass(STATUS* status, OP record);
 
-// In small letters; as it was registered; made unique in this book; the file it comes from, or null.
-const char* CdbClassName(STATUS* status, OP record, ObjectClass number);
+// As it was registered; made unique in this book; the file it comes from, or null.
 const char* CdbClassStoredName(STATUS* status, OP record, ObjectClass number);
 const char* CdbClassUniqueName(STATUS* status, OP record, ObjectClass number);
 const char* CdbClassSource(STATUS* status, OP record, ObjectClass number);
-uint16_t CdbClassInstanceSize(STATUS* status, OP record, ObjectClass number);
 // Any for a built-in class.
 SourceKind CdbLinkedClassIndex(STATUS* status, OP record, ObjectClass number);
 // BuiltIn for a built-in class, Any when the reference names nothing.
@@ -55,26 +52,12 @@ void ClassEntryAddUse(STATUS* status, OP record, ObjectClass number);
 void ClassEntryRelease(STATUS* status, OP record, ObjectClass number);
 
 // Controls. Null or 0 for other classes.
-const char* CdbClassControlFile(STATUS* status, OP record, ObjectClass number);
 const CLSID* CdbClassClsid(STATUS* status, OP record, ObjectClass number);
 int CdbClassClsidText(STATUS* status, OP record, ObjectClass number, char* buffer);
 const char* CdbClassNameOfClsid(STATUS* status, OP record, const CLSID& clsid);
-int CdbClassIconEnabled(STATUS* status, OP record, const CLSID& clsid);
 
 // The tables of util/names.h, with the classes of the current book among the classes and tools.
 int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size);
 uint16_t CdbLookupNumber(int selector, const char* name);
-
-// What Notice::AddTool points to.
-struct TOOLCLASS {
-    ObjectClass number = {};
-    std::array<uint16_t, 2> toolWords = {};
-    ARG linkArgument = 0;
-    const char* uniqueName = nullptr;
-    HBITMAP bitmap = 0;
-    bool iconEnabled = false;
-};
-// Tells the current instance of each tool class: mode 0 adds them, 1 removes them.
-int ClassTblToolNotices(STATUS* status, OP record, int mode);
 
 #pragma GCC visibility pop

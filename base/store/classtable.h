@@ -60,7 +60,6 @@ enum class Extensions : bool { Allowed, Refused };
 // The book's table, or a new one when it has none. The file has it afterwards, it is the current
 // one, and a book that was unchanged still is.
 CLASSTABLE* ClassTblLoad(STATUS* status, ObjFile file, Extensions extensions);
-CLASSTABLE* ClassTblNew(STATUS* status, ObjFile file);
 // Tells the linked classes that they go, and takes the table from its file.
 void ClassTblUnlink(CLASSTABLE* table);
 // Unlinks it too.
@@ -80,8 +79,6 @@ CLASSENTRY* ClassEntryBySource(const CLASSTABLE* table, const char* name, const 
 // With its row, and with the name of its source when no other class has that.
 void CdbClassEntryRemove(CLASSTABLE* table, CLASSENTRY* entry);
 
-// Whether a new class of the current table may be called so.
-int ClassNameIsFree(const char* name);
 // The instance sizes of the class and all its ancestors.
 uint32_t ClassInstanceDataOffset(const CLASSTABLE* table, ObjectClass number);
 

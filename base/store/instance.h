@@ -91,13 +91,11 @@ ARG InstNotifyClient(CDBINSTANCE* instance, Notice notice, Argument first = {}, 
 ARG InstNotifyClientRaw(CDBINSTANCE* instance, Notice notice, Argument first = {}, Argument second = {});
 // Straight to the owner's client: the store answers none of them itself.
 ARG InstCallThreadClient(THREADREC* thread, Notice notice, Argument first = {}, Argument second = {});
-ARG InstNotify105(CDBINSTANCE* instance, HOSTMODES* modes);
 
 // To all instances whose window shows that viewer.
 void InstNotifyObjectViewers(OP viewer, Notice notice, Argument first = {}, Argument second = {});
 // To all that show the current book; the second: the book of that instance, when one is given.
 void InstNotifyCurBookViewers(Notice notice, Argument first = {}, Argument second = {});
-void InstNotifyBookViewers(CDBINSTANCE* instance, Notice notice, Argument first = {}, Argument second = {});
 
 // All instances that show the page or background on which a record of the current book lies.
 int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, void* data);
@@ -105,13 +103,11 @@ int InstEnumLayerViewers(STATUS* status, OH record, ViewerCallback callback, voi
 int InstEnumPageViewers(STATUS* status, ViewerCallback callback, void* data);
 // Lets an object place its window in each view of its layer.
 int InstCheckLayerViewers(STATUS* status, OP object);
-int LayerShownByAnyInstance(const LAYERENTRY* layer);
 
 // The instance that shows the record's layer, the one with that window before
 // others; null when none does. For a record of a page the first form wants that
 // page to be the current one.
 CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record);
-CDBINSTANCE* InstFindByViewerAny(HWND window, ObjFile file, OP record);
 
 // The client of the resource manager's own instance.
 ARG ResMgrClientProc(Notice notice, ARG argument, const NOTICEBLOCK* block);

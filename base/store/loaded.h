@@ -108,7 +108,6 @@ BookEntry* BookFindByNumber(ObjFile file);
 OP BookRecordOfFile(ObjFile file);
 // Of any reference: its book. Null for what is no reference.
 BookEntry* BookEntryOfVALUE(VALUE reference);
-int BookEntryIsValid(uint16_t number);
 int BookEnsureOpen(STATUS* status, BookEntry* book);
 void BookIncLock(BookEntry* book);
 void BookDecLock(BookEntry* book);
@@ -127,8 +126,6 @@ LAYERENTRY* LayerEntryOfRecord(const void* record);
 // loaded and counted.
 LAYERENTRY* LayerOpen(STATUS* status, BookEntry* book, OH layer, ForDisplay display);
 int LayerEnsureLoaded(STATUS* status, LAYERENTRY* layer, ForDisplay display);
-// Makes its records the current page and background; there is no page with a background.
-int SetupLayerState(STATUS* status, LAYERENTRY* layer);
 void LayerAddRef(LAYERENTRY* layer);
 void LayerReleaseRef(LAYERENTRY* layer);
 VALUE LayerNewRefVALUE(LAYERENTRY* layer);
@@ -161,9 +158,6 @@ void GraphicRefMarkStaleOfLayer(const LAYERENTRY* layer);
 void GraphicRefMarkStaleRecordField(const void* background, uint32_t id);
 // The object that had that id is there again.
 void GraphicRefRevive(const void* anyOfSegment, uint32_t oldId, OP object);
-// Records from that offset on have moved: they are found by their id again.
-void GraphicRefUnresolveLayer(const void* anyOfSegment, uint16_t fromOffset);
-void GraphicRefUnresolveViewers(BookEntry* book, uint16_t fromOffset);
 
 // A new reference of any locked book, layer, viewer or object. 1, or 0 and noValue.
 int CdbRefOfObject(OP record, VALUE* out);

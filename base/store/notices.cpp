@@ -166,11 +166,6 @@ ARG InstCallThreadClient(THREADREC* thread, Notice notice, Argument first, Argum
     return callClient(thread ? thread->owner : nullptr, notice, first.word, second.word);
 }
 
-ARG InstNotify105(CDBINSTANCE* instance, HOSTMODES* modes)
-{
-    return InstNotifyClient(instance, Notice::GetHostModes, modes);
-}
-
 void InstNotifyObjectViewers(OP viewer, Notice notice, Argument first, Argument second)
 {
     notifyAll(notice, first, second, [&](const CDBINSTANCE& instance) { return namesRecord(instance.object, viewer); });
@@ -180,14 +175,6 @@ void InstNotifyCurBookViewers(Notice notice, Argument first, Argument second)
 {
     if (storeContext.file)
         notifyAll(notice, first, second, showsFile(storeContext.file));
-}
-
-void InstNotifyBookViewers(CDBINSTANCE* instance, Notice notice, Argument first, Argument second)
-{
-    if (!instance)
-        InstNotifyCurBookViewers(notice, first, second);
-    else if (instance->thread->book)
-        notifyAll(notice, first, second, showsFile(instance->thread->book->file));
 }
 
 ARG CdbSendEditLeaveToAllFileViewers(STATUS* status, CDBID instance)
@@ -233,22 +220,10 @@ int InstCheckLayerViewers(STATUS* status, OP object)
     return InstEnumLayerViewers(status, handleOfRecord(object), place, object);
 }
 
-int LayerShownByAnyInstance(const LAYERENTRY* layer)
-{
-    return std::ranges::any_of(allInstances(), [&](const CDBINSTANCE* instance) {
-        return layer && (instance->thread->page == layer || instance->thread->background == layer);
-    });
-}
-
 CDBINSTANCE* InstFindByViewer(HWND window, ObjFile file, OP record)
 {
     return findViewer(window, file, record,
                       [](OH page) { return !storeContext.onBackground && page == handleOfRecord(storeContext.page); });
-}
-
-CDBINSTANCE* InstFindByViewerAny(HWND window, ObjFile file, OP record)
-{
-    return findViewer(window, file, record, [](OH) { return true; });
 }
 
 ARG ResMgrClientProc(Notice notice, ARG, const NOTICEBLOCK*) { return notice == Notice::MayChangeClassTable; }

@@ -32,8 +32,6 @@ void LayerPurge(OP record, LAYERENTRY* layer);
 void ObjReleaseLoaded(OP record, uint16_t options);
 // Only the tables of a layer of version 512 or below, and the version.
 int LayerSetVersion514(STATUS* status, OP record);
-// The screen has no palette: 1.
-int ViewUpdatePalette(STATUS* status, OP record, LAYERENTRY* layer);
 // After a change of how the whole book looks.
 void ViewRefreshAll(BookEntry* book);
 

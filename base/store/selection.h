@@ -94,12 +94,11 @@ ARG CdbSetSelectProp(STATUS* status, uint16_t handle, Property property, ARG fir
 
 // The page, or the background while it is shown alone; null while nothing is shown.
 OP ViewLayerOfSelection(THREADREC* thread);
-// In its place in the drawing order. Neither tells the client.
-int SelAdd(STATUS* status, THREADREC* thread, uint16_t object);
+// Neither of the two tells the client.
 int SelRemove(THREADREC* thread, uint16_t object);
-bool SelContains(const THREADREC* thread, uint16_t object);
-// The same without the rules of who may be selected. One that is selected moves to its place.
+// In its place in the drawing order, whether or not it may be selected. One that is selected moves there.
 void SelSortIn(THREADREC* thread, uint16_t object);
+bool SelContains(const THREADREC* thread, uint16_t object);
 // The selected objects; none while the layer or viewers are selected.
 std::vector<OP> SelObjects(THREADREC* thread);
 // The group whose members the thread's instance edits, or null.

@@ -66,7 +66,5 @@ std::string FindSourceFile(STATUS* status, const char* name, ObjFile file);
 std::string SourceNameOfPath(const char* path);
 // Links all sources of the one record's book into that of the other.
 int LinkAllSourcesFrom(STATUS* status, OP from, OP into);
-// The library that hosts controls, loaded once; 0 when it can't be.
-HMODULE GetOcxSupportLibrary();
 
 #pragma GCC visibility pop

@@ -29,9 +29,8 @@ void HCacheScriptChanged(OP owner);
 void HCacheSharedScriptPurge(const RESREF* script);
 void HCacheBookReverted(uint16_t bookNumber);
 
-// Memory is short: the cache and the heaps of scripts give back what they can. The second lets
-// go of pages and backgrounds too.
-void HCacheOutOfMemory();
+// Memory is short: the cache and the heaps of scripts give back what they can, and
+// pages and backgrounds go.
 void HCacheOutOfGlobal();
 
 // Global memory that tries all of the above before it fails.

@@ -48,8 +48,6 @@ enum class HandlerSignature { None = 0, Made = 1, Same = 2, Different = 3, Faile
 // Nothing found is status 0 or 3. The owner is not a counted reference, except
 // with ScriptTooOld, which tells whose script to compile again.
 int CdbScriptSearch(STATUS* status, uint16_t instance, MSGPACKET* packet);
-// Only in the object's shared script.
-int CdbGetObjSharedScript(STATUS* status, MSGPACKET* packet, OP object);
 // Only in this compiled block.
 int CdbGetScriptHandler(STATUS* status, MSGPACKET* packet, std::span<const std::byte> block);
 

@@ -155,13 +155,6 @@ char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, 
     return whole;
 }
 
-void VALUEshareSTRING(ENVPACKET* packet, VALUE text)
-{
-    if (kindOf(text) != KindString)
-        return;
-    setGrowing(inHeap(packet, text), false);
-}
-
 int ValuenewLITSTR(ENVPACKET* packet, VALUE* out, uint16_t offset)
 {
     *out = makeValue(KindLitStr, uint32_t{packet->frame} << 16 | offset);

@@ -166,7 +166,6 @@ int ValuenewCSTR(ENVPACKET* packet, VALUE* out, const void* onMachineStack);
 // is then; null: no room.
 char* VALUEappendSTRING(ENVPACKET* packet, VALUE* text, std::string_view first, std::string_view second,
                         uint32_t spare);
-void VALUEshareSTRING(ENVPACKET* packet, VALUE text);
 
 // Of strings, emptyValue among them: null and 0. Only those in the heap may be written.
 char* VALUEstringPOINTER(ENVPACKET* packet, VALUE text);

@@ -321,20 +321,3 @@ Result<uint32_t> BookLocatorReader::bookLocation()
         return marker.status() == Status::NotFound ? Status::NotABook : marker.status();
     return number<uint32_t>(marker->data);
 }
-
-int LocatorReadAt(BookLocatorReader& reader, STATUS* error, uint32_t offset, void* buffer, uint32_t count)
-{
-    answer(error,
-           [&]() -> Result<void> { return count > 65535 ? Status::Failed : reader.read(offset, buffer, count); });
-    return *error == 0;
-}
-
-int LocatorRecognize(BookLocatorReader& reader, STATUS* error)
-{
-    return answer(error, [&] { return reader.format(); }) != nullptr;
-}
-
-uint32_t LocatorBookPosition(BookLocatorReader& reader, STATUS* error)
-{
-    return answer(error, [&] { return reader.bookLocation(); });
-}

@@ -82,11 +82,6 @@ private:
     std::unique_ptr<CExeFormat> format_;
 };
 
-// The same for callers that take status bytes; they answer 0 on failure.
-int LocatorReadAt(BookLocatorReader& reader, STATUS* error, uint32_t offset, void* buffer, uint32_t count);
-int LocatorRecognize(BookLocatorReader& reader, STATUS* error);
-uint32_t LocatorBookPosition(BookLocatorReader& reader, STATUS* error);
-
 #pragma GCC visibility pop
 
 template<class T> Result<T> BookLocatorReader::number(uint64_t position)

@@ -180,8 +180,6 @@ HRESULT OleGetClipboard(IDataObject** data)
     return GiveOut(makeDataObject(formats, fetch).get(), data);
 }
 
-HRESULT OleIsCurrentClipboard(IDataObject* data) { return data && data == clipboardSource() ? S_OK : S_FALSE; }
-
 HRESULT OleFlushClipboard()
 {
     setClipboardSource(nullptr);

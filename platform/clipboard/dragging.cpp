@@ -175,17 +175,4 @@ HRESULT RevokeDragDrop(HWND window)
     return Drags::instance().targets.erase(window) ? S_OK : DRAGDROP_E_NOTREGISTERED;
 }
 
-HRESULT DoDragDrop(IDataObject* data, uint32_t* effect)
-{
-    if (!data || natives().empty())
-        return E_INVALIDARG;
-    auto copies = std::make_unique<QMimeData>();
-    forEachFormat(*data, [&](uint32_t format, HANDLE handle) { exportFormat(*copies, format, handle); });
-    // Qt deletes it.
-    QDrag* const drag = new QDrag(natives().front());
-    drag->setMimeData(copies.release());
-    RunForeign([&] { *effect = drag->exec(Qt::CopyAction) == Qt::CopyAction ? DROPEFFECT_COPY : DROPEFFECT_NONE; });
-    return *effect ? DRAGDROP_S_DROP : DRAGDROP_S_CANCEL;
-}
-
 }

@@ -213,13 +213,6 @@ HRESULT RevokeActiveObject(uint32_t cookie)
     return components().running.remove(cookie);
 }
 
-HRESULT GetActiveObject(const GUID& classId, IUnknown** object)
-{
-    ComPtr<IUnknown> own = components().running.find(classId);
-    *object = own ? own.detach() : findInOtherProcesses(classId).detach();
-    return *object ? S_OK : MK_E_UNAVAILABLE;
-}
-
 std::string StringFromCLSID(const GUID& id)
 {
     const auto& b = id.Data4;
@@ -280,10 +273,6 @@ HRESULT GetClassFile(const char* file, GUID* id)
     const char* const ending = std::strrchr(file, '.');
     return SUCCEEDED(CLSIDFromProgID(ending ? classesValue(ending) : "", id)) ? S_OK : MK_E_INVALIDEXTENSION;
 }
-
-void* CoTaskMemAlloc(size_t bytes) { return std::malloc(std::max<size_t>(bytes, 1)); }
-
-void CoTaskMemFree(void* block) { std::free(block); }
 
 void NoteLiveObject(const IUnknown* object, bool lives)
 {

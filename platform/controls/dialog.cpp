@@ -385,12 +385,6 @@ intptr_t DialogBoxParam(HMODULE module, int id, HWND owner, DLGPROC procedure, L
     return text ? DialogBoxIndirectParam(module, text, owner, procedure, parameter) : -1;
 }
 
-intptr_t DialogBoxParam(HMODULE module, const char* name, HWND owner, DLGPROC procedure, LPARAM parameter)
-{
-    const void* const text = findTemplate(module, FindResource(module, name, RT_DIALOG));
-    return text ? DialogBoxIndirectParam(module, text, owner, procedure, parameter) : -1;
-}
-
 HWND CreateDialogParam(HMODULE module, int id, HWND owner, DLGPROC procedure, LPARAM parameter)
 {
     const void* const text = findTemplate(module, FindResource(module, id, RT_DIALOG));
@@ -404,13 +398,5 @@ HWND CreateDialogParam(HMODULE module, const char* name, HWND owner, DLGPROC pro
 }
 
 uint32_t GetDialogBaseUnits() { return MAKELONG(8, 16); }
-
-bool MapDialogRect(HWND dialog, RECT* rect)
-{
-    const std::shared_ptr<Dialog> d = dialogOf(dialog);
-    if (d)
-        *rect = pixelsOf(*d, *rect);
-    return d != nullptr;
-}
 
 }

@@ -112,11 +112,6 @@ int CombineRgn(HRGN result, HRGN a, HRGN b, int how)
     });
 }
 
-int OffsetRgn(HRGN region, int dx, int dy)
-{
-    return change(region, [&](Region& r) { r.translate(dx, dy); });
-}
-
 int GetRgnBox(HRGN region, RECT* box)
 {
     *box = {};

@@ -221,19 +221,13 @@ int SetROP2(HDC context, int mode)
     return mode < R2_BLACK || mode > R2_WHITE ? 0 : exchange(context, &ContextState::rop2, mode);
 }
 
-int GetROP2(HDC context) { return read(context, &ContextState::rop2); }
-
 int SetBkMode(HDC context, int mode) { return exchange(context, &ContextState::backMode, mode); }
-
-int GetBkMode(HDC context) { return read(context, &ContextState::backMode); }
 
 // The bits above say how to look a colour up; here all colours are real.
 COLORREF SetBkColor(HDC context, COLORREF colour)
 {
     return exchange(context, &ContextState::back, colour & 0xFFFFFF, 0xFFFFFFFFu);
 }
-
-COLORREF GetBkColor(HDC context) { return read(context, &ContextState::back, 0xFFFFFFFFu); }
 
 COLORREF SetTextColor(HDC context, COLORREF colour)
 {
@@ -245,8 +239,6 @@ COLORREF GetTextColor(HDC context) { return read(context, &ContextState::text, 0
 int SetStretchBltMode(HDC context, int mode) { return exchange(context, &ContextState::stretch, mode); }
 
 int GetStretchBltMode(HDC context) { return read(context, &ContextState::stretch); }
-
-COLORREF GetNearestColor(HDC context, COLORREF colour) { return ContextOf(context) ? colour & 0xFFFFFF : 0xFFFFFFFF; }
 
 int SetMapMode(HDC handle, int mode)
 {

@@ -121,11 +121,6 @@ int EnumFontFamilies(HDC context, const char* face, FONTENUMPROC call, LPARAM pa
     return answer;
 }
 
-int EnumFonts(HDC context, const char* face, FONTENUMPROC call, LPARAM parameter)
-{
-    return EnumFontFamilies(context, face, call, parameter);
-}
-
 int AddFontResource(const char* path)
 {
     const std::string file = fontFileOf(path);

@@ -205,13 +205,6 @@ std::string_view viewOf(const char* text, int length)
 
 }
 
-void DrawRun(Context& context, int x, int y, std::string_view bytes, const int* advances)
-{
-    const Typeface& face = typefaceOf(context);
-    drawRun(context, face, {x, y}, bytes,
-            advances ? std::vector<int>(advances, advances + bytes.size()) : advancesOf(context, face, bytes), false);
-}
-
 bool GetTextMetrics(HDC handle, TEXTMETRIC* metrics)
 {
     const std::shared_ptr<Context> context = ContextOf(handle);

@@ -193,12 +193,6 @@ std::string SearchPath(const char* folders, std::string_view name, std::string_v
     return {};
 }
 
-uint32_t SetErrorMode(uint32_t mode)
-{
-    static std::atomic<uint32_t> current;
-    return current.exchange(mode);
-}
-
 uint32_t SetHandleCount(uint32_t count) { return count; }
 
 }

@@ -242,11 +242,6 @@ HICON CreateIcon(HMODULE, int width, int height, uint32_t planes, uint32_t bitsP
     return create(width, height, uint64_t(planes) * bitsPerPixel, mask, picture, {width / 2, height / 2}, false);
 }
 
-HCURSOR CreateCursor(HMODULE, int hotX, int hotY, int width, int height, const void* mask, const void* picture)
-{
-    return create(width, height, 1, mask, picture, {hotX, hotY}, true);
-}
-
 HICON CreateIconFromFile(std::span<const std::byte> file, SIZE wanted)
 {
     std::optional<Icon> icon = readFile(Bytes(file.data(), file.size()), wanted);

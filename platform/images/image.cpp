@@ -159,12 +159,6 @@ HBITMAP CreateBitmap(int width, int height, uint32_t planes, uint32_t bitsPerPix
     return addBitmap(std::move(surface));
 }
 
-HBITMAP CreateBitmapIndirect(const BITMAP* description)
-{
-    return CreateBitmap(description->bmWidth, description->bmHeight, description->bmPlanes, description->bmBitsPixel,
-                        description->bmBits);
-}
-
 HBITMAP CreateCompatibleBitmap(HDC like, int width, int height)
 {
     const std::shared_ptr<Context> context = ContextOf(like);
@@ -202,30 +196,6 @@ LONG GetBitmapBits(HBITMAP handle, LONG size, void* bits)
         std::memcpy(static_cast<uint8_t*>(bits) + done, row.data(), std::min(rowBytes, wanted - done));
     }
     return LONG(std::min<size_t>(bits ? wanted : all, INT32_MAX));
-}
-
-LONG SetBitmapBits(HBITMAP handle, uint32_t size, const void* bits)
-{
-    const std::shared_ptr<Bitmap> bitmap = bitmapOf(handle);
-    if (!bitmap)
-        return 0;
-    Surface& surface = *bitmap->surface;
-    const size_t wanted = std::min<size_t>(size, deviceBytes(surface)),
-                 rowBytes = deviceRowBytes(surface.width, surface.mono);
-    if (!Bytes(bits).has(wanted)) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return 0;
-    }
-    std::vector<uint8_t> row(rowBytes);
-    for (size_t done = 0; done < wanted; done += rowBytes) {
-        uint32_t* const pixels = surface.row(int(done / rowBytes));
-        // The last row may be given in part.
-        writeDeviceRow(pixels, surface.width, row.data(), surface.mono);
-        std::memcpy(row.data(), static_cast<const uint8_t*>(bits) + done, std::min(rowBytes, wanted - done));
-        readDeviceRow(pixels, surface.width, row.data(), surface.mono);
-    }
-    surface.fine = nullptr;
-    return LONG(std::min<size_t>(wanted, INT32_MAX));
 }
 
 }

@@ -134,45 +134,4 @@ uint32_t SetPaletteEntries(HPALETTE handle, uint32_t first, uint32_t count, cons
     return count;
 }
 
-uint32_t GetNearestPaletteIndex(HPALETTE handle, COLORREF colour)
-{
-    const std::shared_ptr<Palette> palette = paletteOf(handle);
-    if (!palette)
-        return CLR_INVALID;
-    std::vector<uint32_t> colours(palette->size());
-    std::transform(palette->begin(), palette->end(), colours.begin(), pixelOf);
-    return uint32_t(NearestColour(colours).of(pixelOf({GetRValue(colour), GetGValue(colour), GetBValue(colour)})));
-}
-
-HPALETTE SelectPalette(HDC handle, HPALETTE palette, bool)
-{
-    const std::shared_ptr<Context> context = ContextOf(handle);
-    if (!context || !paletteOf(palette)) {
-        SetLastError(ERROR_INVALID_HANDLE);
-        return 0;
-    }
-    const HPALETTE before = std::exchange(context->palette, palette);
-    return palettes().get(before) ? before : defaultPalette;
-}
-
-uint32_t RealizePalette(HDC context)
-{
-    if (ContextOf(context))
-        return 0;
-    SetLastError(ERROR_INVALID_HANDLE);
-    return 0xFFFFFFFF;
-}
-
-uint32_t GetSystemPaletteEntries(HDC context, uint32_t first, uint32_t count, PALETTEENTRY* entries)
-{
-    if (!ContextOf(context)) {
-        SetLastError(ERROR_INVALID_HANDLE);
-        return 0;
-    }
-    Palette all(mostEntries);
-    std::copy_n(staticColours, 10, all.begin());
-    std::copy_n(staticColours + 10, 10, all.begin() + firstUpper);
-    return copyEntries(all, first, count, entries);
-}
-
 }

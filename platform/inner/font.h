@@ -72,10 +72,6 @@ void fontsChanged();
 // Whether a file that this process has added holds that family.
 bool isAddedFamily(const QString& family);
 
-// On the surface; x and y are the cell's top left. Without advances the font's
-// own widths hold.
-void DrawRun(Context& context, int x, int y, std::string_view bytes, const int* advances);
-
 #pragma GCC visibility pop
 
 }

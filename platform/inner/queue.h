@@ -30,8 +30,6 @@ void PostInput(Input input);
 void ShowDrawn();
 // A modal loop of the layer. False when a quit came, which is posted again.
 bool Pump(const std::function<bool()>& done);
-// Runs an outside loop; sent messages are served meanwhile.
-void RunForeign(const std::function<void()>& loop);
 // Around a box that stops the whole system: recorded input isn't played meanwhile.
 void SystemModal(bool opens);
 // The user logs out: asks all top-level windows, then tells them. False when one

@@ -15,8 +15,6 @@ struct Layout {
 
 #pragma GCC visibility push(default)
 
-Layout LayoutOf(HWND window);
-std::shared_ptr<Surface> SurfaceOf(HWND window);
 // Native window of its top-level window; null unless that is shown.
 QWindow* NativeOf(HWND window);
 

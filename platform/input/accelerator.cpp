@@ -53,11 +53,6 @@ HACCEL LoadAccelerators(HMODULE module, uint32_t id)
     return loadTable(module, FindResource(module, int(id), acceleratorResource));
 }
 
-HACCEL LoadAccelerators(HMODULE module, const char* name)
-{
-    return loadTable(module, FindResource(module, name, acceleratorResource));
-}
-
 bool IsAccelerator(HACCEL table, const MSG* message, uint16_t* command)
 {
     const std::shared_ptr<AcceleratorTable> rows = tables().get(table);

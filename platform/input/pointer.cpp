@@ -37,7 +37,6 @@ const Shape* findShape(HCURSOR cursor)
 }
 
 HCURSOR cursorSet = IDC_ARROW;
-int cursorShown = 0;
 
 void applyCursor()
 {
@@ -69,7 +68,7 @@ std::unique_ptr<DragPicture> dragPicture;
 
 void applyCursorTo(Native& native)
 {
-    if (cursorShown < 0 || cursorSet == 0)
+    if (cursorSet == 0)
         native.setCursor(Qt::BlankCursor);
     else if (const Shape* s = findShape(cursorSet))
         native.setCursor(s->shape);
@@ -94,19 +93,6 @@ HCURSOR LoadCursor(HMODULE module, uint32_t id)
     if (!module && findShape(id))
         return id;
     return iconOfResource(module, FindResource(module, int(id), RT_GROUP_CURSOR));
-}
-
-HCURSOR LoadCursor(HMODULE module, const char* name)
-{
-    return iconOfResource(module, FindResource(module, name, RT_GROUP_CURSOR));
-}
-
-int ShowCursor(bool show)
-{
-    cursorShown += show ? 1 : -1;
-    if (isUiThread())
-        applyCursor();
-    return cursorShown;
 }
 
 bool GetCursorPos(POINT* screen)

@@ -110,81 +110,6 @@ void destroy(HMENU handle, int depth)
             destroy(item.popup, depth + 1);
 }
 
-// Reads a template whose sizes and flags may be wrong.
-class TemplateReader {
-public:
-    TemplateReader(const void* data, size_t size) : at_(static_cast<const uint8_t*>(data)), rest_(size) {}
-
-    bool skipHeader()
-    {
-        uint16_t version = 0, more = 0;
-        if (!word(version) || version != 0 || !word(more) || more > rest_)
-            return false;
-        skip(more);
-        return true;
-    }
-
-    // One level, down to its last item.
-    HMENU readLevel(int depth)
-    {
-        const HMENU menu = CreateMenu();
-        uint16_t flags = 0;
-        while (!(flags & MF_END)) {
-            uint16_t number = 0;
-            std::string text;
-            if (depth > deepest || !word(flags) || (!(flags & MF_POPUP) && !word(number)) || !readText(text))
-                return fail(menu);
-            uint32_t kind = flags & kept;
-            if (!(flags & MF_POPUP) && number == 0 && text.empty())
-                kind |= MF_SEPARATOR;
-            HMENU popup = 0;
-            if (flags & MF_POPUP && !(popup = readLevel(depth + 1)))
-                return fail(menu);
-            AppendMenu(menu, kind, popup ? popup : number, text.c_str());
-        }
-        return menu;
-    }
-
-private:
-    static HMENU fail(HMENU menu)
-    {
-        DestroyMenu(menu);
-        SetLastError(ERROR_INVALID_DATA);
-        return 0;
-    }
-
-    void skip(size_t count)
-    {
-        at_ += count;
-        rest_ -= count;
-    }
-
-    bool word(uint16_t& value)
-    {
-        if (rest_ < 2)
-            return false;
-        value = uint16_t(at_[0] | at_[1] << 8);
-        skip(2);
-        return true;
-    }
-
-    bool readText(std::string& text)
-    {
-        std::u16string wide;
-        for (uint16_t c = 0; word(c);) {
-            if (c == 0) {
-                text = Bytes(wide);
-                return true;
-            }
-            wide += char16_t(c);
-        }
-        return false;
-    }
-
-    const uint8_t* at_;
-    size_t rest_;
-};
-
 char lower(char c) { return char(CharacterOf(c).folded); }
 
 // The letter behind a single "&"; 0: none.
@@ -238,15 +163,6 @@ Found findByLetter(const Menu& menu, char letter, int from)
 HMENU CreateMenu() { return menus().add(std::make_shared<Menu>()); }
 
 HMENU CreatePopupMenu() { return CreateMenu(); }
-
-HMENU LoadMenuIndirect(const void* data, size_t size)
-{
-    TemplateReader reader(data, data ? size : 0);
-    if (reader.skipHeader())
-        return reader.readLevel(0);
-    SetLastError(ERROR_INVALID_DATA);
-    return 0;
-}
 
 bool DestroyMenu(HMENU menu)
 {

@@ -93,11 +93,6 @@ std::string GlobalGetAtomName(ATOM atom)
     return rows.empty() ? "" : textIn(rows[0][0]);
 }
 
-uint32_t GlobalGetAtomName(ATOM atom, char* buffer, int size)
-{
-    return uint32_t(CopyText(buffer, size_t(std::max(size, 0)), GlobalGetAtomName(atom)));
-}
-
 ATOM GlobalDeleteAtom(ATOM atom)
 {
     if (atom < firstAtom)

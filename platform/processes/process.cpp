@@ -44,8 +44,6 @@ int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char
     return code;
 }
 
-std::string GetCommandLine() { return commandLine; }
-
 void CallOnUiThread(const std::function<void()>& call)
 {
     if (uiThread == 0 || uiThread == GetCurrentThreadId())

@@ -326,29 +326,10 @@ std::string GetLocaleInfo(uint32_t locale, uint32_t type)
     return language ? language->code : "";
 }
 
-int GetLocaleInfo(uint32_t locale, uint32_t type, char* buffer, int size)
-{
-    const std::string text = GetLocaleInfo(locale, type);
-    if (text.empty())
-        return 0;
-    if (size == 0)
-        return int(text.size() + 1);
-    if (size < 0 || text.size() >= size_t(size)) {
-        SetLastError(ERROR_INSUFFICIENT_BUFFER);
-        return 0;
-    }
-    return CopyText(buffer, size_t(size), text) + 1;
-}
-
 std::string VerLanguageName(uint32_t language)
 {
     const Language* const found = findLanguage(language & 0xFFFF);
     return found ? found->name : "Language Neutral";
-}
-
-uint32_t VerLanguageName(uint32_t language, char* buffer, uint32_t size)
-{
-    return uint32_t(CopyText(buffer, size, VerLanguageName(language)));
 }
 
 }

@@ -124,13 +124,6 @@ std::string CharUpper(std::string_view text)
 
 bool IsCharUpper(char character) { return lowerOf(character) != character; }
 
-const char* CharNext(const char* text)
-{
-    if (*text == 0)
-        return text;
-    return text + (IsDBCSLeadByte(uint8_t(*text)) && text[1] ? 2 : 1);
-}
-
 const char* CharPrev(const char* start, const char* text)
 {
     if (text <= start)

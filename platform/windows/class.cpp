@@ -110,25 +110,4 @@ int GetClassName(HWND window, char* buffer, int size)
     return buffer && size > 0 ? CopyText(buffer, size_t(size), GetClassName(window)) : 0;
 }
 
-intptr_t SetClassLong(HWND window, int index, intptr_t value)
-{
-    return look(window, [&](Window& w) -> intptr_t {
-        WNDCLASS& c = w.kind->description;
-        switch (index) {
-        case GCL_HBRBACKGROUND:
-            return std::exchange(c.hbrBackground, HBRUSH(value));
-        case GCL_HCURSOR:
-            return std::exchange(c.hCursor, HCURSOR(value));
-        case GCL_HICON:
-            return std::exchange(c.hIcon, HICON(value));
-        case GCL_STYLE:
-            return std::exchange(c.style, uint32_t(value));
-        case GCL_WNDPROC:
-            return reinterpret_cast<intptr_t>(std::exchange(c.lpfnWndProc, reinterpret_cast<WNDPROC>(value)));
-        }
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return 0;
-    });
-}
-
 }

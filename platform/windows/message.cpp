@@ -554,12 +554,6 @@ uint32_t RegisterWindowMessage(const char* name)
     return name && *name ? SharedNumber("message", foldedName(name)) : 0;
 }
 
-bool SetMessageQueue(int)
-{
-    queueOfThread();
-    return true;
-}
-
 uintptr_t SetTimer(HWND window, uintptr_t id, uint32_t interval, TIMERPROC call)
 {
     if (window && !ownWindow(window)) {

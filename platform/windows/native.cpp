@@ -689,39 +689,12 @@ bool LockWindowUpdate(HWND window)
     return true;
 }
 
-std::shared_ptr<Surface> SurfaceOf(HWND window)
-{
-    const Window* w = ownWindow(window);
-    while (w && w->parent)
-        w = w->parent;
-    return w ? w->surface : nullptr;
-}
-
 QWindow* NativeOf(HWND window)
 {
     const Window* w = ownWindow(window);
     while (w && w->parent)
         w = w->parent;
     return w && w->native && w->has(WS_VISIBLE) ? w->native.get() : nullptr;
-}
-
-Layout LayoutOf(HWND window)
-{
-    Window* w = ownWindow(window);
-    Layout result;
-    if (!w)
-        return result;
-    GetWindowRect(window, &result.window);
-    POINT corner;
-    ClientToScreen(window, &corner);
-    result.client = {corner.x, corner.y, corner.x + w->client.right - w->client.left,
-                     corner.y + w->client.bottom - w->client.top};
-    result.visible = drawable(*w, true);
-    const Window* top = w;
-    while (top->parent)
-        top = top->parent;
-    result.top = top->id;
-    return result;
 }
 
 }

@@ -135,8 +135,6 @@ void paintNow(Window& w)
             paintNow(*c);
 }
 
-int kindOf(const Region& region) { return region.isEmpty() ? 1 : region.rectCount() == 1 ? 2 : 3; }
-
 }
 
 POINT windowOnSurface(const Window& w)
@@ -349,16 +347,6 @@ bool InvalidateRect(HWND window, const RECT* rect, bool erase)
     });
 }
 
-bool InvalidateRgn(HWND window, HRGN region, bool erase)
-{
-    if (region == 0)
-        return InvalidateRect(window, nullptr, erase);
-    return change(window, [&](Window& w) {
-        addUpdate(w, RegionOf(region).translated(qt(clientOnSurface(w))) & clientRect(w), erase, Children::Unclipped);
-        return true;
-    });
-}
-
 bool ValidateRect(HWND window, const RECT* rect)
 {
     return change(window, [&](Window& w) {
@@ -387,52 +375,11 @@ bool GetUpdateRect(HWND window, RECT* rect, bool erases)
     });
 }
 
-int GetUpdateRgn(HWND window, HRGN region, bool erases)
-{
-    return change(window, [&](Window& w) {
-        const Region area = w.update.translated(-clientOffset(w));
-        if (!SetRegion(region, area))
-            return 0;
-        eraseNow(w, erases);
-        return kindOf(area);
-    });
-}
-
 bool UpdateWindow(HWND window)
 {
     return change(window, [](Window& w) {
         if (w.queue->paintsDue > 0)
             paintNow(w);
-        return true;
-    });
-}
-
-bool ScrollWindow(HWND window, int dx, int dy, const RECT* area, const RECT* clip)
-{
-    return change(window, [&](Window& w) {
-        const QPoint corner = qt(clientOnSurface(w)), way(dx, dy);
-        // Without an area the children move too, and their pixels with them.
-        Region part =
-            area ? drawable(w, true) & rectangleOf(*area).translated(corner) : wholeVisible(w) & clientRect(w);
-        const Region limit = clip ? part & rectangleOf(*clip).translated(corner) : part;
-        const Region moved = part.translated(way) & limit;
-        const std::shared_ptr<Surface> surface = topOf(w).surface;
-        if (surface && !moved.isEmpty()) {
-            copyPixels(*surface, moved, *surface, way);
-            surface->dirty |= moved;
-        }
-        if (!w.update.isEmpty()) {
-            // What was waiting to be painted has moved as well.
-            const Region waiting = w.update.translated(corner - clientOffset(w)) & part;
-            addUpdate(w, waiting.translated(way) & limit, w.eraseDue, Children::None);
-        }
-        if (!area)
-            for (Window* child : std::vector<Window*>(w.children)) {
-                RECT rect = child->rect;
-                OffsetRect(&rect, dx, dy);
-                place(*child, 0, rect, SWP_NOZORDER | SWP_NOACTIVATE | SWP_NOREDRAW);
-            }
-        addUpdate(w, limit - moved, true, area ? Children::None : Children::All);
         return true;
     });
 }

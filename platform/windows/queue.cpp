@@ -234,29 +234,6 @@ bool EndSession()
     return true;
 }
 
-void RunForeign(const std::function<void()>& loop)
-{
-    // The outside library can't be left by an exception: it is kept until the
-    // loop has ended.
-    std::exception_ptr thrown;
-    Queue& queue = queueOfThread();
-    const auto serve =
-        QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock, [&] {
-            try {
-                runSent(queue);
-            } catch (...) {
-                if (!thrown)
-                    thrown = std::current_exception();
-            }
-        });
-    queue.sleepsInQt = true;
-    loop();
-    queue.sleepsInQt = false;
-    QObject::disconnect(serve);
-    if (thrown)
-        std::rethrow_exception(thrown);
-}
-
 // The work area and the whole screen, as the desktop last told them.
 SIZE screenSize()
 {

@@ -67,7 +67,6 @@ int ReadObjectScriptData(VALUE object, SCRIPTDATA* script);
 int GetObjectScriptText(VALUE* out, VALUE object);
 // *oldNames: the text was written when some of today's words were not part of the language.
 int GetObjectScriptTextEx(VALUE* out, VALUE object, uint32_t* oldNames);
-int ObjectHasScriptData(VALUE object);
 int ExpandScriptText(VALUE* out, const void* compressed, uint32_t* oldNames);
 // Whether scripts may use another book. If not, they are aborted.
 int CheckBookScriptAccess(VALUE book);

@@ -26,10 +26,8 @@ int NumberFormat(VALUE* out, double number, const char* picture);
 int NumberPictureRender(double number, const char* picture, char* buffer, uint32_t size);
 int NumberPictureParse(double* out, const char* text, const char* picture);
 
-// Change a text in place.
-void StrRemoveChar(char* text, char character);
+// Changes a text in place.
 void StrReplaceChar(char* text, char character, char replacement);
-void StrReverse(char* text);
 
 // 1: no size that a page or an object can have, in page units.
 int SizeValueInvalid(int32_t width, int32_t height);

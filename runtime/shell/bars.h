@@ -25,16 +25,11 @@ enum BarNumber : uint16_t {
 };
 
 // Bars are those of the current viewer.
-
-// 0 for a bar that is no window of its own; no error.
-HWND BarWindow(uint16_t bar);
 bool GetBarVisible(uint16_t bar);
 // Shows or hides it.
 bool SetBarProp(uint16_t bar, bool value);
 // No bar has other properties: this only tells why.
 void GetBarProp(uint16_t bar);
-// Pixels of the screen; of the status bar, pixels of its frame.
-std::optional<RECT> GetBarRect(uint16_t bar);
 // Whether a script may ask to move it.
 bool CheckBarPosition(uint16_t bar);
 

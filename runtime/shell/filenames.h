@@ -16,11 +16,4 @@ PathParts SplitPath(std::string_view path);
 // Adds the extension (".vlk") to a name that has none.
 std::string ChangeFileExtension(std::string_view name, std::string_view extension);
 
-// Counted from 1; 0 when there is none.
-size_t FindChar(std::string_view text, char character);
-size_t FindQuote(std::string_view text);
-
-// Whether the script editor's library is installed.
-bool ScriptEditorAvailable();
-
 #pragma GCC visibility pop

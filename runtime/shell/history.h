@@ -18,7 +18,6 @@ bool PageHistoryNoteVisit(VALUE page);
 // book can't be opened now.
 bool PageHistoryGoBack(VALUE* page);
 bool PageHistoryPop(VALUE* page);
-size_t PageHistoryCount();
 
 // sysHistory: the newest first.
 bool PageHistoryToStack(VALUE* stack);

@@ -224,11 +224,6 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
 
 bool IsMessageBoxOpen();
 
-// IDRETRY, or IDCANCEL with the scripts aborted.
-int AskRetryLowMemory();
-// Asks until there is memory or the user gives up: 0.
-HGLOBAL GlobalAllocRetry(uint32_t flags, uint32_t size);
-
 #pragma GCC visibility pop
 
 // "" for a text that is missing.

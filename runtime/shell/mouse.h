@@ -42,7 +42,6 @@ uint16_t SetViewerMode(VIEWER& viewer, ViewerMode mode);
 // Starts the tracking of all viewers anew; only the current one keeps its heartbeat, or
 // with activeOnly the one whose window is active.
 uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly);
-ViewerMode GetGlobalMode();
 void InitViewerTracking(VIEWER& viewer);
 
 #pragma GCC visibility pop

@@ -102,8 +102,6 @@ STORE_CALL(ZaCdbParentVALUE, CdbParentVALUE, Message)
 int ZaCdbGetVALUEex(ARG* out, VALUE object, Property property, Argument first = {}, Argument second = {});
 int ZaCdbSetVALUEex(ARG* out, VALUE object, Property property, Argument first, Argument second = {});
 int ZaCdbSendVALUEex(ARG* out, VALUE object, StoreMessage message, Argument first = {}, Argument second = {});
-// How the last get ended.
-Status LastGetStatus();
 // A get whose failure is no script error.
 std::optional<ARG> quietlyGet(VALUE object, Property property, Argument first = {}, Argument second = {});
 

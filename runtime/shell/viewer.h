@@ -218,7 +218,6 @@ void setLastActiveViewer(VIEWER* viewer);
 int SetCurrentViewer(VIEWER* viewer);
 void ViewerSetBkgndMode(VIEWER& viewer, bool onPage);
 
-uint16_t ViewerSlotCount();
 void AddViewer(VIEWER& viewer);
 bool RemoveViewer(VIEWER& viewer);
 // From 1; 0: not in the list. The pointer is only compared.

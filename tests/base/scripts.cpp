@@ -305,26 +305,8 @@ TEST_CASE("a shared script's signature changes with its notify handlers, and wit
     CHECK(compared("notifyBefore a; end") == HandlerSignature::Different);
 }
 
-TEST_CASE("a path is cut to its folder, and to its share or root")
+TEST_CASE("the first bytes of two texts are compared in any letter case")
 {
-    const struct {
-        std::string path;
-        std::string_view folder, root;
-    } cases[] = {
-        {R"(C:\a\b)", R"(C:\a)", R"(C:\)"},
-        {"C:b", "C:", R"(C:\)"},
-        {R"(\\host\share\a)", R"(\\host\share)", R"(\\host\share\)"},
-        {R"(\\host\share)", R"(\\host)", R"(\\host\share\)"},
-        {"b", "", ""},
-    };
-    for (auto c : cases) {
-        CAPTURE(c.path);
-        char root[16] = "";
-        PathGetShareOrRoot(c.path.c_str(), root, sizeof root);
-        CHECK(root == c.root);
-        PathCutToDirectory(c.path.data());
-        CHECK(c.path.c_str() == c.folder);
-    }
     CHECK(ANSIlstrncmpi("ABCx", "abcy", 3) == 0);
     CHECK(ANSIlstrncmpi("a", "B", 3) > 0);
 }

@@ -334,21 +334,6 @@ TEST_CASE("captions of the layer open the system menu, cut down to what the prog
     CHECK(!IsWindow(child));
 }
 
-TEST_CASE("a template becomes a menu, and a damaged one none")
-{
-    // "A" with number 5, the last a pop-up with a line and the checked "B".
-    const uint16_t words[] = {0, 2, 99, 0, 5, 'A', 0, 0x90, 0x20AC, 0, 0x800, 0, ' ', 0, 0x88, 6, 'B', 0};
-    const HMENU menu = LoadMenuIndirect(words, sizeof words);
-    REQUIRE(menu);
-    CHECK(GetMenuString(menu, 5, MF_BYCOMMAND) == "A");
-    CHECK(GetMenuString(menu, 1, MF_BYPOSITION) == "\x80");
-    CHECK(GetMenuState(menu, 1, MF_BYPOSITION) == (MF_POPUP | 2 << 8));
-    CHECK(GetMenuState(menu, 6, MF_BYCOMMAND) == MF_CHECKED);
-    DestroyMenu(menu);
-    for (size_t size = 0; size < sizeof words; size++)
-        CHECK(LoadMenuIndirect(words, size) == 0);
-}
-
 TEST_CASE("items are found through all levels and keep their state when they change")
 {
     const HMENU menu = CreateMenu(), popup = CreatePopupMenu(), other = CreateMenu();

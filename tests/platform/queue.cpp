@@ -166,27 +166,6 @@ TEST_CASE("a loop that only looks for messages takes no processor time")
     CHECK(DestroyWindow(window));
 }
 
-TEST_CASE("messages are served while an outside loop runs")
-{
-    const HWND here = Answerer::make();
-    std::atomic<int> answered = 0;
-    std::thread sender([&] {
-        for (WPARAM i = 1; i <= 20; i++)
-            answered += SendMessage(here, WM_DOUBLE, i, 0) == LRESULT(2 * i);
-    });
-    bool ended = false;
-    RunForeign([&] {
-        QEventLoop loop;
-        QTimer::singleShot(300, &loop, &QEventLoop::quit);
-        loop.exec();
-        ended = true;
-    });
-    CHECK(ended);
-    CHECK(answered == 20);
-    sender.join();
-    CHECK(DestroyWindow(here));
-}
-
 TEST_CASE("timers come when their time is over, once however late, and never before")
 {
     const HWND window = Answerer::make();

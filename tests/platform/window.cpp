@@ -282,13 +282,13 @@ TEST_CASE("the mouse moves, sizes, scrolls and closes what the layer frames")
     DestroyWindow(parent);
 }
 
-TEST_CASE("drawing shows at any time, and scrolling moves it and asks for the rest")
+TEST_CASE("drawing shows at any time, and stays inside its window")
 {
     const WNDCLASS description{
-        .lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Scrolled"};
+        .lpfnWndProc = DefWindowProc, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "DrawnOn"};
     REQUIRE(RegisterClass(&description));
-    const HWND window = make("Scrolled", "", WS_POPUP | WS_VISIBLE, {0, 0, 100, 80}, 0);
-    const HWND child = make("Scrolled", "", WS_CHILD | WS_VISIBLE | WS_BORDER, {60, 10, 20, 20}, window);
+    const HWND window = make("DrawnOn", "", WS_POPUP | WS_VISIBLE, {0, 0, 100, 80}, 0);
+    const HWND child = make("DrawnOn", "", WS_CHILD | WS_VISIBLE | WS_BORDER, {60, 10, 20, 20}, window);
     TestPump(200);
     const auto fill = [&](HWND target, QRect where, COLORREF colour) {
         const HDC context = GetDC(target);
@@ -300,21 +300,6 @@ TEST_CASE("drawing shows at any time, and scrolling moves it and asks for the re
     fill(child, {-50, -50, 200, 200}, RGB(0, 0, 255));  // stays inside
     CHECK(TestPixels(window).at(10, 20) == 0xFFFF0000);
     CHECK(TestPixels(window).at(59, 15) == 0xFFFFFFFF);
-
-    ScrollWindow(window, -10, 15, nullptr, nullptr);
-    const TestPicture moved = TestPixels(window);
-    CHECK(moved.at(0, 35) == 0xFFFF0000);
-    CHECK(moved.at(55, 30) == 0xFF0000FF);
-    CHECK(placeOf(child) == RECT{50, 25, 70, 45});
-    RECT due;
-    CHECK(GetUpdateRect(window, &due, false));
-    CHECK(due == RECT{0, 0, 100, 80});  // bounds of the top and the right strip
-    const RECT top = {0, 0, 100, 15};
-    ValidateRect(window, &top);
-    CHECK(GetUpdateRect(window, &due, false));
-    CHECK(due == RECT{90, 15, 100, 80});
-    UpdateWindow(window);
-    CHECK_FALSE(GetUpdateRect(window, &due, false));
     DestroyWindow(window);
 }
 

@@ -137,15 +137,6 @@ void unlockFonts(OP book, FontIds ids)
             UnlockFont(std::exchange(font->cacheIndex, 0));
 }
 
-// Takes so many uses of a font of the current book, which goes with the last.
-void dropUses(FontId id, uint32_t uses)
-{
-    FontRecord& font = *findFont(id);
-    font.uses -= uses;
-    if (font.uses == 0)
-        removeFont(storeContext.book, id);
-}
-
 std::vector<FontListEntry> facesOf(OP book)
 {
     std::vector<FontListEntry> faces;
@@ -243,32 +234,10 @@ void BookFontGetDesc(FontId id, FDESC* description)
     *description = font ? font->description() : FDESC();
 }
 
-void BookFontSetDesc(FontId id, const FDESC* description)
-{
-    if (FontRecord* const font = findFont(id)) {
-        font->describe(*description);
-        touch(font);
-    }
-}
-
 uint16_t BookFontGetHandle(FontId id)
 {
     const FontRecord* const font = findFont(id);
     return font ? font->cacheIndex.get() : 0;
-}
-
-void BookFontSetHandle(FontId id, uint16_t index)
-{
-    if (FontRecord* const font = findFont(id))
-        font->cacheIndex = index;
-}
-
-uint16_t BookFontTableNew(STATUS* status, uint16_t capacity)
-{
-    return answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const FontTable* const table, ensureTable(storeContext.book, std::max<uint16_t>(capacity, 1)));
-        return nearOffsetOf(table);
-    });
 }
 
 uint16_t BookFontTableCount(OP book) { return uint16_t(idsOf(book).size()); }
@@ -297,32 +266,6 @@ int BookFontLockAll(STATUS* status, BookEntry*, OP book)
 }
 
 void BookFontUnlockAll(OP book) { unlockFonts(book, idsOf(book)); }
-
-int BookFontMergeTable(STATUS* status, OP sourceBook, std::vector<FontMapping>* map)
-{
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const FontIds ids, checkedIdsOf(sourceBook));
-        map->clear();
-        map->reserve(ids.size());
-        AtExit takeBack([&] {
-            for (; !map->empty(); map->pop_back())
-                dropUses(map->back().destination, recordAt(sourceBook, map->back().source)->uses);
-        });
-        for (const FontId id : ids) {
-            const FontRecord* const font = recordAt(sourceBook, id);
-            if (!font)
-                return Status::Damaged;
-            if (font->uses == 0)
-                continue;
-            const FDESC description = font->description();
-            TRY_SET(const FontId merged, ask(BookFontAddRef, &description));
-            findFont(merged)->uses += font->uses - 1;
-            map->push_back({id, merged});
-        }
-        takeBack.cancel();
-        return 1;
-    });
-}
 
 int BookFontListToGlobal(STATUS* status, HGLOBAL* list)
 {

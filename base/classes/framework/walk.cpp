@@ -196,9 +196,3 @@ Status Walk::translate(Stored<OH>& handle) const
     touch();
     return Status::Ok;
 }
-
-int NearScriptCheck(STATUS* status, OP record, uint16_t field, uint8_t form, uint32_t mode, WALKCTX* context)
-{
-    return int(
-        answerWalk(status, record, mode, toArg(context), [&](const Walk& walk) { return walk.script(field, form); }));
-}

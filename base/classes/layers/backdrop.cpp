@@ -144,17 +144,3 @@ const RESSLOT* LayerBackdropSlot(OP background)
     const auto found = loadedPictures.find(nameOf(background));
     return found == loadedPictures.end() ? nullptr : found->second.get();
 }
-
-void LayerRemapBackdrop(STATUS* status, ObjFile source, ObjFile target, OP background, RESREMAP* table)
-{
-    answer(status, [&]() -> Result<void> {
-        LayerExtra* const extra = backdropOf(background);
-        if (!extra || extra->backdropId == 0)
-            return {};
-        RESREF original;
-        TRY(ask(ResMgrMakeRef, source, typeOf(*extra), extra->backdropId, &original));
-        TRY_SET(extra->backdropId, ask(ResMgrRemapRef, target, table, &original));
-        touchQuietly(background);
-        return {};
-    });
-}

@@ -258,14 +258,3 @@ int WalkIdOfHandle(STATUS* status, OP owner, uint16_t object, uint32_t mode, WAL
         return walk.fail(WalkFinding::BadValue);
     });
 }
-
-int WalkHandleOfId(STATUS* status, OP owner, uint16_t* object, uint32_t mode, WALKCTX* context, uint32_t id)
-{
-    return answer(status, [&]() -> Result<int> {
-        const Walk walk(owner, mode, *context);
-        TRY_SET(const Ids ids, idsOf(walk, principalOf(owner)));
-        *object = uint16_t(IdTableLookup(ids.table, id));
-        TRY(walk.about(id).require(*object != 0));
-        return 1;
-    });
-}

@@ -28,11 +28,6 @@ namespace {
 
 constexpr int idTakenTwice = 2251, noWayBack = 2994;
 
-// What IdTableToGlobal makes; the entries follow.
-struct Snapshot {
-    Stored<uint32_t> capacity, count;
-};
-
 IDTABLE& tableOf(OP table) { return *static_cast<IDTABLE*>(table); }
 
 Result<OP> chosenTable(OP layer, OP table)
@@ -260,60 +255,12 @@ int IdTableSearch(OP table, uint32_t id)
 
 uint16_t IdTableCount(OP layer) { return uint16_t(IdTableEntries(LayerIdTable(layer)).size()); }
 
-void IdTableTruncate(OP layer, uint16_t count)
-{
-    IDTABLE* const table = LayerIdTable(layer);
-    if (!table || count > table->count)
-        return;
-    table->count = count;
-    size_t capacity = table->capacity;
-    while (capacity > count + tableGrowthStep)
-        capacity -= tableGrowthStep;
-    (void)setCapacity(table, capacity);
-    HCachePurge();
-    touch(layer);
-}
-
 void IdTableReserve(STATUS* status, OP layer, uint16_t more)
 {
     answer(status, [&]() -> Result<void> {
         TRY_SET(const OP table, chosenTable(layer, nullptr));
         const size_t needed = size_t(tableOf(table).count) + more;
         return needed > tableOf(table).capacity ? setCapacity(table, needed) : Status::Ok;
-    });
-}
-
-HGLOBAL IdTableToGlobal(STATUS* status, OP layer)
-{
-    return answer(status, [&]() -> Result<HGLOBAL> {
-        TRY_SET(const OP table, chosenTable(layer, nullptr));
-        const auto entries = IdTableEntries(table);
-        const HGLOBAL block = CdbGlobalAlloc(GMEM_MOVEABLE, uint32_t(sizeof(Snapshot) + entries.size_bytes()));
-        if (!block)
-            return Status::NoMemory;
-        auto* const snapshot = static_cast<Snapshot*>(GlobalLock(block));
-        *snapshot = {tableOf(table).capacity.get(), uint32_t(entries.size())};
-        std::ranges::copy(entries, reinterpret_cast<IdEntry*>(snapshot + 1));
-        GlobalUnlock(block);
-        return block;
-    });
-}
-
-int IdTableFromGlobal(STATUS* status, HGLOBAL block, OP layer)
-{
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const OP table, chosenTable(layer, nullptr));
-        const auto* const snapshot = static_cast<const Snapshot*>(GlobalLock(block));
-        if (!snapshot)
-            return Status::NoMemory;
-        const AtExit unlock([&] { GlobalUnlock(block); });
-        TRY(setCapacity(table, std::max(snapshot->capacity.get(), snapshot->count.get())));
-        tableOf(table).count = uint16_t(snapshot->count);
-        const auto entries = IdTableEntries(table);
-        std::copy_n(reinterpret_cast<const IdEntry*>(snapshot + 1), entries.size(), entries.begin());
-        HCachePurge();
-        touch(layer);
-        return 1;
     });
 }
 

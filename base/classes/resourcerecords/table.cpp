@@ -399,13 +399,6 @@ OH ResMgrGetOrCreateTypeDir(STATUS* status, ObjFile file, ResourceType type)
     });
 }
 
-void ResMgrClearTypeDirs(STATUS* status, ObjFile file)
-{
-    *status = 0;
-    for (int type = 0; type < resourceTypeCount && *status == 0; type++)
-        ResMgrSetTypeDir(status, file, ResourceType(type), 0);
-}
-
 OH IconResTabNew(STATUS* status, ObjFile file)
 {
     return answer(status, [&]() -> Result<OH> {

@@ -364,12 +364,6 @@ ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG firs
     return 0;
 }
 
-uint16_t UserPropSet(STATUS* status, OP owner, uint16_t list, const USERPROPREQ* request)
-{
-    answer(status, [&] { return set(owner, list, *request); });
-    return list;
-}
-
 int UserPropGet(STATUS* status, OP owner, uint16_t list, USERPROPREQ* request)
 {
     return answer(status, [&] { return get(owner, list, *request); });
@@ -406,11 +400,6 @@ void UserPropDeleteAll(STATUS* status, OP owner, uint16_t list)
         freeBlock(owner, list);
         return {};
     });
-}
-
-VALUE UserPropNames(ENVPACKET* packet, OP owner, uint16_t list)
-{
-    return valueIn(listNames(packet, owner, list).value);
 }
 
 int UserPropEnumText(STATUS* status, ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback,

@@ -160,32 +160,6 @@ Result<uint16_t> read(XFERSTREAM* stream, OP owner)
     return list;
 }
 
-Result<int> copy(OP target, OP source)
-{
-    // Found again each time: the target may lie in the same segment.
-    for (size_t i = 0;; i++) {
-        TRY_SET(const auto entries, userPropEntries(source, scriptedOf(source).userProperties));
-        if (i >= entries.size())
-            return 1;
-        TRY_SET(const std::string_view stored, userPropName(source, entries[i]));
-        const std::string name(stored);
-        TRY_SET(Bytes value, loadUserProp(source, entries[i]));
-        if (const BookEntry* const from = BookFindByNumber(fileOfRecord(source));
-            fileOfRecord(target) != fileOfRecord(source))
-            value = edited(name, value, [&](StoredReference& reference) {
-                if (from && reference.book.empty())
-                    reference.book = from->path;
-            });
-        const auto request = USERPROPREQ::ofBytes(name.c_str(), value.data(), value.size());
-        TRY(setProperty(target, Property::UserProperty, &request));
-    }
-}
-
-}
-
-int UserPropCopyToObject(STATUS* status, OP target, OP source)
-{
-    return answer(status, [&] { return copy(target, source); });
 }
 
 int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list)

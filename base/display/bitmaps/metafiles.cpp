@@ -118,17 +118,6 @@ std::vector<COLORREF> MetaGetPaletteInfo(HMETAFILE metafile, WhichPalette which)
     return query.colors;
 }
 
-Result<HPALETTE> MetafileCreatePalette(HMETAFILE metafile)
-{
-    std::vector<PALETTEENTRY> entries;
-    for (const COLORREF color : MetaGetPaletteInfo(metafile, WhichPalette::First))
-        entries.push_back(std::bit_cast<PALETTEENTRY>(color));
-    const HPALETTE palette = entries.empty() ? 0 : CreatePalette(entries);
-    if (!palette && !entries.empty())
-        return Status::NoDrawingMemory;
-    return palette;
-}
-
 bool MetaHasBitmaps(HMETAFILE metafile)
 {
     bool found = false;

@@ -118,10 +118,3 @@ void GraphicDraw(DRAWPASS* pass, OP object, ARG argument)
     if (!row.has(Behaviour::Text))
         graphic.damaged = false;
 }
-
-bool GraphicIsDrawable(DRAWPASS* pass, OP object) { return isDrawable(*pass, object, ClassRowOfObject(object)); }
-
-void GraphicSelectPenBrush(DRAWPASS* pass, OP object)
-{
-    selectPenAndBrush(pass->ctx, object, ClassRowOfObject(object));
-}

@@ -58,20 +58,6 @@ void addBow(std::vector<POINT>& line, POINT start, POINT control, POINT end, int
 
 using namespace display;
 
-bool EnumLineSegments(std::span<const POINT> points, SegmentVisitor visit, void* data)
-{
-    if (points.size() < 2) {
-        report(Fault::CurveTooShort);
-        return false;
-    }
-    const std::vector<POINT> line = FlattenCurve(points);
-    for (size_t i = 1; i < line.size(); i++) {
-        if (!visit(line[i - 1], line[i], data))
-            return false;
-    }
-    return true;
-}
-
 std::vector<POINT> FlattenCurve(std::span<const POINT> points)
 {
     if (points.size() < 2)

@@ -134,13 +134,6 @@ POINT GraphicMapVertex(OP object, int index)
     return size_t(index) < vertices.size() ? vertices[size_t(index)] : POINT{};
 }
 
-void GraphicMapVerticesTo16(OP object, std::span<POINT16> points)
-{
-    const RECT16 from = GraphicVertexFrame(object), to = innerBounds(object);
-    for (POINT16& point : points)
-        point = narrowed(mapped(point, from, to));
-}
-
 Sweep mappedSweep(OP arcOrPie)
 {
     const SweepRecord& sweep = sweepOf(arcOrPie);

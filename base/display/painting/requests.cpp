@@ -16,8 +16,6 @@
 namespace display {
 namespace {
 
-int updatesHeld = 0;
-
 void ViewNotifyPaint(CDBINSTANCE& view, HDC hdc, PAINTPROC callback, PaintRequest request, const RECT& rect)
 {
     const DRAWLISTS& lists = *view.view->lists;
@@ -43,7 +41,7 @@ void syncViews(ObjFile file, OH background)
     const auto isDue = [&](const CDBINSTANCE* view) {
         return paints(view) && !isEmpty(ViewDamageClientBox(*view->view));
     };
-    if (storeIsSaving || updatesHeld > 0 || std::ranges::none_of(allInstances(), isDue))
+    if (storeIsSaving || std::ranges::none_of(allInstances(), isDue))
         return;
     // The one in which the change was made comes first.
     std::vector<CDBID> handles = handlesOfAllViews();
@@ -218,7 +216,3 @@ int IMDeleteCachedSBBitmap()
     strip = {.tallestPagePixels = strip.tallestPagePixels};
     return 1;
 }
-
-ScreenUpdatesHeld::ScreenUpdatesHeld() { updatesHeld++; }
-
-ScreenUpdatesHeld::~ScreenUpdatesHeld() { updatesHeld--; }

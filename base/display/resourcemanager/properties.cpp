@@ -114,17 +114,3 @@ void ResMgrSetChromaColor(STATUS* status, COLORREF color, const RESREF* bitmap)
 {
     answer(status, [&] { return changeChromaKey(*bitmap, [&](CHROMAKEYINFO& key) { key.color = color; }); });
 }
-
-uint32_t ResMgrBitmapInfo(STATUS* status, ObjFile file, ResourceType type, uint16_t storedId,
-                          std::span<COLORREF> colors)
-{
-    return answer(status, [&]() -> Result<uint32_t> {
-        if (storedId == 0)
-            return Status::BadResource;
-        if (type != ResourceType::Bitmap)
-            return 0u;
-        TRY_SET(const HeldData data, holdData(Place::stored(file, type, storedId)));
-        TRY_SET(const BitmapData bitmap, readBitmapData(data.bytes));
-        return DIBGetColors(bitmap.dib, colors);
-    });
-}

@@ -151,11 +151,6 @@ void ResMgrReleaseRef(STATUS* status, ObjFile file, ResourceType type, uint16_t 
     });
 }
 
-void ResMgrBindRef(STATUS* status, RESREF* out, ObjFile file, ResourceType type, int forceCopy, const RESREF* source)
-{
-    *out = answer(status, [&] { return bind(file, type, forceCopy, source); });
-}
-
 int ResMgrAssignRef(STATUS* status, ObjFile file, StoredResourceRef* held, ResourceType type, int forceCopy,
                     const RESREF* source)
 {
@@ -179,15 +174,6 @@ OP ResMgrLockRecord(STATUS* status, ObjFile file, ResourceType type, uint16_t st
             return OP();
         lock.release();
         return OP(data.data());
-    });
-}
-
-OP ResMgrLockRes(STATUS* status, ResourceType type, uint16_t id, uint16_t book)
-{
-    return answer(status, [&]() -> Result<OP> {
-        TRY_SET(const Place place, placeOf({type, id, book}));
-        TRY_SET(RecordLock lock, lockResource(place));
-        return lock.release();
     });
 }
 

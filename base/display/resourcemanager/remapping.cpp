@@ -25,24 +25,6 @@ Result<uint16_t> remap(ObjFile target, RESREMAP* table, ResourceType type, uint1
 
 Result<uint16_t> storedIdOf(Result<uint16_t> id) { return id ? Result(uint16_t(*id + 1)) : id; }
 
-void releaseResourcesOf(ObjFile file, OP object)
-{
-    const auto release = [&](auto type, Stored<uint16_t>& storedId) {
-        if (storedId != 0)
-            (void)ask(ResMgrReleaseRef, file, ResourceType(type.get()), std::exchange(storedId, 0), 1);
-    };
-    if (RareData* const rare = GraphicRare(object)) {
-        release(rare->dragImageType, rare->dragImageId);
-        release(rare->noDropImageType, rare->noDropImageId);
-        if (rare->version >= RareData::currentVersion)
-            release(rare->sharedScriptType, rare->sharedScriptId);
-    }
-    if (classOf(object) == ObjectClass::Button)
-        if (const auto pictures = storedNear<ButtonPictures>(object, buttonOf(object).pictures))
-            for (RESSLOT& slot : (*pictures)->slots)
-                release(slot.type, slot.storedId);
-}
-
 }
 
 Result<uint16_t> resmgr::findOrCopy(uint16_t book, const RESREF& source)
@@ -92,13 +74,4 @@ uint16_t ResMgrRemapBlock(STATUS* status, ObjFile target, RESREMAP* table, Resou
         return remap(target, table, type, oldStoredId,
                      [&] { return storedIdOf(addData(target, type, nullptr, LockedGlobal(data).bytes())); });
     });
-}
-
-void ResMgrReleaseListRefs(STATUS* status, ObjFile file, OP layer)
-{
-    forEachObject(status, layer, {}, [&](OP object) {
-        releaseResourcesOf(file, object);
-        return false;
-    });
-    touchQuietly(layer);
 }

@@ -181,17 +181,6 @@ void DamageObjectRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned 
     damageObjectRect(targetOf(view, layer, plane, object), options, object, *rect);
 }
 
-void DamageLayerRect(CDBINSTANCE* view, ViewLayer layer, Plane plane, const RECT* rect)
-{
-    const Target target = targetOf(view, layer, plane);
-    if (rect) {
-        damageRect(target, *rect);
-        return;
-    }
-    markImagesOutOfDate(target);
-    DamageWholeLevel(view, target.level());
-}
-
 void DamageLayer(CDBINSTANCE* view, ViewLayer layer, Plane plane, unsigned options)
 {
     damageLayer(targetOf(view, layer, plane), options);

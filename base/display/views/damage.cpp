@@ -29,18 +29,6 @@ void damageWindowToo(CDBINSTANCE& view, Level level, HRGN region)
         add(view.view->evenDamage, region);
 }
 
-bool clipBox(CDBINSTANCE* view, RECT* box, const RECT& rect, const GdiRegion* region)
-{
-    *box = {};
-    if (!showsSomething(view))
-        return false;
-    GdiRegion part(pixelsOnPage(*view, rect));
-    if (region)
-        part.keepWithin(*region);
-    *box = toTwips(part.box());
-    return !isEmpty(*box);
-}
-
 }
 
 void clear(DAMAGE& damage)
@@ -134,12 +122,6 @@ void DamageExtendBox(CDBINSTANCE* view, Level level, const RECT* rect)
     DamageAddRgn(view, level, GdiRegion(box));
 }
 
-void DamageClear(CDBINSTANCE* view, Level level)
-{
-    if (view)
-        clear(*ViewGetDamage(view, level));
-}
-
 void CdbUnionDamage(STATUS* status, uint16_t instance)
 {
     answer(status, [&]() -> Result<void> {
@@ -152,26 +134,9 @@ void CdbUnionDamage(STATUS* status, uint16_t instance)
     });
 }
 
-bool LevelIsDamaged(CDBINSTANCE* view, Level level) { return view && !ViewGetDamage(view, level)->accumulated.empty(); }
-
 RECT DamageBox(CDBINSTANCE* view, Level level)
 {
     return view ? toTwips(ViewGetDamage(view, level)->accumulated.box()) : RECT{};
-}
-
-RECT DamagePendingBox(CDBINSTANCE* view, Level level)
-{
-    return view ? toTwips(ViewGetDamage(view, level)->pending.box()) : RECT{};
-}
-
-bool DamageClipBox(CDBINSTANCE* view, RECT* box, const RECT* rect, const DAMAGE* damage)
-{
-    return clipBox(view, box, *rect, damage->whole ? nullptr : &damage->pending);
-}
-
-bool DamageClipBoxTotal(CDBINSTANCE* view, RECT* box, const RECT* rect, const DAMAGE* damage)
-{
-    return clipBox(view, box, *rect, &damage->accumulated);
 }
 
 bool ObjectNeedsDraw(CDBINSTANCE* view, Level level, OP object)

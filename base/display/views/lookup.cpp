@@ -47,15 +47,6 @@ CDBINSTANCE* ViewFindByLayerRef(ObjFile file, OP layer)
     return nullptr;
 }
 
-CDBINSTANCE* ViewFindByLayer(ObjFile file, OH background)
-{
-    for (CDBINSTANCE* view : allInstances()) {
-        if (showsLayer(*view, file, background) && view->view->lists->background == background)
-            return view;
-    }
-    return nullptr;
-}
-
 ViewLayer ViewDefaultLayer(const CDBINSTANCE* view)
 {
     return view && view->view->backgroundOnly() ? ViewLayer::Background : ViewLayer::Page;

@@ -91,13 +91,6 @@ uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream) { return readNumber<ui
 
 uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream) { return readNumber<uint32_t>(status, stream); }
 
-void XferSkip(STATUS* status, XFERSTREAM* stream, uint32_t count)
-{
-    const bool isInside = count < stream->limit - stream->position;
-    *status = STATUS(isInside ? Status::Ok : Status::EndOfStream);
-    stream->position += isInside ? count : 0;
-}
-
 uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
 {
     return answer(status, [&]() -> Result<uint16_t> {
@@ -107,35 +100,5 @@ uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, 
         TRY_SET(const uint16_t block, ask(ObjNewNear, anyOfSegment, uint16_t(tag), size));
         XferRead(stream, ObjNearToOP(anyOfSegment, block), size);
         return block;
-    });
-}
-
-uint16_t XferReadItemBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment)
-{
-    const uint16_t handle = answer(status, [&]() -> Result<uint16_t> {
-        TRY_SET(const uint32_t size, readBlockSize(stream));
-        if (size == 0)
-            return noNearHandle;
-        TRY_SET(const uint16_t made, ask(ObjNewNearHandle, anyOfSegment, uint16_t(tag), size));
-        XferRead(stream, ObjNearHandleToOP(anyOfSegment, made), size);
-        return made;
-    });
-    return *status == 0 ? handle : noNearHandle;
-}
-
-OH XferReadSegBlock(STATUS* status, XFERSTREAM* stream, ObjectClass kind, ObjFile file)
-{
-    return answer(status, [&]() -> Result<OH> {
-        TRY_SET(const uint32_t size, readBlockSize(stream));
-        if (size == 0)
-            return OH{0};
-        TRY_SET(const OH made, ask(ObjNewSeg, file, uint16_t(kind), size));
-        const Result<RecordLock> record = lockRecord(file, made);
-        if (!record) {
-            (void)ask(ObjFreeSeg, file, made);
-            return record.status();
-        }
-        XferRead(stream, record->op(), size);
-        return made;
     });
 }

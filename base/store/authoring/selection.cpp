@@ -110,12 +110,6 @@ Status authoring::addToSelection(THREADREC& thread, uint16_t offset, GroupRule r
 
 OP ViewLayerOfSelection(THREADREC* thread) { return thread && thread->layer() ? thread->layer()->record : nullptr; }
 
-int SelAdd(STATUS* status, THREADREC* thread, uint16_t object)
-{
-    answer(status, [&] { return Result<void>(addToSelection(*thread, object, GroupRule::Apply)); });
-    return *status == 0;
-}
-
 int SelRemove(THREADREC* thread, uint16_t object) { return std::erase(thread->selection.objects, object) != 0; }
 
 bool SelContains(const THREADREC* thread, uint16_t object)

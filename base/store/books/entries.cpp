@@ -348,8 +348,6 @@ OP BookRecordOfFile(ObjFile file)
     return book ? book->record : nullptr;
 }
 
-int BookEntryIsValid(uint16_t number) { return findBook(number) != nullptr; }
-
 int BookEnsureOpen(STATUS* status, BookEntry* book)
 {
     *status = 0;

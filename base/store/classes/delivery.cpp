@@ -74,17 +74,6 @@ ARG ObjExportMsgNear(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint1
     return ObjSendMsgNear(status, slot, anyOfSegment, nearOffset, number, first, second);
 }
 
-int ObjSendMsgTest(STATUS* status, ObjSegment* segment, void* classWord, StoreMessage message, ARG argument)
-{
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const OP start, ask(ObjSegLock, segment));
-        const RecordLock lock(start);
-        TRY_SET(const ARG result,
-                sendMessage(static_cast<std::byte*>(classWord) + sizeof(ObjectClass), message, argument));
-        return result != 0;
-    });
-}
-
 CLASSTABLE* ClassTblOfObject(const void* record)
 {
     return static_cast<CLASSTABLE*>(ObjClassTableFromPtr(const_cast<OP>(record)));
@@ -95,12 +84,6 @@ const CLASSROW& ClassRowOfObject(const void* record)
     const CLASSTABLE* const table = ClassTblOfObject(record);
     const CLASSROW* const row = table ? table->find(classOf(record)) : nullptr;
     return row ? *row : noRow;
-}
-
-int ClassIsValidForObject(const void* record)
-{
-    const CLASSTABLE* const table = ClassTblOfObject(record);
-    return table && size_t(classOf(record)) < table->rows.size();
 }
 
 int ClassRowFlag(const CLASSTABLE* table, ObjectClass number) { return table && table->find(number); }

@@ -226,19 +226,6 @@ void CdbClassEntryRemove(CLASSTABLE* table, CLASSENTRY* entry)
     touchQuietly(table->record);
 }
 
-int ClassNameIsFree(const char* name)
-{
-    const auto isIn = [&](SymSelector words) { return SymLookupNumber(words, name) != SYM_MISSING; };
-    if (ClassEntryByName(storeContext.classes, name))
-        return 0;
-    if (isIn(SYM_CLASSES))
-        return 1;
-    constexpr SymSelector taken[] = {SYM_VALUES,    SYM_MESSAGES, SYM_SPECIAL, SYM_TOOLS,
-                                     SYM_RESOURCES, SYM_KEYS,     SYM_KEYWORDS};
-    STATUS ignored;
-    return std::ranges::none_of(taken, isIn) && LookupStdPropByName(&ignored, name) == noStandardProperty;
-}
-
 std::vector<std::string> ClassTblSources(const CLASSTABLE* table)
 {
     std::vector<std::string> names;

@@ -27,15 +27,6 @@ Result<CLASSENTRY*> entryOf(OP record, ObjectClass number)
     return entry;
 }
 
-Result<const CLASSROW*> rowOf(OP record, ObjectClass number)
-{
-    TRY_SET(const CLASSTABLE* const table, tableOf(record));
-    const CLASSROW* const row = table->find(number);
-    if (!row)
-        return Status::UnknownClass;
-    return row;
-}
-
 CLASSENTRY* findEntry(STATUS* status, OP record, ObjectClass number)
 {
     return answer(status, [&] { return entryOf(record, number); });
@@ -79,16 +70,6 @@ uint16_t numberOfClassName(const char* name)
     return entry ? uint16_t(entry->number.get()) : noSuchClass;
 }
 
-bool tellTool(const CLASSROW& row)
-{
-    const ObjectClass number = row.entry->number;
-    const CLASSROW* const current = storeContext.classes ? storeContext.classes->find(number) : nullptr;
-    TOOLCLASS tool{number,           row.toolWords,
-                   row.linkArgument, row.entry->text(row.entry->uniqueName),
-                   row.toolBitmap,   current && current->iconEnabled};
-    return InstNotifyClient(storeContext.instance, Notice::AddTool, &tool) != 0;
-}
-
 }
 
 uint16_t CdbClassNumberFromName(STATUS* status, OP record, const char* uniqueName)
@@ -104,13 +85,6 @@ uint16_t CdbClassTblFind(STATUS* status, OP record, const char* name, const char
     });
 }
 
-uint16_t CdbClassNumberFromClsid(STATUS* status, OP record, const CLSID& clsid)
-{
-    return numberOf(status, record, Status::UnknownClass, [&](const CLASSTABLE* table) {
-        return findControl(table, clsid, {SourceKind::OldControl, SourceKind::Control});
-    });
-}
-
 uint16_t CdbClassFindEntry(STATUS* status, OP record, const CLSID& clsid, SourceKind kind)
 {
     return numberOf(status, record, Status::Failed,
@@ -121,12 +95,6 @@ uint16_t CdbHighestClass(STATUS* status, OP record)
 {
     const CLASSTABLE* const table = answer(status, [&] { return tableOf(record); });
     return table ? storedTable(*table).highestClass.get() : 0;
-}
-
-const char* CdbClassName(STATUS* status, OP record, ObjectClass number)
-{
-    const CLASSROW* const row = answer(status, [&] { return rowOf(record, number); });
-    return row ? row->name.c_str() : nullptr;
 }
 
 const char* CdbClassStoredName(STATUS* status, OP record, ObjectClass number)
@@ -142,12 +110,6 @@ const char* CdbClassUniqueName(STATUS* status, OP record, ObjectClass number)
 const char* CdbClassSource(STATUS* status, OP record, ObjectClass number)
 {
     return textOfEntry(status, record, number, &CLASSENTRY::sourceName);
-}
-
-uint16_t CdbClassInstanceSize(STATUS* status, OP record, ObjectClass number)
-{
-    const CLASSROW* const row = answer(status, [&] { return rowOf(record, number); });
-    return row ? row->constants.instanceSize : 0;
 }
 
 SourceKind CdbLinkedClassIndex(STATUS* status, OP record, ObjectClass number)
@@ -187,11 +149,6 @@ void ClassEntryRelease(STATUS* status, OP record, ObjectClass number)
     }
 }
 
-const char* CdbClassControlFile(STATUS* status, OP record, ObjectClass number)
-{
-    return textOfEntry(status, record, number, &CLASSENTRY::controlFile);
-}
-
 const CLSID* CdbClassClsid(STATUS* status, OP record, ObjectClass number)
 {
     const CLASSENTRY* const entry = findEntry(status, record, number);
@@ -220,15 +177,6 @@ const char* CdbClassNameOfClsid(STATUS* status, OP record, const CLSID& clsid)
     return *status ? nullptr : CdbClassUniqueName(status, record, ObjectClass(number));
 }
 
-int CdbClassIconEnabled(STATUS* status, OP record, const CLSID& clsid)
-{
-    return answer(status, [&]() -> Result<int> {
-        TRY_SET(const uint16_t number, ask(CdbClassFindEntry, record, clsid, SourceKind::Any));
-        TRY_SET(const CLASSROW* const row, rowOf(record, ObjectClass(number)));
-        return row->iconEnabled;
-    });
-}
-
 int CdbLookupName(int selector, uint16_t number, char* buffer, size_t size)
 {
     // Scripts also have a name for the windows of the system, which no table lists.
@@ -245,24 +193,6 @@ uint16_t CdbLookupNumber(int selector, const char* name)
         return symbol;
     const uint16_t number = numberOfClassName(name);
     return number == noSuchClass ? symbol : selector == SYM_TOOLS ? uint16_t(number + toolOfClass) : number;
-}
-
-int ClassTblToolNotices(STATUS* status, OP record, int mode)
-{
-    return answerDone(status, [&] {
-        TRY_SET(const CLASSTABLE* const table, tableOf(record));
-        if (mode != 0 && mode != 1)
-            return Status::Failed;
-        const BookLock open(BookFindByNumber(table->file));
-        for (const CLASSROW& row : table->rows) {
-            if (!row.inUse || !row.linked || !row.isTool)
-                continue;
-            if (!(mode == 0 ? tellTool(row)
-                            : InstNotifyClient(storeContext.instance, Notice::RemoveTool, row.entry->number)))
-                return Status::Failed;
-        }
-        return Status::Ok;
-    });
 }
 
 // Of references

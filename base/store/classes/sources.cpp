@@ -349,11 +349,3 @@ int ClassTblAddLoadedSources(ENVPACKET* packet, VALUE* list, const CLASSTABLE* t
     }
     return 1;
 }
-
-HMODULE GetOcxSupportLibrary()
-{
-    static HMODULE library;
-    if (!library)
-        library = LoadLibrary("VLACTX");
-    return library;
-}

@@ -77,11 +77,6 @@ CLASSTABLE* ClassTblLoad(STATUS* status, ObjFile file, Extensions extensions)
     return answer(status, [&] { return loadTable(file, extensions); });
 }
 
-CLASSTABLE* ClassTblNew(STATUS* status, ObjFile file)
-{
-    return answer(status, [&] { return makeTable(file); });
-}
-
 void ClassTblUnlink(CLASSTABLE* table)
 {
     if (!table || !table->record)

@@ -318,14 +318,6 @@ int LayerEnsureLoaded(STATUS* status, LAYERENTRY* layer, ForDisplay display)
     return answerDone(status, [&] { return ensureLoaded(*layer, display); });
 }
 
-int SetupLayerState(STATUS* status, LAYERENTRY* layer)
-{
-    if (!LayerEnsureLoaded(status, layer, ForDisplay::No))
-        return 0;
-    CtxSetLayer(*layer);
-    return 1;
-}
-
 void LayerAddRef(LAYERENTRY* layer)
 {
     if (layer)

@@ -304,12 +304,6 @@ int LayerSetVersion514(STATUS* status, OP record)
     });
 }
 
-int ViewUpdatePalette(STATUS* status, OP, LAYERENTRY*)
-{
-    *status = 0;
-    return 1;
-}
-
 void ViewRefreshAll(BookEntry* book)
 {
     if (!book || !book->file)

@@ -338,11 +338,3 @@ void GraphicRefRevive(const void* anyOfSegment, uint32_t oldId, OP record)
         }
     }
 }
-
-void GraphicRefUnresolveLayer(const void* anyOfSegment, uint16_t fromOffset)
-{
-    if (const LAYERENTRY* const layer = LayerEntryOfRecord(anyOfSegment))
-        unresolveObjects(*layer->book, layer, fromOffset);
-}
-
-void GraphicRefUnresolveViewers(BookEntry* book, uint16_t fromOffset) { unresolveObjects(*book, nullptr, fromOffset); }

@@ -45,12 +45,6 @@ Result<GlobalBlock> value::copyToGlobal(Bytes bytes)
     return copy;
 }
 
-void HCacheOutOfMemory()
-{
-    HCachePurge();
-    HeapOutOfMemory();
-}
-
 void HCacheOutOfGlobal()
 {
     letLayersGo();

@@ -248,14 +248,6 @@ int CdbScriptSearch(STATUS* status, uint16_t, MSGPACKET* packet)
     return answer(status, [&] { return search(*packet); });
 }
 
-int CdbGetObjSharedScript(STATUS* status, MSGPACKET* packet, OP object)
-{
-    Answer found;
-    return answer(status, [&] {
-        return tellIfFound(answerFromScript(object, sharedScriptPlace, *packet, found), found, *packet);
-    });
-}
-
 int CdbGetScriptHandler(STATUS* status, MSGPACKET* packet, std::span<const std::byte> block)
 {
     Answer found;

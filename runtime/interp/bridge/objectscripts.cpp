@@ -242,12 +242,6 @@ int GetObjectScriptTextEx(VALUE* out, VALUE object, uint32_t* oldNames)
     return script.wasRead && !script.compiled;
 }
 
-int ObjectHasScriptData(VALUE object)
-{
-    const ScriptCopy script(object);
-    return script.compiled || script.source;
-}
-
 int ExpandScriptText(VALUE* out, const void* compressed, uint32_t* oldNames)
 {
     *out = emptyValue;

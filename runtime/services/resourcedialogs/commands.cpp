@@ -191,17 +191,3 @@ Status RemoveResource(HWND, RESREF& resource)
 }
 
 }
-
-bool ImportResourceBatch(uint16_t book, std::span<const PREPAREDRESOURCE> resources)
-{
-    const AtExit release([&] { std::ranges::for_each(resources, GlobalFree, &PREPAREDRESOURCE::data); });
-    return std::ranges::all_of(resources, [book](const PREPAREDRESOURCE& prepared) {
-        // As finished data: a clip that comes as a block or a file is not added to the book.
-        const RESCONVERSION source{.source = prepared.data, .form = PictureForm::Finished};
-        RESREF added;
-        return succeeded(ask(ResMgrImport, &added, book, prepared.type,
-                             prepared.name.empty() ? nullptr : prepared.name.c_str(), ResourceSource::Converted,
-                             toArg(&source))
-                             .status());
-    });
-}

@@ -180,8 +180,6 @@ bool PageHistoryPop(VALUE* page)
     return true;
 }
 
-size_t PageHistoryCount() { return entries.size(); }
-
 bool PageHistoryToStack(VALUE* stack)
 {
     const HeapSection kept(environment.heap);

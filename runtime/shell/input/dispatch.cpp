@@ -174,8 +174,6 @@ uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly)
     return active.closed ? 0 : SetViewerMode(active, mode);
 }
 
-ViewerMode GetGlobalMode() { return globalMode; }
-
 void InitViewerTracking(VIEWER& viewer)
 {
     CdbDerefVALUE(std::exchange(viewer.mouse, {}).hit.objectRef);

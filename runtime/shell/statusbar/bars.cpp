@@ -47,22 +47,6 @@ void refuseProperty(uint16_t bar)
 
 }
 
-HWND BarWindow(uint16_t bar)
-{
-    switch (bar) {
-    case BarMainFrame:
-        return shell::state.mainFrame;
-    case BarMainPage:
-        return mainViewer().hwndClient;
-    case BarHorizontalScroll:
-        return currentViewer().hScroll;
-    case BarVerticalScroll:
-        return currentViewer().vScroll;
-    default:
-        return 0;
-    }
-}
-
 bool GetBarVisible(uint16_t bar)
 {
     VIEWER& viewer = currentViewer();
@@ -100,25 +84,6 @@ void GetBarProp(uint16_t bar)
         refuseProperty(bar);
     else
         refuse(isAuthorsTool(bar) ? ScriptError::OnlyForAuthors : ScriptError::BadObjectReference);
-}
-
-std::optional<RECT> GetBarRect(uint16_t bar)
-{
-    RECT rect;
-    if (const HWND window = BarWindow(bar); window && GetWindowRect(window, &rect))
-        return rect;
-    if (bar == BarStatus) {
-        const VIEWER& viewer = currentViewer();
-        GetClientRect(viewer.hwndFrame, &rect);
-        return RECT{0, rect.bottom - viewer.statusBar.height + 1, viewer.statusBar.width - 1, rect.bottom};
-    }
-    if (paneOf(bar))
-        refuseProperty(bar);
-    else if (isPalette(bar) || bar == toolBar)
-        refuse(ScriptError::OnlyForAuthors);
-    else
-        refuse(Status::UnknownWindow);
-    return {};
 }
 
 bool CheckBarPosition(uint16_t bar)

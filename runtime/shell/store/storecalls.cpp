@@ -20,8 +20,6 @@ using shell::state;
 
 namespace {
 
-Status lastGetStatus = Status::Ok;
-
 template<class Number> Status askObject(ARG (*function)(STATUS*, CDBID, VALUE, Number, ARG, ARG), CallClass kind,
                                         ARG* out, VALUE object, Number number, Argument first, Argument second)
 {
@@ -82,8 +80,7 @@ bool applyDisplayState(const VIEWER& viewer, uint16_t request, uint32_t argument
 
 int ZaCdbGetVALUEex(ARG* out, VALUE object, Property property, Argument first, Argument second)
 {
-    lastGetStatus = askObject(CdbGetVALUEex, CallClass::GetProperty, out, object, property, first, second);
-    return answerAbout(object, lastGetStatus);
+    return answerAbout(object, askObject(CdbGetVALUEex, CallClass::GetProperty, out, object, property, first, second));
 }
 
 int ZaCdbSetVALUEex(ARG* out, VALUE object, Property property, Argument first, Argument second)
@@ -100,13 +97,11 @@ int ZaCdbSendVALUEex(ARG* out, VALUE object, StoreMessage message, Argument firs
     return answerAbout(object, askObject(CdbSendVALUEex, CallClass::Message, out, object, message, first, second));
 }
 
-Status LastGetStatus() { return lastGetStatus; }
-
 std::optional<ARG> quietlyGet(VALUE object, Property property, Argument first, Argument second)
 {
     ARG answer = 0;
-    lastGetStatus = askObject(CdbGetVALUEex, CallClass::GetProperty, &answer, object, property, first, second);
-    return lastGetStatus == Status::Ok ? std::optional(answer) : std::nullopt;
+    const Status status = askObject(CdbGetVALUEex, CallClass::GetProperty, &answer, object, property, first, second);
+    return status == Status::Ok ? std::optional(answer) : std::nullopt;
 }
 
 int ZaCdbCreateBookRef(VALUE* out, CDBID instance, const char* path)

@@ -2,10 +2,8 @@
 
 #include "runtime/shell/filenames.h"
 
-#include "platform/module.h"
+#include "common/types.h"
 #include "platform/separators.h"
-#include "runtime/shell/state.h"
-#include "util/paths.h"
 
 PathParts SplitPath(std::string_view path)
 {
@@ -20,14 +18,4 @@ std::string ChangeFileExtension(std::string_view name, std::string_view extensio
     const size_t first = file.find_first_not_of('.'), last = file.find_last_not_of('.');
     const bool hasExtension = first != file.npos && file.find('.', first) < last;
     return std::string(name) + std::string(hasExtension ? "" : extension);
-}
-
-size_t FindChar(std::string_view text, char character) { return text.find(character) + 1; }
-
-size_t FindQuote(std::string_view text) { return FindChar(text, '"'); }
-
-bool ScriptEditorAvailable()
-{
-    static const bool available = isFileThere(SplitPath(GetModuleFileName(shell::state.module)).folder + "VLEDIT.DLL");
-    return available;
 }

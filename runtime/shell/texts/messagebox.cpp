@@ -105,19 +105,3 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
 }
 
 bool IsMessageBoxOpen() { return boxIsOpen; }
-
-int AskRetryLowMemory()
-{
-    if (RuntimeMessageBox(Status::NoMemory, MB_RETRYCANCEL | MB_ICONEXCLAMATION) == IDRETRY)
-        return IDRETRY;
-    raiseError(SeverityAbort, ScriptError::None);
-    return IDCANCEL;
-}
-
-HGLOBAL GlobalAllocRetry(uint32_t flags, uint32_t size)
-{
-    HGLOBAL block = GlobalAlloc(flags, size);
-    while (!block && AskRetryLowMemory() == IDRETRY)
-        block = GlobalAlloc(flags, size);
-    return block;
-}

@@ -85,8 +85,6 @@ int ReturnToViewer(VALUE viewer) { return SetCurrentViewer(ViewerFromVALUE(viewe
 
 void ViewerSetBkgndMode(VIEWER& viewer, bool onPage) { viewer.onPage = onPage; }
 
-uint16_t ViewerSlotCount() { return uint16_t(slots.size()); }
-
 void AddViewer(VIEWER& viewer)
 {
     if (const auto free = std::ranges::find(slots, nullptr); free != slots.end())

@@ -62,34 +62,6 @@ TEST_CASE("two books have fonts of their own in the cache, from opening to closi
     CHECK(GetFontEntry(others) != nullptr);
 }
 
-TEST_CASE("the fonts of another book are merged with all their uses, or not at all")
-{
-    TestBook source, target;
-    const OP sourceBook = source.enter().book;
-    const FontId common = add(font("Common"));
-    add(font("Common"));
-    add(font("First"));
-    add(font("Second"));
-    const OP targetBook = target.enter().book;
-    const FontId kept = add(font("Common"));
-
-    // The cache has room for just one more.
-    std::vector<uint16_t> fillers;
-    for (FDESC filler = font("Filler", 1); const uint16_t index = FontTableLock(targetBook, &filler); ++filler.size)
-        fillers.push_back(index);
-    UnlockFont(fillers.back());
-    fillers.pop_back();
-    std::vector<FontMapping> map;
-    CHECK(ask(BookFontMergeTable, sourceBook, &map).status() == Status::NoDrawingMemory);
-    CHECK(BookFontTableCount(targetBook) == 2);
-    std::ranges::for_each(fillers, UnlockFont);
-
-    must(ask(BookFontMergeTable, sourceBook, &map));
-    CHECK(BookFontTableCount(targetBook) == 4);
-    CHECK(std::ranges::find(map, common, &FontMapping::source)->destination == kept);
-    CHECK(BookFontRelease(kept) == 2);
-}
-
 TEST_CASE("the list of a book's fonts tells each face once, with the styles that are used")
 {
     TestBook book;

@@ -46,14 +46,10 @@ TEST_CASE("the ID table is ordered by unsigned ids, and grows and shrinks in fiv
     CHECK(LayerIdTable(page)->capacity == 10);
     CHECK(LOWORD(must(sendMessage(page, StoreMessage::FindMember, FindBy::Id, 6))) == 0);
 
-    const HGLOBAL snapshot = must(ask(IdTableToGlobal, page));
     IdTableRemove(3, page, nullptr);
     IdTableRemove(7, page, nullptr);
     CHECK(idsInTable(page) == Ids{4, 5, 0x7FFFFFFF, 0x80000000});
     CHECK(LayerIdTable(page)->capacity == 5);
-    must(ask(IdTableFromGlobal, snapshot, page));
-    CHECK(idsInTable(page) == all);
-    GlobalFree(snapshot);
 }
 
 TEST_CASE("the last id is never given out")

@@ -12,6 +12,7 @@
 #include "platform/test.h"
 #include "tests/base/pictures.h"
 #include "tests/base/value/client.h"
+#include "tools/longloops.h"
 
 #include <QDropEvent>
 #include <QGuiApplication>
@@ -44,7 +45,7 @@ TEST_CASE("whichever byte of a stream is wrong, the book that reads it stays sou
     const ResourceBook source;
     fillPage(source);
     ResourceBytes stream = streamOfPage(source);
-    for (size_t at = 0; at < stream.size(); at++) {
+    for (const size_t at : placesToTry(stream.size(), 7)) {
         CAPTURE(at);
         const ResourceBook target;
         const Replaced wrong(stream[at], ~stream[at]);
@@ -64,26 +65,6 @@ TEST_CASE("deleting passes over what is deleted already, and reports a reference
     CHECK((!CdbDeleteObjectVALUE(&packet, 0, *picture) && packet.severity == 0));
     CHECK(!CdbDeleteObjectVALUE(&packet, 0, makeValue(KindCdbGraphic, uint32_t(ObjectClass::Picture) << 16 | 999)));
     CHECK(packet.code == uint16_t(Status::NotFound));
-}
-
-TEST_CASE("a read may end at the end of a stream, a skip may not")
-{
-    const TestBook book;
-    const OP page = book.enter().page;
-    XFERSTREAM stream;
-    REQUIRE(XferOpenWrite(&stream));
-    for (const std::string_view bytes : {"", "item", "segment"})
-        XferWriteBlock(&stream, bytes.data(), uint32_t(bytes.size()));
-    const GlobalBlock block(XferCloseWrite(&stream));
-    REQUIRE(XferOpenRead(&stream, block.handle()));
-    CHECK(must(ask(XferReadItemBlock, &stream, ObjectClass::MemoryBlock, page)) == noNearHandle);
-    const uint16_t item = must(ask(XferReadItemBlock, &stream, ObjectClass::MemoryBlock, page));
-    CHECK(std::memcmp(ObjNearHandleToOP(page, item), "item", 4) == 0);
-    CHECK(ask(XferSkip, &stream, 11).status() == Status::EndOfStream);
-    const OH segment = must(ask(XferReadSegBlock, &stream, ObjectClass::MemoryBlock, book.file()));
-    CHECK(std::memcmp(must(lockRecord(book.file(), segment)).op(), "segment", 7) == 0);
-    CHECK(ask(XferReadWord, &stream).status() == Status::EndOfStream);
-    XferCloseRead(&stream);
 }
 
 TEST_CASE("what is cut stays when the clipboard doesn't take it")

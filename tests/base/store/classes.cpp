@@ -110,7 +110,6 @@ TEST_CASE("classes of several sources may have one name, and the table holds 189
     CHECK(uniqueName(longest, "A.DLL") == longest);
     CHECK(uniqueName(longest, "B.DLL") == longest.substr(1) + "1");
     CHECK(CdbLookupNumber(SYM_TOOLS, "dial1") == 62 + 50);
-    CHECK((!ClassNameIsFree("dial") && !ClassNameIsFree("fillColor") && ClassNameIsFree("Teapot")));
 
     for (int number = 66; number <= 189; number++)
         CHECK(must(enter(book, {.name = ("c" + std::to_string(number)).c_str()})) == ObjectClass(number));

@@ -383,14 +383,11 @@ TEST_CASE("pointers reach live blocks and nothing else")
     CHECK(result("return pointerLong(0, p, 1)", address) == " error 8415");
 }
 
-TEST_CASE("changes of texts in place, and sizes")
+TEST_CASE("changed characters of a text, and sizes")
 {
     char text[] = "a,b,,c";
     StrReplaceChar(text, ',', ';');
     CHECK(text == std::string("a;b;;c"));
-    StrRemoveChar(text, ';');
-    StrReverse(text);
-    CHECK(text == std::string("cba"));
 
     TestMachine machine;
     CHECK(SizeValueInvalid(0, 100));

@@ -527,10 +527,10 @@ void checkClipQueries()
     auto data = makeResourceData(
         ResourceType::Clip,
         {bytesOfRecord(definition).subspan(sizeof definition.header), std::as_bytes(std::span(source))});
-    const PREPAREDRESOURCE prepared[] = {{ResourceType::Clip, "c", data->release()}};
+    const RESCONVERSION finished{.source = data->handle(), .form = PictureForm::Finished};
+    RESREF clip;
     const uint16_t book = BookEntryOfVALUE(mainViewer().bookRef)->number;
-    REQUIRE(ImportResourceBatch(book, prepared));
-    const RESREF clip{ResourceType::Clip, uint16_t(std::stoi(valueOf("idNumber of clip \"c\""))), book};
+    REQUIRE(ask(ResMgrImport, &clip, book, ResourceType::Clip, "c", ResourceSource::Converted, toArg(&finished)));
 
     using enum CLIPRESOURCEQUERY::Kind;
     const auto answerTo = [&](CLIPRESOURCEQUERY::Kind kind, uint32_t flag) {

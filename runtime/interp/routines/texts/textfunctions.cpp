@@ -101,14 +101,10 @@ BUILTIN(FlushMessageQueue, flushMessageQueue)
 
 }
 
-void StrRemoveChar(char* text, char character) { *std::remove(text, text + std::strlen(text), character) = 0; }
-
 void StrReplaceChar(char* text, char character, char replacement)
 {
     std::replace(text, text + std::strlen(text), character, replacement);
 }
-
-void StrReverse(char* text) { std::reverse(text, text + std::strlen(text)); }
 
 int SizeValueInvalid(int32_t width, int32_t height)
 {
