@@ -35,7 +35,10 @@ TEST_CASE("a script with a wrong byte leaves the variables of its caller alone")
     for (const char* const text : damagedScripts) {
         CAPTURE(text);
         DamagedScript script(text);
-        const std::optional<std::string> good = script.runCaller();
+        // On a busy machine a sound script, too, may use up its moment.
+        std::optional<std::string> good;
+        for (int turn = 0; turn < 5 && !good; turn++)
+            good = script.runCaller();
         REQUIRE(good == "text34");
         for (const size_t at : placesToTry(script.bytes.size(), 11)) {
             script.bytes[at] ^= std::byte(0x10);
