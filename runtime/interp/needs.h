@@ -1,4 +1,5 @@
-// What the machine asks of the rest of the runtime.
+// What the lower folders of the runtime ask of those above them: what scripts, viewers, books and the user have to
+// say when a machine, a call of the store or a box needs to know.
 #pragma once
 
 #include "base/store/store.h"
@@ -7,6 +8,9 @@
 #include "base/value/handlers.h"
 #include "base/value/references.h"
 #include "runtime/interp/environment.h"
+
+enum class SaveKind : uint16_t;
+struct VIEWER;
 
 // The object that a message was sent to, and where the search begins.
 struct MessageObjects {
@@ -27,6 +31,17 @@ struct CHUNKRECORD {
     // An item of a list is its element: `found` tells which, or 0 for the whole list, and the rest what part of its text.
     static constexpr uint16_t ofList = 0x100;
     bool isOfList() const { return type & ofList; }
+};
+
+enum class PasswordCheck : uint16_t {
+    AtAuthorLevel = 1,  // which a reader never is at
+    Save = 2,
+    Open = 3,
+    // All of these want the author's password.
+    AuthorThreeTries = 51,
+    Author = 52,
+    AuthorToEdit = 53,
+    Scripts = 54,  // three tries
 };
 
 #pragma GCC visibility push(default)
@@ -55,6 +70,8 @@ int DeferCall(uint16_t argumentBytes, uint32_t queue, const char* name, VALUE ta
 void ReportScriptError();
 void ReportPendingScriptError();
 void ResetScriptError();
+// For sysError, which gets a copy.
+void SetSystemError(VALUE error, uint16_t number);
 void AbortToCurrentRecord();
 void EndOutermostRun();
 // Ends the notifications of messages that were sent during the call.
@@ -62,10 +79,27 @@ void ReleaseEventRecords(SCRIPTCALLREC* record);
 // 1 while there is more to do for the message.
 int NotifyStep(const VALUE* arguments, uint16_t argumentBytes, NotificationRecord* record);
 
-// Windows. 0: not open, or refused, with the error recorded.
+// Viewers. 0: not open, or refused, with the error recorded.
 int SetCurrentViewerByVALUE(VALUE viewer);
 // The one that was current before; the main viewer when that has been closed since.
 int ReturnToViewer(VALUE viewer);
+// The name of its book, in at most so many characters; may be empty.
+std::string GetViewerTitleText(const VIEWER& viewer, size_t limit);
+
+// Books. What the store asks before it drops a changed one. 1: save it.
+int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password);
+// Whether the book has no such password, or the user knows it.
+bool CheckPassword(VALUE book, PasswordCheck check);
+
+// Dialogs about scripts that have failed. No error may be pending while they are open.
+// "Expanded Error Information": the error's text, and its place, which is shortened to fit.
+void ExpandedErrorDialog(const std::string& why, const std::string& where);
+// "Dead Script Detected": a script is too old to run, and has no text to be compiled from. True: it is to go.
+bool DeadScriptDialog(const std::string& why);
+
+// What scripts have left open: a print job when they end, files when the reader does.
+void EndAbandonedPrintJob();
+void CloseFilesOfScripts();
 
 // Parts of texts.
 uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length);

@@ -37,8 +37,6 @@ enum class Outcome : uint16_t {
 };
 VALUE valueOf(Outcome outcome);
 void reportOutcome(Outcome outcome);
-// sysError gets a copy.
-void setSystemError(VALUE error, uint16_t number);
 
 // What objects are made with now.
 OBJATTRS newObjectAttributes();

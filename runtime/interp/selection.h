@@ -29,6 +29,9 @@ bool AnnounceEndOfSelection();
 // For the current viewer. A failure that the user can do something about is shown at once.
 bool RunSelectCommand(SelectCommand command, Argument first = {}, Argument second = {});
 
+// A command that fails says so at once, and its script goes on. One that looks at its errors itself gets no box.
+void ReportFailedCommand();
+
 // Whether commands like Cut and Bold mean the text that has the current viewer's focus.
 bool IsScriptCommandContext();
 

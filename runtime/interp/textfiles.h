@@ -59,7 +59,5 @@ std::optional<std::string> readFileText(FileRecord file, size_t count, std::opti
 size_t readFileBytes(FileRecord file, char* bytes, size_t count);
 // Answers the new position, which is the start of a character.
 std::optional<int64_t> seekFile(FileRecord file, SeekOrigin origin, int64_t offset);
-// When the reader ends: what scripts have written to files that they left open isn't lost.
-void closeAllFiles();
 
 }

@@ -14,7 +14,4 @@ void EndScriptSpooler();
 void PrintFromScript(STATUS* status, uint16_t pages);
 void EjectScriptPage(STATUS* status);
 
-// Ends the job that scripts have left open, if they have.
-void EndAbandonedPrintJob();
-
 #pragma GCC visibility pop

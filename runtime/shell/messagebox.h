@@ -222,6 +222,9 @@ void ReportMissingString(TextNumber number);
 int RuntimeMessageBox(TextNumber number, uint32_t flags, TextArguments arguments = {});
 int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextArguments arguments = {});
 
+// Shows the pending script error, and goes on as if there had been none.
+void complainOfScriptError();
+
 bool IsMessageBoxOpen();
 
 #pragma GCC visibility pop

@@ -7,7 +7,6 @@
 
 #include <span>
 
-enum class SaveKind : uint16_t;
 enum class ScriptMessage : uint16_t;
 struct BOOKENUM;
 
@@ -58,8 +57,6 @@ void RefreshViewerIcon(VIEWER& viewer);
 void SetViewerIconResource(VIEWER& viewer);
 // Icons, menu bar and palette.
 void ResetViewerResources(VIEWER& viewer);
-// The name of its book, in at most so many characters; may be empty.
-std::string GetViewerTitleText(const VIEWER& viewer, size_t limit);
 
 // tellMouse: tracking ends before and starts anew afterwards. False: see the script error.
 bool ViewerSwitchLayer(bool toBackground, bool tellMouse, VIEWER& viewer);
@@ -75,7 +72,5 @@ void ReturnToActiveViewer(VIEWER& before);
 VALUE ViewerObjectOfWindow(HWND window);
 
 void ZaCdbSetFocus(STATUS* status, uint16_t instance, FocusMode mode, ARG object, FocusLevel level);
-// What the store asks before it drops a changed book. 1: save it.
-int ZaCdbSaveBook(const char* path, SaveKind kind, const char* password);
 
 #pragma GCC visibility pop

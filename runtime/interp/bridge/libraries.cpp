@@ -176,7 +176,7 @@ void unlinkLibrary(const char* name)
 {
     const std::shared_ptr<LinkedLibrary> library = findLinked(name);
     if (!library)
-        setSystemError(CDBformatPLErr(&environment, ScriptError::LibraryNotLoaded, {name ? name : ""}),
+        SetSystemError(CDBformatPLErr(&environment, ScriptError::LibraryNotLoaded, {name ? name : ""}),
                        uint16_t(ScriptError::LibraryNotLoaded));
     else if (--library->links == 0)
         forget(library);

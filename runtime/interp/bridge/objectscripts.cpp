@@ -11,8 +11,6 @@
 #include "runtime/interp/needs.h"
 #include "runtime/interp/objects.h"
 #include "runtime/interp/routines.h"
-#include "runtime/services/errordialogs.h"
-#include "runtime/services/passwords.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

@@ -9,6 +9,7 @@
 #include "runtime/interp/errors.h"
 #include "runtime/interp/inner/compiling.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/plainvalues.h"
 #include "runtime/interp/reach.h"
 
 using namespace interp;

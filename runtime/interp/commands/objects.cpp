@@ -45,7 +45,7 @@ uint32_t SelectPageCommand(const CommandCall&)
         STATUS status = 0;
         ZaCdbSetFocus(&status, viewer.instance, FocusMode::None, 0, viewer.focus.level);
         if (!succeeded(status)) {
-            reportFailure();
+            ReportFailedCommand();
             return 0;
         }
     }

@@ -42,7 +42,7 @@ void reportStatus(DdeStatus status)
     const std::string text = Format(textOfMessage(ScriptError::RemoteResult), outcome.substr(0, 31), bit(7), bit(6),
                                     bit(5), bit(4), bit(3), bit(2), bit(1), bit(0));
     if (VALUE error; !outcome.empty() && newString(&environment, &error, text))
-        setSystemError(error, environment.sysErrorNumber);
+        SetSystemError(error, environment.sysErrorNumber);
 }
 
 void closeRemote(std::string_view topic, std::string_view application)

@@ -5,9 +5,8 @@
 #include "base/store/classkinds.h"
 #include "generated/scriptmessage.h"
 #include "runtime/interp/bridge.h"
-#include "runtime/interp/inner/editing.h"
-#include "runtime/interp/inner/subject.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/plainvalues.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
@@ -86,9 +85,15 @@ bool RunSelectCommand(SelectCommand command, Argument first, Argument second)
     } else {
         const bool isMemory = status == Status::NoPenOrPattern && command == SelectCommand::Paste;
         raiseError(SeverityNumber, isMemory ? Status::NoMemory : status);
-        reportFailure();
+        ReportFailedCommand();
     }
     return false;
+}
+
+void ReportFailedCommand()
+{
+    if (!scriptRuns() || environment.suspend)
+        ReportPendingScriptError();
 }
 
 bool IsScriptCommandContext()

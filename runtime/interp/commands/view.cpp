@@ -7,6 +7,7 @@
 #include "runtime/interp/inner/editing.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/needs.h"
+#include "runtime/interp/selection.h"
 #include "runtime/services/books.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/state.h"
@@ -61,7 +62,7 @@ uint32_t sizeToViewer(const CommandCall&)
     // A page has the size of its background.
     if (viewer.bkgndRef == noValue || storeSet(viewer.bkgndRef, Property::Size, CXTtoPXT(room.cx), CYTtoPYT(room.cy)))
         return 1;
-    reportFailure();
+    ReportFailedCommand();
     return 0;
 }
 

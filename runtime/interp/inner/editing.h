@@ -18,13 +18,6 @@ inline uint32_t refuse(ErrorCode error)
     return 0;
 }
 
-// A command that fails says so at once, and its script goes on. One that looks at its errors itself gets no box.
-inline void reportFailure()
-{
-    if (!scriptRuns() || environment.suspend)
-        ReportPendingScriptError();
-}
-
 // Only a user is asked: a script knows what it does.
 inline bool isConfirmed(RuntimeText question, uint32_t buttons)
 {

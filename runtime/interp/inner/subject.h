@@ -8,6 +8,7 @@
 #include "base/value/typecodes.h"
 #include "runtime/interp/environment.h"
 #include "runtime/interp/fontstyles.h"
+#include "runtime/interp/plainvalues.h"
 #include "runtime/interp/properties.h"
 #include "runtime/shell/viewerprops.h"
 
@@ -47,24 +48,8 @@ inline VALUE valueOr(std::optional<ARG> answer, VALUE otherwise = emptyValue)
 {
     return answer && *answer ? valueIn(*answer) : otherwise;
 }
-constexpr VALUE integerValue(int32_t number) { return makeValue(KindInteger, uint32_t(number)); }
 constexpr ARG packed(POINT point) { return ARG(uint32_t{uint16_t(point.y)} << 16 | uint16_t(point.x)); }
 constexpr POINT unpacked(ARG pair) { return {int16_t(pair), int16_t(pair >> 16)}; }
-
-// New values; emptyValue with a script error when there is no room.
-VALUE textValue(std::string_view text);
-VALUE listValue(std::span<const VALUE> elements);
-VALUE pointValue(POINT point);
-VALUE longValue(int64_t number);
-// For scripts, of a reference of which the caller keeps his count.
-VALUE scriptValue(VALUE reference);
-// emptyValue for none.
-VALUE resourceValue(const RESREF& resource);
-
-// Nothing: it can't be converted, and the script error says so.
-std::optional<CDATUM> datumOf(TypeCode type, VALUE value);
-std::optional<std::string> asText(VALUE value);
-std::optional<std::vector<VALUE>> elementsOf(VALUE list);
 
 // Around the store (related.cpp)
 VALUE objectsOf(const Subject& container);

@@ -17,8 +17,6 @@
 #include "runtime/interp/inner/errorplace.h"
 #include "runtime/interp/inner/remotetext.h"
 #include "runtime/interp/needs.h"
-#include "runtime/services/errordialogs.h"
-#include "runtime/services/spooler.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

@@ -6,7 +6,7 @@
 #include "runtime/interp/interp.h"
 
 #include "runtime/interp/inner/extensions.h"
-#include "runtime/interp/textfiles.h"
+#include "runtime/interp/needs.h"
 #include <cfenv>
 #include <utility>
 
@@ -27,7 +27,7 @@ bool InitScriptRuntime()
 
 void ShutdownScriptRuntime()
 {
-    closeAllFiles();
+    CloseFilesOfScripts();
     AnimationExtensionUnload();
     stopMachine();
     if (environment.heap)

@@ -39,7 +39,7 @@ void reportExtensionError(int32_t number, std::string_view text)
 {
     VALUE error;
     if (text.empty() ? ValuenewINTEGER(&environment, &error, number) : newString(&environment, &error, text))
-        setSystemError(error, uint16_t(number));
+        SetSystemError(error, uint16_t(number));
 }
 
 std::string takeText(Addr32 text)

@@ -3,6 +3,7 @@
 #include "runtime/interp/routines.h"
 
 #include "runtime/interp/environment.h"
+#include "runtime/interp/needs.h"
 
 namespace interp {
 
@@ -11,14 +12,16 @@ VALUE valueOf(Outcome outcome)
     return outcome <= Outcome::Answered ? emptyValue : makeValue(KindConst, uint16_t(outcome));
 }
 
-void reportOutcome(Outcome outcome) { setSystemError(valueOf(outcome), uint16_t(outcome)); }
+void reportOutcome(Outcome outcome) { SetSystemError(valueOf(outcome), uint16_t(outcome)); }
 
-void setSystemError(VALUE error, uint16_t number)
+}
+
+using namespace interp;
+
+void SetSystemError(VALUE error, uint16_t number)
 {
     if (!VALUEcopy(&environment, &error, globalFrame, error))
         return;
     environment.sysError = error;
     environment.sysErrorNumber = number;
-}
-
 }

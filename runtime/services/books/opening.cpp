@@ -15,7 +15,6 @@
 #include "runtime/interp/needs.h"
 #include "runtime/services/dialogs.h"
 #include "runtime/services/inner/books.h"
-#include "runtime/services/inner/dialogs.h"
 #include "runtime/services/navigation.h"
 #include "runtime/services/passwords.h"
 #include "runtime/services/printsettings.h"

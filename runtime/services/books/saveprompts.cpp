@@ -9,6 +9,7 @@
 #include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"
 #include "runtime/services/books.h"
 #include "runtime/services/inner/books.h"

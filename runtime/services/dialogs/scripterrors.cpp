@@ -1,6 +1,6 @@
 // The dialogs about scripts that have failed. They only tell and ask: what follows is their callers' business.
 
-#include "runtime/services/errordialogs.h"
+#include "runtime/interp/needs.h"
 
 #include "platform/font.h"
 #include "runtime/services/inner/dialogs.h"

@@ -75,14 +75,6 @@ void complain(TextNumber text, uint32_t icon)
     ResetScriptError();
 }
 
-void complainOfScriptError()
-{
-    // Whoever aborts silently has told the user.
-    if (interp::environment.severity > SeverityAbort)
-        ReportPendingScriptError();
-    ResetScriptError();
-}
-
 void showChanges()
 {
     STATUS ignored;

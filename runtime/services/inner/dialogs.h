@@ -61,8 +61,6 @@ inline void enableItem(HWND dialog, int id, bool enabled) { EnableWindow(GetDlgI
 
 // The box of a failure that ends neither the dialog nor the script which has opened it.
 void complain(TextNumber text, uint32_t icon = MB_ICONEXCLAMATION);
-// The same for the pending script error.
-void complainOfScriptError();
 
 // A dialog's loop paints no page by itself.
 void showChanges();

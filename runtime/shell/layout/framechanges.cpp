@@ -9,6 +9,7 @@
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/needs.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/layout.h"
 #include "runtime/shell/messagebox.h"

@@ -3,7 +3,6 @@
 #include "runtime/shell/storecalls.h"
 
 #include "runtime/interp/needs.h"
-#include "runtime/interp/routines.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/viewer.h"
 #include "util/config.h"
@@ -66,7 +65,7 @@ Status asSeenBy(CallClass kind, Status status)
 void tellScript(Status reason)
 {
     if (scriptRuns())
-        interp::setSystemError(CDBformatPLErr(&interp::environment, reason, {}), uint16_t(reason));
+        SetSystemError(CDBformatPLErr(&interp::environment, reason, {}), uint16_t(reason));
 }
 
 void showReason(Status reason)

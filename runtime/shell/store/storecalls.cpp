@@ -9,10 +9,11 @@
 #include "common/guards.h"
 #include "common/urls.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/state.h"
-#include "runtime/shell/viewerwindows.h"
+#include "runtime/shell/viewer.h"
 #include "util/config.h"
 
 using namespace interp;

@@ -10,7 +10,7 @@
 #include "runtime/interp/errorbox.h"
 #include "runtime/interp/needs.h"
 #include "runtime/shell/storecalls.h"
-#include "runtime/shell/viewerwindows.h"
+#include "runtime/shell/viewer.h"
 #include "util/messages.h"
 
 using namespace interp;
@@ -102,6 +102,14 @@ int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextA
     if (scriptRuns() ? inScript == InScript::Hide : environment.severity == SeverityAbort)
         return IDNO;
     return showBox(number, flags, BoxOf::Script, arguments);
+}
+
+void complainOfScriptError()
+{
+    // Whoever aborts silently has told the user.
+    if (environment.severity > SeverityAbort)
+        ReportPendingScriptError();
+    ResetScriptError();
 }
 
 bool IsMessageBoxOpen() { return boxIsOpen; }

@@ -9,6 +9,7 @@
 #include "platform/memory.h"
 #include "platform/menu.h"
 #include "runtime/interp/environment.h"
+#include "runtime/interp/needs.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/layout.h"
 #include "runtime/shell/menus.h"

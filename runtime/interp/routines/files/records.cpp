@@ -7,6 +7,7 @@
 
 #include "platform/file.h"
 #include "runtime/interp/inner/calls.h"
+#include "runtime/interp/needs.h"
 #include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "util/systemfolders.h"
@@ -297,17 +298,18 @@ std::optional<int64_t> seekFile(FileRecord record, SeekOrigin origin, int64_t of
     return file->start;
 }
 
-void closeAllFiles()
+}
+
+using namespace interp;
+
+// What scripts have written to files that they left open isn't lost.
+void CloseFilesOfScripts()
 {
     for (TextFile& file : files) {
         file.flush();
         file = {};
     }
 }
-
-}
-
-using namespace interp;
 
 bool OpenFileRecord(FileRecord* out, std::string_view name, bool isNew)
 {

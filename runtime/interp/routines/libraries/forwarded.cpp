@@ -9,6 +9,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/module.h"
 #include "runtime/interp/inner/subject.h"
+#include "runtime/interp/needs.h"
 #include "runtime/interp/routines.h"
 #include "util/ellipsis.h"
 #include "util/scriptdialogs.h"
@@ -52,7 +53,7 @@ VALUE ExtResultToVALUE(OSSTRING32 result, const Library& library)
     if (error == notCalled)
         blame(library);
     else if (error)
-        setSystemError(integerValue(error), uint16_t(error));
+        SetSystemError(integerValue(error), uint16_t(error));
     return textValue(text);
 }
 

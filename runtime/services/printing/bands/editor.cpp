@@ -190,7 +190,7 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced<uint32_t> quiet(interp::environment.suspendMessages, 1);
         SetCurrentViewer(&viewer);
         work();
-        services::complainOfScriptError();
+        complainOfScriptError();
     }
     SetCurrentViewer(&viewer);
     (void)ask(CdbSyncScreens, *view_);

@@ -168,7 +168,7 @@ PrintChoice PrintReportDialog(HWND owner)
 {
     std::optional<std::vector<ReportField>> fields = CollectReportFields();
     if (!fields) {
-        services::complainOfScriptError();
+        complainOfScriptError();
         return PrintChoice::Cancel;
     }
     return PrintChoice{ReportDialog(std::move(*fields)).run(owner, reportTemplate)};
