@@ -47,4 +47,13 @@ void DestroyViewerCaret(VIEWER& viewer);
 // Makes it anew, as it was: there is one caret for all windows.
 void restoreCaret(VIEWER& viewer);
 
+// The hourglass shows while any of these lives.
+class [[nodiscard]] WaitCursor {
+public:
+    WaitCursor();
+    ~WaitCursor();
+    WaitCursor(const WaitCursor&) = delete;
+    WaitCursor& operator=(const WaitCursor&) = delete;
+};
+
 #pragma GCC visibility pop

@@ -10,7 +10,6 @@
 #include "pcode/property.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/clipcommands.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/inner/books.h"
 #include "runtime/services/saving.h"
 #include "runtime/services/systembooks.h"

@@ -13,7 +13,6 @@
 #include "pcode/property.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/inner/books.h"
 #include "runtime/services/navigation.h"
 #include "runtime/services/passwords.h"

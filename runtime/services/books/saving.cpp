@@ -13,7 +13,6 @@
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/books.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/filedialogs.h"
 #include "runtime/services/inner/books.h"
 #include "runtime/services/navigation.h"

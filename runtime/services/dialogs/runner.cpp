@@ -1,7 +1,7 @@
 // Modal dialogs of the runtime: its own, and the platform's for files. Scripts go on
 // running inside their loops, so whatever those may change is put back afterwards.
 
-#include "runtime/services/dialogs.h"
+#include "runtime/services/inner/dialogs.h"
 
 #include "common/guards.h"
 #include "platform/file.h"
@@ -9,7 +9,6 @@
 #include "platform/module.h"
 #include "runtime/interp/environment.h"
 #include "runtime/services/filedialogs.h"
-#include "runtime/services/inner/dialogs.h"
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
@@ -27,9 +26,6 @@ namespace {
 // Their callers have set a help context that says more.
 constexpr uint16_t dialogsWithCallersHelp[] = {747, 756, 2800};
 constexpr uint16_t bookHelp = 1100, programHelp = 1101;
-
-int waitDepth = 0;
-HCURSOR beforeWait = 0;
 
 bool userWantsRetry() { return RuntimeMessageBox(RuntimeText::MemoryLow, MB_RETRYCANCEL) == IDRETRY; }
 
@@ -62,18 +58,6 @@ uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint1
         if (result != dialogFailed || !userWantsRetry())
             return result;
     }
-}
-
-void BeginWaitCursor()
-{
-    if (waitDepth++ == 0)
-        beforeWait = PushCursor(LoadCursor(0, IDC_WAIT));
-}
-
-void EndWaitCursor()
-{
-    if (waitDepth > 0 && --waitDepth == 0)
-        PopCursor(beforeWait);
 }
 
 std::optional<std::string> RunFileDialog(bool (*dialog)(OPENFILENAME*), OPENFILENAME& request, std::string filter,

@@ -12,7 +12,6 @@
 #include "platform/metafile.h"
 #include "platform/module.h"
 #include "platform/settings.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/viewer.h"
 #include "util/config.h"

@@ -5,7 +5,6 @@
 #include "base/store/files.h"
 #include "base/value/value.h"
 #include "runtime/interp/environment.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

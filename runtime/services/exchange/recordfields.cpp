@@ -15,7 +15,6 @@
 #include "runtime/interp/routines.h"
 #include "runtime/interp/selection.h"
 #include "runtime/interp/textfiles.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/inner/textrecords.h"
 #include "runtime/services/navigation.h"
 #include "runtime/shell/mouse.h"

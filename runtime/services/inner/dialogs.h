@@ -1,11 +1,24 @@
-// What the runtime's dialogs share.
+// The one way in which the runtime shows a modal dialog. Meanwhile the program's other
+// windows are disabled; afterwards viewer, focus and cursor are as they were.
 #pragma once
 
 #include "base/store/arguments.h"
-#include "runtime/services/dialogs.h"
+#include "platform/control.h"
 #include "runtime/shell/messagebox.h"
 
 struct VIEWER;
+
+// The dialog could not be made, and the user has given up.
+constexpr uint16_t dialogFailed = 0xFFFF;
+
+#pragma GCC visibility push(default)
+
+// What the procedure gave to EndDialog; 0 when the dialog did not run. A module of 0 is
+// the runtime's own; most templates lie in GetRuntimeLocalizedDLL().
+uint16_t RuntimeDialogBox(HWND owner, DLGPROC procedure, HMODULE instance, uint16_t templateId, HMODULE templateModule,
+                          LPARAM parameter);
+
+#pragma GCC visibility pop
 
 namespace services {
 

@@ -14,7 +14,6 @@
 #include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/clips.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/importgraphic.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/mediapaths.h"

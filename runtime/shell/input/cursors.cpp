@@ -32,6 +32,9 @@ const ErrorCode cannotLoadCursor{uint16_t(RuntimeText::CannotLoadCursor)};
 HCURSOR pushed = 0;
 uint16_t pushCount = 0;
 
+int waitDepth = 0;
+HCURSOR beforeWait = 0;
+
 HCURSOR extract(CursorResource resource)
 {
     const Result<HANDLE> made = ask(ResMgrExtractGDI, ResourceType::Cursor, resource.id, resource.book);
@@ -165,4 +168,16 @@ void shell::releaseViewerCursor(VIEWER& viewer)
     if (const ViewerCursor cursor = std::exchange(viewer.cursor, {});
         std::holds_alternative<CursorResource>(cursor.custom))
         DestroyCursor(cursor.handle);
+}
+
+WaitCursor::WaitCursor()
+{
+    if (waitDepth++ == 0)
+        beforeWait = PushCursor(LoadCursor(0, IDC_WAIT));
+}
+
+WaitCursor::~WaitCursor()
+{
+    if (--waitDepth == 0)
+        PopCursor(beforeWait);
 }

@@ -9,7 +9,6 @@
 #include "runtime/interp/inner/searchmatch.h"
 #include "runtime/interp/inner/subject.h"
 #include "runtime/interp/routines.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

@@ -3,7 +3,6 @@
 #include "runtime/services/commanddialogs.h"
 
 #include "common/guards.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/inner/printdialogs.h"
 #include "runtime/services/inner/printjob.h"
 #include "runtime/shell/state.h"

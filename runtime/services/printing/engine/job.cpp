@@ -6,7 +6,6 @@
 #include "common/guards.h"
 #include "generated/scripterror.h"
 #include "platform/input.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/inner/dialogs.h"
 #include "runtime/services/inner/printreport.h"
 #include "runtime/services/procedures.h"

@@ -10,7 +10,6 @@
 #include "platform/text.h"
 #include "runtime/interp/bridge.h"
 #include "runtime/services/commanddialogs.h"
-#include "runtime/services/dialogs.h"
 #include "runtime/services/inner/printdialogs.h"
 #include "runtime/services/inner/printguides.h"
 #include "runtime/services/inner/printjob.h"
