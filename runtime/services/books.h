@@ -10,10 +10,6 @@
 
 struct VIEWER;
 
-enum class CloseOutcome { Closed, Cancelled, Failed };
-// Whether the viewer's own object hears "CloseWindow".
-enum class TellWindow : bool { No, Yes };
-
 #pragma GCC visibility push(default)
 
 // Without a path: a new book. No page shows yet: the caller goes to one, which sends the
@@ -23,12 +19,6 @@ bool PutBookIntoViewer(const char* path, VALUE book, VIEWER& viewer);
 // The same for the main viewer, with the first page and the viewers that the book
 // shows by itself; an error is reported.
 bool OpenBookInMainViewer(const char* path);
-
-// Before a viewer other than the main one closes: asks about changes that would be lost. False: it is to stay.
-bool MayCloseViewer(VIEWER& viewer);
-
-// Asks about changes, sends the leave messages and closes the viewer's book.
-CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell);
 
 // Gives an instance without a book a new one: one page of this size, in page units.
 void StartNewBook(STATUS* status, uint16_t instance, SIZE page);
@@ -41,9 +31,6 @@ bool IsMainBookUntitled();
 
 // Before a command of the menus: objects that are active in place give their windows back.
 void PrepareViewersForCommand();
-
-// WM_QUERYENDSESSION of the main frame: asks about every changed book.
-bool QueryEndSession();
 
 // The main viewer's book goes, and with it all others. False: somebody has refused.
 bool CloseBooksAtExit();

@@ -1,12 +1,15 @@
 // Asking the user for the name of a file. Nothing: he has chosen none.
 #pragma once
 
-#include "runtime/services/saving.h"
 #include "runtime/shell/messagebox.h"
 
 namespace platform {
 struct OPENFILENAME;
 }
+struct VIEWER;
+
+// What a book is saved as.
+enum class BookFileKind : uint16_t { Book = 1, Program = 2 };
 
 #pragma GCC visibility push(default)
 

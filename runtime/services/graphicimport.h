@@ -17,8 +17,6 @@ struct GraphicFilterEntry {
 
 // As a file dialog lists them: at most 100 kinds of files, then all of these together, then all files.
 std::vector<GraphicFilterEntry> BuildGraphicFilterTable();
-// 0 when the record was filled, else the number of a script error or a filter's own code.
-int LoadGraphicFile(const char* path, GRAPHICIMPORT* import);
 void FreeGraphicImport(GRAPHICIMPORT* import);
 
 #pragma GCC visibility pop

@@ -23,8 +23,6 @@ struct CLIPRESOURCEQUERY {
 Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t book);
 // Along the media paths of the clip's book, as far as the clip asks for that.
 std::optional<std::string> FindClipSource(const RESREF& clip);
-// A flag, or a new string in lower case. It goes by the clip's own book, which no viewer need show.
-ARG ClipResourceQuery(CLIPRESOURCEQUERY* query);
 // Adds the data that the import of a file has left in the reference, and frees them.
 void RegisterNewClip(STATUS* status, RESREF* clip, const char* name);
 

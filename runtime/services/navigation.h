@@ -15,12 +15,6 @@ enum class NewPageOn { SameBackground, NewBackground };
 
 #pragma GCC visibility push(default)
 
-// A page of the viewer's book. Lookups that count from a page count from the one on show.
-bool ViewerNavigate(PageBy by, Argument key, VIEWER& viewer);
-
-// A page, or the first page of a book; another book than the viewer's is opened in it.
-bool ViewerGoToObject(VALUE object, VIEWER& viewer);
-
 // The page before this one in the history.
 bool ViewerGoBack(VIEWER& viewer);
 
@@ -32,8 +26,5 @@ bool ShowNewPage(NewPageOn where, VIEWER& viewer);
 // The viewer's page, background and their numbers become those of this page, which the
 // store shows already. Nobody is told.
 bool SetViewerLayer(VALUE page, VIEWER& viewer);
-
-// Shows or hides the status bar as the viewer's setting says. False: no window for it.
-bool UpdateViewerStatusBar(VIEWER& viewer, bool now);
 
 #pragma GCC visibility pop

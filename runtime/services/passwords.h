@@ -13,8 +13,6 @@ enum class PasswordAnswer { NotAsked, Right, Cancelled, Wrong };
 
 #pragma GCC visibility push(default)
 
-// CheckPassword (needs.h) for a password to save that is at hand, scrambled.
-bool CheckTextPassword(std::string_view scrambled, const char* bookName);
 void ReleasePasswordCache();
 // A list of the names of those that the book has; emptyValue for none.
 int PasswordTypes(VALUE book, VALUE* out);

@@ -3,14 +3,12 @@
 #pragma once
 
 #include "base/store/files.h"
+#include "runtime/services/filedialogs.h"
 
 #include <optional>
 #include <string>
 
 struct VIEWER;
-
-// What a book is saved as.
-enum class BookFileKind { Book = 1, Program = 2 };
 
 struct SaveAsOptions {
     std::optional<std::string> path;  // none: the user is asked
@@ -27,8 +25,6 @@ extern bool offersToSaveFromAfar;
 
 // What the store asks when several books close together: IDYES, IDNO or IDCANCEL.
 int BookQuerySave(const char* path, VALUE book, SaveKind kind);
-// Asks about each changed book. False: the user has cancelled.
-bool ZaCdbQueryMultiSave(MultiSave which);
 // Saves those that got a "Yes", or only forgets the answers.
 bool ZaCdbMultiSave(bool carryOut, MultiSave which);
 

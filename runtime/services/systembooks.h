@@ -4,9 +4,6 @@
 
 #include "common/types.h"
 
-// Flags of BoundSystemBooksChanged
-constexpr uint32_t addBoundSystemBooks = 1, reportSystemBookFailure = 2;
-
 #pragma GCC visibility push(default)
 
 // A list of paths, or a text of them; emptyValue: none. The current book's bound system
@@ -15,9 +12,6 @@ bool SetSystemBooks(VALUE list);
 
 // sysBooks: the paths as a new list, or emptyValue.
 VALUE SystemBooksList();
-
-// The store has changed a book's bound system books. Whether it may go on.
-bool BoundSystemBooksChanged(uint32_t flags);
 
 // The dialog in which the main book's bound system books are edited.
 bool SysBooksDialogRun();

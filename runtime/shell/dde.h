@@ -48,13 +48,9 @@ DdeStatus DdePoke(const DdeAddress& server, const std::string& item, const std::
 // Named without an application: all that aren't kept. All: those at work end when they have their answer.
 void DdeCloseConversations(const DdeAddress& server, DdeClose which);
 void DdeKeepConversation(const DdeAddress& server);
-// After each message of the main loop: ends what scripts have used and not kept.
-void DdeCloseIdleConversations();
 
 // Of the window of each conversation.
 LRESULT ddeWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
-// WM_DDE_INITIATE of the main frame.
-void DdeOnInitiate(HWND client, ATOM application, ATOM topic);
 void DdeAcceptConversation(HWND client, const DdeAddress& names, const DdeCallbacks& callbacks);
 
 #pragma GCC visibility pop

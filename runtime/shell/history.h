@@ -28,9 +28,6 @@ int PageHistoryFillList(HWND listBox);
 // Shows the page of that line in the main viewer.
 bool PageHistoryChoose(int line);
 
-// The pages of the main viewer's book have changed.
-void PageHistoryForgetPage(uint32_t position);
-void pageHistoryFollow(PageListChange change, uint32_t parameter);
 // The main viewer's book goes without having been saved, or has got another file.
 void PageHistoryDropBook();
 void PageHistoryRefreshBookPath(const std::string& before);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/shell/statusbar.h"
 
 struct VIEWER;
 
@@ -24,6 +25,8 @@ LRESULT SubEditControlProc(HWND window, uint32_t message, WPARAM wParam, LPARAM 
 bool CreateStatusBar(VIEWER& viewer);
 // Unless told "now", a screen lock puts it off. False: no window could be made.
 bool ShowStatusBar(VIEWER& viewer, bool show, bool now);
+// As the viewer's setting says.
+bool UpdateViewerStatusBar(VIEWER& viewer, bool now);
 // These two wait for the end of a screen lock, too.
 void StatusBarRefresh(VIEWER& viewer, uint32_t pane);
 void StatusBarRefreshPage(VIEWER& viewer);

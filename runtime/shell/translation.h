@@ -10,8 +10,6 @@
 
 LRESULT xdllTransWinProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
 
-// ShellTranslated and ShellTranslated32: runs the handler for the message, and answers what the window is to answer.
-LRESULT RunTranslatedMessage(uint32_t request, const MSG& message);
 // What would have happened to the message if the running handler hadn't asked for it. The numbers are a
 // script's, and no pointers.
 LRESULT PassOnWindowMessage(HWND window, uint32_t message, uint32_t wParam, uint32_t lParam);

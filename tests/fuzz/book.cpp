@@ -19,6 +19,7 @@
 #include "platform/test.h"
 #include "platform/window.h"
 #include "runtime/interp/environment.h"
+#include "runtime/shell/messageloop.h"
 #include "runtime/shell/startup.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

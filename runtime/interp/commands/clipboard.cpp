@@ -11,6 +11,7 @@
 #include "runtime/interp/routines.h"
 #include "runtime/services/controldialogs.h"
 #include "runtime/services/navigation.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 
 #include <algorithm>

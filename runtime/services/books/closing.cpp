@@ -14,6 +14,7 @@
 #include "runtime/services/saving.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/inplaceframe.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerprops.h"

@@ -11,6 +11,8 @@
 #include "runtime/services/books.h"
 #include "runtime/services/filedialogs.h"
 #include "runtime/services/navigation.h"
+#include "runtime/services/saving.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewerwindows.h"

@@ -15,6 +15,7 @@
 #include "runtime/services/transitions.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/history.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
@@ -193,11 +194,4 @@ bool SetViewerLayer(VALUE page, VIEWER& viewer)
     if (&viewer == &currentViewer())
         SetCurrentViewer(&viewer);
     return true;
-}
-
-bool UpdateViewerStatusBar(VIEWER& viewer, bool now)
-{
-    const bool shown = ShowStatusBar(viewer, (state.previewing && isMainViewer(viewer)) || viewer.readerStatusBar, now);
-    viewer.statusBar.paneText.clear();
-    return shown;
 }

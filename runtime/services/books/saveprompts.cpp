@@ -16,6 +16,7 @@
 #include "runtime/services/passwords.h"
 #include "runtime/shell/history.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/pathtext.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"

@@ -18,6 +18,7 @@
 #include "runtime/interp/reach.h"
 #include "runtime/interp/routines.h"
 #include "runtime/services/inner/books.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"

@@ -6,6 +6,7 @@
 #include "pcode/property.h"
 #include "runtime/interp/environment.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/storecalls.h"
 
 namespace {

@@ -13,6 +13,7 @@
 #include "runtime/interp/environment.h"
 #include "runtime/services/clipproperties.h"
 #include "runtime/services/clips.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/storecalls.h"
 
 using interp::environment;

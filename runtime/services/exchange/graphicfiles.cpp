@@ -13,6 +13,7 @@
 #include "platform/module.h"
 #include "platform/settings.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/viewer.h"
 #include "util/config.h"
 #include "util/paths.h"

@@ -12,6 +12,7 @@
 #include "runtime/interp/routines.h"
 #include "runtime/interp/selection.h"
 #include "runtime/services/graphicimport.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"
 

@@ -13,6 +13,7 @@
 #include "platform/memory.h"
 #include "platform/text.h"
 #include "platform/window.h"
+#include "runtime/shell/needs.h"
 
 namespace shell {
 

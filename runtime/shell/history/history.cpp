@@ -14,6 +14,7 @@
 #include "runtime/services/navigation.h"
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"

@@ -10,9 +10,9 @@
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/interp/environment.h"
-#include "runtime/services/books.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/layout.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/storecalls.h"
 

@@ -12,6 +12,7 @@
 #include "runtime/interp/errorbox.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/needs.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/viewerwindows.h"
 

@@ -7,6 +7,8 @@
 #include "base/store/trust.h"
 #include "generated/scriptmessage.h"
 #include "runtime/services/clipcommands.h"
+#include "runtime/shell/messageloop.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/startup.h"
 
 #include "base/display/view.h"
@@ -23,7 +25,6 @@
 #include "runtime/interp/reach.h"
 #include "runtime/interp/remotecontrol.h"
 #include "runtime/services/books.h"
-#include "runtime/services/navigation.h"
 #include "runtime/services/passwords.h"
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/history.h"

@@ -1,11 +1,12 @@
 // One pass of the main loop: who gets a message, in which order, and what ends with it.
 
+#include "runtime/shell/messageloop.h"
+
 #include "platform/control.h"
 #include "platform/input.h"
-#include "runtime/shell/dde.h"
 #include "runtime/shell/inplaceframe.h"
 #include "runtime/shell/menus.h"
-#include "runtime/shell/startup.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/statusbar.h"
 #include "runtime/shell/viewerprops.h"

@@ -12,7 +12,7 @@
 #include "runtime/shell/filenames.h"
 #include "runtime/shell/inner/start.h"
 #include "runtime/shell/messagebox.h"
-#include "runtime/shell/startup.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "util/config.h"
 #include "util/language.h"

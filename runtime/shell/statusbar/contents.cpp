@@ -8,7 +8,6 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "runtime/interp/environment.h"
-#include "runtime/services/navigation.h"
 #include "runtime/shell/geometry.h"
 #include "runtime/shell/inner/menus.h"
 #include "runtime/shell/inner/statusbar.h"

@@ -8,9 +8,9 @@
 #include "platform/input.h"
 #include "runtime/interp/needs.h"
 #include "runtime/interp/selection.h"
-#include "runtime/services/navigation.h"
 #include "runtime/shell/inner/statusbar.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/windowprocs.h"
 #include "util/language.h"
@@ -209,4 +209,11 @@ LRESULT SubEditControlProc(HWND window, uint32_t message, WPARAM wParam, LPARAM 
     return !bar || reachesEdit(*bar, message, wParam, lParam)
         ? CallWindowProc(editClassProc, window, message, wParam, lParam)
         : 0;
+}
+
+bool UpdateViewerStatusBar(VIEWER& viewer, bool now)
+{
+    const bool shown = ShowStatusBar(viewer, (state.previewing && isMainViewer(viewer)) || viewer.readerStatusBar, now);
+    viewer.statusBar.paneText.clear();
+    return shown;
 }

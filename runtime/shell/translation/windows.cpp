@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "runtime/interp/reach.h"
 #include "runtime/shell/inner/translation.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/windowprocs.h"
 #include "util/controlcommands.h"

@@ -11,16 +11,14 @@
 #include "platform/text.h"
 #include "runtime/interp/interp.h"
 #include "runtime/interp/needs.h"
-#include "runtime/services/books.h"
 #include "runtime/services/preview.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
 #include "runtime/shell/menus.h"
 #include "runtime/shell/messagebox.h"
-#include "runtime/shell/startup.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
-#include "runtime/shell/translation.h"
 
 using namespace shell;
 

@@ -11,8 +11,8 @@
 #include "runtime/services/preview.h"
 #include "runtime/shell/inner/input.h"
 #include "runtime/shell/inner/windows.h"
+#include "runtime/shell/messageloop.h"
 #include "runtime/shell/notices.h"
-#include "runtime/shell/startup.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 

@@ -5,8 +5,8 @@
 #include "base/store/files.h"
 #include "platform/file.h"
 #include "runtime/interp/needs.h"
-#include "runtime/services/passwords.h"
 #include "runtime/shell/messagebox.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/pathtext.h"
 #include "runtime/shell/state.h"
 

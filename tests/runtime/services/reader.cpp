@@ -31,6 +31,7 @@
 #include "runtime/services/mediapaths.h"
 #include "runtime/services/printsettings.h"
 #include "runtime/services/resourcedialogs.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/notices.h"
 #include "runtime/shell/scriptrequests.h"
 #include "runtime/shell/state.h"

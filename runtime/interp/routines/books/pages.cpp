@@ -8,6 +8,7 @@
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"
 #include "runtime/services/transitions.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

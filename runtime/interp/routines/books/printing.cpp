@@ -8,6 +8,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/interp/needs.h"
 #include "runtime/services/navigation.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

@@ -15,6 +15,7 @@
 #include "runtime/services/navigation.h"
 #include "runtime/shell/messagebox.h"
 #include "runtime/shell/mouse.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/references.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/viewer.h"

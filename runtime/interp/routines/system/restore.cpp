@@ -12,7 +12,7 @@
 #include "runtime/services/systembooks.h"
 #include "runtime/shell/dde.h"
 #include "runtime/shell/geometry.h"
-#include "runtime/shell/startup.h"
+#include "runtime/shell/needs.h"
 #include "runtime/shell/state.h"
 #include "runtime/shell/storecalls.h"
 #include "runtime/shell/translation.h"
