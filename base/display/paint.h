@@ -6,7 +6,6 @@
 #include "common/types.h"
 
 struct CDBINSTANCE;
-struct LAYERENTRY;
 struct PAINTREC;
 
 // Paints all of the rectangle (pixels from the page's corner), and whatever else
@@ -41,11 +40,6 @@ struct ScrollBarStrip {
 };
 
 #pragma GCC visibility push(default)
-
-// Repairs the damage of all views that show the instance's background, under whichever page.
-void CdbSyncScreens(STATUS* status, uint16_t instance);
-// The same for the views of a background; without one, of the page's.
-void SyncScreensCore(STATUS* status, LAYERENTRY* background, LAYERENTRY* page);
 
 // For WM_PAINT and for printing. With a region (pixels), that is drawn instead of
 // the rectangle (page units).

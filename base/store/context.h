@@ -49,6 +49,8 @@ struct CONTEXTRECORD {
 extern STORECONTEXT storeContext;
 // While a book is being saved; screens wait.
 extern bool storeIsSaving;
+// As CdbSetInternalTestState has set it.
+int32_t InternalTestState();
 
 // 1, or 0 with a status. Opens the book and loads the shown layers when they aren't.
 int CtxEnter(STATUS* status, CDBID handle, HandleKind kind);

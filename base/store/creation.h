@@ -43,7 +43,6 @@ uint16_t CdbFileStatus(STATUS* status, uint16_t handle);
 
 // For test programs. With bit 1 of the state, books answer their media paths as they are stored.
 void CdbSetInternalTestState(const int32_t* state);
-int32_t InternalTestState();
 uint32_t CdbInternalTestCommand(ARG, ARG, ARG);
 
 #pragma GCC visibility pop

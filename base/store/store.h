@@ -116,6 +116,8 @@ void CdbViewPage(STATUS* status, CDBID handle, PageBy by, ARG key);
 void CdbViewPageVALUE(STATUS* status, CDBID handle, VALUE page, Repaint repaint);
 void CdbViewBkgnd(STATUS* status, CDBID handle);
 void CdbViewNone(STATUS* status, CDBID handle);
+// Repairs the damage of all views that show the instance's background, under whichever page.
+void CdbSyncScreens(STATUS* status, uint16_t instance);
 
 // References. Those that make one answer noValue when they fail.
 

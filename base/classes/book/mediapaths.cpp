@@ -5,7 +5,7 @@
 #include "base/classes/inner/bookparts.h"
 
 #include "base/classes/userproperties.h"
-#include "base/store/creation.h"
+#include "base/store/context.h"
 #include "base/store/loaded.h"
 #include "common/folderlists.h"
 #include "pcode/property.h"

@@ -7,6 +7,7 @@
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
 #include "base/store/context.h"
+#include "base/store/instance.h"
 #include "base/store/loaded.h"
 #include "base/store/notice.h"
 #include "common/guards.h"

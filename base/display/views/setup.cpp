@@ -16,6 +16,7 @@
 #include "base/store/loaded.h"
 #include "base/store/notice.h"
 #include "base/store/screen.h"
+#include "base/store/store.h"
 #include "pcode/property.h"
 #include "util/units.h"
 

@@ -3,6 +3,7 @@
 #include "base/store/creation.h"
 
 #include "base/graphics/control.h"
+#include "base/store/context.h"
 #include "base/store/inner/authoring.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "base/store/inner/authoring.h"
 
 #include "base/display/paint.h"
+#include "base/store/store.h"
 
 #include <algorithm>
 

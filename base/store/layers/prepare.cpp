@@ -17,6 +17,7 @@
 #include "base/store/classes.h"
 #include "base/store/inner/books.h"
 #include "base/store/inner/core.h"
+#include "base/store/instance.h"
 #include "base/text/records.h"
 #include "common/guards.h"
 #include "pcode/property.h"

@@ -6,7 +6,6 @@
 
 #include "base/classes/root.h"
 #include "base/classes/userproperties.h"
-#include "base/display/paint.h"
 #include "base/objfile/changes.h"
 #include "base/store/classes.h"
 #include "base/store/classkinds.h"
