@@ -88,7 +88,8 @@ struct UNDOENTRY {
 struct UNDOLOG {
     std::vector<UNDOENTRY> entries;  // the newest is the last
     int groupDepth = 0;
-    bool blocked = false;  // memory ran out: the rest of the group goes unrecorded
+    bool blocked = false;     // memory ran out: the rest of the group goes unrecorded
+    bool groupIsNew = false;  // its first entry replaces the log
 
     // isRedo << 16 | type of the newest entry; 0 without one.
     uint32_t state() const

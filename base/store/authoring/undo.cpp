@@ -222,7 +222,7 @@ THREADREC* recorderOf(THREADREC* given, OP record)
 Status addUndoEntry(THREADREC& thread, OP record, UNDOENTRY entry, OldEntries old)
 {
     nameRecord(entry, record);
-    if (thread.undo.groupDepth == 0 && old == OldEntries::Replace)
+    if (thread.undo.groupDepth == 0 ? old == OldEntries::Replace : std::exchange(thread.undo.groupIsNew, false))
         emptyLog(thread);
     if (!isAlive(&thread))
         return Status::Ok;
@@ -244,7 +244,8 @@ Status undoOutOfMemory(THREADREC& thread)
     const bool inGroup = thread.undo.groupDepth > 0;
     if (inGroup && !goesOn) {
         thread.undo.blocked = true;
-        (void)playBack(thread);
+        if (!thread.undo.groupIsNew)
+            (void)playBack(thread);
     }
     if (inGroup || goesOn)
         (void)ask(UndoFlush, &thread);
@@ -285,7 +286,7 @@ void UndoBeginGroup(STATUS* status, THREADREC* given)
     *status = 0;
     THREADREC* const thread = suspended ? nullptr : threadOrCurrent(given);
     if (thread && thread->undo.groupDepth++ == 0)
-        UndoFlush(status, thread);
+        thread->undo.groupIsNew = true;
 }
 
 void UndoEndGroup(STATUS* status, THREADREC* given)
@@ -293,7 +294,7 @@ void UndoEndGroup(STATUS* status, THREADREC* given)
     *status = 0;
     THREADREC* const thread = suspended ? nullptr : threadOrCurrent(given);
     if (thread && thread->undo.groupDepth > 0 && --thread->undo.groupDepth == 0)
-        thread->undo.blocked = false;
+        thread->undo.blocked = thread->undo.groupIsNew = false;
 }
 
 void UndoFlush(STATUS* status, THREADREC* given)

@@ -39,7 +39,7 @@ THREADREC* undoThread()
 
 bool joinsLastStep(const StoredText& text, const UNDOLOG& log, TextStep step)
 {
-    return typingGroupOpen && !log.entries.empty() && log.entries.back().type == UndoType(step)
+    return typingGroupOpen && !log.groupIsNew && !log.entries.empty() && log.entries.back().type == UndoType(step)
         && log.entries.back().id == text.field().id;
 }
 
