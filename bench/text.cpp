@@ -3,6 +3,7 @@
 
 #include "bench/shownpage.h"
 
+#include "base/display/view.h"
 #include "base/store/classes.h"
 #include "base/store/creation.h"
 #include "base/store/loaded.h"
@@ -63,13 +64,14 @@ struct Field : ShownPage {
     // The screen waits, as it would be locked for a script.
     void setAll() const
     {
-        const ScreenUpdatesHeld held;
+        (void)ask(CdbDisplayState, instance, uint16_t(DISPLAY_SET | DISPLAY_PAINTING_HELD), 0);
         FocusReset(findInstance(instance));
         set(Property::Scroll, 0);
         set(Property::Text, sample().c_str());
         const RANGEFORMAT bold{RANGEFORMAT::Style, {.style = FDESC::Bold}};
         for (int start = runLength; start < characters; start += 2 * runLength)
             set(Property::RangeFontStyle, MAKELONG(start, runLength), &bold);
+        (void)ask(CdbDisplayState, instance, uint16_t(DISPLAY_CLEAR | DISPLAY_PAINTING_HELD), 0);
     }
     void fill() const
     {

@@ -13,7 +13,6 @@
 #include "base/store/context.h"
 #include "base/store/loaded.h"
 #include "common/guards.h"
-#include "pcode/property.h"
 #include "platform/text.h"
 
 #include <algorithm>

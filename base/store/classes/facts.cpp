@@ -6,7 +6,6 @@
 #include "base/store/inner/classtable.h"
 #include "base/store/instance.h"
 #include "base/store/loaded.h"
-#include "base/store/notice.h"
 #include "base/value/keywords.h"
 #include "platform/text.h"
 #include "util/names.h"

@@ -3,6 +3,7 @@
 
 #include "runtime/interp/bridge.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/references.h"
 #include "common/guards.h"
 #include "pcode/property.h"

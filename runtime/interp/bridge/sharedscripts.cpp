@@ -8,7 +8,6 @@
 #include "pcode/property.h"
 #include "runtime/interp/errors.h"
 #include "runtime/interp/inner/compiling.h"
-#include "runtime/interp/inner/subject.h"
 #include "runtime/interp/plainvalues.h"
 #include "runtime/interp/reach.h"
 

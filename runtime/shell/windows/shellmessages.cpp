@@ -3,6 +3,7 @@
 
 #include "runtime/shell/inner/windows.h"
 
+#include "base/store/objectclass.h"
 #include "base/value/references.h"
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
