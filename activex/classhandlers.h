@@ -2,7 +2,7 @@
 // are only reached when those fall back; the object is then a plain one of an extension.
 #pragma once
 
-#include "base/store/classes.h"
+#include "base/model/classes.h"
 
 namespace activex {
 

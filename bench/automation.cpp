@@ -1,16 +1,16 @@
 // What a script pays for using a member of an automation object, beside calling a handler of its own
 // that does the same. Processor time, the best of several turns.
 
-#include "base/value/automation.h"
-#include "base/classes/book.h"
+#include "base/store/automation.h"
+#include "base/model/book.h"
+#include "base/model/instance.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
 #include "net/service.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "runtime/interp/bridge.h"
-#include "runtime/interp/errors.h"
-#include "runtime/interp/needs.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/errors.h"
+#include "runtime/shared/needs.h"
 #include "util/classregistry.h"
 #include "util/config.h"
 
@@ -18,7 +18,7 @@
 #include <ctime>
 #include <filesystem>
 
-using interp::environment;
+using runtime::environment;
 
 namespace {
 

@@ -3,16 +3,16 @@
 
 #include "bench/shownpage.h"
 
+#include "base/authoring/creation.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/hit.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
-#include "base/graphics/graphic.h"
-#include "base/store/context.h"
-#include "base/store/creation.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
+#include "base/model/context.h"
+#include "base/model/graphic.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "pcode/property.h"
 
 #include <benchmark/benchmark.h>

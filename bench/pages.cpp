@@ -2,11 +2,11 @@
 // SQLite with indexes: each takes less time than there. Opening that book and showing its last
 // page takes at most 1.5 times the time and the memory that it takes with 10 pages.
 
-#include "base/classes/book.h"
-#include "base/store/classes.h"
+#include "base/model/book.h"
+#include "base/model/classes.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/memory.h"

@@ -11,10 +11,10 @@
 #include "compiler/compiler.h"
 #include "platform/memory.h"
 #include "platform/test.h"
-#include "runtime/interp/bridge.h"
-#include "runtime/interp/errors.h"
-#include "runtime/interp/interp.h"
-#include "runtime/interp/needs.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/errors.h"
+#include "runtime/machine/interp.h"
+#include "runtime/shared/needs.h"
 #include "tools/driving/driving.h"
 
 #include <algorithm>
@@ -28,7 +28,7 @@
 #include <string>
 
 using namespace compiler;
-using interp::environment;
+using runtime::environment;
 
 namespace {
 

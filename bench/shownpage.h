@@ -1,11 +1,11 @@
 // A running store with a new book, whose page is painted into a window.
 #pragma once
 
-#include "base/classes/book.h"
 #include "base/display/paint.h"
+#include "base/model/book.h"
+#include "base/model/instance.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
+#include "base/tables/notice.h"
 #include "net/service.h"
 #include "platform/draw.h"
 #include "platform/process.h"

@@ -3,12 +3,12 @@
 // an index and a cache that holds all of it. A compacting save of 200 MB takes at most three times
 // as long as a flushed copy of the file. Finding pages and opening books: pages.cpp.
 
-#include "base/classes/book.h"
-#include "base/classes/userproperties.h"
-#include "base/store/creation.h"
+#include "base/authoring/creation.h"
+#include "base/model/book.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
+#include "base/model/userproperties.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/file.h"

@@ -3,10 +3,10 @@
 
 #include "bench/shownpage.h"
 
+#include "base/authoring/creation.h"
 #include "base/display/view.h"
-#include "base/store/classes.h"
-#include "base/store/creation.h"
-#include "base/store/loaded.h"
+#include "base/model/classes.h"
+#include "base/model/loaded.h"
 #include "base/text/selection.h"
 #include "pcode/property.h"
 #include "platform/input.h"

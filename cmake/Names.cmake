@@ -29,7 +29,7 @@ endfunction()
 
 # vellumia_class_words(<text> <result>)
 #
-# Makes a resource text with the symbol table of the words that base/store/classes.def gives the classes.
+# Makes a resource text with the symbol table of the words that base/tables/classes.def gives the classes.
 
 function(vellumia_class_words file result)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})

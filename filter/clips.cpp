@@ -5,7 +5,7 @@
 
 #include "filter/inner/filters.h"
 
-#include "base/classes/book.h"
+#include "base/model/book.h"
 #include "common/folderlists.h"
 #include "platform/file.h"
 

@@ -2,7 +2,7 @@
 
 #include "filter/inner/filters.h"
 
-#include "base/value/scripts.h"
+#include "base/model/scripts.h"
 #include "compiler/compiler.h"
 #include "util/late.h"
 

@@ -2,7 +2,7 @@
 
 #include "resed/inner/manager.h"
 
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "platform/control.h"
 #include "platform/font.h"
 #include "platform/input.h"

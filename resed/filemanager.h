@@ -4,7 +4,7 @@
 // A resource is handed over as a global block. Failures are shown in a box, and answered with 0.
 #pragma once
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 #include "base/store/files.h"
 
 struct FILEMGR;

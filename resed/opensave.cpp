@@ -3,8 +3,8 @@
 
 #include "resed/inner/manager.h"
 
-#include "base/display/resourcedata.h"
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
+#include "base/model/resourcedata.h"
 #include "common/globalblock.h"
 #include "common/wholefile.h"
 #include "platform/choose.h"

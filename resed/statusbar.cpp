@@ -2,7 +2,7 @@
 
 #include "resed/editorshell.h"
 
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "platform/font.h"
 #include "platform/input.h"
 #include "resed/inner/texts.h"

@@ -4,11 +4,11 @@
 //
 // Answers 0 when nothing was found, 1 when the book is damaged, 2 when it can't be checked.
 
-#include "base/objfile/check.h"
+#include "base/books/check.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/store/classtable.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
 #include "base/store/trust.h"
 #include "common/guards.h"
 #include "net/service.h"

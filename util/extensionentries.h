@@ -1,5 +1,5 @@
 // The entries through which extensions reach the store without being linked against it. Most come
-// from extensionentries.def and sinkentries.def; base/store/extension.h tells what their slots do.
+// from extensionentries.def and sinkentries.def; base/model/extension.h tells what their slots do.
 //
 // While the store can't be loaded they do nothing and answer 0. An argument without a name is ignored.
 #pragma once

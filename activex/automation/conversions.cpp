@@ -3,9 +3,9 @@
 #include "activex/inner/conversions.h"
 
 #include "activex/inner/host.h"
-#include "base/store/arguments.h"
-#include "base/value/automation.h"
-#include "base/value/keywords.h"
+#include "base/model/arguments.h"
+#include "base/store/automation.h"
+#include "base/store/keywords.h"
 #include "platform/text.h"
 
 #include <bit>

@@ -3,7 +3,7 @@
 #include "activex/inner/error.h"
 
 #include "activex/inner/host.h"
-#include "base/store/notice.h"
+#include "base/tables/notice.h"
 #include "platform/choose.h"
 #include "platform/text.h"
 #include "util/language.h"

@@ -3,7 +3,7 @@
 #include "activex/automation.h"
 
 #include "activex/inner/object.h"
-#include "base/classes/properties.h"
+#include "base/model/properties.h"
 #include "platform/hosting.h"
 #include "platform/memory.h"
 #include "platform/text.h"

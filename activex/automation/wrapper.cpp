@@ -5,7 +5,7 @@
 
 #include "activex/inner/host.h"
 #include "activex/inner/library.h"
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "base/value/value.h"
 #include "platform/settings.h"
 

@@ -6,9 +6,9 @@
 #include "activex/inner/object.h"
 #include "activex/inner/site.h"
 #include "base/display/damage.h"
-#include "base/graphics/transfer.h"
-#include "base/store/notice.h"
-#include "base/store/prepare.h"
+#include "base/model/prepare.h"
+#include "base/model/transfer.h"
+#include "base/tables/notice.h"
 #include "common/guards.h"
 #include "platform/transfer.h"
 

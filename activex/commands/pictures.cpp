@@ -4,8 +4,8 @@
 
 #include "activex/inner/host.h"
 #include "activex/inner/pictures.h"
-#include "base/display/dib.h"
-#include "base/value/automation.h"
+#include "base/model/dib.h"
+#include "base/store/automation.h"
 #include "common/globalblock.h"
 #include "common/wholefile.h"
 #include "platform/draw.h"

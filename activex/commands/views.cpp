@@ -5,7 +5,7 @@
 #include "activex/inner/host.h"
 #include "activex/inner/object.h"
 #include "activex/inner/site.h"
-#include "base/graphics/handlers.h"
+#include "base/model/handlers.h"
 #include "platform/input.h"
 #include "platform/text.h"
 

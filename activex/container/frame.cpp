@@ -3,7 +3,7 @@
 #include "activex/inner/site.h"
 
 #include "activex/hosting.h"
-#include "base/store/notice.h"
+#include "base/tables/notice.h"
 #include "platform/input.h"
 
 namespace activex {

@@ -3,7 +3,7 @@
 #include "activex/inner/site.h"
 
 #include "activex/inner/host.h"
-#include "base/classes/fonts.h"
+#include "base/model/fonts.h"
 #include "pcode/property.h"
 #include "platform/settings.h"
 #include "platform/text.h"

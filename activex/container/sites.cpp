@@ -4,9 +4,9 @@
 
 #include "activex/inner/host.h"
 #include "activex/inner/library.h"
-#include "base/graphics/handlers.h"
-#include "base/store/context.h"
-#include "base/store/focus.h"
+#include "base/model/context.h"
+#include "base/model/focus.h"
+#include "base/model/handlers.h"
 #include "common/guards.h"
 #include "platform/input.h"
 

@@ -4,7 +4,7 @@
 
 #include "activex/inner/host.h"
 #include "activex/inner/object.h"
-#include "base/value/keywords.h"
+#include "base/store/keywords.h"
 #include "common/guards.h"
 
 namespace activex {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "activex/inner/members.h"
-#include "base/store/classes.h"
-#include "base/store/client.h"
+#include "base/model/classes.h"
+#include "base/model/client.h"
 
 #include <deque>
 

@@ -3,7 +3,7 @@
 // Scripts write the name of a member with "ext" in front.
 #pragma once
 
-#include "base/value/variants.h"
+#include "base/store/variants.h"
 #include "platform/dispatch.h"
 
 #include <optional>

@@ -2,8 +2,8 @@
 
 #include "activex/inner/pictures.h"
 
-#include "base/display/dib.h"
-#include "base/display/resourcedata.h"
+#include "base/model/dib.h"
+#include "base/model/resourcedata.h"
 #include "common/globalblock.h"
 #include "platform/image.h"
 #include "platform/window.h"

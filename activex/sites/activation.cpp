@@ -5,7 +5,7 @@
 
 #include "activex/inner/host.h"
 #include "activex/inner/library.h"
-#include "base/graphics/handlers.h"
+#include "base/model/handlers.h"
 #include "common/guards.h"
 #include "platform/input.h"
 

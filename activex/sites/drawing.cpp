@@ -4,7 +4,7 @@
 #include "activex/inner/site.h"
 
 #include "activex/inner/host.h"
-#include "base/graphics/handlers.h"
+#include "base/model/handlers.h"
 #include "common/guards.h"
 #include "platform/draw.h"
 #include "platform/image.h"

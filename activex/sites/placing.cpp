@@ -4,8 +4,8 @@
 #include "activex/inner/site.h"
 
 #include "activex/inner/host.h"
-#include "base/graphics/graphic.h"
-#include "base/store/context.h"
+#include "base/model/context.h"
+#include "base/model/graphic.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/draw.h"

@@ -2,7 +2,7 @@
 
 #include "activex/inner/members.h"
 
-#include "base/classes/properties.h"
+#include "base/model/properties.h"
 #include "platform/text.h"
 
 namespace activex {

@@ -2,7 +2,7 @@
 // masks or a colour table behind it.
 #pragma once
 
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 
 #pragma GCC visibility push(default)
 

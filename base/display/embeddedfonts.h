@@ -5,8 +5,8 @@
 // A `book` is the handle of a loaded book. Each function sets *status to 0 first.
 #pragma once
 
-#include "base/classes/fonts.h"
-#include "base/display/resources.h"
+#include "base/model/fonts.h"
+#include "base/model/resources.h"
 
 // What the data of a font resource begins with. Names and font lie behind it.
 struct FontResourceHead {

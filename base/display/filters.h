@@ -2,7 +2,7 @@
 // mean. They come from a library of their own, VLFILTER.
 #pragma once
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 
 // clang-format off
 // "Resource" stands for the bytes in FILTERPARAM::resource; the others are data, first and second.

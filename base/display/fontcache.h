@@ -7,7 +7,7 @@
 // under the same indexes. An index that names no entry has no font and metrics of 0.
 #pragma once
 
-#include "base/classes/fonts.h"
+#include "base/model/fonts.h"
 
 #include <array>
 

@@ -3,7 +3,7 @@
 // vertices.h does. Everything is in page units unless it says pixels.
 #pragma once
 
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 
 #include <span>
 #include <vector>

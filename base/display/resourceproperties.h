@@ -1,7 +1,7 @@
 // What a resource has beside its data, and what its filter can tell about that. Read resources.h first.
 #pragma once
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 
 struct ENVPACKET;
 

@@ -1,7 +1,7 @@
 // Resources that travel with objects from one book into another. Read resources.h first.
 #pragma once
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 
 #include <map>
 

@@ -5,7 +5,7 @@
 // in it is believed, and a read that fails leaves nothing behind.
 #pragma once
 
-#include "base/graphics/graphic.h"
+#include "base/model/graphic.h"
 #include "common/globalblock.h"
 #include "common/result.h"
 

@@ -5,7 +5,7 @@
 // - No heap is empty: a bank goes with its last record.
 // - segmentOfSlot knows the memory of all banks.
 
-#include "base/objfile/inner/banks.h"
+#include "base/objfile/banks.h"
 
 #include "common/guards.h"
 

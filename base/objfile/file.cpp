@@ -1,6 +1,6 @@
 // What the files of this folder share: reading and writing, and the book's space.
 
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 
 #include "base/objfile/changes.h"
 #include "platform/codepage.h"

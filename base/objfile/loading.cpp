@@ -8,8 +8,8 @@
 //   memory goes with the last lock.
 
 #include "base/objfile/changes.h"
-#include "base/objfile/inner/file.h"
-#include "base/store/storemessage.h"
+#include "base/objfile/file.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "base/objfile/near.h"
 
-#include "base/objfile/inner/segments.h"
+#include "base/objfile/segments.h"
 
 using namespace objfile;
 

@@ -3,7 +3,7 @@
 #include "base/objfile/objfile.h"
 
 #include "base/objfile/changes.h"
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/file.h"

@@ -4,7 +4,7 @@
 // marker; the first bytes of a remote book may follow, so that they are read from
 // there.
 
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/choose.h"

@@ -1,11 +1,11 @@
 // Records of open books: locks, and what can be done with the records of a
 // segment that is locked.
 
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 
 #include "base/objfile/changes.h"
-#include "base/store/classkinds.h"
-#include "base/store/storemessage.h"
+#include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

@@ -11,7 +11,7 @@
 
 #include "base/objfile/inner/rollback.h"
 
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 #include "platform/companionfile.h"
 #include "platform/file.h"
 

@@ -8,7 +8,7 @@
 // A failure at any step puts the old book back, and memory is as it was before.
 
 #include "base/objfile/changes.h"
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
 #include "platform/file.h"

@@ -1,9 +1,9 @@
 // What a segment holds in its own 64 KB: the number, and the arena with the records
 // that keep their place.
 
-#include "base/objfile/inner/segments.h"
+#include "base/objfile/segments.h"
 
-#include "base/objfile/inner/banks.h"
+#include "base/objfile/banks.h"
 
 using namespace objfile;
 

@@ -1,7 +1,7 @@
 // Compares a book's list of free space with what the book holds. One wrong bit in the list would otherwise make a
 // save write over sound records.
 
-#include "base/objfile/inner/file.h"
+#include "base/objfile/file.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 // Texts that are answered are good while the book is open.
 #pragma once
 
-#include "base/store/classes.h"
+#include "base/model/classes.h"
 
 constexpr uint16_t noSuchClass = 0xFFFF;
 constexpr size_t clsidTextSize = 261;

@@ -2,7 +2,7 @@
 // books carry their old class numbers; the stream begins with what those mean.
 #pragma once
 
-#include "base/store/classes.h"
+#include "base/model/classes.h"
 
 struct XFERSTREAM;
 

@@ -5,7 +5,7 @@
 // it is checked when the table is loaded, and believed from then on.
 #pragma once
 
-#include "base/store/classes.h"
+#include "base/model/classes.h"
 
 // The numbers that a table can give out; the first two are those of its own records.
 constexpr uint16_t firstLinkedClass = 58, lastLinkedClass = 189;

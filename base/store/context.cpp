@@ -4,13 +4,13 @@
 // - No context, saved or current, names an instance, thread, book or record that is gone.
 // - A saved context holds a count of its layer; the current one holds none.
 
-#include "base/store/context.h"
+#include "base/model/context.h"
 
-#include "base/classes/layer.h"
-#include "base/store/inner/core.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
-#include "base/store/stored.h"
+#include "base/model/instance.h"
+#include "base/model/layer.h"
+#include "base/model/loaded.h"
+#include "base/model/stored.h"
+#include "base/store/core.h"
 
 using namespace store;
 

@@ -3,7 +3,7 @@
 // so until CdbClearBookRefs, and a reference to it opens it again after that.
 #pragma once
 
-#include "base/store/store.h"
+#include "base/model/store.h"
 
 struct BOOKDEFAULTS;
 

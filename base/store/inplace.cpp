@@ -2,9 +2,9 @@
 
 #include "base/store/inplace.h"
 
-#include "base/store/classes.h"
-#include "base/store/inner/core.h"
-#include "base/store/instance.h"
+#include "base/model/classes.h"
+#include "base/model/instance.h"
+#include "base/store/core.h"
 #include "pcode/property.h"
 
 using namespace store;

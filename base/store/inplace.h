@@ -2,7 +2,7 @@
 // the store passes the events of the frame on to it.
 #pragma once
 
-#include "base/store/client.h"
+#include "base/model/client.h"
 
 #pragma GCC visibility push(default)
 

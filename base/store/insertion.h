@@ -1,7 +1,7 @@
 // Objects of other programs that the user has chosen, as new objects of a book.
 #pragma once
 
-#include "base/store/attributes.h"
+#include "base/model/attributes.h"
 
 struct OLEUIINSERTOBJECT;
 

@@ -1,7 +1,7 @@
 // Who uses a resource.
 #pragma once
 
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 
 struct ENVPACKET;
 struct RESREF;

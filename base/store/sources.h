@@ -2,7 +2,7 @@
 // books, controls. The book is named by any locked record of it.
 #pragma once
 
-#include "base/store/classes.h"
+#include "base/model/classes.h"
 
 // What to link or unlink: a file, or without one a control.
 struct SOURCEDESC {

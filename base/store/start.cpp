@@ -1,14 +1,14 @@
 // The start of the store: what it finds out about the screen, and what it tells
 // the object file layer and the heap of values, which lie below it.
 
-#include "base/store/store.h"
+#include "base/model/store.h"
 
+#include "base/model/compaction.h"
+#include "base/model/handlercache.h"
 #include "base/objfile/streams.h"
-#include "base/store/compaction.h"
-#include "base/store/inner/classtable.h"
-#include "base/store/inner/core.h"
+#include "base/store/classtableparts.h"
+#include "base/store/core.h"
 #include "base/store/screen.h"
-#include "base/value/handlercache.h"
 #include "base/value/heap.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"

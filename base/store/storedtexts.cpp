@@ -1,9 +1,9 @@
 // Texts on their way out of records and into them.
 
-#include "base/store/stored.h"
+#include "base/model/stored.h"
 
-#include "base/store/blocks.h"
-#include "base/store/inner/core.h"
+#include "base/model/blocks.h"
+#include "base/store/core.h"
 #include "base/value/value.h"
 
 #include <string>

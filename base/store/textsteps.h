@@ -1,7 +1,7 @@
 // Which steps of undo the text engine records, plays back and frees.
 #pragma once
 
-#include "base/store/undo.h"
+#include "base/model/undo.h"
 
 constexpr bool isTextStep(UndoType type)
 {

@@ -1,6 +1,6 @@
 // The properties of the controls that differ from what pcode/properties.def says.
 
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
 #include "pcode/property.h"
 
 namespace {

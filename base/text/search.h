@@ -7,7 +7,7 @@
 // another character is that one. Positions are bytes from 0.
 #pragma once
 
-#include "base/store/store.h"
+#include "base/model/store.h"
 
 #include <array>
 #include <functional>

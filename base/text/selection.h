@@ -23,7 +23,7 @@
 //     SelectionHotwords           std::vector<uint32_t>*, which gets their ids
 #pragma once
 
-#include "base/classes/fonts.h"
+#include "base/model/fonts.h"
 
 enum class ResourceType : uint16_t;
 

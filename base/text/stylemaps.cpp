@@ -1,6 +1,6 @@
 // Look-ups in the tables of border styles.
 
-#include "base/text/stylemaps.h"
+#include "base/model/stylemaps.h"
 
 uint16_t StyleMapLookup(StyleMap map, uint16_t key)
 {

@@ -1,7 +1,7 @@
 // What concerns all heaps of the process: running handlers whose code moves,
 // changed scripts, reverted books. And the slots of memory that others ask for.
 
-#include "base/value/inner/heap.h"
+#include "base/value/heaplayout.h"
 
 #include <algorithm>
 #include <bitset>

@@ -5,9 +5,9 @@
 // one dimension. Other dynamic arrays have levels: rows of addresses of rows,
 // each as long as the largest index written there.
 
-#include "base/value/inner/array.h"
+#include "base/value/arraylayout.h"
 
-#include "base/value/inner/keywords.h"
+#include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "generated/scripterror.h"
 

@@ -5,7 +5,7 @@
 // in front of the next, so that a damaged link can neither lead out of the data nor
 // in a circle.
 
-#include "base/value/inner/array.h"
+#include "base/value/arraylayout.h"
 
 #include <bit>
 #include <cstring>

@@ -4,7 +4,7 @@
 
 #include "base/value/inner/colors.h"
 
-#include "base/value/inner/numbers.h"
+#include "base/value/numbers.h"
 #include "base/value/simple.h"
 #include "generated/scripterror.h"
 #include "platform/text.h"

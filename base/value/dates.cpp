@@ -3,7 +3,7 @@
 
 #include "base/value/dates.h"
 
-#include "base/value/inner/kinds.h"
+#include "base/value/kinds.h"
 #include "common/records.h"
 #include "generated/scripterror.h"
 #include "platform/module.h"

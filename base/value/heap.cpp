@@ -1,6 +1,6 @@
 // Making, dropping and sweeping the objects of a heap, frame by frame.
 
-#include "base/value/inner/heap.h"
+#include "base/value/heaplayout.h"
 
 #include "common/guards.h"
 #include "common/poison.h"

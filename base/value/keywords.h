@@ -1,17 +1,21 @@
-// Named constants, and words of a fixed vocabulary: the keyword types 128 to 197.
+// Words of the vocabularies, for conversions.
 #pragma once
 
-#include "base/value/typecodes.h"
+#include "base/value/value.h"
 
-constexpr VALUE keywordValue(TypeCode type, uint16_t number)
+namespace value {
+
+constexpr uint16_t firstKeywordType = 128, lastKeywordType = 197;
+
+constexpr bool isKeywordType(uint16_t type) { return type >= firstKeywordType && type <= lastKeywordType; }
+constexpr uint16_t keywordType(VALUE keyword) { return keyword.word >> 16 & 1023; }
+constexpr uint16_t keywordNumber(VALUE keyword) { return uint16_t(keyword.word); }
+constexpr VALUE makeKeyword(uint16_t type, uint16_t number)
 {
     return makeValue(KindKeyword, uint32_t{type} << 16 | number);
 }
-constexpr VALUE logicalValue(bool truth) { return keywordValue(TypeCode::Logical, truth); }
 
-#pragma GCC visibility push(default)
+// The error for what is no word of that vocabulary.
+ScriptError keywordError(uint16_t keywordType);
 
-int ValuenewCONST(ENVPACKET* packet, VALUE* out, uint16_t number);
-int VALUEnewKEYWORD(ENVPACKET* packet, VALUE* out, uint16_t keywordType, uint16_t number);
-
-#pragma GCC visibility pop
+}

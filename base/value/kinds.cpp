@@ -1,6 +1,6 @@
 // The table of kinds, and the operations that several of them share.
 
-#include "base/value/inner/kinds.h"
+#include "base/value/kinds.h"
 
 #include "base/value/heap.h"
 #include "common/records.h"

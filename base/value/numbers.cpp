@@ -3,10 +3,10 @@
 // Every step of a calculation in a script may come through here, so the usual
 // number is read and written without a copy of its text.
 
-#include "base/value/inner/numbers.h"
+#include "base/value/numbers.h"
 
 #include "base/value/dates.h"
-#include "base/value/inner/kinds.h"
+#include "base/value/kinds.h"
 #include "base/value/simple.h"
 #include "common/characters.h"
 #include "common/guards.h"

@@ -4,8 +4,8 @@
 
 #include "base/value/heap.h"
 #include "base/value/inner/colors.h"
-#include "base/value/inner/kinds.h"
-#include "base/value/inner/numbers.h"
+#include "base/value/kinds.h"
+#include "base/value/numbers.h"
 #include "base/value/stack.h"
 #include "common/records.h"
 #include "generated/scripterror.h"

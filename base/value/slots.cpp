@@ -1,7 +1,7 @@
 // Reference slots: through them the values of a heap hold things in the store.
 // While a slot is filled, the heap holds one count of what it names.
 
-#include "base/value/inner/heap.h"
+#include "base/value/heaplayout.h"
 #include "base/value/value.h"
 #include "generated/scripterror.h"
 

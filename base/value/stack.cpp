@@ -12,10 +12,10 @@
 #include "base/value/stack.h"
 
 #include "base/value/convert.h"
+#include "base/value/heaplayout.h"
 #include "base/value/inner/chunks.h"
-#include "base/value/inner/heap.h"
-#include "base/value/inner/kinds.h"
-#include "base/value/inner/numbers.h"
+#include "base/value/kinds.h"
+#include "base/value/numbers.h"
 #include "base/value/quicklists.h"
 #include "base/value/simple.h"
 #include "common/guards.h"

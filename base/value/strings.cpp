@@ -1,8 +1,8 @@
 // Texts: in the heap, in the code of a handler, on the machine's stack.
 
 #include "base/value/heap.h"
-#include "base/value/inner/heap.h"
-#include "base/value/inner/kinds.h"
+#include "base/value/heaplayout.h"
+#include "base/value/kinds.h"
 #include "common/records.h"
 #include "generated/scripterror.h"
 

@@ -3,7 +3,7 @@
 #include "base/value/value.h"
 
 #include "base/value/heap.h"
-#include "base/value/inner/kinds.h"
+#include "base/value/kinds.h"
 #include "common/records.h"
 
 #include <cstring>

@@ -5,7 +5,7 @@
 // - References of a variable are recorded in the order in which the handler uses
 //   it: the first one decides whether its beginning value matters.
 
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "compiler/inner/conversions.h"
 #include "compiler/inner/nodes.h"

@@ -1,7 +1,7 @@
 // Code of expressions: constants, operators, calls of built-in functions, objects,
 // and the parts of texts that follow any of them.
 
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 #include "compiler/inner/generate.h"
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/tokens.h"

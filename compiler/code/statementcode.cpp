@@ -1,7 +1,7 @@
 // Code of the statements that are neither blocks nor ways out of them.
 
+#include "base/store/keywords.h"
 #include "base/value/convert.h"
-#include "base/value/keywords.h"
 #include "compiler/inner/generate.h"
 #include "compiler/inner/numbers.h"
 #include "pcode/property.h"

@@ -2,7 +2,7 @@
 // of them make or that need more than a call.
 
 #include "compiler/inner/parser.h"
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 #include "compiler/inner/numbers.h"
 #include "compiler/inner/vocabulary.h"
 #include "pcode/property.h"

@@ -2,7 +2,7 @@
 
 #include "compiler/inner/targetnames.h"
 
-#include "base/store/store.h"
+#include "base/model/store.h"
 #include "base/value/heap.h"
 #include "pcode/property.h"
 

@@ -2,7 +2,7 @@
 
 #include "filter/graphic/graphicfilter.h"
 
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 #include "common/globalblock.h"
 #include "common/wholefile.h"
 #include "filter/graphic/inner/pcx.h"

@@ -2,7 +2,7 @@
 
 #include "filter/graphic/inner/pcx.h"
 
-#include "base/display/resourcedata.h"
+#include "base/model/resourcedata.h"
 
 namespace graphic {
 

@@ -2,10 +2,10 @@
 // others. Files and resources come from outside: what doesn't fit is BadResource.
 #pragma once
 
-#include "base/display/resourcedata.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
+#include "base/model/resourcedata.h"
 #include "platform/image.h"
 
 namespace filter {

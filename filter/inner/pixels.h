@@ -1,7 +1,7 @@
 // Pictures as plain rows, for the filter of bitmaps to work on.
 #pragma once
 
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 
 namespace filter {
 

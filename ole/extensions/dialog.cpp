@@ -2,8 +2,8 @@
 
 #include "ole/extensionsdialog.h"
 
-#include "base/store/client.h"
-#include "base/store/notice.h"
+#include "base/model/client.h"
+#include "base/tables/notice.h"
 #include "ole/inner/extensions.h"
 #include "platform/choose.h"
 #include "platform/control.h"

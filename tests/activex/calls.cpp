@@ -5,7 +5,7 @@
 #include "activex/automation.h"
 #include "activex/inner/object.h"
 #include "activex/inner/sinks.h"
-#include "base/value/keywords.h"
+#include "base/store/keywords.h"
 #include "base/value/stack.h"
 #include "platform/automationobject.h"
 #include "platform/hosting.h"

@@ -6,7 +6,7 @@
 #include "activex/inner/descriptor.h"
 #include "activex/inner/library.h"
 #include "activex/inner/pictures.h"
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 #include "common/records.h"
 #include "platform/image.h"
 #include "platform/settings.h"

@@ -10,15 +10,15 @@
 // Its functions fail the test when the store fails. To see a status, call the store itself.
 #pragma once
 
-#include "base/classes/book.h"
-#include "base/store/classes.h"
-#include "base/store/context.h"
-#include "base/store/creation.h"
+#include "base/authoring/creation.h"
+#include "base/model/book.h"
+#include "base/model/classes.h"
+#include "base/model/context.h"
+#include "base/model/handlercache.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
-#include "base/store/storemessage.h"
-#include "base/value/handlercache.h"
+#include "base/tables/storemessage.h"
 #include "net/service.h"
 #include "pcode/property.h"
 #include "platform/file.h"

@@ -2,11 +2,11 @@
 // are named by their ids, which count from 0 on each layer.
 #pragma once
 
-#include "base/classes/containers.h"
-#include "base/graphics/group.h"
-#include "base/graphics/handlers.h"
+#include "base/model/containers.h"
+#include "base/model/group.h"
+#include "base/model/handlers.h"
 #include "base/store/classfacts.h"
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "base/display/dibforms.h"
-#include "base/display/resourcedata.h"
-#include "base/graphics/picture.h"
-#include "base/store/objectclass.h"
-#include "base/store/selection.h"
+#include "base/model/picture.h"
+#include "base/model/resourcedata.h"
+#include "base/model/selection.h"
+#include "base/tables/objectclass.h"
 #include "tests/base/book.h"
 #include "tests/platform/metafiles.h"
 

@@ -1,6 +1,6 @@
 #include "scripts.h"
 
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 #include "base/value/convert.h"
 #include "pcode/property.h"
 #include "platform/text.h"

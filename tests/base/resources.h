@@ -1,10 +1,10 @@
 // A book with resources.
 #pragma once
 
-#include "base/classes/resourcerecords.h"
-#include "base/display/resourcedata.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
+#include "base/model/resourcedata.h"
+#include "base/model/resourcerecords.h"
 #include "platform/image.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"

@@ -1,10 +1,10 @@
 // Scripts in real books, and a heap for the values that name their objects.
 #pragma once
 
-#include "base/value/handlers.h"
+#include "base/model/scripthandlers.h"
+#include "base/model/scripts.h"
+#include "base/store/objectvalues.h"
 #include "base/value/heap.h"
-#include "base/value/references.h"
-#include "base/value/scripts.h"
 #include "book.h"
 #include "common/globalblock.h"
 #include "compiler/compiler.h"

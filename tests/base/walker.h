@@ -3,10 +3,10 @@
 //     CHECK(checkBook(file) == "");
 #pragma once
 
-#include "base/classes/walk.h"
+#include "base/model/classes.h"
+#include "base/model/walk.h"
 #include "base/objfile/format.h"
-#include "base/store/classes.h"
-#include "base/store/storemessage.h"
+#include "base/tables/storemessage.h"
 
 #include <map>
 #include <set>

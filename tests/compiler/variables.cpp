@@ -3,7 +3,7 @@
 #include "base/value/heap.h"
 #include "compiler/inner/variablelist.h"
 #include "platform/window.h"
-#include "runtime/interp/interp.h"
+#include "runtime/machine/interp.h"
 
 namespace {
 
@@ -11,14 +11,14 @@ namespace {
 struct Machine {
     Machine()
     {
-        interp::environment = {};
-        interp::environment.heap = HeapRegister(nullptr);
-        REQUIRE(interp::startMachine());
+        runtime::environment = {};
+        runtime::environment.heap = HeapRegister(nullptr);
+        REQUIRE(runtime::startMachine());
     }
     ~Machine()
     {
-        interp::stopMachine();
-        HeapDeregister(interp::environment.heap);
+        runtime::stopMachine();
+        HeapDeregister(runtime::environment.heap);
         for (const HGLOBAL block : blocks)
             GlobalFree(block);
     }
@@ -36,8 +36,8 @@ struct Machine {
         if (result == emptyValue)
             return "";
         VALUE text;
-        REQUIRE(VALUEtoSTRING(&interp::environment, &text, result));
-        return std::string(textOf(&interp::environment, text));
+        REQUIRE(VALUEtoSTRING(&runtime::environment, &text, result));
+        return std::string(textOf(&runtime::environment, text));
     }
 
     std::vector<HGLOBAL> blocks;
@@ -138,7 +138,7 @@ TEST_CASE("a text that a handler executes finds the variables of the handler and
     Machine machine;
     VariablesRecord record;
     const RunningHandler running{
-        .packet = &interp::environment, .variables = &record, .variablesSlot = -24, .table = table};
+        .packet = &runtime::environment, .variables = &record, .variablesSlot = -24, .table = table};
     struct Text : Script {
         VariableDescriptor &own, &a, &b;
 
@@ -218,7 +218,7 @@ TEST_CASE("the debugger lists variables and changes them")
     REQUIRE(window);
 
     Machine machine;
-    ENVPACKET* const packet = &interp::environment;
+    ENVPACKET* const packet = &runtime::environment;
     std::byte cells[88] = {};
     storeNumber<uint32_t>(cells, 0x0800000C);
     storeNumber<uint32_t>(cells + 4, 0xFFFFFFFF);  // no value at all

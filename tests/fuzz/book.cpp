@@ -7,10 +7,10 @@
 
 #include "tests/fuzz/book/book.h"
 
-#include "base/objfile/check.h"
+#include "base/books/check.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/store/files.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
 #include "pcode/propertyrows.h"
 #include "platform/choose.h"
 #include "platform/control.h"
@@ -18,11 +18,11 @@
 #include "platform/input.h"
 #include "platform/test.h"
 #include "platform/window.h"
-#include "runtime/interp/environment.h"
-#include "runtime/shell/messageloop.h"
-#include "runtime/shell/startup.h"
-#include "runtime/shell/storecalls.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/startup/startup.h"
+#include "runtime/viewers/messageloop.h"
 #include "tools/driving/driving.h"
 
 #include <sys/time.h>
@@ -336,7 +336,7 @@ void standInForUser()
         PostMessage(mainFrame(), WM_NULL, 0, 0);
         isIdle = true;
     });
-    interp::environment.breakByte = &scriptsMustEnd;
+    runtime::environment.breakByte = &scriptsMustEnd;
     std::signal(SIGVTALRM, [](int) { scriptsMustEnd = 1; });
 }
 

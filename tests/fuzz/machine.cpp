@@ -2,7 +2,7 @@
 // the scripts, then places in its compiled form and what stands there.
 
 #define DOCTEST_CONFIG_IMPLEMENT
-#include "tests/runtime/interp/damaged.h"
+#include "tests/runtime/machine/damaged.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -1,9 +1,9 @@
 // Any bytes may be the data of a bitmap, an icon or a cursor in a book, or a file that claims to
 // be one: they are refused or drawn. The files of tests/filter/files are a good start.
 
-#include "base/display/resourcedata.h"
 #include "base/display/resourcerequests.h"
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
+#include "base/model/resourcedata.h"
 #include "platform/file.h"
 #include "platform/image.h"
 

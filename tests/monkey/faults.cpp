@@ -3,14 +3,14 @@
 #include "tests/monkey/monkey.h"
 
 #include "base/display/paint.h"
-#include "base/store/loaded.h"
+#include "base/model/loaded.h"
 #include "base/value/heap.h"
 #include "platform/clipboard.h"
 #include "platform/holdings.h"
 #include "platform/input.h"
 #include "platform/text.h"
-#include "runtime/interp/environment.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/viewer.h"
 
 extern "C" size_t __sanitizer_get_current_allocated_bytes();
 
@@ -57,7 +57,7 @@ Holdings holdingsAtRest()
     Holdings all = holdings();
     // Most are segments, which open books cache by the thousand. A slot that leaks is still there at the reader's end.
     all.erase("slots");
-    const auto& pages = interp::environment.heap->pageTable;
+    const auto& pages = runtime::environment.heap->pageTable;
     all["pages of the script heap"] = std::size(pages) - size_t(std::ranges::count(pages, 0));
     all["descriptors"] = size_t(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
     all["open books"] = loadedBooks().size();

@@ -2,15 +2,15 @@
 
 #include "tests/monkey/monkey.h"
 
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/menu.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "runtime/interp/environment.h"
-#include "runtime/shell/state.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 
 #include <fstream>
 #include <sstream>
@@ -108,7 +108,7 @@ Scene sceneNow()
         return Scene::Away;
     if (GetClassName(front) == dialogClass)
         return Scene::Dialog;
-    if (shell::state.previewing)
+    if (runtime::state.previewing)
         return Scene::Preview;
     const ObjectClass focus = currentViewer().focus.objectClass;
     return focus == ObjectClass::Field || focus == ObjectClass::RecordField ? Scene::Text : Scene::Page;
@@ -116,8 +116,8 @@ Scene sceneNow()
 
 bool isAtRest()
 {
-    return isOnPage() && interp::environment.frame == 0 && !GetCapture() && IsWindowEnabled(mainFrame())
-        && !shell::state.printing;
+    return isOnPage() && runtime::environment.frame == 0 && !GetCapture() && IsWindowEnabled(mainFrame())
+        && !runtime::state.printing;
 }
 
 std::vector<HWND> allWindows(HWND parent)

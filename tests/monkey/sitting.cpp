@@ -7,7 +7,7 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "runtime/shell/state.h"
+#include "runtime/shared/state.h"
 
 #include <unistd.h>
 
@@ -86,7 +86,7 @@ void beginEvent()
 
 void onIdle()
 {
-    if (++now.idleMoments < idleMomentsToSettle || shell::state.starting || shell::state.quitting)
+    if (++now.idleMoments < idleMomentsToSettle || runtime::state.starting || runtime::state.quitting)
         return;
     now.idleMoments = 0;
     if (now.actions.empty())

@@ -1,14 +1,14 @@
 // A reader in a process of its own, on an empty book, and the window of this process that it answers to.
 #pragma once
 
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "platform/file.h"
 #include "platform/inner/path.h"
 #include "platform/module.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "platform/window.h"
-#include "runtime/shell/scriptrequests.h"
+#include "runtime/programs/scriptrequests.h"
 #include "tools/driving/driving.h"
 
 #include <doctest/doctest.h>

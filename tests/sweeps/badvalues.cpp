@@ -5,7 +5,7 @@
 
 #include "base/value/errors.h"
 #include "pcode/routines.h"
-#include "runtime/interp/environment.h"
+#include "runtime/shared/environment.h"
 
 #include <map>
 
@@ -28,7 +28,7 @@ void begin()
 
 void attempt(const std::string& statement)
 {
-    interp::environment.sysErrorNumber = 0;
+    runtime::environment.sysErrorNumber = 0;
     const int boxesBefore = boxesShown();
     if (execute(declared + statement))
         return;

@@ -3,8 +3,8 @@
 
 #include "tests/sweeps/sweep.h"
 
-#include "runtime/interp/environment.h"
-#include "runtime/interp/reach.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
 
 #include <filesystem>
 #include <map>
@@ -50,10 +50,10 @@ void tryAll(const char* where)
 void changeNoFileFromInside()
 {
     openFreshBook();
-    interp::environment.secureMode = true;
+    runtime::environment.secureMode = true;
     tryAll("in secure mode");
-    interp::environment.secureMode = false;
-    const interp::OnBehalf whose(interp::OnBehalf::OfBookFromAfar);
+    runtime::environment.secureMode = false;
+    const runtime::OnBehalf whose(runtime::OnBehalf::OfBookFromAfar);
     tryAll("for a book from a URL");
 }
 

@@ -5,7 +5,7 @@
 #include "common/globalblock.h"
 #include "compiler/compiler.h"
 #include "pcode/block.h"
-#include "runtime/interp/environment.h"
+#include "runtime/shared/environment.h"
 
 #include <set>
 
@@ -27,7 +27,7 @@ constexpr std::string_view outOfReach =
 void noteCalls(const std::string& statements, std::set<Routine>& reached)
 {
     COMPILECTX context;
-    context.packet = &interp::environment;
+    context.packet = &runtime::environment;
     const std::string script = "to handle a;" + statements + "; end";
     if (!CompilerCompileText(&context, noValue, script.c_str(), compiler::COMPILE_BLOCK))
         return fail(statements + ": " + context.errorText);

@@ -8,11 +8,11 @@
 #include "net/service.h"
 #include "platform/text.h"
 #include "platform/window.h"
-#include "runtime/interp/environment.h"
-#include "runtime/services/books.h"
-#include "runtime/shell/scriptrequests.h"
-#include "runtime/shell/state.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/books/books.h"
+#include "runtime/programs/scriptrequests.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 #include "util/config.h"
 #include "util/messages.h"
 
@@ -43,7 +43,7 @@ Result<void> writeEmptyBooks(HMODULE program, std::initializer_list<const char*>
     const CDBCLIENTPROC agreesToAll = [](Notice, ARG, const NOTICEBLOCK*) -> ARG { return 1; };
     TRY(ask(CdbInit));
     TRY_SET(const CDBID instance, ask(CdbCreateInstance, agreesToAll, 1, 2));
-    TRY(ask(StartNewBook, instance, shell::state.newPageSize));
+    TRY(ask(StartNewBook, instance, runtime::state.newPageSize));
     for (const char* name : paths)
         TRY(ask(CdbFileSaveAs, instance, SaveAsRequest{.path = name, .overwrite = true}));
     TRY(ask(CdbFileClose, instance, 1));
@@ -68,13 +68,13 @@ std::optional<std::string> evaluate(std::string_view expression)
     return toUtf8(result.c_str());
 }
 
-int lastError() { return interp::environment.sysErrorNumber; }
+int lastError() { return runtime::environment.sysErrorNumber; }
 
 std::string lastErrorText()
 {
     VALUE words = emptyValue;
-    VALUEtoSTRING(&interp::environment, &words, interp::environment.sysError);
-    const std::string_view told = textOf(&interp::environment, words);
+    VALUEtoSTRING(&runtime::environment, &words, runtime::environment.sysError);
+    const std::string_view told = textOf(&runtime::environment, words);
     const std::string text = toUtf8(told.empty() ? MessageText(lastError()) : told);
     return "error " + std::to_string(lastError()) + (text.empty() ? "" : " (" + text + ")");
 }

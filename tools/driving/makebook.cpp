@@ -13,9 +13,9 @@
 #include "platform/letters.h"
 #include "platform/test.h"
 #include "platform/window.h"
-#include "runtime/interp/environment.h"
-#include "runtime/interp/errorbox.h"
-#include "runtime/interp/errors.h"
+#include "runtime/machine/errors.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/errorbox.h"
 #include "tools/sanitizers.h"
 #include "util/late.h"
 
@@ -98,8 +98,8 @@ size_t lineAt(const Source& source, const std::string& text, size_t position)
 std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
 {
     const std::string text = fromUtf8(source.joined());
-    COMPILECTX context{.packet = &interp::environment};
-    if (CompilerCompileText(&context, interp::environment.currentPage, text.c_str(), mode)) {
+    COMPILECTX context{.packet = &runtime::environment};
+    if (CompilerCompileText(&context, runtime::environment.currentPage, text.c_str(), mode)) {
         if (context.hiddenLength)
             tell(lineAt(source, text, context.hiddenPosition),
                  "warning: '" + text.substr(context.hiddenPosition, context.hiddenLength)
@@ -198,7 +198,7 @@ Source withVariables(const Source& statement)
 // The reader doesn't say where a script that it refuses is wrong, so the quoted texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
-    interp::environment.sysErrorNumber = 0;
+    runtime::environment.sysErrorNumber = 0;
     if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
         if (lastError())  // some commands, those for files above all, only note that they have failed
             tell(line, "warning: this has left " + lastErrorText());
@@ -311,7 +311,7 @@ std::string textOf(HWND dialog)
 void fillBook()
 {
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        const std::string handler = toUtf8(interp::PlaceOfError());
+        const std::string handler = toUtf8(runtime::PlaceOfError());
         fail(line, toUtf8(question.text) + (handler.empty() ? "" : " (" + handler + inTexts(handler) + ")"));
     });
     whenWorkWaits([] {

@@ -9,10 +9,10 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/process.h"
-#include "runtime/interp/errorbox.h"
-#include "runtime/interp/interp.h"
-#include "runtime/shell/state.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/machine/interp.h"
+#include "runtime/shared/errorbox.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 
 #include <unistd.h>
 
@@ -59,7 +59,7 @@ std::optional<int> answerBox(const TestQuestion& question)
     }
     if (driver.errorExpected && question.title == "Error")
         return IDOK;
-    const std::string handler = toUtf8(interp::PlaceOfError());
+    const std::string handler = toUtf8(runtime::PlaceOfError());
     fail("a box that nobody expected: " + toUtf8(question.title) + ": " + text
          + (handler.empty() ? "" : " (" + handler + ")"));
 }
@@ -74,8 +74,8 @@ void expectNoBoxLeft()
 void tidyUp()
 {
     driver.phase = Phase::TidyingUp;
-    interp::environment.suspendMessages = 1;
-    shell::state.changesDb = false;
+    runtime::environment.suspendMessages = 1;
+    runtime::state.changesDb = false;
     PostMessage(mainFrame(), WM_CLOSE, 0, 0);
 }
 
@@ -163,7 +163,7 @@ void expectBox(int button, std::string text) { driver.boxes.push_back({button, s
 void expectError()
 {
     driver.errorExpected = true;
-    interp::environment.sysErrorNumber = 0;
+    runtime::environment.sysErrorNumber = 0;
 }
 
 const Step* nextStep() { return driver.next < driver.run->steps.size() ? &driver.run->steps[driver.next] : nullptr; }

@@ -1,20 +1,20 @@
 // What each step of a case does. The mouse and the keys are native input; script text
 // reaches the reader as requests to its main window.
 
-#include "base/classes/book.h"
+#include "base/model/book.h"
 #include "pcode/property.h"
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/menu.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "runtime/interp/interp.h"
-#include "runtime/interp/variables.h"
-#include "runtime/shell/menubar.h"
-#include "runtime/shell/menus.h"
-#include "runtime/shell/state.h"
-#include "runtime/shell/storecalls.h"
-#include "runtime/shell/viewer.h"
+#include "runtime/machine/interp.h"
+#include "runtime/machine/variables.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/viewers/menubar.h"
+#include "runtime/viewers/menus.h"
 #include "tools/scenarios/driver.h"
 #include "tools/scenarios/printed.h"
 #include "util/names.h"
@@ -157,8 +157,9 @@ void result(const Step& step)
 {
     uint32_t handle = UINT32_MAX;
     VALUE text;
-    VALUEtoSTRING(&interp::environment, &text, NamedValueGet(&interp::environment.systemVariables, resultKey, &handle));
-    expectEqual(shown(textIn(step.rest)), shown(toUtf8(textOf(&interp::environment, text))));
+    VALUEtoSTRING(&runtime::environment, &text,
+                  NamedValueGet(&runtime::environment.systemVariables, resultKey, &handle));
+    expectEqual(shown(textIn(step.rest)), shown(toUtf8(textOf(&runtime::environment, text))));
 }
 
 void error(const Step& step)
@@ -482,7 +483,7 @@ void logout(const Step&)
 
 void reopen(const Step&)
 {
-    shell::state.changesDb = false;
+    runtime::state.changesDb = false;
     expectExit();
     mustExecute("send exit");
 }

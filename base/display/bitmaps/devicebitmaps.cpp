@@ -1,6 +1,6 @@
 // Pictures become bitmaps of the screen, with a mask where they have a chroma key.
 
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 
 #include "common/guards.h"
 #include "platform/image.h"

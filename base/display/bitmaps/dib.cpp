@@ -1,8 +1,8 @@
 // The one check of a picture's header, colour table and bits.
 
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 
-#include "base/display/resourcedata.h"
+#include "base/model/resourcedata.h"
 #include "platform/image.h"
 
 namespace {

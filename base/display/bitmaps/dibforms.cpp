@@ -3,7 +3,7 @@
 #include "base/display/dibforms.h"
 
 #include "base/display/bitmaps.h"
-#include "base/display/resourcedata.h"
+#include "base/model/resourcedata.h"
 #include "common/records.h"
 #include "platform/image.h"
 

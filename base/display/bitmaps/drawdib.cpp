@@ -2,8 +2,8 @@
 
 #include "base/display/bitmaps.h"
 
-#include "base/display/dib.h"
 #include "base/display/inner/rects.h"
+#include "base/model/dib.h"
 #include "common/guards.h"
 #include "platform/image.h"
 

@@ -3,12 +3,12 @@
 #include "base/display/bitmaps.h"
 
 #include "base/display/damage.h"
-#include "base/display/dib.h"
 #include "base/display/draw.h"
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
 #include "base/display/resourcerequests.h"
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
+#include "base/model/dib.h"
 #include "platform/image.h"
 
 using namespace display;

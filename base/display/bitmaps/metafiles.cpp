@@ -5,7 +5,7 @@
 #include "base/display/dibforms.h"
 #include "base/display/inner/rects.h"
 #include "base/display/metafilequeries.h"
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
 #include "common/records.h"

@@ -8,7 +8,7 @@
 
 #include "base/display/metafiles.h"
 #include "base/display/pictures.h"
-#include "base/graphics/picturedata.h"
+#include "base/model/picturedata.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
 #include "common/records.h"

@@ -3,9 +3,9 @@
 
 #include "base/display/pens.h"
 
-#include "base/classes/layer.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/pens.h"
+#include "base/model/layer.h"
 #include "common/guards.h"
 
 namespace display {

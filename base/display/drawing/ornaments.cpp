@@ -7,7 +7,7 @@
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/rects.h"
 #include "base/display/pens.h"
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 #include "base/store/screen.h"
 #include "platform/window.h"
 #include "util/units.h"

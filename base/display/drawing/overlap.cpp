@@ -2,7 +2,6 @@
 
 #include "base/display/overlap.h"
 
-#include "base/classes/layer.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/faults.h"
@@ -10,9 +9,10 @@
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
 #include "base/display/pens.h"
-#include "base/store/classkinds.h"
-#include "base/text/engine.h"
-#include "base/text/records.h"
+#include "base/model/engine.h"
+#include "base/model/layer.h"
+#include "base/model/records.h"
+#include "base/tables/classkinds.h"
 
 namespace display {
 namespace {

@@ -9,7 +9,7 @@
 #include "base/display/inner/metafileimages.h"
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
-#include "base/graphics/picture.h"
+#include "base/model/picture.h"
 #include "base/store/screen.h"
 #include "common/guards.h"
 #include "common/records.h"

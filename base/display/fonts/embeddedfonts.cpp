@@ -7,8 +7,8 @@
 #include "base/display/embeddedfonts.h"
 
 #include "base/display/view.h"
-#include "base/store/arguments.h"
-#include "base/store/loaded.h"
+#include "base/model/arguments.h"
+#include "base/model/loaded.h"
 #include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/file.h"

@@ -7,8 +7,8 @@
 #include "base/display/fontcache.h"
 
 #include "base/display/inner/fontmaking.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
 #include "common/guards.h"
 #include "platform/font.h"
 #include "platform/text.h"

@@ -5,9 +5,9 @@
 
 #include "base/display/inner/fontmaking.h"
 
-#include "base/classes/book.h"
 #include "base/display/embeddedfonts.h"
-#include "base/store/stored.h"
+#include "base/model/book.h"
+#include "base/model/stored.h"
 #include "common/guards.h"
 #include "platform/font.h"
 #include "platform/text.h"

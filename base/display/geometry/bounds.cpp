@@ -6,8 +6,8 @@
 #include "base/display/inner/rects.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
-#include "base/store/classkinds.h"
 #include "base/store/screen.h"
+#include "base/tables/classkinds.h"
 #include "util/units.h"
 
 namespace display {

@@ -3,7 +3,7 @@
 
 #include "base/display/geometry.h"
 
-#include "base/graphics/graphic.h"
+#include "base/model/graphic.h"
 
 #include <cmath>
 

@@ -5,7 +5,7 @@
 
 #include "base/display/inner/objects.h"
 #include "base/display/inner/shapes.h"
-#include "base/display/vertices.h"
+#include "base/model/vertices.h"
 
 namespace display {
 namespace {

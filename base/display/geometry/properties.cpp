@@ -1,15 +1,15 @@
 // The properties that shapes made of points have in common: vertices and line ends.
 
-#include "base/display/vertices.h"
+#include "base/model/vertices.h"
 
-#include "base/classes/walk.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/reshape.h"
-#include "base/graphics/handlers.h"
-#include "base/store/undo.h"
+#include "base/model/handlers.h"
+#include "base/model/undo.h"
+#include "base/model/walk.h"
+#include "base/store/keywords.h"
 #include "base/value/convert.h"
-#include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
 #include "pcode/property.h"

@@ -5,11 +5,11 @@
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/objects.h"
-#include "base/display/vertices.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/transform.h"
-#include "base/store/blocks.h"
-#include "base/store/undo.h"
+#include "base/model/blocks.h"
+#include "base/model/handlers.h"
+#include "base/model/transform.h"
+#include "base/model/undo.h"
+#include "base/model/vertices.h"
 
 namespace display {
 namespace {

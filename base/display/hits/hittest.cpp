@@ -2,18 +2,18 @@
 
 #include "base/display/hit.h"
 
-#include "base/display/hitrules.h"
 #include "base/display/inner/faults.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
 #include "base/display/pens.h"
-#include "base/store/classkinds.h"
-#include "base/store/context.h"
-#include "base/store/loaded.h"
-#include "base/text/button.h"
-#include "base/text/engine.h"
-#include "base/text/records.h"
+#include "base/model/button.h"
+#include "base/model/context.h"
+#include "base/model/engine.h"
+#include "base/model/hitrules.h"
+#include "base/model/loaded.h"
+#include "base/model/records.h"
+#include "base/tables/classkinds.h"
 #include "util/units.h"
 
 #include <ranges>

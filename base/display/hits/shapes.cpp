@@ -1,6 +1,6 @@
 // Closed shapes are hit inside too, filled or not.
 
-#include "base/display/hitrules.h"
+#include "base/model/hitrules.h"
 
 #include "base/display/geometry.h"
 #include "base/display/inner/objects.h"

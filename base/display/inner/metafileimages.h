@@ -1,7 +1,7 @@
 // What drawing a metafile and making an image of it share.
 #pragma once
 
-#include "base/graphics/picture.h"
+#include "base/model/picture.h"
 
 namespace display {
 

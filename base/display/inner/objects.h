@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/display/levels.h"
-#include "base/graphics/graphic.h"
-#include "base/store/classes.h"
+#include "base/model/classes.h"
+#include "base/model/graphic.h"
 
 #include <vector>
 

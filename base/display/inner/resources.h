@@ -1,10 +1,10 @@
 // What the files of the resource manager share.
 #pragma once
 
-#include "base/classes/resourcerecords.h"
-#include "base/display/resourcedata.h"
 #include "base/display/resourcerequests.h"
-#include "base/store/classes.h"
+#include "base/model/classes.h"
+#include "base/model/resourcedata.h"
+#include "base/model/resourcerecords.h"
 
 struct BookEntry;
 

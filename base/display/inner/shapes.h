@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/display/geometry.h"
-#include "base/store/classkinds.h"
+#include "base/tables/classkinds.h"
 
 namespace display {
 

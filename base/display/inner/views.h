@@ -2,8 +2,8 @@
 #pragma once
 
 #include "base/display/view.h"
-#include "base/store/instance.h"
-#include "base/store/stored.h"
+#include "base/model/instance.h"
+#include "base/model/stored.h"
 
 namespace display {
 

@@ -2,13 +2,13 @@
 
 #include "base/display/inner/drawing.h"
 
-#include "base/classes/layer.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/rects.h"
 #include "base/display/overlap.h"
 #include "base/display/pens.h"
+#include "base/model/layer.h"
 
 namespace display {
 

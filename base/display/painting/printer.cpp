@@ -5,7 +5,7 @@
 
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/rects.h"
-#include "base/store/context.h"
+#include "base/model/context.h"
 #include "common/guards.h"
 #include "util/units.h"
 

@@ -6,10 +6,10 @@
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
-#include "base/store/notice.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
+#include "base/tables/notice.h"
 #include "common/guards.h"
 
 #include <ranges>

@@ -6,13 +6,13 @@
 
 #include "base/display/paint.h"
 
-#include "base/classes/layer.h"
 #include "base/display/damage.h"
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
-#include "base/store/context.h"
-#include "base/store/notice.h"
+#include "base/model/context.h"
+#include "base/model/layer.h"
+#include "base/tables/notice.h"
 #include "common/guards.h"
 #include "platform/choose.h"
 #include "platform/window.h"

@@ -3,12 +3,12 @@
 
 #include "base/display/inner/resources.h"
 
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
-#include "base/store/notice.h"
+#include "base/model/context.h"
+#include "base/model/handlercache.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
 #include "base/store/resourceusers.h"
-#include "base/value/handlercache.h"
+#include "base/tables/notice.h"
 
 using namespace resmgr;
 

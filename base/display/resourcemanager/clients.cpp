@@ -5,10 +5,10 @@
 
 #include "base/display/inner/resources.h"
 #include "base/display/resourceproperties.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
+#include "base/store/objectvalues.h"
 #include "base/value/heap.h"
-#include "base/value/references.h"
 #include "common/guards.h"
 
 using namespace resmgr;

@@ -1,9 +1,9 @@
 // Reading and making the data of resources.
 
-#include "base/display/resourcedata.h"
+#include "base/model/resourcedata.h"
 
-#include "base/value/handlercache.h"
-#include "base/value/scripts.h"
+#include "base/model/handlercache.h"
+#include "base/model/scripts.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "base/display/inner/resources.h"
 
+#include "base/model/loaded.h"
 #include "base/store/files.h"
-#include "base/store/loaded.h"
 #include "platform/module.h"
 #include "platform/process.h"
 #include "platform/window.h"

@@ -2,8 +2,8 @@
 
 #include "base/display/inner/resources.h"
 
-#include "base/store/loaded.h"
-#include "base/value/references.h"
+#include "base/model/loaded.h"
+#include "base/store/objectvalues.h"
 #include "platform/text.h"
 
 using namespace resmgr;

@@ -2,11 +2,11 @@
 
 #include "base/display/resourcetransfer.h"
 
-#include "base/classes/requests.h"
 #include "base/display/inner/resources.h"
-#include "base/graphics/graphic.h"
-#include "base/graphics/handlers.h"
-#include "base/text/button.h"
+#include "base/model/button.h"
+#include "base/model/graphic.h"
+#include "base/model/handlers.h"
+#include "base/model/requests.h"
 
 using namespace resmgr;
 

@@ -6,8 +6,8 @@
 #include "base/display/embeddedfonts.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcetransfer.h"
-#include "base/store/loaded.h"
-#include "base/value/handlers.h"
+#include "base/model/loaded.h"
+#include "base/model/scripthandlers.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 

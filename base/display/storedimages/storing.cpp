@@ -3,15 +3,15 @@
 
 #include "base/display/inner/imagelist.h"
 
-#include "base/classes/layer.h"
 #include "base/display/bytepacking.h"
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
-#include "base/store/context.h"
+#include "base/model/context.h"
+#include "base/model/layer.h"
+#include "base/model/loaded.h"
+#include "base/model/store.h"
 #include "base/store/files.h"
-#include "base/store/loaded.h"
-#include "base/store/store.h"
 #include "common/guards.h"
 #include "platform/image.h"
 

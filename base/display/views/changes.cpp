@@ -4,12 +4,12 @@
 
 #include "base/display/damage.h"
 
-#include "base/classes/layer.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/views.h"
-#include "base/store/loaded.h"
+#include "base/model/layer.h"
+#include "base/model/loaded.h"
 
 namespace display {
 namespace {

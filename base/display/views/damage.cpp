@@ -9,7 +9,7 @@
 #include "base/display/inner/images.h"
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
-#include "base/store/context.h"
+#include "base/model/context.h"
 #include "util/numbers.h"
 
 namespace display {

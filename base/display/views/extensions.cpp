@@ -1,13 +1,13 @@
 // What extensions ask about views while they draw or place their windows.
 
-#include "base/store/extension.h"
+#include "base/model/extension.h"
 
 #include "base/display/damage.h"
 #include "base/display/draw.h"
 #include "base/display/fontcache.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/images.h"
-#include "base/graphics/transform.h"
+#include "base/model/transform.h"
 #include "base/store/screen.h"
 #include "pcode/property.h"
 #include "util/units.h"

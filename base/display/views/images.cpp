@@ -3,11 +3,11 @@
 
 #include "base/display/inner/images.h"
 
-#include "base/classes/layer.h"
 #include "base/display/inner/drawing.h"
 #include "base/display/inner/views.h"
 #include "base/display/paint.h"
 #include "base/display/storedimages.h"
+#include "base/model/layer.h"
 #include "base/store/screen.h"
 #include "platform/image.h"
 #include "platform/screenscale.h"

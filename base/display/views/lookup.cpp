@@ -3,9 +3,9 @@
 #include "base/display/view.h"
 
 #include "base/display/inner/views.h"
-#include "base/graphics/graphic.h"
-#include "base/store/context.h"
-#include "base/store/objectclass.h"
+#include "base/model/context.h"
+#include "base/model/graphic.h"
+#include "base/tables/objectclass.h"
 
 namespace display {
 

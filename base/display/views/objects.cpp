@@ -2,10 +2,10 @@
 
 #include "base/display/inner/objects.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/layer.h"
-#include "base/graphics/group.h"
-#include "base/text/records.h"
+#include "base/model/containers.h"
+#include "base/model/group.h"
+#include "base/model/layer.h"
+#include "base/model/records.h"
 
 namespace display {
 namespace {

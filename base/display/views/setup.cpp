@@ -3,7 +3,6 @@
 
 #include "base/display/view.h"
 
-#include "base/classes/layer.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/drawing.h"
@@ -12,11 +11,12 @@
 #include "base/display/inner/rects.h"
 #include "base/display/inner/views.h"
 #include "base/display/paint.h"
-#include "base/store/context.h"
-#include "base/store/loaded.h"
-#include "base/store/notice.h"
+#include "base/model/context.h"
+#include "base/model/layer.h"
+#include "base/model/loaded.h"
+#include "base/model/store.h"
 #include "base/store/screen.h"
-#include "base/store/store.h"
+#include "base/tables/notice.h"
 #include "pcode/property.h"
 #include "util/units.h"
 

@@ -6,9 +6,9 @@
 #include "base/display/fontcache.h"
 #include "base/display/inner/objects.h"
 #include "base/display/inner/views.h"
-#include "base/store/context.h"
-#include "base/store/loaded.h"
-#include "base/text/engine.h"
+#include "base/model/context.h"
+#include "base/model/engine.h"
+#include "base/model/loaded.h"
 
 namespace display {
 namespace {

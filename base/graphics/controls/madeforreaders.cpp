@@ -2,11 +2,11 @@
 // by the book's path, which outlast the unloading of a page, a compaction and the closing of the book.
 // Nothing of this gets into a file.
 
-#include "base/graphics/control.h"
+#include "base/model/control.h"
 
-#include "base/classes/layer.h"
-#include "base/graphics/graphic.h"
-#include "base/store/loaded.h"
+#include "base/model/graphic.h"
+#include "base/model/layer.h"
+#include "base/model/loaded.h"
 #include "platform/text.h"
 
 #include <map>

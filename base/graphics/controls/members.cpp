@@ -3,12 +3,12 @@
 
 #include "base/graphics/inner/controls.h"
 
-#include "base/store/extension.h"
-#include "base/store/notice.h"
-#include "base/value/automation.h"
+#include "base/model/extension.h"
+#include "base/store/automation.h"
+#include "base/store/variants.h"
+#include "base/tables/notice.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
-#include "base/value/variants.h"
 
 namespace graphics {
 

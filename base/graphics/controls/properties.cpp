@@ -3,13 +3,13 @@
 
 #include "base/graphics/inner/controls.h"
 
-#include "base/classes/root.h"
 #include "base/display/geometry.h"
-#include "base/graphics/handlers.h"
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
+#include "base/model/handlers.h"
+#include "base/model/root.h"
 #include "base/store/classfacts.h"
+#include "base/store/variants.h"
 #include "base/value/value.h"
-#include "base/value/variants.h"
 #include "pcode/property.h"
 #include "util/language.h"
 

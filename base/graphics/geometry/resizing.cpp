@@ -4,12 +4,12 @@
 // used up, the dragged side stays while the pointer goes on, until that has passed
 // the opposite side too: from there on the drag holds the opposite handle.
 
-#include "base/graphics/transform.h"
+#include "base/model/transform.h"
 
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
-#include "base/graphics/inner/parts.h"
-#include "base/store/classkinds.h"
+#include "base/graphics/parts.h"
+#include "base/tables/classkinds.h"
 #include "util/config.h"
 
 #include <optional>

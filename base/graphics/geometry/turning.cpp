@@ -1,12 +1,12 @@
 // Turns and flips objects about the middle of their bounds.
 
-#include "base/graphics/transform.h"
+#include "base/model/transform.h"
 
-#include "base/classes/containers.h"
 #include "base/display/geometry.h"
-#include "base/display/vertices.h"
-#include "base/store/classes.h"
-#include "base/store/undo.h"
+#include "base/model/classes.h"
+#include "base/model/containers.h"
+#include "base/model/undo.h"
+#include "base/model/vertices.h"
 #include "pcode/property.h"
 
 namespace {

@@ -1,18 +1,18 @@
 // The class of groups. A group draws nothing itself: it passes on to its members what
-// is done to it. What it answers as a container, like a layer: base/classes/containers.h.
+// is done to it. What it answers as a container, like a layer: base/model/containers.h.
 
-#include "base/graphics/group.h"
+#include "base/model/group.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/walk.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/transform.h"
-#include "base/store/builtins.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/value/handlercache.h"
+#include "base/model/builtins.h"
+#include "base/model/containers.h"
+#include "base/model/context.h"
+#include "base/model/handlercache.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/model/transform.h"
+#include "base/model/walk.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/memory.h"

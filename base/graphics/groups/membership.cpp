@@ -6,14 +6,14 @@
 // - A group without members has no table.
 // - No group lies in itself, or deeper than deepestGroup.
 
-#include "base/graphics/group.h"
+#include "base/model/group.h"
 
-#include "base/classes/containers.h"
 #include "base/display/geometry.h"
 #include "base/display/view.h"
-#include "base/graphics/handlers.h"
-#include "base/store/blocks.h"
-#include "base/store/selection.h"
+#include "base/model/blocks.h"
+#include "base/model/containers.h"
+#include "base/model/handlers.h"
+#include "base/model/selection.h"
 #include "util/config.h"
 
 #include <algorithm>

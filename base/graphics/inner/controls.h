@@ -1,9 +1,9 @@
 // What the handlers of objects with a control share.
 #pragma once
 
-#include "base/graphics/control.h"
-#include "base/store/context.h"
-#include "base/store/loaded.h"
+#include "base/model/context.h"
+#include "base/model/control.h"
+#include "base/model/loaded.h"
 #include "util/controlcommands.h"
 
 struct WindowOrder;

@@ -1,7 +1,7 @@
 // What lines, arcs, pies, angled lines and curves share.
 #pragma once
 
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
 
 struct DRAWPASS;
 struct PlacedLineEnd;

@@ -1,10 +1,10 @@
 // The order of the windows that some objects live in.
 
-#include "base/graphics/transform.h"
+#include "base/model/transform.h"
 
 #include "base/display/view.h"
-#include "base/store/classes.h"
-#include "base/store/instance.h"
+#include "base/model/classes.h"
+#include "base/model/instance.h"
 #include "platform/window.h"
 
 namespace {

@@ -1,21 +1,21 @@
 // The properties that all drawn objects have.
 
-#include "base/graphics/handlers.h"
+#include "base/model/handlers.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/userproperties.h"
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
-#include "base/display/vertices.h"
 #include "base/display/view.h"
-#include "base/graphics/inner/parts.h"
-#include "base/graphics/transform.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
-#include "base/value/handlers.h"
-#include "base/value/widgetlists.h"
+#include "base/graphics/parts.h"
+#include "base/model/containers.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
+#include "base/model/scripthandlers.h"
+#include "base/model/transform.h"
+#include "base/model/userproperties.h"
+#include "base/model/vertices.h"
+#include "base/model/widgetlists.h"
+#include "base/tables/notice.h"
 #include "platform/window.h"
 
 #include <optional>

@@ -1,10 +1,10 @@
 // The small squares by which an author drags the sides or the vertices of a
 // selected object: where they lie, and which of them is at a point.
 
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
 
 #include "base/display/hit.h"
-#include "base/graphics/transform.h"
+#include "base/model/transform.h"
 #include "base/store/screen.h"
 
 namespace graphics {

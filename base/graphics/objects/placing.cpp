@@ -1,11 +1,11 @@
 // Moves drawn objects and changes their size. Only the bounds change: vertices are
 // mapped into them when they are used.
 
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
 
 #include "base/display/damage.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/transform.h"
+#include "base/model/handlers.h"
+#include "base/model/transform.h"
 #include "base/value/convert.h"
 #include "base/value/stack.h"
 

@@ -1,14 +1,14 @@
 // Draws objects, a group with all its members, into a bitmap of their own size.
 
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
 
-#include "base/classes/containers.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
-#include "base/display/vertices.h"
-#include "base/store/classkinds.h"
-#include "base/store/loaded.h"
+#include "base/model/containers.h"
+#include "base/model/loaded.h"
+#include "base/model/vertices.h"
+#include "base/tables/classkinds.h"
 #include "common/guards.h"
 #include "platform/image.h"
 #include "platform/window.h"

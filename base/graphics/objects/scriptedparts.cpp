@@ -3,15 +3,15 @@
 // They have near handles. Layers up to version 512 keep them in plain near blocks
 // instead; the layer's version alone tells which form an object's are in.
 
-#include "base/graphics/handlers.h"
+#include "base/model/handlers.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/layer.h"
-#include "base/classes/userproperties.h"
-#include "base/display/resources.h"
-#include "base/store/blocks.h"
-#include "base/store/stored.h"
-#include "base/value/scripts.h"
+#include "base/model/blocks.h"
+#include "base/model/containers.h"
+#include "base/model/layer.h"
+#include "base/model/resources.h"
+#include "base/model/scripts.h"
+#include "base/model/stored.h"
+#include "base/model/userproperties.h"
 #include "util/config.h"
 
 #include <cstring>

@@ -1,12 +1,12 @@
 // Adds, moves and removes the vertices of polygons, angled lines and curves. Each
 // change starts from where the vertices lie now, which becomes their new frame.
 
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
 
 #include "base/display/damage.h"
 #include "base/display/geometry.h"
-#include "base/display/vertices.h"
-#include "base/store/blocks.h"
+#include "base/model/blocks.h"
+#include "base/model/vertices.h"
 
 namespace graphics {
 

@@ -1,13 +1,13 @@
 // The part of scripted objects, drawn objects and shapes in the walk through a book.
 // Findings name the object by its id.
 
-#include "base/graphics/handlers.h"
+#include "base/model/handlers.h"
 
-#include "base/classes/layer.h"
-#include "base/classes/walk.h"
 #include "base/display/pens.h"
-#include "base/display/vertices.h"
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
+#include "base/model/layer.h"
+#include "base/model/vertices.h"
+#include "base/model/walk.h"
 
 namespace {
 

@@ -1,14 +1,14 @@
 // New pictures of metafiles, and paint objects of bitmaps.
 
-#include "base/graphics/picturedata.h"
+#include "base/model/picturedata.h"
 
 #include "base/display/dibforms.h"
 #include "base/display/metafiles.h"
 #include "base/display/pens.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/inner/pictures.h"
-#include "base/store/blocks.h"
-#include "base/store/classes.h"
+#include "base/graphics/pictures.h"
+#include "base/model/blocks.h"
+#include "base/model/classes.h"
+#include "base/model/handlers.h"
 #include "base/store/screen.h"
 #include "common/globalblock.h"
 #include "platform/image.h"

@@ -1,19 +1,19 @@
 // The classes of paint objects and pictures. The kind of data decides what one answers.
 
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
 
-#include "base/classes/walk.h"
 #include "base/display/bitmaps.h"
 #include "base/display/damage.h"
 #include "base/display/pens.h"
 #include "base/display/pictures.h"
 #include "base/graphics/clipdata.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/inner/parts.h"
-#include "base/graphics/inner/pictures.h"
-#include "base/store/attributes.h"
-#include "base/store/blocks.h"
-#include "base/store/prepare.h"
+#include "base/graphics/parts.h"
+#include "base/graphics/pictures.h"
+#include "base/model/attributes.h"
+#include "base/model/blocks.h"
+#include "base/model/handlers.h"
+#include "base/model/prepare.h"
+#include "base/model/walk.h"
 
 using namespace graphics;
 

@@ -3,16 +3,16 @@
 // Short data lie in a near block, longer ones are huge data. What a record claims about
 // either is checked before anything is read.
 
-#include "base/graphics/picturedata.h"
+#include "base/model/picturedata.h"
 
 #include "base/display/bytepacking.h"
 #include "base/display/dibforms.h"
 #include "base/display/pictures.h"
-#include "base/graphics/inner/pictures.h"
-#include "base/store/blocks.h"
-#include "base/store/prepare.h"
+#include "base/graphics/pictures.h"
+#include "base/model/blocks.h"
+#include "base/model/prepare.h"
+#include "base/model/stored.h"
 #include "base/store/screen.h"
-#include "base/store/stored.h"
 #include "common/globalblock.h"
 #include "common/guards.h"
 #include "platform/image.h"

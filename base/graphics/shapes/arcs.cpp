@@ -1,12 +1,12 @@
 // Arcs and pies. Their bounds hold the whole ellipse, of which they show the part
 // from the first end to the second, against the clock.
 
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
-#include "base/display/vertices.h"
 #include "base/graphics/inner/linelike.h"
+#include "base/model/vertices.h"
 
 using namespace graphics;
 

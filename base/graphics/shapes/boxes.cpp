@@ -1,13 +1,13 @@
 // The shapes that fill their bounds: rectangle, ellipse and rounded rectangle.
 // Like all shapes they find pen and brush selected when they are asked to draw.
 
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/inner/parts.h"
+#include "base/graphics/parts.h"
+#include "base/model/handlers.h"
+#include "base/model/walk.h"
 #include "util/units.h"
 
 using namespace graphics;

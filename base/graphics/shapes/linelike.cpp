@@ -2,11 +2,11 @@
 
 #include "base/graphics/inner/linelike.h"
 
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
-#include "base/display/vertices.h"
-#include "base/store/attributes.h"
+#include "base/model/attributes.h"
+#include "base/model/vertices.h"
+#include "base/model/walk.h"
 
 namespace graphics {
 

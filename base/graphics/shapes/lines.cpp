@@ -1,13 +1,13 @@
 // The straight line. Its two points are kept where they lie on the page, and it has
 // a handle at each, named after the corner of the bounds that the point is in.
 
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
-#include "base/display/vertices.h"
-#include "base/graphics/handlers.h"
 #include "base/graphics/inner/linelike.h"
+#include "base/model/handlers.h"
+#include "base/model/vertices.h"
 
 using namespace graphics;
 

@@ -1,16 +1,16 @@
 // Polygons: the regular one, which is drawn from its centre outwards, and the one
 // that is drawn corner by corner. Once they are made they differ only in name.
 
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
-#include "base/display/vertices.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/inner/parts.h"
-#include "base/graphics/transform.h"
-#include "base/store/undo.h"
+#include "base/graphics/parts.h"
+#include "base/model/handlers.h"
+#include "base/model/transform.h"
+#include "base/model/undo.h"
+#include "base/model/vertices.h"
+#include "base/model/walk.h"
 #include "util/units.h"
 
 using namespace graphics;

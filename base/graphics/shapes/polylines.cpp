@@ -1,13 +1,13 @@
 // Open lines through a list of vertices: the angled line, and the curve that they pull at.
 
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
-#include "base/display/vertices.h"
-#include "base/graphics/handlers.h"
 #include "base/graphics/inner/linelike.h"
+#include "base/model/handlers.h"
+#include "base/model/vertices.h"
 #include "util/units.h"
 
 using namespace graphics;

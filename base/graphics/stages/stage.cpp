@@ -3,21 +3,21 @@
 // Between calls the media size is what the frame leaves of the bounds, and the engine knows
 // where that lies in each view.
 
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
 
-#include "base/classes/walk.h"
 #include "base/display/damage.h"
 #include "base/display/pens.h"
 #include "base/display/view.h"
-#include "base/graphics/handlers.h"
-#include "base/graphics/inner/parts.h"
-#include "base/graphics/inner/pictures.h"
-#include "base/graphics/inner/stages.h"
-#include "base/store/attributes.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
-#include "base/store/prepare.h"
+#include "base/graphics/parts.h"
+#include "base/graphics/pictures.h"
+#include "base/graphics/stages.h"
+#include "base/model/attributes.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/model/prepare.h"
+#include "base/model/walk.h"
 #include "base/store/screen.h"
+#include "base/tables/notice.h"
 #include "base/value/value.h"
 #include "util/config.h"
 

@@ -1,13 +1,13 @@
 // The frame of a stage: from the outside in an outline, a raised bevel, the border and a sunken
 // bevel. Their widths are page units, the size of the media inside is pixels.
 
-#include "base/graphics/inner/stages.h"
+#include "base/graphics/stages.h"
 
 #include "base/display/draw.h"
 #include "base/display/geometry.h"
 #include "base/display/pens.h"
 #include "base/display/view.h"
-#include "base/store/instance.h"
+#include "base/model/instance.h"
 #include "base/store/screen.h"
 #include "platform/font.h"
 #include "platform/text.h"

@@ -4,15 +4,15 @@
 // The engine serves messages while it works, and anything may happen then: an entry is found
 // again after each request, and media are forgotten before they are closed.
 
-#include "base/graphics/inner/stages.h"
+#include "base/graphics/stages.h"
 
 #include "base/display/damage.h"
 #include "base/display/view.h"
-#include "base/graphics/handlers.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
-#include "base/store/stored.h"
+#include "base/model/context.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/model/stored.h"
+#include "base/tables/notice.h"
 #include "platform/module.h"
 #include "platform/text.h"
 #include "platform/window.h"

@@ -1,21 +1,21 @@
 // Enters the classes that every book has into its table: the rows of classes.def, and those of the table itself.
 
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
 
-#include "base/classes/book.h"
-#include "base/classes/layer.h"
-#include "base/classes/viewer.h"
-#include "base/display/hitrules.h"
-#include "base/display/vertices.h"
-#include "base/graphics/control.h"
-#include "base/graphics/group.h"
-#include "base/graphics/shapes.h"
-#include "base/graphics/stage.h"
-#include "base/store/classkinds.h"
-#include "base/store/inner/classtable.h"
-#include "base/text/button.h"
-#include "base/text/controls.h"
-#include "base/text/records.h"
+#include "base/model/book.h"
+#include "base/model/button.h"
+#include "base/model/control.h"
+#include "base/model/controls.h"
+#include "base/model/group.h"
+#include "base/model/hitrules.h"
+#include "base/model/layer.h"
+#include "base/model/records.h"
+#include "base/model/shapes.h"
+#include "base/model/stage.h"
+#include "base/model/vertices.h"
+#include "base/model/viewer.h"
+#include "base/store/classtableparts.h"
+#include "base/tables/classkinds.h"
 
 using namespace store;
 using namespace display;
@@ -86,7 +86,7 @@ constexpr BuiltInClass rows[] = {
     {ObjectClass::name, word, {messages, gets, sets}, behavioursOf(ClassKind::kind), constantsOf<record>(hit)},
 #define RECORD(number, name, word, ...) {ObjectClass::name, word, {__VA_ARGS__}},
 #define WORD(...)
-#include "base/store/classes.def"
+#include "base/tables/classes.def"
 };
 static_assert(std::ranges::is_sorted(rows, std::less_equal(), &BuiltInClass::number),
               "classes.def: the numbers must rise, each there once");
@@ -98,7 +98,7 @@ static_assert(std::ranges::all_of(rows, [](const BuiltInClass& row) { return isB
                   "classes.def: " #name " needs a rule by which clicks hit it");
 #define RECORD(...)
 #define WORD(...)
-#include "base/store/classes.def"
+#include "base/tables/classes.def"
 
 template<int number> ARG refuseProperty(STATUS*, OP, Property, ARG, ARG)
 {

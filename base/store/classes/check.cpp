@@ -1,9 +1,9 @@
 // Whether a stored class table is sound. One check serves the loading of a table and
 // the walk through a book; only the walk writes down what it finds.
 
-#include "base/store/inner/classtable.h"
+#include "base/store/classtableparts.h"
 
-#include "base/classes/walk.h"
+#include "base/model/walk.h"
 
 #include <bitset>
 

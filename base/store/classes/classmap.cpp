@@ -3,8 +3,8 @@
 
 #include "base/store/classmap.h"
 
-#include "base/graphics/transfer.h"
-#include "base/store/inner/classtable.h"
+#include "base/model/transfer.h"
+#include "base/store/classtableparts.h"
 #include "base/store/insertion.h"
 #include "base/store/sources.h"
 

@@ -1,11 +1,11 @@
 // Messages and properties on their way to the handlers of a record's class. A handler
 // never sees a record that is shorter than its class says.
 
-#include "base/store/classes.h"
+#include "base/model/classes.h"
 
 #include "base/objfile/changes.h"
 #include "base/objfile/streams.h"
-#include "base/store/inner/classtable.h"
+#include "base/store/classtableparts.h"
 
 using namespace store;
 

@@ -1,10 +1,10 @@
 // The stored entries of a class table: a chain of them, each with a number and a
 // name that no other has, and beside it the names of the linked files.
 
-#include "base/store/inner/classtable.h"
+#include "base/store/classtableparts.h"
 
-#include "base/classes/properties.h"
-#include "base/store/blocks.h"
+#include "base/model/blocks.h"
+#include "base/model/properties.h"
 #include "common/guards.h"
 #include "platform/text.h"
 #include "util/names.h"

@@ -2,11 +2,11 @@
 
 #include "base/store/classfacts.h"
 
-#include "base/store/classkinds.h"
-#include "base/store/inner/classtable.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
-#include "base/value/keywords.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
+#include "base/store/classtableparts.h"
+#include "base/store/keywords.h"
+#include "base/tables/classkinds.h"
 #include "platform/text.h"
 #include "util/names.h"
 

@@ -2,8 +2,8 @@
 
 #include "base/store/classfacts.h"
 
-#include "base/store/inner/classtable.h"
-#include "base/store/store.h"
+#include "base/model/store.h"
+#include "base/store/classtableparts.h"
 #include "base/value/convert.h"
 #include "base/value/heap.h"
 #include "base/value/simple.h"

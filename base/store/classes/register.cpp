@@ -1,9 +1,9 @@
 // How a class gets into a table: it finds its stored entry again or is given one, and
 // its row is filled from what it says about itself.
 
-#include "base/store/inner/classtable.h"
+#include "base/store/classtableparts.h"
 
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
 #include "common/guards.h"
 #include "platform/draw.h"
 #include "platform/text.h"

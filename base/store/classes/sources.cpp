@@ -3,10 +3,10 @@
 
 #include "base/store/sources.h"
 
-#include "base/store/inner/classtable.h"
-#include "base/store/instance.h"
-#include "base/store/loaded.h"
-#include "base/store/notice.h"
+#include "base/model/instance.h"
+#include "base/model/loaded.h"
+#include "base/store/classtableparts.h"
+#include "base/tables/notice.h"
 #include "base/value/heap.h"
 #include "base/value/stack.h"
 #include "platform/choose.h"

@@ -1,9 +1,9 @@
 // The class table of a book, from the opening of its file to the closing.
 
-#include "base/store/inner/classtable.h"
+#include "base/store/classtableparts.h"
 
+#include "base/model/loaded.h"
 #include "base/objfile/format.h"
-#include "base/store/loaded.h"
 #include "common/guards.h"
 #include "platform/module.h"
 

@@ -1,68 +1,27 @@
-// References to objects and viewers, and how any reference leads to its record.
-//
-// A reference holds its kind, its class, and in its lower half the number of a book's
-// entry, a layer's entry or an ObjectEntry.
+// What the files of references/ share.
 #pragma once
 
-#include "base/store/loaded.h"
-#include "base/store/objectclass.h"
-#include "base/store/stored.h"
-#include "base/value/value.h"
+#include "base/model/store.h"
+#include "base/store/objectvalues.h"
 
-#include <functional>
+#include <string>
 
-namespace store {
+namespace value {
 
-struct ObjectEntry {
-    uint16_t number = 0;
-    ObjectClass objectClass = {};
-    uint32_t id = 0;
-    BookEntry* book = nullptr;
-    // Counted; without one, for a viewer, the book is. A record field may be named as that of a page.
-    LAYERENTRY* layer = nullptr;
-    uint16_t nearOffset = 0;   // 0: to be found by the id
-    bool stale = false;        // the object was deleted, which may be undone
-    uint32_t formerGroup = 0;  // then the id of the group that it was in
-    bool discarded = false;    // it was never saved, and its id will be another's
-    uint32_t references = 0;
+// The words of references that belong to the language.
+enum class ReferenceWord { Id = 5300, Of = 5301, Page = 5302, Background = 5303, This = 5305, Book = 5311 };
+const std::string& wordOf(ReferenceWord word);
 
-    // In whose segment the record lies.
-    LAYERENTRY* holder() const { return holderOf(layer, objectClass); }
-    bool isGone() const { return stale || discarded || (layer && layer->isDead()); }
+// The reference that a slot holds, without a count; other values as they are.
+VALUE referenceIn(ENVPACKET* packet, VALUE value);
 
-    static LAYERENTRY* holderOf(LAYERENTRY* layer, ObjectClass objectClass)
-    {
-        return objectClass == ObjectClass::RecordField && layer->isPage() ? layer->background : layer;
-    }
-};
+// 1, or 0 and a script error.
+int slotFor(ENVPACKET* packet, VALUE* out, const Reference& reference);
+int newResource(ENVPACKET* packet, VALUE* out, uint16_t frame, const RESREF& resource);
+// None, and a script error.
+Reference openBook(ENVPACKET* packet, CDBID instance, const char* path);
 
-constexpr VALUE makeReference(KIND kind, ObjectClass objectClass, uint16_t number)
-{
-    return makeValue(kind, uint32_t(objectClass) << 16 | number);
-}
-
-// Null for other kinds, and for a reference whose last count has gone.
-ObjectEntry* findObject(VALUE reference);
-void releaseObject(ObjectEntry& object);
-// A new reference of a record in the layer, or without one of a viewer.
-Result<VALUE> referenceOf(BookEntry& book, LAYERENTRY* layer, OP record);
-// Opens the book and loads the layer where need be.
-Result<OP> resolveObject(ObjectEntry& object);
-// For a layer that is again as its file has it; null: the book's viewers.
-void discardObjectsFrom(const BookEntry& book, const LAYERENTRY* layer, uint32_t firstId);
-// Whoever knows them knows those of the copy from now on. Answers null for a layer that the copy doesn't have.
-void moveObjects(BookEntry& book, BookEntry& copy, const std::function<LAYERENTRY*(const LAYERENTRY&)>& copyOf);
-void unresolveObjects(const BookEntry& book, const LAYERENTRY* layer, uint16_t fromOffset);
-
-// What a reference leads to. The record is good while the entries stay loaded.
-struct Target {
-    BookEntry* book = nullptr;
-    LAYERENTRY* layer = nullptr;  // none for books and viewers
-    OP record = nullptr;
-};
-Result<Target> resolve(VALUE reference);
-// With the texts of its page in the record fields.
-void makeCurrent(const Target& target);
-bool namesRecord(VALUE reference, OP record);
+// "" for a number that has none.
+std::string symbolName(int table, uint16_t number);
 
 }

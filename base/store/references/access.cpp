@@ -2,15 +2,15 @@
 // scripts do with objects. The object's book and layer become current, stay loaded
 // during the call, and are repainted after it when it may have changed their looks.
 
-#include "base/store/inner/references.h"
+#include "base/store/references.h"
 
-#include "base/classes/root.h"
-#include "base/classes/userproperties.h"
+#include "base/model/classes.h"
+#include "base/model/instance.h"
+#include "base/model/root.h"
+#include "base/model/userproperties.h"
 #include "base/objfile/changes.h"
-#include "base/store/classes.h"
-#include "base/store/classkinds.h"
-#include "base/store/inner/core.h"
-#include "base/store/instance.h"
+#include "base/store/core.h"
+#include "base/tables/classkinds.h"
 #include "base/value/extended.h"
 #include "common/guards.h"
 #include "pcode/propertyrows.h"

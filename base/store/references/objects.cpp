@@ -4,17 +4,17 @@
 // An entry knows its object by the id. The near offset is only a short cut, and is
 // checked whenever it is taken.
 
-#include "base/store/inner/references.h"
+#include "base/store/references.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/layer.h"
-#include "base/classes/requests.h"
-#include "base/classes/viewer.h"
-#include "base/graphics/graphic.h"
-#include "base/graphics/handlers.h"
-#include "base/store/classkinds.h"
-#include "base/store/inner/books.h"
-#include "base/store/inner/core.h"
+#include "base/model/containers.h"
+#include "base/model/graphic.h"
+#include "base/model/handlers.h"
+#include "base/model/layer.h"
+#include "base/model/requests.h"
+#include "base/model/viewer.h"
+#include "base/store/books.h"
+#include "base/store/core.h"
+#include "base/tables/classkinds.h"
 #include "base/value/pathnames.h"
 
 #include <map>

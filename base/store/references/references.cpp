@@ -1,17 +1,17 @@
 // References of all three kinds: their counts, what they name, and the ways from one to
 // another. A reference whose last count has gone names nothing.
 
-#include "base/store/inner/references.h"
+#include "base/store/references.h"
 
-#include "base/classes/layer.h"
-#include "base/classes/pagerequests.h"
-#include "base/graphics/graphic.h"
-#include "base/store/classes.h"
-#include "base/store/inner/books.h"
-#include "base/store/inner/core.h"
+#include "base/model/classes.h"
+#include "base/model/graphic.h"
+#include "base/model/layer.h"
+#include "base/model/pagerequests.h"
+#include "base/store/books.h"
+#include "base/store/core.h"
+#include "base/store/objectvalues.h"
 #include "base/store/removedobjects.h"
 #include "base/value/heap.h"
-#include "base/value/references.h"
 
 using namespace store;
 

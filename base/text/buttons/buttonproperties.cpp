@@ -1,15 +1,15 @@
 // The properties of a button.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
-#include "base/classes/fonts.h"
 #include "base/display/damage.h"
-#include "base/graphics/handlers.h"
-#include "base/store/classes.h"
-#include "base/store/focus.h"
-#include "base/store/undo.h"
+#include "base/model/classes.h"
+#include "base/model/focus.h"
+#include "base/model/fonts.h"
+#include "base/model/handlers.h"
+#include "base/model/stylemaps.h"
+#include "base/model/undo.h"
 #include "base/text/inner/button.h"
-#include "base/text/stylemaps.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 #include "platform/text.h"

@@ -3,11 +3,11 @@
 
 #include "base/text/inner/button.h"
 
-#include "base/classes/fonts.h"
 #include "base/display/fontcache.h"
 #include "base/display/geometry.h"
-#include "base/store/classes.h"
-#include "base/store/loaded.h"
+#include "base/model/classes.h"
+#include "base/model/fonts.h"
+#include "base/model/loaded.h"
 #include "pcode/property.h"
 #include "platform/text.h"
 #include "platform/window.h"

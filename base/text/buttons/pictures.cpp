@@ -4,12 +4,12 @@
 
 #include "base/text/inner/button.h"
 
-#include "base/classes/walk.h"
 #include "base/display/bitmaps.h"
 #include "base/display/draw.h"
-#include "base/graphics/handlers.h"
-#include "base/store/blocks.h"
-#include "base/store/stored.h"
+#include "base/model/blocks.h"
+#include "base/model/handlers.h"
+#include "base/model/stored.h"
+#include "base/model/walk.h"
 #include "util/units.h"
 
 #include <map>

@@ -4,11 +4,11 @@
 
 #include "base/text/inner/combo.h"
 
-#include "base/graphics/handlers.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/storemessage.h"
-#include "base/text/controls.h"
+#include "base/model/context.h"
+#include "base/model/controls.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/scrolling.h"
 #include "platform/input.h"

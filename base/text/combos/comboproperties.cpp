@@ -1,16 +1,16 @@
 // The properties of a combo box: its own, those of a field that it lacks, and those that change its height.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
 #include "base/display/view.h"
-#include "base/graphics/handlers.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
-#include "base/store/stored.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/model/stored.h"
+#include "base/model/stylemaps.h"
+#include "base/tables/notice.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/ranges.h"
-#include "base/text/stylemaps.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 #include "platform/input.h"

@@ -2,11 +2,11 @@
 
 #include "base/text/inner/combo.h"
 
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
-#include "base/store/stored.h"
-#include "base/text/controls.h"
+#include "base/model/context.h"
+#include "base/model/controls.h"
+#include "base/model/instance.h"
+#include "base/model/stored.h"
+#include "base/tables/notice.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/ranges.h"
 #include "generated/scriptmessage.h"

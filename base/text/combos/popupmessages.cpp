@@ -5,7 +5,7 @@
 
 #include "base/text/inner/popup.h"
 
-#include "base/store/instance.h"
+#include "base/model/instance.h"
 #include "generated/scriptmessage.h"
 #include "platform/control.h"
 #include "platform/draw.h"

@@ -2,8 +2,8 @@
 
 #include "base/text/inner/editing.h"
 
-#include "base/store/focus.h"
-#include "base/store/storemessage.h"
+#include "base/model/focus.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/linetable.h"
 #include "base/text/inner/painting.h"
 #include "base/text/inner/scrolling.h"

@@ -2,13 +2,13 @@
 
 #include "base/text/inner/clippictures.h"
 
-#include "base/display/dib.h"
-#include "base/display/resourcedata.h"
 #include "base/display/resourcerequests.h"
-#include "base/store/context.h"
-#include "base/store/loaded.h"
+#include "base/model/context.h"
+#include "base/model/dib.h"
+#include "base/model/loaded.h"
+#include "base/model/resourcedata.h"
+#include "base/model/stored.h"
 #include "base/store/screen.h"
-#include "base/store/stored.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
 #include "platform/draw.h"

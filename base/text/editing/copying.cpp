@@ -2,11 +2,11 @@
 
 #include "base/text/inner/editing.h"
 
-#include "base/graphics/streams.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
-#include "base/store/notice.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
+#include "base/model/streams.h"
 #include "base/store/screen.h"
+#include "base/tables/notice.h"
 #include "base/text/inner/clippictures.h"
 #include "base/text/inner/richtext.h"
 #include "base/text/inner/snapshots.h"

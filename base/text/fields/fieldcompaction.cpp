@@ -1,9 +1,9 @@
 // The near offsets in fields and their texts, for the compaction of a layer.
 
-#include "base/store/compaction.h"
+#include "base/model/compaction.h"
 
-#include "base/classes/containers.h"
-#include "base/objfile/packing.h"
+#include "base/books/packing.h"
+#include "base/model/containers.h"
 #include "base/text/inner/hotwords.h"
 
 namespace {

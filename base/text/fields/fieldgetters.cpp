@@ -1,11 +1,12 @@
 // Reading the properties of a field: those that stand in its record, and those of its text.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
-#include "base/classes/requests.h"
-#include "base/graphics/handlers.h"
-#include "base/store/focus.h"
-#include "base/store/stored.h"
+#include "base/model/focus.h"
+#include "base/model/handlers.h"
+#include "base/model/requests.h"
+#include "base/model/stored.h"
+#include "base/model/stylemaps.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/formats.h"
@@ -15,7 +16,6 @@
 #include "base/text/inner/richtext.h"
 #include "base/text/inner/scrolling.h"
 #include "base/text/selection.h"
-#include "base/text/stylemaps.h"
 #include "base/value/value.h"
 #include "pcode/property.h"
 

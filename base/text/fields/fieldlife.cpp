@@ -2,18 +2,18 @@
 
 #include "base/text/inner/field.h"
 
-#include "base/classes/layer.h"
-#include "base/classes/walk.h"
-#include "base/graphics/handlers.h"
-#include "base/store/attributes.h"
-#include "base/store/context.h"
-#include "base/store/prepare.h"
-#include "base/store/stored.h"
-#include "base/store/storemessage.h"
+#include "base/model/attributes.h"
+#include "base/model/context.h"
+#include "base/model/handlers.h"
+#include "base/model/layer.h"
+#include "base/model/prepare.h"
+#include "base/model/stored.h"
+#include "base/model/stylemaps.h"
+#include "base/model/walk.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/linetable.h"
-#include "base/text/stylemaps.h"
 #include "util/config.h"
 
 namespace text {

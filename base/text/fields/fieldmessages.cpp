@@ -1,15 +1,15 @@
 // The messages that a field answers. Most are handed to the part of the engine that does the work.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
-#include "base/classes/requests.h"
-#include "base/classes/walk.h"
 #include "base/display/draw.h"
 #include "base/display/view.h"
-#include "base/graphics/handlers.h"
-#include "base/store/classes.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/classes.h"
+#include "base/model/context.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/model/requests.h"
+#include "base/model/walk.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/fieldsearch.h"

@@ -1,11 +1,12 @@
 // Setting the properties of a field: how it shows its text, and what the text holds.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
 #include "base/display/damage.h"
-#include "base/graphics/handlers.h"
-#include "base/store/focus.h"
-#include "base/store/stored.h"
+#include "base/model/focus.h"
+#include "base/model/handlers.h"
+#include "base/model/stored.h"
+#include "base/model/stylemaps.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/formats.h"
@@ -13,7 +14,6 @@
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/richtext.h"
 #include "base/text/selection.h"
-#include "base/text/stylemaps.h"
 #include "base/value/chunks.h"
 #include "common/guards.h"
 #include "pcode/property.h"

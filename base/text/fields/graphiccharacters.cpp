@@ -2,7 +2,7 @@
 
 #include "base/text/inner/inlinegraphics.h"
 
-#include "base/store/stored.h"
+#include "base/model/stored.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/snapshots.h"
 #include "base/text/selection.h"

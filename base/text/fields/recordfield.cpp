@@ -1,11 +1,11 @@
 // A record field is a field whose text belongs to the page. While its background is shown
 // alone it has none: what concerns the text then does nothing, and reads as empty.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
-#include "base/graphics/handlers.h"
-#include "base/store/context.h"
-#include "base/store/storemessage.h"
+#include "base/model/context.h"
+#include "base/model/handlers.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/field.h"
 #include "base/value/value.h"
 #include "pcode/property.h"

@@ -3,11 +3,11 @@
 
 #include "base/text/inner/field.h"
 
-#include "base/graphics/handlers.h"
-#include "base/store/context.h"
-#include "base/store/focus.h"
-#include "base/store/stored.h"
-#include "base/store/storemessage.h"
+#include "base/model/context.h"
+#include "base/model/focus.h"
+#include "base/model/handlers.h"
+#include "base/model/stored.h"
+#include "base/tables/storemessage.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/linetable.h"

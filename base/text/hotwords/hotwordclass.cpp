@@ -1,19 +1,19 @@
 // The handlers of hotwords, in fields and in record fields. What concerns a hotword's
 // characters is its field's business, with ranges counted from the field's start.
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 
-#include "base/classes/userproperties.h"
-#include "base/classes/walk.h"
 #include "base/display/damage.h"
-#include "base/graphics/handlers.h"
-#include "base/store/classes.h"
+#include "base/model/classes.h"
+#include "base/model/handlers.h"
+#include "base/model/scripthandlers.h"
+#include "base/model/userproperties.h"
+#include "base/model/walk.h"
+#include "base/model/widgetlists.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/hotwords.h"
 #include "base/value/chunks.h"
-#include "base/value/handlers.h"
 #include "base/value/message.h"
-#include "base/value/widgetlists.h"
 #include "pcode/property.h"
 
 #include <algorithm>

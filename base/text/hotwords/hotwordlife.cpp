@@ -3,12 +3,12 @@
 
 #include "base/text/inner/hotwords.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/layer.h"
-#include "base/graphics/handlers.h"
-#include "base/store/blocks.h"
-#include "base/store/classes.h"
-#include "base/store/context.h"
+#include "base/model/blocks.h"
+#include "base/model/classes.h"
+#include "base/model/containers.h"
+#include "base/model/context.h"
+#include "base/model/handlers.h"
+#include "base/model/layer.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"

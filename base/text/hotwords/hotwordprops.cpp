@@ -2,9 +2,9 @@
 
 #include "base/text/inner/hotwords.h"
 
-#include "base/classes/userproperties.h"
-#include "base/store/classes.h"
-#include "base/store/undo.h"
+#include "base/model/classes.h"
+#include "base/model/undo.h"
+#include "base/model/userproperties.h"
 #include "base/value/pathnames.h"
 #include "pcode/property.h"
 #include "platform/text.h"

@@ -2,8 +2,8 @@
 
 #include "base/text/inner/hotwords.h"
 
-#include "base/store/focus.h"
-#include "base/store/stored.h"
+#include "base/model/focus.h"
+#include "base/model/stored.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/lines.h"
 #include "base/text/inner/snapshots.h"

@@ -1,8 +1,8 @@
 // For the engine's own files: the blocks of any text, checked against their sizes.
 #pragma once
 
-#include "base/store/objectclass.h"
-#include "base/store/stored.h"
+#include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/storage.h"
 
 namespace text {

@@ -2,9 +2,9 @@
 // button lie, and its pictures.
 #pragma once
 
-#include "base/display/resources.h"
-#include "base/store/arguments.h"
-#include "base/text/button.h"
+#include "base/model/arguments.h"
+#include "base/model/button.h"
+#include "base/model/resources.h"
 
 #include <string_view>
 

@@ -2,7 +2,7 @@
 // What a reader does to it with the mouse and the focus is declared below the class.
 #pragma once
 
-#include "base/store/focus.h"
+#include "base/model/focus.h"
 #include "base/text/inner/lines.h"
 
 namespace text {

@@ -1,7 +1,7 @@
 // Inline graphics on their way to the clipboard, and its pictures on theirs into the book.
 #pragma once
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 #include "common/result.h"
 #include "platform/clipboard.h"
 

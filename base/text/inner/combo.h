@@ -2,8 +2,8 @@
 // Items count from 0.
 #pragma once
 
-#include "base/store/arguments.h"
-#include "base/text/records.h"
+#include "base/model/arguments.h"
+#include "base/model/records.h"
 
 #include <optional>
 #include <string>

@@ -2,8 +2,8 @@
 // on it; what is due afterwards (lines, caret, damage, the focus) is done in one place.
 #pragma once
 
-#include "base/store/arguments.h"
-#include "base/text/engine.h"
+#include "base/model/arguments.h"
+#include "base/model/engine.h"
 #include "base/text/fieldtype.h"
 #include "base/text/inner/caret.h"
 

@@ -1,7 +1,7 @@
 // Searching and replacing in a text.
 #pragma once
 
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "base/text/inner/storage.h"
 
 struct REPLACEMENT;

@@ -2,7 +2,7 @@
 // That is kept as a font id without a use of its own, or parked as a description.
 #pragma once
 
-#include "base/text/controls.h"
+#include "base/model/controls.h"
 #include "base/text/inner/storage.h"
 
 #include <functional>

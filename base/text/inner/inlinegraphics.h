@@ -2,7 +2,7 @@
 // Making, freeing and drawing one is declared in storage.h and painting.h; loading in ../records.h.
 #pragma once
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 #include "base/text/inner/ranges.h"
 
 namespace text {

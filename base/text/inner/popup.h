@@ -1,8 +1,8 @@
 // The window that drops down from a combo box: a list of its items for the reader, a text of them for the author.
 #pragma once
 
-#include "base/store/context.h"
-#include "base/store/loaded.h"
+#include "base/model/context.h"
+#include "base/model/loaded.h"
 #include "base/text/dropdown.h"
 #include "base/text/inner/combo.h"
 #include "platform/window.h"

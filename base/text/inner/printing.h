@@ -1,7 +1,7 @@
 // A text on paper, and the texts that printing fills in: what the messages of these names ask of a field.
 #pragma once
 
-#include "base/store/arguments.h"
+#include "base/model/arguments.h"
 #include "base/text/inner/storage.h"
 #include "base/text/reportcell.h"
 

@@ -1,7 +1,7 @@
 // Rich text as far as a field can hold it, read whole before any of it goes in. Needs no book.
 #pragma once
 
-#include "base/classes/fonts.h"
+#include "base/model/fonts.h"
 #include "base/text/rtf.h"
 #include "common/result.h"
 

@@ -2,8 +2,8 @@
 // underlined twice, followed by hidden text with its properties; a picture names the resource that it shows.
 #pragma once
 
-#include "base/display/resources.h"
-#include "base/store/store.h"
+#include "base/model/resources.h"
+#include "base/model/store.h"
 #include "base/text/inner/ranges.h"
 #include "base/text/rtf.h"
 

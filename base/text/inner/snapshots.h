@@ -1,7 +1,7 @@
 // Undo for texts: a snapshot of its characters, runs and selection before each step.
 #pragma once
 
-#include "base/store/undo.h"
+#include "base/model/undo.h"
 #include "base/text/inner/storage.h"
 
 #include <functional>

@@ -7,8 +7,8 @@
 // lines alone: follow it with relayoutEdit (caret.h) or markLayoutStale.
 #pragma once
 
-#include "base/classes/fonts.h"
-#include "base/text/records.h"
+#include "base/model/fonts.h"
+#include "base/model/records.h"
 #include "base/text/textstreams.h"
 #include "common/result.h"
 

@@ -2,9 +2,9 @@
 
 #include "base/text/inner/lines.h"
 
+#include "base/model/engine.h"
+#include "base/model/stored.h"
 #include "base/store/screen.h"
-#include "base/store/stored.h"
-#include "base/text/engine.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/linetable.h"

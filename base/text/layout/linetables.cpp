@@ -6,12 +6,12 @@
 
 #include "base/text/inner/linetable.h"
 
-#include "base/classes/layer.h"
-#include "base/classes/requests.h"
-#include "base/store/loaded.h"
-#include "base/store/objectclass.h"
-#include "base/store/stored.h"
-#include "base/text/fieldviews.h"
+#include "base/model/fieldviews.h"
+#include "base/model/layer.h"
+#include "base/model/loaded.h"
+#include "base/model/requests.h"
+#include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "platform/text.h"
 
 #include <map>

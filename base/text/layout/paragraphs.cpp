@@ -2,7 +2,7 @@
 
 #include "base/text/inner/lines.h"
 
-#include "base/store/stored.h"
+#include "base/model/stored.h"
 #include "base/text/inner/linetable.h"
 #include "base/value/errors.h"
 #include "base/value/stack.h"

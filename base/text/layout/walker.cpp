@@ -4,10 +4,10 @@
 #include "base/text/inner/walker.h"
 
 #include "base/display/paint.h"
-#include "base/display/resources.h"
 #include "base/display/view.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
+#include "base/model/resources.h"
 #include "base/text/inner/painting.h"
 #include "platform/text.h"
 #include "util/language.h"

@@ -5,12 +5,12 @@
 
 #include "base/text/inner/lines.h"
 
-#include "base/classes/layer.h"
 #include "base/display/damage.h"
 #include "base/display/view.h"
-#include "base/graphics/handlers.h"
-#include "base/store/classes.h"
-#include "base/store/stored.h"
+#include "base/model/classes.h"
+#include "base/model/handlers.h"
+#include "base/model/layer.h"
+#include "base/model/stored.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/scrolling.h"
 

@@ -3,12 +3,12 @@
 
 #include "base/text/inner/drawing.h"
 
-#include "base/classes/book.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
 #include "base/display/view.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/book.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/caret.h"

@@ -6,7 +6,7 @@
 
 #include "base/text/inner/printing.h"
 
-#include "base/store/stored.h"
+#include "base/model/stored.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/drawing.h"
 #include "base/text/inner/linetable.h"

@@ -3,9 +3,9 @@
 
 #include "base/text/inner/printing.h"
 
-#include "base/classes/layer.h"
-#include "base/store/objectclass.h"
-#include "base/store/stored.h"
+#include "base/model/layer.h"
+#include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/editing.h"
 #include "base/text/inner/painting.h"
 

@@ -2,8 +2,8 @@
 
 #include "base/text/inner/richtext.h"
 
-#include "base/classes/userproperties.h"
-#include "base/store/classes.h"
+#include "base/model/classes.h"
+#include "base/model/userproperties.h"
 #include "base/text/inner/lines.h"
 #include "base/value/value.h"
 #include "pcode/property.h"

@@ -4,8 +4,8 @@
 #include "base/text/inner/richtext.h"
 
 #include "base/display/view.h"
-#include "base/store/instance.h"
-#include "base/store/undo.h"
+#include "base/model/instance.h"
+#include "base/model/undo.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/lines.h"

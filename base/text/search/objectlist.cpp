@@ -2,9 +2,9 @@
 
 #include "base/text/search.h"
 
-#include "base/graphics/graphic.h"
-#include "base/store/objectclass.h"
-#include "base/store/stored.h"
+#include "base/model/graphic.h"
+#include "base/model/stored.h"
+#include "base/tables/objectclass.h"
 
 #include <algorithm>
 

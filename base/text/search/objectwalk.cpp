@@ -2,10 +2,10 @@
 
 #include "base/text/search.h"
 
-#include "base/graphics/handlers.h"
-#include "base/store/classes.h"
-#include "base/store/context.h"
-#include "base/text/controls.h"
+#include "base/model/classes.h"
+#include "base/model/context.h"
+#include "base/model/controls.h"
+#include "base/model/handlers.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/storage.h"

@@ -2,8 +2,8 @@
 
 #include "base/text/search.h"
 
-#include "base/store/classes.h"
-#include "base/text/controls.h"
+#include "base/model/classes.h"
+#include "base/model/controls.h"
 #include "base/text/inner/button.h"
 #include "base/text/inner/combo.h"
 #include "base/text/inner/editing.h"

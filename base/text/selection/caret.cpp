@@ -5,8 +5,8 @@
 #include "base/text/inner/caret.h"
 
 #include "base/display/view.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/gestures.h"
 

@@ -3,8 +3,8 @@
 #include "base/text/inner/caret.h"
 
 #include "base/display/hit.h"
-#include "base/store/stored.h"
-#include "base/text/engine.h"
+#include "base/model/engine.h"
+#include "base/model/stored.h"
 #include "base/text/inner/walker.h"
 #include "platform/text.h"
 

@@ -2,8 +2,8 @@
 
 #include "base/text/inner/blocks.h"
 
-#include "base/classes/layer.h"
-#include "base/classes/walk.h"
+#include "base/model/layer.h"
+#include "base/model/walk.h"
 
 #include <algorithm>
 

@@ -7,10 +7,10 @@
 
 #include "base/text/inner/blocks.h"
 
-#include "base/classes/layer.h"
-#include "base/store/blocks.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/blocks.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
+#include "base/model/layer.h"
 
 namespace text {
 

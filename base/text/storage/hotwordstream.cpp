@@ -3,13 +3,13 @@
 
 #include "base/text/inner/runstream.h"
 
-#include "base/classes/layer.h"
 #include "base/graphics/objectstreams.h"
-#include "base/graphics/transfer.h"
-#include "base/store/classes.h"
+#include "base/model/classes.h"
+#include "base/model/layer.h"
+#include "base/model/transfer.h"
+#include "base/model/widgetlists.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/hotwords.h"
-#include "base/value/widgetlists.h"
 #include "common/guards.h"
 
 namespace text {

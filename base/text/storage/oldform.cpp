@@ -3,8 +3,8 @@
 
 #include "base/text/inner/blocks.h"
 
-#include "base/classes/containers.h"
-#include "base/store/blocks.h"
+#include "base/model/blocks.h"
+#include "base/model/containers.h"
 #include "util/config.h"
 
 namespace text {

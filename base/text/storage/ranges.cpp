@@ -5,7 +5,7 @@
 
 #include "base/text/inner/blocks.h"
 
-#include "base/store/blocks.h"
+#include "base/model/blocks.h"
 #include "base/text/inner/caret.h"
 #include "common/guards.h"
 

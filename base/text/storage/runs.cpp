@@ -6,7 +6,7 @@
 
 #include "base/text/inner/blocks.h"
 
-#include "base/display/resources.h"
+#include "base/model/resources.h"
 
 #include <algorithm>
 #include <cstring>

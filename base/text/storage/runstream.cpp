@@ -5,7 +5,7 @@
 
 #include "base/text/inner/runstream.h"
 
-#include "base/graphics/transfer.h"
+#include "base/model/transfer.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/snapshots.h"

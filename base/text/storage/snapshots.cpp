@@ -3,9 +3,9 @@
 
 #include "base/text/inner/snapshots.h"
 
-#include "base/graphics/transfer.h"
-#include "base/store/context.h"
-#include "base/store/instance.h"
+#include "base/model/context.h"
+#include "base/model/instance.h"
+#include "base/model/transfer.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"

@@ -3,10 +3,10 @@
 
 #include "base/text/textstreams.h"
 
-#include "base/classes/layer.h"
-#include "base/graphics/transfer.h"
-#include "base/store/objectclass.h"
-#include "base/store/stored.h"
+#include "base/model/layer.h"
+#include "base/model/stored.h"
+#include "base/model/transfer.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/runstream.h"
 #include "base/text/inner/snapshots.h"
 #include "base/text/inner/storage.h"

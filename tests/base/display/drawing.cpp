@@ -1,8 +1,8 @@
 #include "tests/base/display/window.h"
 
-#include "base/classes/requests.h"
 #include "base/display/geometry.h"
 #include "base/display/inner/backdrop.h"
+#include "base/model/requests.h"
 #include "tests/base/pictures.h"
 #include "tests/base/resources.h"
 #include "tests/platform/picture.h"

@@ -1,7 +1,7 @@
 #include "base/display/geometry.h"
 
 #include "base/display/inner/backdrop.h"
-#include "base/store/store.h"
+#include "base/model/store.h"
 
 #include <doctest/doctest.h>
 

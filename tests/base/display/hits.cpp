@@ -1,8 +1,8 @@
 #include "tests/base/display/window.h"
 
-#include "base/classes/requests.h"
 #include "base/display/geometry.h"
 #include "base/display/hit.h"
+#include "base/model/requests.h"
 
 namespace {
 

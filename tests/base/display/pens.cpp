@@ -2,8 +2,8 @@
 
 #include "base/display/draw.h"
 #include "base/display/paint.h"
+#include "base/model/store.h"
 #include "base/store/screen.h"
-#include "base/store/store.h"
 #include "common/guards.h"
 #include "platform/image.h"
 

@@ -1,7 +1,7 @@
 #include "tests/base/display/window.h"
 
 #include "base/display/geometry.h"
-#include "base/graphics/shapes.h"
+#include "base/model/shapes.h"
 #include "tests/base/walker.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 #include "tests/base/display/window.h"
 
-#include "base/classes/requests.h"
 #include "base/display/geometry.h"
-#include "base/graphics/shapes.h"
-#include "base/store/selection.h"
+#include "base/model/requests.h"
+#include "base/model/selection.h"
+#include "base/model/shapes.h"
 #include "common/guards.h"
 #include "tests/base/pictures.h"
 #include "tools/longloops.h"

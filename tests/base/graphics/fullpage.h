@@ -2,10 +2,10 @@
 #pragma once
 
 #include "base/graphics/objectstreams.h"
-#include "base/graphics/picture.h"
-#include "base/graphics/transfer.h"
-#include "base/store/objectclass.h"
-#include "base/store/selection.h"
+#include "base/model/picture.h"
+#include "base/model/selection.h"
+#include "base/model/transfer.h"
+#include "base/tables/objectclass.h"
 #include "common/records.h"
 #include "pcode/property.h"
 #include "tests/base/resources.h"

@@ -4,8 +4,8 @@
 
 #include "base/display/geometry.h"
 #include "base/display/hit.h"
-#include "base/store/notice.h"
-#include "base/text/button.h"
+#include "base/model/button.h"
+#include "base/tables/notice.h"
 
 TEST_CASE("a group takes the place of its foremost member, and gives it back to all of them")
 {

@@ -1,11 +1,11 @@
 // Shapes to try things on.
 #pragma once
 
-#include "base/graphics/shapes.h"
-#include "base/store/objectclass.h"
-#include "base/store/selection.h"
-#include "base/store/storemessage.h"
-#include "base/store/undo.h"
+#include "base/model/selection.h"
+#include "base/model/shapes.h"
+#include "base/model/undo.h"
+#include "base/tables/objectclass.h"
+#include "base/tables/storemessage.h"
 #include "pcode/property.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"

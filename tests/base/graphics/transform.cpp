@@ -1,6 +1,6 @@
 // Resizing by a handle, turning and flipping.
 
-#include "base/graphics/transform.h"
+#include "base/model/transform.h"
 
 #include "base/display/geometry.h"
 #include "tests/base/graphics/shapes.h"

@@ -2,8 +2,8 @@
 // model that tells what a book must hold.
 #pragma once
 
+#include "base/objfile/file.h"
 #include "base/objfile/format.h"
-#include "base/objfile/inner/file.h"
 #include "base/objfile/objfile.h"
 #include "net/service.h"
 #include "platform/file.h"

@@ -1,7 +1,7 @@
 // Records that are named by handles, in a segment without a file.
 
-#include "base/objfile/inner/banks.h"
-#include "base/objfile/inner/file.h"
+#include "base/objfile/banks.h"
+#include "base/objfile/file.h"
 #include "base/objfile/near.h"
 #include "common/guards.h"
 

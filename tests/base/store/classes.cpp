@@ -1,8 +1,8 @@
 // Class tables, delivery, and what can be asked about classes.
 
-#include "base/graphics/graphic.h"
+#include "base/model/builtins.h"
+#include "base/model/graphic.h"
 #include "base/objfile/format.h"
-#include "base/store/builtins.h"
 #include "base/store/classfacts.h"
 #include "base/store/classtable.h"
 #include "base/store/sources.h"

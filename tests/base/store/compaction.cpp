@@ -2,7 +2,7 @@
 
 #include "tests/base/store/model.h"
 
-#include "base/store/compaction.h"
+#include "base/model/compaction.h"
 #include "common/guards.h"
 #include "platform/control.h"
 #include "platform/window.h"

@@ -1,8 +1,8 @@
 // Books that are damaged, and memory that runs out.
 
 #include "base/display/inner/objects.h"
-#include "base/graphics/graphic.h"
-#include "base/graphics/shapes.h"
+#include "base/model/graphic.h"
+#include "base/model/shapes.h"
 #include "common/guards.h"
 #include "platform/test.h"
 #include "tests/base/book.h"

@@ -2,11 +2,11 @@
 
 #include "tests/base/editing.h"
 
-#include "base/store/builtins.h"
+#include "base/model/builtins.h"
 #include "base/store/classtable.h"
-#include "base/store/notice.h"
 #include "base/store/sources.h"
 #include "base/store/trust.h"
+#include "base/tables/notice.h"
 #include "base/value/simple.h"
 #include "platform/module.h"
 #include "platform/window.h"

@@ -1,8 +1,8 @@
 // Books of instances: made, opened, shared, saved and closed.
 
+#include "base/model/stored.h"
 #include "base/objfile/format.h"
-#include "base/store/notice.h"
-#include "base/store/stored.h"
+#include "base/tables/notice.h"
 #include "platform/control.h"
 #include "platform/test.h"
 #include "platform/text.h"

@@ -2,8 +2,8 @@
 
 #include "tests/base/editing.h"
 
-#include "base/store/notice.h"
-#include "base/text/records.h"
+#include "base/model/records.h"
+#include "base/tables/notice.h"
 
 namespace {
 

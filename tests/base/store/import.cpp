@@ -2,11 +2,11 @@
 
 #include "tests/base/store/model.h"
 
-#include "base/classes/viewer.h"
 #include "base/display/resourceproperties.h"
 #include "base/display/resourcerequests.h"
+#include "base/model/records.h"
+#include "base/model/viewer.h"
 #include "base/store/resourceusers.h"
-#include "base/text/records.h"
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "platform/draw.h"

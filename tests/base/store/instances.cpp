@@ -1,8 +1,8 @@
 // Instances, threads, the current context and notices.
 
 #include "base/store/inplace.h"
-#include "base/store/notice.h"
 #include "base/store/screen.h"
+#include "base/tables/notice.h"
 #include "common/guards.h"
 #include "platform/draw.h"
 #include "tests/base/book.h"

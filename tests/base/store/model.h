@@ -1,9 +1,9 @@
 // A real book beside a plain model of what it must hold, and random work on both.
 #pragma once
 
-#include "base/classes/pagerequests.h"
-#include "base/classes/userproperties.h"
-#include "base/objfile/check.h"
+#include "base/books/check.h"
+#include "base/model/pagerequests.h"
+#include "base/model/userproperties.h"
 #include "base/text/selection.h"
 #include "platform/test.h"
 #include "tests/base/editing.h"

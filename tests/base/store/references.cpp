@@ -1,7 +1,7 @@
 // References to objects: how they are found, counted and kept true.
 
-#include "base/store/notice.h"
-#include "base/store/selection.h"
+#include "base/model/selection.h"
+#include "base/tables/notice.h"
 #include "tests/base/book.h"
 #include "tests/base/value/client.h"
 

@@ -2,7 +2,7 @@
 
 #include "tests/base/editing.h"
 
-#include "base/store/notice.h"
+#include "base/tables/notice.h"
 
 TEST_CASE("the selection keeps the drawing order, and the client is told what it holds")
 {

@@ -2,8 +2,8 @@
 
 #include "tests/base/editing.h"
 
-#include "base/store/builtins.h"
-#include "base/store/notice.h"
+#include "base/model/builtins.h"
+#include "base/tables/notice.h"
 #include "common/guards.h"
 
 #include <random>

@@ -1,7 +1,7 @@
 // What instances show, and the entries of pages while the book changes under them.
 
+#include "base/model/prepare.h"
 #include "base/objfile/format.h"
-#include "base/store/prepare.h"
 #include "base/store/screen.h"
 #include "tests/base/book.h"
 #include "tests/base/walker.h"

@@ -1,11 +1,11 @@
 // Buttons, in a real book.
 
-#include "base/text/button.h"
+#include "base/model/button.h"
 
-#include "base/store/focus.h"
-#include "base/store/notice.h"
-#include "base/text/controls.h"
-#include "base/text/stylemaps.h"
+#include "base/model/controls.h"
+#include "base/model/focus.h"
+#include "base/model/stylemaps.h"
+#include "base/tables/notice.h"
 #include "common/guards.h"
 #include "tests/base/graphics/shapes.h"
 #include "tests/base/resources.h"

@@ -2,9 +2,9 @@
 
 #include "tests/base/text/fieldbook.h"
 
-#include "base/classes/userproperties.h"
-#include "base/display/resources.h"
-#include "base/graphics/transfer.h"
+#include "base/model/resources.h"
+#include "base/model/transfer.h"
+#include "base/model/userproperties.h"
 #include "base/store/classfacts.h"
 #include "base/store/screen.h"
 #include "base/text/inner/hotwords.h"

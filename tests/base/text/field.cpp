@@ -2,10 +2,10 @@
 
 #include "tests/base/text/fieldbook.h"
 
-#include "base/classes/containers.h"
-#include "base/classes/requests.h"
-#include "base/graphics/transfer.h"
-#include "base/store/selection.h"
+#include "base/model/containers.h"
+#include "base/model/requests.h"
+#include "base/model/selection.h"
+#include "base/model/transfer.h"
 #include "base/text/inner/richtext.h"
 #include "platform/clipboard.h"
 #include "tests/base/walker.h"

@@ -2,9 +2,9 @@
 // all characters are 8 pixels wide, and a line of it takes ten of them.
 #pragma once
 
-#include "base/classes/layer.h"
-#include "base/store/focus.h"
-#include "base/store/objectclass.h"
+#include "base/model/focus.h"
+#include "base/model/layer.h"
+#include "base/tables/objectclass.h"
 #include "base/text/inner/caret.h"
 #include "base/text/inner/formats.h"
 #include "base/text/inner/scrolling.h"

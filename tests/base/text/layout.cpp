@@ -2,7 +2,7 @@
 
 #include "tests/base/text/fieldbook.h"
 
-#include "base/store/undo.h"
+#include "base/model/undo.h"
 
 using namespace text;
 

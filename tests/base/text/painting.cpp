@@ -3,7 +3,7 @@
 #include "tests/base/text/fieldbook.h"
 
 #include "base/display/fontcache.h"
-#include "base/store/undo.h"
+#include "base/model/undo.h"
 #include "base/text/inner/painting.h"
 #include "tests/base/sheet.h"
 

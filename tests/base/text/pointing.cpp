@@ -3,7 +3,7 @@
 #include "tests/base/text/fieldbook.h"
 
 #include "base/display/hit.h"
-#include "base/text/engine.h"
+#include "base/model/engine.h"
 
 using namespace text;
 using enum FocusCommand;

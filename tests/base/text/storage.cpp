@@ -2,7 +2,7 @@
 
 #include "tests/base/text/fieldbook.h"
 
-#include "base/graphics/transfer.h"
+#include "base/model/transfer.h"
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/snapshots.h"
 #include "common/guards.h"

@@ -2,10 +2,10 @@
 
 #include "tests/base/value/client.h"
 
-#include "base/value/automation.h"
+#include "base/store/automation.h"
+#include "base/store/keywords.h"
+#include "base/store/variants.h"
 #include "base/value/convert.h"
-#include "base/value/keywords.h"
-#include "base/value/variants.h"
 #include "platform/automationobject.h"
 
 using Variants = CVariantVALUEUtilities;

@@ -1,6 +1,6 @@
 // Stored values from damaged books.
 
-#include "base/value/storedreferences.h"
+#include "base/model/storedreferences.h"
 #include "common/guards.h"
 #include "tests/base/value/samples.h"
 #include "tools/longloops.h"

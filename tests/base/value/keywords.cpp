@@ -1,4 +1,4 @@
-#include "base/value/keywords.h"
+#include "base/store/keywords.h"
 
 #include "base/value/convert.h"
 #include "tests/base/value/client.h"

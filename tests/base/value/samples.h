@@ -2,9 +2,9 @@
 // tell values of one kind apart.
 #pragma once
 
+#include "base/store/keywords.h"
 #include "base/value/array.h"
 #include "base/value/dates.h"
-#include "base/value/keywords.h"
 #include "base/value/simple.h"
 #include "base/value/stack.h"
 #include "common/records.h"

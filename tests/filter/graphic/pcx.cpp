@@ -1,6 +1,6 @@
 #include "filter/graphic/inner/pcx.h"
 
-#include "base/display/dib.h"
+#include "base/model/dib.h"
 
 #include <doctest/doctest.h>
 

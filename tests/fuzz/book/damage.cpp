@@ -5,7 +5,7 @@
 #include "tests/fuzz/book/book.h"
 
 #include "base/objfile/format.h"
-#include "base/store/objectclass.h"
+#include "base/tables/objectclass.h"
 
 #include <algorithm>
 #include <cmath>
@@ -97,7 +97,7 @@ private:
         addArena(entry.bookPos, entry.size(), entry.number);
         if (!(entry.flags & storedWithTables))
             return;
-        // base/objfile/inner/banks.h has the form of the tables.
+        // base/objfile/banks.h has the form of the tables.
         constexpr size_t listHead = 4, bankBytes = 12, stateBytes = 4, handleBytes = 8;
         const size_t list = size_t{entry.bookPos} + entry.size(), banks = wordAt(list + 2);
         size_t at = list + listHead + banks * bankBytes;

@@ -2,10 +2,10 @@
 
 #include "tests/plugins/meter/meter.h"
 
-#include "base/classes/requests.h"
-#include "base/classes/walk.h"
-#include "base/store/builtins.h"
-#include "base/store/compaction.h"
+#include "base/model/builtins.h"
+#include "base/model/compaction.h"
+#include "base/model/requests.h"
+#include "base/model/walk.h"
 #include "platform/module.h"
 
 #include <cstring>

@@ -1,7 +1,7 @@
 // An extension for tests: the class "Meter", whose objects have a block and huge data of their own.
 #pragma once
 
-#include "base/store/extension.h"
+#include "base/model/extension.h"
 
 // Gets. Each fills a buffer of meterTextSize.
 constexpr Property meterLabel{30000}, meterScale{30001};

@@ -1,0 +1,70 @@
+// Who edits a book, which only one client may at a time, and how its file stands.
+
+#include "base/authoring/creation.h"
+
+#include "base/authoring/inner/authoring.h"
+#include "base/model/context.h"
+#include "base/model/control.h"
+
+namespace {
+
+int32_t testState = 0;
+
+Result<THREADREC*> enterBook(CDBID handle)
+{
+    TRY(enterContext(handle));
+    if (!storeContext.thread->book)
+        return Status::WrongState;
+    return storeContext.thread;
+}
+
+}
+
+void CdbEditBook(STATUS* status, uint16_t handle)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(THREADREC* const thread, enterBook(handle));
+        if (thread->editing)
+            return Status::WrongState;
+        if (thread->book->editor != 0)
+            return Status::InUseElsewhere;
+        thread->book->editor = handle;
+        thread->editing = true;
+        return {};
+    });
+}
+
+void CdbViewBook(STATUS* status, uint16_t handle)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY_SET(THREADREC* const thread, enterBook(handle));
+        if (const CDBID editor = thread->book->editor; editor != 0 && editor != handle)
+            return Status::InUseElsewhere;
+        if (!thread->editing)
+            return Status::WrongState;
+        thread->book->editor = 0;
+        thread->editing = false;
+        return {};
+    });
+}
+
+uint16_t CdbFileStatus(STATUS* status, uint16_t handle)
+{
+    return answer(status, [&]() -> Result<uint16_t> {
+        TRY_SET(const THREADREC* const thread, enterBook(handle));
+        BookEntry& book = *thread->book;
+        const BookLock open(&book);
+        TRY(askShownControls(book, SaveOccasion::InPassing));
+        TRY_SET(const uint16_t state, ask(ObjGetFileState, book.file));
+        return uint16_t((state & ~FILE_LOCKED_TWICE) | (book.users >= 2 ? FILE_LOCKED_TWICE : 0)
+                        | (book.saveAnswer == SaveAnswer::Discard || book.saveAnswer == SaveAnswer::Unchanged
+                               ? FILE_NOT_TO_BE_SAVED
+                               : 0));
+    });
+}
+
+void CdbSetInternalTestState(const int32_t* state) { testState = *state; }
+
+int32_t InternalTestState() { return testState; }
+
+uint32_t CdbInternalTestCommand(ARG, ARG, ARG) { return 0x7C800001; }

@@ -1,0 +1,242 @@
+// Finds the library, system book or control that a book names, and lets it enter its classes.
+//
+// Loading a library runs its code. So a name that comes from a book is never taken for a
+// path, the current folder is not searched, and neither a book from the net nor any in secure
+// mode gets a library.
+
+#include "base/store/sources.h"
+
+#include "base/model/extension.h"
+#include "base/model/loaded.h"
+#include "base/objfile/format.h"
+#include "base/store/classtableparts.h"
+#include "base/store/trust.h"
+#include "base/tables/notice.h"
+#include "common/guards.h"
+#include "platform/choose.h"
+#include "platform/control.h"
+#include "platform/file.h"
+#include "platform/module.h"
+#include "platform/separators.h"
+#include "platform/text.h"
+#include "platform/window.h"
+#include "util/language.h"
+#include "util/late.h"
+#include "util/paths.h"
+#include "util/plugin.h"
+#include "util/scriptdialogs.h"
+#include "util/systemfolders.h"
+
+using namespace store;
+
+namespace {
+
+constexpr uint32_t systemBookVersions[] = {currentBookType, 0x8900001, 0x8500001, 0x8000001, 0x7000072, 0x7000071,
+                                           0x7000001,       0x5000001, 0x4100001, 0x4000001, 0x3000001};
+
+bool isListed(const CLASSTABLE& table, const char* name)
+{
+    return std::ranges::any_of(ClassTblSources(&table),
+                               [&](const std::string& listed) { return isSameName(listed.c_str(), name); });
+}
+
+bool isRemote(ObjFile file)
+{
+    const BookEntry* const book = BookFindByNumber(file);
+    DOWNLOADCONTEXT context;
+    return (book && book->isRemote) || (ask(ObjGetDownloadContext, file, &context) && context.url[0] != '\0');
+}
+
+// Scripts may link none in secure mode either.
+bool mayHaveLibraries(ObjFile file) { return bookTrust.allowsLibraries() && !isRemote(file); }
+
+// Retry when nobody can be asked, or the user doesn't find it either.
+Result<std::string> askUserFor(const std::string& name, SourceKind kind)
+{
+    static bool isAsking;
+    constexpr uint16_t question = 276, caption = 278;
+    const auto window = HWND(InstNotifyClient(storeContext.instance, Notice::GetFrameWindow));
+    if (isAsking || !IsWindow(window))
+        return Status::Retry;
+    const Replaced asking(isAsking, true);
+    const SavedContext saved;
+    const std::string text = Format(LocalizedString(question).c_str(), name.c_str());
+    if (MessageBox(window, text.c_str(), LocalizedString(caption).c_str(), MB_YESNO) != IDYES)
+        return Status::Retry;
+    // The texts of the dialog: its title, then the default extension, then the filter.
+    const int title = kind == SourceKind::Library ? 1152 : 1336;
+    char path[MAX_PATH] = "";
+    if (!CommonOpenFileNameID(window, path, sizeof path, title, title + 2, title + 1))
+        return Status::Retry;
+    return std::string(path);
+}
+
+// After a library has given up half way: no row may keep its handlers. Entries that the book had
+// before stay, since its objects need their numbers.
+class [[nodiscard]] NewClasses {
+public:
+    explicit NewClasses(CLASSTABLE& table) : table_(table), entries_(ClassTblEntries(&table))
+    {
+        for (const CLASSROW& row : table.rows)
+            wasInUse_.push_back(row.inUse);
+    }
+    ~NewClasses()
+    {
+        for (CLASSENTRY* const entry : kept_ ? std::vector<CLASSENTRY*>() : ClassTblEntries(&table_)) {
+            const auto number = size_t(entry->number.get());
+            if (!std::ranges::count(entries_, entry)) {
+                CdbClassEntryRemove(&table_, entry);
+            } else if (table_.find(entry->number) && (number >= wasInUse_.size() || !wasInUse_[number])) {
+                tellRemoved(table_.rows[number]);
+                freeRow(table_.rows[number]);
+            }
+        }
+    }
+    void keep() { kept_ = true; }
+
+private:
+    CLASSTABLE& table_;
+    const std::vector<CLASSENTRY*> entries_;
+    std::vector<bool> wasInUse_;
+    bool kept_ = false;
+};
+
+// False: it is no library, or says that it is something else.
+Result<bool> linkLibrary(CLASSDESC desc, const std::string& path)
+{
+    const HMODULE module = LoadLibrary(path.c_str());
+    if (!module)
+        return false;
+    AtExit unload([&] { FreeLibrary(module); });
+    std::vector<HMODULE>& modules = desc.table->modules;
+    if (std::ranges::count(modules, module))
+        return Status::TargetIsOpen;
+    const auto start = reinterpret_cast<ExtensionInit>(GetProcAddress(module, "VLXInit"));
+    if (!start)
+        return Status::ExtensionNotLoaded;
+
+    NewClasses classes(*desc.table);
+    const auto started = ask(start, extensionVersion, &desc);
+    if (started.status() == Status::ExtensionNotLoaded)
+        return false;
+    TRY(started);
+    if (!*started)
+        return Status::ExtensionNotLoaded;
+    modules.push_back(module);
+    classes.keep();
+    unload.cancel();
+    return true;
+}
+
+Status linkFile(CLASSDESC& desc, const std::string& path, bool wasListed)
+{
+    TRY_SET(const bool isLibrary, mayHaveLibraries(desc.table->file) ? linkLibrary(desc, path) : Result(false));
+    if (isLibrary)
+        return Status::Ok;
+    const auto version = ask(ObjBookVersion, path.c_str());
+    if (version && std::ranges::count(systemBookVersions, *version))
+        return LinkAddLoadedSource(&desc, path.c_str()) ? Status::Ok : Status::NoMemory;
+    // What was a library once may be one for another system; the book opens without it.
+    const bool isNoBook = !version && version.status() != Status::NoMemory;
+    return isNoBook && wasListed ? ask(LinkPlaceholderClasses, desc.sourceName, &desc).status()
+                                 : Status::ExtensionNotLoaded;
+}
+
+Status linkSourceFile(CLASSTABLE& table, const std::string& given, SourceKind kind)
+{
+    const bool isFromBook = isListed(table, given.c_str());
+    const std::string name = isFromBook ? given : SourceNameOfPath(given.c_str());
+    const bool wasListed = isListed(table, name.c_str());
+    auto path = ask(FindSourceFile, (isFromBook ? SourceNameOfPath(given.c_str()) : given).c_str(), table.file);
+    if (path.status() == Status::NotFound)
+        path = isRemote(table.file) ? Status::Retry : askUserFor(name, kind);
+    TRY(path);
+
+    AtExit listAsBefore([&] {
+        if (wasListed)
+            (void)ask(ClassTblAddSourceName, &table, name.c_str());
+        else
+            ClassTblRemoveSourceName(&table, name.c_str());
+    });
+    TRY(ask(ClassTblAddSourceName, &table, name.c_str()));
+    CLASSDESC desc{.table = &table, .sourceName = name.c_str(), .iconEnabled = true, .sourceKind = kind};
+    TRY(linkFile(desc, *path, wasListed));
+    listAsBefore.cancel();
+    if (!wasListed)
+        touchQuietly(table.record);
+    return Status::Ok;
+}
+
+// "<00020906-0000-0000-C000-000000000046>"
+std::string nameOfControl(const CLSID& clsid)
+{
+    const uint8_t* const b = clsid.bytes.data();
+    std::string name =
+        Format("<%08X-%04X-%04X-", loadNumber<uint32_t>(b), loadNumber<uint16_t>(b + 4), loadNumber<uint16_t>(b + 6));
+    for (int i = 8; i < 16; i++)
+        name += Format(i == 10 ? "-%02X" : "%02X", b[i]);
+    return name + ">";
+}
+
+Status linkControl(CLASSTABLE& table, const CLSID& clsid, SourceKind kind, ARG argument)
+{
+    const std::string name = nameOfControl(clsid);
+    CLASSDESC desc{
+        .table = &table, .sourceName = name.c_str(), .iconEnabled = true, .clsid = clsid, .sourceKind = kind};
+    const SavedContext saved;
+    Status status = Status::ExtensionNotLoaded;
+    if (kind != SourceKind::OldControl && kind != SourceKind::OldEmbedded && !isRemote(table.file)) {
+        NewClasses classes(table);
+        const auto linked = ask(ACXInit, extensionVersion, &desc, &clsid, int(kind), argument);
+        if (linked && *linked) {
+            classes.keep();
+            return Status::Ok;
+        }
+        status = linked ? status : linked.status();
+    }
+    // A book opens without a control that can't be had here.
+    if (status == Status::NoMemory || !ClassEntryByClsid(&table, clsid, kind))
+        return status;
+    desc = {.table = &table, .sourceName = name.c_str(), .clsid = clsid, .sourceKind = kind};
+    return ask(LinkPlaceholderClasses, name.c_str(), &desc).status();
+}
+
+}
+
+int LinkSourceFile(STATUS* status, const char* name, ObjFile file, SourceKind kind)
+{
+    return answerDone(status, [&] {
+        const auto own = ask(ObjGetClassTable, file);
+        CLASSTABLE* const table = own && *own ? static_cast<CLASSTABLE*>(*own) : storeContext.classes;
+        return table && name ? linkSourceFile(*table, name, kind) : Status::ExtensionNotLoaded;
+    });
+}
+
+int LinkActiveXClass(STATUS* status, const CLSID& clsid, SourceKind kind, ARG argument)
+{
+    return answerDone(status, [&] {
+        CLASSTABLE* const table = storeContext.classes;
+        return table ? linkControl(*table, clsid, kind, argument) : Status::ExtensionNotLoaded;
+    });
+}
+
+std::string FindSourceFile(STATUS* status, const char* name, ObjFile file)
+{
+    return answer(status, [&]() -> Result<std::string> {
+        // A book's folder can't bring its own copy of one of our libraries.
+        const std::string fileName = SourceNameOfPath(name);
+        const bool isOurs = fileName.starts_with("VL") && fileName.ends_with(".DLL");
+        char book[MAX_PATH], found[MAX_PATH + 1];
+        if (!isOurs && ask(ObjGetFileName, file, book, int(sizeof book)) && FileInWinPath(name, book, found))
+            return std::string(found);
+        if (FileInWinPath(isOurs ? fileName.c_str() : name, GetModuleFileName(0).c_str(), found))
+            return std::string(found);
+        return Status::NotFound;
+    });
+}
+
+std::string SourceNameOfPath(const char* path)
+{
+    const std::string_view whole(path);
+    return CharUpper(whole.substr(FindLastSeparator(whole) + 1));
+}

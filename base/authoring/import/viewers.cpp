@@ -1,0 +1,122 @@
+// Copies the viewers of one book into another. A new viewer is whole after each step, so
+// that it can be removed like any other.
+
+#include "base/authoring/inner/import.h"
+
+#include "base/model/book.h"
+#include "base/model/classes.h"
+#include "base/model/layer.h"
+#include "base/model/scripts.h"
+#include "base/model/transfer.h"
+#include "base/model/userproperties.h"
+#include "base/model/viewer.h"
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "platform/memory.h"
+#include "platform/text.h"
+
+namespace store {
+
+namespace {
+
+Result<std::vector<VIEWERREC*>> viewersOf(const BookEntry& book)
+{
+    std::vector<VIEWERREC*> viewers;
+    for (const IdEntry& entry : IdTableEntries(ObjNearToOP(book.viewers, windowSegmentOf(book.viewers).idTable))) {
+        TRY_SET(viewers.emplace_back(), storedNear<VIEWERREC>(book.viewers, entry.object));
+    }
+    return viewers;
+}
+
+std::string nameOf(const VIEWERREC& viewer)
+{
+    return CharLower({viewer.name, strnlen(viewer.name, sizeof viewer.name)});
+}
+
+// All that leads nowhere else.
+void takeSettings(VIEWERREC& copy, const VIEWERREC& original)
+{
+    const VIEWERREC own = copy;
+    copy = original;
+    for (const auto field : {&VIEWERREC::caption, &VIEWERREC::userProperties, &VIEWERREC::defaultPage,
+                             &VIEWERREC::sharedScript, &VIEWERREC::icon, &VIEWERREC::menuBar, &VIEWERREC::script})
+        copy.*field = own.*field;
+    copy.id = own.id;
+    copy.scriptForm = own.scriptForm;
+}
+
+Status copyUserProperties(VIEWERREC& copy, VIEWERREC& original)
+{
+    XFERSTREAM stream{.memory = GlobalAlloc(GHND, 1)};
+    if (!stream.memory)
+        return Status::NoMemory;
+    const AtExit free([&] { GlobalFree(stream.memory); });
+    GlobalLock(stream.memory);
+    if (!UserPropWriteStream(&stream, &original, original.userProperties))
+        return Status::NoMemory;
+    stream.limit = std::exchange(stream.position, 0);
+    TRY_SET(copy.userProperties, ask(UserPropReadStream, &stream, &copy));
+    return Status::Ok;
+}
+
+}
+
+Status Import::copyViewers()
+{
+    TRY_SET(const auto present, viewersOf(target));
+    TRY_SET(const auto offered, viewersOf(source));
+    for (VIEWERREC* const viewer : offered) {
+        const std::string name = nameOf(*viewer);
+        const auto isNamesake = [&](const VIEWERREC* other) { return !name.empty() && nameOf(*other) == name; };
+        if (viewer->id != bookOf(source.record).mainViewer && std::ranges::none_of(present, isNamesake))
+            TRY(copyViewer(viewer));
+    }
+    TRY_SET(const auto viewers, viewersOf(target));
+    for (VIEWERREC* const viewer : viewers)
+        if (std::ranges::none_of(present, [&](const VIEWERREC* old) { return old->id == viewer->id; }))
+            settle(viewer, viewer->userProperties, target.path);
+    return Status::Ok;
+}
+
+Status Import::copyViewer(OP viewer)
+{
+    VIEWERREC& original = viewerOf(viewer);
+    TRY_SET(const ARG id, sendMessage(target.record, StoreMessage::NewViewer, ObjectClass::Viewer, 0));
+    const OH handle = IdTableLookup(ObjNearToOP(target.viewers, windowSegmentOf(target.viewers).idTable), uint32_t(id));
+    TRY_SET(VIEWERREC* const copy, storedNear<VIEWERREC>(target.viewers, LOWORD(handle)));
+    onFailure([segment = target.viewers, copy] {
+        (void)sendMessage(segment, StoreMessage::RemoveObject, nearOffsetOf(copy));
+    });
+    takeSettings(*copy, original);
+    touch(copy);
+
+    for (const auto field : {&VIEWERREC::caption, &VIEWERREC::defaultPage}) {
+        TRY_SET(const std::string_view text, storedText(ObjNearToOP(viewer, original.*field)));
+        TRY_SET(copy->*field, ask(ObjSetNearString, copy, copy->*field, text.data()));
+    }
+    // Most name their page by its id.
+    if (const auto page = storedText(ObjNearToOP(copy, copy->defaultPage)); page && !page->empty())
+        for (const auto& [part, number] : copies_)
+            if (lstrcmpi(part.text(), *page) == 0) {
+                const std::string text = StoredReference::Part{part.word, number}.text();
+                TRY_SET(copy->defaultPage, ask(ObjSetNearString, copy, copy->defaultPage, text.c_str()));
+                break;
+            }
+    TRY(copyUserProperties(*copy, original));
+    noteCopy(ObjectClass::Viewer, original.id, copy->id);
+    if (original.script != 0) {
+        TRY_SET(const ScriptPlace place,
+                ask(CdbCopyObjScript, copy, viewer, ScriptPlace::of(original.script, original.scriptForm)));
+        copy->script = place.handle;
+        copy->scriptForm = uint8_t(place.storage) & 3;
+    }
+    for (const Property property : {Property::Icon, Property::MenuBar, Property::SharedScript}) {
+        RESREF resource;
+        TRY(getProperty(viewer, property, &resource));
+        if (resource.book != 0)
+            TRY(setProperty(copy, property, &resource));
+    }
+    return Status::Ok;
+}
+
+}

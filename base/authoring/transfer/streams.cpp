@@ -1,0 +1,55 @@
+// The head of a transfer stream, and what a reader keeps while it is open.
+
+#include "base/model/streams.h"
+
+#include "base/display/resourcetransfer.h"
+#include "base/model/context.h"
+#include "base/model/handlercache.h"
+#include "base/store/classmap.h"
+#include "common/records.h"
+#include "platform/memory.h"
+
+int XferOpenWrite(XFERSTREAM* stream)
+{
+    *stream = {.memory = CdbGlobalAlloc(GHND, 1)};
+    if (stream->memory && XferWriteLong(stream, 0) && ask(ClassMapWrite, storeContext.classes, stream))
+        return 1;
+    GlobalUnlock(stream->memory);
+    GlobalFree(std::exchange(*stream, {}).memory);
+    return 0;
+}
+
+HGLOBAL XferCloseWrite(XFERSTREAM* stream)
+{
+    const XFERSTREAM written = std::exchange(*stream, {});
+    storeNumber<uint32_t>(written.data, written.position);
+    GlobalUnlock(written.memory);
+    const HGLOBAL shrunk = CdbGlobalReAlloc(written.memory, written.position, 0);
+    return shrunk ? shrunk : written.memory;
+}
+
+int XferOpenRead(XFERSTREAM* stream, HGLOBAL memory)
+{
+    *stream = {.memory = memory, .data = static_cast<std::byte*>(GlobalLock(memory)), .position = sizeof(uint32_t)};
+    if (!stream->data)
+        return 0;
+    const size_t size = GlobalSize(memory);
+    stream->limit = size >= stream->position ? loadNumber<uint32_t>(stream->data) : 0;
+    if (stream->limit >= stream->position && stream->limit <= size) {
+        STATUS status = 0;
+        stream->classes = ClassMapRead(&status, storeContext.classes, stream);
+        if (status == 0 && (stream->remap = ResMgrNewRemapTable()))
+            return 1;
+    }
+    XferCloseRead(stream);
+    return 0;
+}
+
+void XferCloseRead(XFERSTREAM* stream)
+{
+    const XFERSTREAM read = std::exchange(*stream, {});
+    GlobalUnlock(read.memory);
+    ResMgrFreeRemapTable(read.remap);
+    if (read.classes)
+        ClassMapFree(read.classes);
+}

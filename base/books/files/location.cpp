@@ -1,0 +1,150 @@
+// From the name by which a client asks for a book to a file on this machine. A remote
+// book is fetched once, by the browser or by ourselves, and known by its URL afterwards.
+
+#include "base/store/books.h"
+
+#include "base/model/context.h"
+#include "base/objfile/streams.h"
+#include "base/store/files.h"
+#include "base/store/trust.h"
+#include "base/value/pathnames.h"
+#include "platform/download.h"
+#include "platform/file.h"
+#include "platform/module.h"
+#include "platform/separators.h"
+#include "platform/text.h"
+#include "util/paths.h"
+#include "util/plugin.h"
+
+#include <map>
+
+using namespace store;
+
+BOOKTRUST bookTrust;
+
+namespace {
+
+// By the path of the copy. The history and references as text name a book by that path, also after it was closed.
+std::map<std::string, std::string> urlsOfCopies;
+
+std::optional<Location> findRemote(std::string_view url)
+{
+    for (const BookEntry* book : loadedBooks())
+        if (book->isRemote && book->source == url)
+            return Location{book->path, book->source, true};
+    return {};
+}
+
+Result<Location> locateFile(const char* name, std::string url = {})
+{
+    const std::string full = GetFullPathName(name);
+    const std::string path = full.empty() ? "" : GetLongPathName(full);
+    if (path.size() >= MAX_PATH)
+        return Status::BadArgument;
+    if (!path.empty() && GetFileAttributes(path) != INVALID_FILE_ATTRIBUTES) {
+        const bool isRemote = !url.empty() || IsDownloadedCopy(path);
+        return Location{path, std::move(url), isRemote};
+    }
+    // A book that is open lives on when its file has gone.
+    if (const BookEntry* const book = findBookByPath(full); book && book->file)
+        return Location{book->path, {}, book->isRemote};
+    return Status::BadArgument;
+}
+
+Result<Location> locateUrl(const std::string& url)
+{
+    if (auto loaded = findRemote(url))
+        return *loaded;
+    TRY_SET(const std::string copy, download(url));
+    TRY_SET(const Location location, locateFile(copy.c_str(), url));
+    urlsOfCopies[AsciiLower(location.path)] = url;
+    return location;
+}
+
+Result<Location> locateInBrowser(const char* name, const DOWNLOADCONTEXT& context)
+{
+    char url[urlSize] = "", local[localPathSize] = "";
+    if (*context.url && GetUrlFromContext(name, &context, url, sizeof url))
+        if (auto loaded = findRemote(url))
+            return *loaded;
+    // The first book is the browser's own copy.
+    constexpr int preferLocal = 1;
+    TRY_SET(const int mustFetch, ask(FileRequiresPluginAPIEx, name, local, uint32_t(sizeof local), preferLocal));
+    if (!mustFetch || findBookByPath(GetFullPathName(local)))
+        return locateFile(local);
+    // The browser keeps only so many files.
+    STATUS ignored;
+    CdbClearBookRefs(&ignored, nullptr);
+    if (PluginGetFileEx(name, local, sizeof local) <= 0)
+        return Status::BadPath;
+    return locateFile(local, url);
+}
+
+Result<Location> locate(const char* name)
+{
+    if (!name || !*name)
+        return Status::BadArgument;
+    const PLUGINDATA* const process = GetTaskRemoteData();
+    if (process && process->instance)
+        return locateInBrowser(name, process->context);
+    if (PathIsURL(name))
+        return locateUrl(name);
+    if (const auto copy = urlsOfCopies.find(AsciiLower(name)); copy != urlsOfCopies.end())
+        return locateFile(name, copy->second);
+    if (!process || !*process->context.url)
+        return locateFile(name);
+    char place[urlSize];
+    TRY_SET(const int mustFetch, ask(FileRequiresINetAPI, name, &process->context, place, uint32_t(sizeof place)));
+    return mustFetch ? locateUrl(place) : locateFile(*place ? place : name);
+}
+
+// The system's own books lie beside the program.
+bool isOwnBook(const std::string& path)
+{
+    const std::string program = GetModuleFileName(0);
+    const size_t folder = FindLastSeparator(program) + 1;
+    return lstrcmpi(path.substr(0, FindLastSeparator(path) + 1), program.substr(0, folder)) == 0;
+}
+
+}
+
+Result<std::string> store::download(const std::string& url)
+{
+    const PLUGINDATA* const process = GetTaskRemoteData();
+    const DOWNLOADCONTEXT context = process ? process->context : DOWNLOADCONTEXT();
+    char copy[localPathSize];
+    const SavedContext saved;
+    const bool fetched = process && process->instance
+        ? PluginGetFileEx(url.c_str(), copy, sizeof copy) > 0
+        : BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, context.flags, context.notifyWindow) == FILE_DONE;
+    if (!fetched)
+        return Status::BadArgument;
+    return std::string(copy);
+}
+
+Result<Location> store::locateBook(const char* name)
+{
+    TRY_SET(const Location location, locate(name));
+    // Else books of the user's could be read, or become system books, for somebody who only knows their names.
+    if (!location.isRemote && bookTrust.isScriptFromAfar() && !isOwnBook(location.path))
+        return Status::BadArgument;
+    return location;
+}
+
+void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY(enterContext(handle));
+        if (!storeContext.file)
+            return Status::WrongState;
+        DOWNLOADCONTEXT context;
+        // A new book has no file yet, and comes from nowhere.
+        if (const auto got = ask(ObjGetDownloadContext, storeContext.file, &context);
+            !got && got.status() != Status::NoBookFile)
+            return got.status();
+        SetTaskDownloadContextPaths(context.url, context.folder);
+        return {};
+    });
+}
+
+int CdbAttachBreakAddress(void** address) { return ObjNetGetBreakAddress(address); }

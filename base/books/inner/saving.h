@@ -1,0 +1,14 @@
+// What the files that save books share with those that close them.
+#pragma once
+
+#include "base/model/loaded.h"
+#include "base/store/files.h"
+
+namespace store {
+
+// Open and current; no layer is.
+Result<BookEntry*> enterBook(WhichBook which);
+// In place. After a failure the book is open and still changed.
+Result<void> saveBook(BookEntry& book, HWND progress, SaveOptions options);
+
+}

@@ -1,0 +1,12 @@
+// What the messages and the properties of the Viewer class share.
+#pragma once
+
+#include "base/model/viewer.h"
+
+namespace classes {
+
+bool isViewerBorder(ARG style);
+// Decided from the style, and kept, when an old viewer is first asked.
+CaptionBar decideCaptionBar(VIEWERREC& viewer);
+
+}

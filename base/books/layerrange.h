@@ -1,0 +1,17 @@
+// A part of a book's pages or backgrounds.
+#pragma once
+
+#include "base/model/book.h"
+
+// Second argument of Property::Pages and Property::Backgrounds of a book; null stands for all.
+struct LAYERRANGE {
+    uint32_t count = UINT32_MAX;  // at most
+    uint32_t start = 0;
+};
+
+#pragma GCC visibility push(default)
+
+// As BookListLayers. Only these layers are loaded.
+VALUE BookListLayerRange(STATUS* status, OP book, ENVPACKET* packet, LayerList list, const LAYERRANGE* range);
+
+#pragma GCC visibility pop

@@ -1,0 +1,204 @@
+// Making a group of objects and taking one apart, on a layer or within another group.
+//
+// Whatever can fail is done before any object changes its owner, so that a failure
+// leaves the layer as it was. Only an id may be used up.
+
+#include "base/books/layers.h"
+
+#include "base/display/damage.h"
+#include "base/model/group.h"
+#include "base/model/handlers.h"
+#include "base/model/instance.h"
+#include "base/store/screen.h"
+#include "common/guards.h"
+
+#include <algorithm>
+
+using namespace layers;
+
+namespace {
+
+using Offsets = std::vector<uint16_t>;
+
+bool contains(std::span<const uint16_t> list, uint16_t object) { return std::ranges::count(list, object) != 0; }
+
+// With just the room that they need.
+Status setMembers(OP container, const Offsets& members)
+{
+    if (isLayer(container))
+        return LayerSetMembers(container, members, members.size());
+    std::vector<GroupMember> entries;
+    for (const uint16_t offset : members) {
+        const OP member = ObjectAt(container, offset);
+        if (!member)
+            return Status::Damaged;
+        entries.push_back({offset, graphicOf(member).bounds});
+    }
+    return GroupSetMembers(container, entries);
+}
+
+void adopt(OP container, const Offsets& members)
+{
+    for (const uint16_t member : members)
+        if (const OP object = ObjectAt(container, member))
+            scriptedOf(object).owner = nearOffsetOf(container);
+    if (isGroup(container))
+        GroupRecomputeBounds(container);
+}
+
+Status checkNesting(OP layer, const Offsets& members)
+{
+    const int around = GroupsAround(ObjectAt(layer, members.front()));
+    if (around + 1 >= deepestGroup)
+        return Status::GroupsTooDeep;
+    for (const uint16_t offset : members) {
+        const OP member = ObjectAt(layer, offset);
+        if (!member)
+            return Status::Damaged;
+        TRY_SET(const int depth, GroupDepth(member));
+        if (around + 1 + depth > deepestGroup)
+            return Status::GroupsTooDeep;
+    }
+    return Status::Ok;
+}
+
+// It lists the members and is in the ID table, but neither they nor its container know of it yet.
+Result<OP> makeGroup(OP container, const Offsets& members)
+{
+    const OP layer = principalOf(container);
+    TRY_SET(const uint32_t id, takeObjectId(layer));
+    TRY_SET(const OH handle, ask(GraphicNewRecord, container, ObjectClass::Group, uint16_t(sizeof(GroupRecord))));
+    const OP group = ObjNearToOP(layer, LOWORD(handle));
+    AtExit discard([&] { GroupFreeAlone(group); });
+
+    const SELECTIONLIST list{members};
+    RECT bounds;
+    ObjectsBoundingRect(layer, &list, &bounds);
+    GroupRecord& record = groupOf(group);
+    record.id = id;
+    record.frame = record.bounds = clamped(bounds);
+    record.autoRadioButtons = true;
+    record.drawDirect =
+        std::ranges::all_of(members, [&](uint16_t member) { return graphicOf(ObjNearToOP(layer, member)).drawDirect; });
+    TRY(sendMessage(group, StoreMessage::Initialise, &list));
+    TRY(setMembers(group, members));
+    TRY(ask(IdTableInsert, nearOffsetOf(group), id, layer, nullptr, 1));
+    discard.cancel();
+    return group;
+}
+
+// Where any of the old objects is selected the new ones are instead. For the thread that asked, only they are.
+void replaceInSelections(OP layer, THREADREC* asking, const Offsets& old, const Offsets& fresh)
+{
+    const CDBTHREAD own = asking ? asking->handle : 0;
+    for (const CDBTHREAD handle : threadsSelectingIn(layer)) {
+        THREADREC* const thread = findThread(handle);
+        if (!thread || handle == own)
+            continue;
+        if (std::erase_if(thread->selection.objects, [&](uint16_t object) { return contains(old, object); }) == 0)
+            continue;
+        for (const uint16_t object : fresh)
+            SelSortIn(thread, object);
+        selectionDisturbed(thread);
+    }
+    if (THREADREC* const thread = findThread(own))
+        thread->selection = {fresh};
+}
+
+Result<std::unique_ptr<UndoData>> saveOrder(THREADREC* thread, OP container)
+{
+    return thread ? ask(UndoSaveOrder, thread, container) : std::unique_ptr<UndoData>();
+}
+
+}
+
+namespace layers {
+
+Status groupObjects(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
+{
+    const OP firstObject = objects.size() > 1 ? ObjectAt(layer, objects.front()) : nullptr;
+    if (!firstObject)
+        return Status::BadValue;
+    if (ViewLayerOfSelection(thread) != layer)
+        thread = nullptr;
+    const OP container = ContainerOf(firstObject);
+    Offsets order = ContainerOffsets(container), members;
+    std::ranges::copy_if(order, std::back_inserter(members),
+                         [&](uint16_t member) { return contains(objects, member); });
+    if (members.size() != objects.size() || (isGroup(container) && members.size() == order.size()))
+        return Status::BadGrouping;
+    TRY(checkNesting(layer, members));
+
+    TRY_SET(auto undo, saveOrder(thread, container));
+    TRY_SET(const OP group, makeGroup(container, members));
+    std::ranges::replace(order, members.back(), nearOffsetOf(group));
+    std::erase_if(order, [&](uint16_t member) { return contains(members, member); });
+    if (const Status listed = setMembers(container, order); listed != Status::Ok) {
+        IdTableRemove(scriptedOf(group).id, layer, nullptr);
+        GroupFreeAlone(group);
+        return listed;
+    }
+
+    adopt(group, members);
+    adopt(container, {nearOffsetOf(group)});
+    InvalidateObject(group);
+    replaceInSelections(layer, thread, members, {nearOffsetOf(group)});
+    UndoRecordOrder(thread, UndoType::Group, std::move(undo));
+    return ViewsRestackWindows(layer);
+}
+
+Status ungroup(OP layer, std::span<const uint16_t> objects, THREADREC* thread)
+{
+    if (objects.size() != 1)
+        return Status::BadValue;
+    const uint16_t offset = objects.front();
+    const OP group = ObjectAt(layer, offset);
+    if (!isGroup(group))
+        return Status::NothingSelected;
+    if (ViewLayerOfSelection(thread) != layer)
+        thread = nullptr;
+    TRY(ContainerObjects(group));
+    const OP container = ContainerOf(group);
+    const Offsets members = ContainerOffsets(group);
+    Offsets order = ContainerOffsets(container);
+    const auto place = std::ranges::find(order, offset);
+    if (place == order.end())
+        return Status::NotAMember;
+
+    TRY_SET(auto undo, saveOrder(thread, container));
+    order.insert(order.erase(place), members.begin(), members.end());
+    TRY(setMembers(container, order));
+
+    // The members of a hidden group show from now on.
+    InvalidateObject(group);
+    adopt(container, members);
+    for (const uint16_t member : members)
+        TellShownChanged(ObjectAt(layer, member));
+    IdTableRemove(scriptedOf(group).id, layer, nullptr);
+    replaceInSelections(layer, thread, {offset}, members);
+    if (undo)
+        UndoRecordOrder(thread, UndoType::Ungroup, std::move(undo));
+    else
+        GroupFreeAlone(group);
+    return Status::Ok;
+}
+
+}
+
+void ObjectsBoundingRect(OP layer, const SELECTIONLIST* objects, RECT* bounds)
+{
+    std::optional<RECT> all;
+    for (const uint16_t offset : objects->objects) {
+        const OP object = ObjectAt(layer, offset);
+        if (!object)
+            continue;
+        const RECT own = widened(graphicOf(object).bounds), before = all.value_or(own);
+        all = {std::min(own.left, before.left), std::min(own.top, before.top), std::max(own.right, before.right),
+               std::max(own.bottom, before.bottom)};
+    }
+    if (all && all->right == all->left)
+        all->right += storeScreen.onePixelX;
+    if (all && all->bottom == all->top)
+        all->bottom += storeScreen.onePixelY;
+    *bounds = all.value_or(RECT());
+}

@@ -1,0 +1,54 @@
+// The objects of a layer or group that a script has asked for by their classes, at any depth.
+
+#include "base/books/layers.h"
+
+#include "base/model/loaded.h"
+#include "base/model/scripthandlers.h"
+#include "base/value/stack.h"
+#include "common/guards.h"
+
+namespace {
+
+bool isRunning = false;
+
+bool isWanted(const ObjectFilter& filter, ObjectClass objectClass)
+{
+    return size_t(objectClass) < filter.classes.size() && filter.classes[size_t(objectClass)];
+}
+
+Status take(OP object, ENVPACKET* packet, const ObjectFilter& filter)
+{
+    if (!isWanted(filter, classOf(object)))
+        return Status::Ok;
+    TRY_SET(const int passes, filter.onlyWithScript ? ask(CdbObjHasScript, object) : 1);
+    VALUE value;
+    const bool isDone =
+        !passes || (CdbObjectToVALUE(packet, &value, object) && STACKpushOne(packet, filter.stack, value));
+    return isDone ? Status::Ok : Status::NoMemory;
+}
+
+Result<int> takeAll(OP container, ENVPACKET* packet, const ObjectFilter& filter)
+{
+    if (isRunning)
+        return 0;
+    const Replaced running(isRunning, true);
+    const bool wantsHotwords = isWanted(filter, ObjectClass::Hotword);
+    Status taken = Status::Ok;
+    STATUS walked = 0;
+    forEachObject(&walked, container, {.skipHotwords = !wantsHotwords},
+                  [&](OP object) { return (taken = take(object, packet, filter)) != Status::Ok; });
+    TRY(walked);
+    TRY(taken);
+    if (wantsHotwords && classOf(container) == ObjectClass::Page)
+        for (const OP object : ScriptedObjectsOf(container))
+            if (classOf(object) == ObjectClass::RecordHotword)
+                TRY(take(object, packet, filter));
+    return 1;
+}
+
+}
+
+int CdbEnumLayerObjects(STATUS* status, OP layer, ENVPACKET* packet, ObjectFilter* filter)
+{
+    return answer(status, [&] { return takeAll(layer, packet, *filter); });
+}

@@ -1,0 +1,60 @@
+// The arrays of a layer's two tables. A table without room for anything has no
+// array: its handle is noNearHandle, and in a layer of an old version its offset 0.
+
+#include "base/books/layers.h"
+
+#include "base/model/blocks.h"
+
+namespace layers {
+
+Status resizeArray(OP table, Stored<uint16_t>& handle, size_t bytes)
+{
+    if (bytes > UINT16_MAX)
+        return Status::TooLarge;
+    if (handle == noNearHandle) {
+        if (bytes != 0) {
+            TRY_SET(handle, ask(ObjNewNearHandle, table, uint16_t(ObjectClass::MemoryBlock), uint32_t(bytes)));
+        }
+    } else if (bytes == 0) {
+        TRY(ask(ObjFreeNearHandle, table, handle));
+        handle = noNearHandle;
+    } else {
+        TRY(ask(ObjReallocNearHandle, table, handle, uint32_t(bytes)));
+    }
+    return Status::Ok;
+}
+
+Status arrayToHandle(OP table, Stored<uint16_t>& field, size_t bytes)
+{
+    const uint16_t offset = field;
+    uint16_t handle = noNearHandle;
+    if (offset != 0) {
+        TRY_SET(const RecordLock array, lockNear(table, offset));
+        if (array.op() == table)
+            return Status::Damaged;
+        // Old versions left anything in the class word, and a class would be asked before the block is freed.
+        ObjSetNearTag(array.op(), uint16_t(ObjectClass::MemoryBlock));
+        if (bytes != 0) {
+            TRY_SET(handle, ask(ObjCopyNearToHandle, table, offset, uint32_t(bytes)));
+        }
+        (void)ask(FreeNearBlock, table, offset);
+    }
+    field = handle;
+    touchQuietly(table);
+    return Status::Ok;
+}
+
+Status arrayToNear(OP table, Stored<uint16_t>& field, size_t bytes)
+{
+    const uint16_t handle = field;
+    uint16_t offset = 0;
+    if (handle != noNearHandle) {
+        TRY_SET(offset, ask(ObjCopyHandleToNear, table, handle, uint32_t(bytes)));
+        (void)ask(ObjFreeNearHandle, table, handle);
+    }
+    field = offset;
+    touchQuietly(table);
+    return Status::Ok;
+}
+
+}

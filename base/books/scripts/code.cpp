@@ -1,0 +1,80 @@
+// The copies in which handlers run. In a book a script may be replaced by the handler that it
+// holds, or leave memory with its page, while the machine has addresses of its code and of its
+// literals. A copy has been checked, never changes, and stays while a frame runs it.
+//
+// Handlers with the same bytes have one copy. So the machine translates a handler once, however
+// many objects have it and however often its page is loaded. Those of books from a URL have copies of
+// their own, for they may do less.
+
+#include "base/books/inner/scripts.h"
+
+#include "base/model/handlercache.h"
+#include "base/model/loaded.h"
+#include "base/value/heap.h"
+
+#include <unordered_map>
+#include <unordered_set>
+
+namespace value {
+
+namespace {
+
+// Of copies that were made since the idle ones were freed last.
+constexpr size_t roomBytes = 4 << 20;
+
+using Copies = std::unordered_map<std::string_view, GlobalBlock>;
+
+Copies& copies(bool areFromAfar)
+{
+    // Never destroyed: their blocks go with the address region.
+    static auto& byBytes = *new std::array<Copies, 2>;
+    return byBytes[areFromAfar];
+}
+
+std::unordered_set<Addr32> codesFromAfar;
+
+size_t newBytes = 0;
+
+std::string_view keyOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+
+Addr32 codeIn(const GlobalBlock& copy) { return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes; }
+
+void freeIdleCode()
+{
+    // The cache and the machine forget all addresses.
+    HCachePurge();
+    for (const bool areFromAfar : {false, true})
+        std::erase_if(copies(areFromAfar),
+                      [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    codesFromAfar.clear();
+    for (const auto& [bytes, copy] : copies(true))
+        codesFromAfar.insert(codeIn(copy));
+    newBytes = 0;
+}
+
+}
+
+Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
+{
+    const bool isFromAfar = book && book->isRemote;
+    Copies& known = copies(isFromAfar);
+    if (const auto copy = known.find(keyOf(handler)); copy != known.end())
+        return codeIn(copy->second);
+    // Without an entry of its own a handler would run on its caller's variables.
+    if (!pcode::CompiledBlockView::hasSoundCode(handler)
+        || handler[pcode::handlerHeaderBytes] != std::byte{pcode::OP_ENTER_ARGS})
+        return Status::Damaged;
+    TRY_SET(GlobalBlock copy, copyToGlobal(handler));
+    if (newBytes > roomBytes)
+        freeIdleCode();
+    newBytes += handler.size();
+    const std::string_view key = keyOf(copy.bytes());
+    const Addr32 code = codeIn(known.emplace(key, std::move(copy)).first->second);
+    if (isFromAfar)
+        codesFromAfar.insert(code);
+    return code;
+}
+
+}
+
+bool IsCodeFromAfar(Addr32 code) { return value::codesFromAfar.contains(code); }

@@ -1,0 +1,65 @@
+// The part that user properties have in the walk through a book: their huge data is all
+// that leads out of the segment.
+
+#include "base/books/inner/userproplist.h"
+
+#include "base/model/arguments.h"
+#include "base/model/walk.h"
+#include "util/config.h"
+
+using namespace classes;
+
+namespace {
+
+Status walkUnknownKind(const Walk& walk, UserPropKind kind)
+{
+    const bool isObsolete = kind == UserPropKind::Obsolete;
+    if (walk.translates() && isObsolete)
+        return Status::Ok;
+    if (!walk.checks())
+        VellumiaFatal(nullptr, walk.translates() ? 1946 : isObsolete ? 1868 : 1891, 1);
+    return walk.fail(WalkFinding::BadValue);
+}
+
+Status walkEntry(const Walk& walk, UserPropEntry& entry)
+{
+    if (entry.kind > UserPropKind::Huge)
+        return walkUnknownKind(walk, entry.kind);
+    if (walk.checks()) {
+        TRY_SET(const std::string_view name, walk.text(ObjNearHandleToOP(walk.op(), entry.name)));
+        const auto hash = uint16_t(nameHash(name));
+        TRY(walk.requireOrMend(entry.hash == hash, [&] { entry.hash = hash; }));
+    }
+    if (entry.kind == UserPropKind::Huge) {
+        TRY_SET(auto* const huge, walk.byHandle<UserPropHuge>(entry.value));
+        return walk.hugeData(huge->id, huge->size);
+    }
+    if (walk.checks() && !userPropBlock(entry.kind, ObjNearHandleToOP(walk.op(), entry.value)))
+        return walk.fail(WalkFinding::Unreadable);
+    return Status::Ok;
+}
+
+Status walkList(const Walk& walk, uint16_t list)
+{
+    if (list == noNearHandle)
+        return Status::Ok;
+    TRY_SET(auto* const head, walk.byHandle<UserPropHead>(list));
+    TRY(walk.require(head->capacity >= head->count && head->capacity < UserPropHead::capacityLimit));
+    TRY(walk.block(head, userPropListBytes(head->capacity)));
+    for (UserPropEntry& entry : std::span(reinterpret_cast<UserPropEntry*>(head + 1), head->count))
+        TRY(walkEntry(walk, entry));
+    return Status::Ok;
+}
+
+}
+
+int UserPropWalkRefs(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
+{
+    const auto steps = [&](const Walk& walk) { return walkList(walk.in("UserProp"), list); };
+    return int(answerWalk(status, owner, mode, toArg(context), steps));
+}
+
+int UserPropCheck(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context)
+{
+    return UserPropWalkRefs(status, owner, list, MAKELONG(uint16_t(WalkMode::Check), HIWORD(mode)), context);
+}

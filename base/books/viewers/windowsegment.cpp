@@ -1,0 +1,177 @@
+// The window segment: it holds a book's viewers, numbers them and finds them through its
+// ID table. Ids only grow.
+
+#include "base/model/viewer.h"
+
+#include "base/books/inner/bookparts.h"
+#include "base/model/answer.h"
+#include "base/model/classes.h"
+#include "base/model/layer.h"
+#include "base/model/undo.h"
+#include "base/model/userproperties.h"
+#include "base/model/walk.h"
+#include "common/guards.h"
+#include "pcode/property.h"
+
+using namespace classes;
+
+namespace {
+
+constexpr uint32_t idLimit = 0xFFFF0000;
+
+Status initialise(WINDOWSEGREC& segment, OP book)
+{
+    segment = {};
+    segment.userProperties = noNearHandle;
+    segment.book = handleOfRecord(book);
+    TRY_SET(segment.idTable, ask(IdTableNew, &segment));
+    return giveHandleTable(&segment);
+}
+
+Status freeContents(WINDOWSEGREC& segment)
+{
+    if (const uint16_t table = std::exchange(segment.idTable, 0))
+        TRY(ask(ObjFreeNear, &segment, table));
+    return ask(UserPropDeleteAll, &segment, std::exchange(segment.userProperties, noNearHandle)).status();
+}
+
+// The list of old stays until the table has been converted too.
+Status convertToHandles(WINDOWSEGREC& segment)
+{
+    const uint16_t oldList = segment.userProperties == noNearHandle ? 0 : segment.userProperties.get();
+    TRY(giveHandleTable(&segment));
+    TRY_SET(const uint16_t list, ask(UserPropListToHandle, &segment, oldList));
+    AtExit undo([&] { UserPropListFreeHandle(&segment, list); });
+    if (segment.idTable != 0) {
+        TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
+        TRY(ask(IdTableToHandle, table));
+    }
+    undo.cancel();
+    segment.userProperties = list;
+    UserPropListFree(&segment, oldList);
+    return Status::Ok;
+}
+
+Result<ARG> askTable(WINDOWSEGREC& segment, StoreMessage message, ARG first, ARG second)
+{
+    return segment.idTable != 0 ? sendMessage(&segment, segment.idTable, message, first, second) : 0;
+}
+
+Result<VIEWERREC*> viewerAt(WINDOWSEGREC& segment, uint16_t nearOffset)
+{
+    TRY_SET(const RecordLock lock, lockNear(&segment, nearOffset));
+    if (classOf(lock.op()) != ObjectClass::Viewer)
+        return Status::WrongKind;
+    return lock.as<VIEWERREC>();
+}
+
+Result<uint32_t> addViewer(WINDOWSEGREC& segment, ObjectClass viewerClass, uint16_t existing)
+{
+    TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
+    const uint32_t id = segment.nextId;
+    if (id >= idLimit)
+        return Status::NoMoreIds;
+    uint16_t viewer = existing;
+    if (existing) {
+        TRY_SET(VIEWERREC* const record, viewerAt(segment, existing));
+        record->id = id;
+    } else {
+        TRY_SET(viewer, ask(ViewerNewRecord, &segment, id, viewerClass));
+    }
+    if (const auto entered = ask(IdTableInsert, viewer, id, &segment, table, 0); !entered) {
+        if (!existing)
+            (void)ask(ObjFreeNear, &segment, viewer);
+        return entered.status();
+    }
+    ++segment.nextId;
+    touch(&segment);
+    return id;
+}
+
+Status removeViewer(WINDOWSEGREC& segment, uint16_t nearOffset)
+{
+    TRY_SET(auto* const table, storedNear<IDTABLE>(&segment, segment.idTable));
+    TRY_SET(const VIEWERREC* const viewer, viewerAt(segment, nearOffset));
+    IdTableRemove(viewer->id, &segment, table);
+    touch(&segment);
+    return ask(ObjFreeNear, &segment, nearOffset).status();
+}
+
+Status walkSegment(const Walk& walk)
+{
+    TRY_SET(const bool isFirstVisit, walk.enter());
+    if (!isFirstVisit)
+        return Status::Ok;
+    TRY_SET(auto* const segment, walk.record<WINDOWSEGREC>());
+    TRY(walk.require(!walk.checks() || segment->reserved == 0));
+    TRY(walk.link(segment->book));
+    TRY(walk.userProperties(segment->userProperties));
+    if (segment->idTable != 0)
+        TRY(walk.visitNear(segment->idTable));
+    return walk.require(!walk.checks() || segment->nextId <= idLimit);
+}
+
+Answer handleMessage(OP record, StoreMessage message, ARG first, ARG second)
+{
+    TRY(storedAt<WINDOWSEGREC>(record));
+    WINDOWSEGREC& segment = windowSegmentOf(record);
+    switch (message) {
+    case StoreMessage::Free:
+        return freeContents(segment);
+    case StoreMessage::Loaded:
+        if (!hasHandleTable(record))
+            TRY(convertToHandles(segment));
+        return askTable(segment, message, first, second).status();
+    case StoreMessage::Initialise:
+        return initialise(segment, pointerIn<void>(first));
+    case StoreMessage::AddObject: {
+        const auto id = addViewer(segment, ObjectClass(first), LOWORD(second));
+        return id ? Answer(id) : Answer(-1, id.status());
+    }
+    case StoreMessage::RemoveObject:
+        return removeViewer(segment, LOWORD(first));
+    case StoreMessage::FindMember:
+    case StoreMessage::EnumObjects:
+        return askTable(segment, message, first, second);
+    default:
+        return 0;
+    }
+}
+
+}
+
+ARG WindowSegMsgProc(STATUS* status, OP segment, StoreMessage message, ARG first, ARG second)
+{
+    if (message == StoreMessage::WalkReferences)
+        return answerWalk(status, segment, first, second, walkSegment);
+    return deliver(status, [&] { return handleMessage(segment, message, first, second); });
+}
+
+ARG WindowSegGetProp(STATUS* status, OP segment, Property property, ARG, ARG)
+{
+    if (property == Property::SegmentChanged)
+        return ObjIsSegDirty(status, segment);
+    if (property == Property::ClassNumber)
+        return toArg(ObjectClass::WindowSegment);
+    *status = STATUS(Status::NotSupported);
+    return 0;
+}
+
+ARG WindowSegSetProp(STATUS* status, OP segment, Property property, ARG first, ARG)
+{
+    UndoRecordProperty(status, segment, ObjectClass::WindowSegment, property, first);
+    if (*status == Status::Ok)
+        *status = STATUS(Status::NotSupported);
+    return 0;
+}
+
+OH WindowSegNew(STATUS* status, ObjFile file, OP book)
+{
+    return answer(status, [&]() -> Result<OH> {
+        TRY_SET(const OH segment, ask(ObjNewSeg, file, uint16_t(ObjectClass::WindowSegment), sizeof(WINDOWSEGREC)));
+        AtExit undo([&] { (void)ask(ObjFreeSeg, file, segment); });
+        TRY(sendMessage(file, segment, StoreMessage::Initialise, book));
+        undo.cancel();
+        return segment;
+    });
+}

@@ -1,0 +1,35 @@
+// Freeing and resizing the plain blocks that records name by offset: texts, scripts, lists of vertices. In a damaged
+// book such an offset may be that of an object or of the page itself, which others still hold. These answer Damaged
+// then, and are otherwise what ObjFreeNear and ObjReallocNear are.
+#pragma once
+
+#include "base/model/stored.h"
+#include "base/tables/classkinds.h"
+#include "base/tables/objectclass.h"
+
+// Not simply any class but MemoryBlock: old versions left anything in front of some blocks.
+inline bool namesRecord(OP anyOfSegment, uint16_t nearOffset)
+{
+    const OP block = ObjNearToOP(anyOfSegment, nearOffset);
+    if (storedBytesFrom(block) == 0)
+        return false;
+    using enum ObjectClass;
+    const ObjectClass is = classOf(block);
+    return (isBuiltIn(is) && is != MemoryBlock) || is == ClassTable || is == ClassEntry;
+}
+
+inline int FreeNearBlock(STATUS* status, OP anyOfSegment, uint16_t nearOffset)
+{
+    if (!namesRecord(anyOfSegment, nearOffset))
+        return ObjFreeNear(status, anyOfSegment, nearOffset);
+    *status = STATUS(Status::Damaged);
+    return 0;
+}
+
+inline uint16_t ResizeNearBlock(STATUS* status, OP anyOfSegment, uint16_t nearOffset, uint32_t size)
+{
+    if (!namesRecord(anyOfSegment, nearOffset))
+        return ObjReallocNear(status, anyOfSegment, nearOffset, size);
+    *status = STATUS(Status::Damaged);
+    return 0;
+}

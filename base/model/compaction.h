@@ -1,0 +1,32 @@
+// What the classes do for a save that closes the gaps in segments (base/books/packing.h),
+// and for one that writes a book anew with what a reader needs first in front.
+#pragma once
+
+#include "base/objfile/objfile.h"
+#include "common/result.h"
+
+class Packing;
+struct CLASSROW;
+
+#pragma GCC visibility push(default)
+
+// The bytes that the front part would have, for each of the three types of cache file.
+int ObjEstimateSaveSize(STATUS* status, ObjFile file, HWND progress, uint32_t* sizes);
+
+// ObjStoreHooks::compact.
+bool CdbCompactForSave(STATUS* status, ObjFile file, ObjSegment* segment);
+// All that the principal record leads to, which has been copied. UnknownClass: the records of
+// such a segment stay where they are.
+Status CdbCopySegmentRecords(Packing& packing);
+// An object or hotword, and what it holds. Nothing happens for one that has been copied.
+Status CdbCopyObjectRecords(Packing& packing, OP object);
+Status CdbCopyWidgetLists(Packing& packing, OP layer);
+Status wwCopyFieldRecords(Packing& packing, OP field);
+Status wwCopyTextRecords(Packing& packing, OP block);
+
+// For an extension that has got StoreMessage::CopyForCompaction, with the row that came with it: copies a
+// block of its object, and answers the copy, whose near offset belongs into the object's new record. A block
+// that is a record of a class gets the message too. Null: the segment stays as it is.
+OP LinkNearCompact(const CLASSROW* row, OP record, uint32_t size);
+
+#pragma GCC visibility pop

@@ -1,0 +1,52 @@
+// Making pictures, the data that the book keeps of them, and the bitmaps and
+// metafiles through which they are shown. picture.h has their record.
+//
+// The data are a bitmap's bits or a metafile's bytes, packed where that is shorter.
+// The header block holds a DibHeader and the colours, whatever the kind.
+#pragma once
+
+#include "base/model/picture.h"
+#include "common/result.h"
+
+#include <functional>
+#include <span>
+#include <vector>
+
+namespace platform {
+struct METAFILEPICT;
+}
+
+enum class PackData : bool { No, Yes };
+
+// The data are the taker's.
+using PictureFormatTaker = std::function<void(uint32_t format, HANDLE data)>;
+
+#pragma GCC visibility push(default)
+
+// As NewPaintObject: initialised records without an id and in no list, which are yet to be prepared.
+// The sources stay the caller's.
+OH NewPictureFromMetaFilePict(STATUS* status, OP layer, const METAFILEPICT* source);
+OH NewPaintObjectFromBitmap(STATUS* status, OP layer, HBITMAP bitmap);
+
+// In place of the data that it has. A failure leaves those.
+Status PictureStoreData(OP picture, std::span<const std::byte> data, PackData pack);
+// Unpacked; WrongResourceType when there are none, or they aren't what the record says.
+Result<std::vector<std::byte>> PictureLoadData(OP picture);
+// As the book holds them: packed, if the record says so.
+Result<std::vector<std::byte>> PictureLoadStoredData(OP picture);
+// All of its header block; empty without one.
+std::span<std::byte> PictureHeaderBlock(OP picture);
+// With the bitmap or metafile that shows them. The header block stays.
+void PictureFreeData(OP picture);
+
+// Takes PrepareOptions.
+Status PictureRebuildGDI(OP picture, uint16_t options);
+void PictureReleaseGDI(OP picture);
+// All of them together keep to a limit. What has no room shows as its frame, or is drawn from its data each time.
+bool PicturesHaveRoomFor(SIZE pixels);
+// A new bitmap like the one that shows it, with the pixels of the chroma key.
+Result<HBITMAP> PictureBitmapCopy(OP picture);
+// One that is not prepared for display offers nothing.
+Status PictureOfferFormats(OP picture, const PictureFormatTaker& taker);
+
+#pragma GCC visibility pop

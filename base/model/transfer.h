@@ -1,0 +1,77 @@
+// The transfer stream: the one form in which objects, pages and their resources leave a
+// book and enter one, through the clipboard or directly. It lies in a movable global
+// block, and is written and read strictly in order.
+#pragma once
+
+#include "base/model/resources.h"
+#include "util/numbers.h"
+
+#include <array>
+#include <map>
+
+namespace platform {
+struct IDataObject;
+}
+struct ClassMap;
+struct LAYERCREATION;
+struct RESREMAP;
+
+struct XFERSTREAM {
+    HGLOBAL memory = 0;
+    RESREMAP* remap = nullptr;  // while reading
+    std::byte* data = nullptr;  // the block, locked while the stream is open
+    uint32_t position = 0;
+    uint32_t limit = 0;                           // writing: the room that there is; reading: the length
+    ClassMap* classes = nullptr;                  // while reading
+    std::map<uint32_t, uint32_t> objectIds = {};  // of the objects read so far: the new ones by the old
+};
+
+// First argument of SelectCommand::Paste and of the message PasteText.
+struct PASTEINFO {
+    HWND window = 0;
+    uint16_t format = 0;          // of the clipboard; for a text 0 is the best that there is
+    bool copyBackground = false;  // of a page, even when the book has it already
+    bool madeBackground = false;  // filled
+    // Of a drop.
+    IDataObject* data = nullptr;  // in place of the clipboard
+    POINT16 position = {};        // of an embedded object, in page units
+    std::array<uint8_t, 16> classId = {};
+    uint16_t viewer = 0;  // filled: the near offset of the last that was pasted
+};
+
+// First argument of SelectCommand::Duplicate.
+struct DUPLICATEINFO {
+    int16_t offset = 0;  // of copies of objects, in page units both ways
+};
+
+#pragma GCC visibility push(default)
+
+// 1, or 0 when the block can't grow; what was written so far stays.
+int XferReserve(XFERSTREAM* stream, uint32_t count);
+// Into room that was reserved.
+void XferPut(XFERSTREAM* stream, const void* bytes, uint32_t count);
+int XferWriteWord(XFERSTREAM* stream, uint16_t word);
+int XferWriteLong(XFERSTREAM* stream, uint32_t number);
+// A count of 32 bits, then the bytes.
+int XferWriteBlock(XFERSTREAM* stream, const void* bytes, uint32_t count);
+
+// 0 when the stream ends too soon.
+int XferRead(XFERSTREAM* stream, void* buffer, uint32_t count);
+// EndOfStream then.
+uint16_t XferReadWord(STATUS* status, XFERSTREAM* stream);
+uint32_t XferReadLong(STATUS* status, XFERSTREAM* stream);
+
+// What XferWriteBlock has written, as a new block of the segment. 0 for one without bytes.
+uint16_t XferReadNearBlock(STATUS* status, XFERSTREAM* stream, ObjectClass tag, OP anyOfSegment);
+
+// A resource with its data. The reader knows type and stored id from what came before, and gets the resource of
+// the current book, of which a use has been counted.
+void XferWriteResource(STATUS* status, XFERSTREAM* stream, const RESREF* resource);
+void XferReadResource(STATUS* status, XFERSTREAM* stream, RESREF* out, ResourceType type, uint16_t oldStoredId);
+
+// Makes the page that comes next in the stream, and its background unless the book has that already. They
+// take the numbers that `layers` offers; it tells their handles afterwards, also after a failure. The book
+// lists or frees them.
+int XferReadPageHeader(STATUS* status, XFERSTREAM* stream, LAYERCREATION* layers, PASTEINFO* paste);
+
+#pragma GCC visibility pop

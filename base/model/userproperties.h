@@ -1,0 +1,89 @@
+// User properties: named values that scripts and the system attach to an object, and
+// that are saved with it. A record keeps the near handle of its list, noNearHandle
+// while it has none. Names match without regard to case; those that begin with ':'
+// are the system's own and are never listed.
+//
+// `owner` is any locked record of the segment that holds the list. Each function
+// sets *status to 0 first. A set that fails leaves the list as it was.
+#pragma once
+
+#include "base/model/storedreferences.h"
+#include "base/objfile/objfile.h"
+#include "base/value/errors.h"
+#include "common/characters.h"
+#include "common/stored.h"
+
+#include <span>
+
+struct WALKCTX;
+struct XFERSTREAM;
+
+// First argument of Property::UserProperty, for gets and sets.
+struct USERPROPREQ {
+    enum class Mode : uint32_t { Bytes, Value };
+
+    Mode mode = Mode::Bytes;
+    ENVPACKET* packet = nullptr;
+    const char* name = nullptr;
+    uint16_t hash = 0;  // SymHash of the name
+    // To set: emptyValue deletes; noValue stores `data` as a text, whose first two bytes are
+    // room for its length. A get answers emptyValue for what isn't there.
+    VALUE value = emptyValue;
+    // To set: null or no bytes deletes. To get: a buffer and its size, which becomes the
+    // stored length; null and 0 for what isn't there.
+    void* data = nullptr;
+    uint32_t length = 0;
+
+    static USERPROPREQ ofValue(ENVPACKET* packet, const char* name, VALUE value = emptyValue)
+    {
+        return {Mode::Value, packet, name, uint16_t(nameHash(name)), value};
+    }
+    static USERPROPREQ ofBytes(const char* name, const void* data, size_t length)
+    {
+        return {Mode::Bytes,     nullptr, name, uint16_t(nameHash(name)), emptyValue, const_cast<void*>(data),
+                uint32_t(length)};
+    }
+};
+
+// An answer of 0, or a status, ends the enumeration.
+using UserPropTextCallback = int (*)(STATUS* status, const char* name, const char* text, uint32_t length, void* user);
+
+#pragma GCC visibility push(default)
+
+// For a class's handlers, whatever else they answer. Gets: UserProperties (the packet),
+// UserProperty and its twin (the request), UserPropertySize (the name).
+ARG UserPropAnswerGet(STATUS* status, OP owner, uint16_t list, Property property, ARG first);
+// Sets: UserProperty and its twin. Keeps the list's handle up to date and touches the owner.
+ARG UserPropAnswerSet(STATUS* status, OP owner, Stored<uint16_t>& list, ARG first);
+
+// BufferTooSmall tells the length in the request.
+int UserPropGet(STATUS* status, OP owner, uint16_t list, USERPROPREQ* request);
+// The bytes where they lie, until the segment changes. None for a value that is kept as huge data.
+std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name);
+uint32_t UserPropGetSize(STATUS* status, OP owner, uint16_t list, const char* name);
+// The caller forgets the handle.
+void UserPropDeleteAll(STATUS* status, OP owner, uint16_t list);
+// Those whose values can be told as text.
+int UserPropEnumText(STATUS* status, ENVPACKET* packet, OP owner, uint16_t list, UserPropTextCallback callback,
+                     void* user);
+
+// A stream tells the book of each reference; what reads it as its own is what lies near the owner of the
+// properties, and comes along or doesn't (StoredReference::near).
+int UserPropWriteStream(XFERSTREAM* stream, OP owner, uint16_t list);
+// noNearHandle for an empty list too.
+uint16_t UserPropReadStream(STATUS* status, XFERSTREAM* stream, OP owner);
+// Changes what the properties name. One that finds no room stays as it is.
+void UserPropEditReferences(OP owner, Stored<uint16_t>& list, const EditReference& edit);
+
+// Walk::userProperties, for those who have no Walk.
+int UserPropWalkRefs(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context);
+int UserPropCheck(STATUS* status, OP owner, uint16_t list, uint32_t mode, WALKCTX* context);
+
+// Old books keep the same lists in plain near blocks, with 0 for none. These make a copy in the
+// other form, which shares its huge data with the original: free one of them without it.
+uint16_t UserPropListToHandle(STATUS* status, OP owner, uint16_t nearOffset);
+uint16_t UserPropListToNear(STATUS* status, OP owner, uint16_t list);
+void UserPropListFree(OP owner, uint16_t nearOffset);
+void UserPropListFreeHandle(OP owner, uint16_t list);
+
+#pragma GCC visibility pop

@@ -1,0 +1,17 @@
+// Clips: the resources that the media engine plays.
+#pragma once
+
+#include "base/model/resources.h"
+
+#include <optional>
+#include <string>
+
+#pragma GCC visibility push(default)
+
+bool IsClipOpen(const RESREF& clip);
+// Whether it is a clip that neither scripts nor users get to see.
+bool IsHiddenClip(const RESREF& resource);
+// Serves the media that play, and the messages that wait.
+void YieldToMedia();
+
+#pragma GCC visibility pop

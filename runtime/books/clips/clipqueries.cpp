@@ -1,0 +1,129 @@
+// What the store asks about clips, and the search for their files.
+
+#include "runtime/books/mediapaths.h"
+
+#include "base/display/resourceproperties.h"
+#include "base/display/resourcerequests.h"
+#include "base/model/classes.h"
+#include "base/model/resourcedata.h"
+#include "base/store/objectvalues.h"
+#include "common/globalblock.h"
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "runtime/books/clipproperties.h"
+#include "runtime/books/clips.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/needs.h"
+
+using runtime::environment;
+using Kind = CLIPRESOURCEQUERY::Kind;
+
+namespace {
+
+std::string textIn(VALUE value) { return std::string(isString(value) ? textOf(&environment, value) : ""); }
+
+Result<std::string> bookText(VALUE book, Property property)
+{
+    TRY_SET(const ARG text, getProperty(environment.instance, book, property, &environment));
+    return textIn(valueIn(text));
+}
+
+Result<ARG> answerAboutFlag(const CLIPRESOURCEQUERY& query)
+{
+    const RESREF& clip = *query.clip;
+    TRY_SET(const HGLOBAL block, ask(ResMgrExtract, clip.type, clip.id, clip.book));
+    const GlobalBlock data(block);
+    if (!recordIn<CLIPDEF>(data.bytes()))
+        return Status::NotAClip;
+    auto& definition = *reinterpret_cast<CLIPDEF*>(data.bytes().data());
+    if (query.kind == Kind::GetSearchHD || query.kind == Kind::GetSearchCD)
+        return query.kind == Kind::GetSearchHD ? definition.searchesHardDisk : definition.searchesCd;
+    if (query.kind == Kind::SetSearchHD)
+        definition.searchesHardDisk = query.flag & 1;
+    else
+        definition.searchesCd = query.flag & 1;
+    TRY(ask(ResMgrReplaceData, &clip, data.handle()));
+    return 0;
+}
+
+Result<ARG> answerSource(const CLIPRESOURCEQUERY& query)
+{
+    const Result<VALUE> stored = ask(ClipGetProperty, query.clip, Property::MmSource);
+    std::string source = stored ? textIn(*stored) : "";
+    if (query.flag && source.find(':') != 1)
+        source = FindClipSource(*query.clip).value_or("");
+    VALUE text;
+    if (!newString(&environment, &text, CharLower(source)))
+        return Status::NoMemory;
+    return toArg(text);
+}
+
+Result<ARG> answerQuery(const CLIPRESOURCEQUERY& query)
+{
+    if (query.kind < Kind::GetSource)
+        return answerAboutFlag(query);
+    if (query.kind == Kind::GetSource)
+        return answerSource(query);
+    if (query.kind != Kind::SetSource)
+        return Status::NotSupported;
+    TRY(ask(ClipSetProperty, query.clip, Property::MmSource, query.source));
+    return 0;
+}
+
+}
+
+bool IsHiddenClip(const RESREF& resource)
+{
+    constexpr uint16_t hiddenMediaType = 13;
+    const Result<HGLOBAL> block = resource.type == ResourceType::Clip
+        ? ask(ResMgrExtract, resource.type, resource.id, resource.book)
+        : Status::NotAClip;
+    const GlobalBlock data(block ? *block : 0);
+    const auto* const clip = recordIn<CLIPDEF>(data.bytes());
+    return clip && clip->mediaType == hiddenMediaType;
+}
+
+Result<CLIPSEARCH> BuildMediaPathBlock(uint16_t number)
+{
+    const VALUE book = bookOfResource({.book = number});
+    CLIPSEARCH block;
+    TRY_SET(block.hardDiskPaths, bookText(book, Property::HDMediaPath));
+    TRY_SET(block.cdPaths, bookText(book, Property::CDMediaPath));
+    TRY_SET(block.bookFolder, bookText(book, Property::BookFolder));
+    TRY(getProperty(environment.instance, book, Property::ShowConfirm, &block.showConfirm));
+    return block;
+}
+
+std::optional<std::string> FindClipSource(const RESREF& clip)
+{
+    Result<CLIPSEARCH> search = BuildMediaPathBlock(clip.book);
+    if (!search)
+        return std::nullopt;
+    const Result<ARG> missing =
+        sendRequest(requestAbout(clip, ResourceRequest::Ask, toArg(ResourceQuestion::ClipSource), toArg(&*search)));
+    return missing && !*missing ? std::optional(search->found) : std::nullopt;
+}
+
+ARG ClipResourceQuery(CLIPRESOURCEQUERY* query)
+{
+    const Result<ARG> result = answerQuery(*query);
+    query->handled = bool(result);
+    return result ? *result : 0;
+}
+
+void RegisterNewClip(STATUS* status, RESREF* clip, const char* name)
+{
+    answer(status, [&]() -> Result<void> {
+        const GlobalBlock data(std::exchange(clip->data, 0));
+        TRY_SET(const ObjFile file, ask(ResMgrOpenBookFile, clip->book));
+        TRY_SET(clip->id,
+                ask(IconResNew, file, ResourceType::Clip, name, uint32_t(data.bytes().size()), data.bytes().data()));
+        // Setting the source finds out what kind of media it holds.
+        AtExit giveUp([&] { (void)ask(ResMgrDelete, clip); });
+        TRY_SET(const VALUE source, ask(ClipGetProperty, clip, Property::MmSource));
+        TRY(ask(ClipSetProperty, clip, Property::MmSource, source));
+        giveUp.cancel();
+        return {};
+    });
+}

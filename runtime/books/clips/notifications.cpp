@@ -1,0 +1,69 @@
+// A request has ended: its listener is told, a clip that has stopped leaves its stage, and one that was opened
+// for a play is closed. Notifications come late, and the listener may do anything, so what becomes of a clip
+// goes by the state in which it is then.
+
+#include "runtime/books/inner/clips.h"
+
+#include "base/store/keywords.h"
+#include "base/value/heap.h"
+#include "generated/scriptmessage.h"
+#include "runtime/machine/interp.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/needs.h"
+
+#include <memory>
+
+using runtime::environment;
+using namespace runtime;
+
+namespace {
+
+VALUE wordOf(TypeCode type, auto number)
+{
+    VALUE text = emptyValue;
+    VALUEtoSTRING(&environment, &text, keywordValue(type, uint16_t(number)));
+    return text;
+}
+
+// An error ends the listener's script, and not the one that waits for the request.
+void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestState state)
+{
+    const HeapSection section(environment.heap);
+    const VALUE arguments[] = {valueOfClip(record.clip),
+                               wordOf(TypeCode::MediaCommand, record.isStep ? MediaCommand::Step : command),
+                               wordOf(TypeCode::MediaResult, state)};
+    SCRIPTCALLREC call;
+    ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,
+                     ScriptCallRecInit(&call));
+    ResetScriptError();
+}
+
+bool isAtRest(MPMEDIA media)
+{
+    const OpenClip* const row = findOpenClip(media);
+    return row && !row->isClosing && !isVisible(stateOf(media));
+}
+
+}
+
+void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uint32_t, void* data)
+{
+    const std::unique_ptr<CLIPNOTIFYREC> record(static_cast<CLIPNOTIFYREC*>(data));
+    if (!record || !blockOf(media).application)
+        return;
+    if ((command == MediaCommand::Stop || command == MediaCommand::Suspend) && isAtRest(media))
+        ClipDetachStage(media, Stage::Keep);
+    if (record->notify)
+        tellListener(*record, command, state);
+    OpenClip* const row = findOpenClip(media);
+    if (!row)
+        return;
+    if (record->autoClose && record->autoClose == row->autoClose)
+        row->closesAtRest = true;
+    if (!isAtRest(media))
+        return;
+    if (row->closesAtRest)
+        closeClip(blockOf(media));
+    else if (command == MediaCommand::Play && !record->autoClose && state == RequestState::Successful)
+        ClipDetachStage(media, Stage::Keep);
+}

@@ -1,0 +1,110 @@
+// Rows come into the table of open clips and leave it. An open clip holds its book's entry, so that the book's
+// number means the same for as long.
+
+#include "runtime/books/inner/clips.h"
+
+#include "base/store/files.h"
+#include "base/store/objectvalues.h"
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "platform/draw.h"
+#include "runtime/shared/environment.h"
+
+#include <bit>
+
+using runtime::environment;
+
+namespace runtime {
+
+namespace {
+
+constexpr size_t mostOpenClips = 12000;
+
+Result<MPMEDIA> openMedia(const MPOPENPARMS& source, EngineErrors errors)
+{
+    MPMEDIABLOCK block = blockOf(0);
+    if (mpOpenMedia(&block, &source))
+        return block.media;
+    if (block.status == MediaError::NotFound)
+        return Status::MediaNotFound;
+    return errors == EngineErrors::Raised ? raiseEngineError(block.status) : Status::MediaFailed;
+}
+
+Result<MPMEDIA> openBitmap(const RESREF& bitmap, EngineErrors errors)
+{
+    TRY_SET(const HBITMAP picture, ask(ResMgrExtractGDI, bitmap.type, bitmap.id, bitmap.book));
+    const AtExit release([&] { DeleteObject(picture); });
+    return openMedia({.source = MPOPENPARMS::Source::Memory, .file = {}, .bitmap = picture}, errors);
+}
+
+// What doesn't suit the file, which may have been exchanged, is left as the file has it.
+void applySettings(MPMEDIA media, const CLIPDEF& stored)
+{
+    MPMEDIABLOCK block = blockOf(media);
+    if (stored.timeFormat == 0 || mpSetTimeFormat(&block, TimeFormat(stored.timeFormat.get()))) {
+        mpSetBeginPoint(&block, stored.beginPoint);
+        mpSetEndPoint(&block, stored.endPoint);
+    }
+    const auto audio = std::bit_cast<MPAUDIOPARMS>(stored.audio);
+    mpSetAudioParms(&block, &audio);
+    if (MPVIDEOPARMS video; mpGetVideoParms(&block, &video)) {
+        video.backgroundPalette = stored.backgroundPalette;
+        mpSetVideoParms(&block, &video);
+    }
+}
+
+Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
+{
+    TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
+    if (definition.stored.isFile != 0)
+        TRY(ApplyMediaPaths(clip.book));
+    TRY_SET(const MPMEDIA media, openMedia(definition.openParameters(), errors));
+    applySettings(media, definition.stored);
+    return media;
+}
+
+}
+
+Result<MPMEDIA> openClip(const RESREF& clip, EngineErrors errors)
+{
+    if (findOpenClip(clip))
+        return Status::MediaAlreadyOpen;
+    if (openClips.size() == mostOpenClips)
+        return Status::TableFull;
+    TRY_SET(const MPMEDIA media, (clip.type == ResourceType::Bitmap ? openBitmap : openDefined)(clip, errors));
+    openClips.push_back({clip, media});
+    TesselRefBook(clip.book);
+    return media;
+}
+
+// The row goes before the engine is asked: a script that hears of the close may open the clip again.
+void closeClip(MPMEDIABLOCK block)
+{
+    OpenClip* const row = findOpenClip(block.media);
+    assert(row);
+    row->isClosing = true;
+    const uint16_t book = row->clip.book;
+    ClipDetachStage(block.media, Stage::Release);
+    std::erase_if(openClips, [&](const OpenClip& open) { return open.media == block.media; });
+    mpCloseMedia(&block);
+    TesselDerefBook(book);
+}
+
+}
+
+Status ApplyMediaPaths(uint16_t book)
+{
+    const struct {
+        Property property;
+        int (*apply)(MPAPPHANDLE, const char*);
+    } lists[] = {{Property::RuntimeHDMediaPath, mpSetHDMediaPath}, {Property::RuntimeCDMediaPath, mpSetCDMediaPath}};
+    for (const auto& [property, apply] : lists) {
+        TRY_SET(const ARG answer,
+                getProperty(environment.instance, bookOfResource({.book = book}), property, &environment));
+        const std::string paths(textOf(&environment, valueIn(answer)));
+        VALUEfree(&environment, valueIn(answer));
+        if (!apply(runtime::blockOf(0).application, paths.c_str()))
+            return Status::MediaFailed;
+    }
+    return Status::Ok;
+}

@@ -1,0 +1,135 @@
+// mmSource: the file or device of a clip. A new source is tried out before the book gets it.
+
+#include "runtime/books/inner/clips.h"
+
+#include "platform/file.h"
+#include "platform/separators.h"
+#include "platform/text.h"
+#include "util/paths.h"
+
+namespace runtime {
+
+namespace {
+
+bool hasDrive(std::string_view name) { return name.size() > 1 && name[1] == ':'; }
+
+// The end of the path that was found, with as many folders as the name has.
+std::string cutLike(std::string_view name, std::string_view found)
+{
+    // Such a name doesn't lie below the folder that was searched, so the path need not end like it.
+    if (name.find("..") != name.npos || name.find_first_of(".\\/") == 0)
+        return std::string(name);
+    const auto foldersIn = [](std::string_view path) {
+        int count = 0;
+        for (size_t at = 0; (at = FindSeparator(path, at)) != path.npos; at++)
+            count++;
+        return count;
+    };
+    for (int surplus = foldersIn(found) - foldersIn(name); surplus > 0; --surplus)
+        found.remove_prefix(FindSeparator(found) + 1);
+    return std::string(found);
+}
+
+std::string findFile(const MPOPENPARMS& source)
+{
+    MPMEDIABLOCK block = blockOf(0);
+    return mpMediaFound(&block, &source);
+}
+
+// Takes over from the media what the definition lacks, or has of another source.
+void fitToMedia(CLIPDEF& stored, MPMEDIABLOCK& block)
+{
+    stored.mediaType = uint16_t(mpMediaType(&block));
+    if (stored.timeFormat == 0) {
+        stored.timeFormat = uint16_t(mpMediaTimeformat(&block));
+        if (stored.beginPoint == noMediaTime)
+            stored.beginPoint = mpGetBeginPoint(&block);
+        if (stored.endPoint == noMediaTime)
+            stored.endPoint = mpGetEndPoint(&block);
+    }
+    if (!mpSetTimeFormat(&block, TimeFormat(stored.timeFormat.get())))
+        stored.timeFormat = uint16_t(mpMediaTimeformat(&block));
+    if (!mpSetBeginPoint(&block, stored.beginPoint))
+        stored.beginPoint = 0;
+    if (!mpSetEndPoint(&block, stored.endPoint))
+        stored.endPoint = mpRealLength(&block);
+}
+
+Status tryOut(CLIPDEF& stored, const MPOPENPARMS& source)
+{
+    MPMEDIABLOCK block = blockOf(0);
+    if (!mpOpenMedia(&block, &source))
+        return block.status == MediaError::NotFound ? Status::MediaNotFound : raiseEngineError(block.status);
+    fitToMedia(stored, block);
+    mpCloseMedia(&block);
+    return Status::Ok;
+}
+
+// The name to store. The list of paths that has the file is searched from now on.
+std::string ClipFindSourceFile(CLIPDEF& stored, MPOPENPARMS source)
+{
+    const std::string& name = source.file;
+    if (hasDrive(name)) {
+        stored.searchesHardDisk = stored.searchesCd = 0;
+    } else {
+        const bool searchCd = std::exchange(source.searchCd, false);
+        if (const std::string found = source.searchHardDisk ? findFile(source) : ""; !found.empty())
+            return stored.searchesHardDisk = 1, cutLike(name, found);
+        source.searchHardDisk = false;
+        source.searchCd = true;
+        if (const std::string found = searchCd ? findFile(source) : ""; !found.empty())
+            return stored.searchesCd = 1, cutLike(name, found);
+    }
+    char whole[MAX_PATH + 1];
+    return CharLower(BRIS_GetLongFileName(name.c_str(), true, whole, sizeof whole) ? whole : name);
+}
+
+}
+
+std::string mediaTypeName(MediaType type)
+{
+    const std::string name = mpObjectStringFromObjectType(type);
+    return name.substr(name.find(':') + 1);
+}
+
+Result<std::string> sourceOfClip(const RESREF& clip)
+{
+    TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
+    const MPOPENPARMS source = definition.openParameters();
+    if (source.source != MPOPENPARMS::Source::File)
+        return mediaTypeName(source.type);
+    if (ApplyMediaPaths(clip.book) != Status::Ok)
+        return Status::MediaFailed;
+    const std::string found = hasDrive(source.file) ? "" : findFile(source);
+    return found.empty() ? source.file : cutLike(source.file, found);
+}
+
+Status ClipSetSource(const RESREF& clip, const std::string& text)
+{
+    if (findOpenClip(clip))
+        return Status::MediaSourceInUse;
+    if (text.empty())
+        return Status::BadPath;
+    TRY_SET(ClipDefinition definition, ClipDefinition::load(clip));
+    CLIPDEF& stored = definition.stored;
+    const MediaType device = mpObjectTypeFromObjectString("MediaType:" + text);
+    const bool isFile = device == MediaType::Unknown;
+    stored.isFile = isFile;
+    definition.source = isFile ? text : "";
+    if (!isFile) {
+        stored.mediaType = uint16_t(device);
+        stored.searchesHardDisk = stored.searchesCd = 0;
+    }
+    MPOPENPARMS source = definition.openParameters();
+    if (isFile && !source.searchHardDisk && !source.searchCd)
+        source.searchHardDisk = source.searchCd = true;
+
+    if (ApplyMediaPaths(clip.book) != Status::Ok)
+        return Status::MediaFailed;
+    TRY(tryOut(stored, source));
+    if (isFile)
+        definition.source = ClipFindSourceFile(stored, source);
+    return definition.store();
+}
+
+}

@@ -1,0 +1,73 @@
+// Clips and the stages that they show in. A stage may be deleted while a clip remembers it.
+
+#include "runtime/books/inner/clips.h"
+
+#include "base/model/stage.h"
+#include "pcode/property.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/storecalls.h"
+
+using runtime::environment;
+
+namespace runtime {
+
+namespace {
+
+StageMediaRequest ofCurrentViewer() { return {environment.instance, blockOf(0).application}; }
+
+Status showInStage(MPMEDIA media)
+{
+    const StageMediaRequest request = ofCurrentViewer();
+    const Reference stage = findOpenClip(media)->stage;
+    const Status status = setProperty(request.instance, *stage, Property::StageMedia, media, &request).status();
+    if (OpenClip* const row = findOpenClip(media); row && status != Status::Ok)
+        row->stage = {};
+    return status;
+}
+
+}
+
+bool isOtherThanPage(VALUE stage)
+{
+    return stage != emptyValue && stage != noValue && storeReference(stage) != environment.currentPage;
+}
+
+bool isVisual(MPMEDIA media)
+{
+    MPMEDIABLOCK block = blockOf(media);
+    MPVIDEOPARMS video;
+    return mpGetVideoParms(&block, &video) || mpCanOverlay(&block);
+}
+
+Status ClipAttachStage(MPMEDIA media, VALUE stage)
+{
+    const VALUE present = *findOpenClip(media)->stage;
+    if (!isOtherThanPage(stage)) {
+        const Status status = present == noValue ? Status::Ok : showInStage(media);
+        // Without the stage, or its page, the clip gets a window of its own.
+        return status == Status::NotFound || status == Status::NoMediaInView ? Status::Ok : status;
+    }
+    const VALUE wanted = storeReference(stage);
+    if (kindOf(wanted) != KindCdbGraphic || classOfReference(wanted) != ObjectClass::Stage)
+        return Status::NotAStage;
+    if (wanted != present) {
+        ClipDetachStage(media, Stage::Release);
+        if (!isVisual(media))
+            return Status::MediaNotVisual;
+        findOpenClip(media)->stage = Reference(CdbRefVALUE(wanted));
+    }
+    return showInStage(media);
+}
+
+void ClipDetachStage(MPMEDIA media, Stage what)
+{
+    OpenClip* const row = findOpenClip(media);
+    if (!row || !row->stage)
+        return;
+    const Reference stage = what == Stage::Release ? std::exchange(row->stage, {}) : row->stage;
+    const StageMediaRequest request = ofCurrentViewer();
+    // It fails when the stage has gone, and then that has let go of the media by itself.
+    (void)sendMessage(request.instance, *stage, StoreMessage::CloseStageMedia, &request, media);
+}
+
+}

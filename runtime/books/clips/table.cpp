@@ -1,0 +1,113 @@
+// The runtime as an application of the media engine, and its table of open clips.
+
+#include "runtime/books/inner/clips.h"
+
+#include "base/store/files.h"
+#include "base/store/objectvalues.h"
+#include "media/attention.h"
+#include "runtime/books/clipproperties.h"
+#include "runtime/books/clips.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/errorbox.h"
+#include "runtime/shared/state.h"
+#include "util/config.h"
+
+using namespace runtime;
+
+namespace {
+
+MPAPPHANDLE application = 0;
+
+}
+
+namespace runtime {
+
+std::vector<OpenClip> openClips;
+
+OpenClip* findOpenClip(const RESREF& clip)
+{
+    const auto row = std::ranges::find_if(openClips, [&](const OpenClip& open) {
+        return open.clip.type == clip.type && open.clip.id == clip.id && open.clip.book == clip.book;
+    });
+    return row == openClips.end() ? nullptr : &*row;
+}
+
+OpenClip* findOpenClip(MPMEDIA media)
+{
+    const auto row = std::ranges::find(openClips, media, &OpenClip::media);
+    return row == openClips.end() ? nullptr : &*row;
+}
+
+Result<MPMEDIA> readyMediaOf(const RESREF& clip)
+{
+    const OpenClip* const row = findOpenClip(clip);
+    if (!row)
+        return Status::MediaNeedsOpen;
+    if (row->isClosing)
+        return Status::MediaBusy;
+    return row->media;
+}
+
+MPMEDIABLOCK blockOf(MPMEDIA media) { return {application, media}; }
+
+MediaState stateOf(MPMEDIA media)
+{
+    MPMEDIABLOCK block = blockOf(media);
+    return mpMediaStatus(&block);
+}
+
+// Texts are found 3000 below these numbers, among those of multimedia.
+Status raiseEngineError(MediaError error)
+{
+    constexpr uint32_t firstOfEngine = 10000, aboveOfDevices = 14000, aboveOfEngine = 3000;
+    const auto number = uint32_t(error);
+    runtime::raiseError(SeverityNumber,
+                        ErrorCode(uint16_t(number + (number < firstOfEngine ? aboveOfDevices : aboveOfEngine))));
+    return Status::Failed;
+}
+
+VALUE valueOfClip(const RESREF& clip)
+{
+    VALUE value;
+    return VALUEnewRESOURCE(&runtime::environment, &value, bookOfResource(clip), clip.type, ResourceBy::Record,
+                            toArg(&clip))
+        ? value
+        : emptyValue;
+}
+
+}
+
+bool MediaStartup()
+{
+    MediaShutdown();
+    application = mpAppCheckin();
+    mpSetAttention(
+        application,
+        {.isBusy = [] { return runtime::errorBoxIsOpen; }, .wantsToEnd = [] { return runtime::state.exitRequested; }});
+    mpSetVolumeMgr(GetVlkIniProfileInt(runtime::productSection, "SoundMgr", 1));
+    return application != 0;
+}
+
+bool MediaShutdown()
+{
+    if (!application)
+        return false;
+    while (!openClips.empty())
+        closeClip(blockOf(openClips.back().media));
+    // The notifications that still come find no application.
+    return mpAppCheckout(std::exchange(application, 0));
+}
+
+uint32_t MediaEngineHandle() { return application; }
+
+bool IsClipOpen(const RESREF& clip) { return findOpenClip(clip); }
+
+bool ClipOfEngineHandle(ARG handle, RESREF* clip)
+{
+    const OpenClip* const row = findOpenClip(MPMEDIA(handle));
+    if (row)
+        *clip = row->clip;
+    return row;
+}
+
+void YieldToMedia() { TesselYield(application); }

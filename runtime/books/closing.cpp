@@ -1,0 +1,235 @@
+// Takes books out of viewers, one or, at the reader's end, all.
+//
+// The user is asked first, while he can still call everything off. Then the scripts are
+// told, which may change the book once more; so what he wanted saved is saved again.
+
+#include "runtime/books/books.h"
+
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
+#include "runtime/books/clipcommands.h"
+#include "runtime/books/inner/books.h"
+#include "runtime/books/saving.h"
+#include "runtime/books/systembooks.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/inplaceframe.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerprops.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/config.h"
+
+using namespace runtime;
+using runtime::state;
+
+namespace {
+
+constexpr int instanceStays = 4030;
+
+// The user has decided about the main book; viewers that close with it don't ask again.
+bool mainBookSettled = false;
+
+// What the user has said about the book of a viewer that is about to close.
+std::pair<const VIEWER*, SaveAnswer> answered;
+
+// False: the user has cancelled, or a book that he wants saved could not be.
+bool settleBooks(MultiSave which)
+{
+    if (mainBookUntitled && settleChanges(mainViewer()) == SaveAnswer::Cancel)
+        return false;
+    return ZaCdbQueryMultiSave(which) && ZaCdbMultiSave(true, which);
+}
+
+void forgetAnswers() { ZaCdbMultiSave(false, MultiSave::OfModule); }
+
+CloseOutcome closeFile(VIEWER& viewer)
+{
+    dispatchMouseEvent(viewer, MouseLeaveAll);
+    const WaitCursor hourglass;
+    const bool closed = succeeded(detachBook(viewer));
+    if (!viewer.closing)
+        dispatchMouseEvent(viewer, MouseStart);
+    return closed ? CloseOutcome::Closed : CloseOutcome::Failed;
+}
+
+// Nobody was asked about a book that had no changes until its scripts heard that it closes.
+bool saveLateChanges(VIEWER& viewer) { return !isSavedUnasked(viewer) || SaveViewerBook(viewer); }
+
+CloseOutcome closeMainBook()
+{
+    VIEWER& viewer = mainViewer();
+    const AtExit forget(forgetAnswers);
+    if (!settleBooks(MultiSave::OfOwner))
+        return CloseOutcome::Cancelled;
+    const Replaced settled(mainBookSettled, true);
+    CloseBookViewers(viewer.bookRef, viewer);
+    if (!sendLeaveSeries(Reach::Book, viewer) || !ZaCdbMultiSave(true, MultiSave::OfOwner) || !saveLateChanges(viewer))
+        return CloseOutcome::Cancelled;
+    viewer.windowOpened = false;
+    return closeFile(viewer);
+}
+
+bool isSettledWithMainBook(const VIEWER& viewer) { return mainBookSettled && viewer.bookRef == mainViewer().bookRef; }
+
+// A viewer whose window is being destroyed goes whatever anybody says.
+CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
+{
+    const auto [asked, said] = std::exchange(answered, {});
+    SaveAnswer answer = asked == &viewer && said == SaveAnswer::Discard ? said
+        : isSettledWithMainBook(viewer)                                 ? SaveAnswer::Discard
+                                                                        : settleChanges(viewer);
+    if (!viewer.closing && (answer == SaveAnswer::Cancel || !sendLeaveSeries(Reach::Book, viewer)))
+        return CloseOutcome::Cancelled;
+    if (viewer.closing)
+        sendLeaveSeries(Reach::Book, viewer);
+    if (tell == TellWindow::Yes && viewer.windowOpened)
+        tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
+
+    const bool wanted = answer == SaveAnswer::Save
+        || (answer == SaveAnswer::Unchanged && standingAnswer(viewer) != SaveAnswer::Discard);
+    const bool unsaved = needsSaving(viewer) || (mainBookSettled && isSavedUnasked(viewer));
+    if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !SaveViewerBook(viewer))
+        answer = SaveAnswer::Cancel;
+    // Changes that are neither saved nor given up stay loaded, and are asked about again.
+    const Reference unsettled(answer == SaveAnswer::Cancel ? CdbRefVALUE(viewer.bookRef) : noValue);
+    CdbLockVALUE(*unsettled, 1);
+    const AtExit unlock([&] { CdbLockVALUE(*unsettled, 0); });
+    return closeFile(viewer);
+}
+
+void destroyOtherViewers()
+{
+    const VIEWER& main = mainViewer();
+    if (const HWND parent = GetParent(main.hwndFrame); parent && parent != state.hostWindow)
+        ViewerSetProp(nullptr, main.viewerRef, Property::ParentHandle, 0);
+    for (const VIEWER& viewer : Viewers(ViewersButMain))
+        DestroyWindow(viewer.hwndFrame);
+}
+
+bool otherViewersAgree()
+{
+    for (const VIEWER& viewer : Viewers(ViewersButMain))
+        if (!SendMessage(viewer.hwndFrame, WM_QUERYENDSESSION, 0, 0))
+            return false;
+    return true;
+}
+
+bool leaveSystem()
+{
+    unlinkSystemBooks();
+    return sendViewerMessage(ScriptMessage::LeaveSystem, mainViewer());
+}
+
+void destroyModelessDialog()
+{
+    if (state.modelessDialog)
+        DestroyWindow(std::exchange(state.modelessDialog, 0));
+}
+
+// Books that nobody shows may still have changes to ask about.
+void releaseStore()
+{
+    VIEWER& viewer = mainViewer();
+    state.quitting = true;
+    MediaShutdown();
+    destroyModelessDialog();
+    SetSystemBooks(emptyValue);
+    if (runtime::environment.frame == 0)
+        ReleaseClosedViewers();
+    // Those that the user has decided about already aren't asked about again.
+    ZaCdbMultiSave(true, MultiSave::Close);
+    ZaCdbClearBookRefs();
+    DestroyInPlaceFrame(viewer.instance);
+    if (!ask(ZaCdbDestroyInstance, std::exchange(viewer.instance, uint16_t{0})))
+        VellumiaFatal("books", instanceStays, 1);
+    SetCurrentViewer(&viewer);
+    ResetScriptError();
+}
+
+bool closeAll()
+{
+    VIEWER& viewer = mainViewer();
+    AtExit forget(forgetAnswers);
+    // He may have answered already, in a modal viewer.
+    if (!otherViewersAgree() || !settleBooks(MultiSave::All))
+        return false;
+    const Replaced settled(mainBookSettled, true);
+    // Twice: a script that hears of the first round may open another.
+    for (int round = 0; round < 2; ++round)
+        (void)ClipCommandByType("all", ClipClose);
+    destroyOtherViewers();
+    if (!sendLeaveSeries(Reach::Book, viewer) || !leaveSystem() || !ZaCdbMultiSave(true, MultiSave::OfModule)
+        || !saveLateChanges(viewer))
+        return false;
+    if (closeFile(viewer) == CloseOutcome::Closed) {
+        forget.cancel();
+        return true;
+    }
+    startOverInMainViewer();
+    return false;
+}
+
+}
+
+bool MayCloseViewer(VIEWER& viewer)
+{
+    answered = {&viewer, isSettledWithMainBook(viewer) ? SaveAnswer::Unchanged : settleChanges(viewer)};
+    return answered.second != SaveAnswer::Cancel;
+}
+
+CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)
+{
+    if (viewer.bookRef == noValue)
+        return CloseOutcome::Closed;
+    return isMainViewer(viewer) ? closeMainBook() : closeOtherBook(viewer, tell);
+}
+
+bool QueryEndSession()
+{
+    if (!settleBooks(MultiSave::All)) {
+        ResetScriptError();
+        return false;
+    }
+    destroyModelessDialog();
+    return true;
+}
+
+bool CloseBooksAtExit()
+{
+    if (!mainViewer().instance)
+        return true;
+    if (closeAll()) {
+        releaseStore();
+        return true;
+    }
+    if (runtime::environment.severity > SeverityAbort)
+        ReportPendingScriptError();
+    ResetScriptError();
+    relinkSystemBooks();
+    showMainViewerAgain();
+    return false;
+}
+
+void CloseBooksForced()
+{
+    VIEWER& viewer = mainViewer();
+    if (!viewer.instance)
+        return;
+    const Replaced settled(mainBookSettled, true);
+    destroyOtherViewers();
+    sendLeaveSeries(Reach::Book, viewer);
+    leaveSystem();
+    if (ZaCdbMultiSave(true, MultiSave::OfModule))
+        saveLateChanges(viewer);
+    DropMainBook();
+}
+
+void DropMainBook()
+{
+    if (!mainViewer().instance)
+        return;
+    closeFile(mainViewer());
+    releaseStore();
+}

@@ -1,0 +1,167 @@
+// What the system does for the messages of the File and Go menus, when no script answers them.
+
+#include "runtime/machine/commands.h"
+
+#include "base/objfile/codepage.h"
+#include "base/store/inplace.h"
+#include "platform/module.h"
+#include "platform/process.h"
+#include "runtime/books/books.h"
+#include "runtime/books/navigation.h"
+#include "runtime/books/saving.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/filedialogs.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerwindows.h"
+
+using namespace runtime;
+using runtime::state;
+
+namespace {
+
+bool refusedAsPlugin()
+{
+    const bool refused = state.launched || environment.secureMode;
+    if (refused)
+        raiseError(SeverityNumber, ScriptError::NotInPluginMode);
+    return refused;
+}
+
+bool mainBookIsRemote() { return !IsMainBookUntitled() && CdbIsBookRemote(mainViewer().bookRef); }
+
+uint32_t refuseRemoteBook() { return uint32_t(raiseError(SeverityNumber, ScriptError::NotForRemoteBook)); }
+
+uint32_t newBook(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    OpenBookInMainViewer(nullptr);
+    ZaCdbClearBookRefs();
+    return 1;
+}
+
+// A reader without a book has the letters of the user's language. One with others gets a reader of its own instead.
+bool opensInNewReader(const std::string& book)
+{
+    if (!IsMainBookUntitled() || environment.secureMode || ObjHasOurLetters(book.c_str())
+        || WinExec('"' + GetModuleFileName(0) + "\" \"" + book + '"', 1) <= 31)
+        return false;
+    PostMessage(state.mainFrame, WM_CLOSE, 0, 0);
+    return true;
+}
+
+uint32_t open(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    if (const std::optional<std::string> path = OpenBookDialog(); path && !opensInNewReader(*path))
+        OpenBookInMainViewer(path->c_str());
+    ZaCdbClearBookRefs();
+    return 0;
+}
+
+uint32_t save(const CommandCall&)
+{
+    if (refusedAsPlugin())
+        return 0;
+    if (mainBookIsRemote())
+        return refuseRemoteBook();
+    PrepareViewersForCommand();
+    SaveViewerBook(mainViewer());
+    return 0;
+}
+
+uint32_t saveAs(const CommandCall&)
+{
+    if (refusedAsPlugin())
+        return 0;
+    if (mainBookIsRemote()) {
+        const bool goOn = ScriptMessageBox(ScriptError::RemoteBookQuestion, MB_YESNO, InScript::Show) == IDYES;
+        ResetScriptError();
+        if (!goOn)
+            return refuseRemoteBook();
+    }
+    PrepareViewersForCommand();
+    if (!SaveBookCommand({}, mainViewer()))
+        ResetScriptError();
+    return 0;
+}
+
+uint32_t saveOptimized(const CommandCall&)
+{
+    if (refusedAsPlugin())
+        return 0;
+    if (mainBookIsRemote())
+        return refuseRemoteBook();
+    PrepareViewersForCommand();
+    SaveBookCommand({.path = std::nullopt, .compact = true}, mainViewer());
+    return 0;
+}
+
+uint32_t exitReader(const CommandCall&)
+{
+    state.exitRequested = true;
+    // The main loop may be waiting for a message while this one was sent.
+    PostMessage(state.mainFrame, WM_NULL, 0, 0);
+    return 1;
+}
+
+// Whichever viewer the script that asks for it runs in, the command is about the book in the main window.
+template<CommandFunction command> uint32_t onMainBook(const CommandCall& call)
+{
+    {
+        const CurrentViewerKept before;
+        SetCurrentViewer(&mainViewer());
+        if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
+            return 0;
+    }
+    return command(call);
+}
+
+template<PageBy by> uint32_t turnPage(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    if (!ViewerNavigate(by, 0, currentViewer()))
+        ResetScriptError();
+    return 0;
+}
+
+uint32_t back(const CommandCall&)
+{
+    PrepareViewersForCommand();
+    return ViewerGoBack(currentViewer());
+}
+
+template<NewPageOn where> uint32_t newPage(const CommandCall&) { return ViewerNewPage(where, currentViewer()); }
+
+template<bool toBackground> uint32_t switchLayer(const CommandCall&)
+{
+    return ViewerSwitchLayer(toBackground, true, currentViewer());
+}
+
+}
+
+void PrepareViewersForCommand()
+{
+    for (const VIEWER& viewer : Viewers()) {
+        STATUS ignored = 0;
+        CdbDeactivateOLEServer(&ignored, viewer.instance);
+    }
+}
+
+COMMAND(NewBackground, newPage<NewPageOn::NewBackground>)
+COMMAND(NewPage, newPage<NewPageOn::SameBackground>)
+COMMAND(Exit, onMainBook<exitReader>)
+COMMAND(New, onMainBook<newBook>)
+COMMAND(Open, onMainBook<open>)
+COMMAND(Save, onMainBook<save>)
+COMMAND(SaveAs, onMainBook<saveAs>)
+COMMAND(Back, back)
+COMMAND(Background, switchLayer<true>)
+COMMAND(First, turnPage<PageBy::FirstUnskipped>)
+COMMAND(Foreground, switchLayer<false>)
+COMMAND(Last, turnPage<PageBy::LastUnskipped>)
+COMMAND(Next, turnPage<PageBy::NextUnskipped>)
+COMMAND(Previous, turnPage<PageBy::PreviousUnskipped>)
+COMMAND(SaveOptimize, onMainBook<saveOptimized>)

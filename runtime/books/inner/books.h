@@ -1,0 +1,60 @@
+// What the files of books/ use of each other.
+#pragma once
+
+#include "base/value/message.h"
+#include "runtime/shared/viewer.h"
+
+#include <functional>
+
+namespace runtime {
+
+// messages.cpp: the series of messages around a change of page or book.
+
+// What a viewer leaves or enters besides its page.
+enum class Reach { Page, Background, Book };
+// What gets "Make" before it is entered.
+enum class Made { Nothing, Page, PageAndBackground };
+
+// To the viewer's page. False: a script failed, and the error has been reset.
+bool sendViewerMessage(ScriptMessage message, VIEWER& viewer);
+// Whether the viewer may leave.
+bool sendLeaveSeries(Reach reach, VIEWER& viewer);
+// Whether its book may be shown.
+bool sendOpeningSeries(VIEWER& viewer);
+bool sendEnterSeries(Reach reach, Made made, VIEWER& viewer);
+// After somebody has refused to close it.
+void showMainViewerAgain();
+
+// opening.cpp
+
+extern bool mainBookUntitled;
+
+// Ends what the store shows in the viewer and closes its book, without asking or saving.
+Status detachBook(VIEWER& viewer);
+// Takes the references for the book that the viewer's instance has now.
+bool adoptBook(VIEWER& viewer);
+// Puts the book in and lets showPage go to a page of it. If none comes to show, the old book returns.
+bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage);
+// The main viewer after a failure that has left it without a book.
+void startOverInMainViewer();
+
+// saveprompts.cpp
+
+enum class SaveAnswer { Unchanged, Save, Discard, Cancel };
+
+bool needsSaving(const VIEWER& viewer);
+// What the book's saveOnClose and the runtime's switches answer; nothing: the user must.
+std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer);
+// The viewer has just got its book.
+void noteWhoOpened(const VIEWER& viewer);
+// Its book has changes, a saveOnClose that says "yes" and a file that may be written.
+bool isSavedUnasked(const VIEWER& viewer);
+// Asks about the viewer's book alone, and saves it. Cancel: also when the save failed.
+SaveAnswer settleChanges(VIEWER& viewer);
+
+// systembooks.cpp: tell all system books, unless that was the last they heard.
+
+void unlinkSystemBooks();
+void relinkSystemBooks();
+
+}

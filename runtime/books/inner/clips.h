@@ -1,0 +1,82 @@
+// The table of open clips, and what commands, notifications and properties share.
+//
+// The engine may run scripts inside a request, and those may open and close clips: nobody keeps a row across
+// one. A media's handle is never used again, so it also tells one opening of a clip from the next.
+#pragma once
+
+#include "base/model/resourcedata.h"
+#include "base/model/store.h"
+#include "base/store/objectvalues.h"
+#include "runtime/books/clipcommands.h"
+
+#include <vector>
+
+namespace runtime {
+
+struct OpenClip {
+    RESREF clip;
+    MPMEDIA media = 0;
+    Reference stage{};          // stays when a stop takes the clip out of it
+    uint32_t autoClose = 0;     // the serial of the play at whose end it closes
+    bool closesAtRest = false;  // that play has ended, but left it paused
+    bool isClosing = false;
+};
+
+// Goes with a request to the engine, and is deleted by its notification.
+struct CLIPNOTIFYREC {
+    RESREF clip;
+    Reference notify;
+    bool isStep = false;
+    uint32_t autoClose = 0;
+    Reference book{CdbRefVALUE(bookOfResource(clip))};  // its number must outlast the clip's row
+};
+
+// table.cpp
+extern std::vector<OpenClip> openClips;
+OpenClip* findOpenClip(const RESREF& clip);
+OpenClip* findOpenClip(MPMEDIA media);
+// Of a clip that is open and not about to close.
+Result<MPMEDIA> readyMediaOf(const RESREF& clip);
+// For a request that tells nobody.
+MPMEDIABLOCK blockOf(MPMEDIA media);
+MediaState stateOf(MPMEDIA media);
+// Answers Failed.
+Status raiseEngineError(MediaError error);
+// A new value. emptyValue: see the script error.
+VALUE valueOfClip(const RESREF& clip);
+
+// definition.cpp
+// A copy of what a book stores of a clip.
+struct ClipDefinition {
+    static Result<ClipDefinition> load(const RESREF& clip);
+
+    Status store() const;
+    MPOPENPARMS openParameters() const;
+    // One that was never set counts as milliseconds.
+    TimeFormat timeFormat() const;
+
+    RESREF clip;
+    CLIPDEF stored{};
+    std::string source{};
+};
+
+// opening.cpp
+enum class EngineErrors : bool { Quiet, Raised };
+Result<MPMEDIA> openClip(const RESREF& clip, EngineErrors errors);
+// The block's procedure, if it has one, hears of it.
+void closeClip(MPMEDIABLOCK block);
+
+// stages.cpp
+// Whether it names something else than none or the current page.
+bool isOtherThanPage(VALUE stage);
+bool isVisual(MPMEDIA media);
+Status ClipAttachStage(MPMEDIA media, VALUE stage);
+enum class Stage : bool { Keep, Release };
+void ClipDetachStage(MPMEDIA media, Stage what);
+
+// source.cpp
+std::string mediaTypeName(MediaType type);
+Result<std::string> sourceOfClip(const RESREF& clip);
+Status ClipSetSource(const RESREF& clip, const std::string& text);
+
+}

@@ -1,0 +1,147 @@
+// The messages by which books, backgrounds and pages hear that a viewer comes or goes.
+// All go to the page on show and find their way up from there. After each of them the
+// viewer may show something else, or be gone.
+
+#include "base/display/view.h"
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "runtime/books/books.h"
+#include "runtime/books/inner/books.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/leaving.h"
+#include "runtime/viewers/viewerprops.h"
+#include "runtime/viewers/viewerwindows.h"
+
+using runtime::environment;
+using runtime::state;
+
+namespace runtime {
+
+namespace {
+
+bool isGoing(const VIEWER& viewer) { return viewer.closing || viewer.closed; }
+
+// A text that is being edited may refuse to lose the focus.
+bool endEditing(const VIEWER& viewer)
+{
+    const Result<ARG> answer = ask(CdbSendEditLeaveToAllFileViewers, viewer.instance);
+    return answer && *answer != refusesToLeave;
+}
+
+// At the end of a viewer, a handler that goes somewhere else instead keeps nobody.
+bool mustGo(const VIEWER& viewer) { return state.exitRequested || viewer.closing; }
+
+bool tellLeft(VALUE left, ScriptMessage message, VIEWER& viewer)
+{
+    const uint32_t before = runtime::movesGivenUp;
+    return runtime::tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); })
+        || (mustGo(viewer) && runtime::movesGivenUp != before);
+}
+
+bool leaveBook(VIEWER& viewer)
+{
+    if (!OtherViewerShowsBook(viewer) && !tellLeft(viewer.bookRef, ScriptMessage::LeaveBook, viewer))
+        return false;
+    if (!isMainViewer(viewer))
+        return true;
+    tellObject(viewer, viewer.viewerRef, ScriptMessage::CloseWindow);
+    return sendViewerMessage(ScriptMessage::LeaveApplication, viewer);
+}
+
+// The book has had its say; what it drew so far may show.
+void releaseDisplay(VIEWER& viewer)
+{
+    if (!IsWindowVisible(viewer.hwndFrame) || isScreenLocked(viewer))
+        return;
+    if (viewer.wasShown)
+        ViewerUnlockScreen(viewer);
+    else
+        ZaCdbDisplayState(viewer.instance, DISPLAY_CLEAR | DISPLAY_PAINTING_HELD);
+    viewer.upToDate = true;
+}
+
+}
+
+bool sendViewerMessage(ScriptMessage message, VIEWER& viewer)
+{
+    if (viewer.closed || viewer.pageRef == noValue)
+        return true;
+    const HeapSection kept(environment.heap);
+    const Reference page(CdbRefVALUE(viewer.pageRef));
+    if (VALUE commandLine; message == ScriptMessage::EnterSystem && !IsMainBookUntitled()
+        && newString(&environment, &commandLine, state.commandLine))
+        return tellObject(viewer, *page, message, {commandLine});
+    return tellObject(viewer, *page, message);
+}
+
+bool sendLeaveSeries(Reach reach, VIEWER& viewer)
+{
+    if (viewer.noPageYet)
+        return true;
+    if (&viewer == lastActiveViewer() && !endEditing(viewer) && !mustGo(viewer))
+        return false;
+    return tellLeft(viewer.pageRef, ScriptMessage::LeavePage, viewer)
+        && (reach == Reach::Page || tellLeft(viewer.bkgndRef, ScriptMessage::LeaveBackground, viewer))
+        && (reach != Reach::Book || leaveBook(viewer));
+}
+
+bool sendOpeningSeries(VIEWER& viewer)
+{
+    viewer.bookEntered = false;
+    const Replaced opening(viewer.opening, true);
+    bool well = !isMainViewer(viewer) || sendViewerMessage(ScriptMessage::EnterApplication, viewer);
+    if (!state.exitRequested && !viewer.windowOpened) {
+        tellObject(viewer, viewer.viewerRef, ScriptMessage::OpenWindow);
+        viewer.windowOpened = true;
+    }
+    if (isGoing(viewer))
+        return false;
+    viewer.bookEntered = true;
+    if (well && !state.exitRequested && !OtherViewerShowsBook(viewer))
+        well = sendViewerMessage(ScriptMessage::EnterBook, viewer);
+    if (isGoing(viewer))
+        return false;
+    releaseDisplay(viewer);
+    return well && !state.exitRequested;
+}
+
+bool sendEnterSeries(Reach reach, Made made, VIEWER& viewer)
+{
+    viewer.opening = false;
+    // Counted, so that no other page can come to have this word.
+    const Reference page(CdbRefVALUE(viewer.pageRef));
+    const struct {
+        bool due;
+        ScriptMessage message;
+        VALUE to;
+    } steps[] = {
+        {made == Made::PageAndBackground, ScriptMessage::Make, viewer.bkgndRef},
+        {made != Made::Nothing, ScriptMessage::Make, *page},
+        {reach != Reach::Page, ScriptMessage::EnterBackground, *page},
+        {true, ScriptMessage::EnterPage, *page},
+    };
+    for (const auto& step : steps) {
+        if (step.due && !tellObject(viewer, step.to, step.message))
+            return false;
+        if (viewer.pageRef != *page || isGoing(viewer))
+            return true;
+    }
+    dispatchMouseEvent(viewer, MouseRefreshFocus);
+    RequestMouseSync();
+    return true;
+}
+
+void showMainViewerAgain()
+{
+    VIEWER& viewer = mainViewer();
+    if (viewer.closing || !viewer.hwndFrame)
+        return;
+    if (!isScreenLocked(viewer))
+        ViewerUnlockScreen(viewer);
+    if (!IsWindowVisible(viewer.hwndFrame))
+        ViewerShowActivate(viewer, ShowFrame::ShowAndActivate);
+}
+
+}

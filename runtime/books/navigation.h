@@ -1,0 +1,30 @@
+// Going to a page. Every change of what a viewer shows passes here, so that books,
+// backgrounds and pages hear of it in one order: leave messages, the store's change,
+// enter messages. Each of them may run a script that goes elsewhere, closes the viewer or
+// ends the reader.
+//
+// Functions answer whether the viewer shows what was asked for; if not, a script error
+// tells why, or a silent abort that somebody has refused.
+#pragma once
+
+#include "base/model/store.h"
+
+struct VIEWER;
+
+enum class NewPageOn { SameBackground, NewBackground };
+
+#pragma GCC visibility push(default)
+
+// The page before this one in the history.
+bool ViewerGoBack(VIEWER& viewer);
+
+// Adds a page behind the one on show and goes there.
+bool ViewerNewPage(NewPageOn where, VIEWER& viewer);
+// The same for a page that is there already, as after pasting; it gets "Make".
+bool ShowNewPage(NewPageOn where, VIEWER& viewer);
+
+// The viewer's page, background and their numbers become those of this page, which the
+// store shows already. Nobody is told.
+bool SetViewerLayer(VALUE page, VIEWER& viewer);
+
+#pragma GCC visibility pop

@@ -1,0 +1,305 @@
+// Puts books into viewers.
+//
+// The book that is asked for is loaded before the old one goes, so that the usual failures
+// (no such file, no book, the wrong password) leave the viewer as it was.
+
+#include "runtime/books/books.h"
+
+#include "base/model/book.h"
+#include "base/objfile/format.h"
+#include "common/guards.h"
+#include "common/urls.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
+#include "platform/file.h"
+#include "runtime/books/history.h"
+#include "runtime/books/inner/books.h"
+#include "runtime/books/navigation.h"
+#include "runtime/books/passwords.h"
+#include "runtime/books/printsettings.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/menus.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerprops.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/config.h"
+
+using namespace runtime;
+using runtime::state;
+
+namespace {
+
+constexpr SIZE smallestNewPage{4320, 720};
+constexpr int noBookAtAll = 4490;
+
+// Where the store's own text would not help, the user is told which file it was.
+bool reportOpenError(ErrorCode reason, const std::string& given)
+{
+    const std::string path = withoutLogin(given);
+    const auto named = [](RuntimeText text) { return ErrorCode(uint16_t(text)); };
+    // The store says the same of a file that isn't there as of a name that is none.
+    if (reason == ScriptError::NotABook && GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES
+        && GetLastError() != ERROR_INVALID_NAME)
+        reason = Status::BadPath;
+    ErrorCode told = named(RuntimeText::CannotFindFile);
+    if (reason == Status::BadArgument || reason == ScriptError::NotABook)
+        told = path.empty() ? named(RuntimeText::BadFileName) : ScriptError::BadFileName;
+    else if (reason == Status::Failed || reason == ScriptError::None)
+        return succeeded(Status::Failed);
+    else if (reason != Status::BadPath)
+        return raiseError(SeverityText, reason, path.c_str());
+    ResetScriptError();
+    raiseError(SeverityText, told, path.c_str());
+    ReportPendingScriptError();
+    return succeeded(Status::Failed);
+}
+
+void release(VALUE& reference) { CdbDerefVALUE(std::exchange(reference, noValue)); }
+
+// An empty path starts a new book.
+Status attachBook(const std::string& path, VALUE book, const VIEWER& viewer, SIZE newPage)
+{
+    STATUS status = 0;
+    if (!isMainViewer(viewer) && book == mainViewer().bookRef)
+        ZaCdbCallRetry(&status, CdbFileClone, CallClass::OpenBook, viewer.instance, mainViewer().instance);
+    else if (!path.empty())
+        ZaCdbCallRetry(&status, CdbFileOpen, CallClass::OpenBook, viewer.instance, path.c_str());
+    else if (isMainViewer(viewer))
+        ZaCdbCallRetry(&status, StartNewBook, CallClass::NewBook, viewer.instance, newPage);
+    else
+        return Status::BadArgument;
+    if (status == Status::Ok && isMainViewer(viewer))
+        mainBookUntitled = path.empty();
+    return Status(status);
+}
+
+// New objects look as the book says.
+void applyBookDefaults(VALUE book)
+{
+    OBJATTRS& defaults = state.newObjectDefaults;
+    if (ARG found = 0; ZaCdbSendVALUEex(&found, book, StoreMessage::GetDefaultFont, &defaults.font) && !found)
+        defaults.font = runtime::startFont();
+    ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultStrokeColor, &defaults.strokeColor);
+    ZaCdbSendVALUEex(nullptr, book, StoreMessage::GetDefaultFillColor, &defaults.fillColor);
+}
+
+// The book is attached, and no page of it shows yet.
+bool setUpForBook(VIEWER& viewer, bool keepMenu)
+{
+    VALUE first;
+    if (!adoptBook(viewer) || !MakeLayerRefVALUE(&first, viewer.bookRef, ObjectClass::Page, PageBy::Index, 0))
+        return false;
+    CdbDerefVALUE(std::exchange(viewer.pageRef, first));
+    if (&viewer == &currentViewer())
+        SetCurrentViewer(&viewer);
+    if (isMainViewer(viewer)) {
+        applyBookDefaults(viewer.bookRef);
+        LoadPrintSettings(viewer.bookRef);
+        SetUpMainViewer(keepMenu);
+        if (mainBookUntitled)
+            ZaCdbSetVALUEex(nullptr, viewer.bookRef, Property::ClearChanged, 0);
+        if (!state.starting)
+            BoundSystemBooksChanged(addBoundSystemBooks | reportSystemBookFailure);
+    }
+    UpdateViewerTitle(viewer);
+    return true;
+}
+
+// The book of that path again; else the main viewer's, or for that one a new book.
+void recover(VIEWER& viewer, Status reason, const std::string& before)
+{
+    detachBook(viewer);
+    const bool shortOfRoom = reason == Status::NoMemory || reason == Status::BadArgument || reason == Status::Protected;
+    const bool attached = (!before.empty() && attachBook(before, noValue, viewer, {}) == Status::Ok)
+        || attachBook("", mainViewer().bookRef, viewer, shortOfRoom ? smallestNewPage : state.newPageSize)
+            == Status::Ok;
+    if (!attached || !setUpForBook(viewer, false))
+        VellumiaFatal("books", noBookAtAll, 0);
+    if (viewer.hwndFrame && !state.starting)
+        ViewerNavigate(PageBy::Index, 0, viewer);
+}
+
+// The failure that is pending has left the viewer without a page.
+bool fallBackTo(const std::string& before, VIEWER& viewer)
+{
+    complainOfScriptError();
+    recover(viewer, Status::Ok, before);
+    return succeeded(Status::Failed);
+}
+
+// Whether there is room for one, while the old book can still stay.
+void tryNewBook(STATUS* status)
+{
+    STATUS ignored;
+    if (const ObjFile file = ObjFileNewTemp(status, currentBookType))
+        ObjFileClose(&ignored, file, 1);
+}
+
+CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)
+{
+    // Unless it is the same: then it is to be read again, without the changes that the user drops.
+    const VALUE keptOpen = newBook == viewer.bookRef ? noValue : newBook;
+    CdbLockVALUE(keptOpen, 1);
+    const AtExit unlock([&] { CdbLockVALUE(keptOpen, 0); });
+    return ViewerCloseBook(viewer, TellWindow::No);
+}
+
+}
+
+namespace runtime {
+
+bool mainBookUntitled = false;
+
+Status detachBook(VIEWER& viewer)
+{
+    TRY_SET(const uint16_t client, ask(ZaCdbClientStatus, viewer.instance));
+    TRY(ask(ZaCdbViewNone, viewer.instance));
+    viewer.noPageYet = true;
+    viewer.bookEntered = false;
+    // A script that closes its own viewer still knows its page.
+    if (!viewer.closing) {
+        for (VALUE* reference : {&viewer.focusRef, &viewer.pageRef, &viewer.bkgndRef, &viewer.bookRef})
+            release(*reference);
+        viewer.focusCached = false;
+    }
+    if (isMainViewer(viewer)) {
+        TRY(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, noValue));
+        release(viewer.viewerRef);
+    }
+    if (&viewer == &currentViewer())
+        SetCurrentViewer(&viewer);
+    return (client & CLIENT_BOOK) == CLIENT_NO_BOOK ? Status::Ok : ask(ZaCdbFileClose, viewer.instance, 1).status();
+}
+
+bool adoptBook(VIEWER& viewer)
+{
+    if (!ZaCdbCreateBookRef(&viewer.bookRef, viewer.instance, nullptr))
+        return false;
+    noteWhoOpened(viewer);
+    ViewerSetBkgndMode(viewer, true);
+    if (!isMainViewer(viewer))
+        return true;
+    // The names that a remote book uses count from its URL.
+    ARG id = 0;
+    return ask(ZaCdbSetTaskDownloadContext, viewer.instance)
+        && ZaCdbGetVALUEex(&id, viewer.bookRef, Property::MainViewerId)
+        && MakeGraphicRefVALUE(&viewer.viewerRef, viewer.bookRef, ObjectClass::Viewer, ObjectBy::Id, id)
+        && succeeded(ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, viewer.viewerRef).status());
+}
+
+bool changeBook(const char* path, VALUE book, VIEWER& viewer, const std::function<bool()>& showPage)
+{
+    const bool hadBook = viewer.bookRef != noValue;
+    const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
+    if (!PutBookIntoViewer(path, book, viewer))
+        return false;
+    return showPage() || (hadBook && viewer.noPageYet && !viewer.closed && fallBackTo(before, viewer));
+}
+
+void startOverInMainViewer()
+{
+    ResetScriptError();
+    recover(mainViewer(), Status::Ok, "");
+    RuntimeMessageBox(RuntimeText::NewFileStarted, MB_ICONHAND);
+}
+
+}
+
+bool PutBookIntoViewer(const char* name, VALUE book, VIEWER& viewer)
+{
+    const std::string path = name ? name : "";
+    Reference wanted(CdbRefVALUE(book));
+    if (VALUE made; !wanted && !path.empty()) {
+        if (!ZaCdbCreateBookRef(&made, viewer.instance, path.c_str()))
+            return reportOpenError(ErrorCode(environment.code), path);
+        wanted = Reference(made);
+    }
+    if (wanted && *wanted != viewer.bookRef && *wanted != mainViewer().bookRef
+        && !CheckPassword(*wanted, PasswordCheck::Open))
+        return succeeded(Status::Failed);
+
+    const bool hadBook = viewer.bookRef != noValue;
+    STATUS room = 0;
+    if (!wanted && hadBook)
+        ZaCdbCallRetry(&room, tryNewBook, CallClass::NewBook);
+    if (room != Status::Ok)
+        return succeeded(Status::Failed);
+    const std::string before = hadBook ? bookPathOf(viewer.bookRef) : "";
+    const bool keepMenu = hadBook && quietlyGet(viewer.bookRef, Property::KeepMenuBar).value_or(0);
+    if (const CloseOutcome outcome = takeOldBookOut(*wanted, viewer); outcome != CloseOutcome::Closed)
+        return outcome == CloseOutcome::Failed ? fallBackTo(before, viewer) : succeeded(Status::Failed);
+
+    const WaitCursor hourglass;
+    const Status status = attachBook(path, *wanted, viewer, state.newPageSize);
+    if (status == Status::Ok && setUpForBook(viewer, keepMenu)) {
+        ZaCdbClearBookRefs();
+        return true;
+    }
+    const ErrorCode reason = status == Status::Ok ? ErrorCode(environment.code) : status;
+    ResetScriptError();
+    if (hadBook)
+        recover(viewer, status, before);
+    else
+        detachBook(viewer);
+    return reportOpenError(reason, path);
+}
+
+bool OpenBookInMainViewer(const char* path)
+{
+    VIEWER& viewer = mainViewer();
+    if (!changeBook(path, noValue, viewer, [&] { return ViewerNavigate(PageBy::Index, 0, viewer); })) {
+        // A silent abort ends the script that asked for the book, once this command is over.
+        if (environment.severity > SeverityAbort)
+            ReportPendingScriptError();
+        return false;
+    }
+    RegisterOpenBookEnum();
+    return true;
+}
+
+void StartNewBook(STATUS* status, uint16_t instance, SIZE page)
+{
+    const BOOKDEFAULTS defaults{.width = int16_t(page.cx), .height = int16_t(page.cy), .font = runtime::startFont()};
+    CdbFileNew(status, instance, &defaults, readersMenuBar);
+}
+
+void UpdateViewerTitle(VIEWER& viewer)
+{
+    const std::string path = bookPathOf(viewer.bookRef);
+    viewer.title = path.empty() ? runtimeText(RuntimeText::Untitled) : CharUpper(path);
+    if (!isMainViewer(viewer) || !viewer.hwndFrame)
+        return;
+    char caption[bookPathSize] = "";
+    quietlyGet(viewer.bookRef, Property::CaptionText, caption, sizeof caption);
+    SetViewerTitle(viewer, caption);
+}
+
+bool IsMainBookUntitled() { return mainBookUntitled; }
+
+bool FinishOpening()
+{
+    VIEWER& viewer = mainViewer();
+    state.starting = false;
+    SetUpMainViewer(false);
+    state.pendingShow.reset();
+    UpdateViewerTitle(viewer);
+    SetGlobalMode(ViewerMode::Reader, false);
+    PageHistoryNoteVisit(viewer.pageRef);
+
+    const Reference page(CdbRefVALUE(viewer.pageRef));
+    bool well = sendViewerMessage(ScriptMessage::EnterSystem, viewer) && !state.exitRequested;
+    if (well)
+        relinkSystemBooks();
+    // Unless a script has put another book in, which has heard all this.
+    well = well && !viewer.bookEntered && sendOpeningSeries(viewer);
+    if (!state.exitRequested)
+        showMainViewerAgain();
+    if (well && viewer.pageRef == *page)
+        sendEnterSeries(Reach::Background, Made::Nothing, viewer);
+    ResetScriptError();
+    return bool(ask(ZaCdbSendUndo, viewer.instance, UndoCommand::Discard));
+}

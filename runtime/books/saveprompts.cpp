@@ -1,0 +1,182 @@
+// Whether a book that closes is saved: by its own saveOnClose, by the runtime's switches,
+// or by the user. The store asks for several books at once, a viewer for its own. The two
+// differ on purpose: a launched or secure reader still saves a viewer's book that says "yes",
+// as hosted books keep their scores so.
+
+#include "runtime/books/saving.h"
+
+#include "base/objfile/objfile.h"
+#include "pcode/property.h"
+#include "platform/file.h"
+#include "runtime/books/books.h"
+#include "runtime/books/history.h"
+#include "runtime/books/inner/books.h"
+#include "runtime/books/passwords.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/pathtext.h"
+#include "runtime/viewers/viewerwindows.h"
+
+#include <set>
+
+bool offersToSaveFromAfar = true;
+
+using namespace runtime;
+using runtime::state;
+
+namespace {
+
+constexpr size_t longestName = 40;
+
+enum class SaveOnClose : uint16_t { System, Yes, No, Ask };
+
+// Nothing: it is up to the user.
+std::optional<SaveAnswer> answerOf(VALUE book, bool offered)
+{
+    switch (SaveOnClose(quietlyGet(book, Property::SaveOnClose).value_or(0))) {
+    case SaveOnClose::Yes:
+        return SaveAnswer::Save;
+    case SaveOnClose::No:
+        return SaveAnswer::Discard;
+    case SaveOnClose::System:
+        offered = offered && (offersToSaveFromAfar || !CdbIsBookRemote(book));
+        return offered ? std::nullopt : std::optional(SaveAnswer::Discard);
+    default:
+        return std::nullopt;
+    }
+}
+
+std::string nameForUser(const std::string& path)
+{
+    const std::string longPath = path.empty() ? "" : GetLongPathName(path);
+    const std::string name = path.empty() ? GetViewerTitleText(mainViewer(), longestName)
+                                          : ShortenPathText(longPath.empty() ? path : longPath, longestName, false);
+    return !name.empty() ? name : path.empty() ? mainViewer().title : path;
+}
+
+SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
+{
+    // A question that nobody sees must not cost him his changes.
+    if (IsMessageBoxOpen())
+        return SaveAnswer::Cancel;
+    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
+    const RuntimeText text = kind == SaveKind::Writable ? RuntimeText::SaveChanges
+        : kind == SaveKind::OldVersion                  ? RuntimeText::ConvertAndSaveChanges
+        : kind == SaveKind::Remote                      ? RuntimeText::RemoteNotSaved
+                                                        : RuntimeText::ReadOnlyNotSaved;
+    const uint32_t buttons =
+        writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION : MB_OKCANCEL | MB_ICONEXCLAMATION;
+    const int button = RuntimeMessageBox(text, buttons, {nameForUser(path)});
+    return button == IDYES                 ? SaveAnswer::Save
+        : button == IDNO || button == IDOK ? SaveAnswer::Discard
+                                           : SaveAnswer::Cancel;
+}
+
+bool mayWriteBooks() { return !state.launched && !runtime::environment.secureMode; }
+
+SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
+{
+    if (!mayWriteBooks())
+        return SaveAnswer::Discard;
+    std::optional<SaveAnswer> answer = answerOf(book, state.changesDb);
+    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
+    if (!answer || (answer == SaveAnswer::Save && !writable))
+        answer = askUser(path, kind, true);
+    return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
+}
+
+uint16_t fileStatusOf(const VIEWER& viewer)
+{
+    const Result<uint16_t> bits = ask(ZaCdbFileStatus, viewer.instance);
+    return bits ? *bits : 0;
+}
+
+// The paths of the book that the start or the reader himself has opened last, and of those that came with it, unless
+// a script had changed them before. He may have left others to a book that he trusts less.
+std::set<std::string> openedByReader;
+
+}
+
+namespace runtime {
+
+void noteWhoOpened(const VIEWER& viewer)
+{
+    if (runtime::isAskedByScript())
+        return;
+    if (isMainViewer(viewer))
+        openedByReader.clear();
+    if (!(fileStatusOf(viewer) & OBJ_DIRTY))
+        openedByReader.insert(bookPathOf(viewer.bookRef));
+}
+
+bool needsSaving(const VIEWER& viewer)
+{
+    const uint16_t bits = fileStatusOf(viewer);
+    // A book that another viewer shows too stays open, unless it has no file to stay in.
+    const bool untitled = mainBookUntitled && viewer.bookRef == mainViewer().bookRef;
+    return bits & OBJ_DIRTY && !(bits & FILE_NOT_TO_BE_SAVED) && (!(bits & FILE_LOCKED_TWICE) || untitled);
+}
+
+std::optional<SaveAnswer> standingAnswer(const VIEWER& viewer)
+{
+    // In secure mode a script could write into any book otherwise: it shows it, changes it and has it say "yes".
+    if (runtime::environment.secureMode && !openedByReader.contains(bookPathOf(viewer.bookRef)))
+        return SaveAnswer::Discard;
+    return answerOf(viewer.bookRef, runtime::offersToSave());
+}
+
+bool isSavedUnasked(const VIEWER& viewer)
+{
+    return mayWriteBooks() && standingAnswer(viewer) == SaveAnswer::Save
+        && (fileStatusOf(viewer) & (OBJ_DIRTY | OBJ_READ_ONLY)) == OBJ_DIRTY && !bookPathOf(viewer.bookRef).empty()
+        && !CdbIsBookRemote(viewer.bookRef);
+}
+
+SaveAnswer settleChanges(VIEWER& viewer)
+{
+    std::optional<SaveAnswer> answer = needsSaving(viewer) ? standingAnswer(viewer) : SaveAnswer::Unchanged;
+    // What is open of a remote book is a copy that nobody sees again.
+    const bool isRemote = CdbIsBookRemote(viewer.bookRef);
+    if (!answer || (answer == SaveAnswer::Save && isRemote)) {
+        const SaveKind kind = isRemote             ? SaveKind::Remote
+            : fileStatusOf(viewer) & OBJ_READ_ONLY ? SaveKind::ReadOnly
+                                                   : SaveKind::Writable;
+        answer = askUser(bookPathOf(viewer.bookRef), kind, isMainViewer(viewer));
+    }
+    if (answer == SaveAnswer::Save)
+        return SaveViewerBook(viewer) ? SaveAnswer::Save : SaveAnswer::Cancel;
+    if (answer != SaveAnswer::Cancel && isMainViewer(viewer))
+        PageHistoryDropBook();
+    return *answer;
+}
+
+}
+
+int BookQuerySave(const char* path, VALUE book, SaveKind kind)
+{
+    const SaveAnswer answer = answerForStore(path ? path : "", book, kind);
+    if (answer == SaveAnswer::Cancel && book == mainViewer().bookRef)
+        showMainViewerAgain();
+    return answer == SaveAnswer::Save ? IDYES : answer == SaveAnswer::Discard ? IDNO : IDCANCEL;
+}
+
+bool ZaCdbQueryMultiSave(MultiSave which)
+{
+    STATUS status = 0;
+    const int agreed = ZaCdbCallRetry(&status, CdbQueryMultiSave, CallClass::General, BookQuerySave, which,
+                                      state.module, mainViewer().bookRef);
+    return succeeded(status) && agreed;
+}
+
+bool ZaCdbMultiSave(bool carryOut, MultiSave which)
+{
+    STATUS status = 0;
+    ZaCdbCallRetry(&status, CdbMultiSave, CallClass::General, carryOut, which, 0, {});
+    return succeeded(status);
+}

@@ -1,0 +1,221 @@
+// Save and Save As.
+//
+// The store only writes a copy under the new name. All that scripts and the runtime remember
+// of the book then means that copy, and the viewers move over to it, each to the page it showed.
+// No script hears of it.
+
+#include "runtime/books/saving.h"
+
+#include "base/model/extension.h"
+#include "base/objfile/objfile.h"
+#include "base/value/value.h"
+#include "pcode/property.h"
+#include "platform/file.h"
+#include "runtime/books/books.h"
+#include "runtime/books/history.h"
+#include "runtime/books/inner/books.h"
+#include "runtime/books/navigation.h"
+#include "runtime/books/passwords.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/filedialogs.h"
+#include "runtime/viewers/viewerwindows.h"
+
+using namespace runtime;
+
+namespace {
+
+// What a viewer had of the old book, by the ids that the copy has too.
+struct Moving {
+    VIEWER* viewer;
+    bool showsBook, onPage, bookEntered;
+    uint32_t page;
+    std::optional<uint32_t> viewerObject;
+    FOCUSINFO focus;
+    Result<ARG> caretAndAnchor;
+};
+
+// The main viewer is the first.
+std::vector<Moving> viewersOf(VALUE book)
+{
+    std::vector<Moving> moving;
+    for (VIEWER& viewer : Viewers()) {
+        Moving one{&viewer,          viewer.bookRef == book,
+                   viewer.onPage,    viewer.bookEntered,
+                   viewer.pageQuery, std::nullopt,
+                   viewer.focus,     ask(CdbGetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{0}, ARG{0})};
+        if (CDBQUERY query; !isMainViewer(viewer) && CdbSameVALUEP(viewer.viewerRef, book, Same::Book)
+            && ask(CdbQueryVALUE, viewer.viewerRef, &query))
+            one.viewerObject = query.objectId;
+        moving.insert(isMainViewer(viewer) ? moving.begin() : moving.end(), one);
+    }
+    return moving;
+}
+
+// Whoever types goes on where he was.
+void giveFocusBack(const Moving& moving)
+{
+    const FOCUSINFO& focus = moving.focus;
+    const CDBID instance = moving.viewer->instance;
+    const FocusMode where = focus.layerClass == ObjectClass::Background ? FocusMode::OnBackground : FocusMode::OnPage;
+    if (focus.objectClass != ObjectClass::MemoryBlock
+        && ask(CdbSetFocus, instance, where, ARG{focus.id}, uint16_t(focus.level)) && moving.caretAndAnchor
+        && !focus.selectsLines)
+        (void)ask(CdbSetFocusProp, instance, Property::CaretAndAnchor, *moving.caretAndAnchor, ARG{0});
+}
+
+bool showPageAgain(const Moving& moving)
+{
+    VIEWER& viewer = *moving.viewer;
+    VALUE found;
+    const bool lost = !MakeLayerRefVALUE(&found, viewer.bookRef, ObjectClass::Page, PageBy::Id, moving.page);
+    ResetScriptError();
+    if (lost && !MakeLayerRefVALUE(&found, viewer.bookRef, ObjectClass::Page, PageBy::Index, 0))
+        return false;
+    const Reference page(found);
+    if (!ask(CdbViewPageVALUE, viewer.instance, *page, Repaint::Yes) || !SetViewerLayer(*page, viewer))
+        return false;
+    viewer.noPageYet = false;
+    viewer.bookEntered = moving.bookEntered;
+    if (lost)
+        RuntimeMessageBox(RuntimeText::MovedToFirstPage, MB_ICONEXCLAMATION);
+    if (!lost && !moving.onPage && !ViewerSwitchLayer(true, false, viewer))
+        return false;
+    if (!lost)
+        giveFocusBack(moving);
+    return true;
+}
+
+bool moveTo(const std::string& path, const Moving& moving)
+{
+    VIEWER& viewer = *moving.viewer;
+    if (moving.showsBook) {
+        STATUS status = 0;
+        ZaCdbCallRetry(&status, CdbFileOpen, CallClass::OpenBook, viewer.instance, path.c_str());
+        if (status != Status::Ok || !adoptBook(viewer))
+            return false;
+        mainBookUntitled = mainBookUntitled && !isMainViewer(viewer);
+        UpdateViewerTitle(viewer);
+    }
+    if (VALUE book, object; moving.viewerObject) {
+        if (!ZaCdbCreateBookRef(&book, viewer.instance, path.c_str())
+            || !MakeGraphicRefVALUE(&object, *Reference(book), ObjectClass::Viewer, ObjectBy::Id, *moving.viewerObject)
+            || !ask(CdbRegisterInstWindow, viewer.instance, viewer.hwndClient, object))
+            return false;
+        CdbDerefVALUE(std::exchange(viewer.viewerRef, object));
+    }
+    return !moving.showsBook || showPageAgain(moving);
+}
+
+bool moveViewers(VALUE book, const std::string& before, const std::string& path)
+{
+    const bool ofMainViewer = book == mainViewer().bookRef;
+    const std::vector<Moving> viewers = viewersOf(book);
+    for (const Moving& moving : viewers)
+        if (moving.showsBook)
+            detachBook(*moving.viewer);
+    bool well = true;
+    for (const Moving& moving : viewers) {
+        if (moveTo(path, moving))
+            continue;
+        well = false;
+        if (isMainViewer(*moving.viewer))
+            startOverInMainViewer();
+        else
+            DestroyWindow(moving.viewer->hwndFrame);
+    }
+    if (ofMainViewer && well)
+        PageHistoryRefreshBookPath(before);
+    SetCurrentViewer(&currentViewer());
+    return well;
+}
+
+Status writeCopy(const std::string& path, const SaveAsOptions& options, const VIEWER& viewer)
+{
+    const WaitCursor hourglass;
+    STATUS status = 0;
+    ZaCdbSendUndo(&status, viewer.instance, UndoCommand::Discard);
+    SaveAsRequest request{.path = path.c_str(),
+                          .overwrite = options.replace,
+                          .compact = options.compact,
+                          .stubKind = options.kind == BookFileKind::Program};
+    ZaCdbFileSaveAs(&status, viewer.instance, request);
+    if (status != Status::TargetExists || options.fromScript || request.overwrite)
+        return Status(status);
+    if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {path}) != IDYES)
+        return Status::Cancelled;
+    request.overwrite = true;
+    return ask(ZaCdbFileSaveAs, viewer.instance, request).status();
+}
+
+void reportFailure(Status status, bool fromScript)
+{
+    if (status == Status::Cancelled || status == Status::Failed) {
+        succeeded(Status::Failed);
+    } else if (fromScript) {
+        ResetScriptError();
+        succeeded(status);
+    } else {
+        RuntimeMessageBox(status == Status::BadArgument ? TextNumber(RuntimeText::BadFileName) : status, MB_ICONHAND);
+    }
+}
+
+std::string withoutOuterBlanks(const std::string& text)
+{
+    const size_t first = text.find_first_not_of(" \t");
+    return first == text.npos ? "" : text.substr(first, text.find_last_not_of(" \t") + 1 - first);
+}
+
+}
+
+bool SaveViewerBook(VIEWER& viewer)
+{
+    if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
+        return SaveBookCommand({}, mainViewer());
+    STATUS status = 0;
+    if (ZaCdbFileStatus(&status, viewer.instance) & OBJ_READ_ONLY || CdbIsBookRemote(viewer.bookRef))
+        status = STATUS(Status::ReadOnly);
+    else if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))
+        return false;
+    else
+        SaveBookByValue(&status, viewer.bookRef);
+    if (status != Status::Ok && status != Status::Failed)
+        RuntimeMessageBox(Status(status), MB_ICONHAND);
+    return status == Status::Ok;
+}
+
+void SaveBookByValue(STATUS* status, VALUE book)
+{
+    const WaitCursor hourglass;
+    ZaCdbFileSave(status, storeReference(book), 0, {});
+}
+
+bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
+{
+    const std::optional<std::string> name = options.path ? options.path : SaveBookAsDialog(options.kind, viewer);
+    if (!name)
+        return false;
+    const std::string path = withoutOuterBlanks(*name), own = bookPathOf(viewer.bookRef);
+    const bool overItself = !own.empty() && SameFile(path, own);
+    if (overItself && !CheckPassword(viewer.bookRef, PasswordCheck::Save))
+        return false;
+    if (const Status status = writeCopy(path, options, viewer); status != Status::Ok) {
+        reportFailure(status, options.fromScript);
+        return false;
+    }
+    if (overItself)
+        return true;
+    // A control that couldn't save itself has left an error, which must outlast the move.
+    const uint16_t code = environment.severity ? environment.code : uint16_t{0};
+    const std::string text(code ? textOf(&environment, environment.text) : "");
+    ResetScriptError();
+    if (const Status status = ask(CdbFollowCopy, viewer.instance, path.c_str()).status(); status != Status::Ok) {
+        reportFailure(status, options.fromScript);
+        return false;
+    }
+    const bool hasMoved = moveViewers(*Reference(CdbRefVALUE(viewer.bookRef)), own, path);
+    if (hasMoved && code)
+        LinkSetEnvironmentPacketError(&environment, code, text.c_str());
+    return hasMoved;
+}

@@ -1,0 +1,40 @@
+// Saving books, and the questions before changes are lost. Nothing is saved after a
+// "No", and a question that could not be shown counts as "Cancel".
+#pragma once
+
+#include "base/store/files.h"
+#include "runtime/viewers/filedialogs.h"
+
+#include <optional>
+#include <string>
+
+struct VIEWER;
+
+struct SaveAsOptions {
+    std::optional<std::string> path;  // none: the user is asked
+    bool fromScript = false;          // failures become script errors, not boxes
+    bool replace = false;
+    bool compact = false;
+    BookFileKind kind = BookFileKind::Book;
+};
+
+// sysChangesDB of a book from a URL. It counts for such books alone: the reader would lose his own changes.
+extern bool offersToSaveFromAfar;
+
+#pragma GCC visibility push(default)
+
+// What the store asks when several books close together: IDYES, IDNO or IDCANCEL.
+int BookQuerySave(const char* path, VALUE book, SaveKind kind);
+// Saves those that got a "Yes", or only forgets the answers.
+bool ZaCdbMultiSave(bool carryOut, MultiSave which);
+
+// The menu's Save: an untitled book asks for a name. Failures are shown.
+bool SaveViewerBook(VIEWER& viewer);
+
+// "save changes to": any book that is loaded. Failures are left in the status.
+void SaveBookByValue(STATUS* status, VALUE book);
+
+// Writes the viewer's book under another name; all viewers that showed it show the copy then.
+bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer);
+
+#pragma GCC visibility pop

@@ -1,0 +1,26 @@
+// Another book's pages go behind the one on show.
+
+#include "runtime/exchange/exchange.h"
+
+#include "base/store/files.h"
+#include "base/value/value.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+
+bool MergeBookFile(VALUE book, MergeOption option, uint16_t firstPage, uint16_t lastPage)
+{
+    if (kindOf(storeReference(book)) != KindCdbBook)
+        return runtime::raiseError(SeverityValue, ScriptError::NotABook, book), false;
+    const std::string path = bookPathOf(storeReference(book));
+    const WaitCursor wait;
+    const VIEWER& viewer = currentViewer();
+    const MERGEREQUEST request{MERGEREQUEST::Pages(option), path.c_str(), uint16_t(viewer.pageIndex + 1), firstPage,
+                               lastPage};
+    const Status merged = ask(CdbFileMerge, viewer.instance, &request).status();
+    if (merged != Status::Ok)
+        runtime::raiseError(SeverityValue, merged, book);
+    ZaCdbClearBookRefs();
+    return merged == Status::Ok;
+}

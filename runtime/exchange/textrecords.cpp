@@ -1,0 +1,181 @@
+// The two forms of records in a text file. A record ends with CR; only the LF right behind that is no character. In a
+// file of this platform, which has no CR, it ends with LF.
+
+#include "runtime/exchange/inner/textrecords.h"
+
+#include "platform/text.h"
+#include "runtime/shared/environment.h"
+
+#include <charconv>
+#include <ranges>
+
+using runtime::raiseError;
+
+namespace runtime {
+
+namespace {
+
+constexpr char quote = '"';
+constexpr size_t longestDelimiter = 3;
+constexpr int widestToRead = 32000;
+
+std::optional<RecordLayout> parseDelimiter(std::string_view text)
+{
+    if (AsciiLower(text) == "^t")
+        return RecordLayout{"\t", {}};
+    if (!text.empty() && text.front() != quote && text.size() != 2)
+        return RecordLayout{std::string(text.substr(0, longestDelimiter)), {}};
+    raiseError(SeverityText, Status::BadDelimiter, std::string(text).c_str());
+    return std::nullopt;
+}
+
+std::optional<int64_t> parseWidth(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    text = text.substr(0, text.find_last_not_of(' ') + 1);
+    int64_t width = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), width);
+    return error == std::errc() && end == text.end() ? std::optional(width) : std::nullopt;
+}
+
+std::optional<RecordLayout> parseWidths(std::string_view text, TextTransfer direction)
+{
+    if (text.empty())
+        return raiseError(SeverityNumber, ScriptError::NullString), std::nullopt;
+    RecordLayout layout;
+    for (const auto part : std::views::split(text, ',')) {
+        const std::optional<int64_t> width = parseWidth({part.begin(), part.end()});
+        if (!width)
+            return raiseError(SeverityText, ScriptError::ValueNotValidHere, std::string(text).c_str()), std::nullopt;
+        const bool fits = direction == TextTransfer::Import ? *width >= 1 && *width <= widestToRead
+                                                            : *width != 0 && *width == int16_t(*width);
+        if (!fits)
+            return raiseError(SeverityNumber, ScriptError::NumberOutOfRange, *width), std::nullopt;
+        layout.widths.push_back(int16_t(*width));
+    }
+    return layout;
+}
+
+// Files of other programs are mostly UTF-8, which no text of the code page with letters beyond ASCII is by chance.
+std::string inCodePage(std::string_view text)
+{
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    constexpr char16_t unreadable = u'\xFFFD';
+    const std::string_view marked = text.substr(text.starts_with(mark) ? mark.size() : 0);
+    std::u16string wide(marked.size(), 0);
+    wide.resize(
+        size_t(MultiByteToWideChar(CP_UTF8, 0, marked.data(), int(marked.size()), wide.data(), int(wide.size()))));
+    if (wide.empty() || wide.find(unreadable) != wide.npos)
+        return std::string(text);
+    std::string converted(2 * wide.size(), 0);
+    converted.resize(
+        size_t(WideCharToMultiByte(CP_ACP, 0, wide.data(), int(wide.size()), converted.data(), int(converted.size()))));
+    return converted;
+}
+
+std::string quoted(std::string_view text)
+{
+    std::string result{quote};
+    for (const char character : text)
+        result.append(character == quote ? 2 : 1, character);
+    return result + quote;
+}
+
+std::string fitted(std::string_view text, int width)
+{
+    size_t end = 0, missing = size_t(std::abs(width));
+    for (; missing > 0 && end < text.size(); missing--)
+        end += IsDBCSLeadByte(uint8_t(text[end])) ? 2 : 1;
+    std::string result(text.substr(0, end));
+    return result.insert(width < 0 ? 0 : result.size(), missing, ' ');
+}
+
+}
+
+std::optional<RecordLayout> parseLayout(RecordForm form, std::string_view text, TextTransfer direction)
+{
+    return form == RecordForm::Fixed ? parseWidths(text, direction) : parseDelimiter(text);
+}
+
+RecordReader::RecordReader(const RecordLayout& layout, std::string_view text)
+    : layout_(layout), text_(inCodePage(text)), lineEnd_(text.find('\r') != text.npos ? '\r' : '\n')
+{
+    advance();
+}
+
+std::optional<TextRecord> RecordReader::next()
+{
+    if (!byte_)
+        return std::nullopt;
+    TextRecord record = layout_.isFixed() ? readFixed() : readDelimited();
+    if (byte_)
+        advance();
+    if (lineEnd_ == '\r' && byte_ == '\n')
+        advance();
+    return record;
+}
+
+void RecordReader::takeCharacter(std::string& field)
+{
+    // Within quotes. Fields part their lines with both.
+    if (byte_ == '\n' && lineEnd_ == '\n')
+        field += '\r';
+    for (int bytes = IsDBCSLeadByte(uint8_t(*byte_)) ? 2 : 1; bytes > 0 && byte_; bytes--, advance())
+        field += *byte_;
+}
+
+void RecordReader::takeQuoted(std::string& field)
+{
+    for (advance(); byte_; takeCharacter(field)) {
+        if (byte_ != quote)
+            continue;
+        advance();
+        if (byte_ != quote)
+            return;
+    }
+}
+
+TextRecord RecordReader::readDelimited()
+{
+    TextRecord record(1);
+    while (!atLineEnd()) {
+        if (byte_ == quote) {
+            takeQuoted(record.back());
+        } else if (byte_ == layout_.delimiter.front()) {
+            record.emplace_back();
+            advance();
+        } else {
+            takeCharacter(record.back());
+        }
+    }
+    return record;
+}
+
+TextRecord RecordReader::readFixed()
+{
+    TextRecord record;
+    for (const int width : layout_.widths) {
+        record.emplace_back();
+        for (int count = 0; count < width && !atLineEnd(); count++)
+            takeCharacter(record.back());
+        if (atLineEnd())
+            break;
+    }
+    while (!atLineEnd())
+        advance();
+    return record;
+}
+
+std::string formatRecord(const RecordLayout& layout, std::span<const std::string> fields)
+{
+    std::string line;
+    for (size_t i = 0; i < fields.size(); i++) {
+        if (!layout.isFixed())
+            line += (i > 0 ? layout.delimiter : "") + quoted(fields[i]);
+        else if (i < layout.widths.size())
+            line += fitted(fields[i], layout.widths[i]);
+    }
+    return line + "\r\n";
+}
+
+}

@@ -1,0 +1,61 @@
+// Import, export and the passwords of a book, and what only an author may do with one.
+
+#include "pcode/routinecalls.h"
+#include "runtime/books/passwords.h"
+#include "runtime/exchange/exchange.h"
+#include "runtime/language/subject.h"
+#include "runtime/machine/routines.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+
+namespace runtime {
+
+namespace {
+
+template<TextTransfer direction> void transferText(std::string_view format, uint16_t recordType, std::string_view file)
+{
+    ImportTextFile(file, recordType, format, direction);
+}
+
+void importBook(VALUE book) { MergeBookFile(book, MergeOption::Book, 0, 0); }
+
+void importPages(uint16_t withBackground, VALUE book, uint16_t last, uint16_t first)
+{
+    MergeBookFile(book, withBackground ? MergeOption::PagesWithBackground : MergeOption::Pages, first, last);
+}
+
+VALUE passwordTypes(const char* path)
+{
+    // A book without a file has no name, not even an empty one.
+    if (!path || !*path)
+        return raiseError(SeverityNumber, ScriptError::PasswordsOfUnsavedBook), emptyValue;
+    VALUE book, kinds = emptyValue;
+    if (ZaCdbCreateBookRef(&book, currentViewer().instance, path))
+        PasswordTypes(*Reference(book), &kinds);
+    return kinds;
+}
+
+template<class... Arguments> VALUE onlyForAuthors(Arguments...)
+{
+    raiseError(SeverityNumber, ScriptError::OnlyForAuthors);
+    return emptyValue;
+}
+
+using V = VALUE;
+
+}
+
+BUILTIN(ImportText, transferText<TextTransfer::Import>)
+BUILTIN(ExportText, transferText<TextTransfer::Export>)
+BUILTIN(ImportBook, importBook)
+BUILTIN(ImportPages, importPages)
+BUILTIN(PasswordTypes, passwordTypes)
+BUILTIN_WITHOUT_ACTION(ObjectOfInterest)
+BUILTIN(CopyViewer, onlyForAuthors<V>)
+BUILTIN(DeleteViewer, onlyForAuthors<V>)
+BUILTIN(PasteViewer, onlyForAuthors<>)
+BUILTIN(ChooseResourceEx5, (onlyForAuthors<V, V, V, V, V>))
+BUILTIN(ChooseResourceEx, (onlyForAuthors<V, V, V, V, V, V, V>))
+
+}

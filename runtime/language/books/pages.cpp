@@ -1,0 +1,145 @@
+// Turning pages for show: flipping through them, and going to one with a special effect.
+
+#include "base/tables/objectclass.h"
+#include "base/value/convert.h"
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "pcode/routinecalls.h"
+#include "runtime/books/navigation.h"
+#include "runtime/books/transitions.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/viewers/needs.h"
+
+namespace runtime {
+
+namespace {
+
+bool goToNextPage()
+{
+    VALUE next;
+    return MakeLayerRefVALUE(&next, noValue, ObjectClass::Page, PageBy::NextUnskipped, environment.currentPage)
+        && ViewerGoToObject(*Reference(next), currentViewer()) && !environment.severity;
+}
+
+ARG pageCount()
+{
+    ARG count = 0;
+    return ZaCdbGetVALUEex(&count, environment.currentBook, Property::PageCount) ? count : 0;
+}
+
+void flip(uint16_t pages)
+{
+    if (pageCount() >= 2)
+        while (pages-- && goToNextPage()) {}
+}
+
+void flipAll()
+{
+    const Reference first(CdbRefVALUE(environment.currentPage));
+    if (ARG pages = pageCount(); pages >= 2)
+        while (pages-- && goToNextPage() && environment.currentPage != *first) {}
+}
+
+// The words of an effect's statement, as the compiler packs them.
+struct EffectOptions {
+    uint16_t bits;
+
+    TRANSITION::Speed speed() const
+    {
+        using enum TRANSITION::Speed;
+        return std::array{Normal, Slow, Fast, Normal}[bits & 3];
+    }
+    TRANSITION::Direction direction() const
+    {
+        using enum TRANSITION::Direction;
+        return std::array{Top, Bottom, Left, Right}[bits >> 4 & 3];
+    }
+    bool hasDestination() const { return (bits >> 2 & 3) == 3; }
+    COLORREF color() const { return std::array<COLORREF, 4>{0, 0xC0C0C0, 0xFFFFFF, 0}[bits >> 2 & 3]; }
+    bool hasPosition() const { return bits & 0x40; }
+};
+
+TRANSITION at(TRANSITION effect, POINT point, EffectOptions options)
+{
+    effect.hasPosition = options.hasPosition();
+    effect.position = clientPointOf(currentViewer(), point);
+    return effect;
+}
+
+void showInPlace(TRANSITION effect, COLORREF color)
+{
+    effect.kind = TRANSITION::Kind::InPlace;
+    effect.color = color;
+    const Replaced wanted(transition, effect);
+    const ShownByTransition shown(currentViewer().hwndClient);
+}
+
+void goWith(TRANSITION effect, VALUE page)
+{
+    effect.kind = TRANSITION::Kind::ToPage;
+    const Replaced shown(transition, effect);
+    ViewerGoToObject(storeReference(page), currentViewer());
+}
+
+void show(TRANSITION effect, VALUE page, EffectOptions options)
+{
+    effect.speed = options.speed();
+    if (!options.hasDestination())
+        showInPlace(effect, options.color());
+    else if (kindOf(storeReference(page)) == KindCdbLayer)
+        goWith(effect, page);
+    else
+        raiseError(SeverityValue, ScriptError::NotAPage, page);
+}
+
+template<TRANSITION::Effect effect> void showFromSide(VALUE page, uint16_t options)
+{
+    show({.effect = effect, .direction = EffectOptions{options}.direction()}, page, {options});
+}
+
+void zoom(POINT point, VALUE page, uint16_t options)
+{
+    show(at({.effect = TRANSITION::Zoom, .direction = TRANSITION::Direction::FromPoint}, point, {options}), page,
+         {options});
+}
+
+// Nothing: it is none.
+std::optional<VALUE> quietlyAs(TypeCode type, VALUE value)
+{
+    const ErrorsOff off;
+    VALUE converted;
+    return VALUEas(&environment, type, &converted, value) ? std::optional(converted) : std::nullopt;
+}
+
+void showDescribed(POINT point, VALUE destination, uint16_t options, const char* description)
+{
+    STATUS status = 0;
+    const TRANSITION effect = at({.effect = FindEffect(&status, description ? description : "")}, point, {options});
+    CDATUM color;
+    if (status == Status::NoMemory)
+        raiseError(SeverityNumber, Status::NoMemory);
+    else if (!effect.effect)
+        raiseError(SeverityText, ScriptError::NotASpecialEffect, description ? description : "");
+    else if (!EffectOptions{options}.hasDestination())
+        showInPlace(effect, 0);
+    else if (const std::optional<VALUE> page = quietlyAs(KindLayer, destination))
+        goWith(effect, *page);
+    else if (const auto value = quietlyAs(KindColor, destination); value && VALUEvalue(&environment, &color, *value))
+        showInPlace(effect, COLORREF(color.number));
+    else
+        raiseError(SeverityValue, ScriptError::NotATransitionDestination, destination);
+}
+
+}
+
+BUILTIN(Flip, flip)
+BUILTIN(FlipAll, flipAll)
+BUILTIN(FxDissolve, showFromSide<TRANSITION::Dissolve>)
+BUILTIN(FxWipe, showFromSide<TRANSITION::Wipe>)
+BUILTIN(FxZoom, zoom)
+BUILTIN(Transition, showDescribed)
+
+}

@@ -1,0 +1,133 @@
+// Resources come into a book, change, leave it and go; and scripts lose their text.
+
+#include "base/display/resourcerequests.h"
+#include "base/model/loaded.h"
+#include "pcode/routinecalls.h"
+#include "runtime/books/clips.h"
+#include "runtime/books/mediapaths.h"
+#include "runtime/exchange/importgraphic.h"
+#include "runtime/machine/routines.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+
+namespace runtime {
+
+namespace {
+
+constexpr int longestName = 32;
+
+uint16_t entryOf(VALUE book)
+{
+    const BookEntry* const entry = BookEntryOfVALUE(storeReference(book));
+    return entry ? entry->number : 0;
+}
+
+Result<std::string> nameOf(const RESREF& resource)
+{
+    char name[bookPathSize] = "";
+    TRY(ask(ResMgrGetName, name, uint32_t{sizeof name}, resource.type, resource.id, resource.book));
+    return std::string(name);
+}
+
+Status requireClosed(const RESREF& resource)
+{
+    return resource.type == ResourceType::Clip && IsClipOpen(resource) ? Status::MediaAlreadyOpen : Status::Ok;
+}
+
+// Nothing: the file is none for the importer of pictures.
+std::optional<Status> importPicture(RESREF& resource, const char* file, const char* name, ImportAs as)
+{
+    if (resource.type != ResourceType::Bitmap)
+        return std::nullopt;
+    STATUS status = 0;
+    return ImportGraphicFile(&status, &resource, file, name, as) ? std::optional(Status(status)) : std::nullopt;
+}
+
+Status import(RESREF resource, const char* name, const char* file)
+{
+    if (!file)
+        return Status::BadPath;
+    if (const std::optional<Status> imported = importPicture(resource, file, name, ImportAs::New))
+        return *imported;
+    TRY(ask(ResMgrImportFile, &resource, resource.book, resource.type, name, file));
+    return resource.type == ResourceType::Clip ? ask(RegisterNewClip, &resource, name).status() : Status::Ok;
+}
+
+void importResource(const char* name, const char* file, uint16_t type)
+{
+    const RESREF resource{.type = ResourceType(type), .book = entryOf(environment.currentBook)};
+    if (resource.type == ResourceType::Bitmap && name && std::strlen(name) > longestName)
+        raiseError(SeverityNumber, ScriptError::ResourceNameTooLong, longestName);
+    else
+        succeeded(import(resource, name, file));
+}
+
+void removeResource(VALUE value)
+{
+    const RESREF resource = resourceInReach(value);
+    if (succeeded(requireClosed(resource)))
+        succeeded(ask(ResMgrDelete, &resource).status());
+}
+
+void copyResource(VALUE book, VALUE value)
+{
+    const RESREF resource = resourceInReach(value);
+    succeeded(ask(ResMgrCopy, entryOf(book), &resource).status());
+}
+
+void exportResource(uint16_t mode, std::string_view file, VALUE value)
+{
+    const RESREF resource = resourceInReach(value);
+    const std::string path(file);
+    const RESEXPORT to{.path = path.c_str(), .interlaced = runtime::state.gifInterlaced, .ownColors = mode != 0};
+    if (const Result<std::string> name = nameOf(resource); succeeded(name.status()))
+        succeeded(ask(ResMgrExport, &resource, name->c_str(), &to).status());
+}
+
+void exportResourceShort(std::string_view file, VALUE value) { exportResource(0, file, value); }
+
+Status replace(RESREF resource, const char* file)
+{
+    TRY(requireClosed(resource));
+    if (!file)
+        return Status::BadPath;
+    if (const std::optional<Status> imported = importPicture(resource, file, nullptr, ImportAs::Replacement))
+        return *imported;
+    return ask(ResMgrReplaceFromFile, &resource, file).status();
+}
+
+void replaceResource(const char* file, VALUE value) { succeeded(replace(resourceInReach(value), file)); }
+
+bool removeScriptText(VALUE object)
+{
+    if (kindOf(object) != KindResource)
+        return ZaCdbSendVALUEex(nullptr, object, StoreMessage::DropScriptSource);
+    const RESREF script = resourceInReach(object);
+    if (script.type == ResourceType::SharedScript)
+        return succeeded(ask(ResMgrDropScriptSource, &script).status());
+    raiseError(SeverityValue, ScriptError::NotAScriptResource, object);
+    return false;
+}
+
+void removeScript(VALUE objects)
+{
+    if (kindOf(objects) == KindStack)
+        ForEachListItem(objects, removeScriptText);
+    else
+        removeScriptText(objects);
+}
+
+}
+
+BUILTIN(ImportResource, importResource)
+BUILTIN(RemoveResource, removeResource)
+BUILTIN(CopyResource, copyResource)
+BUILTIN(ExportResource, exportResource)
+BUILTIN(ExportResourceShort, exportResourceShort)
+BUILTIN(ReplaceResource, replaceResource)
+BUILTIN(RemoveScript, removeScript)
+
+}

@@ -1,0 +1,50 @@
+// What becomes of a menu item that no script takes care of.
+
+#include "generated/scriptmessage.h"
+#include "runtime/language/inner/editing.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/routines.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/viewer.h"
+#include "util/names.h"
+
+#include <algorithm>
+
+namespace runtime {
+
+namespace {
+
+using enum ScriptMessage;
+
+// These change the text that the user is in, which may be one of a viewer within the menu's.
+constexpr ScriptMessage ofFocus[] = {
+    Undo,   Redo,      Cut,       Copy,    Paste,        PasteSpecial, Clear,       SelectAll, Bold,
+    Italic, Underline, StrikeOut, Regular, NormalScript, SubScript,    SuperScript, Character, Paragraph,
+};
+
+// With the item's caption and the name of its command, which it need not have.
+uint32_t MenuItemSelectedCommand(const CommandCall& call)
+{
+    const std::string name = textOfValue(call.argument(call.argument(1) == emptyValue ? 0 : 1));
+    if (name.empty())
+        return 0;
+    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name.c_str());
+    const CurrentViewerKept before;
+    if (number != SYM_MISSING && std::ranges::count(ofFocus, ScriptMessage(LOWORD(number))) && lastActiveViewer())
+        SetCurrentViewer(lastActiveViewer());
+    if (!mayReachByMessage(pcode::Reach::OnShow, call.arguments))
+        return 0;
+    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
+    const Reference page(CdbRefVALUE(environment.currentPage));
+    if (number != SYM_MISSING)
+        SendScriptMessage(*page, ScriptMessage(LOWORD(number)));
+    else
+        SendScriptMessageByName(*page, name.c_str());
+    return !environment.severity;
+}
+
+}
+
+}
+
+COMMAND(MenuItemSelected, runtime::MenuItemSelectedCommand)

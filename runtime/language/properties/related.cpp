@@ -1,0 +1,191 @@
+// Properties whose values are other objects, and the text that is selected in a viewer.
+
+#include "runtime/language/subject.h"
+
+#include "base/model/pagerequests.h"
+#include "base/model/requests.h"
+#include "base/store/removedobjects.h"
+#include "base/text/selection.h"
+#include "pcode/property.h"
+#include "runtime/machine/frames.h"
+#include "runtime/machine/known.h"
+#include "runtime/machine/listings.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+
+using namespace runtime;
+
+namespace {
+
+VALUE graphicValue(VALUE container, ObjectClass objectClass, uint32_t id)
+{
+    if (environment.severity)
+        return emptyValue;
+    return findNamed({container, objectClass, Naming::Id, id}, [&] {
+        VALUE value;
+        return VALUEnewGRAPHIC(&environment, &value, container, objectClass, ObjectBy::Id, id) ? value : emptyValue;
+    });
+}
+
+struct ViewerIds : BOOKENUM {
+    std::vector<uint32_t> ids;
+};
+
+// The text that has the focus in a viewer, with what is selected in it.
+struct FocusText {
+    VALUE object = noValue;  // none: no text has the focus
+    CDBID instance = 0;
+    TEXTSELECTION selection;
+
+    uint32_t range() const { return uint32_t(selection.end - selection.start) << 16 | selection.start; }
+    bool isEmpty() const { return selection.end == selection.start; }
+    bool ask(Property property, void* answer) const
+    {
+        STATUS status;
+        ZaCdbCallRetry(&status, CdbGetFocusProp, CallClass::Message, instance, property, toArg(answer), 0);
+        return succeeded(status);
+    }
+};
+
+FocusText focusTextOf(const Subject& viewer)
+{
+    VIEWER* const open = viewer.isViewer() ? ViewerFromVALUE(viewer.reference) : nullptr;
+    if (!open)
+        return viewer.refuse(), FocusText();
+    const ObjectClass focus = open->focus.objectClass;
+    if (focus != ObjectClass::Field && focus != ObjectClass::ComboBox
+        && (focus != ObjectClass::RecordField || !open->onPage))
+        return {};
+    FocusText text{ViewerFocusVALUE(*open), open->instance, {}};
+    return text.object != noValue && text.ask(Property::SelectionState, &text.selection) ? text : FocusText();
+}
+
+// Whether it is the one whose handler runs.
+bool isRunning(const Subject& object)
+{
+    ScriptFrame frame;
+    return ScriptFrameInfo(environment.frame, &frame) && storeReference(frame.object) == object.reference;
+}
+
+VALUE selectedHotwordsOf(const FocusText& text)
+{
+    std::vector<uint32_t> ids;
+    const auto layer = askReference(CdbLayerOfVALUE, text.object);
+    if (!succeeded(layer.status()) || !text.ask(Property::SelectionHotwords, &ids) || ids.empty())
+        return emptyValue;
+    std::vector<VALUE> hotwords;
+    for (const uint32_t id : ids)
+        hotwords.push_back(graphicValue(**layer, ObjectClass::Hotword, id));
+    return listValue(hotwords);
+}
+
+}
+
+VALUE ObjectParent(VALUE object)
+{
+    const Subject subject(object);
+    auto parent = askReference(CdbParentVALUE, subject.reference);
+    // An object that has removed itself still forwards to the one that was above it.
+    if (parent.status() == Status::NotFound && isRunning(subject))
+        parent = askReference(CdbFormerParentVALUE, subject.reference);
+    if (!parent)
+        return raiseError(SeverityNumber, ScriptError::BadObjectReference), noValue;
+    if (!*parent) {
+        environment.lastOrphan = subject.reference;
+        return emptyValue;
+    }
+    if (subject.objectClass() != ObjectClass::RecordHotword)
+        return scriptValue(**parent);
+    // The record field as it is on the hotword's own page.
+    CDBQUERY field;
+    const auto page = askReference(CdbLayerOfVALUE, subject.reference);
+    if (!succeeded(page.status()) || !succeeded(ask(CdbQueryVALUE, **parent, &field).status()))
+        return noValue;
+    return graphicValue(**page, ObjectClass::RecordField, field.objectId);
+}
+
+namespace runtime {
+
+VALUE objectsOf(const Subject& container)
+{
+    const auto list = [&](std::vector<ListedObject>& room) {
+        return getProperty(environment.instance, container.reference, Property::Objects, room.data(), room.size());
+    };
+    std::vector<ListedObject> listed(255);
+    auto count = list(listed);
+    if (count.status() == Status::BufferTooSmall) {
+        listed.resize(UINT16_MAX);
+        count = list(listed);
+    }
+    if (count.status() == Status::NotSupported)
+        container.refuse();
+    if (!succeeded(count.status()) || *count == 0)
+        return emptyValue;
+    listed.resize(size_t(*count));
+    const auto layer = container.isLayer() ? Reference(CdbRefVALUE(container.reference))
+                                           : askReference(CdbLayerOfVALUE, container.reference);
+    if (!succeeded(layer.status()))
+        return emptyValue;
+    std::vector<VALUE> objects;
+    for (const ListedObject& object : listed)
+        objects.push_back(graphicValue(**layer, object.objectClass, object.id));
+    return listValue(objects);
+}
+
+VALUE viewersOf(const Subject& book)
+{
+    if (!book.isBook())
+        return book.refuse(), emptyValue;
+    ViewerIds found;
+    ZaCdbSendVALUEex(nullptr, book.reference, StoreMessage::EnumViewers, &EnumWinsForBook,
+                     static_cast<BOOKENUM*>(&found));
+    // Each is pushed in front of those before it.
+    std::vector<VALUE> viewers;
+    for (auto id = found.ids.rbegin(); id != found.ids.rend(); ++id)
+        viewers.push_back(graphicValue(book.reference, ObjectClass::Viewer, *id));
+    return listValue(viewers);
+}
+
+VALUE viewersShowing(const Subject& page)
+{
+    if (page.objectClass() != ObjectClass::Page)
+        return page.refuse(), emptyValue;
+    std::vector<VALUE> viewers;
+    for (const VIEWER& viewer : Viewers())
+        if (viewer.pageRef == page.reference)
+            viewers.push_back(scriptValue(viewer.viewerRef));
+    return listValue(viewers);
+}
+
+VALUE textSelectionOf(const Subject& viewer, Property property)
+{
+    const FocusText text = focusTextOf(viewer);
+    if (text.object != noValue && property == Property::SelectedHotwords)
+        return selectedHotwordsOf(text);
+    if (text.isEmpty())
+        return emptyValue;
+    if (property == Property::SelectedText)
+        return valueOr(Subject(text.object).get(Property::TextRange, &environment, text.range()));
+    const TEXTSELECTION& s = text.selection;
+    const VALUE state[] = {integerValue(s.start + 1), integerValue(s.end), integerValue(s.firstLine),
+                           integerValue(s.lastLine), logicalValue(s.hasHotwords)};
+    return listValue(state);
+}
+
+void setSelectedText(const Subject& viewer, const char* text)
+{
+    const FocusText focus = focusTextOf(viewer);
+    if (focus.isEmpty() || classOfReference(focus.object) == ObjectClass::ComboBox)
+        raiseError(SeverityNumber, ScriptError::NoSelection);
+    else
+        Subject(focus.object).set(Property::TextRange, focus.range(), text);
+}
+
+}
+
+int EnumWinsForBook(BOOKENUM* found, uint32_t id)
+{
+    static_cast<ViewerIds*>(found)->ids.push_back(id);
+    return 1;
+}

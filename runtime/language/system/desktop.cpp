@@ -1,0 +1,72 @@
+// playSound, createGUID and enableTaskWindows.
+
+#include "media/soundfile.h"
+#include "pcode/routinecalls.h"
+#include "platform/com.h"
+#include "platform/file.h"
+#include "runtime/language/subject.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/paths.h"
+#include "util/plugin.h"
+
+namespace runtime {
+
+namespace {
+
+bool isUrl(std::string_view name) { return name.find("://") != name.npos; }
+
+// The names of a book from afar count from its URL. "": it means another file.
+std::string nameFromAfar(const std::string& name)
+{
+    char url[urlSize] = "";
+    if (const PLUGINDATA* const remote = GetTaskRemoteData(); remote && !isUrl(name))
+        GetUrlFromContext(name.c_str(), &remote->context, url, sizeof url);
+    return isUrl(name) ? name : url;
+}
+
+// The name as it is when nothing better is found.
+std::string soundFile(const std::string& name)
+{
+    char path[MAX_PATH + 1] = "";
+    if (!isUrl(name))
+        return BRIS_SearchPath(nullptr, name.c_str(), path, sizeof path, false) ? path : name;
+    const PLUGINDATA* remote = GetTaskRemoteData();
+    const HWND notify = remote ? remote->context.notifyWindow : 0;
+    return BRIS_URLDownloadEx(name.c_str(), nullptr, path, sizeof path, 0, notify) == FILE_DONE ? GetFullPathName(path)
+                                                                                                : name;
+}
+
+bool playSound(bool wait, std::string_view given)
+{
+    const std::string name(isScriptFromAfar() ? nameFromAfar(std::string(given)) : given);
+    if (name.empty() && !given.empty())
+        return false;
+    const SoundOutcome outcome = PlaySoundFile(name.empty() ? "" : soundFile(name), SoundWait(wait));
+    if (outcome == SoundOutcome::NoLibrary)
+        raiseError(SeverityNumber, ScriptError::NoMediaLibrary);
+    else if (outcome == SoundOutcome::WrongLibrary)
+        raiseError(SeverityNumber, ScriptError::WrongMediaLibrary);
+    return outcome == SoundOutcome::Played;
+}
+
+VALUE createGuid()
+{
+    GUID id;
+    return SUCCEEDED(CoCreateGuid(&id)) ? textValue(StringFromCLSID(id)) : emptyValue;
+}
+
+bool enableTaskWindows(bool enable)
+{
+    EnableTaskWindows(enable ? 0 : currentViewer().hwndFrame, enable);
+    return enable;
+}
+
+}
+
+BUILTIN(PlaySound, playSound)
+BUILTIN(CreateGUID, createGuid)
+BUILTIN(EnableTaskWindows, enableTaskWindows)
+
+}

@@ -1,0 +1,81 @@
+// "restore system": what scripts have set in the runtime becomes as it was at the start.
+
+#include "base/display/view.h"
+#include "generated/scriptmessage.h"
+#include "pcode/routinecalls.h"
+#include "platform/window.h"
+#include "runtime/books/saving.h"
+#include "runtime/books/systembooks.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/variables.h"
+#include "runtime/programs/dde.h"
+#include "runtime/programs/translation.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/geometry.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerwindows.h"
+
+using runtime::state;
+
+namespace runtime {
+
+namespace {
+
+void restoreSettings()
+{
+    state.newObjectDefaults = {};
+    state.newObjectDefaults.font = runtime::startFont();
+    state.centered = state.busy = false;
+    state.changesDb = offersToSaveFromAfar = state.historyRecord = true;
+    state.passwords = {};
+}
+
+// These two answer whether the page looks different for it.
+
+bool showHotwords()
+{
+    if (std::exchange(state.hotwordsShown, true))
+        return false;
+    SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_HOTWORDS_SHOWN, 1);
+    return true;
+}
+
+bool scrollHome(VIEWER& viewer)
+{
+    const bool wasScrolled = viewer.scrollX != 0 || viewer.scrollY != 0;
+    if (wasScrolled)
+        CentreViewerOn(viewer, {});
+    return wasScrolled;
+}
+
+void restoreSystem()
+{
+    restoreSettings();
+    const bool hotwordsCame = showHotwords(), wasScrolled = scrollHome(mainViewer());
+    RemoveAllTranslations(0);
+    DdeCloseConversations({}, DdeClose::All);
+    UnloadScriptDlls();
+    SetSystemBooks(emptyValue);
+    if (environment.systemVariables)
+        NamedValueClear(environment.systemVariables);
+    {
+        const OnBehalf whose(OnBehalf::OfUser);
+        ReadStartupSettings(SettingsToRead::AfterReset);
+    }
+    if (hotwordsCame || wasScrolled) {
+        InvalidateRect(mainViewer().hwndClient, nullptr, false);
+        UpdateWindow(mainViewer().hwndClient);
+    }
+    SetAllViewersCursor(CursorCode::Default);
+    if (!environment.severity)
+        tellObject(currentViewer(), currentViewer().pageRef, ScriptMessage::SystemRestored);
+}
+
+}
+
+BUILTIN(RestoreSystem, restoreSystem)
+
+}

@@ -1,0 +1,93 @@
+// Asking the user, and making him wait. While a script pauses no message is read.
+
+#include "pcode/routinecalls.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "runtime/dialogs/prompts.h"
+#include "runtime/machine/random.h"
+#include "runtime/machine/routines.h"
+#include "runtime/shared/needs.h"
+
+#include <algorithm>
+
+namespace runtime {
+
+namespace {
+
+VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
+{
+    VALUE text;
+    if (prompt.status() == Status::Cancelled) {
+        reportOutcome(Outcome::Cancel);
+        return whenCancelled;
+    }
+    if (!prompt)
+        raiseError(SeverityNumber, prompt.status());
+    if (!prompt || !newString(&environment, &text, *prompt))
+        return emptyValue;
+    reportOutcome(Outcome::Answered);
+    return text;
+}
+
+VALUE askText(const char* preset, const char* prompt)
+{
+    return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .answer = preset}), emptyValue);
+}
+
+VALUE askPassword(const char* prompt)
+{
+    return answerOf(ask(AskPrompt, ASKARGS{.prompt = prompt, .isPassword = true}), emptyValue);
+}
+
+VALUE request(const char* third, const char* second, const char* first, const char* prompt)
+{
+    constexpr uint16_t oneButton = 721, forDoubleBytes = 66;
+    const int moreButtons = !first || !second ? 0 : !third ? 1 : 2;
+    const bool isWide = std::ranges::any_of(std::array{prompt, first, second, third}, hasDoubleBytes);
+    const auto dialog = uint16_t(oneButton + moreButtons + (isWide ? forDoubleBytes : 0));
+    return answerOf(ask(RequestPrompt, dialog, REQUESTARGS{prompt, {first, second, third}}), valueOf(Outcome::Cancel));
+}
+
+void beep(uint16_t times)
+{
+    while (times--)
+        MessageBeep(0);
+}
+
+// In short rests: a script that the user wants to end is mostly met in a pause.
+template<int64_t milliseconds> void pause(int32_t count)
+{
+    constexpr int64_t shortest = 100, restsAtMost = 1000;
+    const int64_t whole = std::clamp<int64_t>(count * milliseconds, 0, INFINITE - 1);
+    const int64_t rest = std::max(shortest, whole / restsAtMost);
+    for (int64_t left = whole; left > 0; left -= rest) {
+        Sleep(uint32_t(std::min(rest, left)));
+        if (environment.breakByte->load(std::memory_order_relaxed))
+            return void(raiseError(SeverityAbort, ScriptError::None));
+    }
+}
+
+void seed(uint16_t number)
+{
+    // The first ones follow the seed too closely.
+    constexpr int thrownAway = 10;
+    randomState = number;
+    for (int n = 0; n < thrownAway; n++)
+        nextRandom();
+}
+
+void breakToSystem() { AbortToCurrentRecord(); }
+
+}
+
+BUILTIN(Ask, askText)
+BUILTIN(AskPassword, askPassword)
+BUILTIN(Request, request)
+BUILTIN(Beep, beep)
+BUILTIN(Pause, pause<1000>)
+BUILTIN(PauseTicks, pause<10>)
+BUILTIN(Seed, seed)
+BUILTIN(BreakToSystem, breakToSystem)
+
+}

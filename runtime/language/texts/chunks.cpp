@@ -1,0 +1,362 @@
+// Parts of texts that are written, removed or counted from the end, items of
+// lists, and parts of the text of a field.
+//
+// The text of a field stays with the field: it finds, answers and replaces
+// ranges of it through properties of its own.
+
+#include "base/value/chunks.h"
+#include "base/model/resources.h"
+#include "base/store/objectvalues.h"
+#include "base/text/selection.h"
+#include "base/value/convert.h"
+#include "base/value/stack.h"
+#include "pcode/property.h"
+#include "pcode/routinecalls.h"
+#include "runtime/machine/calls.h"
+#include "runtime/machine/joinedtext.h"
+#include "runtime/machine/known.h"
+#include "runtime/machine/random.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/storecalls.h"
+
+#include <algorithm>
+
+using namespace runtime;
+
+namespace {
+
+constexpr uint32_t packedRange(uint16_t start, uint16_t length) { return uint32_t{length} << 16 | start; }
+
+// What a script writes in place of a number.
+enum Ordinal : uint16_t { Middle = 0xFFFD, Any = 0xFFFE, Last = 0xFFFF };
+
+enum Preposition : uint16_t { Into = 0, Before = 1, After = 2 };
+
+// Of a text of which no part has been chosen.
+constexpr uint16_t wholeText = 0xFFFF, toTheEnd = 0xFFFF;
+
+std::string_view textAt(Addr32 address) { return TextAt(address, slotBytes).value_or(std::string_view()); }
+
+uint32_t resolve(uint16_t ordinal, uint32_t count)
+{
+    if (ordinal < Middle)
+        return ordinal;
+    if (ordinal == Last)
+        return count;
+    if (ordinal == Middle)
+        return (count + 1) >> 1;
+    return count ? uint32_t(nextRandom()) % count + 1 : 1;
+}
+
+bool isPlace(uint16_t ordinal)
+{
+    if (ordinal == 0)
+        raiseError(SeverityNumber, ScriptError::NotAPositiveInt, 0);
+    return ordinal != 0;
+}
+
+// What a text lacks in front of a part that is behind its end.
+std::string filler(const CHUNKRECORD& chunk)
+{
+    std::string separators;
+    const auto add = [&](uint16_t count, bool areItems) {
+        for (int i = 0; i < count; i++)
+            separators += areItems ? "," : "\r\n";
+    };
+    add(chunk.missingBefore, chunk.type != ChunkItem);
+    add(chunk.missing, chunk.type == ChunkItem);
+    return separators;
+}
+
+VALUE makeText(std::string_view text)
+{
+    VALUE value;
+    return newString(&environment, &value, text) ? value : emptyValue;
+}
+
+std::string_view partIn(std::string_view text, uint32_t range)
+{
+    return text.substr(std::min<size_t>(LOWORD(range), text.size()), HIWORD(range));
+}
+
+uint16_t countIn(VALUE field, uint16_t type, uint32_t range)
+{
+    if (const std::string_view text = knownTextOf(field); !text.empty()) {
+        const std::string_view part = partIn(text, range);
+        if (type == ChunkByte)
+            return uint16_t(part.size());
+        CHUNKLAST last;
+        CdbCHUNKlast(type, part.data(), uint16_t(part.size()), &last);
+        return last.count;
+    }
+    ARG count = 0;
+    ZaCdbGetVALUEex(&count, field, Property::ChunkCount, type, range);
+    return uint16_t(count);
+}
+
+// As the field would answer.
+bool locateIn(std::string_view text, uint32_t wanted, CHUNKRECORD& chunk)
+{
+    const std::string_view part = partIn(text, packedRange(chunk.start, chunk.length));
+    CHUNKFOUND place;
+    const bool found =
+        CdbCHUNKfind(chunk.type, LOWORD(wanted), HIWORD(wanted), part.data(), uint16_t(part.size()), &place);
+    chunk.found = place.found;
+    chunk.start = uint16_t(place.start + (part.data() - text.data()));
+    chunk.length = place.length;
+    chunk.missing = place.missing;
+    return found;
+}
+
+VALUE itemOfList(uint16_t ordinal, VALUE list)
+{
+    VALUE item;
+    const uint32_t size = STACKgetSize(&environment, list), place = resolve(ordinal, size);
+    return place > 0 && place <= size && STACKelement(&environment, &item, list, place - 1) ? item : emptyValue;
+}
+
+// The newest elements, the last one first, as far as there are so many.
+std::vector<VALUE> takeOff(VALUE list, uint32_t count)
+{
+    std::vector<VALUE> items(std::min(count, STACKgetSize(&environment, list)), noValue);
+    for (VALUE& item : items)
+        STACKpop(&environment, list, &item);
+    return items;
+}
+
+void putBack(VALUE list, const std::vector<VALUE>& items)
+{
+    for (auto item = items.rbegin(); item != items.rend(); ++item)
+        STACKpushOne(&environment, list, *item);
+}
+
+// What the value consists of takes the place of the element, as `push` tells it; of noValue nothing does.
+void putItem(uint16_t ordinal, VALUE value, VALUE list)
+{
+    if (ordinal == 0) {
+        raiseError(SeverityNumber, Status::OutOfRange);
+        return;
+    }
+    uint32_t size = STACKgetSize(&environment, list);
+    // The last item of nothing is the first.
+    const uint32_t place = std::max(resolve(ordinal, size), 1u);
+    const HeapSection section(environment.heap);
+    std::vector<VALUE> items;
+    if (value != noValue) {
+        if (!STACKpush(&environment, list, value))
+            return;
+        items = takeOff(list, STACKgetSize(&environment, list) - size);
+        if (items.empty())
+            items = {emptyValue};
+        for (; size < place; size++)
+            if (!STACKpushFront(&environment, list, emptyValue))
+                return;
+    } else if (place > size) {
+        return;
+    }
+    if (items.size() == 1) {
+        STACKsetElement(&environment, list, place - 1, items[0]);
+        return;
+    }
+    std::vector<VALUE> before = takeOff(list, place);
+    before.pop_back();
+    putBack(list, items);
+    putBack(list, before);
+}
+
+// An item or a part of it changes, and with it the list. Of the whole list, the text changes.
+VALUE changeItem(CHUNKRECORD part, auto change)
+{
+    const HeapSection section(environment.heap);
+    const VALUE list{part.source};
+    if (!ChunkAsText(&part))
+        return emptyValue;
+    const VALUE item = change(part);
+    VALUE changed;
+    if (!part.found || environment.severity || !VALUEcopy(&environment, &changed, currentFrame, list))
+        return item;
+    putItem(part.found, item, changed);
+    return changed;
+}
+
+// The part that a preposition means: itself, or the place before or after it.
+uint32_t rangeFor(uint16_t preposition, uint16_t start, uint16_t length)
+{
+    return preposition == Into  ? packedRange(start, length)
+        : preposition == Before ? packedRange(start, 0)
+                                : packedRange(uint16_t(start + length), 0);
+}
+
+}
+
+uint16_t ChunkOrdinalResolve(uint16_t type, uint16_t ordinal, const char* text, uint16_t length)
+{
+    if (!isPlace(ordinal))
+        return 0;
+    if (ordinal < Middle)
+        return ordinal;
+    CHUNKLAST last;
+    CdbCHUNKlast(type, text ? text : "", length, &last);
+    return uint16_t(resolve(ordinal, last.count));
+}
+
+int ListItemLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
+{
+    VALUE list{chunk->source};
+    const uint32_t place = resolve(std::min(first, last), STACKgetSize(&environment, list));
+    // The last one of many has no other name.
+    chunk->found = place < Middle ? uint16_t(place) : std::min(first, last);
+    if (first == last)
+        return 1;
+    VALUE joined, several, text;
+    if (!VALUEcopy(&environment, &joined, currentFrame, list) || !VALUEnewSTACK(&environment, &several, 0))
+        return 0;
+    const std::vector<VALUE> before = takeOff(joined, place - 1);
+    putBack(several, takeOff(joined, std::max(first, last) - place + 1));
+    if (!VALUEas(&environment, KindString, &text, several) || !STACKpushOne(&environment, joined, text))
+        return 0;
+    putBack(joined, before);
+    chunk->source = joined.word;
+    return 1;
+}
+
+int ChunkAsText(CHUNKRECORD* chunk)
+{
+    if (!chunk->isOfList())
+        return 1;
+    const VALUE list{chunk->source};
+    uint32_t text = chunk->found ? itemOfList(chunk->found, list).word : list.word;
+    if (!toNative(&text, {pcode::OP_TO_NATIVE, 0, textType}))
+        return 0;
+    chunk->type ^= CHUNKRECORD::ofList;
+    chunk->source = text;
+    // A function that was called meanwhile may have changed the list.
+    const size_t length = textAt(text).size();
+    chunk->start = uint16_t(std::min<size_t>(chunk->start, length));
+    chunk->length = uint16_t(std::min<size_t>(chunk->length, length - chunk->start));
+    return 1;
+}
+
+VALUE StringChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
+{
+    if (chunk->isOfList())
+        return changeItem(*chunk, [&](const CHUNKRECORD& part) { return StringChunkPut(preposition, text, &part); });
+    const std::string_view old = textAt(chunk->source);
+    const size_t start = std::min<size_t>(chunk->start, old.size());
+    const std::string_view part = old.substr(start, chunk->length), after = old.substr(start + part.size());
+    const std::string_view before = old.substr(0, start + (preposition == After ? part.size() : 0));
+    const std::string_view behind = preposition == Before ? old.substr(start) : after;
+    return joinedText({before, filler(*chunk), text, behind});
+}
+
+uint16_t FieldTextLength(VALUE field) { return countIn(field, ChunkByte, packedRange(0, toTheEnd)); }
+
+int FieldChunkLocate(uint16_t first, uint16_t last, CHUNKRECORD* chunk)
+{
+    if (!isPlace(first) || !isPlace(last))
+        return 0;
+    const VALUE field{chunk->source};
+    uint32_t wanted = 0;
+    if (last < Middle) {
+        wanted = packedRange(std::min(first, last), uint16_t(std::max(first, last) - std::min(first, last)));
+    } else {
+        const bool whole = chunk->start == wholeText;
+        const uint16_t count =
+            countIn(field, chunk->type, whole ? packedRange(0, toTheEnd) : packedRange(chunk->start, chunk->length));
+        if (environment.severity)
+            return 0;
+        wanted = resolve(last, count);
+    }
+    if (const std::string_view text = knownTextOf(field); !text.empty())
+        return locateIn(text, wanted, *chunk);
+    ARG answer = 0;
+    return ZaCdbGetVALUEex(&answer, field, Property::ChunkPlace, ARG(wanted), reinterpret_cast<ARG>(chunk)) && answer;
+}
+
+VALUE FieldChunkTextGet(const CHUNKRECORD* chunk)
+{
+    if (!chunk->length)
+        return emptyValue;
+    const uint32_t range = packedRange(chunk->start, chunk->length);
+    if (const std::string_view whole = knownTextOf({chunk->source}); !whole.empty())
+        return makeText(partIn(whole, range));
+    ARG text = 0;
+    if (!ZaCdbGetVALUEex(&text, {chunk->source}, Property::TextRange, reinterpret_cast<ARG>(&environment), range))
+        return emptyValue;
+    return {uint32_t(text)};
+}
+
+int FieldChunkPut(uint16_t preposition, const char* text, const CHUNKRECORD* chunk)
+{
+    const VALUE field{chunk->source};
+    uint16_t start = chunk->start, length = chunk->length;
+    std::string filled;
+    ARG answer = 0;
+    if (start == wholeText) {
+        if (preposition == Into)
+            return ZaCdbSetVALUEex(&answer, field, Property::Text, reinterpret_cast<ARG>(text));
+        start = 0;
+        length = FieldTextLength(field);
+        if (environment.severity)
+            return 0;
+    } else if (chunk->missing) {
+        filled = filler(*chunk) + text;
+        text = filled.c_str();
+    }
+    return ZaCdbSetVALUEex(&answer, field, Property::TextRange, ARG(rangeFor(preposition, start, length)),
+                           reinterpret_cast<ARG>(text));
+}
+
+namespace {
+
+VALUE removeChunk(CHUNKRECORD chunk)
+{
+    if (chunk.isOfList())
+        return changeItem(
+            chunk, [&](const CHUNKRECORD& part) { return chunk.length == toTheEnd ? noValue : removeChunk(part); });
+    const std::string_view text = textAt(chunk.source);
+    if (text.empty() || chunk.missing)
+        return makeText(text);
+    const uint32_t range = CdbCHUNKremove(chunk.type, text.data(), uint16_t(text.size()), chunk.start, chunk.length);
+    const size_t start = std::min<size_t>(uint16_t(range), text.size());
+    const size_t end = std::min<size_t>(start + (range >> 16), text.size());
+    return joinedText({text.substr(0, start), text.substr(end)});
+}
+
+void clearFieldChunk(CHUNKRECORD chunk)
+{
+    ARG answer = 0;
+    if (!chunk.missing)
+        ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::DeleteRange,
+                         ARG(packedRange(chunk.start, chunk.length)), chunk.type);
+}
+
+void insertGraphic(CHUNKRECORD chunk, VALUE resource, uint16_t preposition)
+{
+    if (kindOf(resource) != KindResource) {
+        raiseError(SeverityValue, ScriptError::NotAResource, resource);
+        return;
+    }
+    const RESREF picture = VALUEresource(&environment, resource);
+    if (picture.id != 0 && picture.type > ResourceType::Icon && picture.type != plainCharacter) {
+        raiseError(SeverityValue, ScriptError::NotAPictureResource, resource);
+        return;
+    }
+    if (chunk.start == wholeText) {
+        chunk.start = 0;
+        chunk.length = FieldTextLength({chunk.source});
+        if (environment.severity)
+            return;
+    }
+    ARG answer = 0;
+    ZaCdbSendVALUEex(&answer, {chunk.source}, StoreMessage::InsertGraphic, &picture,
+                     ARG(rangeFor(preposition, chunk.start, chunk.length)));
+}
+
+BUILTIN(StringChunkRemove, removeChunk)
+BUILTIN(FieldChunkClear, clearFieldChunk)
+BUILTIN(FieldChunkInsertGraphic, insertGraphic)
+BUILTIN(StackItemGet, itemOfList)
+BUILTIN(StackItemPut, putItem)
+
+}

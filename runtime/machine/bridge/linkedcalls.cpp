@@ -1,0 +1,297 @@
+// Calls of linked functions. The stub that the compiler made converts the arguments to words on the
+// machine's stack, and names the function by a number. What the words are, we read from the stub too.
+//
+// No address in a book is ever called, and no pointer of a library reaches a script: one that leads
+// outside the address region becomes a small number, which only linked functions understand.
+
+#include "runtime/machine/inner/linked.h"
+
+#include "base/value/typecodes.h"
+#include "pcode/block.h"
+#include "runtime/machine/calls.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "util/resultblocks.h"
+
+#include <algorithm>
+#include <map>
+
+using namespace pcode;
+
+namespace runtime {
+
+namespace {
+
+std::map<uint32_t, std::weak_ptr<LinkedFunction>>& functionsByNumber()
+{
+    // Never destroyed: the functions strike themselves out when they go.
+    static auto& functions = *new std::map<uint32_t, std::weak_ptr<LinkedFunction>>;
+    return functions;
+}
+
+uint32_t lastNumber = 0;
+
+// Number n + 1 stands for the n-th. The addresses of the region begin above these numbers.
+std::vector<void*> foreignPointers;
+
+Addr32 addressForScripts(void* pointer)
+{
+    if (!pointer || PtrOf(AddrOf(pointer)) == pointer)
+        return AddrOf(pointer);
+    const auto index = size_t(std::ranges::find(foreignPointers, pointer) - foreignPointers.begin());
+    if (index + 1 >= slotBytes)
+        return 0;
+    if (index == foreignPointers.size())
+        foreignPointers.push_back(pointer);
+    return Addr32(index + 1);
+}
+
+// Nothing: it names no memory.
+std::optional<void*> pointerAt(Addr32 address)
+{
+    if (address == 0 || InRegion(address, 1))
+        return PtrOf(address);
+    return address <= foreignPointers.size() ? std::optional(foreignPointers[address - 1]) : std::nullopt;
+}
+
+// 0 for what no linked function takes or answers.
+char letterOf(uint8_t typeCode)
+{
+    switch (typeCode) {
+    case TypeCode::Long:
+        return 'i';
+    case TypeCode::Dword:
+        return 'u';
+    case TypeCode::Float:
+        return 'f';
+    case KindDouble:
+        return 'd';
+    case TypeCode::Pointer:
+        return 'p';
+    case KindString:
+        return 't';
+    default:
+        return 0;
+    }
+}
+
+// The result's type stands in the place of the function's number: 0 in old books, else the number of its word in
+// words.def and 1 more, but for FLOAT.
+uint32_t resultType(const uint8_t* call) { return loadNumber<uint32_t>(call + 1); }
+
+// By the instruction behind the call. That for a number with a fraction doesn't tell its width.
+char resultLetter(const uint8_t* call)
+{
+    const uint8_t* const next = call + opcodes[OP_CALL_NATIVE32].length();
+    switch (*next) {
+    case OP_PUSH_DWORD:
+        return 'v';
+    case OP_ADJUST_STACK:
+        return resultType(call) == TypeCode::Float ? 'f' : 'd';
+    case OP_STRING_RESULT:
+        return 't';
+    case OP_FROM_NATIVE32:
+        return letterOf(next[1]);
+    default:
+        return 0;
+    }
+}
+
+// What C leaves in the upper bits of a small result means nothing.
+uint32_t cutToType(uint32_t result, uint32_t type)
+{
+    constexpr uint32_t character = 1, byte = 2, word = 4;
+    switch (type) {
+    case character:
+        return uint32_t(int8_t(result));
+    case byte:
+        return uint8_t(result);
+    case word:
+        return uint16_t(result);
+    default:
+        return result;
+    }
+}
+
+// The stub's arguments stand in the running frame behind three words.
+VALUE givenArgument(size_t index) { return {static_cast<const uint32_t*>(PtrOf(environment.framePointer))[3 + index]}; }
+
+// Whether the caller's code has that text of its own there.
+bool isLiteralAt(uint32_t at, VALUE text)
+{
+    const uint8_t* const instruction = &topCall->code->bytes[at];
+    const uint32_t behind = at + opcodes[OP_PUSH_CODE_ADDRESS].length();
+    return *instruction == OP_PUSH_CODE_ADDRESS && kindOf(text) == KindLitStr
+        && uint16_t(text.word) == uint16_t(behind + loadNumber<uint16_t>(instruction + 1));
+}
+
+// The variable that the caller has given; null: it gave something else. Its code tells, which pushes the last argument
+// first: `last` is where the argument before this one was found.
+VALUE* variableGiven(VALUE given, uint32_t& last)
+{
+    const Code& caller = *topCall->code;
+    for (uint32_t at = last; at-- > 0;) {
+        const uint8_t* const instruction = &caller.bytes[at];
+        if (!caller.checked.startsAt(at))
+            continue;
+        if (*instruction == OP_STORE_LOCAL32 || *instruction == OP_STORE_LOCAL_VALUE)
+            break;  // of the statement before
+        VALUE* const variable = *instruction == OP_LOAD_LOCAL32
+            ? reinterpret_cast<VALUE*>(topCall->frame + loadNumber<int16_t>(instruction + 1))
+            : nullptr;
+        if (variable ? *variable == given : isLiteralAt(at, given)) {
+            last = at;
+            return variable;
+        }
+    }
+    return nullptr;
+}
+
+// A function may write into its text. That changes the variable that was given, but no other one that holds the same
+// text, and no constant of the script. False: memory is short.
+bool giveOwnText(VALUE given, VALUE* variable, void** text)
+{
+    // That of a system variable is nobody else's.
+    if (!variable && kindOf(given) == KindString && HeapValueToFrame(environment.heap, given) == 0)
+        return true;
+    VALUE own = variable ? *variable : given;
+    // One that is given twice has its own already.
+    if (own == given && !VALUEcopy(&environment, &own, currentFrame, given))
+        return false;
+    if (variable)
+        *variable = own;
+    *text = const_cast<char*>(textOf(&environment, own).data());
+    return true;
+}
+
+// In every form that the function may want it in.
+std::optional<NativeValue> takeArgument(char letter, const uint32_t*& words)
+{
+    NativeValue value;
+    if (letter == 'f' || letter == 'd') {
+        value.real = letter == 'f' ? loadNumber<float>(words) : loadNumber<double>(words);
+        value.integer = int64_t(std::clamp<double>(value.real == value.real ? value.real : 0, INT32_MIN, UINT32_MAX));
+    } else {
+        value.integer = letter == 'i' ? int64_t{int32_t(*words)} : int64_t{*words};
+        value.real = double(value.integer);
+    }
+    if (letter == 'p' || letter == 't') {
+        const std::optional<void*> pointer = pointerAt(*words);
+        if (!pointer)
+            return std::nullopt;
+        // The machine has an empty text as address 0. An earlier function may have written into this one.
+        static char emptyText;
+        emptyText = 0;
+        value.pointer = letter == 't' && !*pointer ? &emptyText : *pointer;
+    }
+    words += letter == 'd' ? 2 : 1;
+    return value;
+}
+
+// Libraries of the system answer a result block or an error number, which 32 bits hold; others the text.
+uint32_t textResult(const NativeValue& result)
+{
+    if (uint64_t(result.integer) <= UINT32_MAX)
+        return uint32_t(result.integer);
+    return OSSTRING32_Create(static_cast<const char*>(result.pointer), 0, nullptr);
+}
+
+}
+
+std::shared_ptr<LinkedFunction> LinkedFunction::make(std::shared_ptr<LinkedLibrary> library, const LinkedEntry& entry)
+{
+    auto function = std::make_shared<LinkedFunction>();
+    if (!function->readSignature(entry))
+        return nullptr;
+    function->stub_ = GlobalBlock(GlobalAlloc(GHND, entry.stub.size()));
+    if (!function->stub_)
+        return nullptr;
+    function->library_ = std::move(library);
+    function->address_ = entry.address;
+    function->number_ = ++lastNumber;
+    std::ranges::copy(entry.stub, function->stub_.bytes().begin());
+    storeNumber<uint32_t>(&function->stub_.bytes()[entry.numberAt], function->number_);
+    functionsByNumber()[function->number_] = function;
+    return function;
+}
+
+LinkedFunction::~LinkedFunction() { functionsByNumber().erase(number_); }
+
+bool LinkedFunction::readSignature(const LinkedEntry& entry)
+{
+    const std::span code(reinterpret_cast<const uint8_t*>(entry.stub.data()), entry.stub.size());
+    const Result<CheckedCode> checked = checkCode(code, CodeOrigin::Stub);
+    const auto callAt = uint32_t(entry.numberAt - 1);
+    if (!checked || !checked->startsAt(callAt) || code[callAt] != OP_CALL_NATIVE32)
+        return false;
+    // The last argument is converted first.
+    for (size_t at = 0; at < callAt; at += opcodes[code[at]].length())
+        if (code[at] == OP_TO_NATIVE)
+            declared_.insert(declared_.begin(), letterOf(code[at + 1]));
+    declared_.insert(declared_.begin(), resultLetter(&code[callAt]));
+    actual_ = entry.signature ? entry.signature : declared_;
+    std::ranges::replace(actual_, 't', 'p');
+    resultType_ = resultType(&code[callAt]);
+    return declared_.find('\0') == declared_.npos;
+}
+
+bool LinkedFunction::call(LinkedCall& call) const
+{
+    const std::string_view letters = std::string_view(declared_).substr(1);
+    std::vector<VALUE*> variables(letters.size());
+    uint32_t last = topCall->code->placeOf(topCall->next);
+    for (size_t i = 0; i < letters.size(); i++)
+        if (letters[i] == 't' && isString(givenArgument(i)))
+            variables[i] = variableGiven(givenArgument(i), last);
+
+    const uint32_t* words = call.stack;
+    std::vector<NativeValue> arguments;
+    for (const char letter : letters) {
+        std::optional<NativeValue> argument = takeArgument(letter, words);
+        if (!argument)
+            return false;
+        if (const VALUE given = givenArgument(arguments.size());
+            letter == 't' && isString(given) && !giveOwnText(given, variables[arguments.size()], &argument->pointer))
+            return false;
+        arguments.push_back(*argument);
+    }
+    const std::optional<NativeValue> result = CallNative(address_, actual_.c_str(), arguments);
+    if (!result)
+        return false;
+    const bool isFloating = actual_[0] == 'f' || actual_[0] == 'd';
+    call.argumentBytes = uint32_t(words - call.stack) * sizeof *words;
+    call.floating = isFloating ? result->real : double(result->integer);
+    if (declared_[0] == 't')
+        call.result = actual_[0] == 'p' ? textResult(*result) : uint32_t(result->integer);
+    else
+        call.result = declared_[0] == 'p' && actual_[0] == 'p' ? addressForScripts(result->pointer)
+                                                               : cutToType(uint32_t(result->integer), resultType_);
+    return true;
+}
+
+void forgetForeignPointers() { foreignPointers.clear(); }
+
+}
+
+using namespace runtime;
+
+int CallLinkedFunction(uint32_t number, LinkedCall* call)
+{
+    const auto known = functionsByNumber().find(number);
+    // A book of this machine may have linked it, and a script from afar know its name.
+    if (known == functionsByNumber().end() || !mayCallLinkedFunction())
+        return 0;
+    // It may run scripts that unlink it. The machine runs the rest of the stub from its own translation.
+    const std::shared_ptr<LinkedFunction> function = known->second.lock();
+    const HeapSection section(environment.heap);
+    if (function->call(*call))
+        return 1;
+    raiseError(SeverityNumber, ScriptError::WrongLinkedArgument);
+    return 0;
+}
+
+int IsLinkedStubPointer(Addr32 address)
+{
+    return std::ranges::any_of(functionsByNumber(),
+                               [&](const auto& known) { return known.second.lock()->holds(address); });
+}

@@ -1,0 +1,144 @@
+// Whether a script may go beyond books and what they show: the one place where routines and commands are refused in
+// secure mode, and to books that came from a URL.
+
+#include "runtime/shared/reach.h"
+
+#include "base/model/handlercache.h"
+#include "pcode/routinecalls.h"
+#include "runtime/machine/calls.h"
+
+#include <algorithm>
+
+using pcode::Reach;
+
+namespace runtime {
+
+namespace {
+
+enum class FromAfar : uint8_t { Open, OnItsPages, Refused };
+
+struct Rule {
+    Reach reach;
+    ScriptError inSecureMode = ScriptError::None;  // None: open
+    FromAfar fromAfar = FromAfar::Open;
+};
+
+constexpr Rule rules[] = {
+    {Reach::Inside},
+    {Reach::OnShow, ScriptError::None, FromAfar::OnItsPages},
+    {Reach::Computes, ScriptError::PointerInSecureMode},
+    {Reach::Asks, ScriptError::NotInSecureMode},
+    {Reach::BringsIn, ScriptError::None, FromAfar::Refused},
+    {Reach::Outside, ScriptError::NotInSecureMode, FromAfar::Refused},
+    {Reach::Library, ScriptError::PointerInSecureMode, FromAfar::Refused},
+};
+static_assert([] {
+    for (size_t n = 0; n < std::size(rules); n++)
+        if (size_t(rules[n].reach) != n)
+            return false;
+    return true;
+}());
+
+bool areBooksFromAfarTrusted = false;
+const OnBehalf* innermost = nullptr;
+
+bool isFromAfar(const Code* code)
+{
+    const Code* const whole = code && code->joined ? code->joined : code;
+    return !areBooksFromAfarTrusted && whole && (whole->isFromAfar || IsCodeFromAfar(whole->address));
+}
+
+bool isOpenFromAfar(FromAfar rule)
+{
+    return areBooksFromAfarTrusted || rule == FromAfar::Open
+        || (rule == FromAfar::OnItsPages && CdbIsBookRemote(environment.currentPage));
+}
+
+bool mayGo(Reach reach, const auto& isFromAfar)
+{
+    const Rule& rule = rules[size_t(reach)];
+    ScriptError refusal = environment.secureMode ? rule.inSecureMode : ScriptError::None;
+    if (refusal == ScriptError::None && !isOpenFromAfar(rule.fromAfar) && isFromAfar())
+        refusal = ScriptError::NotForRemoteBook;
+    if (refusal != ScriptError::None)
+        raiseError(SeverityNumber, refusal);
+    return refusal == ScriptError::None;
+}
+
+// The machine's own code runs, and who has called it is on top: a script, or the system with a message that none takes.
+bool isCalledByScript() { return topCall->code != &ownCode; }
+
+// Whether scripts have only passed on what the system has sent, as for a menu.
+bool isPassedOn(std::span<const VALUE> arguments)
+{
+    const SCRIPTCALLREC& sent = *environment.record;
+    return environment.message.symbol == sent.message
+        && std::ranges::equal(arguments, std::span(sent.arguments, sent.argumentCount));
+}
+
+}
+
+bool isScriptFromAfar()
+{
+    if (innermost && innermost->call_ == environment.record)
+        return innermost->whose_ == OnBehalf::OfBookFromAfar && !areBooksFromAfarTrusted;
+    return isFromAfar(runningCode);
+}
+
+bool isAskedByScript()
+{
+    const Code* const asking = runningCode == &ownCode ? topCall->code : runningCode;
+    return (asking && asking != &ownCode) || OnBehalf::ofMessage() != OnBehalf::OfUser;
+}
+
+void trustBooksFromAfar() { areBooksFromAfarTrusted = true; }
+
+bool refusedInSecureMode()
+{
+    if (environment.secureMode)
+        raiseError(SeverityNumber, ScriptError::NotInSecureMode);
+    return environment.secureMode;
+}
+
+bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
+{
+    // No command names the book that it works on.
+    return mayGo(std::max(reach, Reach::OnShow),
+                 [&] { return OnBehalf::ofCommand(arguments) == OnBehalf::OfBookFromAfar; });
+}
+
+bool mayCallLinkedFunction()
+{
+    return mayGo(Reach::Library, [] {
+        return isCalledByScript() ? isFromAfar(topCall->code) : OnBehalf::ofMessage() == OnBehalf::OfBookFromAfar;
+    });
+}
+
+RESREF resourceInReach(VALUE resource)
+{
+    const RESREF found = VALUEresource(&environment, resource);
+    if (!isScriptFromAfar() || CdbIsBookRemote(bookOfResource(found)))
+        return found;
+    raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    return {};
+}
+
+OnBehalf::OnBehalf(Whose whose) : outer_(innermost), call_(environment.record), whose_(whose) { innermost = this; }
+OnBehalf::~OnBehalf() { innermost = outer_; }
+
+OnBehalf::Whose OnBehalf::ofMessage()
+{
+    const SCRIPTCALLREC* const sent = environment.record;
+    return innermost && sent && innermost->call_ == sent->previous ? innermost->whose_ : OfUser;
+}
+
+OnBehalf::Whose OnBehalf::ofCommand(std::span<const VALUE> arguments)
+{
+    if (!isCalledByScript() || isPassedOn(arguments))
+        return ofMessage();
+    return isFromAfar(topCall->code) ? OfBookFromAfar : OfBook;
+}
+
+}
+
+bool pcode::mayReach(Reach reach) { return runtime::mayGo(reach, runtime::isScriptFromAfar); }

@@ -1,0 +1,50 @@
+// What becomes of a script error.
+#pragma once
+
+#include "runtime/shared/environment.h"
+
+namespace runtime {
+
+struct ErrorSituation {
+    uint16_t severity = 0;
+    uint16_t code = 0;
+    bool handedOver = false;  // an earlier one is being dealt with
+    bool suspend = false;     // settings of scripts, see Environment
+    bool suspendStackFull = false;
+    bool mediaSuspend = false;
+    bool scriptRuns = false;  // above the loop that waits for the user
+    bool showNow = false;     // for native code, which goes on afterwards
+};
+
+enum class ErrorOutcome {
+    Nothing,
+    Unwind,    // silently
+    HandOver,  // the script goes on, and the caller ends what it does
+    Record,    // in sysError; the script goes on
+    Show,      // and go on
+    ShowAndUnwind,
+};
+
+// For what the environment holds for all scripts. Damaged code may have freed the old value.
+void replaceKept(VALUE& kept, VALUE value);
+
+// The message of the pending error moves to where scripts read it.
+void recordError();
+
+// The store's statuses about media, and what devices report under numbers of their own.
+bool isMediaError(uint16_t code);
+ErrorOutcome outcomeOf(const ErrorSituation& error);
+
+// An error that is a fault of mathematics in a function, by its name.
+enum class MathFaultKind { Domain = 1, Singularity, Overflow, Underflow, TotalLoss, PartialLoss };
+void raiseMathError(MathFaultKind kind, const char* function, double first, double second);
+
+}
+
+#pragma GCC visibility push(default)
+
+// Start and end of running scripts: the heap, the machine, errors. False: no memory.
+bool InitScriptRuntime();
+void ShutdownScriptRuntime();
+
+#pragma GCC visibility pop

@@ -1,0 +1,23 @@
+// Text from another program, whichever way it has come.
+#pragma once
+
+#include "base/value/value.h"
+
+#include <initializer_list>
+#include <string>
+
+enum class ScriptMessage : uint16_t;
+
+namespace runtime {
+
+// While a conversation's question is answered: a failure is the asker's to tell, and no box holds him up.
+inline bool errorsStayHidden = false;
+
+// Sends the texts to the page on show.
+void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char*> texts);
+// noValue after an error too.
+VALUE evaluateFromOutside(const std::string& expression);
+// False: a script error. What is more than one name is refused.
+bool assignFromOutside(const std::string& name, VALUE value);
+
+}

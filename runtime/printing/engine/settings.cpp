@@ -1,0 +1,137 @@
+// The print settings on their way into a book and back. A book may come from anywhere, so a
+// value that no setter would have taken is loaded as its default.
+
+#include "runtime/printing/inner/printrecords.h"
+
+#include "base/model/book.h"
+#include "base/model/store.h"
+#include "common/globalblock.h"
+#include "pcode/property.h"
+#include "runtime/books/printsettings.h"
+#include "runtime/shared/viewer.h"
+
+#include <algorithm>
+
+namespace runtime {
+
+PrintSettings settings;
+bool settingsAreInUse = false;
+
+namespace {
+
+VALUE bookOfSettings = noValue;  // only compared
+
+std::vector<std::byte> loadBlock(VALUE book, Property property)
+{
+    PRINTBLOCK stored;
+    if (!getProperty(0, book, property, 0, &stored) || !stored.block)
+        return {};
+    const GlobalBlock block(stored.block);
+    const auto bytes = block.bytes().first(std::min<size_t>(stored.length, block.bytes().size()));
+    return {bytes.begin(), bytes.end()};
+}
+
+Status saveBlock(Property property, const void* bytes, size_t length)
+{
+    const VIEWER& viewer = currentViewer();
+    return setProperty(viewer.instance, viewer.bookRef, property, bytes, length).status();
+}
+
+void ResetPrintSettings()
+{
+    const uint8_t showMargins = settings.showMargins;
+    settings = {};
+    settings.showMargins = showMargins;
+}
+
+StoredSettings checked(StoredSettings s)
+{
+    const StoredSettings usual;
+    const auto fitsScripts = [](auto... lengths) { return ((lengths >= 0 && lengths <= INT16_MAX) && ...); };
+    if (!isArrangement(s.across, s.down))
+        s.across = usual.across, s.down = usual.down;
+    if (s.groupsAcross < 1 || s.groupsAcross > mostGroupsAcross)
+        s.groupsAcross = usual.groupsAcross;
+    if (s.style < PrintStyle::Pages || s.style > PrintStyle::Groups)
+        s.style = usual.style;
+    if (s.scaling() > Scaling::PrinterMargins)
+        s.setScaling(usual.scaling());
+    if (const Margins& m = s.customMargins; !fitsScripts(int{m.left}, int{m.right}, int{m.top}, int{m.bottom}))
+        s.customMargins = usual.customMargins;
+    if (!fitsScripts(int{s.gutterWidth}, int{s.gutterHeight}))
+        s.gutterWidth = usual.gutterWidth, s.gutterHeight = usual.gutterHeight;
+    if (!fitsScripts(s.groupWidth, s.groupHeight))
+        s.groupWidth = s.groupHeight = 0;
+    if (!fitsScripts(s.labelWidth))
+        s.labelWidth = usual.labelWidth;
+    s.showMargins = settings.showMargins;
+    return s;
+}
+
+// The block's length counts, not the number in the settings.
+std::vector<ReportField> fieldsIn(std::span<const std::byte> bytes)
+{
+    std::vector<ReportField> fields;
+    for (;; bytes = bytes.subspan(storedSize<ReportField>())) {
+        const Result<ReportField> field = readRecord<ReportField>(bytes);
+        if (!field || field->id == ReportField::endOfTable)
+            return fields;
+        fields.push_back(*field);
+    }
+}
+
+}
+
+ShortRect ShortRect::of(const RECT& rect)
+{
+    const auto limited = [](LONG value) { return int16_t(std::clamp(value, INT16_MIN, INT16_MAX)); };
+    return {limited(rect.left), limited(rect.top), limited(rect.right), limited(rect.bottom)};
+}
+
+void followCurrentBook()
+{
+    if (currentViewer().bookRef != bookOfSettings && !settingsAreInUse)
+        LoadPrintSettings(currentViewer().bookRef);
+}
+
+Status SavePrintSettings()
+{
+    if (currentViewer().bookRef != bookOfSettings)
+        return Status::WrongState;
+    settings.fieldCount = int16_t(settings.fields.size());
+    const std::vector<std::byte> block = writeRecord<StoredSettings>(settings);
+    TRY(saveBlock(Property::PrintSettings, block.data(), block.size()));
+    const std::string& condition = settings.condition;
+    TRY(saveBlock(Property::PrintCondition, condition.c_str(), condition.empty() ? 0 : condition.size() + 1));
+
+    RecordWriter table;
+    for (const ReportField& field : settings.fields)
+        table.fields(field);
+    if (ReportField end; !settings.fields.empty()) {
+        end.id = ReportField::endOfTable;
+        table.fields(end);
+    }
+    return saveBlock(Property::ReportFields, table.out.data(), table.out.size());
+}
+
+void saveChangedSettings()
+{
+    if (std::exchange(settings.changed, false))
+        SavePrintSettings();
+}
+
+}
+
+void LoadPrintSettings(VALUE book)
+{
+    using namespace runtime;
+    const Result<StoredSettings> stored = readRecord<StoredSettings>(loadBlock(book, Property::PrintSettings));
+    bookOfSettings = book;
+    if (!stored)
+        return ResetPrintSettings();
+    settings = {checked(*stored), {}, {}};
+    const std::vector<std::byte> condition = loadBlock(book, Property::PrintCondition);
+    for (size_t i = 0; i < std::min(condition.size(), longestCondition + 1) && condition[i] != std::byte{0}; i++)
+        settings.condition += char(condition[i]);
+    settings.fields = fieldsIn(loadBlock(book, Property::ReportFields));
+}

@@ -1,0 +1,88 @@
+// The print job of scripts. The viewer takes no mouse while it lasts.
+
+#include "runtime/printing/spooler.h"
+
+#include "common/guards.h"
+#include "runtime/books/printsettings.h"
+#include "runtime/printing/inner/printjob.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/viewer.h"
+
+#include <algorithm>
+
+using namespace runtime;
+
+namespace {
+
+std::optional<MouseSetAside> mouse;  // for as long as their job lasts
+
+// A condition or a timer that prints would put its sheets into the middle of another.
+Status mayPrint() { return mouse && !jobIsAmidSheets() ? Status::Ok : Status::NotInitialised; }
+
+}
+
+// The focus stays where it is: whoever prints while he types goes on behind his last letter. So does a press or a move
+// of the focus whose handler prints.
+MouseSetAside::MouseSetAside(VIEWER& viewer)
+    : viewer_(&viewer), before_(std::exchange(viewer.editMode, ViewerMode::None))
+{
+}
+
+MouseSetAside::~MouseSetAside()
+{
+    if (!FindViewerSlot(viewer_) || viewer_->closed || viewer_->editMode == before_)
+        return;
+    viewer_->editMode = before_;
+    // A page that scripts have gone to meanwhile has no tracking yet.
+    if (viewer_->mouse.state == MouseTracking::State::Start)
+        dispatchMouseEvent(*viewer_, MouseStart);
+}
+
+SpoolerState StartScriptSpooler()
+{
+    std::unique_ptr<PrinterDevice> printer = OpenPrinterDC(PrinterDevice::Use::Printing);
+    if (!printer)
+        return SpoolerState::NoJob;
+    mouse.emplace(currentViewer());
+    if (PrintJobStart(std::move(printer), currentViewer().hwndFrame))
+        return SpoolerState::Open;
+    mouse.reset();
+    return SpoolerState::FailedToStart;
+}
+
+void EndScriptSpooler()
+{
+    PrintJobEnd();
+    mouse.reset();
+}
+
+void PrintFromScript(STATUS* status, uint16_t pages)
+{
+    answer(status, [&]() -> Result<void> {
+        TRY(mayPrint());
+        const VIEWER& viewer = currentViewer();
+        LoadPrintSettings(viewer.bookRef);
+        const Result<std::unique_ptr<ClonedView>> view = PreparePrinting();
+        if (!view) {
+            runtime::raiseError(SeverityNumber, ScriptError::SpoolerFailed);
+            return view.status();
+        }
+        const PageRange plain = settings.printsPages() ? PageRange::FromTo : PageRange::Background;
+        const Replaced range(settings.range(), settings.condition.empty() ? plain : PageRange::Where);
+        // A report of all pages is one of the whole background.
+        const int count = pageCount(), first = !settings.printsPages() && pages == count ? 0 : viewer.pageIndex;
+        settings.currentPageId = viewer.pageQuery;
+        settings.firstPage = uint16_t(first);
+        settings.lastPage = uint16_t(std::min(count, first + pages) - 1);
+        const Status printed = pages ? PrintJobPages(**view, pages) : Status::Ok;
+        return printed == Status::NotFound ? Status::Ok : printed;
+    });
+}
+
+void EjectScriptPage(STATUS* status)
+{
+    answer(status, []() -> Result<void> {
+        TRY(mayPrint());
+        return ejectSheet();
+    });
+}

@@ -1,0 +1,119 @@
+// Script text from another program. Nothing of it runs in secure mode, and a name is never more than a name.
+
+#include "runtime/programs/remotecontrol.h"
+
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "platform/text.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/commands.h"
+#include "runtime/machine/remotetext.h"
+#include "runtime/machine/routines.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/state.h"
+
+namespace runtime {
+
+namespace {
+
+// Of the request that waits for a value.
+std::string* awaitedResult = nullptr;
+
+// What compiles as one expression carries no second statement, unless a comment swallows the rest.
+bool isOneReference(const std::string& name)
+{
+    bool isQuoted = false;
+    for (size_t at = 0; at < name.size(); at++) {
+        // The second byte of a letter may look like a quote.
+        if (IsDBCSLeadByte(uint8_t(name[at])) && uint8_t(name[at + 1]) >= ' ') {
+            at++;
+            continue;
+        }
+        isQuoted ^= name[at] == '"' || name[at] == '\x93' || name[at] == '\x94';
+        if (uint8_t(name[at]) < ' ' || (!isQuoted && (name[at] == ';' || name.compare(at, 2, "--") == 0))) {
+            raiseError(SeverityText, ScriptError::InvalidParameter, name.c_str());
+            return false;
+        }
+    }
+    const HGLOBAL expression = CompileScriptText(name.c_str(), false);
+    FreeCompiledScript(expression);
+    return expression != 0;
+}
+
+uint32_t OleRemoteCommandDefault(const CommandCall& call)
+{
+    if (call.arguments.empty())
+        return 0;
+    const int done = RunScriptText(textOfValue(call.argument(0)).c_str(), SpecialRun::FromOutside, emptyValue);
+    ResetScriptError();
+    return uint32_t(done);
+}
+
+uint32_t OleRemoteGetDefault(const CommandCall& call)
+{
+    std::string* const text = awaitedResult;
+    if (!text)
+        return 0;
+    const VALUE result = evaluateFromOutside(textOfValue(call.argument(0)));
+    *text = result == noValue ? "" : textOfValue(result);
+    return result != noValue;
+}
+
+uint32_t OleRemoteSetDefault(const CommandCall& call)
+{
+    return call.arguments.size() >= 2 && assignFromOutside(textOfValue(call.argument(0)), call.argument(1));
+}
+
+}
+
+void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char*> texts)
+{
+    if (environment.secureMode || runtime::state.starting || runtime::state.quitting)
+        return;
+    const HeapSection section(environment.heap);
+    std::vector<VALUE> arguments;
+    for (const char* const text : texts)
+        if (!newString(&environment, &arguments.emplace_back(), text ? text : "")) {
+            ResetScriptError();
+            return;
+        }
+    // An error ends the scripts up to here, and no further: an outside library lies between.
+    const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
+    TellScripts(*Reference(CdbRefVALUE(environment.currentPage)), message, arguments);
+}
+
+VALUE evaluateFromOutside(const std::string& expression)
+{
+    const HGLOBAL block = CompileScriptText(expression.c_str(), !errorsStayHidden);
+    const AtExit freeIt([&] { FreeCompiledScript(block); });
+    const VALUE result = block ? RunCompiledScript(block) : noValue;
+    return environment.severity ? noValue : result;
+}
+
+bool assignFromOutside(const std::string& name, VALUE value)
+{
+    return isOneReference(name) && RunScriptText(("set " + name + " to it").c_str(), SpecialRun::FromOutside, value);
+}
+
+}
+
+using namespace runtime;
+
+COMMAND(OleRemoteCommand, OleRemoteCommandDefault)
+COMMAND(OleRemoteGet, OleRemoteGetDefault)
+COMMAND(OleRemoteSet, OleRemoteSetDefault)
+
+void OleRemoteCommandCallback(const char* text) { tellPageFromOutside(ScriptMessage::OleRemoteCommand, {text}); }
+
+std::string OleRemoteGetCallback(const char* text)
+{
+    std::string result;
+    const Replaced waiting(awaitedResult, &result);
+    tellPageFromOutside(ScriptMessage::OleRemoteGet, {text});
+    return result;
+}
+
+void OleRemoteSetCallback(const char* name, const char* value)
+{
+    tellPageFromOutside(ScriptMessage::OleRemoteSet, {name, value});
+}

@@ -1,0 +1,244 @@
+// The search from page to page: from where the reader is to the end of the book, and from its beginning to
+// there again. The store searches each page.
+//
+// Places are numbers, not references, so that an old search keeps no book open.
+
+#include "runtime/search/search.h"
+
+#include "base/model/requests.h"
+#include "base/tables/classkinds.h"
+#include "base/text/search.h"
+#include "pcode/property.h"
+#include "platform/commondialogs.h"
+#include "runtime/books/navigation.h"
+#include "runtime/search/searchmatch.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/mouse.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerwindows.h"
+
+using namespace runtime;
+
+namespace {
+
+constexpr size_t longestPattern = 256;
+
+struct Position {
+    int page = 0;             // index
+    PageSearch::Place field;  // none: the top of the page
+    int offset = 0;
+
+    friend bool operator==(const Position&, const Position&) = default;
+};
+
+struct Progress {
+    VALUE book = noValue;  // only compared
+    Position origin;
+    Position next;    // behind the last match
+    Position reader;  // as the last run has left him
+    bool wrapped = false;
+};
+
+Progress progress;
+SearchMatch lastMatch;
+
+bool hasField(const Position& position) { return position.field.objectClass != ObjectClass::MemoryBlock; }
+
+PageSearch::Place focusedField(const VIEWER& viewer)
+{
+    const FOCUSINFO& focus = viewer.focus;
+    if (!isField(focus.objectClass))
+        return {};
+    return {focus.objectClass, focus.id, focus.layerClass == ObjectClass::Background};
+}
+
+Position positionOfReader(const VIEWER& viewer)
+{
+    Position position{viewer.pageIndex, focusedField(viewer)};
+    if (const auto selection = ask(CdbGetFocusProp, viewer.instance, Property::CaretAndAnchor, ARG{0}, ARG{0});
+        selection && hasField(position))
+        position.offset = std::max(LOWORD(*selection), HIWORD(*selection));
+    return position;
+}
+
+enum class Walked { Match, NoMatch, Failed };
+
+// One run. Only a match moves the search on.
+class PageWalk {
+public:
+    PageWalk(VIEWER& viewer, bool select) : viewer_(viewer)
+    {
+        context_.pattern = searchState.pattern.substr(0, longestPattern);
+        context_.wholeWord = searchState.wholeWord;
+        context_.matchCase = searchState.matchCase;
+        CdbSearchInit(&context_);
+        which_.backgroundFields = !viewer.onPage || (searchState.withBackground && !searchState.recordsOnly);
+        which_.pageFields = viewer.onPage && !searchState.recordsOnly;
+        which_.recordFields = viewer.onPage;
+        if (searchState.recordsOnly)
+            which_.recordFieldIds = searchState.recordIds;
+        which_.visibleOnly = select;
+    }
+
+    Walked walk()
+    {
+        const std::optional<ARG> pageCount = storeGet(viewer_.bookRef, Property::PageCount);
+        if (!pageCount)
+            return Walked::Failed;
+        const int last = std::min(wrapped_            ? progress.origin.page
+                                      : staysOnPage() ? at_.page
+                                                      : INT_MAX,
+                                  int(*pageCount) - 1);
+        while (at_.page <= last) {
+            if (const Walked walked = searchPage(); walked != Walked::NoMatch)
+                return walked;
+            const std::optional<int> next = NextSearchPage();
+            if (!next)
+                break;
+            at_ = {*next, {}};
+        }
+        return Walked::NoMatch;
+    }
+
+    // False: nothing lies before the place where the search began, or that has been searched too.
+    bool wrap()
+    {
+        const int first = staysOnPage() ? progress.origin.page
+            : searchState.recordsOnly   ? StepPage(PageBy::BackgroundId, viewer_.bkgndQuery).value_or(0)
+                                        : 0;
+        at_ = {first, {}};
+        return !std::exchange(wrapped_, true) && at_ != progress.origin;
+    }
+
+private:
+    bool staysOnPage() const { return searchState.thisPageOnly || !viewer_.onPage; }
+
+    Reference pageBy(PageBy by, Argument key) const
+    {
+        VALUE page;
+        return MakeLayerRefVALUE(&page, viewer_.bookRef, ObjectClass::Page, by, key) ? Reference(page) : Reference();
+    }
+
+    // The index of the page that it reaches. That there is none is no error.
+    std::optional<int> StepPage(PageBy by, Argument key) const
+    {
+        const Reference page = pageBy(by, key);
+        if (CDBQUERY query; page && ask(CdbQueryVALUE, *page, &query))
+            return query.layerIndex;
+        ResetScriptError();
+        return std::nullopt;
+    }
+
+    std::optional<int> NextSearchPage() const
+    {
+        return searchState.recordsOnly ? StepPage(PageBy::NextOfBackground, at_.page) : at_.page + 1;
+    }
+
+    Walked searchPage()
+    {
+        const Position& origin = progress.origin;
+        const bool isLast = wrapped_ && at_.page == origin.page;
+        if (isLast && !hasField(origin))
+            return Walked::NoMatch;
+        which_.start = at_.field;
+        which_.startOffset = uint16_t(at_.offset);
+        which_.stop = isLast ? origin.field : PageSearch::Place();
+
+        const Reference page = pageBy(PageBy::Index, at_.page);
+        const std::optional<ARG> found =
+            page ? storeSend(*page, StoreMessage::SearchPage, &context_, &which_) : std::nullopt;
+        if (!found)
+            return Walked::Failed;
+        if (LOWORD(*found) == noMatchInObject
+            || (isLast && which_.match == origin.field && context_.matchStart >= origin.offset))
+            return Walked::NoMatch;
+
+        progress.next = {at_.page, which_.match, context_.matchEnd};
+        progress.wrapped = wrapped_;
+        lastMatch = {at_.page, which_.match, context_.matchStart, context_.matchStartCharacters,
+                     context_.matchEndCharacters};
+        return Walked::Match;
+    }
+
+    VIEWER& viewer_;
+    SEARCHCTX context_;
+    PageSearch which_;
+    Position at_ = progress.next;
+    bool wrapped_ = progress.wrapped;
+};
+
+// False: a script has failed. One that turns the page again leaves nothing to select.
+bool showMatch(VIEWER& viewer)
+{
+    const PageSearch::Place field = lastMatch.field;
+    const bool moves = viewer.pageIndex != lastMatch.page;
+    if (moves && !ViewerNavigate(PageBy::Index, lastMatch.page, viewer))
+        return false;
+    if (viewer.closed || viewer.bookRef != progress.book || viewer.pageIndex != lastMatch.page)
+        return true;
+
+    const bool takesFocus = focusedField(viewer) != field;
+    // A field that is disabled refuses.
+    if (takesFocus)
+        (void)ask(CdbSetFocus, viewer.instance, field.onBackground ? FocusMode::OnBackground : FocusMode::OnPage,
+                  ARG{field.id}, uint16_t(FocusLevel::Shown));
+    if (focusedField(viewer) != field)
+        return true;
+    (void)ask(CdbSetFocusProp, viewer.instance, Property::CaretAndAnchor,
+              ARG{MAKELONG(lastMatch.start, progress.next.offset)}, ARG{0});
+    if (moves || takesFocus)
+        dispatchMouseEvent(viewer, MouseRefreshFocus);
+    return true;
+}
+
+}
+
+const SearchMatch& runtime::lastSearchMatch() { return lastMatch; }
+
+void SearchBegin()
+{
+    const VIEWER& viewer = currentViewer();
+    const Position here = positionOfReader(viewer);
+    progress = {viewer.bookRef, here, here, here};
+}
+
+SearchResult SearchRun(HWND dialog, bool select)
+{
+    VIEWER& viewer = currentViewer();
+    if (viewer.bookRef != progress.book)
+        SearchBegin();
+    // He has gone elsewhere since the last match: the search goes on from there.
+    if (const Position here = positionOfReader(viewer); select && here != progress.reader)
+        progress.next = progress.reader = here;
+    searchState.noRepeat = false;
+    searchState.selects = select;
+
+    PageWalk pages(viewer, select);
+    Walked walked = pages.walk();
+    if (walked == Walked::NoMatch && pages.wrap()) {
+        if (dialog && RuntimeMessageBox(ScriptError::ContinueSearchQuestion, MB_YESNO | MB_ICONQUESTION) != IDYES)
+            return SearchResult::Stopped;
+        walked = pages.walk();
+    }
+    if (walked != Walked::Match)
+        return walked == Walked::NoMatch ? SearchResult::NotFound : SearchResult::Failed;
+    if (select && !showMatch(viewer))
+        return SearchResult::Failed;
+    if (!viewer.closed)
+        progress.reader = positionOfReader(viewer);
+    return SearchResult::Found;
+}
+
+void SearchContinueAt(uint16_t offset)
+{
+    Position &origin = progress.origin, &next = progress.next;
+    // The place where the search ends moves with the text before it.
+    if (progress.wrapped && origin.page == next.page && origin.field == next.field)
+        origin.offset += offset - next.offset;
+    next.offset = offset;
+    progress.reader = positionOfReader(currentViewer());
+}

@@ -1,0 +1,5 @@
+// What was looked for last. It lasts until the reader ends.
+
+#include "runtime/search/search.h"
+
+SEARCHSTATE runtime::searchState;

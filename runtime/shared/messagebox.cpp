@@ -1,0 +1,115 @@
+// The runtime's texts and message boxes.
+
+#include "runtime/shared/messagebox.h"
+
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "platform/input.h"
+#include "platform/memory.h"
+#include "platform/process.h"
+#include "runtime/shared/errorbox.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/shared/viewer.h"
+#include "util/messages.h"
+
+using namespace runtime;
+
+namespace {
+
+constexpr size_t longestTitle = 261;
+
+bool boxIsOpen = false;
+
+// Also lets go of the mouse, which the user needs for the box.
+HWND prepareOwner()
+{
+    const HWND active = GetActiveWindow();
+    if (active && GetCapture() == active)
+        ReleaseCapture();
+    if (uint32_t process = 0; active && GetWindowThreadProcessId(active, &process) && process == GetCurrentProcessId())
+        return active;
+    return IsWindow(currentViewer().hwndFrame) ? currentViewer().hwndFrame : 0;
+}
+
+std::optional<std::string> bookTitle()
+{
+    const VIEWER& viewer = mainViewer();
+    char caption[longestTitle + 1] = "";
+    if (viewer.viewerRef != noValue && quietlyGet(viewer.viewerRef, Property::CaptionText, caption, sizeof caption)
+        && *caption)
+        return caption;
+    if (std::string name = GetViewerTitleText(viewer, longestTitle); !name.empty())
+        return name;
+    return viewer.title.empty() ? runtimeText(RuntimeText::ProductName)
+                                : runtimeText(RuntimeText::TitlePrefix) + viewer.title;
+}
+
+enum class BoxOf { Runtime, Script };
+
+int showBox(TextNumber number, uint32_t flags, BoxOf whose, TextArguments arguments)
+{
+    // The arguments may be texts of the error that is reset here.
+    const std::optional<std::string> text = boxIsOpen ? std::nullopt : FormatRuntimeString(number, arguments);
+    ResetScriptError();
+    if (boxIsOpen)
+        return IDNO;
+    const Replaced open(boxIsOpen, true);
+    const std::optional<std::string> title =
+        whose == BoxOf::Script ? LoadRuntimeString(RuntimeText::ErrorTitle) : bookTitle();
+    if (!text || !title)
+        return 0;
+
+    const HWND owner = prepareOwner();
+    const bool stopsTheSystem = flags & MB_SYSTEMMODAL;
+    errorBoxesShown += whose == BoxOf::Script;
+    const int button = MessageBox(stopsTheSystem ? owner : 0, text->c_str(), title->c_str(),
+                                  stopsTheSystem ? flags : flags | MB_TASKMODAL);
+    if (whose == BoxOf::Script && scriptRuns())
+        raiseError(SeverityAbort, ScriptError::None);
+    return button;
+}
+
+}
+
+std::optional<std::string> LoadRuntimeString(TextNumber number)
+{
+    if (std::string text = MessageText(number.value); !text.empty())
+        return text;
+    ReportMissingString(number);
+    return std::nullopt;
+}
+
+std::optional<std::string> FormatRuntimeString(TextNumber number, TextArguments arguments)
+{
+    const std::optional<std::string> format = LoadRuntimeString(number);
+    return format ? std::optional(FormatList(*format, arguments)) : std::nullopt;
+}
+
+void ReportMissingString(TextNumber number)
+{
+    const std::string text = Format(MessageText(int(RuntimeText::MissingText)), number.value);
+    MessageBox(prepareOwner(), text.c_str(), nullptr, MB_TASKMODAL);
+}
+
+int RuntimeMessageBox(TextNumber number, uint32_t flags, TextArguments arguments)
+{
+    return showBox(number, flags, BoxOf::Runtime, arguments);
+}
+
+int ScriptMessageBox(TextNumber number, uint32_t flags, InScript inScript, TextArguments arguments)
+{
+    if (scriptRuns() ? inScript == InScript::Hide : environment.severity == SeverityAbort)
+        return IDNO;
+    return showBox(number, flags, BoxOf::Script, arguments);
+}
+
+void complainOfScriptError()
+{
+    // Whoever aborts silently has told the user.
+    if (environment.severity > SeverityAbort)
+        ReportPendingScriptError();
+    ResetScriptError();
+}
+
+bool IsMessageBoxOpen() { return boxIsOpen; }

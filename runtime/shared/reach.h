@@ -1,0 +1,66 @@
+// How far scripts may go beyond books and what they show (pcode/reach.h), and whose script it is that wants to.
+#pragma once
+
+#include "base/store/objectvalues.h"
+#include "pcode/reach.h"
+#include "runtime/shared/environment.h"
+
+#include <span>
+
+#pragma GCC visibility push(default)
+
+namespace runtime {
+
+// Whether a book that was opened from a URL has the script that runs. What the system does for a message is the user's
+// doing: it asks him, or its row in behaviours.def has stopped the script before.
+bool isScriptFromAfar();
+
+// A line for texts that a script from afar hands over to be run later, when a page of another book may be on show.
+constexpr char markOfTextFromAfar[] = "-- from a URL\r\n";
+
+// The reader was started with "-SYS:NS": books from afar may do what others do.
+void trustBooksFromAfar();
+
+// Whether a script has asked for what the system is doing, by a statement or by a message.
+bool isAskedByScript();
+
+// Whoever it is, also the user. True: the script error says so.
+bool refusedInSecureMode();
+
+// Asks for a command, as OnBehalf::ofCommand.
+bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
+bool mayCallLinkedFunction();
+
+// The resource that a script works on. A book from afar may have got one of another book, as by the cursor or a system
+// variable: none, with a script error.
+RESREF resourceInReach(VALUE resource);
+
+// What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
+// they are.
+class OnBehalf {
+public:
+    enum Whose { OfUser, OfBook, OfBookFromAfar };
+
+    explicit OnBehalf(Whose whose);
+    ~OnBehalf();
+    OnBehalf(const OnBehalf&) = delete;
+    OnBehalf& operator=(const OnBehalf&) = delete;
+
+    // For messages that a script leaves to the system, to be sent later.
+    static Whose ofRunningScript() { return isScriptFromAfar() ? OfBookFromAfar : OfBook; }
+    // Of the message that the system has sent last.
+    static Whose ofMessage();
+    // Of what the system does when no script takes a message, by the arguments with which it has come there.
+    static Whose ofCommand(std::span<const VALUE> arguments);
+
+private:
+    const OnBehalf* const outer_;
+    const SCRIPTCALLREC* const call_;  // the innermost one when this began
+    const Whose whose_;
+
+    friend bool isScriptFromAfar();
+};
+
+}
+
+#pragma GCC visibility pop

@@ -1,0 +1,44 @@
+// The steps of start-up, for the files of startup/.
+#pragma once
+
+#include "common/types.h"
+
+#include <optional>
+#include <string>
+#include <variant>
+
+namespace runtime {
+
+// What the "SYS:" switches of a command line say.
+struct Switches {
+    HWND hostWindow = 0;
+    bool launched = false;
+    bool secure = false;
+    std::variant<std::monostate, uint16_t, std::string> firstPage;  // by position from 0, or by name
+    std::string systemBook;
+    std::string rest;       // the command line without them
+    bool trusting = false;  // not secure, and said so: books from afar may do what others do
+};
+
+// Nothing: a variable of the environment could not be set.
+std::optional<Switches> ParseSystemSwitches(std::string_view commandLine);
+
+// The first word, without its quotes.
+std::string bookNameIn(std::string_view commandLine);
+
+// Before all others in the list of system books.
+void setStartupSystemBook(std::string names);
+// The valid ones among those that the command line and the settings name. The user hears of the others.
+std::string startupSystemBooks();
+// The full path of the book that the settings name; "" when there is none.
+std::string startBook();
+
+bool registerWindowMessages();
+// Display metrics, window classes, clipboard formats and the store.
+bool InitFirstInstance();
+bool CreateMainFrameWindow(HWND host);
+
+// Sends the registered message of this name to the program that has launched us, if there is one.
+void tellHost(const char* message, WPARAM wParam = 0);
+
+}

@@ -1,0 +1,293 @@
+// The reader from its start to its end.
+//
+// Start-up has three stages, and a failure undoes what came before it: the libraries below,
+// of whose failure nobody can be told; the script runtime with the store; the first book.
+// Only one reader of a user is in the second at a time.
+
+#include "base/store/trust.h"
+#include "generated/scriptmessage.h"
+#include "runtime/books/clipcommands.h"
+#include "runtime/startup/startup.h"
+#include "runtime/viewers/messageloop.h"
+#include "runtime/viewers/needs.h"
+
+#include "base/display/view.h"
+#include "base/model/handlercache.h"
+#include "net/service.h"
+#include "ole/automationserver.h"
+#include "platform/file.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "platform/settings.h"
+#include "runtime/books/books.h"
+#include "runtime/books/history.h"
+#include "runtime/books/passwords.h"
+#include "runtime/books/systembooks.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/errors.h"
+#include "runtime/programs/remotecontrol.h"
+#include "runtime/programs/translation.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/startup/inner/start.h"
+#include "runtime/viewers/keyboard.h"
+#include "runtime/viewers/notices.h"
+#include "runtime/viewers/statusbar.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/browser.h"
+#include "util/config.h"
+#include "util/controlcommands.h"
+#include "util/help.h"
+#include "util/late.h"
+#include "util/messages.h"
+
+using namespace runtime;
+
+namespace {
+
+// Held for a moment while a reader starts, and never while the user is asked something: other books that he has opened
+// wait for it.
+class StartLock {
+public:
+    StartLock() : mutex_(CreateMutex(productSection))
+    {
+        constexpr uint32_t longestWait = 20'000;
+        const uint32_t outcome = mutex_ ? WaitForSingleObject(mutex_, longestWait) : WAIT_FAILED;
+        held_ = outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
+    }
+    ~StartLock()
+    {
+        if (held_)
+            ReleaseMutex(mutex_);
+        CloseHandle(mutex_);
+    }
+    StartLock(const StartLock&) = delete;
+    StartLock& operator=(const StartLock&) = delete;
+
+    bool isHeld() const { return held_; }
+
+private:
+    HANDLE mutex_;
+    bool held_ = false;
+};
+
+bool createMainInstance()
+{
+    constexpr uint8_t twoImages = 2;
+    const Result<CDBID> instance = ask(ZaCdbCreateInstance, ZarandNotifyProc, 1, twoImages);
+    if (!instance)
+        return false;
+    InitMainViewer(*instance, 0);
+    SetCurrentViewer(&mainViewer());
+    return true;
+}
+
+// A book that can't be opened leaves the user with a new one, and the question for another.
+bool OpenInitialBook()
+{
+    const std::string named = bookNameIn(state.commandLine);
+    const std::string book = named.empty() ? startBook() : named;
+    if (!book.empty() && PutBookIntoViewer(book.c_str(), noValue, mainViewer())) {
+        if (state.launched)
+            PluginSetLaunchBook(bookPathOf(mainViewer().bookRef).c_str());
+        return true;
+    }
+    if (!book.empty() && state.launched)
+        return false;
+    ReportPendingScriptError();
+    ResetScriptError();
+    state.openOnStart = true;
+    return mainViewer().bookRef != noValue || PutBookIntoViewer(nullptr, noValue, mainViewer());
+}
+
+void setUpDisplay()
+{
+    const std::string decimal = GetProfileString(runtimeText(RuntimeText::CountrySection).c_str(),
+                                                 runtimeText(RuntimeText::DecimalKey).c_str(), ".");
+    SetAllViewersDisplayState(DISPLAY_SET | DISPLAY_SET_TEXT_BYTE, uint8_t(decimal[0]));
+    SetAllViewersDisplayState(DISPLAY_SET | (state.hotwordsShown ? DISPLAY_HOTWORDS_SHOWN : 0));
+    SetAllViewersDisplayState(DISPLAY_CLEAR | DISPLAY_AUTHOR_MODE);
+}
+
+void loadSystemBooks()
+{
+    VALUE books;
+    if (!newString(&environment, &books, startupSystemBooks()) || !SetSystemBooks(books)) {
+        ReportPendingScriptError();
+        ResetScriptError();
+    }
+}
+
+bool showFirstPage(const Switches& switches)
+{
+    VIEWER& viewer = mainViewer();
+    if (const auto* position = std::get_if<uint16_t>(&switches.firstPage);
+        position && ViewerNavigate(PageBy::Index, *position, viewer))
+        return true;
+    if (const auto* name = std::get_if<std::string>(&switches.firstPage);
+        name && ViewerNavigate(PageBy::Name, name->c_str(), viewer))
+        return true;
+    ResetScriptError();
+    return ViewerNavigate(PageBy::Index, 0, viewer);
+}
+
+bool startStore()
+{
+    const StartLock lock;
+    return lock.isHeld() && InitFirstInstance() && ReadStartupSettings(SettingsToRead::AtStart) && createMainInstance();
+}
+
+bool openFirstBook(const Switches& switches)
+{
+    if (void* breakByte = nullptr; CdbAttachBreakAddress(&breakByte) && breakByte)
+        environment.breakByte = static_cast<const std::atomic<uint8_t>*>(breakByte);
+    state.newObjectDefaults.font = startFont();
+    if (!OpenInitialBook() || !CreateMainFrameWindow(IsWindow(state.hostWindow) ? state.hostWindow : 0))
+        return false;
+    setUpDisplay();
+    loadSystemBooks();
+    state.activateEditFields = GetVlkIniProfileInt(productSection, "ActivateEditFields", 1) != 0;
+    return showFirstPage(switches);
+}
+
+void releaseScriptRuntime()
+{
+    RestoreAllWindowProcs();
+    MediaShutdown();
+    FreeDeferredCalls();
+    SetSystemBooks(emptyValue);
+    ReleasePasswordCache();
+    PageHistoryClear();
+    HCachePurge();
+    ShutdownScriptRuntime();
+}
+
+void AbortStartup(bool tellUser)
+{
+    if (tellUser)
+        RuntimeMessageBox(RuntimeText::StartFailed, MB_ICONEXCLAMATION);
+    state.quitting = true;
+    DropMainBook();
+    if (IsWindow(state.mainFrame))
+        DestroyWindow(state.mainFrame);
+    releaseScriptRuntime();
+}
+
+bool InitRuntime(HMODULE module, char* commandLine, int show)
+{
+    const std::optional<Switches> switches = ParseSystemSwitches(commandLine);
+    if (MessageText(int(RuntimeText::MissingText)).empty() || !switches)
+        return false;
+    std::strcpy(commandLine, switches->rest.c_str());
+    state.module = module;
+    state.commandLine = switches->rest;
+    state.pendingShow = show;
+    state.launched = switches->launched;
+    state.hostWindow = switches->hostWindow;
+    setStartupSystemBook(switches->systemBook);
+    if (SUCCEEDED(ACXOleInitialize()))
+        InitializeOleRemote(module, OleRemoteCommandCallback, OleRemoteGetCallback, OleRemoteSetCallback);
+    PluginSvcInit(module, state.launched, state.hostWindow, state.launched);
+    if (!registerWindowMessages() || !InitScriptRuntime() || !TesselInitialize() || !MediaStartup())
+        return false;
+    environment.secureMode = switches->secure;
+    bookTrust = {[] { return !environment.secureMode; }, runtime::isScriptFromAfar};
+    if (switches->trusting)
+        runtime::trustBooksFromAfar();
+    CxtHelpInit();
+    state.keyboardHook = SetWindowsHookEx(WH_KEYBOARD, KeyboardHookProc, 0, GetCurrentThreadId());
+    if (!state.keyboardHook || !startStore() || !openFirstBook(*switches)) {
+        const bool toldAlready = state.launched && environment.code == uint16_t(Status::ExtensionsNotAllowed);
+        AbortStartup(!toldAlready);
+        return false;
+    }
+    if (!FinishOpening()) {
+        AbortStartup(true);
+        return false;
+    }
+    if (mainViewer().barsStale)
+        StatusBarRefreshPage(mainViewer());
+    if (!state.exitRequested)
+        RegisterOpenBookEnum();
+    if (state.openOnStart)
+        PostMessage(state.mainFrame, WM_COMMAND, WPARAM(ScriptMessage::Open), 0);
+    return true;
+}
+
+void runUntilExit()
+{
+    for (;;) {
+        if (!state.exitRequested) {
+            VLHeapClearCritSect(environment.heap);
+            PumpMessage();
+        } else if (QueryExitRuntime(false, ExitReason::Close)) {
+            return;
+        } else {
+            state.exitRequested = false;
+        }
+    }
+}
+
+}
+
+int WinMainProxy(HMODULE module, HMODULE, char* commandLine, int show, HWND* splash, HMODULE program,
+                 const char* iniName)
+{
+    STATUS status = 0;
+    InitConfig(&status, module, nullptr, program, nullptr, iniName);
+    if (status == Status::Ok) {
+        StartVlkNet3Thread();
+        if (InitRuntime(module, commandLine, show)) {
+            if (splash && *splash)
+                DestroyWindow(std::exchange(*splash, 0));
+            runUntilExit();
+            ReleaseClosedViewers();
+            UninitializeHtmlHelp();
+            UnloadScriptDlls();
+            releaseScriptRuntime();
+        } else {
+            OutputDebugString("Vellumia: the reader could not start.\n");
+            tellHost("RM_VL_LOAD_FAILED");
+        }
+    }
+
+    UninitializeOleRemote();
+    ACXOleUninitialize();
+    PluginSvcShutdown();
+    if (state.downloadNotifyWindow)
+        DestroyWindow(std::exchange(state.downloadNotifyWindow, 0));
+    tellHost("RM_SET_VL_HFRAMEWND");
+    ShutdownW32to16(0);
+    StopVlkNet3Thread();
+    ShutdownConfig();
+    ShutdownW32to16(1);
+    return 0;
+}
+
+bool QueryExitRuntime(bool ask, ExitReason reason)
+{
+    // The desktop has stayed after all.
+    if (reason == ExitReason::EndOfSession && !ask) {
+        state.quitting = false;
+        return true;
+    }
+    if (reason == ExitReason::EndOfSession) {
+        CloseBooksForced();
+        state.exitRequested = true;
+        // Ends dialogs too, and with them the scripts that wait for an answer.
+        PostQuitMessage(0);
+    } else if (!CloseBooksAtExit()) {
+        state.quitting = false;
+        return false;
+    }
+    state.quitting = true;
+    if (reason == ExitReason::Close) {
+        ResetViewerResources(mainViewer());
+        DestroyWindow(state.mainFrame);
+    }
+    return true;
+}

@@ -1,0 +1,124 @@
+// The settings that the runtime starts with: the product's own, and the desktop's.
+
+#include "platform/settings.h"
+#include "base/objfile/objfile.h"
+#include "base/store/screen.h"
+#include "base/value/value.h"
+#include "common/result.h"
+#include "platform/file.h"
+#include "platform/font.h"
+#include "runtime/books/systembooks.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/filenames.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/state.h"
+#include "runtime/startup/inner/start.h"
+#include "runtime/viewers/needs.h"
+#include "util/config.h"
+#include "util/language.h"
+#include "util/systemfolders.h"
+
+namespace runtime {
+
+State state;
+
+namespace {
+
+constexpr size_t longestList = 1024;
+constexpr int largestPage = 31680, lowestPage = 144;
+
+std::string extraSystemBook;
+
+std::string setting(const char* key)
+{
+    char text[longestList + 1] = "";
+    GetVlkIniProfileString(productSection, key, "", text, sizeof text);
+    return text;
+}
+
+bool isTrue(const std::string& text) { return text.starts_with('t') || text.starts_with('T'); }
+
+int pageLength(const char* key, int least, int otherwise)
+{
+    const int length = IntegerOfText(setting(key).substr(0, 5));
+    return length >= least && length <= largestPage ? length : otherwise;
+}
+
+}
+
+bool offersToSave() { return state.changesDb && !state.launched && !runtime::environment.secureMode; }
+
+// The system's own, but not bold, as the language wants it.
+FDESC startFont()
+{
+    constexpr int stockKind = 16, textKind = 17;
+    const HDC screen = CreateCompatibleDC(0);
+    const HFONT stock = CreateLocalizedFontFromStockFont(stockKind, SYSTEM_FONT);
+    SelectObject(screen, stock);
+    TEXTMETRIC metrics{};
+    GetTextMetrics(screen, &metrics);
+    LOGFONT wanted{.lfHeight = (metrics.tmInternalLeading - metrics.tmHeight) * storeScreen.onePixelY,
+                   .lfWeight = FW_NORMAL,
+                   .lfPitchAndFamily = VARIABLE_PITCH | FF_SWISS};
+    LocalizeLogFont(textKind, &wanted);
+    FDESC font{
+        .size = int16_t(wanted.lfHeight), .pitchAndFamily = wanted.lfPitchAndFamily, .charset = wanted.lfCharSet};
+    font.setFace(GetTextFace(screen));
+    DeleteDC(screen);
+    DeleteObject(stock);
+    return font;
+}
+
+void setStartupSystemBook(std::string names) { extraSystemBook = std::move(names); }
+
+std::string startupSystemBooks()
+{
+    const std::string names = (extraSystemBook + "," + setting("startupSysBooks")).substr(0, longestList);
+    std::string valid;
+    for (size_t at = 0; (at = names.find_first_not_of(", ", at)) != names.npos;) {
+        const std::string name = names.substr(at, names.find(',', at) - at);
+        at += name.size();
+        char found[MAX_PATH + 1] = "";
+        if (ask(ObjBookVersion, FileInWinPath(name.c_str(), nullptr, found) ? found : name.c_str()))
+            valid += (valid.empty() ? "" : ",") + name;
+        else
+            RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {name});
+    }
+    return valid;
+}
+
+std::string startBook()
+{
+    const std::string name = setting("startupBook");
+    if (name.empty())
+        return "";
+    char found[MAX_PATH + 1] = "";
+    return FileInWinPath(ChangeFileExtension(name, runtimeText(RuntimeText::DefaultExtension)).c_str(), nullptr, found)
+        ? found
+        : "";
+}
+
+}
+
+bool ReadStartupSettings(SettingsToRead which)
+{
+    using namespace runtime;
+
+    if (which != SettingsToRead::AfterSystemChange)
+        if (const std::string drawDirect = setting("startupDrawDirect"); !drawDirect.empty())
+            state.drawDirect = isTrue(drawDirect);
+    state.mouseButtonsSwapped = AsciiLower(GetProfileString("Windows", "SwapMouseButtons", "N")).starts_with('y');
+    const bool countryIsMetric =
+        GetProfileInt(runtimeText(RuntimeText::CountrySection).c_str(), runtimeText(RuntimeText::MeasureKey).c_str(), 1)
+        == 0;
+    const std::string units = AsciiLower(setting("startupUnits"));
+    state.metricUnits = units.empty() ? countryIsMetric : units == "metric";
+    state.gifInterlaced = isTrue(setting("startupGifInterlaced"));
+    state.idleDelay = 1;
+    const SIZE usual = State().newPageSize;
+    state.newPageSize = {pageLength("startupWidth", 1, usual.cx), pageLength("startupHeight", lowestPage, usual.cy)};
+
+    VALUE books;
+    return which != SettingsToRead::AfterReset
+        || (newString(&runtime::environment, &books, startupSystemBooks()) && SetSystemBooks(books));
+}

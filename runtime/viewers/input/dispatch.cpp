@@ -1,0 +1,205 @@
+// The way of an event to a viewer's state of tracking, and the loop that follows a press.
+//
+// Scripts run inside a dispatch and may read messages themselves, so dispatches nest. Only
+// the outermost one loops. While a press is being handled, what belongs to it waits and is
+// replayed afterwards, and other events are dropped: a handler of ButtonDown always ends
+// before ButtonUp begins.
+
+#include "runtime/shared/mouse.h"
+
+#include "base/model/store.h"
+#include "common/guards.h"
+#include "platform/input.h"
+#include "runtime/viewers/inner/input.h"
+#include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/statusbar.h"
+#include "runtime/viewers/viewerprops.h"
+
+using namespace runtime;
+
+namespace {
+
+constexpr size_t mostHeldBack = 4;
+
+int nesting = 0;
+bool captureHeld = false;
+STATUS* currentStatus = nullptr;
+uint32_t pendingPress = 0;
+std::vector<InputEvent> heldBack;
+ViewerMode globalMode = ViewerMode::Reader;
+
+bool resetsPress(uint32_t code)
+{
+    return code == MouseLeaveAll || code == MouseStop || code == MouseRefreshFocus || code == MouseDropFocus;
+}
+
+// Its release, or the second click after a first one.
+bool belongsTo(uint32_t press, uint32_t code)
+{
+    return code == releaseOf(press) || (press == WM_LBUTTONDOWN && code == WM_LBUTTONDBLCLK)
+        || (press == WM_RBUTTONDOWN && code == WM_RBUTTONDBLCLK);
+}
+
+bool handle(const InputEvent& event, VIEWER& viewer)
+{
+    if (viewer.mouse.state == MouseTracking::State::None) {
+        if (event.code == MouseStop)
+            return false;
+        viewer.mouse.state = MouseTracking::State::Start;
+        runState({MouseStart}, viewer);
+        if (event.code == MouseStart || event.code == MouseActivate)
+            return false;
+    }
+    return DragFilter(event, viewer);
+}
+
+// A dialog that a handler shows gets the release, without which the press would never end.
+bool handleUpToLostRelease(const InputEvent& event, VIEWER& viewer)
+{
+    const bool right = releaseOf(pendingPress ? pendingPress : viewer.mouse.press) == WM_RBUTTONUP;
+    const auto isDown = [&] { return GetKeyState(right ? VK_RBUTTON : VK_LBUTTON) < 0; };
+    const bool wasDown = isDown();
+    const bool held = handle(event, viewer);
+    if (!held || !wasDown || isDown() || !heldBack.empty() || viewer.closed)
+        return held;
+    return handle({right ? WM_RBUTTONUP : WM_LBUTTONUP, 0, packed(pointerOnPage(viewer))}, viewer);
+}
+
+bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
+{
+    if (event.code == WM_MOUSEMOVE && viewer.statusBar.window && viewer.statusBar.showPosition)
+        ShowPointerPosition(viewer, event.point());
+    *status = 0;
+    if (pendingPress && !resetsPress(event.code)) {
+        if (heldBack.size() < mostHeldBack && belongsTo(pendingPress, event.code))
+            heldBack.push_back(event);
+        return true;
+    }
+    forgetPendingPress();
+
+    const Replaced innermost(currentStatus, status);
+    if (!releaseOf(event.code))
+        return handleUpToLostRelease(event, viewer);
+    pendingPress = event.code;
+    const AtExit done(forgetPendingPress);
+    bool held = handleUpToLostRelease(event, viewer);
+    for (size_t next = 0; next < heldBack.size() && !*status && !viewer.closed; next++)
+        held = handle(InputEvent(heldBack[next]), viewer);
+    return held;
+}
+
+// Nothing when the press was ended from outside meanwhile.
+std::optional<InputEvent> nextEvent(VIEWER& viewer)
+{
+    const uint16_t generation = viewer.mouse.generation;
+    const bool left = GetKeyState(VK_LBUTTON) < 0, right = GetKeyState(VK_RBUTTON) < 0;
+    MSG message;
+    bool found = false;
+    while (!found) {
+        EndScriptLocks();
+        found = !viewer.closed && TrackPeekMessage(&message, viewer);
+        if (viewer.closed || viewer.mouse.generation != generation)
+            return {};
+        // Timers and requests may have shown a dialog, which took the release.
+        const uint32_t released = left && GetKeyState(VK_LBUTTON) >= 0 ? WM_LBUTTONUP
+            : right && GetKeyState(VK_RBUTTON) >= 0                    ? WM_RBUTTONUP
+                                                                       : 0;
+        if (released && message.message != released)
+            return InputEvent{released, 0, packed(pointerOnPage(viewer))};
+    }
+    if (message.message >= WM_MOUSEFIRST && message.message <= WM_MOUSELAST)
+        message.lParam = packed(pagePointOf(viewer, pointIn(message.lParam)));
+    return InputEvent{message.message, message.wParam, message.lParam};
+}
+
+}
+
+uint16_t PageMouseDispatch(STATUS* status, uint32_t code, WPARAM wParam, LPARAM lParam, VIEWER& viewer)
+{
+    const Replaced nested(nesting, nesting + 1);
+    *status = 0;
+    if (code == MouseStart || code == MouseActivate)
+        forgetPointer();
+
+    for (std::optional event = InputEvent{code, wParam, lParam}; event; event = nextEvent(viewer)) {
+        const bool tracks = (viewer.editMode == ViewerMode::Reader || viewer.alwaysReader) && !viewer.closed;
+        if (!tracks || !MouseStateDispatch(status, *event, viewer) || *status || viewer.closed)
+            break;
+        // An event that was only held back says nothing about who should have the mouse.
+        if (nesting > 1 && pendingPress)
+            return 1;
+        captureHeld = true;
+        if (GetCapture() != viewer.hwndClient)
+            SetCapture(viewer.hwndClient);
+        if (nesting > 1)
+            return 1;
+    }
+    releaseTrackingCapture();
+    // What lay below a window that has gone while it was clicked gets nothing of the click.
+    if (viewer.closed && releaseOf(code) && scriptCapture == ScriptCapture::None
+        && GetKeyState(releaseOf(code) == WM_RBUTTONUP ? VK_RBUTTON : VK_LBUTTON) < 0)
+        scriptCapture = ScriptCapture::SwallowRelease;
+    return 0;
+}
+
+uint16_t dispatchMouseEvent(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)
+{
+    STATUS status;
+    return PageMouseDispatch(&status, code, wParam, lParam, viewer);
+}
+
+uint16_t SetViewerMode(VIEWER& viewer, ViewerMode mode)
+{
+    const uint16_t answer = dispatchMouseEvent(viewer, MouseLeaveAll);
+    viewer.editMode = mode;
+    if (mode == ViewerMode::Reader)
+        dispatchMouseEvent(viewer, MouseStart);
+    return answer;
+}
+
+uint16_t SetGlobalMode(ViewerMode mode, bool activeOnly)
+{
+    if (mode != ViewerMode::Reader)
+        return 0;
+    globalMode = mode;
+    VIEWER* const withActiveWindow = activeOnly ? ViewerFromWindow(GetActiveWindow()) : nullptr;
+    VIEWER& active = withActiveWindow ? *withActiveWindow : currentViewer();
+    for (VIEWER& viewer : Viewers()) {
+        if (&viewer == &active)
+            continue;
+        if (!viewer.alwaysReader || viewer.editMode != mode)
+            SetViewerMode(viewer, mode);
+        dispatchMouseEvent(viewer, MouseStop);
+    }
+    return active.closed ? 0 : SetViewerMode(active, mode);
+}
+
+void InitViewerTracking(VIEWER& viewer)
+{
+    CdbDerefVALUE(std::exchange(viewer.mouse, {}).hit.objectRef);
+    viewer.editMode = ViewerMode::None;
+    viewer.ticksWanted = false;
+    viewer.caret = {};
+    initViewerCursor(viewer);
+    if (!isMainViewer(viewer))
+        SetViewerMode(viewer, viewer.alwaysReader ? ViewerMode::Reader : globalMode);
+}
+
+bool runtime::failTracking()
+{
+    if (currentStatus)
+        *currentStatus = STATUS(Status::Failed);
+    return false;
+}
+
+void runtime::releaseTrackingCapture()
+{
+    if (std::exchange(captureHeld, false))
+        ReleaseCapture();
+}
+
+void runtime::forgetPendingPress()
+{
+    pendingPress = 0;
+    heldBack.clear();
+}

@@ -1,0 +1,169 @@
+// The way of a key: to the script of the object that has the focus, or else of the page, and
+// when no script keeps it, into that object.
+
+#include "runtime/viewers/keyboard.h"
+
+#include "base/tables/objectclass.h"
+#include "base/value/convert.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
+#include "platform/input.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/inner/input.h"
+#include "runtime/viewers/inner/windows.h"
+#include "util/scriptdialogs.h"
+
+using runtime::environment;
+using namespace runtime;
+
+namespace {
+
+struct Key {
+    int code = 0;
+    bool shift = false, control = false;
+
+    ARG modifiers() const { return (shift ? MK_SHIFT : 0) | (control ? MK_CONTROL : 0); }
+};
+
+std::optional<Key> keyOf(VALUE key, VALUE isShift, VALUE isCtrl)
+{
+    const ErrorsOff quiet;
+    CDATUM code, shift, control;
+    if (!VALUEasC(&environment, TypeCode::Int, &code, key)
+        || !VALUEasC(&environment, TypeCode::Logical, &shift, isShift)
+        || !VALUEasC(&environment, TypeCode::Logical, &control, isCtrl))
+        return {};
+    return Key{int(code.number), shift.number != 0, control.number != 0};
+}
+
+bool wantsKeysFirst(VIEWER& viewer)
+{
+    constexpr ARG takesKeys = 0x10;
+    const VALUE object = ViewerFocusVALUE(viewer);
+    return object != noValue && quietlyGet(object, Property::InputFlags).value_or(0) & takesKeys;
+}
+
+void deliver(FocusCommand request, const Key& key, VIEWER& viewer)
+{
+    const FOCUSINFO& focus = viewer.focus;
+    const bool editable = focus.objectClass == ObjectClass::RecordField
+        || (focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Page);
+    if (focus.objectClass == ObjectClass::ComboBox || (editable ? !focus.textLocked : focus.selectsLines))
+        SendFocusInput(request, key.code, key.modifiers(), viewer);
+}
+
+void KeyboardClickButton(VIEWER& viewer)
+{
+    const Reference button(CdbRefVALUE(ViewerFocusVALUE(viewer)));
+    const FOCUSINFO focus = viewer.focus;
+    if (!button || (focus.highlights && !trackedSet(*button, Property::Pressed, !focus.pressed, viewer)))
+        return;
+    const HeapSection section(environment.heap);
+    const auto [where, isShift, isCtrl] = keyClickArguments(*button);
+    const std::initializer_list<VALUE> arguments = {where, isShift, isCtrl};
+    const bool pressed = SendTrackedMessage(*button, ScriptMessage::ButtonDown, arguments, viewer);
+    if (focus.highlights && !viewer.closed)
+        trackedSet(*button, Property::Pressed, focus.pressed, viewer);
+    if (pressed && trackedSet(*button, Property::ClickToggle, 0, viewer)
+        && SendTrackedMessage(*button, ScriptMessage::ButtonUp, arguments, viewer))
+        SendTrackedMessage(*button, ScriptMessage::ButtonClick, arguments, viewer);
+}
+
+// Whether a character comes of a key depends on the desktop for these two. Tab alone moves the focus.
+bool isDeliveredByKeyDown(const Key& key)
+{
+    return key.code == VK_TAB || (key.code == VK_SPACE && key.control && key.shift);
+}
+
+void character(const Key& key, VIEWER& viewer)
+{
+    if (key.code == ' ' && viewer.focus.objectClass == ObjectClass::Button)
+        KeyboardClickButton(viewer);
+    else if (!isDeliveredByKeyDown(key))
+        deliver(FocusCommand::Character, key, viewer);
+}
+
+void keyDown(const Key& key, VIEWER& viewer)
+{
+    if (isDeliveredByKeyDown(key) && key.control)
+        deliver(FocusCommand::Character, key, viewer);
+    else if (key.code == VK_TAB)
+        SetFocusState({true, key.shift ? FocusMove::Previous : FocusMove::Next, Activation::ByActiveWindow, true},
+                      viewer);
+    else if (key.code == VK_BACK || key.code == VK_DELETE || (key.code >= VK_PRIOR && key.code <= VK_DOWN))
+        deliver(FocusCommand::KeyDown, key, viewer);
+}
+
+// Bits of a key message's lParam.
+constexpr LPARAM altHeld = 1 << 29, wasDown = 1 << 30, goesUp = LPARAM{1} << 31;
+
+bool endsScriptCapture(LPARAM flags)
+{
+    if (scriptCapture == ScriptCapture::SwallowRelease) {
+        scriptCapture = ScriptCapture::None;
+        return flags & wasDown && flags & goesUp;
+    }
+    if (scriptCapture != ScriptCapture::Held || flags & wasDown)
+        return false;
+    uint16_t cursor = 0;
+    if (VIEWER* const holder = NextViewer(&cursor, ViewersCapturing))
+        ViewerCapture(*holder, GetCapture() ? Capture::CloseAll : Capture::GiveUp);
+    else
+        scriptCapture = ScriptCapture::None;
+    return true;
+}
+
+// Viewers have F1 among their accelerators. A dialog gets it by way of the main frame;
+// those for files have their own help.
+bool asksForHelp(WPARAM key, LPARAM flags)
+{
+    if (key != VK_F1 || flags & (altHeld | goesUp) || GetKeyState(VK_SHIFT) < 0 || GetKeyState(VK_CONTROL) < 0
+        || GetCapture() || IsCommonDlgLaunched())
+        return false;
+    HWND top = GetFocus();
+    while (IsChild(GetParent(top), top))
+        top = GetParent(top);
+    return top && !ViewerFromWindow(top) && PostMessage(state.mainFrame, ShellHelpKey, top, 0);
+}
+
+}
+
+void FocusKeyDefault(ScriptMessage message, VALUE code, VALUE isShift, VALUE isCtrl, VIEWER& viewer)
+{
+    const std::optional<Key> key = keyOf(code, isShift, isCtrl);
+    if (!key)
+        return;
+    const bool isCharacter = message == ScriptMessage::KeyChar;
+    if (wantsKeysFirst(viewer)
+        && !SendFocusInput(isCharacter ? FocusCommand::Character : FocusCommand::KeyDown, key->code, key->modifiers(),
+                           viewer)
+                .value_or(0))
+        return;
+    if (isCharacter)
+        character(*key, viewer);
+    else
+        keyDown(*key, viewer);
+}
+
+LRESULT KeyboardHookProc(int code, WPARAM wParam, LPARAM lParam)
+{
+    if (code >= 0 && (endsScriptCapture(lParam) || (code != HC_NOREMOVE && asksForHelp(wParam, lParam))))
+        return 1;
+    return CallNextHookEx(state.keyboardHook, code, wParam, lParam);
+}
+
+void runtime::RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
+{
+    const FOCUSINFO& focus = viewer.focus;
+    const bool toPage = !hasFocusObject(viewer) || focus.objectClass == ObjectClass::Stage || focusTextIsLocked(viewer)
+        || (focus.objectClass == ObjectClass::ComboBox && focus.textLocked);
+    const ScriptMessage message = event.code == WM_CHAR ? ScriptMessage::KeyChar
+        : event.code == WM_KEYUP                        ? ScriptMessage::KeyUp
+                                                        : ScriptMessage::KeyDown;
+    SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
+                       {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
+                       viewer);
+}

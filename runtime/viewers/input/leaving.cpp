@@ -1,0 +1,40 @@
+#include "runtime/viewers/leaving.h"
+
+#include "base/model/store.h"
+#include "common/guards.h"
+
+#include <vector>
+
+namespace runtime {
+
+uint32_t movesGivenUp = 0;
+
+namespace {
+
+struct Hearing {
+    Reference object;
+    ScriptMessage message;
+    bool hasMovedOn = false;
+};
+
+// The innermost last.
+std::vector<Hearing> hearing;
+
+}
+
+bool tellLeaving(VALUE object, ScriptMessage message, const std::function<bool()>& tell)
+{
+    const auto already =
+        std::ranges::find_if(hearing, [&](const auto& h) { return *h.object == object && h.message == message; });
+    if (already != hearing.end()) {
+        already->hasMovedOn = true;
+        return true;
+    }
+    hearing.push_back({Reference(CdbRefVALUE(object)), message});
+    const AtExit heard([] { hearing.pop_back(); });
+    const bool well = tell();
+    movesGivenUp += hearing.back().hasMovedOn;
+    return well && !hearing.back().hasMovedOn;
+}
+
+}

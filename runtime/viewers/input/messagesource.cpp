@@ -1,0 +1,207 @@
+// Where the main loop and the loop of a press get their messages, and what the runtime does
+// while there are none. Scripts depend on the order of that.
+
+#include "runtime/shared/mouse.h"
+
+#include "common/guards.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/machine/interp.h"
+#include "runtime/machine/monitor.h"
+#include "runtime/shared/state.h"
+#include "runtime/viewers/geometry.h"
+#include "runtime/viewers/inner/input.h"
+#include "runtime/viewers/inner/windows.h"
+
+using runtime::environment;
+using namespace runtime;
+
+namespace {
+
+bool syncRequested = false;
+// The page window that the pointer was last seen in.
+HWND underPointer = 0;
+// From a tick until the next real message.
+std::optional<uint32_t> runsBeforeTick;
+bool waiting = false;
+
+MSG madeUp(HWND window, uint32_t number, WPARAM wParam = 0, LPARAM lParam = 0)
+{
+    return {window, number, wParam, lParam, 0, {}};
+}
+
+POINT pointerOnScreen()
+{
+    POINT point;
+    GetCursorPos(&point);
+    return point;
+}
+
+WPARAM mouseKeys()
+{
+    constexpr std::pair<int, uint32_t> keys[] = {{VK_LBUTTON, MK_LBUTTON},
+                                                 {VK_RBUTTON, MK_RBUTTON},
+                                                 {VK_SHIFT, MK_SHIFT},
+                                                 {VK_CONTROL, MK_CONTROL},
+                                                 {VK_MBUTTON, MK_MBUTTON}};
+    WPARAM down = 0;
+    for (const auto& [key, bit] : keys)
+        down |= GetKeyState(key) < 0 ? bit : 0;
+    return down;
+}
+
+// Over that viewer's page, or with null over any.
+bool MakeSyntheticMouseMove(MSG* message, const VIEWER* viewer)
+{
+    if (!std::exchange(syncRequested, false))
+        return false;
+    POINT point = pointerOnScreen();
+    const HWND window = WindowFromPoint(point);
+    if (!IsClientWindow(window) || (viewer && window != viewer->hwndClient))
+        return false;
+    ScreenToClient(window, &point);
+    *message = madeUp(window, WM_MOUSEMOVE, mouseKeys(), packed(point));
+    return true;
+}
+
+// From one page window straight into another.
+void followPointer(const MSG& message)
+{
+    if (message.hwnd == underPointer || message.message < WM_MOUSEFIRST || message.message > WM_MOUSELAST
+        || !IsClientWindow(message.hwnd))
+        return;
+    if (const HWND left = std::exchange(underPointer, message.hwnd); IsWindow(left))
+        SendMessage(left, WM_NCMOUSEMOVE, 0, packed(pointerOnScreen()));
+}
+
+// A window hears nothing when the pointer leaves it, so somebody has to look.
+bool pointerHasLeft(MSG* message)
+{
+    if (!underPointer)
+        return false;
+    const POINT point = pointerOnScreen();
+    const HWND window = WindowFromPoint(point);
+    if (window == underPointer)
+        return false;
+    const HWND left = std::exchange(underPointer, IsClientWindow(window) ? window : 0);
+    *message = madeUp(left, WM_NCMOUSEMOVE, 0, packed(point));
+    return IsWindow(left);
+}
+
+void tidyUp()
+{
+    constexpr uint32_t growthBetweenCollections = 32768;
+    if (environment.frame == 0) {
+        if (environment.heap->globalGrowth > growthBetweenCollections)
+            CollectRuntimeGarbage();
+        while (taskWindowsAreDisabled())
+            EnableTaskWindows(0, true);
+        ReleaseClosedViewers();
+    }
+    VIEWER& main = mainViewer();
+    if (main.wasShown && main.state == ViewerState::Normal && !isScreenLocked(main)
+        && std::exchange(main.pending.clientSize, {}))
+        ViewerRelayout(main);
+}
+
+bool runDeferred(DeferredQueue queue)
+{
+    if (DeferredQueueIsEmpty(queue))
+        return false;
+    RunOneDeferred(queue);
+    return true;
+}
+
+// Scripts have run in here too, put off or sent by other programs. What they have asked for is
+// done between two messages.
+bool callerHasWork()
+{
+    uint16_t cursor = 0;
+    const bool locked = !state.quitting && !scriptRuns() && (state.lockScreen || NextViewer(&cursor, ViewersToUnlock));
+    return locked || syncRequested || (state.exitRequested && !scriptRuns());
+}
+
+bool wantsTick(const VIEWER& viewer)
+{
+    const HWND active = GetActiveWindow();
+    return viewer.ticksWanted && active && (active == viewer.hwndFrame || IsChild(active, viewer.hwndFrame));
+}
+
+// Only a script can bring a handler of Idle about. Until one runs, a page without any needs no ticks.
+bool tickWasUnheard() { return runsBeforeTick == ScriptRunsEnded(); }
+
+void waitForMessage()
+{
+    const Replaced waits(waiting, true);
+    WaitMessage();
+}
+
+}
+
+void RequestMouseSync() { syncRequested = true; }
+
+int IdlePeekMessage(MSG* message)
+{
+    if (MakeSyntheticMouseMove(message, nullptr)) {
+        followPointer(*message);
+        return 1;
+    }
+    for (;;) {
+        while (runDeferred(DeferredQueue::BeforeNextMessage)) {}
+        if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {
+            runsBeforeTick.reset();
+            followPointer(*message);
+            return message->message != WM_QUIT;
+        }
+        if (pointerHasLeft(message))
+            return 1;
+        tidyUp();
+        if (runDeferred(DeferredQueue::Idle) || (environment.frame == 0 && runDeferred(DeferredQueue::TopLevel)))
+            continue;
+        if (callerHasWork()) {
+            *message = {};
+            return 1;
+        }
+        if (wantsTick(currentViewer()) && !tickWasUnheard())
+            break;
+        waitForMessage();
+    }
+    if (currentViewer().firstIdleSent && environment.frame == 0 && !runtime::isMonitored())
+        runsBeforeTick = ScriptRunsEnded();
+    *message = madeUp(currentViewer().hwndClient, WM_TIMER);
+    if (state.idleDelay >= 0)
+        Sleep(uint32_t(state.idleDelay));
+    return 1;
+}
+
+void runtime::wakeMainLoop()
+{
+    if (std::exchange(waiting, false))
+        PostMessage(state.mainFrame, WM_NULL, 0, 0);
+}
+
+void runtime::forgetPointer()
+{
+    underPointer = 0;
+    syncRequested = false;
+}
+
+bool runtime::TrackPeekMessage(MSG* message, VIEWER& viewer)
+{
+    // Between ticks. Without it a held button would take a whole processor.
+    constexpr uint32_t pauseMilliseconds = 4;
+    if (MakeSyntheticMouseMove(message, &viewer))
+        return true;
+    if (PeekMessage(message, viewer.hwndClient, 0, 0, PM_REMOVE)) {
+        if (message->message != WM_PAINT)
+            return true;
+        DispatchMessage(message);  // else it would come again and again until the release
+    }
+    // A game goes on while the mouse is held.
+    if (MSG timer; PeekMessage(&timer, 0, WM_TIMER, WM_TIMER, PM_REMOVE))
+        DispatchMessage(&timer);
+    Sleep(pauseMilliseconds);
+    *message = madeUp(GetFocus(), WM_TIMER);
+    return viewer.ticksWanted && !viewer.closed;
+}

@@ -1,0 +1,190 @@
+// The object under the pointer, and how tracking talks to it: every script and every store
+// call may close the viewer or reset its tracking, and the caller is told.
+
+#include "runtime/viewers/inner/input.h"
+
+#include "base/model/classes.h"
+#include "base/store/keywords.h"
+#include "base/tables/classkinds.h"
+#include "base/value/simple.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
+#include "platform/input.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/references.h"
+#include "runtime/shared/storecalls.h"
+
+#include <numeric>
+
+using runtime::environment;
+
+namespace runtime {
+namespace {
+
+// Runs a script or calls the store.
+template<class Work> bool tracked(VIEWER& viewer, Work work)
+{
+    const uint16_t generation = viewer.mouse.generation;
+    if (!work() || environment.severity) {
+        ResetScriptError();
+        return failTracking();
+    }
+    return !viewer.closed && viewer.mouse.generation == generation;
+}
+
+// The store calls go to the current viewer's instance, and the object may go meanwhile.
+template<class Call> bool trackedCall(VALUE object, VIEWER& viewer, Call call)
+{
+    const Reference kept(CdbRefVALUE(object == noValue ? viewer.pageRef : object));
+    const CurrentViewerKept before;
+    SetCurrentViewer(&viewer);
+    return kept && tracked(viewer, [&] { return call(*kept); });
+}
+
+HitPart partOf(const HITINFO& hit, bool outsideText)
+{
+    const bool isComboBox = hit.objectClass == ObjectClass::ComboBox;
+    if (outsideText)
+        return isComboBox ? HitPart::DropButton : HitPart::ScrollBar;
+    if (hit.selectsLines && !isComboBox)
+        return HitPart::List;
+    const bool ofBackground = hit.layerClass == ObjectClass::Background && hit.objectClass == ObjectClass::Field;
+    return hit.activated || ofBackground ? HitPart::LockedText : HitPart::Text;
+}
+
+bool isButtonMessage(ScriptMessage message)
+{
+    return message != ScriptMessage::MouseEnter && message != ScriptMessage::MouseLeave;
+}
+
+}
+
+VALUE keyIsDown(int key) { return logicalValue(GetKeyState(key) < 0); }
+
+std::array<VALUE, 3> keyClickArguments(VALUE object)
+{
+    RECT bounds;
+    (void)quietlyGet(object, Property::Bounds, &bounds);
+    return {pointValue({std::midpoint(bounds.left, bounds.right), std::midpoint(bounds.top, bounds.bottom)}),
+            keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)};
+}
+
+CursorCode cursorOver(const HITINFO& hit)
+{
+    if (isHotword(hit.objectClass))
+        return CursorCode::Hand;
+    return isTextClass(hit.objectClass) && hit.part == HitPart::Text ? CursorCode::IBeam : CursorCode::Arrow;
+}
+
+bool HitTestPoint(POINT point, HITINFO& hit, VIEWER& viewer, bool viaChild)
+{
+    hit = {};
+    hit.point = point;
+    hit.viaChild = viaChild;
+    hit.targetViewer = &viewer;
+    if (viewer.noPageYet || !trackedSend(noValue, StoreMessage::HitTest, viewer.instance, toArg(&hit), viewer))
+        return false;
+    if (hit.objectClass == ObjectClass{})
+        return true;
+
+    // Its text is the page's.
+    if (hit.objectClass == ObjectClass::RecordHotword || (hit.objectClass == ObjectClass::RecordField && viewer.onPage))
+        hit.layerClass = ObjectClass::Page;
+    const bool onPage = hit.layerClass == ObjectClass::Page, hotword = isHotword(hit.objectClass);
+    // In a text that can be edited, a hotword is text like any other.
+    if (hotword && onPage && !hit.selectsLines && !hit.activated) {
+        hit.objectClass = hit.objectClass == ObjectClass::Hotword ? ObjectClass::Field : ObjectClass::RecordField;
+        hit.objectId = hit.innerId;
+    }
+
+    VALUE made = noValue;
+    const bool found = tracked(viewer, [&] {
+        return MakeGraphicRefVALUE(&made, onPage ? viewer.pageRef : viewer.bkgndRef, hit.objectClass, ObjectBy::Id,
+                                   hit.objectId);
+    });
+    Reference object(made);
+    if (!found)
+        return false;
+    if (isTextClass(hit.objectClass) && !hotword) {
+        const std::optional<ARG> outsideText = trackedGet(*object, Property::IsOutsideText, packed(point), viewer);
+        if (!outsideText)
+            return false;
+        hit.part = partOf(hit, *outsideText != 0);
+    }
+    hit.objectRef = object.release();
+    return true;
+}
+
+bool SendTrackedMessage(VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments, VIEWER& viewer)
+{
+    const Reference kept(CdbRefVALUE(object == noValue ? viewer.pageRef : object));
+    return kept && tracked(viewer, [&] {
+               ViewerSendToObject(message, arguments, *kept, viewer);
+               return true;
+           });
+}
+
+bool SendMouseMessage(VALUE object, ScriptMessage message, POINT point, VIEWER& viewer)
+{
+    const HITINFO& hit = viewer.mouse.hit;
+    const bool isControl = hit.objectClass == ObjectClass::Button || isTextClass(hit.objectClass);
+    if (isButtonMessage(message) && isControl && !hit.enabled && !hit.hasFocus)
+        return true;
+    const VALUE where = pointValue(point), shift = keyIsDown(VK_SHIFT), control = keyIsDown(VK_CONTROL);
+    if (message == ScriptMessage::ButtonStillDown)
+        return SendTrackedMessage(object, message, {where, shift, control, keyIsDown(VK_RBUTTON)}, viewer);
+    return SendTrackedMessage(object, message, {where, shift, control}, viewer);
+}
+
+bool hitHandlesMouse(const VIEWER& viewer)
+{
+    const HITINFO& hit = viewer.mouse.hit;
+    return hit.objectRef != noValue
+        && CdbClassTableGetBehavior(viewer.instance, hit.objectRef, hit.objectClass, uint16_t(Behaviour::NativeMouse));
+}
+
+bool SendNativeMouse(const InputEvent& event, bool releasedOver, VIEWER& viewer)
+{
+    const MOUSEREC record{
+        .message = event.code, .keys = event.wParam, .point = event.lParam, .releasedOver = releasedOver};
+    return trackedSend(viewer.mouse.hit.objectRef, StoreMessage::NativeMouse, toArg(&record), viewer.instance, viewer);
+}
+
+bool trackedSend(VALUE object, StoreMessage message, ARG first, ARG second, VIEWER& viewer)
+{
+    return trackedCall(object, viewer,
+                       [&](VALUE kept) { return ZaCdbSendVALUEex(nullptr, kept, message, first, second); });
+}
+
+bool trackedSet(VALUE object, Property property, ARG value, VIEWER& viewer)
+{
+    return trackedCall(object, viewer, [&](VALUE kept) { return ZaCdbSetVALUEex(nullptr, kept, property, value); });
+}
+
+std::optional<ARG> trackedGet(VALUE object, Property property, ARG argument, VIEWER& viewer)
+{
+    ARG answer = 0;
+    if (!trackedCall(object, viewer, [&](VALUE kept) { return ZaCdbGetVALUEex(&answer, kept, property, argument); }))
+        return {};
+    return answer;
+}
+
+std::optional<uint32_t> SendFocusInput(FocusCommand request, ARG first, ARG second, VIEWER& viewer)
+{
+    ARG answer = 0;
+    const bool done = tracked(viewer, [&] {
+        STATUS status;
+        answer = ZaCdbCallRetry(&status, CdbSendFocus, CallClass::Focus, viewer.instance, request, first, second);
+        return status == Status::Ok;
+    });
+    return done ? std::optional(uint32_t(answer)) : std::nullopt;
+}
+
+}
+
+VALUE ObjectAtPoint(STATUS* status, int32_t x, int32_t y, VIEWER& viewer)
+{
+    HITINFO hit;
+    *status = STATUS(runtime::HitTestPoint({x, y}, hit, viewer) ? Status::Ok : Status::Failed);
+    return hit.objectRef == noValue ? emptyValue : hit.objectRef;
+}

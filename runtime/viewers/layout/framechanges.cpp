@@ -1,0 +1,255 @@
+// Changing a viewer's frame: place, size, styles, parent, state, title and visibility. Each is
+// done at once, or noted in PendingChanges when the frame can't change now.
+
+#include "runtime/viewers/viewerprops.h"
+
+#include "base/store/keywords.h"
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
+#include "platform/input.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/geometry.h"
+#include "runtime/viewers/inner/layout.h"
+
+using namespace runtime;
+
+namespace {
+
+// The styles that follow from the Viewer object. The others tell how the window is just now.
+constexpr uint32_t frameStyles =
+    WS_POPUP | WS_CHILD | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
+
+bool isChildFrame(const VIEWER& viewer) { return GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_CHILD; }
+
+void moveUnder(VIEWER& viewer, HWND parent)
+{
+    const HWND frame = viewer.hwndFrame;
+    if (!isChildFrame(viewer)) {
+        SetWindowLong(frame, GWL_HWNDPARENT, parent);
+        return;
+    }
+    const bool hides = IsIconic(frame) && ShowWindow(frame, SW_HIDE);
+    SetParent(frame, parent);
+    if (hides)
+        ShowWindow(frame, SW_SHOWNA);
+}
+
+bool liesUnder(HWND window, HWND frame)
+{
+    while (window && window != frame)
+        window = GetParent(window);
+    return window != 0;
+}
+
+VALUE stateValue(ViewerState state) { return keywordValue(TypeCode::WindowState, uint16_t(state)); }
+
+HWND ownerOf(const VIEWER& viewer)
+{
+    const HWND owner = GetWindow(viewer.hwndFrame, GW_OWNER);
+    return owner ? owner : state.mainFrame;
+}
+
+void show(VIEWER& viewer, bool activate)
+{
+    if (!IsWindowVisible(viewer.hwndFrame)) {
+        ViewerShowActivate(viewer, activate ? ShowFrame::ShowAndActivate : ShowFrame::Show);
+    } else {
+        if (activate)
+            BringWindowToTop(viewer.hwndFrame);
+        dispatchMouseEvent(viewer, MouseActivate);
+    }
+    if (viewer.shownModal)
+        EnableWindow(ownerOf(viewer), false);
+}
+
+bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && viewer.pending.visibility->visible; }
+
+}
+
+void SetViewerTitle(VIEWER& viewer, std::string_view text)
+{
+    constexpr size_t longestCaption = 78, longestName = 261;
+    std::string title(text.size() <= longestCaption ? text : "");
+    if (text.empty() && isMainViewer(viewer)) {
+        const std::string name = GetViewerTitleText(viewer, longestName);
+        title = runtimeText(RuntimeText::TitlePrefix) + (name.empty() ? viewer.title : name);
+    }
+    SetWindowText(viewer.hwndFrame, title.c_str());
+}
+
+void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optional<SIZE> size, bool updateAll)
+{
+    PendingChanges& pending = viewer.pending;
+    if (position) {
+        viewer.centred = false;
+        const bool waits =
+            isScreenLocked(viewer) || !viewer.wasShown || IsZoomed(viewer.hwndFrame) || IsIconic(viewer.hwndFrame);
+        pending.position = waits ? std::exchange(position, {}) : std::nullopt;
+    }
+    if (size) {
+        size = {std::max(size->cx, 0), std::max(size->cy, 0)};
+        pending.clientSize.reset();
+        pending.relayout = false;
+        pending.size = canResize(viewer) ? std::nullopt : std::exchange(size, {});
+    }
+    if (size && !position)
+        position = std::exchange(pending.position, {});
+
+    if (position || size) {
+        const POINT at = position.value_or(POINT{});
+        const SIZE extent = size ? ClampViewerSize(viewer, *size) : SIZE{};
+        SetWindowPos(viewer.hwndFrame, 0, at.x, at.y, extent.cx, extent.cy,
+                     SWP_NOZORDER | SWP_NOACTIVATE | (position ? 0 : SWP_NOMOVE) | (size ? 0 : SWP_NOSIZE));
+    }
+    if (!scriptRuns() && IsWindowVisible(viewer.hwndFrame))
+        UpdateOtherViewers(updateAll ? nullptr : &viewer);
+}
+
+bool SetViewerParent(VIEWER& viewer, HWND parent)
+{
+    viewer.pending.parent.reset();
+    if (parent && !IsWindow(parent))
+        return failScript(SeverityNumber, ScriptError::NotAWindowHandle, parent);
+    if (liesUnder(parent, viewer.hwndFrame)) {
+        runtime::raiseError(SeverityNumber, ScriptError::CircularParentWindow);
+        return false;
+    }
+    const VIEWER* const above = ViewerFromWindow(parent);
+    const bool staysTiled = above && above == viewer.tiling.parent && parent == above->hwndFrame;
+    if (!staysTiled)
+        UntileViewer(viewer);
+    if (isScreenLocked(viewer))
+        viewer.pending.parent = parent;
+    else
+        moveUnder(viewer, parent);
+    if (!staysTiled && viewer.tiling.side != ViewerTile::None)
+        SetViewerTileSide(viewer, viewer.tiling.side, 0);
+    return true;
+}
+
+bool SetViewerState(VIEWER& viewer, ViewerState wanted, bool deferrable)
+{
+    if (wanted >= ViewerState::None)
+        return true;
+    if (deferrable && (isScreenLocked(viewer) || !viewer.wasShown)) {
+        viewer.pending.state = wanted;
+        return true;
+    }
+    const ViewerState before = std::exchange(viewer.state, wanted);
+    if (wanted == before)
+        return true;
+    if (deferrable) {
+        viewer.pending.state = wanted;
+        ViewerShowActivate(viewer, ShowFrame::ShowAndActivate);
+    }
+    if (wanted == ViewerState::Normal && !viewer.closed) {
+        ApplyDeferredGeometry(viewer);
+        if (!scriptRuns() && !isEndingScreenLock())
+            UpdateWindow(viewer.hwndClient);
+    }
+    if (!viewer.noPageYet && !viewer.closed)
+        tellObject(viewer, viewer.viewerRef, ScriptMessage::StateChanged, {stateValue(wanted), stateValue(before)});
+    ResetSystemMenu(viewer);
+    return !viewer.closed;
+}
+
+SIZE runtime::ClampViewerSize(const VIEWER& viewer, SIZE frame)
+{
+    VIEWERLIMITS limits;
+    if (!sendMessage(viewer.instance, viewer.viewerRef, StoreMessage::GetSizeLimits, &limits))
+        limits = {};
+    if (!limits.maximumKind && limits.maximumWidth && limits.maximumHeight)
+        frame = {std::min(frame.cx, limits.maximumWidth), std::min(frame.cy, limits.maximumHeight)};
+    if (!limits.minimumKind && limits.minimumWidth && limits.minimumHeight)
+        frame = {std::max(frame.cx, limits.minimumWidth), std::max(frame.cy, limits.minimumHeight)};
+    // Each pixel of a window takes memory, also beyond the screen; books and scripts may ask for a thousand million.
+    constexpr int roomForAnyPage = 4096;
+    const SIZE screen = state.display.screen;
+    return {std::min(frame.cx, std::max(screen.cx, roomForAnyPage)),
+            std::min(frame.cy, std::max(screen.cy, roomForAnyPage))};
+}
+
+void runtime::restyle(VIEWER& viewer, std::optional<uint16_t> style)
+{
+    if (!style)
+        style = uint16_t(quietlyGet(viewer.viewerRef, Property::Style).value_or(0));
+    const bool scrolled = std::exchange(viewer.scrollBarsWanted, *style & ViewerScrolling);
+    const WindowStyles styles =
+        ComputeViewerStyles(*style, viewer.viewerType, viewer.borderStyle, viewer.captionBar, false);
+    if (isScreenLocked(viewer))
+        viewer.pending.styles = styles;
+    else
+        applyStyles(viewer, styles);
+    if (scrolled != viewer.scrollBarsWanted)
+        ViewerSizeChanged(viewer, false, false);
+}
+
+void runtime::applyStyles(VIEWER& viewer, WindowStyles styles)
+{
+    const HWND frame = viewer.hwndFrame;
+    SetWindowLong(frame, GWL_STYLE, (GetWindowLong(frame, GWL_STYLE) & ~frameStyles) | (styles.style & frameStyles));
+    SetWindowLong(frame, GWL_EXSTYLE, (GetWindowLong(frame, GWL_EXSTYLE) & ~WS_EX_DLGMODALFRAME) | styles.extended);
+    ResetSystemMenu(viewer);
+    SetWindowPos(frame, 0, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+    if (viewer.pending.icon && viewer.captionBar != CaptionBar::Thin)
+        SetViewerIconResource(viewer);
+}
+
+bool runtime::setVisible(VIEWER& viewer, bool visible, uint32_t options)
+{
+    if (visible && viewer.closing) {
+        runtime::raiseError(SeverityNumber, ScriptError::ViewerIsClosing);
+        return false;
+    }
+    if (isScreenLocked(viewer)) {
+        viewer.pending.visibility = {visible, options};
+        return true;
+    }
+    viewer.pending.visibility.reset();
+    VIEWER& before = currentViewer();
+    if (visible) {
+        show(viewer, options == 0);
+    } else {
+        enableOwnerOfModal(viewer);
+        ViewerShowActivate(viewer, ShowFrame::Hide);
+    }
+    if (scriptRuns())
+        SetCurrentViewer(before.closed ? nullptr : &before);
+    return true;
+}
+
+bool runtime::showModal(VIEWER& viewer, uint16_t mode)
+{
+    if (mode == viewer.modalMode || (mode != 2 && mode != 3))
+        return true;
+    if (scriptRuns() && viewer.viewerType == ViewerType::Child) {
+        failScript(SeverityValue, ScriptError::CannotShowModal, ViewerObjectOfWindow(viewer.hwndFrame));
+        return true;
+    }
+    const CurrentViewerKept before;
+    // The user is about to be asked something, so a lock can't keep these hidden any longer.
+    if (waitsToShow(viewer)) {
+        for (VIEWER& other : Viewers())
+            if (&other != &viewer && waitsToShow(other))
+                ViewerShowActivate(other, ShowFrame::ShowAndActivate);
+        SetCurrentViewer(&viewer);
+        ViewerShowActivate(viewer, ShowFrame::ShowAndActivate);
+    }
+    if (viewer.closed)
+        return true;
+    SetCurrentViewer(&viewer);
+    const Replaced modal(viewer.modalMode, mode);
+    RunViewerModal(viewer, mode);
+    return true;
+}
+
+void runtime::enableOwnerOfModal(const VIEWER& viewer)
+{
+    if (viewer.shownModal && IsWindowEnabled(viewer.hwndFrame))
+        EnableWindow(ownerOf(viewer), true);
+}

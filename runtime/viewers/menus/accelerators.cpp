@@ -1,0 +1,82 @@
+// Keys that stand for the commands of menus. The key of a command that can't be used now
+// goes on to the window that has the focus, like any other.
+
+#include "runtime/viewers/menus.h"
+
+#include "generated/scriptmessage.h"
+#include "platform/input.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
+#include "runtime/viewers/inner/menus.h"
+
+using namespace runtime;
+
+namespace {
+
+constexpr uint16_t alt = 0x100, shift = 0x200, ctrl = 0x400;
+
+AccelTable::value_type keyFor(ScriptMessage command, int key) { return {uint16_t(key), uint16_t(command)}; }
+
+const AccelTable editKeys = {
+    keyFor(ScriptMessage::Clear, VK_DELETE),         keyFor(ScriptMessage::Copy, ctrl | 'C'),
+    keyFor(ScriptMessage::Copy, ctrl | VK_INSERT),   keyFor(ScriptMessage::Cut, ctrl | 'X'),
+    keyFor(ScriptMessage::Cut, shift | VK_DELETE),   keyFor(ScriptMessage::Paste, ctrl | 'V'),
+    keyFor(ScriptMessage::Paste, shift | VK_INSERT), keyFor(ScriptMessage::Undo, ctrl | 'Z'),
+    keyFor(ScriptMessage::Undo, alt | VK_BACK),
+};
+
+std::optional<uint16_t> FindAccelEntry(const AccelTable& table, const MSG& message)
+{
+    constexpr LPARAM altHeld = 1 << 29;
+    if (message.message != WM_KEYDOWN && message.message != WM_SYSKEYDOWN)
+        return {};
+    const int held = (message.lParam & altHeld ? alt : 0) | (GetKeyState(VK_SHIFT) < 0 ? shift : 0)
+        | (GetKeyState(VK_CONTROL) < 0 ? ctrl : 0);
+    const auto found = table.find(uint16_t(held | LOBYTE(message.wParam)));
+    return found == table.end() ? std::nullopt : std::optional(found->second);
+}
+
+void sendAsCommand(uint16_t command)
+{
+    constexpr uint16_t byKey = 1;
+    SendMessage(currentViewer().hwndFrame, WM_COMMAND, MAKELONG(command, byKey), 0);
+}
+
+bool TranslateRuntimeAccelerator(MENUBAR& bar, const AccelTable& table, const MSG& key)
+{
+    const std::optional<uint16_t> command = FindAccelEntry(table, key);
+    if (!command || !IsMenuCommandEnabled(bar, *command))
+        return false;
+    if (state.previewing)
+        sendAsCommand(*command);
+    else if (auto chosen = chosenIn(&bar, *command)) {
+        // Whoever presses the key has not read it.
+        chosen->captionName.clear();
+        tellItemSelected(currentViewer(), currentViewer().viewerRef, *chosen);
+    }
+    return true;
+}
+
+}
+
+bool TranslateMainAccelerators(const MSG& key)
+{
+    MENUBAR* const bar = GetMenuBar(mainViewer());
+    return bar
+        && (TranslateRuntimeAccelerator(*bar, editKeys, key) || TranslateRuntimeAccelerator(*bar, bar->keys, key));
+}
+
+std::optional<ScriptMessage> EditCommandOfKey(const MSG& key)
+{
+    using enum ScriptMessage;
+    constexpr ScriptMessage forTexts[] = {Copy,   Cut,       Paste,     Undo,    Redo,         SelectAll, Bold,
+                                          Italic, StrikeOut, Underline, Regular, NormalScript, SubScript, SuperScript};
+    if (const std::optional<uint16_t> command = FindAccelEntry(editKeys, key))
+        return ScriptMessage{*command};
+    const MENUBAR* const bar = mainViewer().menuRec;
+    const std::optional<uint16_t> id = bar ? FindAccelEntry(bar->keys, key) : std::nullopt;
+    if (!id)
+        return std::nullopt;
+    const ScriptMessage command{isMenuItemId(*id) ? bar->items.at(*id).symbol : *id};
+    return std::ranges::count(forTexts, command) ? std::optional(command) : std::nullopt;
+}

@@ -1,0 +1,90 @@
+// Turns the number of a command, as WM_COMMAND brings it, into a message for scripts.
+
+#include "runtime/viewers/menus.h"
+
+#include "base/store/inplace.h"
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "platform/text.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/reach.h"
+#include "runtime/shared/state.h"
+#include "runtime/viewers/inner/menus.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/names.h"
+
+using runtime::environment;
+using namespace runtime;
+
+namespace {
+
+constexpr size_t longestCommandName = 60;
+
+// A book from a URL may call an item what it likes, and send away what is pasted into it. So that is the user's wish only
+// when the item says it.
+bool pastesUnawares(const ChosenItem& chosen)
+{
+    const ScriptMessage command{chosen.symbol};
+    const bool pastes = command == ScriptMessage::Paste || command == ScriptMessage::PasteSpecial;
+    const VIEWER& receiver = lastActiveViewer() ? *lastActiveViewer() : currentViewer();
+    return pastes && !chosen.isOfSystem && lstrcmpi(chosen.captionName, nameOfCommand(chosen.symbol)) != 0
+        && CdbIsBookRemote(receiver.bookRef);
+}
+
+bool offersHelp(MENUBAR* bar)
+{
+    return bar && isItemEnabled(*bar, FindMenuItemOfCommand(*bar, ScriptMessage::Contents));
+}
+
+}
+
+std::string runtime::nameOfCommand(uint16_t number)
+{
+    char name[longestCommandName + 1];
+    return SymLookupName(SYM_MESSAGES, number, name, sizeof name) ? name : "";
+}
+
+std::optional<ChosenItem> runtime::chosenIn(MENUBAR* bar, uint16_t id)
+{
+    if (!isMenuItemId(id))
+        return ChosenItem{id, "", nameOfCommand(id), true};
+    const auto place = bar ? FindMenuItemById(bar->menu, id) : std::nullopt;
+    const MENUITEMREC* const record = place ? FindMenuItemRec(*bar, *place) : nullptr;
+    if (!record)
+        return {};
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
+}
+
+void runtime::tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
+{
+    const Replaced fromOutside(environment.idleLevel, environment.frame);
+    const HeapSection kept(environment.heap);
+    std::optional<runtime::OnBehalf> whose;
+    if (pastesUnawares(chosen))
+        whose.emplace(runtime::OnBehalf::OfBookFromAfar);
+    if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
+        && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
+        ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);
+    if (environment.severity)
+        ResetScriptError();
+}
+
+int DispatchMenuCommand(VIEWER& viewer, uint16_t command, CommandSource source)
+{
+    if (command == exitInPlaceId) {
+        STATUS status;
+        CdbDeactivateOLEServer(&status, viewer.instance);
+        return 1;
+    }
+    MENUBAR* const bar = GetMenuBar(viewer.menuRec ? viewer : mainViewer());
+    const std::optional<ChosenItem> chosen = chosenIn(bar, command);
+    if (!chosen || (ScriptMessage{chosen->symbol} == ScriptMessage::DoHelp && !offersHelp(bar)))
+        return 0;
+    if (source == CommandSource::Direct) {
+        const Replaced fromOutside(environment.idleLevel, environment.frame);
+        return tellObject(viewer, viewer.pageRef, ScriptMessage{ToggleCommandAlternate(chosen->symbol)});
+    }
+    // During a print run the book's scripts have no say.
+    tellItemSelected(viewer, state.printing ? noValue : viewer.viewerRef, *chosen);
+    return 1;
+}

@@ -1,0 +1,343 @@
+// Which of the system's commands can be used now, and which are checked. Nothing is kept:
+// the rules look at the current viewer whenever a pop-up opens, a key is pressed or a
+// script asks. Items of other commands stay as scripts have left them.
+//
+// A reader has no tool that selects objects for the user, so the commands that need one
+// are always gray.
+
+#include "runtime/viewers/inner/menus.h"
+
+#include "base/store/textsteps.h"
+#include "base/tables/classkinds.h"
+#include "base/tables/storemessage.h"
+#include "base/value/stack.h"
+#include "common/guards.h"
+#include "generated/scriptmessage.h"
+#include "pcode/property.h"
+#include "platform/clipboard.h"
+#include "platform/menu.h"
+#include "platform/settings.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/messagebox.h"
+#include "runtime/shared/state.h"
+#include "runtime/viewers/characterformat.h"
+#include "runtime/viewers/menus.h"
+#include "runtime/viewers/preview.h"
+#include "runtime/viewers/selection.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/language.h"
+
+using runtime::environment;
+using namespace runtime;
+using enum ScriptMessage;
+
+namespace {
+
+constexpr uint32_t alignCaptionText = 11000, paletteCaptionText = 11001;
+constexpr uint16_t oneHotword = 3;
+
+bool entering = false;
+
+struct ItemState {
+    bool enabled = true;
+    bool checked = false;
+    std::optional<RuntimeText> caption = {};
+};
+
+ARG quietly(const Result<ARG>& answer) { return answer ? *answer : 0; }
+
+bool asksForRedo(const VIEWER& viewer) { return HIWORD(viewer.selection.undoState) != 0; }
+
+// A picture in a text is one character.
+bool isGraphicSelected(const FOCUSINFO& focus) { return focus.selectionLength == 1; }
+
+bool mayHoldText(ObjectClass kind) { return kind != ObjectClass::MemoryBlock && kind != ObjectClass::Button; }
+
+bool hasTextFocus(const FOCUSINFO& focus)
+{
+    return mayHoldText(focus.objectClass) && focus.level != FocusLevel::Inactive;
+}
+
+// The editor of headers and footers, which belongs to a print run, works on a text that would be locked.
+bool isTextLocked(const VIEWER& viewer)
+{
+    const FOCUSINFO& focus = viewer.focus;
+    const bool liesBehindPage =
+        focus.objectClass == ObjectClass::Field && focus.layerClass == ObjectClass::Background && viewer.onPage;
+    return !state.printing && (focus.textLocked || liesBehindPage);
+}
+
+bool isTextBlocked(const VIEWER& viewer)
+{
+    return isTextLocked(viewer) || (viewer.focus.selectsLines && isField(viewer.focus.objectClass));
+}
+
+bool isTextEditable(const VIEWER& viewer)
+{
+    const ObjectClass kind = viewer.focus.objectClass;
+    return !isTextBlocked(viewer)
+        && (kind == ObjectClass::ComboBox
+                ? quietly(ask(CdbGetFocusProp, viewer.instance, Property::Editable, 0, 0)) != 0
+                : isField(kind));
+}
+
+bool mayTakeText(const VIEWER& viewer, ScriptMessage command)
+{
+    return isTextEditable(viewer) && (command == Clear || viewer.focus.selectionLength != 0);
+}
+
+// Clear, Copy and Cut.
+bool mayTake(const VIEWER& viewer, ScriptMessage command)
+{
+    if (hasTextFocus(viewer.focus))
+        return mayTakeText(viewer, command);
+    // A book keeps its only page.
+    return isLayerSelected(viewer.selection)
+        && (command == Copy || quietly(getProperty(viewer.instance, viewer.bookRef, Property::PageCount)) > 1);
+}
+
+bool clipboardHas(std::initializer_list<uint32_t> formats)
+{
+    return std::ranges::any_of(formats, IsClipboardFormatAvailable);
+}
+
+bool mayPaste(const VIEWER& viewer)
+{
+    const ClipboardFormats& own = state.formats;
+    if (mayHoldText(viewer.focus.objectClass)
+        && clipboardHas({own.text, CF_DIB, CF_BITMAP, CF_METAFILEPICT, own.richText, CF_TEXT}))
+        return !isTextBlocked(viewer);
+    return clipboardHas({own.pageAndBackground, own.page});
+}
+
+ItemState undoState(const VIEWER& viewer)
+{
+    const bool changesText = isTextStep(UndoType(LOWORD(viewer.selection.undoState)));
+    if (!viewer.selection.undoState || (changesText && !isTextEditable(viewer)))
+        return {.enabled = false, .caption = RuntimeText::CannotUndoItem};
+    return {.caption = asksForRedo(viewer) ? RuntimeText::RedoItem : RuntimeText::UndoItem};
+}
+
+// Checked when those bits of the font's style are as wanted.
+ItemState styleState(const VIEWER& viewer, uint8_t bits, uint8_t wanted)
+{
+    if (isTextBlocked(viewer))
+        return {.enabled = false};
+    const ErrorsOff silent;
+    CHARFORMAT format;
+    return {.checked = ScriptRequestFocusProps(&format, emptyValue) && (format.font.style & bits) == wanted};
+}
+
+ItemState graphicState(const VIEWER& viewer, ScriptMessage command)
+{
+    const bool onGraphic = isGraphicSelected(viewer.focus);
+    if (state.printing || isTextLocked(viewer) || viewer.focus.objectClass == ObjectClass::ComboBox
+        || !IsScriptCommandContext() || (command == Graphic && !onGraphic))
+        return {.enabled = false};
+    return {.caption = onGraphic ? RuntimeText::GraphicItem : RuntimeText::InsertGraphicItem};
+}
+
+bool hasRecordFields(const VIEWER& viewer)
+{
+    return quietly(sendMessage(viewer.instance, viewer.bkgndRef, StoreMessage::CountOfClass, ObjectClass::RecordField));
+}
+
+bool hasExtensions(const VIEWER& viewer)
+{
+    const HeapSection kept(environment.heap);
+    ENVPACKET* const packet = &environment;
+    const VALUE list = valueIn(quietly(getProperty(viewer.instance, viewer.bookRef, Property::ClassSources, packet)));
+    return kindOf(list) == KindStack && STACKgetSize(packet, list) != 0;
+}
+
+// Nothing: the command has no rule.
+std::optional<ItemState> stateOf(ScriptMessage command, bool isEnabledNow)
+{
+    const VIEWER& viewer = currentViewer();
+    const PREVIEWSTATE& preview = PrintPreviewState;
+    switch (command) {
+    case Clear:
+    case Copy:
+    case Cut:
+        return ItemState{mayTake(viewer, command)};
+    case Paste:
+    case PasteSpecial:
+        return ItemState{mayPaste(viewer)};
+    case Undo:
+    case Redo:
+        return undoState(viewer);
+    case SelectAll:
+        return ItemState{hasTextFocus(viewer.focus) && !isTextBlocked(viewer)};
+    case SelectPage:
+        return ItemState{viewer.onPage};
+    case Duplicate:
+        return ItemState{false};
+    case InsertGraphic:
+    case Graphic:
+        return graphicState(viewer, command);
+
+    case Save:
+    case SaveAs:
+    case SaveOptimize:
+        return ItemState{!state.launched};
+    case SaveAsExe:
+        return ItemState{isEnabledNow && !state.launched};
+    case PrintPages:
+        return ItemState{!state.printing};
+    case PrintReport:
+        return ItemState{hasRecordFields(viewer)};
+    case SendMail:
+        return ItemState{GetProfileInt("MAIL", "MAPI", 0) != 0};
+    case RemoveExtension:
+        return ItemState{hasExtensions(viewer)};
+    case ShowHotWords:
+        return ItemState{.checked = state.hotwordsShown};
+
+    case Bold:
+        return styleState(viewer, FDESC::Bold, FDESC::Bold);
+    case Italic:
+        return styleState(viewer, FDESC::Italic, FDESC::Italic);
+    case Underline:
+        return styleState(viewer, FDESC::Underline, FDESC::Underline);
+    case StrikeOut:
+        return styleState(viewer, FDESC::Strikeout, FDESC::Strikeout);
+    case Regular:
+        return styleState(viewer, FDESC::Emphasis | FDESC::ScriptPosition, 0);
+    case NormalScript:
+        return styleState(viewer, FDESC::ScriptPosition, 0);
+    case SubScript:
+        return styleState(viewer, FDESC::ScriptPosition, FDESC::Subscript);
+    case SuperScript:
+        return styleState(viewer, FDESC::ScriptPosition, FDESC::Superscript);
+    case Character:
+        return ItemState{!isTextBlocked(viewer)};
+    case Paragraph:
+        return ItemState{!isTextBlocked(viewer) && viewer.focus.objectClass != ObjectClass::ComboBox};
+
+    case Draft:
+        return ItemState{state.previewing, preview.draft};
+    case Zoom:
+        return ItemState{true, preview.zoomed};
+    case Margins:
+        return state.previewing && preview.marginsFixed ? ItemState{false} : ItemState{true, preview.adjustsMargins};
+    case Border:
+        return ItemState{state.previewing, preview.border};
+    case Cliptext:
+        return ItemState{!state.previewing, preview.clipText};
+    case Header:
+    case Footer:
+        return ItemState{};
+    default:
+        return {};
+    }
+}
+
+// The commands that work by key even when the bar has no item for them.
+bool QuickCommandCheck(ScriptMessage command)
+{
+    const VIEWER& viewer = currentViewer();
+    if (command == Undo || command == Redo)
+        return undoState(viewer).enabled && !asksForRedo(viewer);
+    if (command == Paste || command == PasteSpecial)
+        return mayPaste(viewer);
+    return (command == Clear || command == Copy || command == Cut) && mayTake(viewer, command);
+}
+
+void enable(MenuPlace place, bool enabled)
+{
+    EnableMenuItem(place.menu, place.position, MF_BYPOSITION | (enabled ? MF_ENABLED : MF_GRAYED));
+}
+
+void updatePopupState(MenuPlace place)
+{
+    if (const std::string caption = place.caption(); caption == LocalizedString(alignCaptionText))
+        enable(place, false);
+    else if (caption == LocalizedString(paletteCaptionText))
+        enable(place, true);
+}
+
+void tellOfEntering(VIEWER& viewer, MENUBAR& bar, HMENU popup)
+{
+    const std::optional<MenuPlace> place = FindPlaceOfPopup(bar.menu, popup);
+    const MENUITEMREC* const record = place ? FindMenuItemRec(bar, *place) : nullptr;
+    if (!record)
+        return;
+    const Replaced fromOutside(environment.idleLevel, environment.frame);
+    const HeapSection kept(environment.heap);
+    VALUE captionName = emptyValue, commandName = emptyValue;
+    newString(&environment, &captionName, MakeMenuItemName(place->caption()));
+    newString(&environment, &commandName, record->name);
+    tellObject(viewer, viewer.viewerRef, EnterMenu, {captionName, commandName});
+}
+
+}
+
+uint16_t runtime::ToggleCommandAlternate(uint16_t command)
+{
+    // The entries of the system menu that switch to other windows.
+    constexpr uint16_t firstWindowEntry = 0xF400, lastWindowEntry = 0xF4FF;
+    const VIEWER& viewer = currentViewer();
+    const struct {
+        ScriptMessage command, alternate;
+        bool holds;
+    } pairs[] = {
+        {Undo, Redo, asksForRedo(viewer)},
+        {Background, Foreground, !viewer.onPage},
+        {Group, Ungroup, viewer.selection.count == 1},
+        {CreateHotword, RemoveHotword, viewer.focus.hotwordState == oneHotword},
+        {InsertGraphic, Graphic, isGraphicSelected(viewer.focus)},
+    };
+    for (const auto& pair : pairs)
+        if (pair.holds && pair.command == ScriptMessage{command})
+            return uint16_t(pair.alternate);
+    return command >= firstWindowEntry && command <= lastWindowEntry ? firstWindowEntry : command;
+}
+
+bool runtime::isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item)
+{
+    if (item)
+        UpdateMenuItemState(bar, *item);
+    return item && !(item->flags() & MF_GRAYED);
+}
+
+bool runtime::IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
+{
+    if (command >= firstMenuItemId)
+        return isItemEnabled(bar, FindMenuItemById(bar.menu, command));
+    if (ScriptMessage{command} == Exit || QuickCommandCheck(ScriptMessage{command}))
+        return true;
+    // One item may stand for both halves of a command, as Undo does.
+    const auto alternate = FindMenuItemOfCommand(bar, ScriptMessage{ToggleCommandAlternate(command)});
+    return isItemEnabled(bar, alternate ? alternate : FindMenuItemOfCommand(bar, ScriptMessage{command}));
+}
+
+void UpdateMenuItemState(MENUBAR& bar, MenuPlace item)
+{
+    const MENUITEMREC* const record = FindMenuItemRec(bar, item);
+    const auto now = record ? stateOf(ScriptMessage{record->symbol}, !(item.flags() & MF_GRAYED)) : std::nullopt;
+    if (!now)
+        return;
+    if (now->caption)
+        item.setCaption(runtimeText(*now->caption));
+    CheckMenuItem(item.menu, item.position, MF_BYPOSITION | (now->checked ? MF_CHECKED : MF_UNCHECKED));
+    enable(item, now->enabled);
+}
+
+bool isEnteringMenu() { return entering; }
+
+void InitMenuPopupState(HWND frame, HMENU popup)
+{
+    VIEWER* const viewer = ViewerFromWindow(frame);
+    MENUBAR* const bar = viewer ? GetMenuBar(*viewer) : nullptr;
+    // An object that is edited in place has menus of its own among ours.
+    if (!bar || !bar->popups.contains(popup))
+        return;
+    const Replaced guard(entering, true);
+    for (MenuPlace place{popup}; int(place.position) < GetMenuItemCount(popup); place.position++)
+        if (place.popup())
+            updatePopupState(place);
+        else
+            UpdateMenuItemState(*bar, place);
+    if (!state.previewing)
+        tellOfEntering(*viewer, *bar, popup);
+}

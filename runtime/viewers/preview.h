@@ -1,0 +1,27 @@
+// The print preview, which takes over the main viewer's windows, and the editor of headers and footers.
+#pragma once
+
+#include "base/model/client.h"
+
+// What the user has switched on in the preview; its menus show it.
+struct PREVIEWSTATE {
+    bool draft = false, zoomed = false, border = false, clipText = false;
+    bool adjustsMargins = false;
+    bool marginsFixed = false;  // the layout has none that could be adjusted
+};
+
+#include <optional>
+
+#pragma GCC visibility push(default)
+
+inline PREVIEWSTATE PrintPreviewState;
+
+// Nothing: the frame answers as it always does.
+std::optional<LRESULT> PreviewFrameMessage(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+LRESULT PreviewClientWndProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
+
+// The call-backs of their instances of the store.
+ARG PreviewNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
+ARG HeaderNotifyProc(Notice notice, ARG argument, const NOTICEBLOCK* block);
+
+#pragma GCC visibility pop

@@ -1,0 +1,84 @@
+// What goes on around the runtime's dialogs: other windows, undo, boxes and the page behind them.
+
+#include "runtime/viewers/dialogs.h"
+
+#include "base/display/paint.h"
+#include "platform/input.h"
+#include "runtime/shared/environment.h"
+#include "runtime/shared/needs.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/viewerwindows.h"
+#include "util/language.h"
+
+using runtime::state;
+
+namespace runtime {
+
+ModalScope::ModalScope(HWND wanted)
+    : viewer_(&currentViewer()),
+      busy_(state.busy),
+      focus_(GetFocus()),
+      owner_(IsWindowVisible(wanted) && IsWindowEnabled(wanted) ? wanted : GetActiveWindow()),
+      entered_(EnableTaskWindows(owner_, false))
+{
+}
+
+ModalScope::~ModalScope()
+{
+    if (!entered_)
+        return;
+    if (runtime::environment.frame != 0 && FindViewerSlot(viewer_) && !viewer_->closed)
+        SetCurrentViewer(viewer_);
+    EnableTaskWindows(0, true);
+    if (IsWindowVisible(focus_))
+        SetFocus(focus_);
+    else if (IsWindowVisible(mainViewer().hwndFrame))
+        SetFocus(mainViewer().hwndFrame);
+    RefreshViewerCursor(currentViewer());
+    state.busy = busy_;
+}
+
+OneUndoStep::OneUndoStep(CDBID instance)
+{
+    if (instance != currentViewer().instance)
+        return;
+    const Status status = ask(ZaCdbSendUndo, instance, UndoCommand::BeginGroup).status();
+    refused_ = status == Status::Failed;
+    instance_ = status == Status::Ok ? instance : 0;
+}
+
+OneUndoStep::~OneUndoStep()
+{
+    STATUS own;
+    if (instance_)
+        CdbSendUndo(&own, instance_, UndoCommand::EndGroup);
+}
+
+uint16_t runDialog(HWND owner, DLGPROC procedure, uint16_t templateId, void* data)
+{
+    const HMODULE language = GetRuntimeLocalizedDLL();
+    return RuntimeDialogBox(owner, procedure, language, templateId, language, toArg(data));
+}
+
+Status runPrompt(DLGPROC procedure, uint16_t templateId, void* data)
+{
+    const HWND owner = GetDialogOwnerWindow();
+    const uint16_t result = runDialog(owner, procedure, templateId, data);
+    UpdateWindow(owner);  // the script goes on without reading messages
+    return result == dialogFailed ? Status::NoMemory : result ? Status::Ok : Status::Cancelled;
+}
+
+void complain(TextNumber text, uint32_t icon)
+{
+    ScriptMessageBox(text, icon, InScript::Show);
+    ResetScriptError();
+}
+
+void showChanges()
+{
+    STATUS ignored;
+    CdbSyncScreens(&ignored, currentViewer().instance);
+}
+
+}

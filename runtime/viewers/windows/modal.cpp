@@ -1,0 +1,111 @@
+// Viewers and dialogs that must be dealt with before all other windows of the reader.
+
+#include "runtime/viewers/viewerwindows.h"
+
+#include "common/guards.h"
+#include "platform/input.h"
+#include "platform/process.h"
+#include "runtime/machine/interp.h"
+#include "runtime/shared/state.h"
+#include "runtime/viewers/inner/input.h"
+#include "runtime/viewers/inner/windows.h"
+#include "runtime/viewers/messageloop.h"
+#include "runtime/viewers/needs.h"
+#include "runtime/viewers/viewerprops.h"
+#include "util/help.h"
+
+using runtime::environment;
+
+namespace {
+
+struct DisabledLevel {
+    HWND except = 0;
+    std::vector<HWND> windows;
+};
+
+std::vector<DisabledLevel> levels;
+HWND modalFrame = 0;
+
+void runWhileShown(VIEWER& viewer)
+{
+    const Replaced waitsHere(environment.idleLevel, environment.frame);
+    const Replaced modal(viewer.shownModal, true);
+    runtime::forgetPendingPress();
+    while (!viewer.closed && IsWindowVisible(viewer.hwndFrame)) {
+        // A Quit button in here: once the user agrees, the window gives way to the script that waits for it. His answers
+        // hold until the main loop carries them out.
+        if (runtime::state.exitRequested && (runtime::state.exitRequested = ZaCdbQueryMultiSave(MultiSave::All))) {
+            ViewerShowActivate(viewer, ShowFrame::Hide);
+            break;
+        }
+        SetCurrentViewer(lastActiveViewer());
+        PumpMessage();
+    }
+}
+
+}
+
+void RunViewerModal(VIEWER& viewer, uint16_t mode)
+{
+    constexpr uint16_t waits = 2;
+    if (isMainViewer(viewer)) {
+        runtime::raiseError(SeverityNumber, ScriptError::NotOnMainWindow);
+        return;
+    }
+    UpdateWindow(viewer.hwndClient);
+    if (mode != waits)
+        return;
+
+    const HWND frame = viewer.hwndFrame, parent = GetParent(frame), outer = std::exchange(modalFrame, frame);
+    EnableTaskWindows(frame, false);
+    EnableWindow(frame, true);
+    const AtExit end([&] {
+        modalFrame = outer;
+        EnableTaskWindows(frame, true);
+        if (IsWindow(outer)) {
+            EnableWindow(outer, true);
+            SetFocus(outer);
+        } else if (!outer) {
+            EnableWindow(parent ? parent : runtime::state.mainFrame, true);
+        }
+    });
+    runWhileShown(viewer);
+}
+
+bool EnableTaskWindows(HWND except, bool enable)
+{
+    if (!enable) {
+        DisabledLevel level{except, {}};
+        EnumThreadWindows(GetCurrentThreadId(), EachTaskWindow, LPARAM(&level));
+        levels.push_back(level);
+        for (const HWND window : level.windows)
+            EnableWindow(window, false);
+    } else if (!levels.empty()) {
+        const DisabledLevel level = std::move(levels.back());
+        levels.pop_back();
+        for (const HWND window : level.windows)
+            EnableWindow(window, true);
+    }
+    return true;
+}
+
+bool EachTaskWindow(HWND window, LPARAM level)
+{
+    auto& collected = *reinterpret_cast<DisabledLevel*>(level);
+    if (window != collected.except && IsWindowEnabled(window) && IsWindowVisible(window) && !IsHtmlHelpWindow(window))
+        collected.windows.push_back(window);
+    return true;
+}
+
+HWND GetDialogOwnerWindow()
+{
+    const VIEWER* const active = lastActiveViewer();
+    if (!active || !IsWindowVisible(active->hwndFrame))
+        return IsWindowVisible(runtime::state.mainFrame) ? runtime::state.mainFrame : 0;
+    HWND owner = active->hwndFrame;
+    while (GetWindowLong(owner, GWL_STYLE) & WS_CHILD && GetParent(owner))
+        owner = GetParent(owner);
+    return owner;
+}
+
+bool runtime::taskWindowsAreDisabled() { return !levels.empty(); }

@@ -1,0 +1,47 @@
+// Script messages that are sent on a viewer's behalf: "this page" is that viewer's meanwhile.
+
+#include "runtime/viewers/viewerwindows.h"
+
+#include "base/store/objectvalues.h"
+#include "runtime/machine/bridge.h"
+#include "runtime/shared/needs.h"
+#include "runtime/viewers/inner/input.h"
+
+using runtime::environment;
+
+VALUE ViewerSendToObject(ScriptMessage message, std::span<const VALUE> arguments, VALUE object, VIEWER& viewer,
+                         MessageCategory category)
+{
+    runtime::wakeMainLoop();
+    VIEWER& before = currentViewer();
+    SetCurrentViewer(&viewer);
+    const VALUE result = SendScriptMessage(object, message, arguments, category);
+    ReturnToActiveViewer(before);
+    return result;
+}
+
+void ReturnToActiveViewer(VIEWER& before)
+{
+    VIEWER* const next = environment.frame == 0 && lastActiveViewer() ? lastActiveViewer() : &before;
+    SetCurrentViewer(next->closed ? nullptr : next);
+}
+
+bool tellObject(VIEWER& viewer, VALUE object, ScriptMessage message, std::initializer_list<VALUE> arguments)
+{
+    if (object == noValue)
+        return true;
+    ViewerSendToObject(message, arguments, object, viewer);
+    if (!environment.severity)
+        return true;
+    ResetScriptError();
+    return false;
+}
+
+VALUE ViewerObjectOfWindow(HWND window)
+{
+    const VIEWER* const viewer = ViewerFromWindow(window);
+    VALUE object = emptyValue;
+    if (viewer && viewer->viewerRef != noValue && !VALUEfromCDBvalue(&environment, &object, viewer->viewerRef))
+        return emptyValue;
+    return object;
+}

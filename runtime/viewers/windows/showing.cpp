@@ -1,0 +1,75 @@
+// Showing and hiding frames, for scripts and on the runtime's own account.
+
+#include "runtime/viewers/viewerwindows.h"
+
+#include "common/guards.h"
+#include "pcode/property.h"
+#include "platform/input.h"
+#include "runtime/shared/state.h"
+#include "runtime/shared/storecalls.h"
+#include "runtime/viewers/viewerprops.h"
+
+using runtime::state;
+
+namespace {
+
+void showInState(HWND frame, ViewerState wanted, bool activate)
+{
+    if (wanted == ViewerState::Minimized || wanted == ViewerState::LockMinimized) {
+        ShowWindow(frame, activate ? SW_SHOWMINIMIZED : SW_SHOWMINNOACTIVE);
+    } else if (wanted != ViewerState::Maximized) {
+        ShowWindow(frame, activate ? SW_SHOWNORMAL : SW_SHOWNOACTIVATE);
+    } else {
+        // Maximising always activates.
+        const HWND active = GetActiveWindow();
+        ShowWindow(frame, SW_SHOWMAXIMIZED);
+        if (!activate && IsWindow(active)) {
+            SetActiveWindow(active);
+            BringWindowToTop(active);
+        }
+    }
+}
+
+}
+
+void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
+{
+    const HWND frame = viewer.hwndFrame;
+    const bool activate = how == ShowFrame::ShowAndActivate;
+    viewer.pending.visibility.reset();
+    if (how == ShowFrame::Hide)
+        viewer.hiddenByDeactivate = false;
+    if (how == ShowFrame::Hide)
+        ShowWindow(frame, SW_HIDE);
+    else if (const std::optional<ViewerState> wanted = std::exchange(viewer.pending.state, {}))
+        showInState(frame, *wanted, activate);
+    else
+        ShowWindow(frame, activate ? SW_SHOW : SW_SHOWNA);
+    if (state.launched && state.hostWindow && GetParent(frame) == state.hostWindow)
+        InvalidateRect(state.hostWindow, nullptr, true);
+}
+
+void HideViewersOnDeactivate(bool activated)
+{
+    static bool underWay = false;
+    if (underWay)
+        return;
+    const Replaced guard(underWay, true);
+    if (activated) {
+        for (VIEWER& viewer : Viewers(ViewersHiddenByDeactivate)) {
+            viewer.hiddenByDeactivate = false;
+            ShowWindow(viewer.hwndFrame,
+                       IsIconic(viewer.hwndFrame) || IsZoomed(viewer.hwndFrame) ? SW_SHOWNA : SW_SHOWNOACTIVATE);
+        }
+        return;
+    }
+    for (VIEWER& viewer : Viewers(ViewersVisible | ViewersButMain)) {
+        const std::optional<ARG> hides = storeGet(viewer.viewerRef, Property::HideOnDeactivate);
+        if (!hides)
+            return;
+        if (*hides && !viewer.shownModal && GetWindowLong(viewer.hwndFrame, GWL_STYLE) & WS_POPUP) {
+            viewer.hiddenByDeactivate = true;
+            ShowWindow(viewer.hwndFrame, SW_HIDE);
+        }
+    }
+}

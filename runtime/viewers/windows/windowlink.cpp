@@ -1,0 +1,39 @@
+// The record that links a viewer's window to its instance. Between making and releasing
+// it, the store holds the only pointer.
+
+#include "runtime/viewers/windowlink.h"
+
+#include "base/store/inplace.h"
+
+#include <algorithm>
+#include <memory>
+
+static_assert(offsetof(ZAOLEINPLACE, siteObject) == offsetof(OLEWINDOW, siteObject) && sizeof(OLEWINDOW) == sizeof(OP));
+
+ZAOLEINPLACE* MakeWindowLink(STATUS* status, CDBID instance, ZAOLEINPLACE::NotifyProc notify)
+{
+    auto link = std::make_unique<ZAOLEINPLACE>();
+    link->instance = instance;
+    link->notify = notify;
+    return CdbRegisterOLE2Window(status, instance, reinterpret_cast<OLEWINDOW*>(link.get())) ? link.release() : nullptr;
+}
+
+ZAOLEINPLACE* WindowLinkOf(CDBID instance)
+{
+    STATUS status = 0;
+    auto* const link = reinterpret_cast<ZAOLEINPLACE*>(CdbGetOLE2Window(&status, instance));
+    return link && link->type == ZAOLEINPLACE::validType ? link : nullptr;
+}
+
+void SetWindowLinkBorder(ZAOLEINPLACE& link, const RECT& widths)
+{
+    const auto limited = [](LONG width) { return std::clamp<LONG>(width, INT16_MIN, INT16_MAX); };
+    link.border = {limited(widths.left), limited(widths.top), limited(widths.right), limited(widths.bottom)};
+}
+
+void ReleaseWindowLink(CDBID instance)
+{
+    const std::unique_ptr<ZAOLEINPLACE> link(WindowLinkOf(instance));
+    if (STATUS status = 0; link)
+        CdbRegisterOLE2Window(&status, instance, nullptr);
+}
