@@ -6,19 +6,33 @@ cd "$(dirname "$0")/.."
 # From the bottom up. What stands in one word may include each other's public headers.
 layers="common,platform util,pcode,lang graph media base,ole,activex net,compiler filter,inet,mmnote,ext,thunk,resed,capture
         runtime launch tools,samples,bench,tests"
+# The same inside the two largest.
+folders="base/tables base/value base/objfile base/model base/store base/display base/books base/graphics base/text
+         base/authoring
+         runtime/shared runtime/machine runtime/viewers runtime/books runtime/programs runtime/dialogs runtime/exchange
+         runtime/resourcedialogs runtime/printing runtime/search runtime/language runtime/startup"
 
 sources() { find . -path ./build -prune -o \( -name '*.cpp' -o -name '*.h' \) -printf '%P\n'; }
 
 sources | xargs -P "$(nproc)" -n 40 clang-format-16 --dry-run -Werror
 
 # An inner/ belongs to the folder around it, and to the tests.
-sources | xargs grep -H '^#include "' | awk -F '[:"]' -v layers="$layers" '
-    BEGIN { for (i = split(layers, words, /[ \n]+/); i > 0; i--) for (n = split(words[i], names, ","); n > 0; n--) level[names[n]] = i }
+sources | xargs grep -H '^#include "' | awk -F '[:"]' -v layers="$layers" -v folders="$folders" '
+    function order(text,    words, names, i, n) {
+        for (i = split(text, words, /[ \n]+/); i > 0; i--)
+            for (n = split(words[i], names, ","); n > 0; n--)
+                level[names[n]] = i
+    }
+    BEGIN { order(layers); order(folders) }
     {
         split($1, from, "/"); split($3, to, "/")
         owner = $3; isInner = sub(/inner\/.*/, "", owner)
+        fromFolder = from[1] "/" from[2]; toFolder = to[1] "/" to[2]
+        isInside = from[1] == to[1] && (toFolder in level)
         if (!(from[1] in level)) wrong = "lies in no layer, and includes"
-        else if (to[1] in level && level[to[1]] > level[from[1]]) wrong = "includes upwards:"
+        else if (isInside && !(fromFolder in level)) wrong = "lies in no folder that has a place, and includes"
+        else if (isInside ? level[toFolder] > level[fromFolder] : to[1] in level && level[to[1]] > level[from[1]])
+            wrong = "includes upwards:"
         else if (isInner && index($1, owner) != 1 && from[1] != "tests") wrong = "includes what is not its own:"
         else next
         print $1, wrong, $3; failed = 1
