@@ -422,10 +422,6 @@ private:
                                   {Condition, small(valueAt(pop())), {}, testing(Test::IsEmpty, true)}));
         case OP_NOT:
             return push(negatedIf(true, popCondition()));
-        case OP_LIST_ITEM: {
-            const int index = longAt(whole(pop(), false, false));
-            return push({Word, {OperandKind::Value, emit(OP_LIST_ELEMENT, valueAt(pop()), index)}});
-        }
         case OP_GET_VALUE:
         case OP_GET_WORD:
         case OP_GET_DWORD:

@@ -108,26 +108,6 @@ VALUE newTextIn(uint16_t frame, std::string_view text)
     return value;
 }
 
-// Functions answer the same few literals again and again. A copy is good while no memory of the heap has been used
-// again and no code replaced.
-VALUE copyOfLiteral(uint16_t frame, VALUE literal)
-{
-    static struct {
-        Addr32 text;
-        uint32_t reuses, generation;
-        uint16_t frame;
-        VALUE copy;
-    } copies[61];
-    const Addr32 text = AddrOf(findLiteral(literal));
-    auto& known = copies[text % std::size(copies)];
-    if (known.text != text || known.reuses != environment.heap->reuses || known.generation != handlerGeneration
-        || known.frame != frame || known.copy == VALUE()) {
-        const VALUE copy = copyInto(frame, literal);
-        known = {text, environment.heap->reuses, handlerGeneration, frame, copy};
-    }
-    return known.copy;
-}
-
 }
 
 int truthOfText(const char* text)
@@ -346,7 +326,7 @@ VALUE handOver(VALUE result)
     if (frame != 0 && frame < environment.frame)
         return result;
     const uint16_t callers = std::min(newestFrame(), uint16_t(environment.frame - 1));
-    return kind == KindLitStr ? copyOfLiteral(callers, result) : copyInto(callers, result);
+    return copyInto(callers, result);
 }
 
 }

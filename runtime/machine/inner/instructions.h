@@ -31,7 +31,6 @@ namespace runtime {
     X(SYSTEM_VALUE) X(MOVE_WORD) X(MOVE_VALUE) X(MOVE_ELEMENT) X(LONG_OF_INT) X(LONG_OF_WORD) \
     X(NARROW_NUMBER) X(NARROW_VALUE) X(NARROW_LONG)         /* ... b, a whole number in the range c */ \
     X(TWO_NUMBERS) X(TWO_LONGS)                             /* ... b and c, as the indexes of an element */ \
-    X(LIST_ELEMENT)                                         /* ... element c of the list b */ \
     X(COUNT_PARTS)                                          /* ... of the value b and the type c */ \
     X(CHARACTER_NUMBER) X(ITEM_NUMBER) X(LINE_NUMBER) X(WORD_NUMBER)    /* ... part c of the value b */ \
     X(PUSH_PART)                                            /* the same as a text, of the type a */ \
