@@ -151,8 +151,7 @@ VALUE* variableGiven(VALUE given, uint32_t& last)
 // text, and no constant of the script. False: memory is short.
 bool giveOwnText(VALUE given, VALUE* variable, void** text)
 {
-    // That of a system variable is nobody else's.
-    if (!variable && kindOf(given) == KindString && HeapValueToFrame(environment.heap, given) == 0)
+    if (!variable && kindOf(given) == KindString && !isKeptForProperty(given))
         return true;
     VALUE own = variable ? *variable : given;
     // One that is given twice has its own already.
