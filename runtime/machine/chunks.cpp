@@ -124,9 +124,12 @@ uint32_t* narrowTo(uint32_t* place, uint16_t type, uint16_t first, uint16_t last
     if (!ChunkAsText(&record))
         return nullptr;
     const std::string_view part = partOf(record);
+    // The last one of an empty text is number 0, and empty.
     if (first == last)
         first = last = ChunkOrdinalResolve(type, first, part.data(), uint16_t(part.size()));
-    if (environment.severity || !isPlace(first) || !isPlace(last) || !narrow(record, type, first, last))
+    else if (!isPlace(first) || !isPlace(last))
+        return nullptr;
+    if (environment.severity || !narrow(record, type, first, last))
         return nullptr;
     if (whole.isOfList() && whole.found) {
         record.type |= CHUNKRECORD::ofList;
