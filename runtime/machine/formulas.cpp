@@ -312,8 +312,10 @@ private:
         case OP_COPY_IF_SHARED:
             return passOn();
         case OP_CONVERT:
-            // Every object is of this type.
-            return void(require(i.value == TypeCode::Object && at_ + 1 < code_.size() && isGetter(code_[at_ + 1])));
+            // Every object is of this type. No formula may end in between: what is none has to meet the error.
+            if (require(i.value == TypeCode::Object && at_ + 1 < code_.size() && isGetter(code_[at_ + 1])))
+                run(code_[at_++]);
+            return;
         case OP_NOTHING:
             return void(require(at_ > 1));
         case OP_TEXT_OF_VALUE:
