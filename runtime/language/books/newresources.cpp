@@ -8,6 +8,7 @@
 #include "pcode/routinecalls.h"
 #include "runtime/language/inner/thumbnails.h"
 #include "runtime/language/subject.h"
+#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 
@@ -110,7 +111,7 @@ VALUE replaceThumbnail(COLORREF ground, POINT size, VALUE resource, VALUE subjec
     if (kindOf(resource) != KindResource)
         return raiseError(SeverityValue, ScriptError::NotAResource, resource), emptyValue;
     const std::optional<OwnedBitmap> image = thumbnailOf(subject, size, ground);
-    return image && succeeded(replaceData(VALUEresource(&environment, resource), *image)) ? resource : emptyValue;
+    return image && succeeded(replaceData(resourceInReach(resource), *image)) ? resource : emptyValue;
 }
 
 }
