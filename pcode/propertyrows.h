@@ -60,6 +60,8 @@ inline constexpr auto propertyRows = [] {
         if (number - firstProperty >= count)
             return;
         PropertyRow& row = all[number - firstProperty];
+        if (row.name[0])
+            throw "properties.def: this number is there twice";
         row = {.type = int16_t(type), .access = access, .facts = uint16_t(facts)};
         std::ranges::copy(name, row.name.begin());
         // CDMediaPath, but caption.

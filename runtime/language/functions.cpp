@@ -2,6 +2,8 @@
 
 #include "pcode/routinecalls.h"
 
+#include <utility>
+
 extern "C" {
 #define ROUTINE(id, name, ...) uint32_t builtin##name(pcode::RoutineCall&);
 #include "pcode/routines.def"
@@ -9,7 +11,13 @@ extern "C" {
 
 constinit decltype(pcode::routineFunctions) pcode::routineFunctions = [] {
     std::array<RoutineFunction, routines.size()> all{};
-#define ROUTINE(id, name, ...) all[id] = builtin##name;
+    std::array<bool, routines.size()> isTaken{};
+    const auto enter = [&](size_t id, RoutineFunction function) {
+        if (std::exchange(isTaken[id], true))
+            throw "routines.def: this number is there twice";
+        all[id] = function;
+    };
+#define ROUTINE(id, name, ...) enter(id, builtin##name);
 #include "pcode/routines.def"
     return all;
 }();

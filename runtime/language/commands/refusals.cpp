@@ -5,6 +5,8 @@
 #include "generated/scriptmessage.h"
 #include "runtime/language/inner/editing.h"
 
+#include <cassert>
+
 namespace runtime {
 
 namespace {
@@ -45,6 +47,7 @@ std::vector<Behaviour> makeBehaviours()
     std::vector<Behaviour> all;
     const auto enter = [&](ScriptMessage message, const Behaviour& behaviour) {
         all.resize(std::max(all.size(), size_t(message) + 1));
+        assert(!all[size_t(message)].command && "the message is refused, or has a row, already");
         all[size_t(message)] = behaviour;
     };
     enum class Result { None, Value };
