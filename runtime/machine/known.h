@@ -45,7 +45,7 @@ constexpr uint32_t placeFor(VALUE reference, uint64_t question)
     return scattered(question) + reference.word * 3 + kindOf(reference);
 }
 
-// Objects (objects.cpp)
+// Objects (knownobjects.cpp)
 
 struct LastingObject {
     VALUE reference, value;
@@ -117,7 +117,7 @@ constexpr bool isObjectType(int32_t type)
 // VALUEas that learns, and remembers what a text names: user properties hold objects as texts.
 bool convertToType(uint16_t type, VALUE* out, VALUE value);
 
-// Properties (properties.cpp)
+// Properties (knownproperties.cpp)
 
 // The word is what the property's routine answers. A text or rectangle lies in the outermost frame:
 // whoever changes it needs a copy.

@@ -57,7 +57,7 @@ void blankPicture(OP copy, ObjectClass kind);
 Status writePicture(XFERSTREAM* stream, OP picture);
 Status readPicture(XFERSTREAM* stream, OP picture);
 
-// One object with its class (transfer/objects.cpp).
+// One object with its class (transfer/objectstreams.cpp).
 Status XferWriteObject(XFERSTREAM* stream, OP object);
 Result<OP> XferReadObject(XFERSTREAM* stream, OP layer, Arrival arrival);
 

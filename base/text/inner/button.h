@@ -41,7 +41,7 @@ constexpr COLORREF black = 0, darkGrey = 0x808080, lightGrey = 0xC0C0C0, white =
 
 constexpr uint32_t PATAND = 0x00A000C9;  // the brush darkens what is there
 
-// Layout (layout.cpp)
+// Layout (buttonlayout.cpp)
 
 // Page units; right and bottom lie outside.
 struct ButtonLayout {

@@ -29,7 +29,7 @@ std::vector<uint16_t> listedResources(ResourceType type, uint16_t book);
 uint32_t itemHeightOf(ResourceType type);
 void DrawResourceItem(const DRAWITEMSTRUCT& item, const RESREF& resource);
 
-// What the buttons do (resourcedialogs/commands.cpp). Cancelled: the user has given up.
+// What the buttons do (resourcedialogs/resourcecommands.cpp). Cancelled: the user has given up.
 
 // The reference names the new one afterwards.
 Status ImportResource(HWND dialog, RESREF& resource);
