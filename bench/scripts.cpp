@@ -13,7 +13,7 @@
 #include "platform/test.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/errors.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/needs.h"
 #include "tools/driving/driving.h"
 

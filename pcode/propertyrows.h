@@ -1,5 +1,5 @@
 // What compiler, store and runtime know of the properties of objects: properties.def as a table. Only the store asks
-// which classes have a property, and as what they describe it (base/books/framework/standardproperties.cpp).
+// which classes have a property, and as what they describe it (base/books/shared/standardproperties.cpp).
 #pragma once
 
 #include "common/types.h"

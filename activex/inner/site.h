@@ -10,7 +10,7 @@
 #include "activex/inner/sinks.h"
 #include "activex/inner/wrapper.h"
 #include "base/display/view.h"
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 
 struct OCXSITE {};
 

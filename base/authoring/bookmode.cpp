@@ -4,7 +4,7 @@
 
 #include "base/authoring/inner/authoring.h"
 #include "base/model/context.h"
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "platform/module.h"
 #include "runtime/books/procedures.h"
 #include "runtime/shared/state.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "util/language.h"
 
 namespace runtime {

@@ -11,7 +11,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/pathtext.h"
 #include "util/scramble.h"
 

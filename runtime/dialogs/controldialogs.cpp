@@ -2,7 +2,7 @@
 
 #include "runtime/dialogs/controldialogs.h"
 
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 #include "base/store/insertion.h"
 #include "base/store/screen.h"
 #include "generated/scriptmessage.h"
@@ -13,8 +13,8 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/dialogs.h"
 #include "runtime/viewers/filedialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/selection.h"
 #include "util/classregistry.h"
 #include "util/filedialogs.h"

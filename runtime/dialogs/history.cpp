@@ -5,7 +5,7 @@
 #include "runtime/books/history.h"
 #include "runtime/books/procedures.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 namespace runtime {
 

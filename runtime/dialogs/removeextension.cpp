@@ -10,7 +10,7 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "util/systemfolders.h"
 
 using namespace runtime;

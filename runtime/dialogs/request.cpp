@@ -7,7 +7,7 @@
 #include "platform/font.h"
 #include "platform/monitor.h"
 #include "runtime/books/procedures.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>
 #include <vector>

@@ -4,7 +4,7 @@
 
 #include "platform/font.h"
 #include "runtime/books/procedures.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/viewerwindows.h"
 
 namespace runtime {

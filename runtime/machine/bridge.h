@@ -1,5 +1,5 @@
 // From native code into scripts: messages, texts to run, the scripts of objects, and
-// messages that wait for later. interp.h has the protected calls below them, and says
+// messages that wait for later. protected.h has the protected calls below them, and says
 // which values are safe from the collection meanwhile.
 #pragma once
 

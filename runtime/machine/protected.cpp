@@ -1,6 +1,6 @@
 // Protected calls: native code runs scripts, and gets the machine back as it was.
 
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 
 #include "common/guards.h"
 #include "runtime/machine/calls.h"

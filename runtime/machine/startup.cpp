@@ -3,7 +3,7 @@
 #include "runtime/machine/errors.h"
 
 #include "base/value/value.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 
 #include "runtime/machine/extensions.h"
 #include "runtime/shared/needs.h"

@@ -16,7 +16,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/windowprocs.h"
 #include "util/help.h"
 #include "util/names.h"

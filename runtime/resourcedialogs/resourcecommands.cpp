@@ -20,7 +20,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "util/help.h"
 
 using runtime::environment;

@@ -15,7 +15,7 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 using runtime::searchState;
 

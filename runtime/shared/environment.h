@@ -14,7 +14,7 @@
 //     below 0  local variables
 //
 // Handlers call handlers without leaving the machine's loop. Native code enters
-// it through a protected call (interp.h), which puts a SCRIPTCALLREC on the
+// it through a protected call (protected.h), which puts a SCRIPTCALLREC on the
 // native stack. These nest. A script error that ends a run throws ScriptUnwind,
 // which the innermost protected call catches.
 //

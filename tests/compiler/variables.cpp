@@ -3,7 +3,7 @@
 #include "base/value/heap.h"
 #include "compiler/inner/variablelist.h"
 #include "platform/window.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "platform/control.h"
 #include "platform/input.h"
 #include "platform/process.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"

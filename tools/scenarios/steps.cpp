@@ -8,7 +8,7 @@
 #include "platform/menu.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/machine/variables.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"

@@ -4,7 +4,7 @@
 #include "base/model/extension.h"
 
 #include "base/model/builtins.h"
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 #include "base/store/classfacts.h"
 #include "base/store/classtableparts.h"
 #include "base/store/sources.h"

@@ -3,8 +3,8 @@
 #include "base/books/inner/saving.h"
 
 #include "base/model/classes.h"
-#include "base/model/control.h"
 #include "base/model/fieldviews.h"
+#include "base/model/hostedcontrol.h"
 #include "base/model/resourcedata.h"
 #include "base/objfile/format.h"
 #include "base/store/books.h"

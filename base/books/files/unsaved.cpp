@@ -5,7 +5,7 @@
 
 #include "base/model/book.h"
 #include "base/model/classes.h"
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 #include "base/store/books.h"
 #include "base/store/core.h"
 #include "base/tables/notice.h"

@@ -2,7 +2,7 @@
 // by the book's path, which outlast the unloading of a page, a compaction and the closing of the book.
 // Nothing of this gets into a file.
 
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 
 #include "base/model/graphic.h"
 #include "base/model/layer.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/model/context.h"
-#include "base/model/control.h"
+#include "base/model/hostedcontrol.h"
 #include "base/model/loaded.h"
 #include "util/controlcommands.h"
 

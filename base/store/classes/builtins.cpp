@@ -4,10 +4,10 @@
 
 #include "base/model/book.h"
 #include "base/model/button.h"
-#include "base/model/control.h"
 #include "base/model/controls.h"
 #include "base/model/group.h"
 #include "base/model/hitrules.h"
+#include "base/model/hostedcontrol.h"
 #include "base/model/layer.h"
 #include "base/model/records.h"
 #include "base/model/shapes.h"

@@ -7,7 +7,7 @@
 #include "base/store/keywords.h"
 #include "base/value/heap.h"
 #include "generated/scriptmessage.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 

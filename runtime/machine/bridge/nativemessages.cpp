@@ -10,7 +10,7 @@
 #include "platform/text.h"
 #include "runtime/machine/calls.h"
 #include "runtime/machine/inner/requests.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

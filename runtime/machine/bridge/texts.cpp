@@ -6,7 +6,7 @@
 #include "common/guards.h"
 #include "runtime/machine/compiling.h"
 #include "runtime/machine/inner/code.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/reach.h"
 

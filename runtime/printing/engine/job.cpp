@@ -12,7 +12,7 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/statusbar.h"
 #include "runtime/viewers/viewerwindows.h"
 #include "util/language.h"

@@ -4,7 +4,7 @@
 
 #include "platform/choose.h"
 #include "platform/text.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 namespace runtime {
 

@@ -3,7 +3,7 @@
 
 #include "runtime/books/procedures.h"
 #include "runtime/printing/printreport.h"
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 namespace runtime {
 

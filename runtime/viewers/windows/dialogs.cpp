@@ -1,7 +1,7 @@
 // Modal dialogs of the runtime: its own, and the platform's for files. Scripts go on
 // running inside their loops, so whatever those may change is put back afterwards.
 
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 #include "common/guards.h"
 #include "platform/file.h"

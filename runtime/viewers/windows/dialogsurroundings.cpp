@@ -1,6 +1,6 @@
 // What goes on around the runtime's dialogs: other windows, undo, boxes and the page behind them.
 
-#include "runtime/viewers/dialogs.h"
+#include "runtime/viewers/modaldialogs.h"
 
 #include "base/display/paint.h"
 #include "platform/input.h"

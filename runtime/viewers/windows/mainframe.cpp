@@ -9,7 +9,7 @@
 #include "generated/scriptmessage.h"
 #include "platform/input.h"
 #include "platform/text.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"

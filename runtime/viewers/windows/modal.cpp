@@ -5,7 +5,7 @@
 #include "common/guards.h"
 #include "platform/input.h"
 #include "platform/process.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"

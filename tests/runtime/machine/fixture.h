@@ -6,7 +6,7 @@
 #include "platform/test.h"
 #include "runtime/machine/calls.h"
 #include "runtime/machine/errors.h"
-#include "runtime/machine/interp.h"
+#include "runtime/machine/protected.h"
 #include "tests/base/book.h"
 
 #include <map>
