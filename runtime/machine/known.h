@@ -144,9 +144,6 @@ inline const KnownProperty* recallProperty(const VALUEHEAP* heap, VALUE object, 
 // The count is that from before the store was asked.
 void learnProperty(VALUE object, Property property, pcode::Routine getter, uint32_t word, uint64_t changes);
 
-// Whether others who ask for the same property get this very text.
-bool isKeptForProperty(VALUE text);
-
 // The whole text of a field, until the next change; none for other objects and for an empty one.
 std::string_view knownTextOf(VALUE field);
 

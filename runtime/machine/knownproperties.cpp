@@ -79,8 +79,6 @@ void learnProperty(VALUE object, Property property, Routine getter, uint32_t wor
     propertyPlaceOf(reference, property) = {reference, property, changes, word};
 }
 
-bool isKeptForProperty(VALUE text) { return kept.changes == bookChanges.all && std::ranges::count(kept.values, text); }
-
 std::string_view knownTextOf(VALUE field)
 {
     const KnownProperty* known = recallProperty(environment.heap, field, Property::Text);

@@ -116,46 +116,55 @@ uint32_t cutToType(uint32_t result, uint32_t type)
 // The stub's arguments stand in the running frame behind three words.
 VALUE givenArgument(size_t index) { return {static_cast<const uint32_t*>(PtrOf(environment.framePointer))[3 + index]}; }
 
-// Whether the caller's code has that text of its own there.
-bool isLiteralAt(uint32_t at, VALUE text)
+// The variable that an instruction of the caller puts on the stack; null: it does something else.
+VALUE* variableLoadedAt(uint32_t at)
 {
-    const uint8_t* const instruction = &topCall->code->bytes[at];
-    const uint32_t behind = at + opcodes[OP_PUSH_CODE_ADDRESS].length();
-    return *instruction == OP_PUSH_CODE_ADDRESS && kindOf(text) == KindLitStr
-        && uint16_t(text.word) == uint16_t(behind + loadNumber<uint16_t>(instruction + 1));
+    const Call& caller = *topCall;
+    const uint8_t* const operands = &caller.code->bytes[at + 1];
+    uint8_t* const inFrame = caller.frame + loadNumber<int16_t>(operands);
+    switch (operands[-1]) {
+    case OP_LOAD_LOCAL32:
+        return reinterpret_cast<VALUE*>(inFrame);
+    case OP_LOAD_OUTER32:
+        return static_cast<VALUE*>(PtrOf(loadNumber<uint32_t>(inFrame) + uint32_t(loadNumber<int16_t>(operands + 2))));
+    case OP_LOAD_SYSVAR:
+        return findVariable(*placeIn(*caller.code, at).next);
+    default:
+        return nullptr;
+    }
 }
 
-// The variable that the caller has given; null: it gave something else. Its code tells, which pushes the last argument
-// first: `last` is where the argument before this one was found.
-VALUE* variableGiven(VALUE given, uint32_t& last)
+// Which arguments are variables, and no more than that. The caller's code tells, by what each instruction leaves on the
+// stack: the last one before the call pushed the objects that it goes to, those before them the first argument.
+std::vector<VALUE*> variablesGiven(size_t count)
 {
     const Code& caller = *topCall->code;
-    for (uint32_t at = last; at-- > 0;) {
-        const uint8_t* const instruction = &caller.bytes[at];
-        if (!caller.checked.startsAt(at))
-            continue;
-        if (*instruction == OP_STORE_LOCAL32 || *instruction == OP_STORE_LOCAL_VALUE)
-            break;  // of the statement before
-        VALUE* const variable = *instruction == OP_LOAD_LOCAL32
-            ? reinterpret_cast<VALUE*>(topCall->frame + loadNumber<int16_t>(instruction + 1))
-            : nullptr;
-        if (variable ? *variable == given : isLiteralAt(at, given)) {
-            last = at;
-            return variable;
+    const auto before = [&](uint32_t at) {
+        while (at > 0 && !caller.checked.startsAt(--at)) {}
+        return at;
+    };
+    std::vector<VALUE*> variables;
+    int above = sizeof(MessageObjects);
+    for (uint32_t at = before(caller.placeOf(topCall->next)); variables.size() < count && (at = before(at)) > 0;) {
+        const Effect effect = effectOf(&caller.bytes[at], {});
+        if (above == 0 && effect.leaves && caller.bytes[at] != OP_COPY_IF_SHARED) {
+            VALUE* const variable = variableLoadedAt(at);
+            variables.push_back(variable && *variable == givenArgument(variables.size()) ? variable : nullptr);
+            above = sizeof(VALUE);
         }
+        above += effect.takes - effect.leaves;
     }
-    return nullptr;
+    variables.resize(count);
+    return variables;
 }
 
-// A function may write into its text. That changes the variable that was given, but no other one that holds the same
-// text, and no constant of the script. False: memory is short.
+// A function may write into its text. That changes the variable that was given, and nothing else. False: memory is short.
 bool giveOwnText(VALUE given, VALUE* variable, void** text)
 {
-    if (!variable && kindOf(given) == KindString && !isKeptForProperty(given))
-        return true;
     VALUE own = variable ? *variable : given;
+    const bool isGlobal = kindOf(given) == KindString && HeapValueToFrame(environment.heap, given) == 0;
     // One that is given twice has its own already.
-    if (own == given && !VALUEcopy(&environment, &own, currentFrame, given))
+    if (own == given && !VALUEcopy(&environment, &own, isGlobal ? globalFrame : currentFrame, given))
         return false;
     if (variable)
         *variable = own;
@@ -237,12 +246,7 @@ bool LinkedFunction::readSignature(const LinkedEntry& entry)
 bool LinkedFunction::call(LinkedCall& call) const
 {
     const std::string_view letters = std::string_view(declared_).substr(1);
-    std::vector<VALUE*> variables(letters.size());
-    uint32_t last = topCall->code->placeOf(topCall->next);
-    for (size_t i = 0; i < letters.size(); i++)
-        if (letters[i] == 't' && isString(givenArgument(i)))
-            variables[i] = variableGiven(givenArgument(i), last);
-
+    const std::vector<VALUE*> variables = variablesGiven(letters.size());
     const uint32_t* words = call.stack;
     std::vector<NativeValue> arguments;
     for (const char letter : letters) {
