@@ -193,13 +193,21 @@ void fillWithValue(VALUE value, VALUE array)
         });
 }
 
+// One that grows; others stay as they are. Whoever has it by reference goes on with the same array.
+void emptyArray(VALUE array)
+{
+    constexpr int16_t takesAllOut = -2;
+    ValueArrayChkDims(&environment, array, takesAllOut, 0, nullptr);
+}
+
 void copyArray(VALUE target, VALUE source)
 {
     Environment& env = environment;
     ARRAYINFO from, to;
-    if (!ValueArrayInfo(&env, source, &from) || !ValueArrayInfo(&env, target, &to)
+    if (target == source || !ValueArrayInfo(&env, source, &from) || !ValueArrayInfo(&env, target, &to)
         || !ValueArrayChkDims(&env, target, int16_t(to.type), uint16_t(from.sizes.size()), from.sizes.data()))
         return;
+    emptyArray(target);
     const auto count = uint16_t(from.sizes.size());
     const bool isSame = from.type == to.type && from.elementSize == to.elementSize;
     forEachIndex(from.sizes, [&](const uint16_t* indexes) {
@@ -216,18 +224,15 @@ void copyArray(VALUE target, VALUE source)
 
 VALUE resetArray(VALUE array)
 {
-    Environment& env = environment;
     if (kindOf(array) != KindArray) {
         raiseError(SeverityValue, ScriptError::NamedArrayNotDynamic, array);
         return emptyValue;
     }
     ARRAYINFO info;
-    VALUE empty = emptyValue;
-    if (!ValueArrayInfo(&env, array, &info) || (!info.dynamic && !refuse(ScriptError::ArrayNotDynamic)))
+    if (!ValueArrayInfo(&environment, array, &info) || (!info.dynamic && !refuse(ScriptError::ArrayNotDynamic)))
         return emptyValue;
-    const Replaced own(env.frame, HeapValueToFrame(env.heap, array));
-    VALUEnewArray(&env, &empty, info.type, info.elementSize, uint16_t(info.sizes.size()), nullptr);
-    return empty;
+    emptyArray(array);
+    return array;
 }
 
 // Puts the parts of a text into an array: lines into the first dimension, for
