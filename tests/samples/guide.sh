@@ -52,3 +52,7 @@ refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code 
 # A book that readers can't end.
 echo 'script of this book = "to handle exit; end"' > "$work/kiosk.txt"
 timeout 60 "$programs/makebook" "$work/kiosk.vlk" "$work/kiosk.txt"
+
+# A script of 3000 lines.
+{ echo "script of this page ="; echo "| to handle a"; for n in {1..3000}; do echo "|   x = $n"; done; echo "| end"; } > "$work/long.txt"
+timeout 60 "$programs/makebook" "$work/long.vlk" "$work/long.txt"

@@ -85,14 +85,22 @@ std::string toUtf8(std::string_view text) { return converted(text, CP_ACP, CP_UT
 
 std::string literalOf(const std::vector<std::string>& lines)
 {
+    // As few constants as there can be: a sum of 1000 is nested too deeply.
+    constexpr char lineEnd = 1;
+    constexpr size_t longestConstant = 32000;
     std::string literal = "\"";
-    for (const std::string& line : lines) {
+    for (size_t begin = 0; const std::string& line : lines) {
         if (&line != &lines.front())
-            literal += "\" & CRLF & \"";
+            literal += lineEnd;
+        if (literal.size() + line.size() > begin + longestConstant) {
+            literal += "\" & \"";
+            begin = literal.size();
+        }
         for (const char c : line)
             literal.append(c == '"' ? 2 : 1, c);
     }
-    return literal + '"';
+    literal += '"';
+    return lines.size() < 2 ? literal : "replaceString(" + literal + ", ansiToChar(1), CRLF)";
 }
 
 }
