@@ -87,6 +87,9 @@ Result<ARG> copyPalette(OP background)
     return copy;
 }
 
+// In a damaged book a part of a layer may say that it is one.
+Status checkIsLayer(OP record) { return record == principalOf(record) ? Status::Ok : Status::Damaged; }
+
 Result<ARG> layerMessage(OP layer, StoreMessage message, ARG first, ARG second)
 {
     const LAYERREC& record = layerOf(layer);
@@ -136,6 +139,7 @@ Result<ARG> layerMessage(OP layer, StoreMessage message, ARG first, ARG second)
 
 Result<ARG> backgroundMessage(OP layer, StoreMessage message, ARG first, ARG second)
 {
+    TRY(checkIsLayer(layer));
     BackgroundRecord& background = backgroundOf(layer);
     switch (message) {
     case StoreMessage::AddPageUse:
@@ -166,6 +170,7 @@ Result<ARG> backgroundMessage(OP layer, StoreMessage message, ARG first, ARG sec
 
 Result<ARG> pageMessage(OP page, StoreMessage message, ARG first, ARG second)
 {
+    TRY(checkIsLayer(page));
     switch (message) {
     case StoreMessage::FindMember:
         if (FindBy(first) == FindBy::Id)
