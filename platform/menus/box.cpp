@@ -47,10 +47,11 @@ int usualOf(uint32_t flags, const std::vector<Button>& buttons)
     return buttons[std::min(size_t(flags >> 8 & 0xF), buttons.size() - 1)].id;
 }
 
-// All windows of the program, put back as they were.
+// All windows of the program, put back as they were. The user goes on in the one that he was in, and not in a pop-up
+// that lies above it.
 class AllDisabled {
 public:
-    explicit AllDisabled(uint32_t flags) : system_(flags & MB_SYSTEMMODAL)
+    explicit AllDisabled(uint32_t flags) : active_(GetActiveWindow()), system_(flags & MB_SYSTEMMODAL)
     {
         if (system_)
             SystemModal(true);
@@ -73,15 +74,19 @@ public:
 
     void end()
     {
-        for (const HWND window : std::exchange(windows_, {}))
+        const std::vector<HWND> windows = std::exchange(windows_, {});
+        for (const HWND window : windows)
             if (IsWindow(window))
                 EnableWindow(window, true);
+        if (std::ranges::count(windows, active_) && IsWindowVisible(active_))
+            SetActiveWindow(active_);
         if (std::exchange(system_, false))
             SystemModal(false);
     }
 
 private:
     std::vector<HWND> windows_;
+    HWND active_;
     bool system_;
 };
 

@@ -133,6 +133,18 @@ TEST_CASE("a box that stops the program disables its windows and puts them back 
     DestroyWindow(disabled);
 }
 
+TEST_CASE("after a box the user is where he was, whatever lies above")
+{
+    const RealUser user;
+    const HWND window = makeWindow();
+    CreateWindowEx(0, "Static", "", WS_POPUP | WS_VISIBLE, 300, 10, 100, 100, window, 0, 0, nullptr);
+    SetActiveWindow(window);
+    user.key(VK_RETURN);
+    CHECK(MessageBox(0, "", "", MB_TASKMODAL) == IDOK);
+    CHECK(GetActiveWindow() == window);
+    DestroyWindow(window);
+}
+
 TEST_CASE("another thread's box is shown by the user-interface thread")
 {
     const RealUser user;
