@@ -157,7 +157,7 @@ bool PageHistoryGoBack(VALUE* page)
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
         if (findPage(entries[backPosition], page))
-            return push(*page);
+            return true;
         if (environment.code == uint16_t(Status::BadPath))
             return false;
         const bool tryOlder = isGone();
@@ -167,6 +167,10 @@ bool PageHistoryGoBack(VALUE* page)
     }
     return raiseError(SeverityNumber, ScriptError::NothingToGoBackTo);
 }
+
+bool PageHistoryNoteReturn(VALUE page) { return push(page); }
+
+void PageHistoryStay() { backPosition = std::min(backPosition + 1, entries.size()); }
 
 bool PageHistoryPop(VALUE* page)
 {

@@ -14,9 +14,11 @@
 
 // Only while sysHistoryRecord is on.
 bool PageHistoryNoteVisit(VALUE page);
-// The page before the last one gone to, which counts as visited again. noValue when its
-// book can't be opened now.
+// The page before the last one gone to. noValue when its book can't be opened now. Then the reader
+// gets there, which counts as another visit, or he stays, and the next step back leads there again.
 bool PageHistoryGoBack(VALUE* page);
+bool PageHistoryNoteReturn(VALUE page);
+void PageHistoryStay();
 bool PageHistoryPop(VALUE* page);
 
 // sysHistory: the newest first.

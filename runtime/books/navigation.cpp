@@ -27,8 +27,16 @@ using runtime::state;
 
 namespace {
 
-// The page to which "Back" goes, which the history has noted already.
-VALUE visitNoted = noValue;
+// The page to which "Back" goes, until the viewer gets to one.
+VALUE goingBackTo = noValue;
+
+bool noteVisit(VALUE page, const VIEWER& viewer)
+{
+    const bool isBack = page == goingBackTo;
+    if (isBack || isMainViewer(viewer))
+        goingBackTo = noValue;
+    return isBack ? PageHistoryNoteReturn(page) : !isMainViewer(viewer) || PageHistoryNoteVisit(page);
+}
 
 bool abortSilently() { return succeeded(Status::Failed); }
 
@@ -91,7 +99,7 @@ bool goToPage(VALUE page, Made made, VIEWER& viewer)
         return false;
     if (state.starting)
         return true;
-    if (isMainViewer(viewer) && std::exchange(visitNoted, noValue) != page && !PageHistoryNoteVisit(page))
+    if (!noteVisit(page, viewer))
         return false;
     if (newBackground)
         fitFrameToPage(viewer);
@@ -157,8 +165,12 @@ bool ViewerGoBack(VIEWER& viewer)
     const Reference page(found);
     if (!well || !page)
         return false;
-    const Replaced noted(visitNoted, *page);
-    return ViewerGoToObject(*page, viewer);
+    const Replaced going(goingBackTo, *page);
+    const bool gone = ViewerGoToObject(*page, viewer);
+    // He has cancelled the question about his changes, say.
+    if (goingBackTo != noValue)
+        PageHistoryStay();
+    return gone;
 }
 
 bool ViewerNewPage(NewPageOn where, VIEWER& viewer)
