@@ -120,7 +120,8 @@ Result<ARG> keyToComboBox(OP box, StoreMessage message, ARG code, ARG keys)
         return isCharacter ? selectByInitial(box, char(key)) : 1;
 
     const bool deletes = key == VK_BACK || (!isCharacter && key == VK_DELETE);
-    if (deletes || (isCharacter && !isListOnly(box)))
+    const bool types = isCharacter && key >= ' ' && !isListOnly(box);
+    if (deletes || types)
         comboBoxOf(box).selectedItem = noItem;
     return ask(FieldMsgProc, box, message, code, keys);
 }
