@@ -87,10 +87,9 @@ Status useClipboard(CurrentText& text, Message message, const PASTEINFO* request
         return Status::Ok;
     if (message == Message::CopyText)
         return copySelection(text);
-    TRY(message == Message::CutText         ? cutSelection(text)
-            : message == Message::ClearText ? clearSelection(text)
-                                            : pasteCommand(text, request));
-    return keepListFilled(text);
+    return message == Message::CutText  ? cutSelection(text)
+        : message == Message::ClearText ? clearSelection(text)
+                                        : pasteCommand(text, request);
 }
 
 // Nothing for a message that doesn't work on the text.
@@ -137,8 +136,7 @@ std::optional<TextWork> workFor(Message message, const ARG& first, const ARG& se
         };
     case FieldInsertItem:
         return [&, then](CurrentText& text) -> Result<Outcome> {
-            TRY(insertSpecialChar(text, LOWORD(first), LOWORD(second)));
-            return then(keepListFilled(text), {.textChanged = true});
+            return then(insertSpecialChar(text, LOWORD(first), LOWORD(second)), {.textChanged = true});
         };
     case PlayTextUndo:
         return [&, then](CurrentText& text) {

@@ -68,7 +68,7 @@ Status layOutInNewSize(CurrentText& text, const RECT16& before)
     if (startsOver)
         text.scrollToCaret();
     if (laidOut == Status::Ok)
-        return keepListFilled(text);
+        return Status::Ok;
     text.field().bounds = before;
     (void)text.layoutLines();
     text.damageObject();
@@ -111,15 +111,6 @@ ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change
             return Outcome{.answer = changed};
         });
     });
-}
-
-Status keepListFilled(CurrentText& text)
-{
-    if (!text.field().selectsLines || text.field().topLine == 0)
-        return Status::Ok;
-    TRY(text.ensureLayout());
-    text.setTopLine(text.field().topLine);
-    return Status::Ok;
 }
 
 bool lacksPage(OP field)

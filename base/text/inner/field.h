@@ -31,8 +31,6 @@ using TextWork = std::function<Result<Outcome>(CurrentText&)>;
 Result<ARG> workOnText(OP field, WithLayout layout, uint16_t cause, const TextWork& work);
 // Round whatever may move the field or change its size. A size in which the text can't be laid out is taken back.
 ARG followingBounds(STATUS* status, OP field, const std::function<ARG()>& change);
-// A list scrolls no further than until its last line shows.
-Status keepListFilled(CurrentText& text);
 
 // A record field has no text while its background is shown alone.
 bool lacksPage(OP field);

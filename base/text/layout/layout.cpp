@@ -115,7 +115,9 @@ void CurrentText::afterLayout(int caretLine)
     FieldRecord& field = *record_;
     field.layoutStale = false;
     field.layoutComplete = true;
-    field.topLine = uint16_t(std::min<int>(field.topLine, lineCount() - 1));
+    // A text that has got shorter fills the field, so that a reader who had scrolled down doesn't take it for empty.
+    if (field.topLine > lastTopLine())
+        field.topLine = uint16_t(topLineEndingWith(lastLine()));
     if (LINETABLE* const table = lineTable())
         table->paintedTop = -1;
     if (!PrinterFontsActive())
