@@ -626,8 +626,11 @@ void tellDesktop(Window& w)
 {
     if (!w.native || !desktopFrames() || isPopUp(w) || !w.native->isVisible())
         return;
-    if (QGuiApplication::focusWindow() == w.native.get() && !focusReports.asked)
+    if (QGuiApplication::focusWindow() == w.native.get() && !focusReports.asked) {
+        // No news later, when a list that this press has dropped is active.
+        focusReports.adopted = w.native.get();
         return;
+    }
     w.native->requestActivate();
     focusReports.asked = w.native.get();
     focusReports.askedAt = milliseconds();

@@ -199,6 +199,21 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(frame.tells("end 0 0"));
 }
 
+TEST_CASE("a list that a press drops in a window that wasn't active stays")
+{
+    const Desktop desktop;
+    Started frame(desktop.command("desktop-window"));
+    CHECK(frame.tells("activate 1 0"));
+    Started other(desktop.command("desktop-menus"));
+    CHECK(other.tells("ready"));
+    CHECK(desktop.work("search --name 'Menus on the desktop' windowmove 600 400 windowactivate --sync"));
+    CHECK(frame.tells("activate 0 0"));
+    CHECK(desktop.work("mousemove 200 200 click 3"));
+    usleep(600000);  // the desktop tells of its focus late
+    CHECK(desktop.work("type x"));
+    CHECK(frame.tells("list 120 0"));
+}
+
 TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
 {
     const Desktop desktop;

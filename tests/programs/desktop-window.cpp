@@ -54,8 +54,12 @@ LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     case WM_LBUTTONDOWN:
         tell("press", low, high);
         break;
+    case WM_RBUTTONDOWN:
+        CreateWindowEx(WS_EX_TOOLWINDOW, "Desktop", "", WS_POPUP | WS_VISIBLE, 300, 300, 100, 50, window, 0, 0,
+                       nullptr);
+        break;
     case WM_CHAR:
-        tell("char", intptr_t(wParam), 0);
+        tell(GetWindowLong(window, GWL_STYLE) & WS_POPUP ? "list" : "char", intptr_t(wParam), 0);
         if (wParam == 'z')
             stayBusyUntilBothShiftKeys();
         break;
