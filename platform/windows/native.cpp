@@ -608,9 +608,10 @@ void settleFocus(Queue& queue)
         releaseAllKeys();
         activateWindow(0, WA_ACTIVE);
     } else if (native) {
-        // A disabled window got it by a click: typing goes on in its dialog.
+        // A disabled window got it by a click: typing goes on in its dialog, or in the box that stops all windows.
         if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
-            if (Window* instead = ownWindow(enabledOwned(w->id))) {
+            const HWND dialog = enabledOwned(w->id);
+            if (Window* instead = ownWindow(dialog ? dialog : queue.active)) {
                 activateWindow(instead->id, WA_ACTIVE);
                 tellDesktop(*instead);
             }
