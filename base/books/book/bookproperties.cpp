@@ -3,8 +3,8 @@
 
 #include "base/books/inner/bookparts.h"
 
+#include "base/books/inner/scriptproperties.h"
 #include "base/books/layerrange.h"
-#include "base/books/sharedscript.h"
 #include "base/display/fontcache.h"
 #include "base/display/paint.h"
 #include "base/display/pens.h"
@@ -19,9 +19,6 @@
 #include "base/model/loaded.h"
 #include "base/model/prepare.h"
 #include "base/model/root.h"
-#include "base/model/scripthandlers.h"
-#include "base/model/scripts.h"
-#include "base/model/userproperties.h"
 #include "base/model/viewer.h"
 #include "base/objfile/format.h"
 #include "base/store/classfacts.h"
@@ -238,7 +235,7 @@ Answer getFromFile(OP book, Property property, ARG first, ARG second)
     case Property::ClassObjectCount:
         return getObjectCount(book, pointerIn<const char>(first));
     default:
-        return relay(RootGetProp, book, property, first, second);
+        return getOfScripts(bookOf(book), property, first, second);
     }
 }
 
@@ -309,19 +306,6 @@ Answer get(OP record, Property property, ARG first, ARG second)
     case Property::PrintCondition:
     case Property::ReportFields:
         return getPrintBlock(record, printBlockOf(book, property), *pointerIn<PRINTBLOCK>(second));
-
-    case Property::Script:
-        return ask(CdbGetObjScript, record, ScriptPlace::of(book.script, book.scriptForm),
-                   pointerIn<SCRIPTDATA>(first));
-    case Property::SharedScript:
-        return getSharedScript(record, book.sharedScript, pointerIn<RESREF>(first));
-    case Property::HandlerNames:
-        return relay(CdbGetObjHandlerList, record, packet, pointerIn<const HandlerSelection>(second));
-    case Property::UserProperties:
-    case Property::UserProperty:
-    case Property::UserPropertyTwin:
-    case Property::UserPropertySize:
-        return relay(UserPropAnswerGet, record, book.userProperties, property, first);
 
     case Property::HDMediaPath:
     case Property::CDMediaPath:
@@ -553,18 +537,6 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
     case Property::ReportFields:
         return setPrintBlock(record, printBlockOf(book, property), pointerIn<const std::byte>(first), uint32_t(second));
 
-    case Property::Script: {
-        const ScriptPlace old = ScriptPlace::of(book.script, book.scriptForm);
-        TRY_SET(const ScriptPlace place, ask(CdbSetObjScript, record, old, pointerIn<const SCRIPTDATA>(first)));
-        book.script = place.handle;
-        book.scriptForm = uint8_t(place.storage);
-        break;
-    }
-    case Property::SharedScript:
-        return setSharedScript(record, book.sharedScript, pointerIn<const RESREF>(second), int(first));
-    case Property::UserProperty:
-    case Property::UserPropertyTwin:
-        return ask(UserPropAnswerSet, record, book.userProperties, first);
     case Property::HDMediaPath:
     case Property::CDMediaPath:
         return setMediaPath(record, property, pointerIn<const char>(first));
@@ -587,7 +559,7 @@ Answer setRecorded(BOOKREC& book, Property property, ARG first, ARG second)
     case Property::OpenReadOnly:
         return setHeaderBits(file, headerBitsOf(property), first != 0);
     default:
-        return relay(RootSetProp, record, property, first, second);
+        return setOfScripts(book, property, first, second);
     }
     touch(record);
     return 0;

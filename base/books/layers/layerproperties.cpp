@@ -13,7 +13,7 @@
 
 #include "base/books/layers.h"
 
-#include "base/books/sharedscript.h"
+#include "base/books/inner/scriptproperties.h"
 #include "base/display/damage.h"
 #include "base/display/pens.h"
 #include "base/display/storedimages.h"
@@ -23,32 +23,22 @@
 #include "base/model/context.h"
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
-#include "base/model/root.h"
-#include "base/model/scripthandlers.h"
-#include "base/model/scripts.h"
-#include "base/model/userproperties.h"
 #include "base/model/widgetlists.h"
 #include "base/objfile/near.h"
 #include "base/tables/notice.h"
+#include "base/tables/storemessage.h"
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "util/units.h"
 
+using namespace classes;
 using namespace layers;
 
 namespace {
 
 // With AmbientChanged.
 constexpr ARG ambientBackColor = -701;
-
-template<class T> Result<ARG> asAnswer(const Result<T>& result)
-{
-    TRY(result);
-    return toArg(*result);
-}
-
-ScriptPlace scriptOf(const LAYERREC& record) { return ScriptPlace::of(record.script, record.scriptForm); }
 
 Result<ARG> countOf(OP layer, Argument which) { return sendMessage(layer, StoreMessage::CountOfClass, which); }
 
@@ -71,13 +61,13 @@ Result<ARG> imageInvalid(OP layer, OP background)
         != StoredImage::Usable;
 }
 
-Result<ARG> notifyObjects(OP layer, ENVPACKET* packet)
+Answer notifyObjects(OP layer, ENVPACKET* packet)
 {
     VALUE made = noValue;
     if (!CdbRefOfObject(layer, &made))
         return Status::Failed;
     const Reference reference(made);
-    return asAnswer(ask(CdbLayerWidgetListToStack, layer, packet, *reference));
+    return ask(CdbLayerWidgetListToStack, layer, packet, *reference);
 }
 
 // Bits 0 to 3: the levels of windows that hold objects in the current view.
@@ -94,7 +84,7 @@ Result<ARG> windowedLevels()
     return toArg(makeValue(KindInteger, bits));
 }
 
-Result<ARG> getOfLayer(OP layer, Property property, ARG first, ARG second)
+Answer getOfLayer(OP layer, Property property, ARG first, ARG second)
 {
     const LAYERREC& record = layerOf(layer);
     ENVPACKET* const packet = pointerIn<ENVPACKET>(first);
@@ -102,7 +92,11 @@ Result<ARG> getOfLayer(OP layer, Property property, ARG first, ARG second)
     case Property::IdNumber:
         return record.id.get();
     case Property::ClassNumber:
-        return toArg(classOf(layer));
+        return classOf(layer);
+    case Property::Name:
+        return relay(StrCopyToBuffer, pointerIn<char>(first), std::string(record.name()).c_str(), uint32_t(second));
+    case Property::Objects:
+        return relay(ContainerGetObjects, layer, pointerIn<ListedObject>(first), size_t(second));
     case Property::StoreImage:
         return record.storeImage;
     case Property::SkipNavigation:
@@ -111,19 +105,12 @@ Result<ARG> getOfLayer(OP layer, Property property, ARG first, ARG second)
         return record.extraBits.get();
     case Property::WidgetStamp:
         return widgetStamp(layer);
-    case Property::Script:
-        TRY(ask(CdbGetObjScript, layer, scriptOf(record), pointerIn<SCRIPTDATA>(first)));
-        return 0;
-    case Property::SharedScript:
-        return asAnswer(getSharedScript(layer, record.sharedScript, pointerIn<RESREF>(first)));
-    case Property::HandlerNames:
-        return asAnswer(ask(CdbGetObjHandlerList, layer, packet, pointerIn<const HandlerSelection>(second)));
     case Property::NotifyObjects:
         return notifyObjects(layer, packet);
     case Property::LayerObjects:
-        return asAnswer(ask(CdbEnumLayerObjects, layer, packet, pointerIn<ObjectFilter>(second)));
+        return ask(CdbEnumLayerObjects, layer, packet, pointerIn<ObjectFilter>(second));
     case Property::StoredImages:
-        return asAnswer(ask(ImageListCopy, layer, pointerIn<HGLOBAL>(first)));
+        return ask(ImageListCopy, layer, pointerIn<HGLOBAL>(first));
     case Property::ObjectCount:
         return countOf(layer, everyClass);
     case Property::GraphicCount:
@@ -136,15 +123,15 @@ Result<ARG> getOfLayer(OP layer, Property property, ARG first, ARG second)
         return fields + comboBoxes;
     }
     case Property::SegmentChanged:
-        return asAnswer(ask(ObjIsSegDirty, layer));
+        return ask(ObjIsSegDirty, layer);
     case Property::PercentFreeSpace:
-        return asAnswer(ask(ObjSegNearHeapFree, fileOfRecord(layer), handleOfRecord(layer)));
+        return ask(ObjSegNearHeapFree, fileOfRecord(layer), handleOfRecord(layer));
     default:
-        return ask(RootGetProp, layer, property, first, second);
+        return getOfScripts(layerOf(layer), property, first, second);
     }
 }
 
-Result<ARG> getOfBackground(OP layer, Property property, ARG first, ARG second)
+Answer getOfBackground(OP layer, Property property, ARG first, ARG second)
 {
     const BackgroundRecord& record = backgroundOf(layer);
     switch (property) {
@@ -175,18 +162,18 @@ Result<ARG> getOfBackground(OP layer, Property property, ARG first, ARG second)
         return record.pageCount.get();
     case Property::Pages: {
         TRY_SET(const RecordLock book, lockBookOf(layer));
-        return asAnswer(ask(BookListLayers, book.op(), pointerIn<ENVPACKET>(first), LayerList::Pages, record.id));
+        return ask(BookListLayers, book.op(), pointerIn<ENVPACKET>(first), LayerList::Pages, record.id);
     }
     case Property::CountedPages:
         if (const auto book = lockBookOf(layer))
-            return asAnswer(ask(BookCountPagesOf, book->op(), record.id));
+            return ask(BookCountPagesOf, book->op(), record.id);
         return Status::Failed;
     default:
         return getOfLayer(layer, property, first, second);
     }
 }
 
-Result<ARG> getOfPage(OP page, Property property, ARG first, ARG second)
+Answer getOfPage(OP page, Property property, ARG first, ARG second)
 {
     switch (property) {
     case Property::BackgroundHandle:
@@ -203,25 +190,6 @@ Result<ARG> getOfPage(OP page, Property property, ARG first, ARG second)
     }
     default:
         return getOfLayer(page, property, first, second);
-    }
-}
-
-// Some answer a size together with BufferTooSmall, which a Result can't.
-ARG answerGet(STATUS* status, OP layer, Property property, ARG first, ARG second, auto getOfClass)
-{
-    switch (property) {
-    case Property::Name:
-        return StrCopyToBuffer(status, pointerIn<char>(first), std::string(layerOf(layer).name()).c_str(),
-                               uint32_t(second));
-    case Property::Objects:
-        return ContainerGetObjects(status, layer, pointerIn<ListedObject>(first), size_t(second));
-    case Property::UserProperties:
-    case Property::UserProperty:
-    case Property::UserPropertyTwin:
-    case Property::UserPropertySize:
-        return UserPropAnswerGet(status, layer, layerOf(layer).userProperties, property, first);
-    default:
-        return answer(status, [&] { return getOfClass(layer, property, first, second); });
     }
 }
 
@@ -249,7 +217,7 @@ Result<ARG> setName(OP layer, const char* text)
     return changed(layer);
 }
 
-Result<ARG> setOfLayer(OP layer, Property property, ARG first, ARG second)
+Answer setOfLayer(OP layer, Property property, ARG first, ARG second)
 {
     LAYERREC& record = layerOf(layer);
     switch (property) {
@@ -271,23 +239,10 @@ Result<ARG> setOfLayer(OP layer, Property property, ARG first, ARG second)
     case Property::WidgetStamp:
         TRY(setWidgetStamp(layer, uint32_t(first)));
         return 1;
-    case Property::Script: {
-        TRY_SET(const ScriptPlace place,
-                ask(CdbSetObjScript, layer, scriptOf(record), pointerIn<const SCRIPTDATA>(first)));
-        record.script = place.handle;
-        record.scriptForm = uint8_t(place.storage) & 3;
-        return changed(layer);
-    }
-    case Property::SharedScript:
-        TRY(setSharedScript(layer, record.sharedScript, pointerIn<const RESREF>(second), int(first)));
-        return 1;
-    case Property::UserProperty:
-    case Property::UserPropertyTwin:
-        return ask(UserPropAnswerSet, layer, record.userProperties, first);
     case Property::AllVisible:
         return setProperty(layer, record.objectTable, Property::Visible, first, second);
     default:
-        return ask(RootSetProp, layer, property, first, second);
+        return setOfScripts(record, property, first, second);
     }
 }
 
@@ -317,7 +272,7 @@ Result<ARG> setSize(OP background, uint16_t width, uint16_t height)
     return changed(background);
 }
 
-Result<ARG> setOfBackground(OP layer, Property property, ARG first, ARG second)
+Answer setOfBackground(OP layer, Property property, ARG first, ARG second)
 {
     BackgroundRecord& record = backgroundOf(layer);
     switch (property) {
@@ -353,7 +308,7 @@ Result<ARG> setOfBackground(OP layer, Property property, ARG first, ARG second)
     }
 }
 
-Result<ARG> setOfPage(OP page, Property property, ARG first, ARG second)
+Answer setOfPage(OP page, Property property, ARG first, ARG second)
 {
     PageRecord& record = pageOf(page);
     if (property == Property::DefaultAllowDrop) {
@@ -368,32 +323,30 @@ Result<ARG> setOfPage(OP page, Property property, ARG first, ARG second)
     return setOfLayer(page, property, first, second);
 }
 
-ARG answerSet(STATUS* status, OP layer, Property property, ARG first, ARG second, auto setOfClass)
+Answer set(OP layer, Property property, ARG first, ARG second, auto setOfClass)
 {
-    return answer(status, [&]() -> Result<ARG> {
-        TRY(ask(UndoRecordProperty, layer, classOf(layer), property, 0));
-        return setOfClass(layer, property, first, second);
-    });
+    TRY(ask(UndoRecordProperty, layer, classOf(layer), property, 0));
+    return setOfClass(layer, property, first, second);
 }
 
 }
 
 ARG PageGetProp(STATUS* status, OP page, Property property, ARG first, ARG second)
 {
-    return answerGet(status, page, property, first, second, getOfPage);
+    return deliver(status, [&] { return getOfPage(page, property, first, second); });
 }
 
 ARG PageSetProp(STATUS* status, OP page, Property property, ARG first, ARG second)
 {
-    return answerSet(status, page, property, first, second, setOfPage);
+    return deliver(status, [&] { return set(page, property, first, second, setOfPage); });
 }
 
 ARG BackgroundGetProp(STATUS* status, OP background, Property property, ARG first, ARG second)
 {
-    return answerGet(status, background, property, first, second, getOfBackground);
+    return deliver(status, [&] { return getOfBackground(background, property, first, second); });
 }
 
 ARG BackgroundSetProp(STATUS* status, OP background, Property property, ARG first, ARG second)
 {
-    return answerSet(status, background, property, first, second, setOfBackground);
+    return deliver(status, [&] { return set(background, property, first, second, setOfBackground); });
 }

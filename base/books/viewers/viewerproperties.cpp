@@ -3,7 +3,7 @@
 
 #include "base/books/inner/viewerparts.h"
 
-#include "base/books/sharedscript.h"
+#include "base/books/inner/scriptproperties.h"
 #include "base/model/answer.h"
 #include "base/model/book.h"
 #include "base/model/classes.h"
@@ -11,10 +11,8 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/model/root.h"
-#include "base/model/scripthandlers.h"
-#include "base/model/scripts.h"
-#include "base/model/userproperties.h"
 #include "base/tables/notice.h"
+#include "base/tables/objectclass.h"
 #include "pcode/property.h"
 
 #include <algorithm>
@@ -158,23 +156,11 @@ Answer get(OP record, Property property, ARG first, ARG second)
         return ask(ResMgrMakeRef, fileOfRecord(record), ResourceType::Icon, viewer.icon, pointerIn<RESREF>(first));
     case Property::MenuBar:
         return ask(ResMgrMakeRef, fileOfRecord(record), ResourceType::Menu, viewer.menuBar, pointerIn<RESREF>(first));
-    case Property::Script:
-        return ask(CdbGetObjScript, record, ScriptPlace::of(viewer.script, viewer.scriptForm),
-                   pointerIn<SCRIPTDATA>(first));
-    case Property::SharedScript:
-        return getSharedScript(record, viewer.sharedScript, pointerIn<RESREF>(first));
-    case Property::HandlerNames:
-        return relay(CdbGetObjHandlerList, record, packet, pointerIn<const HandlerSelection>(second));
-    case Property::UserProperties:
-    case Property::UserProperty:
-    case Property::UserPropertyTwin:
-    case Property::UserPropertySize:
-        return relay(UserPropAnswerGet, record, viewer.userProperties, property, first);
     case Property::PropertyNames:
         return listProperties(viewer, first, pointerIn<const Property>(second));
     default:
         const Field* const field = findField(property);
-        return field ? field->get(viewer) : relay(RootGetProp, record, property, first, second);
+        return field ? field->get(viewer) : getOfScripts(viewer, property, first, second);
     }
 }
 
@@ -224,16 +210,6 @@ Status setResource(VIEWERREC& viewer, ResourceType type, Stored<uint16_t>& store
     return Status::Ok;
 }
 
-Status setScript(VIEWERREC& viewer, const SCRIPTDATA* script)
-{
-    TRY_SET(const ScriptPlace place,
-            ask(CdbSetObjScript, &viewer, ScriptPlace::of(viewer.script, viewer.scriptForm), script));
-    viewer.script = place.handle;
-    viewer.scriptForm = uint8_t(place.storage);
-    touch(&viewer);
-    return Status::Ok;
-}
-
 Answer set(OP record, Property property, ARG first, ARG second)
 {
     constexpr uint32_t mostImageBuffers = 2;
@@ -259,13 +235,6 @@ Answer set(OP record, Property property, ARG first, ARG second)
         return setResource(viewer, ResourceType::Icon, viewer.icon, first, second);
     case Property::MenuBar:
         return setResource(viewer, ResourceType::Menu, viewer.menuBar, first, second);
-    case Property::Script:
-        return setScript(viewer, pointerIn<const SCRIPTDATA>(first));
-    case Property::SharedScript:
-        return setSharedScript(record, viewer.sharedScript, pointerIn<const RESREF>(second), int(first));
-    case Property::UserProperty:
-    case Property::UserPropertyTwin:
-        return ask(UserPropAnswerSet, record, viewer.userProperties, first);
     case Property::MinimumSizeValue:
         return setLimit(viewer, ViewerChange::MinimumSize, unpackPoint(first));
     case Property::MaximumSizeValue:
@@ -285,7 +254,7 @@ Answer set(OP record, Property property, ARG first, ARG second)
         break;
     }
     const Field* const field = findField(property);
-    return field ? setField(viewer, *field, uint32_t(first)) : relay(RootSetProp, record, property, first, second);
+    return field ? setField(viewer, *field, uint32_t(first)) : setOfScripts(viewer, property, first, second);
 }
 
 }
