@@ -5,7 +5,7 @@
 #include "generated/scriptmessage.h"
 #include "runtime/language/inner/editing.h"
 
-#include <cassert>
+#include <array>
 
 namespace runtime {
 
@@ -30,11 +30,12 @@ constexpr ScriptMessage ofOtherVersions[] = {
     Align, Reserved124, SpectrumPalette, OleAction, Reserved255, Reserved263, Reserved269, Reserved270, Reserved294,
     Reserved299,
 };
-// Help, going to reader level, and the switches of an editor that a reader doesn't have.
+// Help, going to reader level, the switches of an editor that a reader doesn't have, and the items of the print preview,
+// which carries them out itself.
 constexpr ScriptMessage withoutEffect[] = {
     Reader, UsingHelp, Contents, KeyboardShortcuts, DoHelp, Commands, SearchForHelpOn, Procedures, MenuCommands,
     LexoraReference, Stepbystep, LearningVellumia, TechnicalSupport, PreviewHelp, BRIS_SIM_ShowSimEditor,
-    BRIS_SIM_InsertSimulation,
+    BRIS_SIM_InsertSimulation, Draft, Zoom, Margins, Header, Footer, Options,
 };
 // clang-format on
 
@@ -42,12 +43,11 @@ uint32_t refuseToReader(const CommandCall&) { return refuse(ScriptError::OnlyFor
 uint32_t refuseInThisVersion(const CommandCall&) { return refuse(ScriptError::NotSupported); }
 uint32_t doNothing(const CommandCall&) { return 1; }
 
-std::vector<Behaviour> makeBehaviours()
-{
-    std::vector<Behaviour> all;
+constexpr auto table = [] {
+    std::array<Behaviour, size_t(LastOleVerb) + 1> all;
     const auto enter = [&](ScriptMessage message, const Behaviour& behaviour) {
-        all.resize(std::max(all.size(), size_t(message) + 1));
-        assert(!all[size_t(message)].command && "the message is refused, or has a row, already");
+        if (all[size_t(message)].command)
+            throw "the message is refused, or has a row, already";
         all[size_t(message)] = behaviour;
     };
     enum class Result { None, Value };
@@ -61,10 +61,14 @@ std::vector<Behaviour> makeBehaviours()
     for (const ScriptMessage message : withoutEffect)
         enter(message, {doNothing});
     return all;
-}
+}();
+
+#define MENUITEM(item, message) \
+    static_assert(table[message].command, "menus.txt: the message of " #item " needs a row in behaviours.def");
+#include "generated/menuitems.h"
 
 }
 
-std::vector<Behaviour> behaviours = makeBehaviours();
+std::vector<Behaviour> behaviours(table.begin(), table.end());
 
 }
